@@ -1,0 +1,34 @@
+import type { Call } from './channel.ts';
+import type { Subscriptions } from './channels/events.ts';
+import type { RequestChannel, requestChannels } from './channels/index.ts';
+import type { MethodName } from './method-names.ts';
+
+type Method<C> = C extends Call<infer Args, infer Result> ? (...args: Args) => Promise<Result> : never;
+
+type VoiceChannel = Extract<RequestChannel, `realtime-voice${string}` | `live-guard:${string}`>;
+
+type Methods = {
+  [Channel in Exclude<RequestChannel, VoiceChannel> as MethodName<Channel>]: Method<(typeof requestChannels)[Channel]>;
+};
+
+/** Methods that take other arguments than their channel does. */
+interface Reshaped {
+  getReasoningOverride(model: string, profile?: string): ReturnType<Methods['getReasoningOverride']>;
+  exportSession(sessionId: string, outputDir: string, format: string): ReturnType<Methods['exportSession']>;
+  abortChat(runId: string): ReturnType<Methods['abortChat']>;
+  stopChatForTabClose(runId: string, turnId: string): ReturnType<Methods['abortChat']>;
+  redirectChat(runId: string, text: string): ReturnType<Methods['redirectChat']>;
+  respondClarify(requestId: string, answer: string): ReturnType<Methods['respondClarify']>;
+  inspectAttachmentFile(file: File): Promise<{ path: string; kind: 'file' | 'directory' | 'unavailable' } | null>;
+}
+
+/** `window.ostrelAPI`: all that the interface can ask of the main process. */
+export type OstrelApi = Omit<Methods, keyof Reshaped> &
+  Reshaped &
+  Subscriptions & {
+    /** Tag of the data root that this window belongs to; "legacy" when it has none. */
+    readonly dataRootTag: string;
+    /** The path of a dropped or picked file, '' for one without. A promise: the browser tells it only after a while. */
+    getPathForFile(file: File): Promise<string>;
+    showMediaMenu(source: string, name: string, labels: { open: string; saveAs: string }): void;
+  };

@@ -1,0 +1,30 @@
+import type { Caller } from '../platform/types.ts';
+
+/** One request channel: the page sends `Args` and gets a promise of `Result`. Nothing of it exists at run time but its name. */
+export interface Call<Args extends unknown[], Result> {
+  readonly kind: 'call';
+  readonly types?: (...args: Args) => Result;
+}
+
+export function call<Args extends unknown[] = [], Result = void>(): Call<Args, Result> {
+  return { kind: 'call' };
+}
+
+/** A channel whose records come with the subsystem that will serve it. */
+// biome-ignore lint/suspicious/noExplicitAny: the page may not know the form yet, and must not be stopped from calling.
+export function later(): Call<any[], any> {
+  return { kind: 'call' };
+}
+
+/** A handler that must know which page is asking, for instance to stream progress back to it. */
+export interface FromPage<Args extends unknown[], Result> {
+  fromPage(caller: Caller, ...args: Args): Result | Promise<Result>;
+}
+
+export type Handler<C> =
+  C extends Call<infer Args, infer Result>
+    ? ((...args: Args) => Result | Promise<Result>) | FromPage<Args, Result>
+    : never;
+
+/** What a subsystem hands to the registry for its channel table. A channel that isn't served yet is left out. */
+export type Handlers<Table> = { readonly [Channel in keyof Table]?: Handler<Table[Channel]> };

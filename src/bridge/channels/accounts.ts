@@ -1,0 +1,25 @@
+import { later } from '../channel.ts';
+
+export const accountsChannels = {
+  'auth-recovery-restart': later(),
+  'auth-recovery-guest': later(),
+  'auth-status': later(),
+  'auth-send-code': later(),
+  'auth-verify': later(),
+  'auth-logout': later(),
+  'auth-delete-account': later(),
+  'login-gate-status': later(),
+  'login-gate-dismiss': later(),
+  'relay-managed-login-required': later(),
+  'relay-billing-active': later(),
+  'org:list': later(),
+  'org:invitations': later(),
+  'org:invitation': later(),
+  'org:accept-invitation': later(),
+  'org:decline-invitation': later(),
+  'org:switch': later(),
+  'org:current': later(),
+  'org:identity-pick-status': later(),
+  'org:identity-pick-done': later(),
+  'org:open-enterprise-center': later(),
+};

@@ -1,0 +1,32 @@
+import { accountsChannels } from './accounts.ts';
+import { appChannels } from './app.ts';
+import { billingChannels } from './billing.ts';
+import { boxesChannels } from './boxes.ts';
+import { capabilitiesChannels } from './capabilities.ts';
+import { chatChannels } from './chat.ts';
+import { engineFilesChannels } from './engine-files.ts';
+import { gatewayChannels } from './gateway.ts';
+import { historyChannels } from './history.ts';
+import { installChannels } from './install.ts';
+import { modelsChannels } from './models.ts';
+import { remoteChannels } from './remote.ts';
+import { voiceChannels } from './voice.ts';
+
+/** Every request channel between the page and the main process. The voice channels have bridge objects of their own. */
+export const requestChannels = {
+  ...accountsChannels,
+  ...appChannels,
+  ...billingChannels,
+  ...boxesChannels,
+  ...capabilitiesChannels,
+  ...chatChannels,
+  ...engineFilesChannels,
+  ...gatewayChannels,
+  ...historyChannels,
+  ...installChannels,
+  ...modelsChannels,
+  ...remoteChannels,
+  ...voiceChannels,
+};
+
+export type RequestChannel = keyof typeof requestChannels;

@@ -1,0 +1,26 @@
+import { later } from '../channel.ts';
+
+export const installChannels = {
+  'check-install': later(),
+  'verify-install': later(),
+  'backend-self-check': later(),
+  'start-install': later(),
+  'inspect-install-target': later(),
+  'validate-quorvel-home': later(),
+  'adopt-quorvel-home': later(),
+  'get-quorvel-version': later(),
+  'refresh-quorvel-version': later(),
+  'get-engine-ref': later(),
+  'run-quorvel-doctor': later(),
+  'run-quorvel-update': later(),
+  'retry-backend-update': later(),
+  'get-backend-update-status': later(),
+  'check-openclaw': later(),
+  'run-claw-migrate': later(),
+  'oauth-login': later(),
+  'run-quorvel-backup': later(),
+  'run-quorvel-import': later(),
+  'run-quorvel-dump': later(),
+  'discover-memory-providers': later(),
+  'read-logs': later(),
+};

@@ -1,0 +1,7 @@
+import { later } from '../channel.ts';
+
+export const remoteChannels = {
+  'test-ssh-connection': later(),
+  'read-media-file': later(),
+  'media-file-exists': later(),
+};
