@@ -5,6 +5,28 @@
 
 export type Off = () => void;
 
+export interface PlatformOptions {
+  version: string;
+  packaged: boolean;
+  /** Folder of the files that ship beside the application. */
+  resources: string;
+  /** Folder of the built interface, with its `index.html`. */
+  interfaceFolder: string;
+  /** Text of the built script that runs in the page before its own scripts. */
+  preload: string;
+  window: WindowShape;
+}
+
+/** Known before any window is opened, because the browser already starts then. */
+export interface WindowShape {
+  title: string;
+  /** Size of the very first window; later ones come back where the user left them. */
+  width: number;
+  height: number;
+  minWidth: number;
+  minHeight: number;
+}
+
 export interface Platform {
   app: App;
   windows: Windows;
@@ -28,7 +50,10 @@ export interface App {
   addSwitch(name: string, value?: string): void;
   /** True when this process is now the only instance for its user data. Otherwise the holder has been told of this launch. */
   takeInstance(onSecondLaunch: () => void): boolean;
-  /** Resolves when windows may be opened and secure storage may be used. */
+  /**
+   * Starts the browser; resolves when windows may be opened and secure storage may be used.
+   * A further call gives the same promise, so it can be called early and awaited later.
+   */
   start(): Promise<void>;
   /** Called at every quit request, in order of registration; `hold` keeps the application running for now. */
   onQuit(listener: (request: { hold(): void }) => void): void;
@@ -48,11 +73,6 @@ export interface Windows {
 }
 
 export interface WindowOptions {
-  title: string;
-  width: number;
-  height: number;
-  minWidth: number;
-  minHeight: number;
   query?: Record<string, string>;
   /** Readable in the page before its own scripts run. */
   args: Record<string, string | boolean>;
@@ -101,8 +121,11 @@ export interface Caller {
   document: number;
   /** True once that document is gone. */
   readonly gone: boolean;
+  /** Sends an event to that document only; false when it is gone. */
+  send(channel: string, ...values: unknown[]): boolean;
 }
 
+/** One end of a two-way line. Set the listeners before the first wait, or early messages are lost. */
 export interface Port {
   post(value: unknown): void;
   close(): void;
@@ -140,7 +163,7 @@ export interface Dialogs {
 }
 
 export interface Menus {
-  /** Keys like "CmdOrCtrl+N" that the page didn't take for itself. */
+  /** Keys like "CmdOrCtrl+N" that the page didn't take for itself. Only letters that the browser would otherwise use. */
   commands(keys: Record<string, (window: AppWindow) => void>): void;
   /** A small menu at the pointer; the index that was chosen, or null. */
   popup(window: AppWindow, labels: string[]): Promise<number | null>;

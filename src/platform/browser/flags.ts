@@ -1,0 +1,39 @@
+/** How the browser must behave so that its window is ours: quiet, never asleep, without questions of its own. */
+const ALWAYS = [
+  '--remote-debugging-pipe',
+  '--class=quorvel',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--hide-crash-restore-bubble',
+  '--password-store=basic',
+  '--autoplay-policy=no-user-gesture-required',
+  '--disable-background-timer-throttling',
+  '--disable-renderer-backgrounding',
+  '--disable-backgrounding-occluded-windows',
+  '--disable-sync',
+  '--disable-background-networking',
+  '--disable-component-update',
+];
+
+export interface Start {
+  profile: string;
+  firstPage: string;
+  /** No window on any screen; for tests. */
+  headless: boolean;
+  switches: ReadonlyMap<string, string | undefined>;
+  platform: NodeJS.Platform;
+  /** The browser's sandbox doesn't run for root. */
+  root: boolean;
+}
+
+export function browserFlags({ profile, firstPage, headless, switches, platform, root }: Start): string[] {
+  return [
+    ...ALWAYS,
+    ...(platform === 'darwin' ? ['--use-mock-keychain'] : []),
+    ...(root ? ['--no-sandbox', '--test-type'] : []),
+    ...(headless ? ['--headless=new'] : []),
+    ...[...switches].map(([name, value]) => (value === undefined ? `--${name}` : `--${name}=${value}`)),
+    `--user-data-dir=${profile}`,
+    `--app=${firstPage}`,
+  ];
+}

@@ -1,0 +1,114 @@
+import { BINDING } from '../wire/messages.ts';
+import { type Browser, launchBrowser } from './launch.ts';
+import { ORIGIN, type Origin, serveOrigin } from './origin.ts';
+import { type PageTarget, pageTarget } from './page-target.ts';
+
+/** A running browser with the one window that the application shows. */
+export interface Host {
+  readonly browser: Browser;
+  readonly page: PageTarget;
+  readonly origin: Origin;
+  /** The next window that is opened belongs to the layer itself; every other one is closed at once. */
+  expectWindow(): Promise<PageTarget>;
+  /** The dialog that stands over the window now, and must stay on top of it. */
+  cover?: PageTarget;
+}
+
+interface HostOptions {
+  program: string;
+  flags: string[];
+  interfaceFolder: string;
+  onErrorOutput(text: string): void;
+  /** The page, or something in it, wanted to go to that address or to open it in a new window. */
+  onOutside(address: string): void;
+}
+
+const PERMISSIONS = [
+  { name: 'loopback-network' },
+  { name: 'microphone' },
+  { name: 'notifications' },
+  { name: 'clipboard-write', allowWithoutSanitization: true },
+];
+
+/** The browser went before its window stood: code 0 when the user closed it, null after a signal. */
+export class BrowserEnded extends Error {
+  readonly code: number | null;
+  constructor(code: number | null) {
+    super(`The browser ended with ${code} before its window stood`);
+    this.code = code;
+  }
+}
+
+export class BrowserTooOld extends Error {}
+
+/** Resolves once the first window stands and listens; fails with one of the errors above. */
+export async function startHost(options: HostOptions): Promise<Host> {
+  const browser = launchBrowser(options.program, options.flags, options.onErrorOutput);
+  const first = Promise.withResolvers<PageTarget>();
+  browser.ended.then((code) => first.reject(new BrowserEnded(code)));
+  let expected: PromiseWithResolvers<PageTarget> | undefined;
+  let main: string | undefined;
+  const windows = new Set<string>();
+
+  const origin = serveOrigin(browser, {
+    folder: options.interfaceFolder,
+    allowsDocument(frame, address) {
+      if (frame === main) options.onOutside(address); // a further window's address was told when it opened
+      return !windows.has(frame);
+    },
+  });
+
+  browser.on(({ method, params }) => {
+    if (method === 'Page.windowOpen' && !expected) options.onOutside(params.url);
+    if (method !== 'Target.attachedToTarget') return;
+    const { targetId } = params.targetInfo;
+    windows.add(targetId);
+    const target = pageTarget(browser, params.sessionId, targetId);
+    if (!main) {
+      main = targetId;
+      first.resolve(target);
+    } else if (expected) {
+      expected.resolve(target);
+      expected = undefined;
+    } else {
+      // Closed first, then resumed: otherwise whoever opened it hangs.
+      browser.tell('Target.closeTarget', { targetId });
+      target.tell('Runtime.runIfWaitingForDebugger');
+    }
+  });
+  browser.tell('Target.setDiscoverTargets', { discover: true });
+  browser.tell('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+    filter: [{ type: 'page' }],
+  });
+
+  const page = await first.promise;
+  for (const permission of PERMISSIONS) {
+    browser.tell('Browser.setPermission', { origin: ORIGIN, permission, setting: 'granted' });
+  }
+  // A paused page answers only once it is resumed, so all is sent before anything is awaited.
+  const [modern] = await Promise.all([
+    page.send('Runtime.evaluate', { expression: '"fromBase64" in Uint8Array' }),
+    page.send('Page.enable'),
+    page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+    page.send('Runtime.enable'),
+    page.send('Log.enable'),
+    page.send('Runtime.addBinding', { name: BINDING }),
+    page.send('Runtime.runIfWaitingForDebugger'),
+  ]);
+  if (modern.result.value !== true) {
+    browser.kill();
+    throw new BrowserTooOld();
+  }
+  return {
+    browser,
+    page,
+    origin,
+    expectWindow() {
+      expected = Promise.withResolvers();
+      return expected.promise;
+    },
+  };
+}

@@ -1,0 +1,39 @@
+import { spawn } from 'node:child_process';
+import type { Readable, Writable } from 'node:stream';
+import { type Connection, connectPipe } from './pipe.ts';
+
+export interface Browser extends Connection {
+  /** Resolves when the process has ended: null when a signal ended it. */
+  readonly ended: Promise<number | null>;
+  /** Asks it to close its windows and end; ends it by force when it doesn't. */
+  close(): Promise<void>;
+  kill(): void;
+}
+
+const CLOSES_WITHIN_MS = 3000;
+
+export function launchBrowser(program: string, flags: string[], onErrorOutput: (text: string) => void): Browser {
+  const child = spawn(program, flags, { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] });
+  const [, , errors, toBrowser, fromBrowser] = child.stdio as [null, null, Readable, Writable, Readable];
+  errors.setEncoding('utf8').on('data', onErrorOutput); // always read, or the browser stops when the pipe is full
+  const connection = connectPipe(toBrowser, fromBrowser);
+  const ended = new Promise<number | null>((resolve) => {
+    child.once('error', (error) => {
+      onErrorOutput(`${error.message}\n`);
+      resolve(1);
+    });
+    child.once('exit', resolve);
+  });
+  ended.then(connection.end);
+  return {
+    ...connection,
+    ended,
+    async close() {
+      connection.tell('Browser.close');
+      const timer = setTimeout(() => child.kill('SIGKILL'), CLOSES_WITHIN_MS);
+      await ended;
+      clearTimeout(timer);
+    },
+    kill: () => void child.kill('SIGKILL'),
+  };
+}

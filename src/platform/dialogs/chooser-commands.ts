@@ -1,0 +1,63 @@
+import { homedir } from 'node:os';
+
+/** What the user shall choose. */
+export type Choice =
+  { kind: 'folder' } | { kind: 'file'; name: string; extensions: string[] } | { kind: 'save'; name: string };
+
+export interface ChooserCommand {
+  program: string;
+  args: string[];
+  /** Texts for a script, which must never become part of it. */
+  env?: Record<string, string>;
+}
+
+/** The system's own choosers, the best first. Each prints the path, or ends with an error when the user cancels. */
+export function chooserCommands(choice: Choice, platform: NodeJS.Platform): ChooserCommand[] {
+  if (platform === 'darwin') return [{ program: 'osascript', args: macScript(choice) }];
+  if (platform === 'win32') return [windowsChooser(choice)];
+  return [
+    { program: 'zenity', args: ['--file-selection', ...zenityOptions(choice)] },
+    { program: 'kdialog', args: kdialogOptions(choice, homedir()) },
+  ];
+}
+
+function patterns(extensions: string[], separator: string): string {
+  return extensions.map((extension) => `*.${extension}`).join(separator);
+}
+
+function zenityOptions(choice: Choice): string[] {
+  if (choice.kind === 'folder') return ['--directory'];
+  if (choice.kind === 'save') return ['--save', '--confirm-overwrite', `--filename=${choice.name}`];
+  return [`--file-filter=${choice.name.replaceAll('|', ' ')} | ${patterns(choice.extensions, ' ')}`];
+}
+
+function kdialogOptions(choice: Choice, home: string): string[] {
+  if (choice.kind === 'folder') return ['--getexistingdirectory', home];
+  if (choice.kind === 'save') return ['--getsavefilename', choice.name];
+  return ['--getopenfilename', home, `${choice.name} (${patterns(choice.extensions, ' ')})`];
+}
+
+function macScript(choice: Choice): string[] {
+  const script = (expression: string) => ['-e', `on run texts\nPOSIX path of (${expression})\nend run`];
+  if (choice.kind === 'folder') return script('choose folder');
+  if (choice.kind === 'save') return [...script('choose file name default name (item 1 of texts)'), choice.name];
+  return [...script('choose file of type texts'), ...choice.extensions];
+}
+
+function windowsChooser(choice: Choice): ChooserCommand {
+  const [dialog, result, env] = windowsDialog(choice);
+  const script =
+    'Add-Type -AssemblyName System.Windows.Forms; [Console]::OutputEncoding = [Text.Encoding]::UTF8; ' +
+    `$d = New-Object System.Windows.Forms.${dialog}; ` +
+    `if ($d.ShowDialog() -ne 'OK') { exit 1 }; [Console]::Out.Write($d.${result})`;
+  return { program: 'powershell.exe', args: ['-NoProfile', '-STA', '-Command', script], env };
+}
+
+function windowsDialog(choice: Choice): [dialog: string, result: string, env: Record<string, string>] {
+  if (choice.kind === 'folder') return ['FolderBrowserDialog', 'SelectedPath', {}];
+  if (choice.kind === 'save') {
+    return ['SaveFileDialog -Property @{ FileName = $env:QUORVEL_NAME }', 'FileName', { QUORVEL_NAME: choice.name }];
+  }
+  const filter = `${choice.name.replaceAll('|', ' ')}|${patterns(choice.extensions, ';')}`;
+  return ['OpenFileDialog -Property @{ Filter = $env:QUORVEL_FILTER }', 'FileName', { QUORVEL_FILTER: filter }];
+}

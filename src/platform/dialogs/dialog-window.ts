@@ -1,0 +1,91 @@
+import type { Host } from '../browser/host.ts';
+import { ORIGIN } from '../browser/origin.ts';
+import type { PageTarget } from '../browser/page-target.ts';
+
+/** A small window of our own over the main one. Its page runs no script; ours works from a world beside it. */
+export interface DialogWindow {
+  html: string;
+  width: number;
+  height: number;
+  /** Runs over the finished page. `answer(value)` closes the window; `ask(value)` gives what `onAsk` answers. */
+  script: string;
+  onAsk?(question: unknown): Promise<unknown>;
+}
+
+const POLICY =
+  "default-src 'none'; style-src 'unsafe-inline'; script-src 'none'; img-src 'none'; connect-src 'none'; " +
+  "frame-src 'none'; base-uri 'none'; form-action 'none'";
+const WORLD = 'quorvel-dialog';
+const TELL = '__quorvelTell';
+const REPLY = '__quorvelReply';
+
+/** Shows the dialog and blocks the main window meanwhile. Gives null when the user closes it. */
+export async function showDialog(host: Host, dialog: DialogWindow): Promise<unknown> {
+  const { page, origin } = host;
+  const path = origin.offer({ body: dialog.html, type: 'text/html; charset=utf-8', policy: POLICY });
+  const opened = host.expectWindow();
+  await openOver(page, path, dialog);
+  // Only now: the browser refuses new windows to a page that hears no input.
+  await page.send('Input.setIgnoreInputEvents', { ignore: true });
+  try {
+    const window = await opened;
+    host.cover = window;
+    return await askIn(window, dialog);
+  } finally {
+    host.cover = undefined;
+    page.tell('Input.setIgnoreInputEvents', { ignore: false });
+    page.tell('Page.bringToFront');
+  }
+}
+
+/** Opened from a world of our own in the page, out of its reach. */
+async function openOver(page: PageTarget, path: string, { width, height }: DialogWindow): Promise<void> {
+  const { executionContextId } = await page.send('Page.createIsolatedWorld', { frameId: page.id, worldName: WORLD });
+  const left = `Math.round(screenX + (outerWidth - ${width}) / 2)`;
+  const top = `Math.round(screenY + (outerHeight - ${height}) / 3)`;
+  const features = `\`popup,noopener,width=${width},height=${height},left=\${${left}},top=\${${top}}\``;
+  await page.send('Runtime.evaluate', {
+    contextId: executionContextId,
+    userGesture: true,
+    expression: `void open(${JSON.stringify(ORIGIN + path)}, '_blank', ${features})`,
+  });
+}
+
+async function askIn(window: PageTarget, { script, onAsk }: DialogWindow): Promise<unknown> {
+  const answer = Promise.withResolvers<unknown>();
+  window.closed.then(() => answer.resolve(null));
+  window.on(async ({ method, params }) => {
+    if (method !== 'Runtime.bindingCalled' || params.name !== TELL) return;
+    const message = JSON.parse(params.payload);
+    if ('answer' in message) {
+      answer.resolve(message.answer);
+      return;
+    }
+    const reply = { id: message.id, value: await onAsk?.(message.ask) };
+    window.tell('Runtime.evaluate', {
+      contextId: params.executionContextId,
+      expression: `${REPLY}(${JSON.stringify(reply)})`,
+    });
+  });
+  window.tell('Page.enable');
+  window.tell('Runtime.enable');
+  window.tell('Runtime.addBinding', { name: TELL, executionContextName: WORLD });
+  window.tell('Page.addScriptToEvaluateOnNewDocument', { worldName: WORLD, source: withTalk(script) });
+  window.tell('Runtime.runIfWaitingForDebugger');
+  const given = await answer.promise;
+  window.tell('Page.close');
+  return given;
+}
+
+function withTalk(script: string): string {
+  return `{
+const waiting = new Map();
+const answer = (value) => ${TELL}(JSON.stringify({ answer: value }));
+const ask = (value) => new Promise((done) => {
+  waiting.set(waiting.size, done);
+  ${TELL}(JSON.stringify({ id: waiting.size - 1, ask: value }));
+});
+globalThis.${REPLY} = ({ id, value }) => waiting.get(id)(value);
+addEventListener('DOMContentLoaded', () => { ${script} });
+}`;
+}

@@ -1,0 +1,59 @@
+import { spawnSync } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { findBrowser } from '../browser/find.ts';
+import { dialogPage, escapeHtml } from './markup.ts';
+
+interface Command {
+  program: string;
+  args: string[];
+  /** Texts for a script, which must never become part of it. */
+  env?: Record<string, string>;
+}
+
+/** Programs that can show an error without our window, the best first. */
+export function errorBoxCommands(title: string, text: string, platform: NodeJS.Platform): Command[] {
+  if (platform === 'darwin') {
+    const script = 'on run texts\ndisplay alert (item 1 of texts) message (item 2 of texts) as critical\nend run';
+    return [{ program: 'osascript', args: ['-e', script, title, text] }];
+  }
+  if (platform === 'win32') {
+    const script =
+      'Add-Type -AssemblyName PresentationFramework; ' +
+      "[void][System.Windows.MessageBox]::Show($env:QUORVEL_TEXT, $env:QUORVEL_TITLE, 'OK', 'Error')";
+    const args = ['-NoProfile', '-STA', '-Command', script];
+    return [{ program: 'powershell.exe', args, env: { QUORVEL_TITLE: title, QUORVEL_TEXT: text } }];
+  }
+  return [
+    { program: 'zenity', args: ['--error', '--no-markup', `--title=${title}`, `--text=${text}`] },
+    { program: 'kdialog', args: ['--title', title, '--error', text] },
+  ];
+}
+
+/** Shows an error and waits until it was read; also written to standard error, for whoever started us there. */
+export function showErrorBox(title: string, text: string): void {
+  process.stderr.write(`${title}\n${text}\n`);
+  if (process.env.QUORVEL_HEADLESS === '1') return;
+  for (const { program, args, env } of errorBoxCommands(title, text, process.platform)) {
+    const { error } = spawnSync(program, args, { stdio: 'ignore', env: { ...process.env, ...env } });
+    if (!error) return;
+  }
+  showInBrowser(title, text);
+}
+
+/** The last resort: a window of the browser with a profile for the moment. */
+function showInBrowser(title: string, text: string): void {
+  const browser = findBrowser();
+  if (!browser) return;
+  const profile = mkdtempSync(join(tmpdir(), 'quorvel-error-'));
+  const page = dialogPage(
+    title,
+    `<h1>${escapeHtml(title)}</h1><p>${escapeHtml(text)}</p><footer><button autofocus onclick="close()">OK</button></footer>`,
+  );
+  const flags = ['--no-first-run', '--no-default-browser-check', '--password-store=basic', '--window-size=460,240'];
+  if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type');
+  const address = `--app=data:text/html;charset=utf-8,${encodeURIComponent(page)}`;
+  spawnSync(browser, [...flags, `--user-data-dir=${profile}`, address], { stdio: 'ignore' });
+  rmSync(profile, { recursive: true, force: true });
+}

@@ -1,0 +1,91 @@
+import { BrowserEnded, BrowserTooOld, type Host } from './browser/host.ts';
+import { NoBrowser, rememberColour, startMainBrowser } from './browser/main-browser.ts';
+import { createDialogs } from './dialogs/index.ts';
+import { createApp } from './life/app.ts';
+import { createSecrets, keyFromKeyring } from './secrets/index.ts';
+import { createSystem } from './system/index.ts';
+import type { AppWindow, Platform, PlatformOptions } from './types.ts';
+import { createMenus } from './window/menus.ts';
+import { listenToPage } from './window/own-channels.ts';
+import { createRegistry } from './window/requests.ts';
+import { createWindows } from './window/windows.ts';
+
+export { predecessorGone } from './life/successor.ts';
+export type * from './types.ts';
+
+const START_FAILED = 'Quorvel 启动失败';
+const BROWSER_NEEDED =
+  '请先安装 Chromium、Google Chrome 或 Microsoft Edge，然后重新启动。Quorvel needs Chromium, Google Chrome or Microsoft Edge.';
+
+/** The desktop for one process. Nothing is touched before `app.takeInstance` and `app.start`. */
+export function createPlatform(options: PlatformOptions): Platform {
+  const headless = process.env.QUORVEL_HEADLESS === '1';
+  const registry = createRegistry();
+  const secrets = createSecrets(keyFromKeyring);
+  /** There is one window at a time: another one can only be closed. */
+  const hostOf = (window?: AppWindow) => {
+    const current = owner.current();
+    return current && (!window || window === current) ? current.host : null;
+  };
+  const dialogs = createDialogs({ title: options.window.title, hostOf, headless });
+  const menus = createMenus(hostOf);
+
+  const app = createApp(options, {
+    startBrowser: () => owner.prepare(),
+    closeBrowser: () => owner.close(),
+    openSecrets: secrets.open,
+  });
+
+  async function startHost(): Promise<Host> {
+    let output = '';
+    try {
+      return await startMainBrowser({
+        userData: app.userData,
+        shape: options.window,
+        interfaceFolder: options.interfaceFolder,
+        switches: app.switches,
+        headless,
+        onOutside: (address) => owner.current()?.emit('outside', address),
+        onErrorOutput(text) {
+          output = (output + text).slice(-2000);
+          const gpu = /GPU process exited unexpectedly: exit_code=(-?\d+)/.exec(text);
+          if (gpu) app.childGone({ type: 'GPU', exitCode: Number(gpu[1]) });
+        },
+      });
+    } catch (error) {
+      explainFailedStart(error as Error, output);
+      throw error;
+    }
+  }
+
+  function explainFailedStart(error: Error, output: string): void {
+    if (error instanceof NoBrowser || error instanceof BrowserTooOld) {
+      dialogs.error(START_FAILED, BROWSER_NEEDED);
+      app.exit(1);
+    }
+    if (error instanceof BrowserEnded && error.code === 0) {
+      app.allWindowsClosed(); // the user was faster than the page
+      return;
+    }
+    console.error('[platform] No window', error, output);
+    dialogs.error(START_FAILED, output.trim() || error.message);
+    process.exitCode = 1;
+    app.quit();
+  }
+
+  const owner = createWindows({
+    startHost,
+    registry,
+    preload: options.preload,
+    onAllClosed: app.allWindowsClosed,
+  });
+  listenToPage(registry.requests, {
+    current: owner.current,
+    shape: options.window,
+    onColour: (colour) => rememberColour(app.userData, colour),
+    onKey: menus.press,
+  });
+
+  const { windows } = owner;
+  return { app, windows, requests: registry.requests, dialogs, menus, secrets, system: createSystem({ hostOf }) };
+}

@@ -1,0 +1,90 @@
+import { homedir } from 'node:os';
+import type { App, PlatformOptions } from '../types.ts';
+import { type Instance, takeInstance } from './instance.ts';
+import { createQuit } from './quit.ts';
+import { startSuccessor } from './successor.ts';
+import { defaultUserData } from './user-data.ts';
+
+interface AppParts {
+  /** Starts the browser; the window may still be on its way when this returns. */
+  startBrowser(): void;
+  closeBrowser(): Promise<void>;
+  openSecrets(): Promise<void>;
+}
+
+export interface AppWithEvents extends App {
+  readonly switches: ReadonlyMap<string, string | undefined>;
+  allWindowsClosed(): void;
+  childGone(child: { type: string; exitCode: number }): void;
+}
+
+/** The application's life: one instance, start, quit requests, relaunch, end. */
+export function createApp(options: PlatformOptions, parts: AppParts): AppWithEvents {
+  const switches = new Map<string, string | undefined>();
+  const windowsClosed: (() => void)[] = [];
+  const childrenGone: ((child: { type: string; exitCode: number }) => void)[] = [];
+  const activated: (() => void)[] = [];
+  let instance: Instance | undefined;
+  let started: Promise<void> | undefined;
+  let ready = false;
+  let successor: string[] | undefined;
+
+  async function end(): Promise<void> {
+    await parts.closeBrowser();
+    if (instance?.first) instance.release();
+    else await instance?.told;
+    exit(Number(process.exitCode ?? 0));
+  }
+
+  function exit(code: number): never {
+    if (successor) startSuccessor(successor);
+    process.exit(code);
+  }
+
+  const quit = createQuit(end);
+
+  async function start(): Promise<void> {
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit.request);
+    parts.startBrowser();
+    await parts.openSecrets();
+    ready = true;
+  }
+
+  const app: AppWithEvents = {
+    version: options.version,
+    packaged: options.packaged,
+    resources: options.resources,
+    executable: process.execPath,
+    userData: defaultUserData('Quorvel', homedir(), process.platform, process.env),
+    switches,
+    get ready() {
+      return ready;
+    },
+    addSwitch: (name, value) => void switches.set(name, value),
+    takeInstance(onSecondLaunch) {
+      instance = takeInstance(app.userData, () => {
+        onSecondLaunch();
+        // The Dock's click goes to the browser, so a further launch is all that we hear of it.
+        if (process.platform === 'darwin') for (const listener of activated) listener();
+      });
+      return instance.first;
+    },
+    start: () => (started ??= start()),
+    onQuit: quit.listen,
+    onAllWindowsClosed: (listener) => void windowsClosed.push(listener),
+    onActivate: (listener) => void activated.push(listener),
+    onChildGone: (listener) => void childrenGone.push(listener),
+    relaunch(args = process.argv.slice(1)) {
+      successor = args;
+    },
+    quit: quit.request,
+    exit,
+    allWindowsClosed() {
+      for (const listener of windowsClosed) listener();
+    },
+    childGone(child) {
+      for (const listener of childrenGone) listener(child);
+    },
+  };
+  return app;
+}

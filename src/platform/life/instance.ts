@@ -1,0 +1,64 @@
+import { createHash } from 'node:crypto';
+import { mkdirSync, realpathSync, rmSync } from 'node:fs';
+import { connect, createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { setTimeout as wait } from 'node:timers/promises';
+
+export type Instance =
+  | { first: true; release(): void }
+  /** Another process holds the folder; `told` resolves once it knows of this launch. */
+  | { first: false; told: Promise<void> };
+
+const TELL_FOR_MS = 2000;
+
+/**
+ * One instance for each user-data folder. The lock is the operating system's, on a small database, so a crash leaves
+ * nothing behind that could block the next start.
+ */
+export function takeInstance(userData: string, onSecondLaunch: () => void): Instance {
+  mkdirSync(userData, { recursive: true });
+  const address = meetingPoint(realpathSync(userData), process.platform);
+  const lock = new DatabaseSync(join(userData, 'instance.lock'));
+  try {
+    lock.exec('PRAGMA locking_mode=EXCLUSIVE; PRAGMA journal_mode=MEMORY; BEGIN EXCLUSIVE');
+  } catch (error) {
+    lock.close();
+    if (!/locked|busy/.test((error as Error).message)) throw error;
+    return { first: false, told: tellHolder(address) };
+  }
+  if (process.platform !== 'win32') rmSync(address, { force: true });
+  const server = createServer((socket) => {
+    socket.on('error', () => {}); // a launch that ended early has said all it had to say
+    socket.once('data', onSecondLaunch);
+  });
+  server.on('error', (error) => console.warn('[platform] further launches will not raise the window', error));
+  server.listen(address).unref();
+  return {
+    first: true,
+    release() {
+      server.close();
+      lock.close();
+    },
+  };
+}
+
+/** A socket beside the lock, or in the temporary folder where its path would be too long for one. */
+export function meetingPoint(userData: string, platform: NodeJS.Platform): string {
+  const name = `quorvel-${createHash('sha256').update(userData).digest('hex').slice(0, 16)}`;
+  if (platform === 'win32') return String.raw`\\.\pipe\${name}`;
+  const beside = join(userData, 'instance.sock');
+  return Buffer.byteLength(beside) <= 100 ? beside : join(tmpdir(), `${name}.sock`);
+}
+
+/** The holder may have taken the lock a moment ago and not listen yet. */
+async function tellHolder(address: string): Promise<void> {
+  for (const end = Date.now() + TELL_FOR_MS; Date.now() < end; await wait(50)) {
+    const told = await new Promise<boolean>((resolve) => {
+      const socket = connect(address, () => socket.end('activate', () => resolve(true)));
+      socket.on('error', () => resolve(false));
+    });
+    if (told) return;
+  }
+}

@@ -1,0 +1,24 @@
+export interface Quit {
+  /** Asks the listeners; ends the application when none of them holds it back. */
+  request(): void;
+  listen(listener: (request: { hold(): void }) => void): void;
+}
+
+export function createQuit(end: () => void): Quit {
+  const listeners: ((request: { hold(): void }) => void)[] = [];
+  let ending = false;
+  return {
+    request() {
+      if (ending) return;
+      let held = false;
+      const hold = () => {
+        held = true;
+      };
+      for (const listener of listeners) listener({ hold });
+      if (held || ending) return;
+      ending = true;
+      end();
+    },
+    listen: (listener) => void listeners.push(listener),
+  };
+}

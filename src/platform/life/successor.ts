@@ -1,0 +1,22 @@
+import { spawn } from 'node:child_process';
+
+const AFTER = 'QUORVEL_AFTER';
+
+/** Starts the same program again. It waits in `predecessorGone` until this process has ended. */
+export function startSuccessor(args: string[]): void {
+  spawn(process.execPath, [...process.execArgv, ...args], {
+    detached: true,
+    stdio: ['pipe', 'ignore', 'ignore'],
+    env: { ...process.env, [AFTER]: '1' },
+  }).unref();
+}
+
+/** The first thing in every process: after a relaunch the old one must be gone before anything is read or locked. */
+export async function predecessorGone(): Promise<void> {
+  if (!process.env[AFTER]) return;
+  delete process.env[AFTER];
+  // The pipe from the old process ends exactly when that process does.
+  await new Promise((resolve) => {
+    process.stdin.once('end', resolve).once('error', resolve).resume();
+  });
+}

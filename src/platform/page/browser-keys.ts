@@ -1,0 +1,36 @@
+export interface KeyPress {
+  key: string;
+  code: string;
+  ctrlKey: boolean;
+  metaKey: boolean;
+  altKey: boolean;
+  shiftKey: boolean;
+}
+
+/** With Ctrl or Command these open browser windows, bookmarks, history, downloads, printing and so on. */
+const LETTERS = 'BDGHJKLNOPRSTU';
+const FUNCTION_KEYS = ['F1', 'F3', 'F5', 'F6', 'F7'];
+
+/** Name of a key combination that a browser would use for itself, like "CmdOrCtrl+N"; null for all others. */
+export function browserKey(press: KeyPress, platform: string): string | null {
+  const mac = platform === 'darwin';
+  const command = mac ? press.metaKey : press.ctrlKey;
+  if (FUNCTION_KEYS.includes(press.key)) return press.key;
+  if (press.shiftKey && press.key === 'Escape') return 'Shift+Escape';
+  if (!mac && press.altKey && (press.key === 'ArrowLeft' || press.key === 'ArrowRight')) return `Alt+${press.key}`;
+  if (!command) return null;
+  const letter = letterOf(press);
+  if (mac && letter === 'H') return null; // hides the application
+  if (press.shiftKey && letter === 'J') return null; // developer tools
+  const taken =
+    LETTERS.includes(letter) || /^[1-9]$/.test(letter) || (press.shiftKey && press.key === 'Delete' ? 'Delete' : '');
+  if (!taken) return null;
+  const modifiers = `CmdOrCtrl+${press.altKey ? 'Alt+' : ''}${press.shiftKey ? 'Shift+' : ''}`;
+  return modifiers + (letter || press.key);
+}
+
+/** The letter as printed on a Latin layout, else the one at that place of the keyboard, as browsers do it. */
+function letterOf({ key, code }: KeyPress): string {
+  if (/^[a-z]$/i.test(key)) return key.toUpperCase();
+  return /^(?:Key|Digit)(.)$/.exec(code)?.[1] ?? '';
+}

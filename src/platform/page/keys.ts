@@ -1,0 +1,35 @@
+import { OWN } from '../wire/messages.ts';
+import { browserKey } from './browser-keys.ts';
+import type { Send } from './connection.ts';
+
+/** The browser's own keys and menu do nothing in our window; what the page leaves goes to the application's menu. */
+export function keepBrowserKeysQuiet(send: Send, platform: string): void {
+  function onKey(event: KeyboardEvent): void {
+    if (event.defaultPrevented || event.getModifierState('AltGraph')) return;
+    const name = browserKey(event, platform);
+    if (name === null) return;
+    event.preventDefault();
+    if (!event.repeat) send(OWN.key, name);
+  }
+  // Registered anew at each press, so that it runs after all listeners of the page.
+  addEventListener(
+    'keydown',
+    () => {
+      removeEventListener('keydown', onKey);
+      addEventListener('keydown', onKey);
+    },
+    true,
+  );
+
+  addEventListener('contextmenu', (event) => {
+    if (!isEditable(event.composedPath()[0])) event.preventDefault();
+  });
+}
+
+function isEditable(target: EventTarget | undefined): boolean {
+  return (
+    target instanceof HTMLInputElement ||
+    target instanceof HTMLTextAreaElement ||
+    (target instanceof HTMLElement && target.isContentEditable)
+  );
+}

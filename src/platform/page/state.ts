@@ -1,0 +1,33 @@
+import { OWN } from '../wire/messages.ts';
+import type { Send } from './connection.ts';
+
+const RESIZE_SETTLED_MS = 250;
+
+/** Tells the main process what the browser doesn't: focus, a changed size and the colour of the theme. */
+export function reportWindowState(send: Send): void {
+  const tellFocus = () => send(OWN.focus, document.hasFocus());
+  addEventListener('focus', tellFocus);
+  addEventListener('blur', tellFocus);
+  tellFocus();
+
+  let settled: ReturnType<typeof setTimeout> | undefined;
+  addEventListener('resize', () => {
+    clearTimeout(settled);
+    settled = setTimeout(() => send(OWN.resized), RESIZE_SETTLED_MS);
+  });
+
+  let told = '';
+  const tellColour = () => {
+    const colour = [document.body, document.documentElement]
+      .map((element) => getComputedStyle(element).backgroundColor)
+      .find((value) => value !== 'rgba(0, 0, 0, 0)');
+    if (!colour || colour === told) return;
+    told = colour;
+    send(OWN.colour, colour);
+  };
+  addEventListener('load', () => {
+    tellColour();
+    new MutationObserver(tellColour).observe(document.documentElement, { attributes: true });
+  });
+  matchMedia('(prefers-color-scheme: dark)').addEventListener('change', tellColour);
+}

@@ -1,0 +1,73 @@
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+
+/** A proxy setting as the systems keep it: one proxy for a scheme, and hosts that go without. */
+export interface ProxySetting {
+  /** "host:port", '' for none. */
+  proxy: string;
+  except: string[];
+}
+
+/** "DIRECT" or "PROXY host:port" for that address. Proxy scripts count as "DIRECT": nothing here can run them. */
+export async function proxyFor(address: string): Promise<string> {
+  const { protocol, hostname } = new URL(address);
+  const scheme = protocol === 'https:' || protocol === 'wss:' ? 'https' : 'http';
+  const setting = fromEnvironment(scheme, process.env) ?? (await fromSystem(scheme, process.platform));
+  return setting?.proxy && !isExcepted(hostname, setting.except) ? `PROXY ${setting.proxy}` : 'DIRECT';
+}
+
+export function fromEnvironment(
+  scheme: 'http' | 'https',
+  env: Record<string, string | undefined>,
+): ProxySetting | null {
+  const value = (name: string) => env[name] || env[name.toUpperCase()];
+  const proxy = value(`${scheme}_proxy`) ?? value('all_proxy');
+  if (!proxy) return null;
+  const { host } = new URL(proxy.includes('://') ? proxy : `http://${proxy}`);
+  return { proxy: host, except: (value('no_proxy') ?? '').split(',') };
+}
+
+export function isExcepted(host: string, except: string[]): boolean {
+  if (host === 'localhost' || host === '127.0.0.1' || host === '[::1]') return true;
+  return except.some((entry) => {
+    const pattern = entry.trim().replace(/^\*?\./, '');
+    return pattern === '*' || (pattern !== '' && (host === pattern || host.endsWith(`.${pattern}`)));
+  });
+}
+
+async function fromSystem(scheme: 'http' | 'https', platform: NodeJS.Platform): Promise<ProxySetting | null> {
+  const read = async (program: string, ...args: string[]) => {
+    const answer = promisify(execFile)(program, args, { timeout: 3000 });
+    return answer.then(({ stdout }) => stdout).catch(() => ''); // no such setting on this desktop
+  };
+  if (platform === 'darwin') return readScutil(await read('scutil', '--proxy'), scheme);
+  if (platform !== 'win32') return readGsettings(await read('gsettings', 'list-recursively', GNOME), scheme);
+  const key = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Internet Settings`;
+  return readRegistry(await read('reg', 'query', key), scheme);
+}
+
+const GNOME = 'org.gnome.system.proxy';
+
+export function readGsettings(text: string, scheme: 'http' | 'https'): ProxySetting | null {
+  const value = (key: string) => new RegExp(`^${key.replaceAll('.', '\\.')} (.*)$`, 'm').exec(text)?.[1] ?? '';
+  const host = value(`${GNOME}.${scheme} host`).replaceAll("'", '');
+  if (value(`${GNOME} mode`) !== "'manual'" || !host) return null;
+  const except = [...value(`${GNOME} ignore-hosts`).matchAll(/'([^']*)'/g)].map(([, entry]) => entry as string);
+  return { proxy: `${host}:${value(`${GNOME}.${scheme} port`)}`, except };
+}
+
+export function readScutil(text: string, scheme: 'http' | 'https'): ProxySetting | null {
+  const name = scheme.toUpperCase();
+  const value = (key: string) => new RegExp(`\\b${key} : (.*)`).exec(text)?.[1] ?? '';
+  if (value(`${name}Enable`) !== '1') return null;
+  const except = [...text.matchAll(/^\s+\d+ : (.*)$/gm)].map(([, entry]) => entry as string);
+  return { proxy: `${value(`${name}Proxy`)}:${value(`${name}Port`)}`, except };
+}
+
+export function readRegistry(text: string, scheme: 'http' | 'https'): ProxySetting | null {
+  const value = (key: string) => new RegExp(`\\b${key}\\s+REG_\\w+\\s+(.*?)\\s*$`, 'm').exec(text)?.[1] ?? '';
+  if (value('ProxyEnable') !== '0x1') return null;
+  const server = value('ProxyServer');
+  const own = new RegExp(`(?:^|;)${scheme}=([^;]*)`).exec(server)?.[1];
+  return { proxy: own ?? (server.includes('=') ? '' : server), except: value('ProxyOverride').split(';') };
+}
