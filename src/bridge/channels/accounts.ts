@@ -1,4 +1,4 @@
-import { later } from '../channel.ts';
+import { call, later } from '../channel.ts';
 
 export const accountsChannels = {
   'auth-recovery-restart': later(),
@@ -10,8 +10,8 @@ export const accountsChannels = {
   'auth-delete-account': later(),
   'login-gate-status': later(),
   'login-gate-dismiss': later(),
-  'relay-managed-login-required': later(),
-  'relay-billing-active': later(),
+  'relay-managed-login-required': call<[], boolean>(),
+  'relay-billing-active': call<[], boolean>(),
   'org:list': later(),
   'org:invitations': later(),
   'org:invitation': later(),

@@ -1,17 +1,32 @@
-import { later } from '../channel.ts';
+import { call, later } from '../channel.ts';
+
+export interface DataRootStatus {
+  active: boolean;
+  kind: 'legacy' | 'guest' | 'account' | 'org';
+  locked: boolean;
+  recoveryRequired: boolean;
+  recoveryReason?: string;
+}
+
+export type UpdateCheckResult =
+  | { status: 'unavailable' | 'up-to-date' }
+  | { status: 'available'; version: string }
+  | { status: 'failed'; manualDownloadUrl: string | null };
 
 export const appChannels = {
-  'data-root-status': later(),
-  'chat-activity-begin': later(),
-  'chat-activity-end': later(),
-  'quit-app': later(),
-  'copy-to-clipboard': later(),
-  'request-microphone-access': later(),
-  'show-file-in-folder': later(),
-  'unwatch-directory': later(),
-  'select-folder': later(),
-  'read-file': later(),
-  'read-image-file': later(),
+  'data-root-status': call<[], DataRootStatus>(),
+  /** False: the run can't start now, because the identity or the engine is being changed. */
+  'chat-activity-begin': call<[runId: string], boolean>(),
+  'chat-activity-end': call<[runId: string]>(),
+  'quit-app': call(),
+  'copy-to-clipboard': call<[text: string]>(),
+  'request-microphone-access': call<[], boolean>(),
+  'show-file-in-folder': call<[path: string], boolean>(),
+  'unwatch-directory': call(),
+  'select-folder': call<[], string | null>(),
+  'read-file': call<[path: string, maxBytes?: number], { content: string; truncated: boolean } | null>(),
+  /** The image as a data URL. */
+  'read-image-file': call<[path: string], string | null>(),
   'watch-directory': later(),
   'pick-export-dir': later(),
   'inspect-attachment-path': later(),
@@ -19,13 +34,13 @@ export const appChannels = {
   'save-media-file': later(),
   'stage-attachment': later(),
   'clear-staged-attachments': later(),
-  'get-locale': later(),
-  'set-locale': later(),
-  'open-external': later(),
-  'check-for-updates': later(),
-  'download-update': later(),
-  'install-update': later(),
-  'get-app-version': later(),
+  'get-locale': call<[], string>(),
+  'set-locale': call<[locale: string], string>(),
+  'open-external': call<[url: string]>(),
+  'check-for-updates': call<[], UpdateCheckResult>(),
+  'download-update': call<[], boolean>(),
+  'install-update': call(),
+  'get-app-version': call<[], string>(),
   'get-auto-upgrade-enabled': later(),
   'set-auto-upgrade-enabled': later(),
 };

@@ -1,24 +1,56 @@
-import { later } from '../channel.ts';
+import type {
+  BackgroundExchange,
+  BackgroundTaskState,
+  ContinuationItem,
+  HistoryContentRef,
+  HistoryItem,
+  LocalErrorRecord,
+  SessionDeletionOwnership,
+  SessionDeletionPreview,
+  SessionDeletionResult,
+} from '../../shared/history.ts';
+import type { HistoryContentPage } from '../../shared/history-pages.ts';
+import type {
+  CachedSession,
+  SessionListScope,
+  SessionSearchResult,
+  SessionSearchScope,
+  SessionSummary,
+} from '../../shared/history-sessions.ts';
+import { call } from '../channel.ts';
 
 export const historyChannels = {
-  'list-sessions': later(),
-  'is-finished-history': later(),
-  'get-session-messages': later(),
-  'get-session-message-content-page': later(),
-  'record-session-continuation': later(),
-  'record-session-local-error': later(),
-  'record-session-background-exchange': later(),
-  'record-session-background-task': later(),
-  'get-session-background-task-state': later(),
-  'get-session-context-folder': later(),
-  'set-session-context-folder': later(),
-  'list-recent-session-context-folders': later(),
-  'list-cached-sessions': later(),
-  'sync-session-cache': later(),
-  'update-session-title': later(),
-  'get-session-deletion-ownership': later(),
-  'preview-session-deletion': later(),
-  'delete-session': later(),
-  'delete-sessions': later(),
-  'search-sessions': later(),
+  'list-sessions': call<[limit?: number, offset?: number, profile?: string], SessionSummary[]>(),
+  'is-finished-history': call<[sessionId: string, profile: string], boolean>(),
+  'get-session-messages': call<[sessionId: string, profile?: string], HistoryItem[]>(),
+  'get-session-message-content-page': call<[ref: HistoryContentRef, offset: number], HistoryContentPage>(),
+  'record-session-continuation': call<[sessionId: string, items: ContinuationItem[], profile?: string], true>(),
+  'record-session-local-error': call<[sessionId: string, record: LocalErrorRecord, profile?: string], true>(),
+  'record-session-background-exchange': call<
+    [parentSessionId: string, exchange: BackgroundExchange, profile?: string],
+    boolean
+  >(),
+  'record-session-background-task': call<
+    [parentSessionId: string, taskId: string, question: string, profile?: string],
+    boolean
+  >(),
+  'get-session-background-task-state': call<[taskId: string, profile?: string], BackgroundTaskState>(),
+  'get-session-context-folder': call<[sessionId: string, profile?: string], string | null>(),
+  'set-session-context-folder': call<[sessionId: string, folder: string | null, profile?: string], true>(),
+  'list-recent-session-context-folders': call<[limit?: number], string[]>(),
+  'list-cached-sessions': call<
+    [limit?: number, offset?: number, profile?: string, scope?: SessionListScope],
+    CachedSession[]
+  >(),
+  /** Without a limit it answers all conversations of the scope, which may be thousands. */
+  'sync-session-cache': call<[profile?: string, scope?: SessionListScope, limit?: number], CachedSession[]>(),
+  'update-session-title': call<[sessionId: string, title: string, profile?: string], void>(),
+  'get-session-deletion-ownership': call<[sessionIds: string[], profile?: string], SessionDeletionOwnership[]>(),
+  'preview-session-deletion': call<[sessionIds: string[], profile?: string], SessionDeletionPreview>(),
+  'delete-session': call<[sessionId: string, profile?: string, token?: string], void>(),
+  'delete-sessions': call<[sessionIds: string[], profile?: string, token?: string], SessionDeletionResult>(),
+  'search-sessions': call<
+    [query: string, limit?: number, profile?: string, scope?: SessionSearchScope],
+    SessionSearchResult[]
+  >(),
 };

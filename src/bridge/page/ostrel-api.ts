@@ -1,0 +1,27 @@
+import type { Page } from '../../platform/page/types.ts';
+import type { OstrelApi } from '../api.ts';
+import { subscriptions } from '../channels/events.ts';
+import { requestChannels } from '../channels/index.ts';
+import { methodName } from '../method-names.ts';
+import { reshapedMethods } from './reshaped-methods.ts';
+
+const VOICE_CHANNEL = /^(realtime-voice(-dev)?|live-guard):/;
+
+/** The page's view of the main process: one method a request channel, one subscription an event channel. */
+export function createOstrelApi(page: Page): OstrelApi {
+  const api: Record<string, unknown> = {
+    dataRootTag: page.args['quorvel-root-tag'] || 'legacy',
+    getPathForFile: (file: File) => page.pathOf(file),
+    showMediaMenu: (source: string, name: string, labels: unknown) =>
+      page.send('show-media-menu', source, name, labels),
+  };
+  for (const channel of Object.keys(requestChannels)) {
+    if (VOICE_CHANNEL.test(channel)) continue;
+    api[methodName(channel)] = (...args: unknown[]) => page.call(channel, ...args);
+  }
+  for (const [method, channel] of Object.entries(subscriptions)) {
+    api[method] = (callback: (...payload: unknown[]) => void) =>
+      page.on(channel, (...payload) => void callback(...payload));
+  }
+  return Object.assign(api, reshapedMethods(page)) as unknown as OstrelApi;
+}
