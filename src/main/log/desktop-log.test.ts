@@ -1,0 +1,35 @@
+import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, expect, test } from 'vitest';
+import { appendDesktopLog } from './desktop-log.ts';
+import { maskSecrets } from './mask-secrets.ts';
+
+const home = mkdtempSync(join(tmpdir(), 'quorvel-log-'));
+afterEach(() => rmSync(home, { recursive: true, force: true }));
+
+test.each([
+  ["WebSocket connection to 'ws://127.0.0.1:9/api/ws?token=s3cr3t&x=1' failed", 's3cr3t'],
+  ['Authorization: Bearer abc.def-123', 'abc.def'],
+  ['openai said: invalid key sk-proj-1234567890', '1234567890'],
+  ['{"api_key": "verysecret"}', 'verysecret'],
+  ['API_SERVER_KEY=0123456789abcdef', '0123456789abcdef'],
+])('a secret is masked: %s', (line, secret) => {
+  expect(maskSecrets(line)).not.toContain(secret);
+});
+
+test('ordinary text stays as it is', () => {
+  const line = '[MAIN START] {"stage":"ready-enter","elapsedMs":12} tokens used: 1200';
+  expect(maskSecrets(line)).toBe(line);
+});
+
+test('the log is private, masked, and moves aside when it is full', () => {
+  const file = join(home, 'logs/desktop.log');
+  appendDesktopLog('warn', ['[dashboard]', { url: 'ws://127.0.0.1/?token=abcdef' }], home);
+  expect(statSync(file).mode & 0o777).toBe(0o600);
+  expect(readFileSync(file, 'utf8')).toMatch(/warn \[dashboard\].*token=\*\*\*/);
+
+  appendDesktopLog('info', ['x'.repeat(4 * 1024 * 1024)], home);
+  appendDesktopLog('info', ['[next]'], home);
+  expect(readFileSync(file, 'utf8')).toMatch(/^\S+ info \[next\]\n$/);
+});

@@ -1,0 +1,43 @@
+import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { inspect } from 'node:util';
+import { maskSecrets } from './mask-secrets.ts';
+
+export type LogLevel = 'debug' | 'info' | 'warn' | 'error';
+
+/** Beyond this size the log moves to `desktop.log.1`, in place of the one before. */
+const MAX_BYTES = 4 * 1024 * 1024;
+
+function asText(value: unknown): string {
+  if (typeof value === 'string') return value;
+  if (value instanceof Error) return value.stack ?? value.message;
+  return inspect(value, { breakLength: Number.POSITIVE_INFINITY, depth: 5 });
+}
+
+/** Adds one entry to `desktop.log` in the `logs` folder of `home`. Logging never fails its caller. */
+export function appendDesktopLog(level: LogLevel, values: unknown[], home = process.env.OSTREL_HOME): void {
+  if (!home) return;
+  const folder = join(home, 'logs');
+  const file = join(folder, 'desktop.log');
+  const line = `${new Date().toISOString()} ${level} ${maskSecrets(values.map(asText).join(' '))}\n`;
+  try {
+    mkdirSync(folder, { recursive: true });
+    if ((statSync(file, { throwIfNoEntry: false })?.size ?? 0) > MAX_BYTES) renameSync(file, `${file}.1`);
+    appendFileSync(file, line, { mode: 0o600 });
+  } catch {
+    // A full disk or a read-only home must not stop the application, and there is nowhere else to report it.
+  }
+}
+
+/** From now on the main process's tagged console lines ("[tag] …") are in the desktop log too. */
+export function installDesktopLogCapture(target: Console = console): void {
+  const levels = { debug: 'debug', log: 'info', info: 'info', warn: 'warn', error: 'error' } as const;
+  for (const [method, level] of Object.entries(levels) as [keyof typeof levels, LogLevel][]) {
+    const print = target[method].bind(target);
+    target[method] = (...values: unknown[]) => {
+      const tagged = typeof values[0] === 'string' && values[0].startsWith('[');
+      print(...values.map((value) => (typeof value === 'string' ? maskSecrets(value) : value)));
+      if (tagged) appendDesktopLog(level, values);
+    };
+  }
+}

@@ -1,0 +1,12 @@
+const SECRETS: [pattern: RegExp, replacement: string][] = [
+  // Chromium names a failed WebSocket by its whole address, session token included.
+  [/([?&](?:token|key|api_key|access_token)=)[^&\s"']+/gi, '$1***'],
+  [/\b(Bearer\s+)[\w.~+/=-]+/gi, '$1***'],
+  [/\b(sk|pk|rk)-[\w-]{8,}/g, '$1-***'],
+  [/([\w-]*(?:key|token|secret|password)["']?\s*[:=]\s*["']?)[^\s"',}]{6,}/gi, '$1***'],
+];
+
+/** The text without the keys and tokens in it. */
+export function maskSecrets(text: string): string {
+  return SECRETS.reduce((masked, [pattern, replacement]) => masked.replace(pattern, replacement), text);
+}
