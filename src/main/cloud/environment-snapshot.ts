@@ -1,0 +1,126 @@
+import { explicitManagedProviderSlot, managedProviderSlot } from '../../shared/managed-route.ts';
+import { canonicalProviderBaseUrl } from '../../shared/providers.ts';
+import { getModelConfig, readEnv } from '../engine-files/index.ts';
+import { effectiveModelRoute } from '../models/index.ts';
+import {
+  applyManagedCapabilityBundleAtEndpoint,
+  applyManagedRuntimeCapabilityBundle,
+  clearInvalidManagedDefaultRoute,
+  clearManagedRuntimeResidue,
+  slotBaseUrlVariable,
+} from './capability-bundle.ts';
+import { directRuntimeIdentity, type RuntimeCredentialIdentity } from './credential-identity.ts';
+import { normalizeBaseUrl, rawRelayEnv, strictHttpsEndpoint } from './endpoints.ts';
+import { injectManagedEnvironmentPrelude } from './environment-prelude.ts';
+import { relayProfileKey } from './injected-keys.ts';
+import { injectOrgRuntimePolicy } from './org-policy.ts';
+import { getCustomerToken, relayAccountHandle, relayEnv, relayFlagIsOff } from './relay.ts';
+import { managedRelayEnv, profileUsesManagedRelay } from './route-decision.ts';
+import {
+  hasValidManagedDefaultSelection,
+  type ManagedRouteOverride,
+  managedRouteProof,
+  trustedManagedSessionSlot,
+} from './route-proof.ts';
+
+/** What an engine process is being given; kept beside the process to judge later whether it is still right. */
+export interface RuntimeSnapshot {
+  /** The relay credential in the environment; null on a route of the user's own. */
+  relayKey: string | null;
+  runtimeIdentity: RuntimeCredentialIdentity;
+}
+
+type Apply = typeof applyRelayRuntimeSnapshot;
+
+/** Completes the environment of a gateway, in place. What it throws must stop the start. */
+export const injectManagedRuntimeSnapshot: Apply = (...given) => inject(applyRelayRuntimeSnapshot, given);
+
+/** The same for a dashboard, which may switch routes for each session. */
+export const injectDashboardRuntimeSnapshot: Apply = (...given) => inject(applyDashboardRuntimeSnapshot, given);
+
+function inject(apply: Apply, [env, profile, override]: Parameters<Apply>): RuntimeSnapshot {
+  injectManagedEnvironmentPrelude(env);
+  const snapshot = apply(env, profile, override);
+  injectOrgRuntimePolicy(env);
+  return snapshot;
+}
+
+export function applyRelayRuntimeSnapshot(
+  env: NodeJS.ProcessEnv,
+  profile?: string,
+  override?: ManagedRouteOverride,
+): RuntimeSnapshot {
+  const selection = override ?? getModelConfig(profile);
+  if (selection.managedDefaultProof && !hasValidManagedDefaultSelection(profile, selection)) {
+    clearInvalidManagedDefaultRoute(env, explicitManagedProviderSlot(selection.provider));
+    return { relayKey: null, runtimeIdentity: directRuntimeIdentity(env, profile, selection) };
+  }
+
+  const stored = trustedManagedSessionSlot(override) !== undefined;
+  const relay = managedRelayEnv(profile, override);
+  if (relay) {
+    const proof = managedRouteProof(profile, override, relay.newApiBaseUrl);
+    if (proof) {
+      nameMachine(env, profile);
+      const accountHandle = relayAccountHandle();
+      const input = { profile: relayProfileKey(profile), proof, accountHandle };
+      return { relayKey: accountHandle, runtimeIdentity: applyManagedRuntimeCapabilityBundle(env, input) };
+    }
+    if (stored) throw new Error('managed-session-route-library-proof-unavailable');
+  } else {
+    if (stored) throw new Error('managed-session-runtime-unavailable');
+    pointAtPublicEndpoint(env, profile, override);
+  }
+  clearManagedRuntimeResidue(env, getCustomerToken() ?? '', rawRelayEnv(profile)?.newApiBaseUrl ?? '');
+  return { relayKey: null, runtimeIdentity: directRuntimeIdentity(env, profile, override) };
+}
+
+export function applyDashboardRuntimeSnapshot(
+  env: NodeJS.ProcessEnv,
+  profile?: string,
+  override?: ManagedRouteOverride,
+): RuntimeSnapshot {
+  const snapshot = applyRelayRuntimeSnapshot(env, profile, override);
+  if (snapshot.runtimeIdentity.kind === 'quorvel-managed') return snapshot;
+  const endpoint = strictHttpsEndpoint(relayEnv(profile)?.newApiBaseUrl);
+  const accountHandle = getCustomerToken();
+  if (endpoint && accountHandle) {
+    nameMachine(env, profile);
+    const input = { profile: relayProfileKey(profile), endpoint, accountHandle };
+    return { relayKey: accountHandle, runtimeIdentity: applyManagedCapabilityBundleAtEndpoint(env, input) };
+  }
+  // A dashboard serves many routes: only its keys tell it apart.
+  return { ...snapshot, runtimeIdentity: { ...snapshot.runtimeIdentity, provider: '', endpoint: '', apiMode: '' } };
+}
+
+/** The relay knows the installation by this id. */
+function nameMachine(env: NodeJS.ProcessEnv, profile?: string): void {
+  try {
+    const installId = readEnv(profile).QUORVEL_INSTALL_ID?.trim();
+    if (installId) env.OSTREL_MACHINE_ID = installId;
+  } catch {
+    // The relay serves an installation without a name, too.
+  }
+}
+
+/** A route that was the relay's, and isn't now, would otherwise send the user's key to the relay. */
+function pointAtPublicEndpoint(env: NodeJS.ProcessEnv, profile?: string, override?: ManagedRouteOverride): void {
+  try {
+    const relay = normalizeBaseUrl(rawRelayEnv(profile)?.newApiBaseUrl);
+    if (!relay) return;
+    const route = effectiveModelRoute(profile, override);
+    const endpoint = normalizeBaseUrl(route.baseUrl);
+    const slot = managedProviderSlot(route.provider);
+    const publicEndpoint = canonicalProviderBaseUrl(slot === 'deepseek' ? slot : route.provider);
+    if (!slot || !publicEndpoint) return;
+    const leftAtRelay = endpoint === relay;
+    const switchedOff =
+      slot === 'deepseek' &&
+      relayFlagIsOff() &&
+      (!endpoint || endpoint === publicEndpoint) &&
+      profileUsesManagedRelay(profile, override);
+    if (leftAtRelay || switchedOff) env[slotBaseUrlVariable(slot)] = publicEndpoint;
+  } catch {
+    // A route that can't be read keeps the environment as it is; the engine itself will say what is wrong with it.
+  }
+}

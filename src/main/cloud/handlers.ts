@@ -1,0 +1,16 @@
+import type { accountsChannels } from '../../bridge/channels/accounts.ts';
+import type { Handlers } from '../../bridge/index.ts';
+import { getActiveProfileNameSync } from '../engine-files/index.ts';
+import { gatewayRelayBillingActive, relayManagedLoginRequired } from './relay-use.ts';
+
+export const relayHandlers: Handlers<typeof accountsChannels> = {
+  'relay-managed-login-required': relayManagedLoginRequired,
+  'relay-billing-active': () => {
+    try {
+      return gatewayRelayBillingActive(getActiveProfileNameSync());
+    } catch {
+      // The page only words failures by it, so "unknown" is "no".
+      return false;
+    }
+  },
+};

@@ -1,0 +1,53 @@
+export {
+  type RuntimeCredentialIdentity,
+  runtimeCredentialIdentityEquals,
+} from './credential-identity.ts';
+export { RELAY_FAILCLOSED_KEY } from './customer-token.ts';
+export {
+  normalizeBaseUrl,
+  type RelayEnv,
+  rawRelayEnv,
+  seedRelayEndpoints,
+  strictHttpsEndpoint,
+} from './endpoints.ts';
+export { injectManagedEnvironmentPrelude, revealManagedDashscopeKey } from './environment-prelude.ts';
+export {
+  injectDashboardRuntimeSnapshot,
+  injectManagedRuntimeSnapshot,
+  type RuntimeSnapshot,
+} from './environment-snapshot.ts';
+export { relayHandlers } from './handlers.ts';
+export { relayProfileKey } from './injected-keys.ts';
+export { managedLoginRequired, onManagedLoginRequiredChange, setManagedLoginRequired } from './login-required.ts';
+export {
+  captureOrgRuntimeLease,
+  currentOrgRuntimeContext,
+  ORG_RUNTIME_POLICY_CAPABILITY,
+  ORG_RUNTIME_POLICY_UNAVAILABLE,
+  requireOrgRuntimeCapability,
+} from './org-policy.ts';
+export { hasPersonalDeepseekKey } from './personal-key.ts';
+export {
+  clearCustomerToken,
+  clearGatewayRelayInjection,
+  gatewayNeedsRelayRestart,
+  getCustomerToken,
+  hasGatewayRelayInjection,
+  recordGatewayRelayInjection,
+  refreshRelayFlag,
+  relayEnv,
+  relayFlagIsOff,
+  relayInjectionNeedsRestart,
+  runtimeTokenAllowedInCurrentRoot,
+  setCustomerToken,
+} from './relay.ts';
+export { gatewayRelayBillingActive, mayUseManagedCloudChat, relayManagedLoginRequired } from './relay-use.ts';
+export { managedRelayEnv, modelRouteUsesManagedRelay, profileUsesManagedRelay } from './route-decision.ts';
+export {
+  hasValidManagedDefaultSelection,
+  type ManagedRouteOverride,
+  type ManagedRouteProof,
+  managedDefaultSelectionProof,
+  managedRouteProof,
+  proveManagedModelLibraryRoute,
+} from './route-proof.ts';

@@ -1,0 +1,30 @@
+import { loadSession } from '../accounts/index.ts';
+import { getConnectionConfig } from '../engine-files/index.ts';
+import { RELAY_FAILCLOSED_KEY } from './customer-token.ts';
+import { managedLoginRequired } from './login-required.ts';
+import { gatewayRelayInjection, getCustomerToken, hasGatewayRelayInjection } from './relay.ts';
+import { managedRelayEnv, modelRouteUsesManagedRelay, routeIsManagedRelayElseFalse } from './route-decision.ts';
+
+/** Whether chat on the profile's gateway is paid through the relay. */
+export function gatewayRelayBillingActive(profile?: string): boolean {
+  const paying = (key: string | null | undefined) => !!key && key !== RELAY_FAILCLOSED_KEY;
+  if (hasGatewayRelayInjection(profile)) {
+    return paying(gatewayRelayInjection(profile)) && modelRouteUsesManagedRelay(profile);
+  }
+  return managedRelayEnv(profile) !== null && routeIsManagedRelayElseFalse(profile) && paying(getCustomerToken());
+}
+
+/** Whether the page should ask for a login before it chats. */
+export function relayManagedLoginRequired(): boolean {
+  if (getConnectionConfig().mode !== 'local') return false;
+  return managedLoginRequired() || (managedRelayEnv() !== null && !loadSession());
+}
+
+/** False only for a chat that the relay would carry for nobody. */
+export function mayUseManagedCloudChat(chat: {
+  usesLocalBackend: boolean;
+  relayActive: boolean;
+  hasSession: boolean;
+}): boolean {
+  return chat.hasSession || !chat.relayActive || !chat.usesLocalBackend;
+}

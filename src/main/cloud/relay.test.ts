@@ -1,0 +1,82 @@
+import { once } from 'node:events';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { createCloud } from '../../../peers/cloud/server.ts';
+import type { RootOwner } from '../roots/index.ts';
+import { createCustomerToken, RELAY_FAILCLOSED_KEY } from './customer-token.ts';
+import { createInjectedKeys } from './injected-keys.ts';
+import { createLoginRequired } from './login-required.ts';
+import { createRelayFlag } from './relay-flag.ts';
+
+test('the relay is off only after the service said so, and stays off without it', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'quorvel-relay-'));
+  const file = join(folder, 'relay-flag.json');
+  const cloud = { relay: 'maybe' };
+  const server = createCloud(cloud).listen(0, '127.0.0.1');
+  try {
+    await once(server, 'listening');
+    const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+    const flag = createRelayFlag(() => file);
+    expect(await flag.refreshRelayFlag(address)).toBe('on');
+    expect(await flag.refreshRelayFlag(`${address}/elsewhere`)).toBe('on');
+    expect(existsSync(file)).toBe(false);
+    cloud.relay = 'off';
+    expect(await flag.refreshRelayFlag(address)).toBe('off');
+    expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ relay: 'off', ts: expect.any(Number) });
+    const nextRun = createRelayFlag(() => file);
+    expect(await nextRun.refreshRelayFlag('http://127.0.0.1:1')).toBe('off');
+    writeFileSync(file, '{"relay":"OFF"}');
+    expect(createRelayFlag(() => file).relayFlagIsOff()).toBe(false);
+  } finally {
+    server.close();
+    rmSync(folder, { recursive: true });
+  }
+});
+
+test('an organisation’s root takes an organisation’s credential only', () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  let owner: RootOwner = null;
+  const token = createCustomerToken(() => owner);
+  token.setCustomerToken(' sk-personal ');
+  expect(token.getCustomerToken()).toBe('sk-personal');
+
+  owner = { v: 2, kind: 'org', accountId: '7', orgId: '3', claimedAt: '' };
+  token.setCustomerToken('sk-other');
+  expect(token.getCustomerToken()).toBe('sk-personal');
+  expect(warn.mock.calls).toEqual([['[org-runtime] rejected non-organization credential write']]);
+  warn.mockRestore();
+  token.setCustomerToken(RELAY_FAILCLOSED_KEY);
+  token.setCustomerToken(' qv-org-rt1-abc ');
+  expect(token.getCustomerToken()).toBe('qv-org-rt1-abc');
+  token.clearCustomerToken();
+  expect(token.relayAccountHandle()).toBe(RELAY_FAILCLOSED_KEY);
+});
+
+test('a gateway is started anew when its relay key is no longer the present one', () => {
+  let [off, handle] = [false, RELAY_FAILCLOSED_KEY];
+  const keys = createInjectedKeys({ relayFlagIsOff: () => off, relayAccountHandle: () => handle });
+  keys.recordGatewayRelayInjection('direct', null);
+  keys.recordGatewayRelayInjection('managed', RELAY_FAILCLOSED_KEY);
+  const stale = () => ['direct', 'managed', 'never'].map(keys.gatewayNeedsRelayRestart);
+  expect(stale()).toEqual([false, false, false]);
+  handle = 'sk-customer';
+  expect(stale()).toEqual([false, true, false]);
+  off = true;
+  expect(stale()).toEqual([false, true, false]);
+  keys.clearGatewayRelayInjection('managed');
+  expect(stale()).toEqual([false, false, false]);
+});
+
+test('the page hears of a needed login once, and no longer after it left', () => {
+  const { setManagedLoginRequired, onManagedLoginRequiredChange } = createLoginRequired();
+  const heard = vi.fn();
+  const leave = onManagedLoginRequiredChange(heard);
+  setManagedLoginRequired(true);
+  setManagedLoginRequired(true);
+  leave();
+  setManagedLoginRequired(false);
+  expect(heard.mock.calls).toEqual([[true]]);
+});

@@ -1,0 +1,57 @@
+import { profileKey } from '../engine-files/index.ts';
+
+/** The refusal of a start while somebody else changes the profile's engine. */
+export const MODEL_ENVIRONMENT_TRANSITIONING = 'model-environment-transitioning';
+
+/** Whoever holds it is the only one to change, start or restart the engine processes of that profile. */
+export interface RuntimeTransitionLease {
+  /** May be called again; only the first call frees the profile. */
+  release(): void;
+}
+
+/** The leases of engine changes: one a profile at a time; nobody waits for one. */
+export function createRuntimeTransitions() {
+  const held = new Map<string, RuntimeTransitionLease>();
+  const takenFor = new WeakMap<RuntimeTransitionLease, string>();
+
+  /** Null when somebody else holds the profile. */
+  function beginProfileRuntimeTransition(profile?: string | null): RuntimeTransitionLease | null {
+    const key = profileKey(profile);
+    if (held.has(key)) return null;
+    const lease: RuntimeTransitionLease = {
+      release: () => {
+        if (held.get(key) === lease) held.delete(key);
+      },
+    };
+    held.set(key, lease);
+    takenFor.set(lease, key);
+    return lease;
+  }
+
+  const isProfileRuntimeTransitioning = (profile?: string | null) => held.has(profileKey(profile));
+
+  /** True while this very lease holds the profile. */
+  function ownsProfileRuntimeTransition(lease: RuntimeTransitionLease | null | undefined, profile?: string | null) {
+    return !!lease && held.get(profileKey(profile)) === lease;
+  }
+
+  /** Whether the lease was taken for the profile, released or not. */
+  function runtimeTransitionLeaseMatchesProfile(lease: RuntimeTransitionLease, profile?: string | null): boolean {
+    return takenFor.get(lease) === profileKey(profile);
+  }
+
+  /** Asked by everything that starts an engine process. */
+  function assertProfileRuntimeStartAllowed(profile?: string | null, lease?: RuntimeTransitionLease | null): void {
+    if (isProfileRuntimeTransitioning(profile) && !ownsProfileRuntimeTransition(lease, profile)) {
+      throw new Error(MODEL_ENVIRONMENT_TRANSITIONING);
+    }
+  }
+
+  return {
+    beginProfileRuntimeTransition,
+    isProfileRuntimeTransitioning,
+    ownsProfileRuntimeTransition,
+    runtimeTransitionLeaseMatchesProfile,
+    assertProfileRuntimeStartAllowed,
+  };
+}

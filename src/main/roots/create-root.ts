@@ -1,0 +1,50 @@
+import { existsSync, lstatSync, mkdirSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { accountRootFor, sameDir } from './identity.ts';
+import { type OwnerWriting, type RootClaimant, RootOwnerError, readOwner, writeOwnerIfAbsent } from './owner-file.ts';
+
+/** What every data root shares with the install root: the engine's program and its models. */
+export const SHARED_PROGRAM_ENTRIES = ['ostrel-agent', 'node', 'bin', 'lsp', 'git', 'models'] as const;
+
+/** Creates the root if needed, makes sure that it is the claimant's own, and links the engine into it. */
+export function ensureRoot(
+  root: string,
+  claimant: RootClaimant,
+  installRoot: string,
+  onOwnerCreated?: OwnerWriting['onCreated'],
+) {
+  mkdirSync(root, { recursive: true, mode: 0o700 });
+  const owner = writeOwnerIfAbsent(root, claimant, { onCreated: onOwnerCreated });
+  const owned =
+    claimant.kind === 'guest'
+      ? owner.kind === 'guest'
+      : owner.kind === 'account' && owner.accountId === claimant.accountId;
+  if (!owned) throw new RootOwnerError(root, 'owner-mismatch');
+  linkSharedProgram(root, installRoot);
+  return owner;
+}
+
+/** Links what the install root has and the root has not; gives the names of the new links. */
+export function linkSharedProgram(root: string, installRoot: string, platform = process.platform): string[] {
+  if (sameDir(root, installRoot)) return [];
+  // Models are downloaded later, by whichever root needs them first.
+  const models = join(installRoot, 'models');
+  if (!existsSync(models)) mkdirSync(models, { recursive: true, mode: 0o700 });
+  return SHARED_PROGRAM_ENTRIES.filter((name) => {
+    const target = join(installRoot, name);
+    const link = join(root, name);
+    // A dangling link counts as taken too.
+    if (!existsSync(target) || lstatSync(link, { throwIfNoEntry: false })) return false;
+    symlinkSync(target, link, platform === 'win32' ? 'junction' : 'dir');
+    return true;
+  });
+}
+
+/** The root of that account: the install root if it is the account's, else its folder among the accounts. */
+export function findAccountRoot(installRoot: string, accountId: string): string | null {
+  const owned = [installRoot, accountRootFor(installRoot, accountId)].find((root) => {
+    const owner = readOwner(root);
+    return typeof owner === 'object' && owner?.kind === 'account' && owner.accountId === accountId;
+  });
+  return owned ?? null;
+}

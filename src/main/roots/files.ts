@@ -1,0 +1,66 @@
+import { randomUUID } from 'node:crypto';
+import { closeSync, fsyncSync, linkSync, openSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+
+/** Present, absent, or null when the question itself failed; a failed question is never taken for absence. */
+export type Presence = boolean | null;
+
+export function presence(path: string): Presence {
+  try {
+    statSync(path);
+    return true;
+  } catch (error) {
+    return isMissing(error) ? false : null;
+  }
+}
+
+export function isMissing(error: unknown): boolean {
+  return hasCode(error, 'ENOENT');
+}
+
+/**
+ * Gives `file` its content once and for all: false when the name was taken, and then nothing is changed.
+ * The name appears with the whole content behind it, so a crash never leaves a short file that blocks the name.
+ */
+export function createFileOnce(file: string, content: string | Uint8Array): boolean {
+  const staged = stageFile(file, content);
+  try {
+    linkSync(staged, file);
+    return true;
+  } catch (error) {
+    if (hasCode(error, 'EEXIST')) return false;
+    throw error;
+  } finally {
+    rmSync(staged, { force: true });
+  }
+}
+
+/** Replaces the whole content of a private file; after a crash the old or the new content stands, never a part. */
+export function replaceFile(file: string, content: string | Uint8Array): void {
+  const staged = stageFile(file, content);
+  try {
+    renameSync(staged, file);
+  } catch (error) {
+    rmSync(staged, { force: true });
+    throw error;
+  }
+}
+
+/** Writes a new private file beside `file`, flushed to the disk; whoever staged it moves it in place or removes it. */
+export function stageFile(file: string, content: string | Uint8Array): string {
+  const staged = `${file}.${process.pid}.${randomUUID()}.tmp`;
+  const handle = openSync(staged, 'wx', 0o600);
+  try {
+    writeFileSync(handle, content);
+    fsyncSync(handle);
+  } catch (error) {
+    rmSync(staged, { force: true });
+    throw error;
+  } finally {
+    closeSync(handle);
+  }
+  return staged;
+}
+
+function hasCode(error: unknown, code: string): boolean {
+  return error instanceof Error && 'code' in error && error.code === code;
+}

@@ -1,0 +1,70 @@
+import type { Machine } from './engine-home.ts';
+import { createInstallationOrigin } from './installation-origin.ts';
+import { createRootContext } from './root-context.ts';
+import { openStartupRoot } from './startup.ts';
+
+const context = createRootContext();
+
+/** The data root that this process opened, and the leases on it. */
+export const {
+  invalidateRootEpoch,
+  onRootEpochInvalidated,
+  captureRootLease,
+  setRootState,
+  getRootState,
+  dataRootsActive,
+  requireRootRecovery,
+  clearRootRecoveryProof,
+  deferRootBusinessStartup,
+  markUpgradeAdoptionDone,
+  rootTag,
+} = context;
+
+/** Chooses the data root of this launch; before anything that reads `OSTREL_HOME`. */
+export const applyStartupDataRoot = (userData: string, machine?: Machine) =>
+  openStartupRoot(context, userData, machine);
+
+export const { captureInstallationOrigin, consumeInstallationOrigin, getInstallationOrigin } =
+  createInstallationOrigin();
+
+export { ensureRoot, findAccountRoot, linkSharedProgram, SHARED_PROGRAM_ENTRIES } from './create-root.ts';
+export { type ArtifactCapabilities, getArtifactCapabilities, locateArtifact } from './distribution.ts';
+export { defaultOstrelHome, ostrelHomeOverrideFile, readOstrelHomeOverride } from './engine-home.ts';
+export { createFileOnce, isMissing, type Presence, presence, replaceFile, stageFile } from './files.ts';
+export {
+  accountDirName,
+  accountRootFor,
+  accountsBaseFor,
+  guestRootFor,
+  isAccountsChild,
+  normalizeAccountId,
+  normalizeOrgId,
+  orgDirName,
+  orgRootFor,
+  sameDir,
+} from './identity.ts';
+export type { InstallationClaim, InstallationMachine } from './installation-origin.ts';
+export {
+  type ClaimSource,
+  OWNER_FILE,
+  ownerAccountId,
+  type RootClaimant,
+  type RootOwner,
+  RootOwnerError,
+  type RootOwnerRecord,
+  readOwner,
+  writeOrgOwnerIfAbsent,
+  writeOwnerIfAbsent,
+} from './owner-file.ts';
+export {
+  clearPointer,
+  POINTER_FILE,
+  pointerText,
+  RootMetadataUnavailable,
+  type RootPointerRecord,
+  readPointer,
+  writePointer,
+} from './pointer-file.ts';
+export type { RecoveryReason, RootContext, RootDecision, RootLease, RootState } from './root-context.ts';
+export { createRootContext } from './root-context.ts';
+export { SESSION_FILE_NAME } from './startup.ts';

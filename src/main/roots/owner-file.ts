@@ -1,0 +1,138 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { createFileOnce, isMissing } from './files.ts';
+import { isStrictAccountId, normalizeAccountId, normalizeOrgId, orgDirName } from './identity.ts';
+
+export const OWNER_FILE = '.quorvel-root-owner.json';
+export const CLAIM_SOURCES = ['session', 'install-binding', 'first-login', 'created'] as const;
+export type ClaimSource = (typeof CLAIM_SOURCES)[number];
+
+export interface AccountOwner {
+  v: 1;
+  kind: 'account';
+  accountId: string;
+  claimedAt: string;
+  claimedBy: ClaimSource;
+}
+
+export interface GuestOwner {
+  v: 1;
+  kind: 'guest';
+  claimedAt: string;
+}
+
+export interface OrgOwner {
+  v: 2;
+  kind: 'org';
+  accountId: string;
+  orgId: string;
+  claimedAt: string;
+}
+
+export type RootOwnerRecord = AccountOwner | GuestOwner | OrgOwner;
+
+/** Null: no owner file. "unknown": it couldn't be read, so whose root it is can't be decided. */
+export type RootOwner = RootOwnerRecord | null | 'corrupt' | 'unknown';
+
+export type RootClaimant = { kind: 'guest' } | { kind: 'account'; accountId: string; claimedBy: ClaimSource };
+
+export class RootOwnerError extends Error {
+  override readonly name = 'RootOwnerError';
+  readonly root: string;
+  readonly reason: 'owner-mismatch' | 'owner-corrupt';
+
+  constructor(root: string, reason: RootOwnerError['reason']) {
+    super(`${reason}: ${root}`);
+    this.root = root;
+    this.reason = reason;
+  }
+}
+
+export function readOwner(root: string): RootOwner {
+  let text: string;
+  try {
+    text = readFileSync(join(root, OWNER_FILE), 'utf8');
+  } catch (error) {
+    return isMissing(error) ? null : 'unknown';
+  }
+  try {
+    return parseOwner(JSON.parse(text)) ?? 'corrupt';
+  } catch {
+    // Only the parser throws here.
+    return 'corrupt';
+  }
+}
+
+export function ownerAccountId(owner: RootOwner): string | null {
+  return typeof owner === 'object' && owner !== null && owner.kind !== 'guest' ? owner.accountId : null;
+}
+
+/** The content of a root's record file, whatever it holds. */
+export type Stored = Record<string, unknown>;
+
+/** The ids of an organisation record, or null when it isn't a valid one. The active-root pointer has the same core. */
+export function parseOrgIdentity(stored: Stored): { accountId: string; orgId: string } | null {
+  const orgId = normalizeOrgId(stored.orgId);
+  if (stored.v !== 2 || stored.kind !== 'org' || !isStrictAccountId(stored.accountId) || !orgId) return null;
+  return { accountId: stored.accountId, orgId };
+}
+
+export const isStored = (value: unknown): value is Stored => typeof value === 'object' && value !== null;
+
+function parseOwner(value: unknown): RootOwnerRecord | null {
+  if (!isStored(value)) return null;
+  const org = parseOrgIdentity(value);
+  if (org) return { v: 2, kind: 'org', ...org, claimedAt: typeof value.claimedAt === 'string' ? value.claimedAt : '' };
+  if (value.v !== 1) return null;
+  const claimedAt = String(value.claimedAt ?? '');
+  if (value.kind === 'guest') return { v: 1, kind: 'guest', claimedAt };
+  const accountId = normalizeAccountId(value.accountId);
+  if (value.kind !== 'account' || !accountId) return null;
+  const claimedBy = CLAIM_SOURCES.find((source) => source === value.claimedBy) ?? 'session';
+  return { v: 1, kind: 'account', accountId, claimedAt, claimedBy };
+}
+
+export interface OwnerWriting {
+  now?: () => string;
+  /** Gets the exact bytes, so that a failed transaction can take back its own file and no other. */
+  onCreated?: (bytes: Uint8Array) => void;
+}
+
+/** Gives the root to the claimant unless it has an owner; the answer is the owner on disk, whoever that is. */
+export function writeOwnerIfAbsent(root: string, claimant: RootClaimant, writing: OwnerWriting = {}): RootOwnerRecord {
+  const claimedAt = (writing.now ?? isoNow)();
+  const record: RootOwnerRecord =
+    claimant.kind === 'guest'
+      ? { v: 1, kind: 'guest', claimedAt }
+      : { v: 1, kind: 'account', accountId: claimant.accountId, claimedAt, claimedBy: claimant.claimedBy };
+  if (create(root, record, writing)) return record;
+  const owner = readOwner(root);
+  if (owner === null || typeof owner === 'string') throw new RootOwnerError(root, 'owner-corrupt');
+  return owner;
+}
+
+/** As `writeOwnerIfAbsent`, but a root of anybody else is refused. */
+export function writeOrgOwnerIfAbsent(
+  root: string,
+  accountId: string,
+  orgId: string,
+  writing: OwnerWriting = {},
+): OrgOwner {
+  orgDirName(accountId, orgId);
+  const record: OrgOwner = { v: 2, kind: 'org', accountId, orgId, claimedAt: (writing.now ?? isoNow)() };
+  if (create(root, record, writing)) return record;
+  const owner = parseOwner(JSON.parse(readFileSync(join(root, OWNER_FILE), 'utf8')));
+  if (owner?.kind !== 'org' || owner.accountId !== accountId || owner.orgId !== orgId) {
+    throw new RootOwnerError(root, 'owner-mismatch');
+  }
+  return owner;
+}
+
+function create(root: string, record: RootOwnerRecord, { onCreated }: OwnerWriting): boolean {
+  const bytes = Buffer.from(JSON.stringify(record, null, 2));
+  const created = createFileOnce(join(root, OWNER_FILE), bytes);
+  if (created) onCreated?.(bytes);
+  return created;
+}
+
+const isoNow = () => new Date().toISOString();
