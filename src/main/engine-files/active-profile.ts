@@ -1,0 +1,36 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { runEngineCommand } from './engine-command.ts';
+import { enginePaths } from './engine-paths.ts';
+import {
+  getActiveProfileNameSync,
+  isValidNamedProfileName,
+  isValidProfileName,
+  PROFILE_NAME_ERROR,
+  profileHome,
+} from './profile-home.ts';
+import { safeWriteFile } from './publish.ts';
+
+/** Makes a profile the engine's active one; true only if the engine's record then names it. */
+export async function setActiveProfile(name: string): Promise<boolean> {
+  if (!isValidProfileName(name)) throw new Error(PROFILE_NAME_ERROR);
+  await runEngineCommand(['profile', 'use', name], { timeoutMs: 10_000 });
+  const isActive = () => getActiveProfileNameSync() === name;
+  // Where the engine can't run the record is written here, but never for a profile that doesn't exist.
+  if (!isActive() && existsSync(profileHome(name))) {
+    try {
+      safeWriteFile(join(enginePaths.OSTREL_HOME, 'active_profile'), `${name}\n`);
+    } catch (error) {
+      console.error('[profiles] the active profile can not be recorded', error);
+    }
+  }
+  return isActive();
+}
+
+/** Has the engine delete a profile with everything in it. */
+export async function deleteProfile(name: string): Promise<{ success: boolean; error?: string }> {
+  if (name === 'default') return { success: false, error: 'Cannot delete the default profile' };
+  if (!isValidNamedProfileName(name)) return { success: false, error: PROFILE_NAME_ERROR };
+  const { ok, output, error } = await runEngineCommand(['profile', 'delete', name, '--yes'], { timeoutMs: 30_000 });
+  return ok ? { success: true } : { success: false, error: output.trim() || error };
+}

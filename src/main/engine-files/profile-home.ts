@@ -1,0 +1,73 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { enginePaths } from './engine-paths.ts';
+
+const PROFILE_NAME_RE = /^[a-z0-9][a-z0-9_-]{0,63}$/;
+
+export const PROFILE_NAME_ERROR =
+  'A profile name consists of up to 64 lower-case letters, digits, "_" and "-", and begins with a letter or digit.';
+
+export function isValidNamedProfileName(name: unknown): name is string {
+  return typeof name === 'string' && name !== 'default' && PROFILE_NAME_RE.test(name);
+}
+
+export function isValidProfileName(name: unknown): name is string {
+  return name === 'default' || isValidNamedProfileName(name);
+}
+
+/** Nothing for the default profile, which has no name; throws for a name that no profile can have. */
+export function normalizeProfileName(name?: string | null): string | undefined {
+  if (name === undefined || name === null || name === '' || name === 'default') return undefined;
+  if (isValidNamedProfileName(name)) return name;
+  throw new Error(PROFILE_NAME_ERROR);
+}
+
+/** The name under which a profile's records are kept: "default" included. */
+export function profileKey(profile?: string | null): string {
+  return normalizeProfileName(profile) ?? 'default';
+}
+
+export function profileHome(profile?: string | null): string {
+  const name = normalizeProfileName(profile);
+  return name ? join(enginePaths.PROFILES_DIR, name) : enginePaths.OSTREL_HOME;
+}
+
+export interface ProfilePaths {
+  home: string;
+  configFile: string;
+  envFile: string;
+  authFile: string;
+  stateDb: string;
+}
+
+export function profilePaths(profile?: string | null): ProfilePaths {
+  const home = profileHome(profile);
+  return {
+    home,
+    configFile: join(home, 'config.yaml'),
+    envFile: join(home, '.env'),
+    authFile: join(home, 'auth.json'),
+    stateDb: join(home, 'state.db'),
+  };
+}
+
+/** The profile that the engine records as active; "default" when it records none or a name that can't be one. */
+export function getActiveProfileNameSync(): string {
+  let name: string;
+  try {
+    name = readFileSync(join(enginePaths.OSTREL_HOME, 'active_profile'), 'utf8').trim();
+  } catch {
+    // No file: nothing but the default profile was ever made active.
+    return 'default';
+  }
+  return isValidProfileName(name) ? name : 'default';
+}
+
+/** The checked name, or the active profile's when none is given: always a name, "default" included. */
+export function resolveGatewayProfile(profile?: string | null): string {
+  return profile ? profileKey(profile) : getActiveProfileNameSync();
+}
+
+export function activeStateDbPath(): string {
+  return profilePaths(getActiveProfileNameSync()).stateDb;
+}

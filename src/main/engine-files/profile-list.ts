@@ -1,0 +1,57 @@
+import { access, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { ProfileSummary } from '../../shared/profiles.ts';
+import { isMissing } from '../roots/index.ts';
+import { enginePaths } from './engine-paths.ts';
+import { getModelConfig } from './model-config.ts';
+import { getActiveProfileNameSync, isValidNamedProfileName, profileHome } from './profile-home.ts';
+import { readProfileMeta } from './profile-meta.ts';
+
+/** The profiles of this data root, the default one first. */
+export async function listProfiles(
+  isGatewayRunning: (profile: string) => boolean = () => false,
+): Promise<ProfileSummary[]> {
+  const active = getActiveProfileNameSync();
+  const named = (await foldersIn(enginePaths.PROFILES_DIR)).filter(isValidNamedProfileName).sort();
+  return Promise.all(
+    ['default', ...named].map(async (id): Promise<ProfileSummary> => {
+      const { provider, model } = getModelConfig(id);
+      const { color, avatar } = readProfileMeta(id);
+      return {
+        id,
+        name: id,
+        isDefault: id === 'default',
+        isActive: id === active,
+        model,
+        provider,
+        skillCount: await countSkills(join(profileHome(id), 'skills')),
+        gatewayRunning: isGatewayRunning(id),
+        ...(color && { color }),
+        ...(avatar && { avatar }),
+      };
+    }),
+  );
+}
+
+/** Skills lie in `skills` itself or one level below it, in a folder for their category. */
+async function countSkills(folder: string, depth = 2): Promise<number> {
+  const counts = (await foldersIn(folder)).map(async (name) => {
+    const path = join(folder, name);
+    const isSkill = await access(join(path, 'SKILL.md')).then(
+      () => true,
+      () => false,
+    );
+    return isSkill ? 1 : depth > 1 ? countSkills(path, depth - 1) : 0;
+  });
+  return (await Promise.all(counts)).reduce((sum, count) => sum + count, 0);
+}
+
+async function foldersIn(folder: string): Promise<string[]> {
+  try {
+    const entries = await readdir(folder, { withFileTypes: true });
+    return entries.filter((entry) => entry.isDirectory() || entry.isSymbolicLink()).map(({ name }) => name);
+  } catch (error) {
+    if (isMissing(error) || (error as NodeJS.ErrnoException).code === 'ENOTDIR') return [];
+    throw error;
+  }
+}

@@ -1,0 +1,89 @@
+import { describe, expect, test } from 'vitest';
+import { editYamlNode, type YamlEditOptions } from './edit.ts';
+import type { YamlPath } from './nodes.ts';
+
+const keep = { preserveCollectionLayout: true };
+const whole = { replaceInlineMapping: true };
+
+type Case = [name: string, before: string, path: YamlPath, value: unknown, after: string, options?: YamlEditOptions];
+
+describe('an edit changes its node and nothing else', () => {
+  test.each<Case>([
+    ['same value', "a: 'x'   # c\n", ['a'], 'x', "a: 'x'   # c\n"],
+    ['same text, other type', 'a: "1"\n', ['a'], 1, 'a: 1\n'],
+    ['comment behind the value', 'a: x   # c\n', ['a'], 'y', 'a: "y"   # c\n'],
+    ['quoted value with "#"', 'a: "x # y" # c\nb: 1\n', ['a'], 'z', 'a: "z" # c\nb: 1\n'],
+    ['value folded over lines', 'a: >-\n  x\n  y\n\n# c\nb: 1\n', ['a'], 'z', 'a: "z"\n\n# c\nb: 1\n'],
+    ['value on the next line', 'a:\n    x\nb: 1\n', ['a'], 'z', 'a:\n    "z"\nb: 1\n'],
+    ['value that is missing', 'a:  # c\nb: 1\n', ['a'], 'z', 'a: "z"  # c\nb: 1\n'],
+    ['characters that YAML reads otherwise', 'a: x\n', ['a'], '\u2028\u0085', 'a: "\\u2028\\u0085"\n'],
+    ['lines that end in CR LF', 'a:\r\n  b: 1\r\n', ['a', 'c'], [1], 'a:\r\n  b: 1\r\n  c:\r\n    - 1\r\n'],
+    [
+      'new key at the end of its mapping',
+      'a:\n   b: 1 # c\n\nd: 2\n',
+      ['a', 'c'],
+      3,
+      'a:\n   b: 1 # c\n   c: 3\n\nd: 2\n',
+    ],
+    ['new key after a missing value', 'a:\n  b:\nd: 2\n', ['a', 'c'], 3, 'a:\n  b:\n  c: 3\nd: 2\n'],
+    ['new key after kept blank lines', 'a: |+\n  x\n\n', ['b'], 1, 'a: |+\n  x\n\nb: 1\n'],
+    ['new key in a header without body', 'a:  # c\n\nb: 1\n', ['a', 'c'], 3, 'a:  # c\n  c: 3\n\nb: 1\n'],
+    ['parents that are missing', 'a: 1\n', ['b', 'c', 'd'], 'x', 'a: 1\nb:\n  c:\n    d: x\n'],
+    ['no document', '# only this\n', ['a'], { b: 1 }, '# only this\na:\n  b: 1\n'],
+    ['text without an end of line', 'a: 1', ['b'], 2, 'a: 1\nb: 2\n'],
+    ['byte order mark', '\uFEFFa: 1\n', ['b'], 2, '\uFEFFa: 1\nb: 2\n'],
+    ['removed key with its comment', 'a: 1\nb: 2 # c\nc: 3\n', ['b'], undefined, 'a: 1\nc: 3\n'],
+    ['last field of a mapping', 'a:\n  b: 1\nc: 2\n', ['a', 'b'], undefined, 'a: {}\nc: 2\n'],
+    ['last item, written without indentation', 'a:\n- 1\nc: 2\n', ['a', 0], undefined, 'a: []\nc: 2\n'],
+    ['first key of a list item', 'a:\n  - b: 1\n    c: 2\n', ['a', 0, 'b'], undefined, 'a:\n  - c: 2\n'],
+    ['only key of the document', 'a: 1 # x\n# y\n', ['a'], undefined, '# y\n'],
+    [
+      'key beside a merge',
+      'x: &x {b: 1}\na:\n  <<: *x\n  c: 2\n',
+      ['a', 'c'],
+      3,
+      'x: &x {b: 1}\na:\n  <<: *x\n  c: 3\n',
+    ],
+  ])('%s', (_, before, path, value, after) => {
+    expect(editYamlNode(before, path, value)).toBe(after);
+  });
+
+  test.each<Case>([
+    ['merge', 'a:\n  b: 1 # one\n  c: 2\n', ['a'], { b: 1, d: 3 }, 'a:\n  b: 1 # one\n  d: 3\n'],
+    ['mapping on one line, merged', 'a: {b: 1}\n', ['a'], { b: 1, c: 2 }, 'a: {b: 1, "c": 2}\n'],
+    ['mapping on one line, replaced', '- {b: 1}\n', [0], { b: 1, c: 2 }, '- {"b":1,"c":2}\n', whole],
+    ['mapping in braces over lines', 'a: {b: 1,\n  c: 2}\n', ['a'], { b: 1, c: 3 }, 'a: {b: 1,\n  c: 3}\n', whole],
+    ['field before the brace', '{a: 1}\n', ['b'], 2, '{a: 1,"b": 2}\n', keep],
+    ['field after a last comma', 'x: {a: 1, }\n', ['x', 'b'], 2, 'x: {a: 1, "b": 2,}\n', keep],
+    ['field out of braces', 'x: {a: 1, b: 2, c: 3}\n', ['x', 'b'], undefined, 'x: {a: 1,  c: 3}\n', keep],
+    ['last field out of braces', 'x: {a: 1, b: 2}\n', ['x', 'b'], undefined, 'x: {a: 1 }\n', keep],
+    [
+      'appended item',
+      'a:\n  -   1\n  -   2 # c\nb: 1\n',
+      ['a'],
+      [1, 2, 3],
+      'a:\n  -   1\n  -   2 # c\n  - 3\nb: 1\n',
+      keep,
+    ],
+    ['dropped item', 'a:\n- 1\n- 2\nb: 1\n', ['a'], [1], 'a:\n- 1\nb: 1\n', keep],
+    ['item of an empty list', 'a:\n  b: []  # c\n', ['a', 'b', 0], 'x', 'a:\n  b:\n    - x  # c\n'],
+    ['list that changes altogether', 'a:\n  # c\n  - 1\n  - 2\nb: 1\n', ['a'], [2], 'a: [2]\n  # c\nb: 1\n'],
+  ])('%s', (_, before, path, value, after, options) => {
+    expect(editYamlNode(before, path, value, options)).toBe(after);
+  });
+});
+
+test.each<[name: string, text: string, path: YamlPath, value: unknown, message: string]>([
+  ['no path', 'a: 1\n', [], 1, '不支持的 YAML 路径'],
+  ['a path to the prototype', 'a: 1\n', ['a', '__proto__'], 1, '不支持的 YAML 路径'],
+  ['a field under a text', 'a: x\n', ['a', 'b'], 1, 'YAML 父节点不是容器'],
+  ['a field through an alias', 'a: &a {b: 1}\nc: *a\n', ['c', 'b'], 2, 'YAML 父节点不是容器'],
+  ['a node that others refer to', 'a: &a x\nb: *a\n', ['a'], 'y', 'YAML 窄修改核对失败'],
+  ['a gap in a list', 'a:\n  - 1\n', ['a', 2], 1, '无效的 YAML 序列位置'],
+  ['a list in brackets', 'a: [1]\n', ['a', 1], 1, '不支持向非空 flow provider 序列追加'],
+  ['a field in braces', 'x: {a: 1, b: 2}\n', ['x', 'a'], undefined, '流式容器撤回需人工确认'],
+  ['a list that holds itself', 'a: &a [*a]\nb: 1\n', ['b'], 2, '不支持循环 YAML 别名'],
+  ['equal keys', 'a: 1\na: 2\n', ['a'], 3, 'duplicated mapping key'],
+])('refused: %s', (_, text, path, value, message) => {
+  expect(() => editYamlNode(text, path, value)).toThrow(message);
+});

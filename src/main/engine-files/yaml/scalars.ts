@@ -1,0 +1,43 @@
+import { parseYaml, valueAt } from './document.ts';
+import { expectedDocument, readsAs } from './expected.ts';
+import { atPath, parseNodes, type YamlNode, type YamlPath } from './nodes.ts';
+
+/**
+ * The scalar at the path as text, the way it is written: 010 stays "010". Nothing when the node is missing, null or no
+ * scalar. A value that comes through an alias or a merge counts as well.
+ */
+export function scalarText(root: YamlNode | undefined, path: YamlPath): string | undefined {
+  const node = atPath(root, path);
+  if (node?.kind === 'scalar') return node.value === null ? undefined : node.text;
+  const value = valueAt(root?.value, path);
+  return ['string', 'number', 'boolean'].includes(typeof value) ? String(value) : undefined;
+}
+
+export function readYamlScalar(text: string, path: YamlPath): string | undefined {
+  return scalarText(parseNodes(text), path);
+}
+
+/** Writes a literal in place of a scalar, however that is written now. Nothing when no scalar stands at the path. */
+export function replaceYamlScalar(text: string, path: YamlPath, literal: string): string | undefined {
+  const root = parseNodes(text);
+  const node = atPath(root, path);
+  if (node?.kind !== 'scalar') return undefined;
+  const edited = text.slice(0, node.start) + literal + text.slice(node.end);
+  if (!readsAs(edited, expectedDocument(root?.value, path, parseYaml(literal).value))) {
+    throw new Error('YAML 窄修改核对失败');
+  }
+  return edited;
+}
+
+/** The paths of every key with this name, in the order of the document. */
+export function pathsOfKey(node: YamlNode | undefined, name: string, path: YamlPath = []): YamlPath[] {
+  if (!node) return [];
+  return node.children.flatMap((child, index) => {
+    if (node.kind === 'sequence') return pathsOfKey(child, name, [...path, index]);
+    if (index % 2 === 0) return [];
+    const key = node.children[index - 1]?.value;
+    if (typeof key !== 'string' && typeof key !== 'number') return [];
+    const below = pathsOfKey(child, name, [...path, key]);
+    return key === name ? [[...path, key], ...below] : below;
+  });
+}
