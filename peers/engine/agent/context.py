@@ -1,0 +1,54 @@
+"""What a model is told: who it is, what was said so far, and the prompt with its files."""
+import base64
+import mimetypes
+import re
+from pathlib import Path
+
+from ostrel_cli.config import Profile
+
+from .route import Route
+from .store import store
+
+IMAGE = re.compile(r"^@image:(.+)$", re.MULTILINE)
+FILE = re.compile(r'@file:"([^"\n]+)"')
+LARGEST_FILE = 1 << 20
+
+
+def messages(profile: Profile, stored_id: str, seeds: list[dict], route: Route) -> list[dict]:
+    told = [{"role": row["role"], "content": _content(row["content"], route)}
+            for row in store(profile.home).messages(stored_id)
+            if row["role"] in ("user", "assistant") and row["content"]]
+    system = system_text(profile)
+    return [*([{"role": "system", "content": system}] if system else []), *seeds, *told]
+
+
+def system_text(profile: Profile) -> str:
+    """Read anew for every turn: the application and the user edit these files while the engine runs."""
+    agent = profile.fresh().get("agent")
+    prompt = agent.get("system_prompt") if isinstance(agent, dict) else None
+    files = [_text(profile.home / name) for name in ("SOUL.md", "memories/MEMORY.md", "memories/USER.md")]
+    prompts = prompt if isinstance(prompt, list) else [prompt or ""]
+    return "\n\n".join(filter(None, (str(text).strip() for text in (*files, *prompts))))
+
+
+def _content(text: str, route: Route) -> str | list[dict]:
+    """The stored text with its text files put in, and its images beside it when the model can see."""
+    images = IMAGE.findall(text) if route.supports_vision else []
+    said = FILE.sub(lambda found: f"[{Path(found[1]).name}]\n{_text(Path(found[1]))}\n", IMAGE.sub("", text)).strip()
+    if not images:
+        return said
+    return [{"type": "text", "text": said},
+            *({"type": "image_url", "image_url": {"url": _data_url(Path(path))}} for path in images)]
+
+
+def _text(path: Path) -> str:
+    try:
+        with path.open("rb") as file:
+            return file.read(LARGEST_FILE).decode("utf-8", "replace")
+    except OSError:  # not written yet, or gone since
+        return ""
+
+
+def _data_url(path: Path) -> str:
+    kind = mimetypes.guess_type(path)[0] or "application/octet-stream"
+    return f"data:{kind};base64,{base64.b64encode(path.read_bytes()).decode()}"

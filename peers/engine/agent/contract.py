@@ -1,0 +1,83 @@
+"""What this engine promises to the desktop application, and how it describes a conversation to it.
+
+The level tells which methods and fields exist; an older engine is imitated by the switch "level".
+"""
+import shutil
+from pathlib import Path
+
+from ostrel_cli import switches
+from ostrel_cli.config import Profile
+
+from . import managed
+from .org_runtime_policy import ORG_RUNTIME_POLICY_CAPABILITY
+from .route import Route, custom_rows, slug
+
+METHODS_SINCE = {"config.set": 3, "session.route": 6, "session.vision": 7}
+FIELDS_SINCE = {"base_url": 4, "api_mode": 4, "route": 6}
+
+
+def level() -> int:
+    return int(switches.value("level", "7"))
+
+
+def has_method(name: str) -> bool:
+    return level() >= METHODS_SINCE.get(name, 0)
+
+
+def policies() -> list[str]:
+    return [] if switches.on("no-policy") else [ORG_RUNTIME_POLICY_CAPABILITY]
+
+
+def route_info(route: Route) -> dict:
+    fields = {"desktop_contract": level(), "provider": route.provider, "model": route.model,
+              "base_url": route.base_url, "api_mode": route.mode, "route": route.evidence()}
+    if route.slot:
+        del fields["base_url"]
+    return {name: value for name, value in fields.items() if level() >= FIELDS_SINCE.get(name, 0)}
+
+
+def session_info(profile: Profile, route: Route, cwd: str, running: bool) -> dict:
+    return {**route_info(route), "running": running, "cwd": cwd, "mcp_servers": tool_servers(profile),
+            "runtime_policy_capabilities": policies()}
+
+
+def runtime() -> dict:
+    voice = 0 if switches.on("no-voice") else 1
+    return {"desktop_contract": level(), "managed": managed.capabilities(), "realtime_voice_history": voice,
+            "owned_turn_redirect": voice, "voice_playback_history": voice}
+
+
+def model_options(profile: Profile, route: Route) -> dict:
+    excluded = str(profile.part("model_catalog").get("excluded_providers") or "").split(",")
+    rows = [{"slug": slug(row), "name": str(row["name"]), "models": _models(row), "api_url": row.get("base_url", "")}
+            for row in custom_rows(profile)]
+    if route.provider and route.provider not in [row["slug"] for row in rows]:
+        rows.append({"slug": route.provider, "name": route.provider, "models": [route.model], "api_url": route.base_url})
+    shown = [row for row in rows if row["slug"] not in map(str.strip, excluded)]
+    return {**route_info(route), "providers": [{**row, "is_current": row["slug"] == route.provider} for row in shown]}
+
+
+def _models(row: dict) -> list[str]:
+    """`models` is a list of names or records, or a mapping from names; `model` is the one used last."""
+    found = [(entry.get("id") or entry.get("name")) if isinstance(entry, dict) else entry
+             for entry in row.get("models") or []]
+    return list(dict.fromkeys(str(name) for name in (row.get("model"), *found) if name))
+
+
+def tool_servers(profile: Profile) -> list[dict]:
+    """Nothing is started for this: a server counts as connected when it could be."""
+    servers = []
+    for name, entry in profile.part("mcp_servers").items():
+        entry = entry if isinstance(entry, dict) else {}
+        disabled = entry.get("enabled") is False or entry.get("disabled") is True
+        connected = not disabled and _reachable(entry)
+        status = "disabled" if disabled else "connected" if connected else "failed"
+        servers.append({"name": name, "connected": connected, "disabled": disabled, "status": status})
+    return servers
+
+
+def _reachable(entry: dict) -> bool:
+    if entry.get("url"):
+        return str(entry["url"]).startswith(("http://", "https://"))
+    first = str((entry.get("args") or [""])[0])
+    return shutil.which(str(entry.get("command") or "")) is not None and (not first.startswith("/") or Path(first).exists())

@@ -1,0 +1,82 @@
+"""Asks a model over the OpenAI-compatible protocol and hands on its answer as it comes."""
+import asyncio
+import errno
+import http.client
+import json
+import threading
+from collections.abc import AsyncIterator
+from urllib.error import HTTPError, URLError
+from urllib.parse import urlsplit
+from urllib.request import ProxyHandler, Request, build_opener
+
+from . import managed
+from .failures import TurnFailed
+from .route import Route, is_local
+
+
+async def stream(route: Route, messages: list[dict]) -> AsyncIterator[dict]:
+    """The pieces of the answer, as the endpoint sends them."""
+    if route.mode != "chat_completions":
+        raise TurnFailed(f"Unsupported API mode: {route.mode}")
+    if managed.keys_of_others(route):
+        raise TurnFailed(managed.MISMATCH)
+    pieces: asyncio.Queue = asyncio.Queue()
+    loop = asyncio.get_running_loop()
+    stopped = threading.Event()
+
+    def read() -> None:
+        def hand_on(piece) -> None:
+            if not stopped.is_set():
+                loop.call_soon_threadsafe(pieces.put_nowait, piece)
+
+        try:
+            with _open(route, messages) as answer:
+                for line in answer:
+                    if stopped.is_set():
+                        return
+                    if line.startswith(b"data: {"):
+                        hand_on(json.loads(line[6:]))
+                    elif line.strip() == b"data: [DONE]":
+                        return hand_on(None)
+            hand_on(TurnFailed("APIConnectionError: the answer broke off"))
+        except (OSError, ValueError, http.client.HTTPException) as error:
+            hand_on(TurnFailed(_reason(error)))
+
+    # A daemon thread: a model that never answers must not keep the process alive.
+    threading.Thread(target=read, daemon=True).start()
+    try:
+        while (piece := await pieces.get()) is not None:
+            if isinstance(piece, TurnFailed):
+                raise piece
+            if "error" in piece:
+                raise TurnFailed(_one_line(piece["error"]))
+            yield piece
+    finally:
+        stopped.set()
+
+
+def _open(route: Route, messages: list[dict]):
+    base = route.base_url.rstrip("/")
+    if not urlsplit(base).path:
+        base += "/v1"
+    body = {"model": route.model, "messages": messages, "stream": True, "stream_options": {"include_usage": True}}
+    headers = {"Content-Type": "application/json", "Accept": "text/event-stream"}
+    if route.key:
+        headers["Authorization"] = f"Bearer {route.key}"
+    proxies = ProxyHandler({}) if is_local(base) else ProxyHandler()
+    return build_opener(proxies).open(Request(f"{base}/chat/completions", json.dumps(body).encode(), headers), timeout=600)
+
+
+def _reason(error: Exception) -> str:
+    if isinstance(error, ValueError):  # its own text may quote the key
+        return "APIConnectionError: the request or its answer can't be read"
+    if isinstance(error, HTTPError):
+        return f"HTTP {error.code}: {_one_line(error.read(4000).decode('utf-8', 'replace'))}"
+    cause = error.reason if isinstance(error, URLError) else error
+    return f"APIConnectionError: {errno.errorcode.get(getattr(cause, 'errno', None)) or _one_line(cause)}"
+
+
+def _one_line(body: object) -> str:
+    if isinstance(body, dict):
+        body = body.get("message") or json.dumps(body)
+    return " ".join(str(body).split())

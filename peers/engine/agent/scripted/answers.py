@@ -1,0 +1,57 @@
+"""Scenes of an answer: how it streams, fails or stops."""
+import asyncio
+
+from agent.failures import Refused, TurnFailed
+
+from . import word
+
+FAILURES = {"payload": "request payload too large", "ECONNREFUSED": "APIConnectionError: ECONNREFUSED"}
+
+
+@word("!think")
+async def think(turn, argument):
+    for part in ("First I look at ", "what is asked. ", "Then I answer."):
+        turn.think(part)
+        await asyncio.sleep(0.05)
+    turn.say("Done thinking.")
+
+
+@word("!slow")
+async def slow(turn, argument):
+    for second in range(int(argument or 30)):
+        turn.say(f"{second + 1} ")
+        await asyncio.sleep(1)
+
+
+@word("!fail")
+async def fail(turn, argument):
+    if argument == "images":
+        route = turn.session.route
+        count = {"limit": 5, "request_image_count": 7, "provider": route.provider, "model": route.model,
+                 "provider_error": "too many images: 7 of 5", "automatic_retry": False,
+                 "recovery": "reduce_images_or_compact_and_retry"}
+        raise TurnFailed("too many images: 7 of 5", failure_reason="image_count_limit", image_count_limit=count)
+    raise TurnFailed(FAILURES.get(argument, f"Error: {argument or 'the scene asks for a failure'}"))
+
+
+@word("!drop")
+async def drop(turn, argument):
+    for number in range(1, 7):
+        turn.say(f"part {number} ")
+        if number == 3 and turn.session.connection:
+            turn.session.connection.close()
+        await asyncio.sleep(0.05)
+
+
+@word("!stuck")
+async def stuck(turn, argument):
+    while True:
+        try:
+            await asyncio.Event().wait()
+        except asyncio.CancelledError:
+            pass  # that is the point
+
+
+@word("!refs")
+async def refs(turn, argument):
+    raise Refused("@ context injection refused: 900 tokens exceeds the 50% hard limit (500).")

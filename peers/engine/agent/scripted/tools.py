@@ -1,0 +1,48 @@
+"""Scenes in which the model uses tools."""
+import asyncio
+
+from agent.skills import count_use, skills
+
+from . import word
+
+PAGE = 65_536  # readers fetch a long result page by page
+
+
+def file_result(text: str) -> dict:
+    return {"content": text, "total_lines": text.count("\n"), "file_size": len(text.encode()), "truncated": False,
+            "is_binary": False, "is_image": False, "error": None}
+
+
+@word("!tool")
+async def tools(turn, argument):
+    reading = turn.begin_tool("read_file", {"path": "a.txt"}, "a.txt")
+    turn.session.emit("tool.progress", tool_id=reading["tool_id"], name="read_file", args=reading["args"],
+                      preview="a.txt")
+    await asyncio.sleep(0.05)
+    turn.end_tool(reading, file_result("alpha\nbeta\n"), summary="2 lines")
+    clicking = turn.begin_tool("browser_click", {"ref": "@e3"}, "@e3")
+    await asyncio.sleep(0.05)
+    turn.end_tool(clicking, {"success": False, "error": "no such element"})
+    turn.say("The file has two lines; the page has no such button.")
+
+
+@word("!long")
+async def long_result(turn, argument):
+    """An emoji stands at the border of the first page, where careless readers cut it in two."""
+    printing = turn.begin_tool("terminal", {"command": "cat long.txt"}, "cat long.txt")
+    length = int(argument or 70_000)
+    turn.end_tool(printing, ("a" * (PAGE - 1) + "😀😀" + "b" * length)[:length])
+    turn.say(f"That were {length} characters.")
+
+
+@word("!skill")
+async def use_skill(turn, argument):
+    profile = turn.session.profile
+    viewing = turn.begin_tool("skill_view", {"name": argument}, argument)
+    file = skills(profile).get(argument)
+    if not file:
+        turn.end_tool(viewing, "", error=f"No skill named {argument}")
+        return turn.say("There is no such skill.")
+    count_use(profile, argument)
+    turn.end_tool(viewing, file.read_text("utf-8"))
+    turn.say(f"I follow the skill {argument}.")

@@ -1,0 +1,144 @@
+"""One turn of a conversation: tells what happens while it happens, and stores it first."""
+import asyncio
+import json
+import logging
+import time
+import uuid
+from contextlib import aclosing
+
+from . import context, model, scripted
+from .activity import work
+from .failures import Refused, TurnFailed
+
+log = logging.getLogger("agent")
+NO_MODEL = "No model is configured for this profile. Choose one under Models."
+
+
+class Turn:
+    def __init__(self, session, prompt):
+        self.session, self.prompt = session, prompt
+        self.id = prompt.turn_id
+        self.text = self.reasoning = ""  # since the last tool call
+        self.tokens = {"input": 0, "output": 0, "cached": 0}
+        self.stopped = self.steered = False
+        self.answering: asyncio.Task | None = None
+        self.ended, self.outcome = asyncio.Event(), ""
+
+    async def run(self) -> None:
+        with work("active_agents"):
+            await self._run()
+        self.ended.set()
+
+    async def _run(self) -> None:
+        self.session.emit("message.start", turn_id=self.id)
+        self.answering = asyncio.create_task(self._answer())
+        if self.stopped:
+            self.answering.cancel()
+        try:
+            await self.answering
+            self._complete("completed")
+        except asyncio.CancelledError:
+            self._complete("interrupted")
+        except TurnFailed as error:
+            self._complete("error", error=str(error), **error.details)
+        except Refused as error:
+            self.session.emit("error", message=str(error))
+        except Exception:  # a fault of the engine ends this turn, not the conversation
+            log.exception("turn %s failed", self.id)
+            self._complete("error", error="The engine failed; its log tells why.")
+
+    def stop(self) -> None:
+        self.stopped = True
+        if self.answering:
+            self.answering.cancel()
+
+    def steer(self, text: str) -> None:
+        """The model starts its answer again, knowing what it said so far and what the user says now."""
+        if self.text:
+            self._store()
+        self.session.store.add_message(self.session.stored_id, "user", text)
+        self.steered = True
+
+    async def _answer(self) -> None:
+        script = self.prompt.answer or scripted.find(self.prompt.text)
+        if script:
+            await script(self)
+        elif not self.session.route.model:
+            self.say(NO_MODEL)
+        else:
+            await self._ask_model()
+
+    async def _ask_model(self) -> None:
+        session = self.session
+        told = context.messages(session.profile, session.stored_id, session.seeds, session.route)
+        async with aclosing(model.stream(session.route, told)) as pieces:
+            async for piece in pieces:
+                if self.steered:
+                    break
+                for choice in piece.get("choices") or []:
+                    delta = choice.get("delta") or {}
+                    self.think(delta.get("reasoning_content") or delta.get("reasoning") or "")
+                    self.say(delta.get("content") or "")
+                self._count(piece.get("usage") or {})
+        if self.steered:
+            self.steered = False
+            await self._ask_model()
+
+    def _count(self, usage: dict) -> None:
+        if usage:
+            cached = (usage.get("prompt_tokens_details") or {}).get("cached_tokens") or 0
+            self.tokens = {"input": usage.get("prompt_tokens") or 0, "output": usage.get("completion_tokens") or 0,
+                           "cached": cached}
+
+    # What a turn does
+
+    def think(self, text: str) -> None:
+        if text:
+            self.reasoning += text
+            self.session.emit("reasoning.delta", text=text)
+
+    def say(self, text: str) -> None:
+        if text:
+            self.text += text
+            self.session.emit("message.delta", text=text)
+
+    def begin_tool(self, name: str, args: dict, preview: str = "") -> dict:
+        call = {"tool_id": f"call_{uuid.uuid4().hex[:8]}", "name": name, "args": args, "preview": preview}
+        function = {"name": name, "arguments": json.dumps(args, ensure_ascii=False, separators=(",", ":"))}
+        self._store(tool_calls=[{"id": call["tool_id"], "type": "function", "function": function}])
+        self.session.emit("tool.start", **call)
+        return {**call, "started": time.monotonic()}
+
+    def end_tool(self, call: dict, result: object, error: str = "", summary: str = "") -> None:
+        content = result if isinstance(result, str) else json.dumps(result, ensure_ascii=False)
+        self.session.store.add_message(self.session.stored_id, "tool", content, tool_call_id=call["tool_id"],
+                                       tool_name=call["name"])
+        ended = {"status": "failed", "error": error} if error else {"status": "completed"}
+        duration = round(time.monotonic() - call.pop("started"), 3)
+        self.session.emit("tool.complete", **call, **ended, result=result, duration_s=duration, summary=summary)
+
+    # How it ends
+
+    def _complete(self, status: str, **more) -> None:
+        text, reasoning = self.text, self.reasoning
+        self.outcome = text or more.get("error", "")
+        if text:
+            self._store()
+        log.info("turn %s of %s: %s", self.id, self.session.stored_id, status)
+        self.session.emit("message.complete", turn_id=self.id, text=text, reasoning=reasoning, status=status,
+                          usage=self._usage(), **more)
+
+    def _store(self, **columns) -> None:
+        """The answer so far becomes a row of its own."""
+        self.session.store.add_message(self.session.stored_id, "assistant", self.text,
+                                       reasoning=self.reasoning or None, **columns)
+        self.text = self.reasoning = ""
+
+    def _usage(self) -> dict:
+        route, tokens = self.session.route, self.tokens
+        if any(tokens.values()):
+            self.session.store.add_usage(self.session.stored_id, route.model, route.provider, route.base_url, tokens)
+        used = tokens["input"] + tokens["output"]
+        window = self.session.profile.part("model").get("context_length")
+        return {"input": tokens["input"], "output": tokens["output"], "total": used, "context_used": used,
+                "context_max": window or 128000, "context_window_fallback": not window}

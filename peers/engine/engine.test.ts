@@ -1,0 +1,312 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { createHmac } from 'node:crypto';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { installEngine } from '../../scripts/engine-payload.ts';
+import { type Chat, type Engine, startEngine } from './chat.ts';
+
+const home = mkdtempSync(join(tmpdir(), 'engine-'));
+const initiatorKey = '5a'.repeat(32);
+let engine: Engine;
+
+beforeAll(async () => {
+  await installEngine(home);
+  engine = await startEngine(home, { QUORVEL_DESKTOP_INITIATOR_KEY: initiatorKey });
+});
+
+afterAll(async () => {
+  await engine?.stop();
+  rmSync(home, { recursive: true, force: true });
+});
+
+async function open(): Promise<{ chat: Chat; id: string; stored: string }> {
+  const chat = await engine.chat();
+  const { session_id, stored_session_id } = await chat.request('session.create', { source: 'desktop' });
+  await chat.next('session.info');
+  return { chat, id: `${session_id}`, stored: `${stored_session_id}` };
+}
+
+const until = (done: () => boolean) => vi.waitFor(() => expect(done()).toBe(true), { interval: 10 });
+
+const idle = (chat: Chat) => chat.next('session.info', ({ running }) => running === false);
+
+/** The order of events since the prompt, with "running" and "idle" for the reports, and repeats left out. */
+function order(chat: Chat): string {
+  const events = chat.events
+    .slice(2)
+    .map(({ type, payload }) =>
+      type === 'session.info' ? (payload.running ? 'running' : 'idle') : type.replace('message.', ''),
+    );
+  return events.filter((name, index) => name !== events[index - 1]).join(' ');
+}
+
+function rows(stored: string, columns = 'role, content') {
+  const store = new DatabaseSync(join(home, 'state.db'), { readOnly: true });
+  const found = store
+    .prepare(`SELECT ${columns} FROM messages WHERE session_id = ? ORDER BY timestamp, id`)
+    .all(stored);
+  store.close();
+  return found.map((row) => ({ ...row })) as Record<string, string>[];
+}
+
+const child = 'subagent.thinking subagent.tool subagent.complete';
+
+test.each([
+  ['Hello', 'running start delta complete idle'],
+  ['!think', 'running start reasoning.delta delta complete idle'],
+  ['!tool', 'running start tool.start tool.progress tool.complete tool.start tool.complete delta complete idle'],
+  ['!fail:invalid_api_key', 'running start complete idle'],
+  ['!refs', 'running start error idle'],
+  [
+    '!delegate:now',
+    `running start tool.start subagent.start ${child} ${child} ${child} tool.complete delta complete idle`,
+  ],
+  ['!compact', 'running start status.update running delta complete idle'],
+])('the order of events of "%s"', async (text, expected) => {
+  const { chat, id } = await open();
+  expect(await chat.request('prompt.submit', { session_id: id, text, queued: true })).toEqual({ status: 'streaming' });
+  await idle(chat);
+  expect(order(chat)).toBe(expected);
+  expect(chat.log.indexOf('reply prompt.submit')).toBeLessThan(chat.log.indexOf('message.start'));
+  chat.close();
+});
+
+test('tools leave their calls and results in the store', async () => {
+  const { chat, id, stored } = await open();
+  await chat.request('prompt.submit', { session_id: id, text: '!tool' });
+  await idle(chat);
+  const [asked, reading, read, , , answer] = rows(stored, 'role, content, tool_calls, tool_call_id, tool_name');
+  expect(asked).toMatchObject({ role: 'user', content: '!tool' });
+  const [call] = JSON.parse(reading?.tool_calls ?? '');
+  expect(call.function).toEqual({ name: 'read_file', arguments: '{"path":"a.txt"}' });
+  expect(read).toMatchObject({ role: 'tool', tool_call_id: call.id, tool_name: 'read_file' });
+  expect(answer).toMatchObject({ role: 'assistant', content: expect.stringContaining('two lines') });
+  chat.close();
+});
+
+describe('what waits for the user', () => {
+  test.each([
+    ['!clarify', 'clarify', { answer: 'Tea' }, 'So it is Tea.'],
+    ['!secret', 'secret', { value: 'hush' }, 'Thank you.'],
+    ['!secret:sudo', 'sudo', { password: '' }, 'I go on without.'],
+  ])('%s', async (text, kind, answer, reply) => {
+    const { chat, id } = await open();
+    await chat.request('prompt.submit', { session_id: id, text });
+    const { request_id } = await chat.next(`${kind}.request`);
+    await chat.request(`${kind}.respond`, { request_id, ...answer });
+    expect(await chat.next('message.complete')).toMatchObject({ text: reply });
+    chat.close();
+  });
+
+  test.each([
+    ['once', 'completed'],
+    ['deny', 'failed'],
+  ])('an approval answered with "%s"', async (choice, status) => {
+    const { chat, id } = await open();
+    await chat.request('prompt.submit', { session_id: id, text: '!approve' });
+    await chat.next('approval.request');
+    await chat.request('approval.respond', { session_id: id, choice, all: false });
+    expect(await chat.next('tool.complete')).toMatchObject({ name: 'terminal', status });
+    chat.close();
+  });
+
+  test('a question that nobody answers', async () => {
+    const { chat, id } = await open();
+    await chat.request('prompt.submit', { session_id: id, text: '!clarify:0' });
+    const { request_id } = await chat.next('clarify.expire');
+    await idle(chat);
+    expect(await chat.request('clarify.respond', { request_id, answer: 'late' })).toEqual({ status: 'expired' });
+    await expect(chat.request('clarify.respond', { request_id: 'x' })).rejects.toMatchObject({ code: 4009 });
+    chat.close();
+  });
+});
+
+test('a delegated batch ends after its turn and brings a turn of its own', async () => {
+  const { chat, id, stored } = await open();
+  await chat.request('prompt.submit', { session_id: id, text: '!delegate' });
+  await idle(chat);
+  await idle(chat);
+  const first = 'running start tool.start tool.complete subagent.start delta complete idle';
+  expect(order(chat)).toBe(`${first} ${child} ${child} ${child} running start delta complete idle`);
+  const [done] = rows(stored, 'display_kind, display_metadata').filter((row) => row.display_kind);
+  expect(done?.display_kind).toBe('async_delegation_complete');
+  expect(JSON.parse(done?.display_metadata ?? '')).toMatchObject({
+    task_count: 3,
+    completed_count: 2,
+    failed_count: 1,
+  });
+  chat.close();
+});
+
+test('while a turn runs: busy, queued, stopped', async () => {
+  const { chat, id } = await open();
+  await chat.request('prompt.submit', { session_id: id, text: '!slow' });
+  await chat.next('message.delta');
+  const refused = chat.request('prompt.submit', { session_id: id, text: 'x', require_idle: true });
+  await expect(refused).rejects.toMatchObject({ code: 4009, message: 'session busy' });
+  expect(await chat.request('session.interrupt', { session_id: id })).toEqual({ status: 'interrupted' });
+  expect(await chat.next('message.complete')).toMatchObject({ status: 'interrupted', text: '1 ' });
+  await idle(chat);
+  expect(await chat.request('session.interrupt', { session_id: id })).toEqual({ status: 'idle' });
+
+  chat.events.length = 2;
+  await chat.request('prompt.submit', { session_id: id, text: '!think' });
+  const receipt = { session_id: id, text: 'second', queued: true, request_execution_receipt: true };
+  const { status, execution } = await chat.request('prompt.submit', receipt);
+  expect(status).toBe('queued');
+  const turn = (execution as { turn_id: string }).turn_id;
+  await until(() => chat.events.some(({ type, payload }) => type === 'message.complete' && payload.turn_id === turn));
+  expect(order(chat)).toMatch(/^running start reasoning.delta delta complete idle running start delta complete/);
+  chat.close();
+});
+
+test('a background prompt answers the conversation that asked', async () => {
+  const { chat, id } = await open();
+  const { task_id } = await chat.request('prompt.background', { session_id: id, text: '!tool' });
+  expect(await chat.next('background.complete')).toMatchObject({ task_id, text: expect.stringContaining('two lines') });
+  expect(order(chat)).toBe('background.complete');
+  chat.close();
+});
+
+test('a turn survives its connection; a resume takes it over', async () => {
+  const { chat, id, stored } = await open();
+  await chat.request('prompt.submit', { session_id: id, text: '!drop' });
+  await chat.closed;
+  const again = await engine.chat();
+  expect(await again.request('session.resume', { session_id: stored })).toMatchObject({ session_id: id });
+  const third = await engine.chat();
+  await third.request('session.route', { session_id: id });
+  expect(await again.next('session.reclaimed')).toEqual({ session_id: id });
+  await until(() => rows(stored).some(({ role, content }) => role === 'assistant' && content?.endsWith('part 6 ')));
+  await third.request('session.close', { session_id: id });
+  await expect(third.request('session.route', { session_id: id })).rejects.toMatchObject({ code: 4001 });
+  expect(await third.request('session.resume', { session_id: stored })).toMatchObject({ stored_session_id: stored });
+  await expect(third.request('session.resume', { session_id: 'x' })).rejects.toMatchObject({ code: 4007 });
+  again.close();
+  third.close();
+});
+
+test('a compressed conversation goes on in a child of the stored one', async () => {
+  const { chat, id, stored } = await open();
+  for (const text of ['one', 'two']) {
+    await chat.request('prompt.submit', { session_id: id, text });
+    await idle(chat);
+  }
+  expect(await chat.request('session.compress', { session_id: id })).toMatchObject({
+    status: 'compressed',
+    removed: 4,
+  });
+  const { stored_session_id } = await idle(chat);
+  expect(stored_session_id).not.toBe(stored);
+  expect(rows(`${stored_session_id}`)[0]?.content).toMatch(/^\[CONTEXT COMPACTION — REFERENCE ONLY\] Earlier turns/);
+  chat.close();
+});
+
+test('files and images of a prompt are kept', async () => {
+  const { chat, id, stored } = await open();
+  const image = { session_id: id, content_base64: btoa('png'), filename: 'a.PNG' };
+  expect(await chat.request('image.attach_bytes', image)).toMatchObject({ attached: true });
+  const file = { session_id: id, name: '../../notes.txt', data_url: 'data:text/plain;base64,aGk=' };
+  const { ref_text } = await chat.request('file.attach', file);
+  expect(ref_text).toMatch(new RegExp(`^@file:"${home}/attachments/\\d+-notes.txt"$`));
+  expect(await chat.request('file.attach', { session_id: id, path: '/nowhere' })).toMatchObject({ attached: false });
+  await chat.request('prompt.submit', { session_id: id, text: 'look' });
+  expect(rows(stored)[0]?.content).toMatch(new RegExp(`^look\n@image:${home}/images/upload_\\d{8}_\\d{6}_\\d+\\.png$`));
+  chat.close();
+});
+
+test('only a valid proof marks a conversation as begun by the desktop user', async () => {
+  for (const kind of ['desktop_user', null]) {
+    const { chat, id, stored } = await open();
+    const claim = ['quorvel-desktop-first-submit-v1', 'default', id, stored, kind ? 'hi' : 'something else'];
+    const proof = createHmac('sha256', Buffer.from(initiatorKey, 'hex')).update(claim.join('\0')).digest('hex');
+    await chat.request('prompt.submit', { session_id: id, text: 'hi', desktop_submit_proof: proof });
+    const store = new DatabaseSync(join(home, 'state.db'), { readOnly: true });
+    const row = store.prepare('SELECT initiator_kind FROM sessions WHERE id = ?').get(stored);
+    store.close();
+    expect(row?.initiator_kind).toBe(kind);
+    chat.close();
+  }
+});
+
+test('the route of a request replaces the profile’s, and holds after a resume', async () => {
+  const { chat, id, stored } = await open();
+  await expect(chat.request('config.set', { session_id: id, key: 'model', value: 'nonsense' })).rejects.toThrow();
+  await chat.request('config.set', { session_id: id, provider: 'custom', model: 'm', base_url: 'http://10.0.0.9/v1' });
+  await chat.request('prompt.submit', { session_id: id, text: '!tool' });
+  await idle(chat);
+  await chat.request('session.close', { session_id: id });
+  const { session_id } = await chat.request('session.resume', { session_id: stored });
+  const { route } = await chat.request('session.route', { session_id });
+  expect(route).toMatchObject({ provider: 'custom', model: 'm', base_url: 'http://10.0.0.9/v1', route_kind: 'local' });
+  chat.close();
+});
+
+test('a model answers, and may be steered, refuse or hang up', async () => {
+  const server = spawn(process.execPath, [join(import.meta.dirname, '../model/server.ts'), '--port', '0'], {
+    stdio: ['pipe', 'pipe', 'inherit'],
+  });
+  const base_url = `${(await once(server.stdout, 'data'))[0]}`.trim();
+  const { chat, id } = await open();
+  const ask = async (model: string, text: string) => {
+    await chat.request('config.set', { session_id: id, provider: 'custom', model, base_url });
+    await chat.request('prompt.submit', { session_id: id, text });
+  };
+  await ask('practice', 'first');
+  const answer = await chat.next('message.complete');
+  expect(answer).toMatchObject({ status: 'completed', text: expect.stringContaining('> first') });
+  expect(answer.usage).toMatchObject({ context_max: 128000, context_window_fallback: true });
+  await idle(chat);
+
+  await ask('practice-slow', 'second');
+  await chat.next('message.delta');
+  expect(await chat.request('session.steer', { session_id: id, text: 'third' })).toEqual({ status: 'redirected' });
+  await chat.next('message.delta', ({ text }) => text === 'This');
+  await chat.request('session.interrupt', { session_id: id });
+  await idle(chat);
+
+  for (const [model, error] of [
+    ['practice-refuses', /^HTTP 402: .*insufficient_balance/],
+    ['practice-breaks', /^APIConnectionError: /],
+  ] as const) {
+    await ask(model, 'x');
+    expect(await chat.next('message.complete')).toMatchObject({ status: 'error', error: expect.stringMatching(error) });
+    await idle(chat);
+  }
+  server.stdin.end();
+  await once(server, 'exit');
+  await ask('practice', 'x');
+  expect(await chat.next('message.complete')).toMatchObject({ error: 'APIConnectionError: ECONNREFUSED' });
+  chat.close();
+});
+
+test('the gateway records itself and keeps comments when it changes the model', async () => {
+  const own = mkdtempSync(join(tmpdir(), 'gateway-'));
+  writeFileSync(join(own, 'config.yaml'), '# mine\nmodel:\n  default: a # old\n\n# next\nagent: {}\n');
+  const gateway = await startEngine(home, { OSTREL_HOME: own }, ['gateway']);
+  try {
+    const record = JSON.parse(readFileSync(join(own, 'gateway.pid'), 'utf8'));
+    expect(record).toMatchObject({ pid: gateway.process.pid, kind: 'ostrel-gateway', ostrel_home: own });
+    const set = { scope: 'main', provider: 'custom', model: 'm', base_url: 'http://127.0.0.1:1/v1' };
+    expect(await (await gateway.get('/api/model/set', set)).json()).toEqual({ ok: true, api_mode: 'chat_completions' });
+    expect(readFileSync(join(own, 'config.yaml'), 'utf8')).toMatch(
+      /^# mine\nmodel:\n {2}default: m\n[^#]*\n# next\nagent: {}\n$/,
+    );
+    await expect(gateway.chat()).rejects.toThrow();
+  } finally {
+    await gateway.stop();
+    rmSync(own, { recursive: true });
+  }
+});
+
+test('every module of the command line can be read without a trace', () => {
+  const program = join(home, 'ostrel-agent');
+  const read = `import importlib, pkgutil, sys, ostrel_cli
+sys.addaudithook(lambda name, args: name in ("subprocess.Popen", "os.posix_spawn") and 1 / 0)
+for module in pkgutil.iter_modules(ostrel_cli.__path__): importlib.import_module("ostrel_cli." + module.name)`;
+  execFileSync(join(program, 'venv/bin/python'), ['-B', '-c', read], { cwd: program });
+});

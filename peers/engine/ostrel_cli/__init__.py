@@ -1,0 +1,3 @@
+"""The engine's command line and its web server."""
+
+VERSION = "0.9.7"

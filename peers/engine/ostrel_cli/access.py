@@ -1,0 +1,31 @@
+"""Who may ask: whoever holds the key of this process; and about which profile."""
+import hmac
+import os
+from dataclasses import replace
+
+from starlette.requests import HTTPConnection
+
+from .config import Profile, profile
+
+OPEN = ("/health", "/api/health")
+
+
+def allowed(connection: HTTPConnection, process: str) -> bool:
+    given = _given_key(connection)
+    key = os.environ.get("API_SERVER_KEY" if process == "gateway" else "OSTREL_DASHBOARD_SESSION_TOKEN", "")
+    if connection.url.path in OPEN and not given:
+        return True
+    return bool(key) and hmac.compare_digest(given.encode(), key.encode())
+
+
+def _given_key(connection: HTTPConnection) -> str:
+    bearer = connection.headers.get("authorization", "")
+    if bearer[:7].lower() == "bearer ":
+        return bearer[7:].strip()
+    query = connection.query_params.get("token", "") if connection.scope["type"] == "websocket" else ""
+    return connection.headers.get("x-ostrel-session-token") or query
+
+
+def profile_now(name: str) -> Profile:
+    """A profile with its files as they stand, not as this process found them at its start."""
+    return replace(profile(name))

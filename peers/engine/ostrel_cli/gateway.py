@@ -1,0 +1,61 @@
+"""The gateway: the web server as a process that outlives the desktop application."""
+import json
+import os
+import sys
+import time
+import urllib.request
+
+import psutil
+
+from . import switches
+from ._subprocess_compat import start_detached
+from .config import Profile, profile
+from .serving import serve
+
+
+def run() -> int:
+    own = profile()
+    return serve("gateway", "127.0.0.1", _port(own), lambda: _write_record(own))
+
+
+def _port(own: Profile) -> int:
+    extra = (own.part("platforms").get("api_server") or {}).get("extra") or {}
+    return int(extra.get("port") or own.variable("API_SERVER_PORT") or 8642)
+
+
+def _write_record(own: Profile) -> None:
+    """Left in place at the end: whoever finds the process gone clears it away."""
+    own.home.mkdir(parents=True, exist_ok=True)
+    named = [] if own.name == "default" else ["--profile", own.name]
+    record = {"pid": os.getpid(), "kind": "ostrel-gateway", "argv": [sys.argv[0], *named, "gateway"],
+              "start_time": round(psutil.Process().create_time() * 100), "ostrel_home": str(own.home)}
+    staged = own.home / f"gateway.pid.{os.getpid()}"
+    staged.write_text(str(os.getpid()) if switches.on("bare-pid") else json.dumps(record), "utf-8")
+    staged.replace(own.home / "gateway.pid")
+
+
+def end(home) -> None:
+    """Ends the gateway that a profile's record names, if that very process still runs."""
+    try:
+        record = json.loads((home / "gateway.pid").read_text("utf-8"))
+        process = psutil.Process(record["pid"])
+        if round(process.create_time() * 100) == record["start_time"]:
+            process.terminate()
+            process.wait(5)
+    except (OSError, ValueError, LookupError, TypeError, psutil.NoSuchProcess):
+        pass  # there is none
+
+
+def restart() -> int:
+    own = profile()
+    end(own.home)
+    named = [] if own.name == "default" else ["--profile", own.name]
+    start_detached([sys.executable, sys.argv[0], *named, "gateway"])
+    for _ in range(250):
+        try:
+            with urllib.request.urlopen(f"http://127.0.0.1:{_port(own)}/health", timeout=2):
+                return 0
+        except OSError:  # not yet
+            time.sleep(0.1)
+    print("Error: the gateway doesn't answer", file=sys.stderr)
+    return 1

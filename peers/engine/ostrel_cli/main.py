@@ -1,0 +1,124 @@
+"""Reads the command line. Each command loads only what it needs: some must answer within a second."""
+import argparse
+import os
+import sys
+from pathlib import Path
+
+from . import VERSION
+
+
+class Parser(argparse.ArgumentParser):
+    def error(self, message: str) -> None:
+        self.exit(1, f"Error: {message}\n")
+
+
+def main(words: list[str]) -> int:
+    asked = _parser().parse_args(words)
+    if asked.profile:
+        os.environ["OSTREL_PROFILE"] = asked.profile
+    if asked.version:
+        print(f"Ostrel {VERSION}", f"Python {sys.version.split()[0]}", "OpenAI SDK none", sep="\n")
+        return 0
+    try:
+        return asked.run(asked) or 0
+    except (ValueError, OSError, RuntimeError) as error:
+        print(f"Error: {error}", file=sys.stderr)
+        return 1
+
+
+def _parser() -> Parser:
+    parser = Parser("ostrel")
+    parser.set_defaults(run=lambda asked: parser.print_help() or 1)
+    parser.add_argument("-p", "--profile")
+    parser.add_argument("--version", action="store_true")
+    commands = parser.add_subparsers()
+
+    def command(name: str, run, group=commands) -> Parser:
+        added = group.add_parser(name)
+        added.set_defaults(run=run)
+        return added
+
+    serve = command("serve", _serve)
+    serve.add_argument("--host", default="127.0.0.1")
+    serve.add_argument("--port", type=int, required=True)
+    serve.add_argument("--isolated", action="store_true")
+    serve.add_argument("--skip-build", action="store_true")
+    command("gateway", _gateway).add_argument("action", nargs="?", choices=["restart"])
+    command("doctor", _doctor)
+
+    profile = command("profile", None).add_subparsers(required=True)
+    for name in ("use", "show", "create", "delete"):
+        added = command(name, _profile, profile)
+        added.set_defaults(action=name)
+        added.add_argument("name")
+        added.add_argument("--clone-from")
+        added.add_argument("--yes", action="store_true")
+
+    auth = command("auth", None).add_subparsers(required=True)
+    add = command("add", _auth_add, auth)
+    add.add_argument("provider")
+    add.add_argument("--type", choices=["oauth"], required=True)
+    command("models", _auth_models, auth).add_argument("provider")
+
+    export = command("export", _export, command("sessions", None).add_subparsers(required=True))
+    export.add_argument("--session-id", required=True)
+    export.add_argument("--format", choices=["md", "html", "jsonl"], default="md")
+    export.add_argument("--output", type=Path, required=True)
+    export.add_argument("--redact", action="store_true")  # keys are masked in any case
+
+    ask = command("ask", _ask)
+    for name in ("--session-id", "--provider", "--model", "--base-url", "--api-mode"):
+        ask.add_argument(name)
+    return parser
+
+
+def _serve(asked) -> int:
+    from .serving import serve
+
+    return serve("serve", asked.host, asked.port)
+
+
+def _gateway(asked) -> int:
+    from . import gateway
+
+    return gateway.restart() if asked.action else gateway.run()
+
+
+def _doctor(asked) -> None:
+    from .doctor import examine
+
+    examine()
+
+
+def _profile(asked) -> None:
+    from . import profiles
+
+    if asked.action == "create":
+        profiles.create(asked.name, asked.clone_from)
+    else:
+        getattr(profiles, asked.action)(asked.name)
+
+
+def _auth_add(asked) -> None:
+    from .logins import add
+
+    add(asked.provider)
+
+
+def _auth_models(asked) -> None:
+    from .logins import models
+
+    models(asked.provider)
+
+
+def _export(asked) -> None:
+    from .export import export
+
+    export(asked.session_id, asked.format, asked.output)
+
+
+def _ask(asked) -> int:
+    from .ask import ask
+
+    return ask(asked.session_id or "", {name: getattr(asked, name) for name in
+                                        ("provider", "model", "base_url", "api_mode")})

@@ -1,0 +1,1 @@
+"""What the application asks over the WebSocket, and what it is told."""

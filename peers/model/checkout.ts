@@ -1,0 +1,37 @@
+/** Gives a checkout's first home a model that answers, until its user sets up a real one. */
+import { spawn } from 'node:child_process';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+const PORT = 24099;
+
+const CONFIG = `# The practice model of this checkout answers with a few fixed sentences. For a real one, put its lines in
+# place of these:
+#
+# model:
+#   provider: custom
+#   default: name-of-the-model
+#   base_url: https://address-of-the-provider/v1
+#   api_key: your-key
+model:
+  provider: custom
+  default: practice
+  base_url: http://127.0.0.1:${PORT}/v1
+`;
+
+/** Writes the home's `config.yaml` unless it has one. */
+export async function writeFirstConfig(home: string): Promise<void> {
+  await mkdir(home, { recursive: true });
+  await writeFile(join(home, 'config.yaml'), CONFIG, { flag: 'wx' }).catch((error) => {
+    if (error.code !== 'EEXIST') throw error;
+  });
+}
+
+/** Runs the practice model until this process ends. Where another checkout's already runs, that one serves both. */
+export function startPracticeModel(): void {
+  const server = spawn(process.execPath, [join(import.meta.dirname, 'server.ts'), '--port', `${PORT}`], {
+    stdio: ['pipe', 'ignore', 'ignore'],
+  });
+  server.unref();
+  (server.stdin as unknown as { unref(): void }).unref();
+}

@@ -1,0 +1,99 @@
+/**
+ * A model server without a model: speaks the OpenAI-compatible protocol and answers with a few fixed sentences.
+ *
+ *     node peers/model/server.ts [--port 24099]        it ends when its standard input ends
+ *
+ * The model's name chooses how it behaves: "practice" answers, "practice-slow" takes its time, "practice-refuses"
+ * answers 402, "practice-breaks" hangs up in the middle.
+ */
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { setTimeout as wait } from 'node:timers/promises';
+import { parseArgs } from 'node:util';
+
+const MODELS = ['practice', 'practice-slow', 'practice-refuses', 'practice-breaks'];
+
+type Part = { type: string; text?: string };
+type Question = { model: string; stream?: boolean; messages: { role: string; content: string | Part[] }[] };
+
+const server = createServer(async (request, response) => {
+  if (request.url === '/v1/models')
+    return reply(response, 200, { object: 'list', data: MODELS.map((id) => ({ id, object: 'model' })) });
+  if (request.url !== '/v1/chat/completions') return fail(response, 404, `No such address: ${request.url}`);
+  const question = await read(request);
+  if (!question) return fail(response, 400, 'The body is no chat request.');
+  if (question.model.endsWith('refuses')) return fail(response, 402, 'insufficient_balance');
+  await answer(question, response);
+});
+
+async function answer({ model, messages, stream }: Question, response: ServerResponse) {
+  const text = compose(model, messages);
+  const usage = tokens(messages.map(({ content }) => textOf(content)).join(' '), text);
+  const about = { id: 'practice-1', model, created: Math.floor(Date.now() / 1000) };
+  if (!stream) {
+    const choices = [{ index: 0, message: { role: 'assistant', content: text }, finish_reason: 'stop' }];
+    return reply(response, 200, { ...about, object: 'chat.completion', choices, usage });
+  }
+  response.writeHead(200, { 'Content-Type': 'text/event-stream' });
+  const send = (choices: unknown[], more = {}) =>
+    response.write(`data: ${JSON.stringify({ ...about, object: 'chat.completion.chunk', choices, ...more })}\n\n`);
+  const words = text.match(/\s*\S+/g) ?? [];
+  for (const [index, content] of words.entries()) {
+    if (response.destroyed) return; // nobody listens any more
+    if (model.endsWith('breaks') && index === 5) return response.destroy();
+    send([{ index: 0, delta: { content }, finish_reason: null }]);
+    await wait(model.endsWith('slow') ? 500 : 10);
+  }
+  send([{ index: 0, delta: {}, finish_reason: 'stop' }]);
+  send([], { usage });
+  response.end('data: [DONE]\n\n');
+}
+
+function compose(model: string, messages: Question['messages']): string {
+  const last = textOf(messages.findLast(({ role }) => role === 'user')?.content ?? '').trim();
+  return [
+    `This is **${model}**, the practice model that comes with Quorvel's source. You wrote:`,
+    `> ${last.replaceAll('\n', '\n> ')}`,
+    "For real answers, set up a model of your own: its address and key go into `config.yaml` in the profile's folder.",
+  ].join('\n\n');
+}
+
+function textOf(content: string | Part[]): string {
+  return typeof content === 'string' ? content : content.map((part) => part.text ?? `[${part.type}]`).join('\n');
+}
+
+function tokens(asked: string, answered: string) {
+  const [prompt_tokens, completion_tokens] = [asked, answered].map((text) => Math.ceil(text.length / 4)) as [
+    number,
+    number,
+  ];
+  return { prompt_tokens, completion_tokens, total_tokens: prompt_tokens + completion_tokens };
+}
+
+async function read(request: IncomingMessage): Promise<Question | null> {
+  const chunks: Buffer[] = [];
+  for await (const chunk of request) chunks.push(chunk);
+  try {
+    const question = JSON.parse(Buffer.concat(chunks).toString());
+    return typeof question.model === 'string' && Array.isArray(question.messages) ? question : null;
+  } catch {
+    return null; // no JSON
+  }
+}
+
+function reply(response: ServerResponse, status: number, body: unknown) {
+  response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(body));
+}
+
+const fail = (response: ServerResponse, status: number, message: string) =>
+  reply(response, status, { error: { message } });
+
+const { port } = parseArgs({ options: { port: { type: 'string', default: '24099' } } }).values;
+server.on('error', (error) => {
+  console.error(`The practice model doesn't run: ${error.message}`);
+  process.exit(1);
+});
+server.listen(Number(port), '127.0.0.1', () => {
+  const address = server.address();
+  console.log(`http://127.0.0.1:${typeof address === 'object' && address?.port}/v1`);
+});
+process.stdin.resume().on('end', () => process.exit());
