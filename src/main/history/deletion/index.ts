@@ -1,0 +1,1 @@
+export { createLocalDeletion } from './local-deletion.ts';

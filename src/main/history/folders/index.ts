@@ -1,0 +1,15 @@
+export { readHttpSessionContextFolders, readSshSessionContextFolders } from './deletion-folders.ts';
+export { FOLDER_TABLE, readSessionContextFolders } from './folder-table.ts';
+export {
+  deleteSessionContextFolderForSession,
+  getSessionContextFolder,
+  setSessionContextFolder,
+} from './local-folders.ts';
+export { getRecentSessionContextFolders } from './recent-folders.ts';
+export { lockSessionContextFolders, type RemoteKind, type SessionFolderScope } from './reservations.ts';
+export {
+  clearDeletedHttpSessionContextFolders,
+  getTargetSessionContextFolder,
+  setTargetSessionContextFolder,
+} from './target-folders.ts';
+export { remoteFolderTarget } from './target-scope.ts';

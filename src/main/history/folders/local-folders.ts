@@ -1,0 +1,34 @@
+import { hasTable } from '../columns.ts';
+import { getDbConnection, type Store } from '../store.ts';
+import { FOLDER_TABLE, readSessionContextFolders, writeSessionContextFolder } from './folder-table.ts';
+import { assertFolderWritable } from './reservations.ts';
+
+/** The folder that a conversation of the local engine works in. */
+export function getSessionContextFolder(sessionId: string, profile?: string): string | null {
+  return getSessionContextFolders([sessionId], profile).get(sessionId) ?? null;
+}
+
+export function getSessionContextFolders(sessionIds: readonly string[], profile?: string): Map<string, string> {
+  const db = sessionIds.length > 0 ? getDbConnection(true, profile) : null;
+  return db ? readSessionContextFolders(db, sessionIds) : new Map();
+}
+
+/** Binds a conversation to a folder, or to none. Does nothing where there is no store. */
+export function setSessionContextFolder(sessionId: string, folder: string | null, profile?: string): void {
+  if (!sessionId) return;
+  assertFolderWritable(sessionId);
+  const db = getDbConnection(false, profile);
+  if (!db) return;
+  if (folder) writeSessionContextFolder(db, sessionId, folder);
+  else removeFolder(db, sessionId);
+}
+
+/** Part of a conversation's deletion. */
+export function deleteSessionContextFolderForSession(db: Store, sessionId: string): void {
+  assertFolderWritable(sessionId);
+  removeFolder(db, sessionId);
+}
+
+function removeFolder(db: Store, sessionId: string): void {
+  if (hasTable(db, FOLDER_TABLE)) db.prepare(`DELETE FROM ${FOLDER_TABLE} WHERE session_id = ?`).run(sessionId);
+}

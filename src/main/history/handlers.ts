@@ -1,0 +1,107 @@
+import type { historyChannels } from '../../bridge/channels/history.ts';
+import type { Handlers } from '../../bridge/index.ts';
+import type { ConnectionConfig } from '../../shared/connection.ts';
+import { isSessionSearchScope } from '../../shared/history-sessions.ts';
+import { type AppLocale, t } from '../../shared/i18n/index.ts';
+import { getConnectionConfig, resolveGatewayProfile } from '../engine-files/index.ts';
+import { createLocalDeletion } from './deletion/index.ts';
+import {
+  getRecentSessionContextFolders,
+  getSessionContextFolder,
+  getTargetSessionContextFolder,
+  remoteFolderTarget,
+  setSessionContextFolder,
+  setTargetSessionContextFolder,
+} from './folders/index.ts';
+import { getSessionMessageContentPage, getSessionMessages, isFinishedLocalHistory } from './messages/index.ts';
+import {
+  getProfileSessionBackgroundTaskState,
+  persistSessionBackgroundExchange,
+  persistSessionBackgroundTaskOwnership,
+  persistSessionContinuation,
+  persistSessionLocalError,
+} from './overlays/index.ts';
+import { createCachedSessions, createSessionSearch, listSessions } from './sessions/index.ts';
+
+export interface HistoryDeps {
+  getAppLocale(): AppLocale;
+  /** Gives a test that holds as long as the data root and the connection stay what they are now. */
+  captureDeletionContext(): () => boolean;
+  getConnectionConfig?(): ConnectionConfig;
+}
+
+/** Answers the page's channels for stored conversations. A call without a profile is about the active one. */
+export function createHistoryHandlers(deps: HistoryDeps): Handlers<typeof historyChannels> {
+  const connection = deps.getConnectionConfig ?? getConnectionConfig;
+  const named = resolveGatewayProfile;
+  const cached = createCachedSessions(() => t('sessions.newConversation', deps.getAppLocale()));
+  const { searchSessions } = createSessionSearch();
+  const deletion = createLocalDeletion(cached.removeSessionFromCache);
+
+  /** For what an engine on another machine would have to answer, which isn't possible yet. */
+  const local = <Args extends unknown[], Result>(answer: (...args: Args) => Result) => {
+    return (...args: Args): Result => {
+      if (connection().mode !== 'local') throw new Error('not-available');
+      return answer(...args);
+    };
+  };
+
+  return {
+    'list-sessions': local((limit, offset, profile) => listSessions(limit, offset, named(profile))),
+    'list-cached-sessions': local((limit, offset, profile, scope) =>
+      cached.listCachedSessions(limit, offset, named(profile), scope),
+    ),
+    'sync-session-cache': local((profile, scope, limit) => cached.syncedSessions(named(profile), scope, limit)),
+    'update-session-title': local((id, title, profile) => cached.updateSessionTitle(id, title, named(profile))),
+    'search-sessions': local((query, limit, profile, scope) =>
+      searchSessions(query, limit, named(profile), isSessionSearchScope(scope) ? scope : undefined),
+    ),
+
+    'get-session-messages': local((id, profile) => getSessionMessages(id, named(profile))),
+    'get-session-message-content-page': (ref, offset) => getSessionMessageContentPage(ref, offset, connection()),
+    'is-finished-history': (id, profile) => connection().mode === 'local' && isFinishedLocalHistory(id, profile),
+
+    // What the application adds to a conversation is kept on this machine, wherever the engine runs.
+    'record-session-continuation': (id, items, profile) => {
+      persistSessionContinuation(id, items, named(profile));
+      return true;
+    },
+    'record-session-local-error': (id, { error, userContent }, profile) => {
+      persistSessionLocalError(id, error, userContent, named(profile));
+      return true;
+    },
+    'record-session-background-exchange': (id, exchange, profile) =>
+      persistSessionBackgroundExchange(id, exchange, named(profile)),
+    'record-session-background-task': (id, taskId, question, profile) =>
+      persistSessionBackgroundTaskOwnership(id, taskId, question, named(profile)),
+    'get-session-background-task-state': (taskId, profile) =>
+      getProfileSessionBackgroundTaskState(taskId, named(profile)),
+
+    'get-session-context-folder': (id, profile) => {
+      const target = remoteFolderTarget(connection(), profile);
+      return target
+        ? getTargetSessionContextFolder(id, target.scope, target.kind)
+        : getSessionContextFolder(id, named(profile));
+    },
+    'set-session-context-folder': (id, folder, profile) => {
+      const target = remoteFolderTarget(connection(), profile);
+      if (target && !profile) throw new Error('session-deletion-ownership-unavailable');
+      if (target) setTargetSessionContextFolder(id, folder, target.scope, target.kind);
+      else setSessionContextFolder(id, folder, named(profile));
+      return true;
+    },
+    'list-recent-session-context-folders': (limit) =>
+      getRecentSessionContextFolders(limit, () => cached.listCachedSessions(100)),
+
+    'get-session-deletion-ownership': local((ids, profile) =>
+      deletion.localSessionDeletionOwnership(ids, named(profile)),
+    ),
+    'preview-session-deletion': local((ids, profile) =>
+      deletion.previewLocalSessionDeletion(ids, named(profile), deps.captureDeletionContext()),
+    ),
+    'delete-session': local((id, profile, token) => {
+      deletion.deleteSessions([id], named(profile), token);
+    }),
+    'delete-sessions': local((ids, profile, token) => deletion.deleteSessions(ids, named(profile), token)),
+  };
+}

@@ -1,0 +1,6 @@
+export { mergeStoredPromptImageAttachments } from './merge.ts';
+export {
+  deletePromptImageAttachmentsForSession,
+  loadPromptImageAttachments,
+  persistPromptImageAttachments,
+} from './prompt-images.ts';

@@ -1,0 +1,55 @@
+import type { ChatAttachment, ImageAttachment } from '../../../shared/chat-attachment.ts';
+import { hasTable } from '../columns.ts';
+import { parseJson } from '../json.ts';
+import { getDbConnection, inTransaction, type Store } from '../store.ts';
+
+const TABLE = 'desktop_message_attachments';
+/** How far back the message of a prompt that was just sent may lie: others may have been queued behind it. */
+const RECENT_MESSAGES = 20;
+
+/** The images sent with a conversation's prompts, by the id of the stored message. */
+export function loadPromptImageAttachments(db: Store, sessionId: string): Map<number, ImageAttachment[]> {
+  if (!hasTable(db, TABLE)) return new Map();
+  const rows = db.prepare(`SELECT message_id, attachments_json FROM ${TABLE} WHERE session_id = ?`).all(sessionId);
+  return new Map(
+    rows.flatMap((row) => {
+      const images = parseJson(String(row.attachments_json));
+      return Array.isArray(images) ? [[Number(row.message_id), images]] : [];
+    }),
+  );
+}
+
+/** Remembers the images of a prompt that the engine has just stored without them. */
+export function persistPromptImageAttachments(
+  sessionId: string,
+  text: string,
+  attachments: readonly ChatAttachment[],
+  profile?: string,
+): void {
+  const images = attachments.filter((attachment) => attachment.kind === 'image');
+  const db = images.length > 0 ? getDbConnection(false, profile) : null;
+  if (!db) return;
+  inTransaction(db, 'write', () => {
+    const messageId = findPrompt(db, sessionId, text);
+    if (messageId === undefined) return;
+    db.exec(`CREATE TABLE IF NOT EXISTS ${TABLE} (
+      session_id TEXT NOT NULL, message_id INTEGER NOT NULL, attachments_json TEXT NOT NULL,
+      PRIMARY KEY (session_id, message_id))`);
+    db.prepare(`INSERT OR REPLACE INTO ${TABLE} VALUES (?, ?, ?)`).run(sessionId, messageId, JSON.stringify(images));
+  });
+}
+
+export function deletePromptImageAttachmentsForSession(db: Store, sessionId: string): void {
+  if (hasTable(db, TABLE)) db.prepare(`DELETE FROM ${TABLE} WHERE session_id = ?`).run(sessionId);
+}
+
+/** The engine may have put text of its own around the prompt's. */
+function findPrompt(db: Store, sessionId: string, text: string): number | undefined {
+  const row = db
+    .prepare(`
+      SELECT id FROM (SELECT id, content FROM messages WHERE session_id = ? AND role = 'user'
+        ORDER BY timestamp DESC, id DESC LIMIT ${RECENT_MESSAGES})
+      WHERE instr(content, ?) > 0 LIMIT 1`)
+    .get(sessionId, text.trim());
+  return row && Number(row.id);
+}

@@ -1,0 +1,62 @@
+import type { ImageAttachment } from '../../../shared/chat-attachment.ts';
+import { fields, parseJson } from '../json.ts';
+
+/** Begins content that is a JSON list of parts in place of plain text. */
+const CONTENT_JSON_PREFIX = '\0json:';
+const TEXT_TYPES = ['text', 'input_text', 'output_text'];
+const IMAGE_TYPES = ['image_url', 'input_image'];
+const EXTENSIONS: Record<string, string> = {
+  'image/png': 'png',
+  'image/jpeg': 'jpg',
+  'image/gif': 'gif',
+  'image/webp': 'webp',
+};
+
+export interface DecodedContent {
+  text: string;
+  attachments: ImageAttachment[];
+}
+
+export const isStructuredContentMarker = (content: string | null): boolean =>
+  content?.startsWith(CONTENT_JSON_PREFIX) ?? false;
+
+/** The text and the images of a stored message. Content that can't be read as parts is its own text. */
+export function decodeContent(content: string, messageId: number): DecodedContent {
+  const plain = { text: content, attachments: [] };
+  if (!isStructuredContentMarker(content)) return plain;
+  const value = parseJson(content.slice(CONTENT_JSON_PREFIX.length));
+  if (typeof value === 'string') return { text: value, attachments: [] };
+  if (!Array.isArray(value)) return plain;
+  const texts = value.map(partText).filter((text) => text !== '');
+  return { text: texts.join('\n\n'), attachments: imageAttachments(value, messageId) };
+}
+
+/** The images among a message's parts. A part's number counts all image parts, also those left out. */
+export function imageAttachments(parts: unknown[], messageId: number): ImageAttachment[] {
+  return parts
+    .map(imageUrl)
+    .filter((url) => url !== undefined)
+    .flatMap((dataUrl, position) => {
+      if (!dataUrl.startsWith('data:image/')) return [];
+      const end = dataUrl.indexOf(';');
+      const mime = end === -1 ? 'image/png' : dataUrl.slice('data:'.length, end).toLowerCase();
+      const name = `image.${EXTENSIONS[mime] ?? 'bin'}`;
+      return [{ id: `db-${messageId}-${position}`, kind: 'image' as const, name, mime, size: 0, dataUrl }];
+    });
+}
+
+function partText(part: unknown): string {
+  if (typeof part === 'string') return part;
+  const { type, text } = fields(part);
+  return TEXT_TYPES.includes(lower(type)) && typeof text === 'string' ? text : '';
+}
+
+/** The address of an image part, "" when it has none; nothing for other parts. */
+function imageUrl(part: unknown): string | undefined {
+  const { type, image_url } = fields(part);
+  if (!IMAGE_TYPES.includes(lower(type))) return undefined;
+  const url = typeof image_url === 'string' ? image_url : fields(image_url).url;
+  return typeof url === 'string' ? url : '';
+}
+
+const lower = (value: unknown): string => (typeof value === 'string' ? value.toLowerCase() : '');

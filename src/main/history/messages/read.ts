@@ -1,0 +1,62 @@
+import type { HistoryItem } from '../../../shared/history.ts';
+import { tableColumns } from '../columns.ts';
+import { loadPromptImageAttachments, mergeStoredPromptImageAttachments } from '../images/index.ts';
+import { loadSessionOverlays, mergeSessionOverlays } from '../overlays/index.ts';
+import { canBeCutSql, isStructuredSql, TOOL_OUTCOME_SQL, WINDOW_CHARS } from '../sql/index.ts';
+import { getDbConnection, inTransaction, type Store } from '../store.ts';
+import { isStructuredContentMarker } from './content.ts';
+import { localHistoryContentSource } from './content-source.ts';
+import { expandRowsToHistory, type ToolContentPreview } from './expand.ts';
+import type { StoredMessageRow } from './row.ts';
+import { readStructuredToolAttachments, readToolContentPage } from './tool-content.ts';
+
+/** A conversation of the local engine as the page shows it, with what the application adds to it. */
+export async function getSessionMessages(sessionId: string, profile: string): Promise<HistoryItem[]> {
+  const db = getDbConnection(true, profile);
+  if (!db) return [];
+  // One view of the store, and nothing of it is needed after the first wait.
+  const { items, images, overlays } = inTransaction(db, 'read', () => {
+    const rows = readMessageRows(db, sessionId);
+    return {
+      items: expandRowsToHistory(
+        rows,
+        sessionId,
+        localHistoryContentSource(profile),
+        readPreviews(db, sessionId, rows),
+      ),
+      images: loadPromptImageAttachments(db, sessionId),
+      overlays: loadSessionOverlays(db, sessionId, profile),
+    };
+  });
+  return mergeSessionOverlays(await mergeStoredPromptImageAttachments(items, images, profile), overlays);
+}
+
+/** Tool results come only as far as their first page goes; a list of parts as its marker alone. */
+function readMessageRows(db: Store, sessionId: string): StoredMessageRow[] {
+  const columns = tableColumns(db, 'messages');
+  const optional = (name: string) => (columns.has(name) ? name : `NULL AS ${name}`);
+  return db
+    .prepare(`
+      SELECT id, role, timestamp, tool_call_id, tool_calls, tool_name, reasoning, reasoning_content, reasoning_details,
+        ${optional('display_kind')}, ${optional('display_metadata')},
+        ${TOOL_OUTCOME_SQL} AS tool_outcome, 1 AS tool_content_bounded,
+        CASE WHEN role <> 'tool' THEN content
+          WHEN ${isStructuredSql('content')} THEN CAST(substr(CAST(content AS BLOB), 1, 6) AS TEXT)
+          WHEN NOT ${canBeCutSql('content')} THEN content
+          ELSE substr(content, 1, ${WINDOW_CHARS}) END AS content
+      FROM messages WHERE session_id = ? AND role IN ('user', 'assistant', 'tool') ORDER BY timestamp, id`)
+    .all(sessionId) as unknown as StoredMessageRow[];
+}
+
+function readPreviews(db: Store, sessionId: string, rows: StoredMessageRow[]): Map<number, ToolContentPreview> {
+  const structured = rows.filter((row) => row.role === 'tool' && isStructuredContentMarker(row.content));
+  return new Map(
+    structured.map(({ id }) => [
+      id,
+      {
+        page: readToolContentPage(db, sessionId, id, 0),
+        attachments: readStructuredToolAttachments(db, sessionId, id),
+      },
+    ]),
+  );
+}

@@ -1,0 +1,72 @@
+import type { ChatAttachment } from '../../../shared/chat-attachment.ts';
+import type { ContinuationItem, HistoryItem } from '../../../shared/history.ts';
+import { SYNTHETIC_ID_BASE } from '../../../shared/history-ids.ts';
+import { hasTable } from '../columns.ts';
+import { fields, parseJson, text } from '../json.ts';
+import { getDbConnection, inTransaction, type Store } from '../store.ts';
+
+const TABLE = 'desktop_session_continuations';
+
+/** Keeps the transcript that a conversation had before its engine session began, in place of an earlier record. */
+export function persistSessionContinuation(
+  sessionId: string,
+  items: readonly ContinuationItem[],
+  profile?: string,
+): void {
+  const db = getDbConnection(false, profile);
+  if (!db) throw new Error('session-store-unavailable');
+  inTransaction(db, 'write', () => {
+    db.exec(`CREATE TABLE IF NOT EXISTS ${TABLE} (session_id TEXT PRIMARY KEY, prefix_json TEXT NOT NULL)`);
+    db.prepare(`DELETE FROM ${TABLE} WHERE session_id = ?`).run(sessionId);
+    db.prepare(`INSERT INTO ${TABLE} (session_id, prefix_json) VALUES (?, ?)`).run(
+      sessionId,
+      JSON.stringify(normalizeContinuationItems(items)),
+    );
+  });
+}
+
+export function loadSessionContinuationItems(db: Store, sessionId: string): HistoryItem[] {
+  if (!hasTable(db, TABLE)) return [];
+  const row = db.prepare(`SELECT prefix_json FROM ${TABLE} WHERE session_id = ?`).get(sessionId);
+  const items = parseJson(text(row?.prefix_json));
+  return Array.isArray(items) ? continuationItemsToHistory(items) : [];
+}
+
+export function deleteSessionContinuation(db: Store, sessionId: string): void {
+  if (hasTable(db, TABLE)) db.prepare(`DELETE FROM ${TABLE} WHERE session_id = ?`).run(sessionId);
+}
+
+/** Items of the five kinds with members of the right types; everything else is left out. */
+export const normalizeContinuationItems = (items: readonly unknown[]): ContinuationItem[] =>
+  items.flatMap(normalizeItem);
+
+function normalizeItem(value: unknown): ContinuationItem[] {
+  const item = fields(value);
+  const { kind } = item;
+  const content = text(item.content);
+  const call = { callId: text(item.callId), name: text(item.name) };
+  const attachments = Array.isArray(item.attachments)
+    ? (item.attachments.filter(isAttachment) as ChatAttachment[])
+    : [];
+  const files = attachments.length > 0 && { attachments };
+  const error = text(item.error);
+  if (kind === 'user') return [{ kind, content, ...files }];
+  if (kind === 'assistant') return [{ kind, content, ...(error && { error }), ...files }];
+  if (kind === 'reasoning') return [{ kind, text: text(item.text) }];
+  if (kind === 'tool_call') return [{ kind, ...call, args: text(item.args) }];
+  if (kind === 'tool_result') return [{ kind, ...call, content, ...files }];
+  return [];
+}
+
+const isAttachment = (value: unknown): boolean => typeof fields(value).kind === 'string';
+
+/** Rows older than every stored one. An item that is left out keeps its place in the numbers. */
+export function continuationItemsToHistory(items: readonly unknown[]): HistoryItem[] {
+  return items.flatMap((value, position) =>
+    normalizeItem(value).map((item) => {
+      const row = { id: SYNTHETIC_ID_BASE - position, timestamp: position };
+      const isModels = item.kind === 'reasoning' || item.kind === 'tool_call';
+      return { ...item, ...row, ...(isModels && { assistantId: row.id }) } as HistoryItem;
+    }),
+  );
+}

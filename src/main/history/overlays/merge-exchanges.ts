@@ -1,0 +1,29 @@
+import type { HistoryItem } from '../../../shared/history.ts';
+import type { BackgroundExchangeOverlay } from './exchanges.ts';
+
+/** One list of both places where exchanges are stored; of a task that is in both, the sidecar's version counts. */
+export function mergeStoredSessionBackgroundExchanges(
+  legacy: readonly BackgroundExchangeOverlay[],
+  sidecar: readonly BackgroundExchangeOverlay[],
+): BackgroundExchangeOverlay[] {
+  return [...new Map([...legacy, ...sidecar].map((overlay) => [overlay.taskId, overlay])).values()];
+}
+
+/** The history with each exchange after the message it belongs to. */
+export function mergeSessionBackgroundExchanges(
+  items: readonly HistoryItem[],
+  overlays: readonly BackgroundExchangeOverlay[],
+): HistoryItem[] {
+  // Several items share a message's id; an exchange comes after the last of them.
+  const lastPosition = new Map(items.map((item, position) => [item.id, position]));
+  const front: HistoryItem[] = [];
+  const end: HistoryItem[] = [];
+  const after = new Map<number, HistoryItem[]>();
+  for (const { afterMessageId: anchor, items: exchange } of overlays) {
+    const position = anchor > 0 ? lastPosition.get(anchor) : undefined;
+    if (anchor === 0) front.push(...exchange);
+    else if (position === undefined) end.push(...exchange);
+    else after.set(position, [...(after.get(position) ?? []), ...exchange]);
+  }
+  return [...front, ...items.flatMap((item, position) => [item, ...(after.get(position) ?? [])]), ...end];
+}

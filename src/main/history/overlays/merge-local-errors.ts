@@ -1,0 +1,93 @@
+import type { HistoryAssistantItem, HistoryItem, HistoryUserItem } from '../../../shared/history.ts';
+import {
+  ERROR_SYNTHETIC_ID_BASE,
+  isBackgroundSessionHistoryRow,
+  isContinuationRow,
+} from '../../../shared/history-ids.ts';
+import { validSessionTime } from '../../../shared/history-sessions.ts';
+import type { SessionLocalError } from './local-errors.ts';
+
+interface Turn {
+  user: HistoryUserItem;
+  start: number;
+  end: number;
+  errors: Set<string>;
+  answered: boolean;
+  /** 0 when the turn isn't a stored one with a time. */
+  time: number;
+}
+
+/** The history with every failed turn visible once: as an error on the stored turn, or as a turn of its own. */
+export function mergeSessionLocalErrors(
+  items: readonly HistoryItem[],
+  errors: readonly SessionLocalError[],
+): HistoryItem[] {
+  const turns = findTurns(items);
+  const dated = turns.filter((turn) => turn.time > 0);
+  const attached = new Set<Turn>();
+  const inserted = new Map<number, HistoryItem[]>();
+  const insert = (position: number, ...rows: HistoryItem[]) =>
+    inserted.set(position, [...(inserted.get(position) ?? []), ...rows]);
+
+  for (const [n, error] of errors.entries()) {
+    const turn = turnOf(error, dated);
+    if (isVisible(error, turn, turns)) continue;
+    const id = ERROR_SYNTHETIC_ID_BASE - 2 * n;
+    const answer: HistoryAssistantItem = { kind: 'assistant', id: id - 1, content: '', error: error.error };
+    if (error.createdAt) answer.timestamp = error.createdAt;
+    if (turn && !turn.answered && turn.errors.size === 0 && !attached.has(turn)) {
+      attached.add(turn);
+      insert(turn.end, answer);
+    } else {
+      insert(
+        followingTurn(error, dated)?.start ?? items.length,
+        { kind: 'user', id, content: error.userContent },
+        answer,
+      );
+    }
+  }
+  const before = (position: number) => inserted.get(position) ?? [];
+  return [...items.flatMap((item, position) => [...before(position), item]), ...before(items.length)];
+}
+
+function findTurns(items: readonly HistoryItem[]): Turn[] {
+  const turns: Turn[] = [];
+  for (const [position, item] of items.entries()) {
+    // Answers of background tasks stand between the turns of the conversation without being part of it.
+    if (isBackgroundSessionHistoryRow(item.id)) continue;
+    const turn = turns.at(-1);
+    if (item.kind === 'user' && !item.delegationCompletion) {
+      if (turn) turn.end = position;
+      const time = item.id >= 0 ? validSessionTime(item.timestamp) : 0;
+      turns.push({ user: item, start: position, end: items.length, errors: new Set(), answered: false, time });
+    } else if (turn && item.kind === 'assistant') {
+      if (item.error) turn.errors.add(item.error);
+      if (item.content.trim() !== '' || item.attachments?.length) turn.answered = true;
+    }
+  }
+  return turns;
+}
+
+/** The stored turn that failed: the one with its text that was the present one when the error was recorded. */
+function turnOf({ createdAt, userContent }: SessionLocalError, dated: readonly Turn[]): Turn | undefined {
+  if (!createdAt) return undefined;
+  const matches = dated.filter((turn, n) => {
+    const next = dated[n + 1]?.time ?? Number.POSITIVE_INFINITY;
+    const begun = turn.time <= createdAt || turn.time < untilOf(createdAt);
+    return turn.user.content === userContent && begun && next >= createdAt;
+  });
+  return matches.length === 1 ? matches[0] : undefined;
+}
+
+const followingTurn = ({ createdAt }: SessionLocalError, dated: readonly Turn[]): Turn | undefined =>
+  createdAt ? dated.find((turn) => turn.time > createdAt && turn.time >= untilOf(createdAt)) : undefined;
+
+/** A time in whole seconds stands for any moment of its second. */
+const untilOf = (time: number): number => (Number.isInteger(time) ? time + 1 : time);
+
+function isVisible(error: SessionLocalError, turn: Turn | undefined, turns: readonly Turn[]): boolean {
+  if (turn?.errors.has(error.error)) return true;
+  const [only, ...more] = turns.filter((it) => it.user.content === error.userContent);
+  if (!only || more.length > 0 || !only.errors.has(error.error)) return false;
+  return !error.createdAt || isContinuationRow(only.user.id);
+}

@@ -1,0 +1,38 @@
+import { hasTable } from '../columns.ts';
+import { text } from '../json.ts';
+import { getDbConnection, type Store } from '../store.ts';
+import { loadFallbackBackgroundOwnership } from './ownership-fallback.ts';
+import {
+  BACKGROUND_OWNERSHIP_TABLE,
+  BACKGROUND_TABLE,
+  backgroundSidecarExists,
+  openBackgroundSidecar,
+} from './sidecar.ts';
+
+/**
+ * The sessions in which background tasks run, which no list shows. Throws rather than leave one out. Read anew each
+ * time, so that a task is hidden as soon as it is recorded.
+ */
+export function loadProfileSessionBackgroundTaskIds(profile?: string): Set<string> {
+  const ids = new Set(loadFallbackBackgroundOwnership(profile).keys());
+  const sidecar = openBackgroundSidecar(true, profile);
+  if (!sidecar && backgroundSidecarExists(profile)) throw new Error('Failed to open background sidecar ownership');
+  try {
+    if (sidecar) addTaskIds(ids, sidecar, BACKGROUND_OWNERSHIP_TABLE);
+    for (const db of [sidecar, getDbConnection(true, profile)]) if (db) addTaskIds(ids, db, BACKGROUND_TABLE);
+  } catch (error) {
+    console.error('[background-sidecar] Failed to load task ownership:', error);
+    throw new Error('Failed to load background sidecar ownership');
+  } finally {
+    sidecar?.close();
+  }
+  return ids;
+}
+
+function addTaskIds(ids: Set<string>, db: Store, table: string): void {
+  if (!hasTable(db, table)) return;
+  for (const row of db.prepare(`SELECT task_id FROM ${table}`).all()) {
+    const id = text(row.task_id).trim();
+    if (id) ids.add(id);
+  }
+}

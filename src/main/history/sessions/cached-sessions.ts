@@ -1,0 +1,53 @@
+import {
+  type CachedSession,
+  matchesSessionListScope,
+  type SessionListScope,
+} from '../../../shared/history-sessions.ts';
+import { loadProfileSessionBackgroundTaskIds } from '../overlays/index.ts';
+import { getDbConnection, hasStore } from '../store.ts';
+import { createSessionCacheFile } from './cache-file.ts';
+import { wholeCount } from './list.ts';
+import { createSessionSync } from './sync.ts';
+
+/** The lists of conversations as the sidebar and the sessions page read them. */
+export function createCachedSessions(newConversationTitle: () => string) {
+  const file = createSessionCacheFile();
+
+  const { syncSessionCache } = createSessionSync(file, newConversationTitle);
+
+  function listCachedSessions(limit = 50, offset = 0, profile?: string, scope?: SessionListScope): CachedSession[] {
+    const tasks = loadProfileSessionBackgroundTaskIds(profile);
+    const { sessions } = file.readCache(profile);
+    return page(sessions, (row) => !tasks.has(row.id) && matchesSessionListScope(row, scope), limit, offset);
+  }
+
+  /** The list as the engine's store has it now. */
+  function syncedSessions(profile?: string, scope?: SessionListScope, limit = Number.POSITIVE_INFINITY) {
+    return page(syncSessionCache(profile), (row) => matchesSessionListScope(row, scope), limit);
+  }
+
+  /** Renames a conversation in the engine's store and in the lists. When the store refuses, neither changes. */
+  function updateSessionTitle(sessionId: string, title: string, profile?: string): void {
+    const db = getDbConnection(false, profile);
+    if (db) db.prepare('UPDATE sessions SET title = ? WHERE id = ?').run(title, sessionId);
+    else if (hasStore(profile)) throw new Error('session-store-unavailable');
+    changeRows(profile, sessionId, (row) => [{ ...row, title }]);
+  }
+
+  const removeSessionFromCache = (sessionId: string, profile?: string): void =>
+    changeRows(profile, sessionId, () => []);
+
+  function changeRows(profile: string | undefined, sessionId: string, change: (row: CachedSession) => CachedSession[]) {
+    const cache = file.readCache(profile);
+    if (!cache.sessions.some((row) => row.id === sessionId)) return;
+    const sessions = cache.sessions.flatMap((row) => (row.id === sessionId ? change(row) : [row]));
+    file.writeCache({ ...cache, sessions }, profile);
+  }
+
+  return { listCachedSessions, removeSessionFromCache, syncedSessions, updateSessionTitle };
+}
+
+/** Looks no further than to the end of the page. */
+function page<T>(rows: readonly T[], isShown: (row: T) => boolean, limit: number, offset = 0): T[] {
+  return rows.values().filter(isShown).drop(wholeCount(offset)).take(wholeCount(limit)).toArray();
+}

@@ -1,0 +1,3 @@
+export { createCachedSessions } from './cached-sessions.ts';
+export { listSessions } from './list.ts';
+export { createSessionSearch } from './search.ts';

@@ -1,0 +1,27 @@
+import type { SessionSummary } from '../../../shared/history-sessions.ts';
+import { sessionInitiatorColumn } from '../columns.ts';
+import { loadProfileSessionBackgroundTaskIds } from '../overlays/index.ts';
+import { listableSessionSql } from '../sql/index.ts';
+import { getDbConnection } from '../store.ts';
+import { sessionOrigin } from './stored-sessions.ts';
+
+/** A page of conversations straight from the engine's store, the newest first. */
+export function listSessions(limit = 30, offset = 0, profile?: string): SessionSummary[] {
+  const size = wholeCount(limit);
+  const db = size > 0 ? getDbConnection(true, profile) : null;
+  if (!db) return [];
+  const tasks = [...loadProfileSessionBackgroundTaskIds(profile)];
+  return db
+    .prepare(`
+      SELECT s.id, s.source, ${sessionInitiatorColumn(db)} AS initiator, s.started_at AS startedAt,
+        s.ended_at AS endedAt, s.message_count AS messageCount, ifnull(s.model, '') AS model, s.title, '' AS preview
+      FROM sessions s WHERE s.id NOT IN (SELECT value FROM json_each(?)) AND ${listableSessionSql('s')}
+      ORDER BY s.started_at DESC LIMIT ? OFFSET ?`)
+    .all(JSON.stringify(tasks), size, wholeCount(offset))
+    .map(
+      ({ source, initiator, ...row }) => ({ ...row, ...sessionOrigin(String(source), initiator) }) as SessionSummary,
+    );
+}
+
+/** A number of rows as the page may send it: cut to a whole one, and never below 0. */
+export const wholeCount = (value: number): number => Math.max(0, Math.trunc(value) || 0);

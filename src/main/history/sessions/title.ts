@@ -1,0 +1,15 @@
+const MAX_TITLE = 50;
+const MAX_WORDS = 45;
+
+/** A title made of a conversation's first message; `fallback` when it holds no words. */
+export function generateTitle(message: string, fallback: string): string {
+  const text = message
+    .trim()
+    .replace(/[#*_`~[\]()]/g, '')
+    .replace(/https?:\/\/\S+/g, '')
+    .replace(/\s+/g, ' ')
+    .trim();
+  if (text.length <= MAX_TITLE) return text || fallback;
+  const cut = text.slice(0, MAX_WORDS + 1).lastIndexOf(' ');
+  return cut > 0 ? text.slice(0, cut) : `${text.slice(0, MAX_WORDS).replace(/[\ud800-\udbff]$/, '')}...`;
+}

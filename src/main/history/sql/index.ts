@@ -1,0 +1,19 @@
+/**
+ * SQL that also runs against the store of an engine on another host: plain SQLite with the JSON functions and
+ * recursive queries, nothing of our own.
+ */
+export {
+  canBeCutSql,
+  isStructuredSql,
+  partTextSql,
+  STRUCTURED_IMAGES_SQL,
+  STRUCTURED_TEXT_SLICE_SQL,
+  structuredJsonSql,
+  WINDOW_CHARS,
+} from './content.ts';
+export { COMPRESSION_DELETION_COLUMNS, EXACT_SESSION_DELETION_SQL, SESSION_DELETION_SQL } from './deletion.ts';
+export { FINISHED_HISTORY_SQL } from './finished.ts';
+export { listableSessionSql } from './listable.ts';
+export { marked as markedSql } from './markers.ts';
+export { sessionSearchScopeSql } from './search-scope.ts';
+export { TOOL_OUTCOME_SQL } from './tool-outcome.ts';

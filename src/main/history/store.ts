@@ -1,0 +1,86 @@
+import { statSync } from 'node:fs';
+import { DatabaseSync } from 'node:sqlite';
+import { pathToFileURL } from 'node:url';
+import { activeStateDbPath, profilePaths } from '../engine-files/index.ts';
+
+/** How long a read or a write waits for the engine to finish its own; the main process stands still meanwhile. */
+const BUSY_WAIT_MS = 500;
+
+interface Connection {
+  db: DatabaseSync;
+  path: string;
+  /** Tells a store that was replaced, for instance by a restored backup, from the one that was opened. */
+  file: string;
+}
+
+export type Store = DatabaseSync;
+
+/**
+ * The connections to the engine's session store: one for reading and one for writing, each for one profile at a time.
+ * Asking for another profile closes the previous connection of that kind, so use it up before the next `await`.
+ */
+export function createStoreConnections() {
+  const open: { read?: Connection; write?: Connection } = {};
+
+  const close = (kind: 'read' | 'write') => {
+    open[kind]?.db.close();
+    open[kind] = undefined;
+  };
+
+  /** The store of a profile, the active one's when none is named; null when there is none. Never creates it. */
+  function getDbConnection(readOnly = true, profile?: string): Store | null {
+    const path = storePath(profile);
+    const kind = readOnly ? 'read' : 'write';
+    const file = fileIdentity(path);
+    const current = open[kind];
+    if (file !== undefined && current?.path === path && current.file === file) return current.db;
+    close(kind);
+    if (file === undefined) return null;
+    try {
+      open[kind] = { db: openDatabase(path, readOnly ? 'ro' : 'rw'), path, file };
+    } catch (error) {
+      console.error(`[db] Failed to open database at ${path}:`, error);
+      return null;
+    }
+    return open[kind].db;
+  }
+
+  function closeDbConnection(): void {
+    close('read');
+    close('write');
+  }
+
+  return { getDbConnection, closeDbConnection };
+}
+
+/** Opens an existing file, or with "rwc" one that is created when missing. */
+export function openDatabase(path: string, mode: 'ro' | 'rw' | 'rwc'): DatabaseSync {
+  const url = pathToFileURL(path);
+  url.searchParams.set('mode', mode);
+  return new DatabaseSync(url, { readOnly: mode === 'ro', timeout: BUSY_WAIT_MS });
+}
+
+/** All of `work` or nothing of it. A writer waits for its turn before it reads, so that nothing changes in between. */
+export function inTransaction<T>(db: Store, kind: 'read' | 'write', work: () => T): T {
+  db.exec(kind === 'write' ? 'BEGIN IMMEDIATE' : 'BEGIN');
+  try {
+    const result = work();
+    db.exec('COMMIT');
+    return result;
+  } catch (error) {
+    if (db.isTransaction) db.exec('ROLLBACK');
+    throw error;
+  }
+}
+
+export const storePath = (profile?: string): string => (profile ? profilePaths(profile).stateDb : activeStateDbPath());
+
+/** Tells a store that can't be opened from one that doesn't exist. */
+export const hasStore = (profile?: string): boolean => fileIdentity(storePath(profile)) !== undefined;
+
+function fileIdentity(path: string): string | undefined {
+  const stat = statSync(path, { bigint: true, throwIfNoEntry: false });
+  return stat?.isFile() ? `${stat.dev}:${stat.ino}` : undefined;
+}
+
+export const { getDbConnection, closeDbConnection } = createStoreConnections();
