@@ -1,0 +1,8 @@
+/** The maker's service host: a setting of the build. */
+const SERVICE = 'https://service.quorvel.example';
+
+export const QUORVEL_IDENTITY_URL_DEFAULT = `${SERVICE}/quorvel/api/v1`;
+export const QUORVEL_NEWAPI_BASE_URL_DEFAULT = `${SERVICE}/quorvel/newapi/v1`;
+
+/** Every address of the maker's that is built in. */
+export const COMMERCIAL_BUNDLE_ENDPOINTS = [QUORVEL_IDENTITY_URL_DEFAULT, QUORVEL_NEWAPI_BASE_URL_DEFAULT];

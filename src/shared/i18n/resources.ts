@@ -1,0 +1,49 @@
+import { agentsEn } from './en/agents.ts';
+import { chatEn } from './en/chat.ts';
+import { commonEn } from './en/common.ts';
+import { errorsEn } from './en/errors.ts';
+import { installEn } from './en/install.ts';
+import { navigationEn } from './en/navigation.ts';
+import { sessionsEn } from './en/sessions.ts';
+import { settingsEn } from './en/settings.ts';
+import { welcomeEn } from './en/welcome.ts';
+import type { UiCatalog } from './translate.ts';
+import { agentsZh } from './zh-CN/agents.ts';
+import { chatZh } from './zh-CN/chat.ts';
+import { commonZh } from './zh-CN/common.ts';
+import { errorsZh } from './zh-CN/errors.ts';
+import { installZh } from './zh-CN/install.ts';
+import { navigationZh } from './zh-CN/navigation.ts';
+import { sessionsZh } from './zh-CN/sessions.ts';
+import { settingsZh } from './zh-CN/settings.ts';
+import { welcomeZh } from './zh-CN/welcome.ts';
+
+/** All texts, by language and namespace. A language without one speaks English there. */
+export const resources: Readonly<Record<string, { readonly translation: UiCatalog }>> = {
+  en: {
+    translation: {
+      agents: agentsEn,
+      chat: chatEn,
+      common: commonEn,
+      errors: errorsEn,
+      install: installEn,
+      navigation: navigationEn,
+      sessions: sessionsEn,
+      settings: settingsEn,
+      welcome: welcomeEn,
+    },
+  },
+  'zh-CN': {
+    translation: {
+      agents: agentsZh,
+      chat: chatZh,
+      common: commonZh,
+      errors: errorsZh,
+      install: installZh,
+      navigation: navigationZh,
+      sessions: sessionsZh,
+      settings: settingsZh,
+      welcome: welcomeZh,
+    },
+  },
+};

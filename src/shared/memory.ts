@@ -1,0 +1,12 @@
+export interface MemoryEntry {
+  /** The entry's place in the memory file; there may be gaps. */
+  index: number;
+  content: string;
+}
+
+/** What the agent remembers, and what it knows of the user. */
+export interface AgentMemory {
+  memory: { exists: boolean; content: string; entries: MemoryEntry[]; charCount: number; charLimit: number };
+  user: { content: string; charCount: number; charLimit: number };
+  stats: { totalSessions: number; totalMessages: number };
+}

@@ -1,0 +1,92 @@
+/** The engine's API modes. Comparison is exact; the empty text means that a route names none. */
+export const MODEL_API_MODES = [
+  'chat_completions',
+  'codex_responses',
+  'anthropic_messages',
+  'bedrock_converse',
+  'codex_app_server',
+] as const;
+
+export type ModelApiMode = (typeof MODEL_API_MODES)[number];
+
+/** A model as it is reached: the same model at another endpoint is another route. */
+export interface ModelRoute {
+  provider?: string | null;
+  model?: string | null;
+  baseUrl?: string | null;
+  apiMode?: string | null;
+}
+
+/** Two routes are the same exactly when all four texts agree. */
+export interface ModelRouteIdentity {
+  provider: string;
+  model: string;
+  baseUrl: string;
+  apiMode: '' | ModelApiMode;
+}
+
+/** An API mode that is absent, empty or named: three different things. */
+export interface ApiModeField {
+  present: boolean;
+  value?: '' | ModelApiMode;
+}
+
+/** The profile's active route, as the `model` block of its `config.yaml` gives it. */
+export interface ModelConfig {
+  provider: string;
+  model: string;
+  baseUrl: string;
+  apiMode?: string;
+  supportsVision?: boolean;
+  managedDefaultProof?: string;
+}
+
+/** The form in which endpoints are compared. Never throws: text that is no URL only loses its trailing slashes. */
+export function normalizeModelBaseUrl(value: unknown): string {
+  const text = value ? String(value).trim() : '';
+  if (!URL.canParse(text)) return text.replace(/\/+$/, '');
+  const url = new URL(text);
+  const host = url.hostname.toLowerCase().replace(/\.$/, '');
+  const port = url.port ? `:${url.port}` : '';
+  return `${url.protocol}//${host}${port}${url.pathname.replace(/\/+$/, '')}${url.search}${url.hash}`;
+}
+
+export function normalizeModelApiMode(value: unknown): '' | ModelApiMode {
+  const mode = value ? String(value).trim() : '';
+  if (mode === '' || isApiMode(mode)) return mode;
+  throw new Error(`invalid-model-api-mode:${mode}`);
+}
+
+/** Keeps an absent mode apart from an empty one. */
+export function normalizeOptionalModelApiMode(value: string | null | undefined): '' | ModelApiMode | undefined {
+  if (value === undefined || value === null) return undefined;
+  if (value !== '' && value.trim() === '') throw new Error('invalid-model-api-mode:whitespace');
+  return normalizeModelApiMode(value);
+}
+
+/** Reads the stored `apiMode` of a saved model. */
+export function normalizeLibraryApiModeField(value: unknown): ApiModeField {
+  if (value === undefined || value === null) return { present: false };
+  if (typeof value !== 'string') throw new Error(`invalid-library-api-mode-type:${typeof value}`);
+  return { present: true, value: normalizeOptionalModelApiMode(value) };
+}
+
+/** Throws for an API mode that the engine doesn't know. */
+export function normalizedModelRouteIdentity(route: ModelRoute): ModelRouteIdentity {
+  return {
+    provider: (route.provider ?? '').trim().toLowerCase(),
+    model: (route.model ?? '').trim(),
+    baseUrl: normalizeModelBaseUrl(route.baseUrl),
+    apiMode: normalizeModelApiMode(route.apiMode),
+  };
+}
+
+export function modelRouteIdentityMatches(one: ModelRoute, other: ModelRoute): boolean {
+  const a = normalizedModelRouteIdentity(one);
+  const b = normalizedModelRouteIdentity(other);
+  return a.provider === b.provider && a.model === b.model && a.baseUrl === b.baseUrl && a.apiMode === b.apiMode;
+}
+
+export function isApiMode(value: unknown): value is ModelApiMode {
+  return MODEL_API_MODES.includes(value as ModelApiMode);
+}

@@ -1,0 +1,85 @@
+import { PROVIDER_BASE_URLS, URL_KEY_MAP } from './providers.ts';
+
+/** The key of every endpoint that no other rule names. */
+export const CUSTOM_API_KEY_ENV = 'CUSTOM_API_KEY';
+
+/** The keys that the managed service fills too; a user's own key for one of them has a place of its own. */
+const MANAGED_CREDENTIAL_SLOTS = ['DEEPSEEK_API_KEY', 'GLM_API_KEY', 'ZAI_API_KEY', 'Z_AI_API_KEY'];
+const PERSONAL_PREFIX = 'QUORVEL_BYOK_';
+
+/** Hosts whose label names a way of speaking rather than a vendor. */
+const NO_VENDORS = ['OPENAI', 'OPENROUTER', 'OLLAMA'];
+
+const GLM_HOSTS = ['zhipu', 'zai'].map((provider) => hostOf(PROVIDER_BASE_URLS[provider] ?? ''));
+
+/** The `.env` key of the provider that serves the URL's host. */
+export function expectedEnvKeyForUrl(url: string): string {
+  const host = hostOf(url);
+  const row = URL_KEY_MAP.find(([domain]) => host === domain || host?.endsWith(`.${domain}`));
+  return row?.[1] ?? CUSTOM_API_KEY_ENV;
+}
+
+/** A key made from the host's vendor label; nothing for addresses, local names and single labels. */
+export function hostDerivedEnvKeyForUrl(url: string): string | undefined {
+  const host = hostOf(url);
+  if (!host || host === 'localhost' || host.includes(':')) return undefined;
+  const labels = host.split('.').filter(Boolean);
+  if (/\d/.test(labels.at(-1) ?? '')) return undefined;
+  while (labels[0] === 'api' || labels[0] === 'www') labels.shift();
+  const vendor = labels
+    .at(-2)
+    ?.replace(/[^\p{L}\p{N}]/gu, '_')
+    .toUpperCase();
+  return vendor && /^\p{L}/u.test(vendor) && !NO_VENDORS.includes(vendor) ? `${vendor}_API_KEY` : undefined;
+}
+
+/** Two names mean the same provider when these are equal. */
+export function providerNameKey(name: string): string {
+  return name
+    .trim()
+    .toLowerCase()
+    .replace(/\s/g, '-')
+    .replace(/^custom:/, '');
+}
+
+/** The key of a provider that only its name tells apart. Letters that a key can't hold are written as their number. */
+export function customProviderEnvKey(name: string): string {
+  const label = providerNameKey(name)
+    .toUpperCase()
+    .replace(/[^A-Z0-9]/gu, (letter) => {
+      const code = letter.codePointAt(0) ?? 0;
+      return code < 128 ? '_' : `U${code.toString(16).toUpperCase()}`;
+    });
+  return `CUSTOM_PROVIDER_${label}_KEY`;
+}
+
+export function envKeyForCustomProvider(name: string, url: string): string {
+  const expected = expectedEnvKeyForUrl(url);
+  if (expected !== CUSTOM_API_KEY_ENV) return expected;
+  return hostDerivedEnvKeyForUrl(url) ?? (name.trim() ? customProviderEnvKey(name) : CUSTOM_API_KEY_ENV);
+}
+
+/** Where the user's own credential for a key is kept. */
+export function personalCredentialSlot(key: string): string {
+  return MANAGED_CREDENTIAL_SLOTS.includes(key) ? PERSONAL_PREFIX + key : key;
+}
+
+export function personalEnvKeyForUrl(name: string, url: string): string {
+  const host = hostOf(url);
+  const key = host && GLM_HOSTS.includes(host) ? 'GLM_API_KEY' : envKeyForCustomProvider(name, url);
+  return personalCredentialSlot(key);
+}
+
+/** Whether the endpoint is on this machine or in a private network. The whole host counts: 10.evil.example isn't local. */
+export function isLocalBaseUrl(url: string): boolean {
+  if (!/^https?:/i.test(url)) return false;
+  const host = hostOf(url) ?? '';
+  return (
+    ['localhost', '127.0.0.1', '0.0.0.0', '[::1]', '[::]'].includes(host) ||
+    /^(?:10|192\.168|172\.(?:1[6-9]|2\d|3[01]))(?:\.\d+){2,3}$/.test(host)
+  );
+}
+
+function hostOf(url: string): string | undefined {
+  return URL.canParse(url) ? new URL(url).hostname.toLowerCase().replace(/\.$/, '') : undefined;
+}
