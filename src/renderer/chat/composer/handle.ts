@@ -1,0 +1,10 @@
+import type { ChatAttachment } from '../../../shared/chat-attachment.ts';
+
+/** What others may do with a tab's composer. */
+export interface ComposerHandle {
+  focus(): void;
+  /** Empties the draft. */
+  clear(): void;
+  /** Puts back a message that didn't go out, unless something was typed since. */
+  restoreDraftIfEmpty(text: string, attachments: readonly ChatAttachment[]): void;
+}

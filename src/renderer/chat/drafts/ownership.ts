@@ -1,0 +1,163 @@
+import type { ChatAttachment } from '../../../shared/chat-attachment.ts';
+
+/** A draft belongs to one run, under one profile, under one engine connection. */
+export interface DraftOwner {
+  runId: string;
+  profile: string;
+  connectionGeneration: number;
+}
+
+/** The handle of one activation of an owner. Only the very object that `open` made works, not a copy. */
+export interface DraftTarget extends Readonly<DraftOwner> {
+  readonly epoch: number;
+}
+
+/** What the composer holds. Frozen and replaced, so that a change shows by identity. */
+export interface DraftSnapshot {
+  readonly target: DraftTarget;
+  readonly sessionId: string | null;
+  readonly text: string;
+  readonly attachments: readonly ChatAttachment[];
+  /** Raised by every change, also by those that only expire what others have prepared. */
+  readonly revision: number;
+  readonly textRevision: number;
+  readonly attachmentRevision: number;
+}
+
+export interface DraftPatch {
+  text?: string;
+  attachments?: readonly ChatAttachment[];
+}
+
+export type UpdateStatus = 'target-invalid' | 'stale' | 'unchanged' | 'updated';
+export type PreparationStatus = 'target-invalid' | 'stale' | 'unchanged' | 'conflict' | 'prepared';
+
+/** Keeps the drafts, and lets only those write who know the draft as it stands. */
+export class DraftOwnership {
+  readonly drafts = new Map<string, DraftSnapshot>();
+  readonly currentKeys = new Map<string, string>();
+  epoch = 0;
+
+  key({ runId, profile, connectionGeneration }: DraftOwner): string {
+    return JSON.stringify([runId, profile, connectionGeneration]);
+  }
+
+  /** Makes the owner's draft the current one of its run, under a new handle unless it is current already. */
+  open(owner: DraftOwner): DraftSnapshot {
+    const key = this.key(owner);
+    const kept = this.drafts.get(key);
+    if (kept && this.currentKeys.get(owner.runId) === key) return kept;
+    const { runId, profile, connectionGeneration } = owner;
+    this.epoch += 1;
+    const target = Object.freeze({ runId, profile, connectionGeneration, epoch: this.epoch });
+    const snapshot = Object.freeze({ ...(kept ?? EMPTY), target });
+    this.drafts.set(key, snapshot);
+    this.currentKeys.set(runId, key);
+    return snapshot;
+  }
+
+  read(target: DraftTarget): DraftSnapshot | undefined {
+    const key = this.key(target);
+    const snapshot = this.drafts.get(key);
+    return snapshot?.target === target && this.currentKeys.get(target.runId) === key ? snapshot : undefined;
+  }
+
+  update(target: DraftTarget, expectedRevision: number, patch: DraftPatch): { status: UpdateStatus } {
+    const draft = this.read(target);
+    if (!draft) return { status: 'target-invalid' };
+    if (draft.revision !== expectedRevision) return { status: 'stale' };
+    const text = patch.text ?? draft.text;
+    const textChanged = text !== draft.text;
+    const attachmentsChanged = patch.attachments && !sameAttachments(draft.attachments, patch.attachments);
+    if (!textChanged && !attachmentsChanged) return { status: 'unchanged' };
+    this.#store(draft, {
+      text,
+      attachments: attachmentsChanged ? frozenCopies(patch.attachments ?? []) : draft.attachments,
+      revision: draft.revision + 1,
+      textRevision: draft.textRevision + (textChanged ? 1 : 0),
+      attachmentRevision: draft.attachmentRevision + (attachmentsChanged ? 1 : 0),
+    });
+    return { status: 'updated' };
+  }
+
+  /** Writes a prepared text into an empty draft, or over another text if `replace` allows it. */
+  prepareText(
+    target: DraftTarget,
+    expectedRevision: number,
+    text: string,
+    replace = false,
+  ): { status: PreparationStatus } {
+    const draft = this.read(target);
+    if (!draft) return { status: 'target-invalid' };
+    if (draft.revision !== expectedRevision) return { status: 'stale' };
+    if (draft.text === text) return { status: 'unchanged' };
+    if (draft.text && !replace) return { status: 'conflict' };
+    const { status } = this.update(target, expectedRevision, { text });
+    return { status: status === 'updated' ? 'prepared' : status };
+  }
+
+  /** Records the engine session of a draft that has none yet. */
+  bindSession(target: DraftTarget, sessionId: string): boolean {
+    const draft = this.read(target);
+    if (!draft || !sessionId.trim()) return false;
+    if (draft.sessionId !== null) return draft.sessionId === sessionId;
+    this.#store(draft, { sessionId });
+    return true;
+  }
+
+  /** As `bindSession`, and moves a draft of another session over; what was prepared for it before is then stale. */
+  renewSession(target: DraftTarget, sessionId: string): boolean {
+    const draft = this.read(target);
+    if (!draft || !sessionId.trim()) return false;
+    if (draft.sessionId === null || draft.sessionId === sessionId) return this.bindSession(target, sessionId);
+    this.#store(draft, { sessionId, revision: draft.revision + 1 });
+    return true;
+  }
+
+  invalidatePreparation(target: DraftTarget): boolean {
+    const draft = this.read(target);
+    if (draft) this.#store(draft, { revision: draft.revision + 1 });
+    return draft !== undefined;
+  }
+
+  /** Takes the run's handles away; its drafts stay. */
+  suspendRun(runId: string): void {
+    this.currentKeys.delete(runId);
+  }
+
+  closeRun(runId: string): void {
+    this.currentKeys.delete(runId);
+    for (const [key, draft] of this.drafts) if (draft.target.runId === runId) this.drafts.delete(key);
+  }
+
+  #store(draft: DraftSnapshot, change: Partial<DraftSnapshot>): void {
+    this.drafts.set(this.key(draft.target), Object.freeze({ ...draft, ...change }));
+  }
+}
+
+const EMPTY = {
+  sessionId: null,
+  text: '',
+  attachments: Object.freeze([]),
+  revision: 0,
+  textRevision: 0,
+  attachmentRevision: 0,
+};
+
+function frozenCopies(attachments: readonly ChatAttachment[]): readonly ChatAttachment[] {
+  return Object.freeze(attachments.map((attachment) => Object.freeze({ ...attachment })));
+}
+
+/** Compares field by field: every reader gets copies of its own. */
+export function sameAttachments(one: readonly ChatAttachment[], other: readonly ChatAttachment[]): boolean {
+  return one.length === other.length && one.every((attachment, index) => sameFields(attachment, other[index]));
+}
+
+function sameFields(one: object, other: object | undefined): boolean {
+  const fields = Object.entries(one);
+  return (
+    other !== undefined &&
+    fields.length === Object.keys(other).length &&
+    fields.every(([name, value]) => Object.hasOwn(other, name) && Object.is(value, Reflect.get(other, name)))
+  );
+}

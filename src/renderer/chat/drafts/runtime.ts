@@ -1,0 +1,133 @@
+import {
+  DraftOwnership,
+  type DraftPatch,
+  type DraftSnapshot,
+  type DraftTarget,
+  type PreparationStatus,
+  type UpdateStatus,
+} from './ownership.ts';
+
+/** A run's handle on its draft. It ends with the run, and with a change of its profile or connection. */
+export interface DraftBinding {
+  readonly target: DraftTarget;
+  /** The same object until the draft changes; nothing once the handle has ended. */
+  read(): DraftSnapshot | undefined;
+  subscribe(listener: () => void): () => void;
+  update(patch: DraftPatch, expectedRevision: number): { status: UpdateStatus };
+  prepare(text: string, expectedRevision: number, replace?: boolean): { status: PreparationStatus };
+  bindSession(sessionId: string): boolean;
+}
+
+/** Stands for one connection identity; compared by identity alone. */
+export type ConnectionScope = object;
+
+/** The drafts of all tabs of the window, apart for each connection. */
+export class DraftRuntime {
+  readonly store = new DraftOwnership();
+  readonly bindings = new Map<string, DraftBinding>();
+  readonly listeners = new Map<string, Set<() => void>>();
+  readonly occupied = new Map<string, boolean>();
+  generation = 0;
+  nextGeneration = 0;
+  /** Weak: a forgotten connection must not stay for its drafts' sake. */
+  readonly scopes = new WeakMap<ConnectionScope, number>();
+  identified = false;
+  readonly #onOccupancy: (runId: string, occupied: boolean) => void;
+
+  constructor(onOccupancy: (runId: string, occupied: boolean) => void = () => {}, scope?: ConnectionScope) {
+    this.#onOccupancy = onOccupancy;
+    if (scope) this.identifyConnection(scope);
+  }
+
+  /** Says which connection the drafts typed so far belong to. Only the first word counts. */
+  identifyConnection(scope: ConnectionScope): void {
+    if (this.identified) return;
+    this.scopes.set(scope, this.generation);
+    this.identified = true;
+  }
+
+  bindRun(runId: string, profile: string): DraftBinding {
+    const bound = this.bindings.get(runId);
+    if (bound?.target.profile === profile && bound.target.connectionGeneration === this.generation) return bound;
+    const { target } = this.store.open({ runId, profile, connectionGeneration: this.generation });
+    const binding = this.#bindingOf(target);
+    this.bindings.set(runId, binding);
+    return binding;
+  }
+
+  /** Expires what was prepared for any draft; text and attachments stay. */
+  invalidatePreparations(): void {
+    for (const [runId, { target }] of this.bindings) if (this.store.invalidatePreparation(target)) this.changed(runId);
+  }
+
+  /** Moves every tab to the drafts of another connection. Without a scope that is a new, unknown one. */
+  changeConnection(scope?: ConnectionScope): void {
+    const known = scope && this.scopes.get(scope);
+    if (known === undefined) this.nextGeneration += 1;
+    this.generation = known ?? this.nextGeneration;
+    if (scope) this.scopes.set(scope, this.generation);
+    this.identified = true;
+    for (const [runId, { target }] of [...this.bindings]) {
+      this.store.suspendRun(runId);
+      this.bindings.delete(runId);
+      this.bindRun(runId, target.profile);
+      this.changed(runId);
+    }
+  }
+
+  closeRun(runId: string): void {
+    this.store.closeRun(runId);
+    this.bindings.delete(runId);
+    this.occupied.delete(runId);
+    const listeners = this.listeners.get(runId);
+    this.listeners.delete(runId);
+    for (const listener of listeners ?? []) listener();
+  }
+
+  changed(runId: string): void {
+    const draft = this.bindings.get(runId)?.read();
+    const occupied = hasContent(draft);
+    if (occupied !== (this.occupied.get(runId) ?? false)) {
+      this.occupied.set(runId, occupied);
+      this.#onOccupancy(runId, occupied);
+    }
+    for (const listener of [...(this.listeners.get(runId) ?? [])]) listener();
+  }
+
+  #bindingOf(target: DraftTarget): DraftBinding {
+    const { store } = this;
+    const { runId } = target;
+    return {
+      target,
+      read: () => store.read(target),
+      subscribe: (listener) => this.#subscribe(runId, listener),
+      update: (patch, expectedRevision) => {
+        const result = store.update(target, expectedRevision, patch);
+        if (result.status === 'updated') this.changed(runId);
+        return result;
+      },
+      prepare: (text, expectedRevision, replace) => {
+        const result = store.prepareText(target, expectedRevision, text, replace);
+        if (result.status === 'prepared') this.changed(runId);
+        return result;
+      },
+      bindSession: (sessionId) => {
+        const before = store.read(target);
+        const bound = store.renewSession(target, sessionId);
+        if (bound && store.read(target) !== before) this.changed(runId);
+        return bound;
+      },
+    };
+  }
+
+  #subscribe(runId: string, listener: () => void): () => void {
+    const listeners = this.listeners.get(runId) ?? new Set();
+    this.listeners.set(runId, listeners.add(listener));
+    return () => listeners.delete(listener);
+  }
+}
+
+/** Whether a draft holds anything that closing its tab would lose. */
+export function hasContent(draft: DraftSnapshot | undefined): boolean {
+  return draft !== undefined && (draft.text !== '' || draft.attachments.length > 0);
+}

@@ -1,0 +1,18 @@
+import { type ChatMessage, type ChatTurn, withActiveAssistant } from '../rows/index.ts';
+import { formatErrorMessage, refusedProvider, type TurnErrorContext } from './turn-errors.ts';
+
+/** Shows the turn as failed, in the words for its failure. */
+export function markActiveTurnFailed(
+  rows: readonly ChatMessage[],
+  error: string,
+  turn: ChatTurn,
+  context: TurnErrorContext,
+): ChatMessage[] {
+  const provider = refusedProvider(error);
+  return withActiveAssistant(rows, turn, 'failed', {
+    error: formatErrorMessage(error, context),
+    pending: false,
+    localOnly: true,
+    ...(provider && { errorAction: { kind: 'switch-to-custom', provider } }),
+  });
+}

@@ -1,0 +1,25 @@
+export { markActiveTurnFailed } from './failed-turn.ts';
+export {
+  assertModelHealthAvailable,
+  isModelOutageNotSubmitted,
+  MODEL_OUTAGE_NOT_SUBMITTED,
+  type ModelOutageNotSubmitted,
+} from './model-outage.ts';
+export {
+  busyRetryDelay,
+  ContinuousChatBusyError,
+  isContinuousChatBusy,
+  QueuedSessionResumeNotSubmittedError,
+  SEND_FAILED,
+  sendFailureText,
+} from './send-errors.ts';
+export {
+  BYOK_CONFLICT_MESSAGE,
+  describeAttachmentError,
+  describeAuthError,
+  formatErrorMessage,
+  isAttachmentContextLimitError,
+  isByokConflict,
+  noteTurnFailure,
+  type TurnErrorContext,
+} from './turn-errors.ts';

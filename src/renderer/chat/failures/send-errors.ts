@@ -1,0 +1,37 @@
+/** The engine refused a prompt because its session is busy. The page's queue tries again. */
+export class ContinuousChatBusyError extends Error {
+  constructor() {
+    super('Agent 仍在处理上一条，请稍后再发');
+    this.name = 'ContinuousChatBusyError';
+  }
+}
+
+/** A queued prompt was not sent, as its stored session could not be resumed. The page's queue waits for the user. */
+export class QueuedSessionResumeNotSubmittedError extends Error {
+  constructor(message: string) {
+    super(message);
+    this.name = 'QueuedSessionResumeNotSubmittedError';
+  }
+}
+
+/** Whether a send failed because a turn is still running. */
+export function isContinuousChatBusy(error: unknown, engineTurnRunning: boolean): boolean {
+  const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown };
+  if (code === 4009 || (code === 4092 && engineTurnRunning)) return true;
+  return /session[ _-]busy/i.test(String(message ?? ''));
+}
+
+/** How long to wait before the next try after so many refusals; nothing when it is the user's turn to decide. */
+export function busyRetryDelay(failures: number): number | undefined {
+  return failures <= 3 ? failures * 750 : undefined;
+}
+
+/** The wording of a message that did not go out. */
+export function sendFailureText(error: unknown): string {
+  const message = (error instanceof Error ? error.message : String(error ?? '')).trim();
+  if (/\blogin-required\b/i.test(message)) return '尚未登录，这条消息没有发出。请先登录后重新发送。';
+  if (message.includes('root-locked')) return '当前空间的账号已退出登录，这条消息没有发出。请重新登录后再发送。';
+  return message || SEND_FAILED;
+}
+
+export const SEND_FAILED = '发送失败，请重试。';

@@ -1,0 +1,110 @@
+import { memo, useCallback, useEffect, useLayoutEffect, useSyncExternalStore } from 'react';
+import { useI18n } from '../../i18n/index.ts';
+import { ChatInput } from '../composer/index.ts';
+import { MessageList, ToolDisclosureProvider, useChatScroll } from '../transcript/index.ts';
+import type { ChatUsage } from '../transport/index.ts';
+import { Approval } from './approval.tsx';
+import { ChatEmptyState } from './empty-state.tsx';
+import { QueuedMessages } from './queued-messages.tsx';
+import { type ChatPageProps, useChatPage } from './use-chat-page.ts';
+import './page.css';
+
+export interface ChatProps extends ChatPageProps {
+  /** The tab is the chosen one. */
+  active: boolean;
+}
+
+/** One chat tab. It stays mounted while its tab is hidden, so that a conversation goes on in the background. */
+export const Chat = memo(function Chat(props: ChatProps) {
+  const { tabs, runId, draftBinding, active, backgroundClosed, backendUpdateRunning } = props;
+  const { t, locale } = useI18n();
+  const { page, state, waiting, transport, readiness, modelName } = useChatPage(props);
+  const { transcript, queue, composer } = page;
+  const isEmpty = useSyncExternalStore(transcript.subscribe, () => transcript.rows().length === 0);
+
+  const onPositionChange = useCallback<Parameters<typeof useChatScroll>[0]['onPositionChange']>(
+    (position) => tabs.handleScrollPositionChange(runId, position),
+    [tabs, runId],
+  );
+  const { container, content, followLatestOnSend } = useChatScroll({
+    restorePosition: tabs.scrollPositions.get(runId),
+    onPositionChange,
+  });
+  useLayoutEffect(() => {
+    page.follow.latest = followLatestOnSend;
+  }, [page, followLatestOnSend]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another draft is another composer.
+  useEffect(() => {
+    tabs.handleInputReady(runId, composer.current);
+    return () => tabs.handleInputReady(runId, null);
+  }, [tabs, runId, composer, draftBinding, backgroundClosed]);
+
+  useEffect(() => {
+    if (!active) return;
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== 'n' || !(event.ctrlKey || event.metaKey)) return;
+      event.preventDefault();
+      tabs.handleNewChat();
+    };
+    window.addEventListener('keydown', onKeyDown);
+    return () => window.removeEventListener('keydown', onKeyDown);
+  }, [active, tabs]);
+
+  if (backgroundClosed) return null;
+  return (
+    <div className="chat">
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the history scrolls by keyboard. */}
+      <section className="transcript" ref={container} tabIndex={0} aria-label={t('chat.historyRegion')}>
+        <div className="turns" ref={content}>
+          {isEmpty ? (
+            <ChatEmptyState />
+          ) : (
+            <ToolDisclosureProvider key={`${runId}:${props.profile}`}>
+              <MessageList
+                transcript={transcript}
+                isLoading={state.loading}
+                toolProgress={state.progress?.text ?? null}
+                onAnswer={page.handleSubmitOrQueue}
+              />
+            </ToolDisclosureProvider>
+          )}
+        </div>
+      </section>
+      <div className="input">
+        {transport.approval && (
+          <Approval text={transport.approval.text} onApprove={page.handleApprove} onDeny={page.handleDeny} />
+        )}
+        <QueuedMessages
+          queue={waiting}
+          blocked={waiting.stuck || transport.queueParked}
+          resumeDisabled={state.loading || backendUpdateRunning || readiness.code === 'MODEL_OUTAGE'}
+          onRemove={queue.handleRemoveQueued}
+          onResume={page.resumeBlockedQueue}
+        />
+        <ChatInput
+          ref={composer}
+          draftBinding={draftBinding}
+          isLoading={state.loading}
+          readiness={readiness}
+          canSubmit={page.canSubmit}
+          onSubmit={page.handleSubmitOrQueue}
+          onAbort={page.handleAbort}
+          modelName={modelName}
+          usage={usageText(state.usage, locale, t)}
+        />
+      </div>
+    </div>
+  );
+});
+
+/** How much of the model's context the conversation fills. */
+function usageText(usage: ChatUsage | null, locale: string, t: ReturnType<typeof useI18n>['t']): string | undefined {
+  if (!usage?.contextTokens) return undefined;
+  const short = (count: number) =>
+    new Intl.NumberFormat(locale, { notation: 'compact', maximumFractionDigits: 1 }).format(count);
+  const used = short(usage.contextTokens);
+  return usage.contextWindowTokens
+    ? t('chat.contextTokens', { used, total: short(usage.contextWindowTokens) })
+    : t('chat.tokensUsed', { used });
+}

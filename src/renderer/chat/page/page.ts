@@ -1,0 +1,154 @@
+import { toast } from '../../ui/index.ts';
+import type { ComposerHandle } from '../composer/index.ts';
+import { createRequestQueue, createSubmissions } from '../requests/index.ts';
+import type { ActiveTurnRef, ChatMessage } from '../rows/index.ts';
+import type { ChatRunActivity, TabCloseWork } from '../runs/index.ts';
+import { all, onWindowEvent } from '../subscriptions.ts';
+import { createTranscript, type DashboardChatTransport } from '../transport/index.ts';
+import { createChatActions } from './actions.ts';
+import { createPageStore } from './state.ts';
+
+/** What changes around a page while its work goes on. */
+export interface Surroundings {
+  transport: DashboardChatTransport;
+  /** The connection's settings have been read, so that messages know their way. */
+  connected: boolean;
+  /** The model is in outage. */
+  outage: boolean;
+  backendUpdating: boolean;
+}
+
+export interface PageInit {
+  runId: string;
+  activity: ChatRunActivity;
+  initialMessages?: readonly ChatMessage[];
+  initialSessionId: string | null;
+}
+
+/** One chat tab at work: its rows, its queue, and what the user can do. Lives as long as its page. */
+export type ChatPage = ReturnType<typeof createPage>;
+
+export function createPage({ runId, activity, initialMessages, initialSessionId }: PageInit) {
+  const transcript = createTranscript(initialMessages);
+  const store = createPageStore(initialSessionId);
+  const activeTurn: ActiveTurnRef = { current: null };
+  const composer: { current: ComposerHandle | null } = { current: null };
+  const follow: { latest: () => void } = { latest: () => {} };
+  const connected = Promise.withResolvers<void>();
+  let around: Surroundings | undefined;
+
+  const transport = () => {
+    if (!around) throw new Error('chat-page-not-mounted');
+    return around.transport;
+  };
+  const tell = (text: string) => void toast(text, { id: `chat-${runId}` });
+
+  const actions = createChatActions({
+    runId,
+    activity,
+    activeTurn,
+    transcript,
+    store,
+    composer: () => composer.current,
+    transport,
+    connected: () => connected.promise,
+    canStartModelRequest: () => !around?.outage,
+    enqueueMessage: (text, attachments) => void queue.enqueue(queue.make(text, attachments)),
+  });
+
+  const queue = createRequestQueue({
+    activity,
+    conditions() {
+      const { engineTurn, queueParked, clarifyPending, approval } = transport().view();
+      const isBusy = store.get().loading || engineTurn || clarifyPending || approval !== null;
+      return { outage: around?.outage === true, occupied: isBusy || queueParked || around?.backendUpdating === true };
+    },
+    send: ({ text, attachments, directModelPrompt, voiceTurn }) =>
+      actions.handleSend(text, attachments, {
+        skipLoadingCheck: true,
+        queued: true,
+        directModelPrompt,
+        turn: voiceTurn,
+      }),
+    tell,
+  });
+
+  const submissions = createSubmissions({
+    queue,
+    activity,
+    page: () => ({
+      loading: store.get().loading,
+      outage: around?.outage === true,
+      paused: around?.backendUpdating === true,
+      hasActiveTurn: activeTurn.current !== null,
+      parked: transport().view().queueParked,
+    }),
+    send: actions.handleSend,
+    redirect: actions.handleRedirect,
+    onSubmit() {
+      follow.latest();
+      transport().resumeQueue();
+    },
+    tell,
+  });
+
+  return {
+    initialSessionId,
+    transcript,
+    store,
+    activeTurn,
+    composer,
+    follow,
+    queue,
+    ...actions,
+    ...submissions,
+    canSubmit: () => !activity.closing && !around?.outage && !around?.backendUpdating,
+
+    /** Asks for leave to give the engine work. The transport shows a refusal on the turn. */
+    async reserveChatActivity(): Promise<void> {
+      if (activity.closing) throw new Error('chat-run-closing');
+      if (!(await window.ostrelAPI.beginChatActivity(runId))) throw new Error('switch-busy');
+    },
+
+    resumeBlockedQueue(): void {
+      transport().resumeQueue();
+      queue.resumeBlockedQueue();
+    },
+
+    /** The tab was closed while its work went on: what waits is dropped, and nobody answers questions any more. */
+    leaveToBackground(): void {
+      queue.empty();
+      void transport().skipPendingClarification();
+    },
+
+    /** Follows changes of identity until the page goes. */
+    start(): () => void {
+      const off = all(
+        window.ostrelAPI.onRootContextInvalidated(actions.changeIdentity),
+        onWindowEvent('auth:changed', actions.changeIdentity),
+      );
+      return () => {
+        off();
+        actions.stop();
+        queue.stop();
+      };
+    },
+
+    /** Takes the present surroundings, before anything of this render can act. */
+    update(next: Surroundings): void {
+      around = next;
+      if (next.connected) connected.resolve();
+    },
+    /** The work that closing this tab would touch, as of now. */
+    readCloseWork(): TabCloseWork {
+      const { entries, owned, dispatching } = queue.view();
+      const { engineTurn, backgroundPending } = transport().view();
+      const isBusy = store.get().loading || owned > 0 || dispatching || activity.dispatching > 0;
+      return {
+        running: transport().runningForClose(),
+        otherWork: isBusy || engineTurn || backgroundPending,
+        queuedIds: entries.map((entry) => entry.requestId),
+      };
+    },
+  };
+}

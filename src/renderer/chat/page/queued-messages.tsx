@@ -1,0 +1,41 @@
+import { useI18n } from '../../i18n/index.ts';
+import { Button, Icon, IconButton } from '../../ui/index.ts';
+import { type QueueView, queuedText } from '../requests/index.ts';
+
+export interface QueuedMessagesProps {
+  queue: QueueView;
+  /** It won't go on by itself. */
+  blocked: boolean;
+  resumeDisabled: boolean;
+  onRemove: (index: number) => void;
+  onResume: () => void;
+}
+
+/** The messages that wait for their turn, in order. */
+export function QueuedMessages({ queue, blocked, resumeDisabled, onRemove, onResume }: QueuedMessagesProps) {
+  const { t } = useI18n();
+  if (queue.entries.length === 0) return null;
+  return (
+    <section className="queued" aria-label={t('chat.queuedStatus')}>
+      <ol>
+        {queue.entries.map((entry, index) => {
+          const text = queuedText(entry);
+          return (
+            <li key={entry.requestId} className="row still">
+              <Icon name="clock" />
+              <span className="fill cut" data-tip={text}>
+                {text || t('chat.queuedAttachment', { count: entry.attachments.length })}
+              </span>
+              <IconButton icon="close" label={t('chat.queuedCancel')} onClick={() => onRemove(index)} />
+            </li>
+          );
+        })}
+      </ol>
+      {blocked && (
+        <Button size="small" disabled={resumeDisabled} onClick={onResume}>
+          {t('chat.catalog.resumeQueue')}
+        </Button>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,142 @@
+import { useCallback, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { t, useI18n } from '../../i18n/index.ts';
+import type { DraftBinding } from '../drafts/index.ts';
+import { type ChatReadinessResult, signalChatReadinessInvalidated, useChatReadiness } from '../readiness/index.ts';
+import { chatRoute, isNamedRoute, useModelConfig, useSessionRoute } from '../route/index.ts';
+import type { ChatMessage } from '../rows/index.ts';
+import type { ChatRunActivity } from '../runs/index.ts';
+import type { ChatTabs } from '../tabs/index.ts';
+import {
+  dashboardChatEnabledForConnection,
+  type LocalBackendFailure,
+  useDashboardChatTransport,
+} from '../transport/index.ts';
+import { playFinishChime } from './chime.ts';
+import { useChatConnection } from './connection.ts';
+import { createPage } from './page.ts';
+import { useReports } from './use-reports.ts';
+
+export interface ChatPageProps {
+  tabs: ChatTabs;
+  runId: string;
+  profile: string;
+  activity: ChatRunActivity;
+  draftBinding: DraftBinding;
+  /** The rows and the stored conversation that the page starts with. */
+  initialMessages?: readonly ChatMessage[];
+  initialSessionId: string | null;
+  /** The tab was closed while its work went on: nothing is shown, and nobody is asked anything. */
+  backgroundClosed: boolean;
+  backendUpdateRunning: boolean;
+  onLocalBackendFailure?: (failure: LocalBackendFailure) => void;
+}
+
+/** A chat page's work: its state, its way to the engine, and what it tells others. */
+export function useChatPage(props: ChatPageProps) {
+  const { tabs, runId, profile, activity, draftBinding, backgroundClosed, backendUpdateRunning } = props;
+  const { t } = useI18n();
+  const [page] = useState(() => createPage(props));
+  const { store, queue, transcript } = page;
+  const state = useSyncExternalStore(store.subscribe, store.get);
+  const waiting = useSyncExternalStore(queue.subscribe, queue.view);
+
+  const connection = useChatConnection(queue.disown);
+  const session = useSessionRoute(page.initialSessionId, state.sessionId, activity);
+  const draft = useRef(draftBinding);
+  draft.current = draftBinding;
+  const isUntouched = useCallback(
+    () => transcript.rows().length === 0 && !store.get().sessionId && !draft.current.read()?.text,
+    [transcript, store],
+  );
+  const { config } = useModelConfig(profile, isUntouched);
+  const { displayName, ...route } = chatRoute(session.override, config, t);
+  const routeReadiness = useChatReadiness({ profile, modelOverride: session.override ?? undefined, ...route });
+  const outage = routeReadiness.code === 'MODEL_OUTAGE';
+  const readiness: ChatReadinessResult = backendUpdateRunning
+    ? { ok: false, code: 'BACKEND_UPDATING', message: t('chat.backendUpdating') }
+    : routeReadiness;
+
+  const transport = useDashboardChatTransport({
+    enabled: dashboardChatEnabledForConnection(connection.loaded, connection.mode, connection.preference),
+    // There is no other road yet: an unreachable engine fails the turn in the transport's own words.
+    fallbackOnUnavailable: false,
+    connectionMode: connection.mode,
+    profile,
+    provider: route.provider,
+    model: route.model,
+    modelBaseUrl: route.baseUrl,
+    modelApiMode: route.apiMode,
+    supportsVision: route.supportsVision,
+    sessionRoutePinned: session.override !== null,
+    ostrelSessionId: state.sessionId,
+    contextFolder: null,
+    runActivity: activity,
+    activeTurnRef: page.activeTurn,
+    transcript,
+    setOstrelSessionId: store.setSessionId,
+    setIsLoading: store.setIsLoading,
+    setToolProgress: store.setToolProgress,
+    setUsage: store.setUsage,
+    onBeforeWorkSubmit: page.reserveChatActivity,
+    onUnsubmittedMessage: (text, files) => page.composer.current?.restoreDraftIfEmpty(text, files),
+    onLocalBackendFailure: props.onLocalBackendFailure,
+    onRouteConverged: signalChatReadinessInvalidated,
+    onSessionRoutePinned: session.pin,
+    onRouteMismatch: session.followEngine,
+    routeMismatchMessage,
+    onAgentTitle: (title) => reports.onAgentTitle(title),
+    onAgentStatus: (status) => store.setAgentStatus(status, t),
+    startupFailureMessage: t('errors.backendMessageNotSent'),
+  });
+  useLayoutEffect(() =>
+    page.update({ transport, connected: connection.loaded, outage, backendUpdating: backendUpdateRunning }),
+  );
+
+  const pendingWork =
+    state.loading ||
+    transport.runningForClose() ||
+    waiting.dispatching ||
+    waiting.owned > 0 ||
+    waiting.entries.length > 0 ||
+    transport.backgroundPending;
+  const reports = useReports(page, {
+    runId,
+    tabs,
+    activity,
+    sessionId: state.sessionId,
+    pendingWork,
+    activityKnown: transport.activityKnown,
+  });
+
+  const { engineTurn, queueParked, clarifyPending, approval } = transport;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of these may have cleared the way for the queue.
+  useEffect(queue.pump, [
+    queue,
+    state.loading,
+    engineTurn,
+    queueParked,
+    clarifyPending,
+    approval,
+    outage,
+    backendUpdateRunning,
+  ]);
+  useEffect(() => page.start(), [page]);
+  useLayoutEffect(() => {
+    if (backgroundClosed) page.leaveToBackground();
+  }, [page, backgroundClosed]);
+
+  const wasLoading = useRef(false);
+  useEffect(() => {
+    if (wasLoading.current && !state.loading) playFinishChime();
+    wasLoading.current = state.loading;
+  }, [state.loading]);
+
+  return { page, state, waiting, transport, readiness, modelName: displayName };
+}
+
+/** Why a message that asked for another model wasn't sent. */
+function routeMismatchMessage(live: { provider: string; model: string }): string {
+  return isNamedRoute(live)
+    ? t('chat.routeMismatch', undefined, { model: live.model })
+    : t('chat.routeMismatchUnconfirmed');
+}

@@ -1,0 +1,57 @@
+import { useEffect, useLayoutEffect, useState } from 'react';
+import { isBubbleMessage } from '../rows/index.ts';
+import { type ChatRunActivity, tabTitle } from '../runs/index.ts';
+import type { ChatTabs } from '../tabs/index.ts';
+import type { ChatPage } from './page.ts';
+
+export interface Reported {
+  runId: string;
+  tabs: ChatTabs;
+  activity: ChatRunActivity;
+  sessionId: string | null;
+  /** The page has work that isn't done. */
+  pendingWork: boolean;
+  activityKnown: boolean;
+}
+
+/** Tells the tabs and the main process what goes on in this page. */
+export function useReports(page: ChatPage, reported: Reported): { onAgentTitle: (title: string) => void } {
+  const { runId, tabs, activity, sessionId, pendingWork, activityKnown } = reported;
+  const [titles] = useState(() => createTitles(page, tabs, runId));
+
+  useEffect(() => tabs.handleRunSessionId(runId, sessionId), [tabs, runId, sessionId]);
+  useEffect(() => tabs.handleRunLoading(runId, pendingWork, activityKnown), [tabs, runId, pendingWork, activityKnown]);
+  useLayoutEffect(() => tabs.registerRunStop(runId, page.readCloseWork), [tabs, runId, page]);
+
+  useEffect(() => {
+    if (!activity.claimed || (pendingWork && activity.closing)) return;
+    // It only helps the main process to choose its moment; nothing here depends on it.
+    const { beginChatActivity, endChatActivity } = window.ostrelAPI;
+    const told = pendingWork ? beginChatActivity(runId) : endChatActivity(runId);
+    told.catch(() => {});
+  }, [runId, activity, pendingWork]);
+
+  useEffect(() => {
+    titles.look();
+    return page.transcript.subscribe(titles.look);
+  }, [page, titles]);
+  return titles;
+}
+
+/** The first question names the tab, until the agent finds a better title. */
+function createTitles({ transcript }: ChatPage, tabs: ChatTabs, runId: string) {
+  let isNamed = false;
+  return {
+    look(): void {
+      if (isNamed) return;
+      const first = transcript.rows().find((row) => isBubbleMessage(row) && row.role === 'user' && row.content.trim());
+      if (!first || !isBubbleMessage(first)) return;
+      isNamed = true;
+      tabs.handleRunTitle(runId, tabTitle(first.content).slice(0, 60), 'first-message');
+    },
+    onAgentTitle(title: string): void {
+      isNamed = true;
+      tabs.handleRunTitle(runId, title);
+    },
+  };
+}

@@ -1,0 +1,64 @@
+import { useEffect, useState } from 'react';
+import type { ModelRoute } from '../../../shared/model-route.ts';
+import { all } from '../subscriptions.ts';
+import { subscribeChatReadinessInvalidation, subscribeLoginGateRefresh } from './signals.ts';
+
+/** Whether a chat's model can run, and if not, what is missing. */
+export interface ChatReadinessResult {
+  ok: boolean;
+  code?: string;
+  message?: string;
+  fixLocation?: string;
+  /** The key that the provider needs. */
+  expectedEnvKey?: string;
+  suggestedModel?: { provider: string; model: string; baseUrl: string };
+}
+
+export interface ChatReadinessInput {
+  profile?: string;
+  /** The conversation's own route. */
+  modelOverride?: ModelRoute;
+  provider: string;
+  model: string;
+  baseUrl: string;
+  apiMode?: string;
+}
+
+const READY: ChatReadinessResult = { ok: true };
+
+/** Stays "ready" until the present route's answer says otherwise: a check that can't run must not stop a chat. */
+export function useChatReadiness(input: ChatReadinessInput): ChatReadinessResult {
+  const { profile, modelOverride } = input;
+  const route = routeKey(input);
+  const override = JSON.stringify(modelOverride);
+  const [held, setHeld] = useState({ route, answer: READY });
+
+  useEffect(() => {
+    let latest = 0;
+    async function ask() {
+      const request = ++latest;
+      const answer = await window.ostrelAPI
+        .validateChatReadiness(profile, override && JSON.parse(override))
+        .catch(() => READY);
+      if (request === latest) setHeld({ route, answer });
+    }
+    void ask();
+    const off = all(
+      subscribeLoginGateRefresh(window.ostrelAPI, ask),
+      subscribeChatReadinessInvalidation(window.ostrelAPI, ask),
+    );
+    return () => {
+      latest = -1;
+      off();
+    };
+  }, [route, profile, override]);
+
+  return held.route === route ? held.answer : READY;
+}
+
+/** Equal for routes that get the same answer. */
+function routeKey({ profile, modelOverride, provider, model, baseUrl, apiMode }: ChatReadinessInput): string {
+  const mode = modelOverride ? modelOverride.apiMode : apiMode;
+  const texts = [profile, provider.toLowerCase(), model, baseUrl, mode];
+  return JSON.stringify(texts.map((text) => text?.trim() ?? ''));
+}

@@ -1,0 +1,224 @@
+import {
+  busyRetryDelay,
+  ContinuousChatBusyError,
+  isModelOutageNotSubmitted,
+  type ModelOutageNotSubmitted,
+  QueuedSessionResumeNotSubmittedError,
+} from '../failures/index.ts';
+import type { ChatAttachment } from '../rows/index.ts';
+import type { ChatRunActivity } from '../runs/index.ts';
+import { makeOwnedRequest, type OwnedRequest } from './request.ts';
+
+export type PauseReason = 'model-outage' | 'session-resume';
+
+/** What a request sends itself with. The result says when an outage of the model kept it back. */
+export type Send = () => Promise<ModelOutageNotSubmitted | undefined>;
+
+/** What the queue must know of the page at the moment it looks. */
+export interface QueueConditions {
+  /** The model is in outage. */
+  outage: boolean;
+  /** A turn runs, a question waits, the engine is being updated: anything that must be over first. */
+  occupied: boolean;
+}
+
+export interface QueueDeps {
+  activity: ChatRunActivity;
+  conditions(): QueueConditions;
+  /** Sends a waiting message that has come to its turn. */
+  send(request: OwnedRequest): ReturnType<Send>;
+  tell(text: string): void;
+}
+
+/** What the page shows of the queue; a new record after every change. */
+export interface QueueView {
+  readonly entries: readonly OwnedRequest[];
+  readonly pause?: PauseReason;
+  /** The head won't go by itself. */
+  readonly stuck: boolean;
+  /** A waiting message is being sent. */
+  readonly dispatching: boolean;
+  /** Requests on their way out. */
+  readonly owned: number;
+}
+
+/**
+ * All prompts of one chat page leave through here: at once under the run's claim, or one after another as soon as the
+ * engine is free. A prompt that the engine had no time for comes back to its place.
+ */
+export type RequestQueue = ReturnType<typeof createRequestQueue>;
+
+export function createRequestQueue({ activity, conditions, send, tell }: QueueDeps) {
+  let entries: readonly OwnedRequest[] = [];
+  let pause: PauseReason | undefined;
+  let failedHead: string | undefined;
+  let dispatching = false;
+  let owned = 0;
+  let count = 0;
+  let generation = 0;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let view: QueueView = { entries, stuck: false, dispatching, owned };
+  const listeners = new Set<() => void>();
+
+  function publish() {
+    view = { entries, pause, stuck: isStuck(), dispatching, owned };
+    for (const listener of listeners) listener();
+  }
+
+  const isStuck = () => pause !== undefined || entries[0]?.held === true || isFailedHead();
+  const isFailedHead = () => entries[0] !== undefined && entries[0].requestId === failedHead;
+  const isQueued = ({ requestId }: OwnedRequest) => entries.some((entry) => entry.requestId === requestId);
+
+  /** Sends a request under the run's claim. Nothing is sent once the tab is closing. */
+  async function runOwnedRequest(request: OwnedRequest, sending: Send): Promise<void> {
+    if (!activity.claim()) {
+      request.voiceTurn?.onVoiceReceipt?.('not-submitted');
+      return;
+    }
+    const begun = generation;
+    activity.dispatching += 1;
+    owned += 1;
+    publish();
+    try {
+      const result = await sending();
+      if (isModelOutageNotSubmitted(result) && begun === generation) keepForOutage(request, result);
+    } catch (error) {
+      if (error instanceof ContinuousChatBusyError) {
+        if (begun === generation) retryLater(request, error);
+      } else if (error instanceof QueuedSessionResumeNotSubmittedError) {
+        if (begun === generation) waitForSession(request, error);
+      } else {
+        throw error;
+      }
+    } finally {
+      if (begun === generation && !isQueued(request)) request.voiceTurn?.onVoiceReceipt?.('unconfirmed');
+      activity.dispatching -= 1;
+      owned -= 1;
+      publish();
+      pump();
+    }
+  }
+
+  function keepForOutage(request: OwnedRequest, { preparedPrompt }: ModelOutageNotSubmitted) {
+    if (!isQueued(request)) {
+      const prepared = preparedPrompt && {
+        ...preparedPrompt,
+        displayText: request.displayText ?? request.text,
+        directModelPrompt: true,
+      };
+      entries = [...entries, { ...request, ...prepared }].sort((one, other) => one.order - other.order);
+    }
+    pause ??= 'model-outage';
+  }
+
+  function retryLater(request: OwnedRequest, error: Error) {
+    const busyFailures = (request.busyFailures ?? 0) + 1;
+    const delay = busyRetryDelay(busyFailures);
+    const retryAt = delay === undefined ? undefined : Date.now() + delay;
+    if (!isQueued(request)) entries = [{ ...request, busyFailures, retryAt, held: delay === undefined }, ...entries];
+    if (delay === undefined) tell(error.message);
+  }
+
+  function waitForSession(request: OwnedRequest, error: Error) {
+    if (!isQueued(request)) entries = [request, ...entries];
+    pause = 'session-resume';
+    tell(error.message);
+  }
+
+  /** Sends the head if nothing stands in its way. To be called after every change that could clear the way. */
+  function pump(): void {
+    clearTimeout(timer);
+    const head = entries[0];
+    if (!head || activity.closing || activity.backgroundClosed) return;
+    const { outage, occupied } = conditions();
+    if (outage && pause === undefined) {
+      pause = 'model-outage';
+      publish();
+    }
+    if (outage || occupied || dispatching || isStuck()) return;
+    const wait = (head.retryAt ?? 0) - Date.now();
+    if (wait > 0) timer = setTimeout(pump, wait);
+    else void dispatch(head);
+  }
+
+  async function dispatch(head: OwnedRequest): Promise<void> {
+    const begun = generation;
+    entries = entries.slice(1);
+    dispatching = true;
+    publish();
+    try {
+      await runOwnedRequest(head, () => send(head));
+    } catch (error) {
+      console.warn('[chat] a waiting message could not be sent', error);
+      if (begun === generation && !isQueued(head)) {
+        entries = [head, ...entries];
+        failedHead = head.requestId;
+      }
+    } finally {
+      dispatching = false;
+      publish();
+      pump();
+    }
+  }
+
+  return {
+    view: (): QueueView => view,
+    subscribe(listener: () => void): () => void {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    /** A new request, the latest in order. */
+    make(text: string, attachments?: readonly ChatAttachment[]): OwnedRequest {
+      count += 1;
+      return makeOwnedRequest(count, text, attachments);
+    },
+    runOwnedRequest,
+    pump,
+    /** Puts a request at the end. False: the tab is closing, and the request was dropped. */
+    enqueue(request: OwnedRequest): boolean {
+      if (!activity.claim()) return false;
+      entries = [...entries, request];
+      publish();
+      pump();
+      return true;
+    },
+    /** Keeps a text whose fate is unknown until the user decides. */
+    hold(request: OwnedRequest): void {
+      entries = [...entries, { ...request, held: true }];
+      failedHead = request.requestId;
+      publish();
+    },
+    handleRemoveQueued(index: number): void {
+      entries[index]?.voiceTurn?.onVoiceReceipt?.('not-submitted');
+      entries = entries.toSpliced(index, 1);
+      if (entries.length === 0 && pause === 'session-resume') pause = undefined;
+      publish();
+      pump();
+    },
+    /** The user wants a stuck queue to go on. */
+    resumeBlockedQueue(): void {
+      const [head, ...rest] = entries;
+      if (head) entries = [{ ...head, held: false, retryAt: undefined, busyFailures: 0 }, ...rest];
+      if (head?.requestId === failedHead) failedHead = undefined;
+      pause = undefined;
+      publish();
+      pump();
+    },
+    /** Drops what waits; voice calls hear that their tasks were not sent. */
+    empty(): void {
+      for (const { voiceTurn } of entries) voiceTurn?.onVoiceReceipt?.('not-submitted');
+      entries = [];
+      publish();
+    },
+    /** Results of requests that are under way no longer touch the queue: they belong to another connection or profile. */
+    disown(): void {
+      generation += 1;
+    },
+    /** Changes with every `disown`. */
+    generation: (): number => generation,
+    stop(): void {
+      generation += 1;
+      clearTimeout(timer);
+    },
+  };
+}

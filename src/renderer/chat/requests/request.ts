@@ -1,0 +1,34 @@
+import { type ChatAttachment, type ChatTurn, createTurn } from '../rows/index.ts';
+
+/** A prompt on its way out of a chat page, or waiting for its turn. */
+export interface OwnedRequest {
+  readonly text: string;
+  readonly attachments: readonly ChatAttachment[];
+  readonly requestId: string;
+  /** In which order the page made its requests: 1, 2, 3, … */
+  readonly order: number;
+  /** Waits for the user; at the head it holds up the whole queue. */
+  readonly held?: boolean;
+  /** Not to be sent before this time. */
+  readonly retryAt?: number;
+  /** How often the engine was too busy for it. */
+  readonly busyFailures?: number;
+  /** Shown in place of the text. */
+  readonly displayText?: string;
+  /** The task of a voice call that this request carries; it must hear on every way out what became of it. */
+  readonly voiceTurn?: ChatTurn;
+  /** Goes to the model as it is, never read as a command. */
+  readonly directModelPrompt?: boolean;
+}
+
+export function makeOwnedRequest(
+  order: number,
+  text: string,
+  attachments: readonly ChatAttachment[] = [],
+): OwnedRequest {
+  return { text, attachments, requestId: createTurn('request').turnId, order };
+}
+
+export function queuedText({ displayText, voiceTurn, text }: OwnedRequest): string {
+  return displayText ?? (voiceTurn ? `语音任务待处理：${text}` : text);
+}

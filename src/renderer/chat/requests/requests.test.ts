@@ -1,0 +1,231 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import {
+  ContinuousChatBusyError,
+  MODEL_OUTAGE_NOT_SUBMITTED,
+  QueuedSessionResumeNotSubmittedError,
+} from '../failures/index.ts';
+import { createTurn } from '../rows/index.ts';
+import { ChatRunActivity } from '../runs/index.ts';
+import { createRequestQueue } from './queue.ts';
+import type { RedirectOutcome } from './steering.ts';
+import { createSubmissions } from './submissions.ts';
+
+/** A page whose engine takes one message at a time; `sent` is what reached it. */
+function createPage() {
+  const page = { loading: false, outage: false, paused: false, hasActiveTurn: false, parked: false };
+  const sent: string[] = [];
+  const told: string[] = [];
+  const refusals: unknown[] = [];
+  const activity = new ChatRunActivity();
+  const engine = {
+    redirect: 'unsupported' as RedirectOutcome,
+    /** The next attempts fail with these, in order. */
+    refuse: (...errors: unknown[]) => refusals.push(...errors),
+    finishTurn() {
+      page.loading = false;
+      queue.pump();
+    },
+  };
+  async function send(text: string) {
+    const refusal = refusals.shift();
+    if (refusal === MODEL_OUTAGE_NOT_SUBMITTED) return MODEL_OUTAGE_NOT_SUBMITTED;
+    if (refusal) throw refusal;
+    sent.push(text);
+    page.loading = true;
+    return undefined;
+  }
+  const tell = (text: string) => void told.push(text);
+  const queue = createRequestQueue({
+    activity,
+    conditions: () => ({ outage: page.outage, occupied: page.loading || page.paused }),
+    send: ({ text }) => send(text),
+    tell,
+  });
+  const { handleSubmitOrQueue: submit, submitVoice } = createSubmissions({
+    queue,
+    activity,
+    page: () => page,
+    send,
+    redirect: async () => engine.redirect,
+    onSubmit: () => {},
+    tell,
+  });
+  const waiting = () => queue.view().entries.map((entry) => entry.text);
+  return { page, sent, told, activity, engine, queue, submit, submitVoice, waiting };
+}
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+const settle = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
+
+test('messages typed while a turn runs follow one by one, in order', async () => {
+  const { sent, submit, engine, waiting } = createPage();
+  await submit('one');
+  await submit('two');
+  await submit('three');
+  expect([sent, waiting()]).toEqual([['one'], ['two', 'three']]);
+  engine.finishTurn();
+  await settle();
+  expect([sent, waiting()]).toEqual([['one', 'two'], ['three']]);
+  engine.finishTurn();
+  await settle();
+  expect(sent).toEqual(['one', 'two', 'three']);
+});
+
+test('a busy engine is asked again after 750, 1500 and 2250 ms, then the user decides', async () => {
+  const { sent, submit, engine, queue, told } = createPage();
+  const busy = () => new ContinuousChatBusyError();
+  engine.refuse(busy(), busy(), busy(), busy());
+  await submit('hello');
+  for (const [delay, failures] of [
+    [750, 2],
+    [1500, 3],
+    [2250, 4],
+  ] as const) {
+    await settle(delay - 1);
+    expect(queue.view().entries[0]?.busyFailures).toBe(failures - 1);
+    await settle(1);
+    expect(queue.view().entries[0]?.busyFailures).toBe(failures);
+  }
+  await settle(60_000);
+  expect([sent, queue.view().stuck, told]).toEqual([[], true, [busy().message]]);
+  queue.resumeBlockedQueue();
+  await settle();
+  expect([sent, queue.view().entries]).toEqual([['hello'], []]);
+});
+
+test('a prompt refused as busy keeps its place before those that came later', async () => {
+  const { sent, submit, engine, waiting, queue } = createPage();
+  await submit('one');
+  await submit('two');
+  await submit('three');
+  engine.refuse(new ContinuousChatBusyError());
+  engine.finishTurn();
+  await settle();
+  expect(waiting()).toEqual(['two', 'three']);
+  await settle(750);
+  expect([sent, waiting(), queue.view().stuck]).toEqual([['one', 'two'], ['three'], false]);
+});
+
+test('a message typed while another waits for a busy engine doesn’t overtake it', async () => {
+  const { sent, submit, engine } = createPage();
+  engine.refuse(new ContinuousChatBusyError());
+  await submit('one');
+  await submit('two');
+  expect(sent).toEqual([]);
+  await settle(750);
+  engine.finishTurn();
+  await settle();
+  expect(sent).toEqual(['one', 'two']);
+});
+
+test('what the running turn didn’t take isn’t overtaken by what it would take', async () => {
+  const { sent, submit, engine, waiting } = createPage();
+  await submit('one');
+  const second = submit('two');
+  const third = submit('three');
+  await second;
+  engine.redirect = 'redirected';
+  await third;
+  expect([sent, waiting()]).toEqual([['one'], ['two', 'three']]);
+});
+
+test('an outage keeps messages until the user continues', async () => {
+  const { page, sent, submit, engine, queue, waiting } = createPage();
+  engine.refuse(MODEL_OUTAGE_NOT_SUBMITTED);
+  await submit('hello');
+  expect([waiting(), queue.view().pause]).toEqual([['hello'], 'model-outage']);
+  page.outage = true;
+  queue.resumeBlockedQueue();
+  expect([sent, queue.view().pause]).toEqual([[], 'model-outage']);
+  page.outage = false;
+  queue.pump();
+  await settle();
+  expect(sent).toEqual([]);
+  queue.resumeBlockedQueue();
+  await settle();
+  expect(sent).toEqual(['hello']);
+});
+
+test('a message whose session is gone waits at the head; removing it lets the queue go', async () => {
+  const { submit, engine, queue, told, waiting } = createPage();
+  engine.refuse(new QueuedSessionResumeNotSubmittedError('gone'));
+  await submit('hello');
+  expect([waiting(), queue.view().pause, told]).toEqual([['hello'], 'session-resume', ['gone']]);
+  queue.handleRemoveQueued(0);
+  expect(queue.view()).toMatchObject({ entries: [], pause: undefined, stuck: false });
+});
+
+test('a failed message blocks the queue instead of being sent again and again', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { sent, submit, engine, queue, waiting } = createPage();
+  await submit('one');
+  await submit('two');
+  engine.refuse(new Error('broken'));
+  engine.finishTurn();
+  await settle(60_000);
+  expect([sent, waiting(), queue.view().stuck]).toEqual([['one'], ['two'], true]);
+  expect(warn).toHaveBeenCalledOnce();
+  queue.resumeBlockedQueue();
+  await settle();
+  expect(sent).toEqual(['one', 'two']);
+});
+
+describe('a text for the running turn', () => {
+  test.each<[RedirectOutcome, boolean, string[], string[]]>([
+    ['redirected', true, ['one'], []],
+    ['unsupported', true, ['one'], ['more']],
+    ['unsupported', false, ['one', 'more'], []],
+    ['unknown', false, ['one'], ['more']],
+  ])('%s, turn still running: %s', async (outcome, stillRunning, expectedSent, expectedWaiting) => {
+    const { page, sent, submit, engine, waiting, queue, told } = createPage();
+    await submit('one');
+    engine.redirect = outcome;
+    const submitted = submit('more');
+    page.loading = stillRunning;
+    await submitted;
+    expect([sent, waiting()]).toEqual([expectedSent, expectedWaiting]);
+    expect(told).toHaveLength(outcome === 'unknown' ? 1 : 0);
+    expect(queue.view().stuck).toBe(outcome === 'unknown');
+  });
+});
+
+test('a result from an earlier connection no longer touches the queue', async () => {
+  const { submit, engine, queue, waiting } = createPage();
+  engine.refuse(new ContinuousChatBusyError());
+  const submitted = submit('hello');
+  queue.disown();
+  await submitted;
+  expect(waiting()).toEqual([]);
+});
+
+test('a voice task always hears what became of it', async () => {
+  const { submit, submitVoice, queue, activity, engine } = createPage();
+  const heard: string[] = [];
+  const task = () => ({
+    ...createTurn('user-voice-task'),
+    onVoiceReceipt: (receipt: string) => void heard.push(receipt),
+  });
+  const said = () => heard.splice(0);
+
+  submitVoice('sent', task());
+  await settle();
+  expect(said()).toEqual(['unconfirmed']);
+  submitVoice('removed', task());
+  queue.handleRemoveQueued(0);
+  expect(said()).toEqual(['not-submitted']);
+  submitVoice('emptied', task());
+  queue.empty();
+  expect(said()).toEqual(['not-submitted']);
+
+  submitVoice('busy', task());
+  engine.refuse(new ContinuousChatBusyError());
+  engine.finishTurn();
+  await settle();
+  expect(said()).toEqual([]);
+
+  activity.closing = true;
+  expect(submitVoice('closing', task())).toBe('当前聊天暂时不能提交任务。');
+  await submit('typed');
+  expect(said()).toEqual([]);
+});

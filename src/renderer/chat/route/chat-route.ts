@@ -1,0 +1,59 @@
+import { QUORVEL_NEWAPI_BASE_URL_DEFAULT } from '../../../shared/cloud-service.ts';
+import { managedProviderSlot } from '../../../shared/managed-route.ts';
+import { type ModelConfig, normalizeOptionalModelApiMode } from '../../../shared/model-route.ts';
+
+/** A route that a conversation has for itself, whatever its profile says. */
+export interface SessionModelOverride {
+  provider: string;
+  model: string;
+  baseUrl: string;
+  /** Absent and empty are two different choices. */
+  apiMode?: string;
+  supportsVision?: boolean;
+}
+
+/** The route that a chat runs on, and its model's name for people. */
+export interface ChatRoute extends SessionModelOverride {
+  displayName: string;
+}
+
+/** The managed relay's own address never goes into a conversation's route: the engine fills it in. */
+export function effectiveOverrideBaseUrl(provider: string, baseUrl: string): string {
+  const isRelay = baseUrl.trim().replace(/\/+$/, '') === QUORVEL_NEWAPI_BASE_URL_DEFAULT;
+  return isRelay && managedProviderSlot(provider) ? '' : baseUrl;
+}
+
+/** The API mode of the conversation's own route if it has one, else the profile's. */
+export function effectiveSessionApiMode(
+  override: SessionModelOverride | null,
+  persisted: string | undefined,
+): string | undefined {
+  return normalizeOptionalModelApiMode(override ? override.apiMode : persisted);
+}
+
+/** The route in use. `t` names a model that nobody chose. */
+export function chatRoute(
+  override: SessionModelOverride | null,
+  config: ModelConfig,
+  t: (key: string) => string,
+): ChatRoute {
+  const { provider, model, baseUrl, supportsVision } = override ?? {
+    ...config,
+    baseUrl: effectiveOverrideBaseUrl(config.provider, config.baseUrl),
+  };
+  const apiMode = effectiveSessionApiMode(override, config.apiMode);
+  const nobodysChoice = () => t(provider === 'auto' ? 'chat.auto' : 'chat.noModel');
+  return {
+    provider,
+    model,
+    baseUrl,
+    ...(apiMode !== undefined && { apiMode }),
+    ...(supportsVision !== undefined && { supportsVision }),
+    displayName: model.split('/').pop() || model || nobodysChoice(),
+  };
+}
+
+/** A model that the engine named in earnest, so that it can be shown or asked for. */
+export function isNamedRoute({ provider, model }: { provider: string; model: string }): boolean {
+  return [provider, model].every((name) => !['', 'unknown'].includes(name.trim().toLowerCase()));
+}

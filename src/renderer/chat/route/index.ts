@@ -1,0 +1,10 @@
+export {
+  type ChatRoute,
+  chatRoute,
+  effectiveOverrideBaseUrl,
+  effectiveSessionApiMode,
+  isNamedRoute,
+  type SessionModelOverride,
+} from './chat-route.ts';
+export { useModelConfig } from './use-model-config.ts';
+export { useSessionRoute } from './use-session-route.ts';

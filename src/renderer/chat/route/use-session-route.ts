@@ -1,0 +1,56 @@
+import { useEffect, useState } from 'react';
+import type { ChatRunActivity } from '../runs/index.ts';
+import type { RoutePin } from '../transport/index.ts';
+import { isNamedRoute, type SessionModelOverride } from './chat-route.ts';
+
+/**
+ * The route that a conversation has for itself: read back when it is opened again, kept whenever it changes.
+ * Its setters never change identity.
+ */
+export function useSessionRoute(initialSessionId: string | null, sessionId: string | null, activity: ChatRunActivity) {
+  const [override, setOverride] = useState<SessionModelOverride | null>(null);
+  const [loaded, setLoaded] = useState(initialSessionId === null);
+  const [{ pin, followEngine, epoch }] = useState(() => createSetters(setOverride));
+
+  useEffect(() => {
+    if (initialSessionId === null) return;
+    const asked = epoch.current;
+    let live = true;
+    window.ostrelAPI
+      .getSessionModelOverride(initialSessionId)
+      .then((stored: SessionModelOverride | null) => {
+        if (live && stored && asked === epoch.current) setOverride(stored);
+      })
+      .catch(() => {}) // No stored route: the chat follows its profile.
+      .finally(() => live && setLoaded(true));
+    return () => {
+      live = false;
+    };
+  }, [initialSessionId, epoch]);
+
+  useEffect(() => {
+    if (!sessionId || !loaded || !override || activity.closing || !activity.claimed) return;
+    // The conversation runs on as it is; only a later restart would forget its route.
+    window.ostrelAPI.setSessionModelOverride(sessionId, override).catch(() => {});
+  }, [sessionId, loaded, override, activity]);
+
+  return { override, loaded, pin, followEngine };
+}
+
+function createSetters(setOverride: (override: SessionModelOverride) => void) {
+  /** Raised by every choice, so that a stored route that comes late doesn't undo it. */
+  const epoch = { current: 0 };
+  const take = (route: SessionModelOverride) => {
+    epoch.current += 1;
+    setOverride(route);
+  };
+  return {
+    epoch,
+    pin: ({ provider, model, baseUrl, apiMode }: RoutePin) =>
+      take({ provider, model, baseUrl, ...(apiMode !== undefined && { apiMode }) }),
+    /** The engine runs another model than the one asked for: shows that one. */
+    followEngine: ({ provider, model }: { provider: string; model: string }) => {
+      if (isNamedRoute({ provider, model })) take({ provider, model, baseUrl: '' });
+    },
+  };
+}

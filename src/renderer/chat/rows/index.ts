@@ -1,0 +1,35 @@
+export type { ChatAttachment } from '../../../shared/chat-attachment.ts';
+export { dbItemsToChatMessages, processNotificationFromHistory } from './from-history.ts';
+export {
+  type BubbleMessage,
+  type ChatMessage,
+  type ClarifyMessage,
+  type GoalStatusMessage,
+  type ImageCountRecovery,
+  isAssistantError,
+  isAssistantInterrupted,
+  isAssistantTerminalLocal,
+  isBubbleMessage,
+  lastAgentBubble,
+  type NoticeMessage,
+  type ReasoningMessage,
+  type ToolCallMessage,
+  type ToolResultMessage,
+} from './message.ts';
+export { allocateToolRowId, insertAt, type ToolRowEvent, toolEventArgs, upsertToolResultAfterCall } from './tools.ts';
+export {
+  type ActiveTurnRef,
+  activateTurn,
+  type ChatTurn,
+  createTurn,
+  type TurnPrefix,
+  type VoiceReceipt,
+} from './turn.ts';
+export {
+  activeTurnInsertIndex,
+  closeToolObservations,
+  findActiveAssistantIndex,
+  findActiveUserIndex,
+  markActiveTurnInterrupted,
+  withActiveAssistant,
+} from './turn-end.ts';

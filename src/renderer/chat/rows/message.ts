@@ -1,0 +1,152 @@
+import type { ChatAttachment } from '../../../shared/chat-attachment.ts';
+import type { DelegationCompletion, HistoryContentRef, VoicePlaybackPart } from '../../../shared/history.ts';
+
+interface Row {
+  /** Unique within one transcript. */
+  id: string;
+}
+
+/** What a person or the agent says. The only row without a `kind`. */
+export interface BubbleMessage extends Row {
+  role: 'user' | 'agent';
+  kind?: undefined;
+  /** Markdown on agent rows. */
+  content: string;
+  turnId?: string;
+  /** Seconds on rows from stored history, milliseconds on live ones. */
+  timestamp?: number;
+  /** Never empty when present. */
+  attachments?: readonly ChatAttachment[];
+  /** Still receiving streamed text. */
+  pending?: boolean;
+  /** Takes no further streamed text. */
+  sealed?: boolean;
+  error?: string;
+  errorAction?: { kind: 'switch-to-custom'; provider: string };
+  interrupted?: boolean;
+  /** Known to this interface only; stored history never holds it. */
+  localOnly?: boolean;
+  spoken?: boolean;
+  voicePlayback?: readonly VoicePlaybackPart[];
+  historyImages?: { caption: string; count: number };
+  /** The last question of a restored conversation has no recorded reply. */
+  historyNoReply?: true;
+  delegationCompletion?: DelegationCompletion;
+  isSlashLoader?: true;
+  imageCountRecovery?: ImageCountRecovery;
+  imageCountGuidance?: string;
+}
+
+/** The provider refused a request because it held too many images. Field names are the engine's. */
+export interface ImageCountRecovery {
+  limit: number;
+  request_image_count: number | null;
+  provider: string;
+  model: string;
+  provider_error: string;
+  automatic_retry: false;
+  recovery: 'reduce_images_or_compact_and_retry';
+}
+
+export interface ToolCallMessage extends Row {
+  role: 'agent';
+  kind: 'tool_call';
+  /** Empty when the stored call has none; "subagent:" and an id for a delegated child. */
+  callId: string;
+  name: string;
+  /** JSON text, or a text for display. */
+  args: string;
+  displayTarget?: string;
+  status?: 'running' | 'completed' | 'failed';
+  outcome?: 'failed';
+  /** The turn ended while the call still ran and no result came. */
+  observationEnded?: true;
+  durationSeconds?: number;
+  displayPreview?: string;
+  resultSummary?: string;
+  turnId?: string;
+  injectionFindings?: readonly string[];
+  liveSubagentEvent?: true;
+  liveDelegationId?: string;
+  /** Newest last. */
+  liveActivity?: readonly string[];
+  liveStartedAtMs?: number;
+}
+
+export interface ToolResultMessage extends Row {
+  role: 'agent';
+  kind: 'tool_result';
+  callId: string;
+  name: string;
+  /** From stored history only the first page. */
+  content: string;
+  outcome?: 'failed';
+  contentRef?: HistoryContentRef;
+  /** The engine cut this live result. */
+  contentTruncated?: true;
+  attachments?: readonly ChatAttachment[];
+}
+
+export interface ReasoningMessage extends Row {
+  role: 'agent';
+  kind: 'reasoning';
+  text: string;
+}
+
+export interface ClarifyMessage extends Row {
+  role: 'agent';
+  kind: 'clarify';
+  requestId: string;
+  question: string;
+  choices: readonly string[];
+  resolved?: boolean;
+  answer?: string;
+}
+
+export interface GoalStatusMessage extends Row {
+  role: 'agent';
+  kind: 'goal_status';
+  status: 'paused' | 'done' | 'waiting' | 'continuing';
+  reason?: string;
+}
+
+export interface NoticeMessage extends Row {
+  role: 'agent';
+  kind: 'process_notification' | 'context_compaction';
+  content: string;
+}
+
+/**
+ * One row of a conversation, live or stored. Rows are values: a change makes a new row in a new list,
+ * and an unchanged row keeps its identity, so that only changed rows are drawn again.
+ */
+export type ChatMessage =
+  | BubbleMessage
+  | ToolCallMessage
+  | ToolResultMessage
+  | ReasoningMessage
+  | ClarifyMessage
+  | GoalStatusMessage
+  | NoticeMessage;
+
+export function isBubbleMessage(row: ChatMessage): row is BubbleMessage {
+  return row.kind === undefined;
+}
+
+export function isAssistantError(row: ChatMessage): row is BubbleMessage {
+  return isBubbleMessage(row) && row.role === 'agent' && Boolean(row.error);
+}
+
+export function isAssistantInterrupted(row: ChatMessage): row is BubbleMessage {
+  return isBubbleMessage(row) && row.role === 'agent' && row.interrupted === true;
+}
+
+/** An agent bubble whose failure or stop only this interface knows. */
+export function isAssistantTerminalLocal(row: ChatMessage): row is BubbleMessage {
+  return isAssistantError(row) || isAssistantInterrupted(row);
+}
+
+export function lastAgentBubble(rows: readonly ChatMessage[]): { id: string; content: string } | null {
+  const row = rows.findLast((row) => isBubbleMessage(row) && row.role === 'agent');
+  return row && isBubbleMessage(row) ? { id: row.id, content: row.content } : null;
+}

@@ -1,0 +1,78 @@
+import { type BubbleMessage, type ChatMessage, isBubbleMessage, type ToolCallMessage } from './message.ts';
+import { insertAt } from './tools.ts';
+import type { ChatTurn } from './turn.ts';
+
+type TurnKey = Pick<ChatTurn, 'turnId' | 'userId' | 'startIndex'>;
+
+/** Index of the turn's user row, -1 for none. */
+export function findActiveUserIndex(rows: readonly ChatMessage[], turn: TurnKey): number {
+  return rows.findLastIndex((row) => row.id === turn.userId);
+}
+
+/** Index of the turn's latest agent bubble, -1 while it has none. */
+export function findActiveAssistantIndex(rows: readonly ChatMessage[], turn: TurnKey): number {
+  const start = turnStart(rows, turn);
+  for (let index = activeTurnInsertIndex(rows, turn) - 1; index >= start; index--) {
+    const row = rows[index];
+    if (!row || !isBubbleMessage(row) || row.role !== 'agent') continue;
+    if (row.turnId === undefined || row.turnId === turn.turnId) return index;
+  }
+  return -1;
+}
+
+/** Where a reply to the turn's question goes when it has no agent bubble: after all that belongs to the turn. */
+export function activeTurnInsertIndex(rows: readonly ChatMessage[], turn: TurnKey): number {
+  const next = rows.findIndex((row, index) => index >= turnStart(rows, turn) && row.role === 'user');
+  return next === -1 ? rows.length : next;
+}
+
+/** A turn that the engine started by itself has no user row: it begins where the transcript ended. */
+function turnStart(rows: readonly ChatMessage[], turn: TurnKey): number {
+  const user = findActiveUserIndex(rows, turn);
+  return user === -1 ? Math.min(turn.startIndex, rows.length) : user + 1;
+}
+
+/** Marks the running tool calls of a turn that has ended: no result will come for them. */
+export function closeToolObservations(rows: readonly ChatMessage[], turn?: TurnKey | null): ChatMessage[] {
+  const user = turn ? findActiveUserIndex(rows, turn) : rows.findLastIndex((row) => row.role === 'user');
+  if (turn && user === -1) return [...rows];
+  const next = rows.findIndex((row, index) => index > user && row.role === 'user');
+  const end = next === -1 ? rows.length : next;
+
+  const answered = new Set<string>();
+  for (const row of rows.slice(user + 1, end)) if (row.kind === 'tool_result') answered.add(row.callId);
+  return rows.map((row, index) =>
+    index > user && index < end && row.kind === 'tool_call' && isAbandoned(row, answered)
+      ? { ...row, observationEnded: true as const }
+      : row,
+  );
+}
+
+function isAbandoned(call: ToolCallMessage, answered: ReadonlySet<string>): boolean {
+  const isSubagent = call.liveSubagentEvent || call.callId.startsWith('subagent:');
+  return call.status === 'running' && !answered.has(call.callId) && !isSubagent;
+}
+
+/** Shows the turn as stopped by the user. */
+export function markActiveTurnInterrupted(rows: readonly ChatMessage[], turn: ChatTurn): ChatMessage[] {
+  return withActiveAssistant(closeToolObservations(rows, turn), turn, 'stopped', {
+    interrupted: true,
+    pending: false,
+    localOnly: true,
+  });
+}
+
+/** Lays `change` over the turn's agent bubble; a turn without one gets an empty bubble for it. */
+export function withActiveAssistant(
+  rows: readonly ChatMessage[],
+  turn: ChatTurn,
+  idPrefix: string,
+  change: Partial<BubbleMessage>,
+): ChatMessage[] {
+  const index = findActiveAssistantIndex(rows, turn);
+  const row = rows[index];
+  if (row && isBubbleMessage(row)) return rows.with(index, { ...row, turnId: row.turnId ?? turn.turnId, ...change });
+  const id = `${idPrefix}-${Date.now()}`;
+  const bubble: BubbleMessage = { id, role: 'agent', content: '', turnId: turn.turnId, ...change };
+  return insertAt(rows, activeTurnInsertIndex(rows, turn), [bubble]);
+}

@@ -1,0 +1,47 @@
+export type VoiceReceipt = 'accepted' | 'not-submitted' | 'unconfirmed';
+
+/**
+ * One exchange in flight. A tab's page, actions and transport share the record of the active turn by reference:
+ * whoever ends the turn writes its status into it.
+ */
+export interface ChatTurn {
+  /** At most 128 characters. */
+  readonly turnId: string;
+  /** The id that the turn's user row takes: the prefix given to `createTurn`, a hyphen and a unique part. */
+  readonly userId: string;
+  /** The transcript's length when the turn became active. */
+  startIndex: number;
+  status: 'running' | 'completed' | 'failed' | 'interrupted';
+  /** The engine took an image that was sent into a running turn. */
+  onImageInterjectionAccepted?: () => void;
+  onVoiceReceipt?: (receipt: VoiceReceipt) => void;
+  /** Binds a turn that a voice call submitted to its engine turn. */
+  onVoiceExecution?: (...details: unknown[]) => void;
+}
+
+/** A tab's slot for its active turn. */
+export interface ActiveTurnRef {
+  current: ChatTurn | null;
+}
+
+export type TurnPrefix =
+  | 'user'
+  | 'user-btw'
+  | 'user-redirect'
+  | 'user-approve'
+  | 'user-deny'
+  | 'slash'
+  | 'request'
+  | 'engine'
+  | 'image-interjection'
+  | 'user-voice-task';
+
+export function createTurn(prefix: TurnPrefix): ChatTurn {
+  const unique = crypto.randomUUID();
+  return { turnId: `turn-${unique}`, userId: `${prefix}-${unique}`, startIndex: 0, status: 'running' };
+}
+
+/** The copy of a turn that goes into the active-turn slot. `length` is the transcript's before the turn's user row. */
+export function activateTurn(turn: ChatTurn, length: number): ChatTurn {
+  return { ...turn, startIndex: length, status: 'running' };
+}

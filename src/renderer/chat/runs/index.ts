@@ -1,0 +1,19 @@
+export {
+  nextRunAfterClose,
+  type TabCloseDecision,
+  type TabCloseOptions,
+  type TabCloseWork,
+  tabCloseDecision,
+} from './closing.ts';
+export { mountedChatRuns, RECENT_IDLE_CHAT_MOUNT_LIMIT, reconcileRecentRunIds } from './mounting.ts';
+export {
+  type ChatRun,
+  ChatRunActivity,
+  isScratchRun,
+  loadingSessionIds,
+  mintRun,
+  patchRun,
+  remountHistory,
+} from './run.ts';
+export { tabTitle } from './tab-title.ts';
+export { openSessionRunTransition, type RunTransition, selectProfileRunTransition } from './transitions.ts';

@@ -1,0 +1,90 @@
+import type { ChatMessage } from '../rows/index.ts';
+
+/**
+ * What layout, chat page, actions and transport know together about one tab's work. All copies of a run share the one
+ * instance, which is changed in place, so that a flag set by one is seen by the others at once.
+ */
+export class ChatRunActivity {
+  /** The tab has been taken into use. */
+  claimed = false;
+  claimRevision = 0;
+  closing = false;
+  /** The tab was closed while its work went on. */
+  backgroundClosed = false;
+  /** Requests being handed to the engine at this moment. */
+  dispatching = 0;
+  /** Command-catalog requests in flight that may start the engine's dashboard. */
+  catalogStarting = 0;
+
+  /** Asked before any new work. False: the tab takes no more, and the work must be dropped. */
+  claim(): boolean {
+    if (this.closing || this.backgroundClosed) return false;
+    this.claimed = true;
+    this.claimRevision += 1;
+    return true;
+  }
+}
+
+/** One chat tab. Records in a list are replaced, never changed, but for their shared `activity`. */
+export interface ChatRun {
+  /** Never used again; the key of the tab, its page and its draft. */
+  runId: string;
+  profile: string;
+  activity: ChatRunActivity;
+  /** Stored engine session, null until the page reports one. */
+  sessionId: string | null;
+  /** Epoch of the history connection in which `sessionId` was learned. */
+  sessionOwnerEpoch?: number;
+  /** The page has work that isn't done. */
+  loading: boolean;
+  /** Epoch in which that work began. */
+  loadingEpoch?: number;
+  /** On a run from stored history: nobody has said yet whether the engine still works on it. */
+  closeUnknown?: boolean;
+  /** Seconds since 1970. */
+  startedAt?: number;
+  /** Rows that the page starts with. Taken away as soon as the page stands. */
+  seed?: readonly ChatMessage[];
+  title?: string;
+  firstMessageTitle?: string;
+  /** Last part of the context folder's path. */
+  project?: string;
+  draftOccupied?: boolean;
+  voiceHistoryHeld?: boolean;
+  voiceCloseState?: string;
+  voiceCloseRevision?: number;
+}
+
+export function mintRun(profile: string, seed?: readonly ChatMessage[]): ChatRun {
+  return {
+    runId: `run-${crypto.randomUUID()}`,
+    profile,
+    activity: new ChatRunActivity(),
+    sessionId: null,
+    loading: false,
+    startedAt: Date.now() / 1000,
+    ...(seed && { seed }),
+  };
+}
+
+export function patchRun(runs: readonly ChatRun[], runId: string, patch: Partial<ChatRun>): ChatRun[] {
+  return runs.map((run) => (run.runId === runId ? { ...run, ...patch } : run));
+}
+
+/** A blank tab that may be used for another profile or conversation. Its `draftOccupied` must be fresh. */
+export function isScratchRun(run: ChatRun): boolean {
+  const { activity } = run;
+  const used =
+    run.sessionId || run.loading || run.title || run.firstMessageTitle || run.draftOccupied || run.voiceHistoryHeld;
+  return !used && !activity.closing && activity.dispatching === 0 && activity.catalogStarting === 0;
+}
+
+/** What a tab needs whose page was dropped: history that was just read again. */
+export function remountHistory(seed: readonly ChatMessage[]): Pick<ChatRun, 'seed' | 'closeUnknown'> {
+  return { seed, closeUnknown: true };
+}
+
+/** Stored sessions that a tab is working on. */
+export function loadingSessionIds(runs: readonly ChatRun[]): ReadonlySet<string> {
+  return new Set(runs.flatMap((run) => (run.loading && run.sessionId ? [run.sessionId] : [])));
+}

@@ -1,0 +1,17 @@
+const FILE_BLOCK = /<file\b[^>]*>[\s\S]*?<\/file>/gi;
+const REFERENCE = /(^|\s)@(?:image|file|folder|audio|video)\s*:[^\r\n]*/gi;
+const MEDIA_MARKER = /(^|\s)MEDIA\s*:[^\r\n]*/gi;
+const MARKDOWN_IMAGE = /!\[[^\]\n]*\]\([^)\n]*\)/g;
+const LOCAL_PATH = /(^|[\s("'“])(?:[a-z]:[\\/]|\\\\|~[\\/]|\/)[^\s"'”)）]*/gi;
+
+/** A text as a tab's title: without references to files, images and local paths. Empty when it held nothing else. */
+export function tabTitle(text: string): string {
+  return text
+    .replace(FILE_BLOCK, '')
+    .replace(REFERENCE, '$1')
+    .replace(MEDIA_MARKER, '$1')
+    .replace(MARKDOWN_IMAGE, '')
+    .replace(LOCAL_PATH, '$1')
+    .replace(/\s+/g, ' ')
+    .trim();
+}

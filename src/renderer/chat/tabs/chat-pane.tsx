@@ -1,0 +1,44 @@
+import { useLayoutEffect } from 'react';
+import { Chat } from '../page/index.ts';
+import type { LocalBackendFailure } from '../transport/index.ts';
+import type { ChatTabs } from './tabs.ts';
+import { useChatTabs } from './use-chat-tabs.ts';
+import './tabs.css';
+
+export interface ChatPaneProps {
+  tabs: ChatTabs;
+  /** The window shows the chat. The pages work on when it doesn't. */
+  shown: boolean;
+  backendUpdateRunning?: boolean;
+  onLocalBackendFailure?: (failure: LocalBackendFailure) => void;
+}
+
+/** The live chat pages, stacked over each other; only the active tab's can be seen and reached. */
+export function ChatPane({ tabs, shown, backendUpdateRunning = false, onLocalBackendFailure }: ChatPaneProps) {
+  const { mounted, activeRunId } = useChatTabs(tabs);
+  useLayoutEffect(() => tabs.dropSeeds(mounted), [tabs, mounted]);
+  return (
+    <div className="chat-pane">
+      {mounted.map((run) => {
+        const active = run.runId === activeRunId;
+        return (
+          <div key={run.runId} inert={!(shown && active)}>
+            <Chat
+              tabs={tabs}
+              runId={run.runId}
+              profile={run.profile}
+              activity={run.activity}
+              draftBinding={tabs.draftOf(run)}
+              initialMessages={run.seed}
+              initialSessionId={run.sessionId}
+              active={active}
+              backgroundClosed={run.activity.backgroundClosed}
+              backendUpdateRunning={backendUpdateRunning}
+              onLocalBackendFailure={onLocalBackendFailure}
+            />
+          </div>
+        );
+      })}
+    </div>
+  );
+}

@@ -1,0 +1,107 @@
+import type { DraftBinding } from '../drafts/index.ts';
+import type { TabCloseWork } from '../runs/index.ts';
+import { projectOf } from './selection.ts';
+import type { TabsState } from './state.ts';
+import type { ChatScrollPosition, ChatTabsDeps, InputHandle } from './types.ts';
+
+/** What the chat pages tell about themselves. Words of a page whose run is gone change nothing. */
+export function createReports(
+  state: TabsState,
+  deps: Pick<ChatTabsDeps, 'historyConnection'>,
+  activate: (runId: string) => Promise<void>,
+) {
+  let pendingFocus: string | undefined;
+
+  function handleRunLoading(runId: string, loading: boolean, activityKnown = false): void {
+    const run = state.find(runId);
+    if (!run) return;
+    if (loading || activityKnown) run.activity.claimed = true;
+    if (run.activity.backgroundClosed && (!loading || !activityKnown)) {
+      state.change({ runs: state.view().runs.filter((other) => other !== run) });
+      return;
+    }
+    const since = run.loading ? run.loadingEpoch : deps.historyConnection().epoch;
+    state.patch(runId, {
+      loading,
+      loadingEpoch: loading ? since : undefined,
+      closeUnknown: run.closeUnknown === undefined ? undefined : !activityKnown,
+    });
+  }
+
+  function handleRunSessionId(runId: string, sessionId: string | null): void {
+    const run = state.find(runId);
+    if (!run) return;
+    const { epoch } = deps.historyConnection();
+    const isOwn = run.sessionOwnerEpoch === epoch;
+    if (sessionId && (sessionId !== run.sessionId || isOwn)) state.draftOf(run).bindSession(sessionId);
+    if (sessionId === run.sessionId) return;
+    state.patch(runId, { sessionId, sessionOwnerEpoch: sessionId ? epoch : undefined });
+  }
+
+  /** With a source, the title is made of the first message; without one, the agent chose it. */
+  function handleRunTitle(runId: string, title: string, source?: 'first-message'): void {
+    state.patch(runId, source ? { firstMessageTitle: title } : { title });
+  }
+
+  function handleTabProject(runId: string, folder: string | null): void {
+    state.patch(runId, { project: projectOf(folder) });
+  }
+
+  function reportVoiceRetention(runId: string, held: boolean, closeState?: string): void {
+    const run = state.find(runId);
+    if (!run || ((run.voiceHistoryHeld ?? false) === held && run.voiceCloseState === closeState)) return;
+    const voiceCloseRevision = (run.voiceCloseRevision ?? 0) + 1;
+    state.patch(runId, { voiceHistoryHeld: held, voiceCloseState: closeState, voiceCloseRevision });
+  }
+
+  function registerRunStop(runId: string, readWork: () => TabCloseWork): () => void {
+    state.stops.set(runId, readWork);
+    return () => {
+      // A page that registered again keeps its newer reader.
+      if (state.stops.get(runId) === readWork) state.stops.delete(runId);
+    };
+  }
+
+  function handleInputReady(runId: string, input: InputHandle | null): void {
+    if (!input) {
+      state.inputs.delete(runId);
+      return;
+    }
+    state.inputs.set(runId, input);
+    if (pendingFocus === runId) focusPending();
+  }
+
+  function handleScrollPositionChange(runId: string, position: ChatScrollPosition): void {
+    state.scrollPositions.set(runId, position);
+  }
+
+  /** Brings the user to a tab whose draft was just prepared elsewhere. */
+  async function handleDraftPrepared(binding: DraftBinding): Promise<void> {
+    const { runId } = binding.target;
+    if (!binding.read() || !state.find(runId)) return;
+    pendingFocus = runId;
+    await activate(runId);
+    if (state.view().activeRunId !== runId || !binding.read()) pendingFocus = undefined;
+    else focusPending();
+  }
+
+  /** Focuses the input as soon as it is there. */
+  function focusPending() {
+    const input = pendingFocus && state.inputs.get(pendingFocus);
+    if (!input) return;
+    pendingFocus = undefined;
+    requestAnimationFrame(() => input.focus());
+  }
+
+  return {
+    handleRunLoading,
+    handleRunSessionId,
+    handleRunTitle,
+    handleTabProject,
+    reportVoiceRetention,
+    registerRunStop,
+    handleInputReady,
+    handleScrollPositionChange,
+    handleDraftPrepared,
+  };
+}

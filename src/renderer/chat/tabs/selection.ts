@@ -1,0 +1,221 @@
+import { type ChatMessage, dbItemsToChatMessages, isBubbleMessage } from '../rows/index.ts';
+import {
+  type ChatRun,
+  isScratchRun,
+  mintRun,
+  openSessionRunTransition,
+  patchRun,
+  remountHistory,
+  selectProfileRunTransition,
+} from '../runs/index.ts';
+import type { TabsState } from './state.ts';
+import type { ChatTabsDeps, RestoreRequest, SessionMetadata } from './types.ts';
+
+/**
+ * Choosing what to look at: a new chat, a tab, a stored conversation, a profile. Reading history takes time, so every
+ * choice is an intent with a number, and only the latest one may still act when its history has come.
+ */
+export function createSelection(state: TabsState, deps: ChatTabsDeps) {
+  let intent = { generation: 0, id: state.view().activeRunId };
+  /** The intent for which a tab's history is being read. */
+  let restoring = 0;
+  const resuming = new Set<string>();
+
+  function beginSelectionIntent(id: string): number {
+    intent = { generation: intent.generation + 1, id };
+    return intent.generation;
+  }
+
+  const isCurrentSelectionIntent = (generation: number, id: string) =>
+    intent.generation === generation && intent.id === id;
+
+  /** Makes a run the active one, together with the tabs as they then are. */
+  function choose(activeRunId: string, runs: readonly ChatRun[] = state.view().runs) {
+    beginSelectionIntent(activeRunId);
+    state.change({ runs, activeRunId, restoreError: null });
+  }
+
+  function activeScratchRun(): ChatRun | undefined {
+    const run = state.find(state.view().activeRunId);
+    return run && isScratchRun(state.withDraftOccupancy(run)) ? run : undefined;
+  }
+
+  function handleNewChat(): void {
+    const blank = activeScratchRun();
+    if (blank) choose(blank.runId);
+    else openBlank(deps.activeProfile());
+    deps.showChat();
+  }
+
+  function openBlank(profile: string, beside: readonly ChatRun[] = state.view().runs): ChatRun {
+    const run = mintRun(profile);
+    choose(run.runId, [...beside, run]);
+    return run;
+  }
+
+  function handleSelectProfile(profile: string): void {
+    deps.setActiveProfile(profile);
+    const { runs, activeRunId } = state.view();
+    const next = selectProfileRunTransition(runs.map(state.withDraftOccupancy), activeRunId, profile);
+    choose(next.activeRunId, next.runs);
+  }
+
+  function handleChatWithProfile(profile: string): void {
+    deps.setActiveProfile(profile);
+    const blank = activeScratchRun();
+    if (blank) choose(blank.runId, patchRun(state.view().runs, blank.runId, { profile }));
+    else openBlank(profile);
+    deps.showChat();
+  }
+
+  /** Moves the window's first tab to the engine's own profile, if the user has not begun anything yet. */
+  function adoptInitialProfile(profile: string): void {
+    const { runs } = state.view();
+    const blank = activeScratchRun();
+    if (intent.generation > 0 || runs.length !== 1 || !blank) return;
+    deps.setActiveProfile(profile);
+    state.patch(blank.runId, { profile });
+  }
+
+  async function handleActivateRun(runId: string): Promise<void> {
+    const generation = beginSelectionIntent(runId);
+    const connection = deps.historyConnection();
+    const run = state.find(runId);
+    if (!run) return;
+    state.change({ restoreError: null });
+    const mustRead = !state.isMounted(runId) && run.sessionId !== null;
+    const seed = mustRead ? await loadRestorableHistory({ kind: 'run', runId }, generation, runId) : undefined;
+    if (mustRead && !seed) return;
+
+    const now = state.find(runId);
+    const overtaken = !isCurrentSelectionIntent(generation, runId) || connection !== deps.historyConnection();
+    if (overtaken || now?.sessionId !== run.sessionId || now.profile !== run.profile) return;
+    console.info('[chat-tabs] activated');
+    const { runs } = state.view();
+    state.change({
+      runs: seed ? patchRun(runs, runId, remountHistory(seed)) : runs,
+      activeRunId: runId,
+      restoreError: null,
+    });
+    deps.setActiveProfile(now.profile);
+    deps.showChat();
+  }
+
+  async function handleResumeSession(
+    sessionId: string,
+    profile: string = deps.activeProfile(),
+    metadata?: SessionMetadata,
+  ): Promise<void> {
+    const connection = deps.historyConnection();
+    const live = state.view().runs.find((run) => isSessionOf(run, sessionId, profile, connection.epoch));
+    if (live) {
+      live.activity.backgroundClosed = false;
+      return handleActivateRun(live.runId);
+    }
+    if (resuming.has(sessionId)) return;
+
+    const intentId = `resume:${profile}:${sessionId}`;
+    const generation = beginSelectionIntent(intentId);
+    resuming.add(sessionId);
+    state.change({ resumingSessionId: sessionId, restoreError: null });
+    try {
+      const request: RestoreRequest = { kind: 'session', sessionId, profile, metadata };
+      const seed = await loadRestorableHistory(request, generation, intentId);
+      const overtaken = !isCurrentSelectionIntent(generation, intentId) || connection !== deps.historyConnection();
+      if (!seed || overtaken) return;
+      const opened: ChatRun = {
+        ...mintRun(profile, seed),
+        sessionId,
+        sessionOwnerEpoch: connection.epoch,
+        title: metadata?.title ?? undefined,
+        closeUnknown: true,
+        startedAt: metadata?.startedAt || firstTime(seed),
+        project: projectOf(metadata?.contextFolder),
+      };
+      const { runs, activeRunId } = state.view();
+      const next = openSessionRunTransition(runs.map(state.withDraftOccupancy), activeRunId, opened);
+      intent = { generation, id: opened.runId };
+      state.change(next);
+      deps.showChat();
+    } finally {
+      resuming.delete(sessionId);
+      if (state.view().resumingSessionId === sessionId) state.change({ resumingSessionId: null });
+    }
+  }
+
+  /** The stored rows of a conversation; nothing when they can't be read, or when nobody waits for them any more. */
+  async function loadRestorableHistory(
+    request: RestoreRequest,
+    generation: number,
+    intentId: string,
+  ): Promise<ChatMessage[] | undefined> {
+    const connection = deps.historyConnection();
+    const source = request.kind === 'run' ? state.find(request.runId) : request;
+    if (!source?.sessionId || !source.profile) return undefined;
+    const { sessionId, profile } = source;
+    const isCurrent = () => {
+      const run = request.kind === 'run' ? state.find(request.runId) : source;
+      const sameSource = run?.sessionId === sessionId && run.profile === profile;
+      return sameSource && connection === deps.historyConnection() && isCurrentSelectionIntent(generation, intentId);
+    };
+    const fail = () => {
+      console.warn('[chat-tabs] restore-failed');
+      state.change({ restoreError: request });
+    };
+
+    console.info('[chat-tabs] restore-started');
+    if (request.kind === 'run') {
+      restoring = generation;
+      state.change({ restoringRunId: request.runId });
+    }
+    try {
+      const items = await deps.readHistory(sessionId, profile);
+      if (!isCurrent()) return undefined;
+      // A conversation always holds something: an empty answer means that its store could not be read.
+      if (items.length === 0) return void fail();
+      console.info('[chat-tabs] restore-succeeded');
+      return dbItemsToChatMessages(items, { restored: true });
+    } catch {
+      // The banner tells the user and offers another try; the main process has logged the cause.
+      if (isCurrent()) fail();
+      return undefined;
+    } finally {
+      if (restoring === generation) state.change({ restoringRunId: null });
+    }
+  }
+
+  /** Repeats what the restore banner is about. */
+  async function retryRestore(): Promise<void> {
+    const failed = state.view().restoreError;
+    if (failed?.kind === 'run') await handleActivateRun(failed.runId);
+    else if (failed) await handleResumeSession(failed.sessionId, failed.profile, failed.metadata);
+  }
+
+  return {
+    beginSelectionIntent,
+    selectedId: () => intent.id,
+    choose,
+    openBlank,
+    adoptInitialProfile,
+    handleNewChat,
+    handleSelectProfile,
+    handleChatWithProfile,
+    handleActivateRun,
+    handleResumeSession,
+    retryRestore,
+  };
+}
+
+export function isSessionOf(run: ChatRun, sessionId: string, profile: string, epoch: number): boolean {
+  return run.sessionId === sessionId && run.profile === profile && run.sessionOwnerEpoch === epoch;
+}
+
+/** The last part of a folder's path. */
+export function projectOf(folder: string | null | undefined): string | undefined {
+  return folder?.split(/[\\/]/).findLast((part) => part !== '');
+}
+
+function firstTime(rows: readonly ChatMessage[]): number | undefined {
+  for (const row of rows) if (isBubbleMessage(row) && row.timestamp) return row.timestamp;
+  return undefined;
+}

@@ -1,0 +1,209 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { HistoryItem } from '../../../shared/history.ts';
+import { createChatTabs } from './tabs.ts';
+
+const stored = (text: string): HistoryItem[] => [
+  { kind: 'user', id: 1, content: text, timestamp: 100 },
+  { kind: 'assistant', id: 2, content: 'Yes', timestamp: 101 },
+];
+
+function createWindow() {
+  const reads: { sessionId: string; answer(items: HistoryItem[]): Promise<void>; fail(): Promise<void> }[] = [];
+  const layout = { profile: 'default', connection: { mode: 'local' as const, epoch: 1 } };
+  const tabs = createChatTabs({
+    activeProfile: () => layout.profile,
+    setActiveProfile(profile) {
+      layout.profile = profile;
+    },
+    showChat: () => {},
+    historyConnection: () => layout.connection,
+    readHistory(sessionId) {
+      const { promise, resolve, reject } = Promise.withResolvers<HistoryItem[]>();
+      const settled = async () => void (await vi.advanceTimersByTimeAsync(0));
+      reads.push({
+        sessionId,
+        answer(items) {
+          resolve(items);
+          return settled();
+        },
+        fail() {
+          reject(new Error('no'));
+          return settled();
+        },
+      });
+      return promise;
+    },
+  });
+  const open = async (sessionId: string, title = sessionId) => {
+    void tabs.handleResumeSession(sessionId, undefined, { title, startedAt: 5 });
+    await reads.at(-1)?.answer(stored(title));
+    tabs.dropSeeds(tabs.view().mounted);
+  };
+  const titles = () => tabs.view().runs.map((run) => run.title ?? '–');
+  const active = () => tabs.view().runs.find((run) => run.runId === tabs.view().activeRunId);
+  const runOf = (title: string) => tabs.view().runs.find((run) => run.title === title)?.runId ?? '';
+  return { tabs, reads, layout, open, titles, active, runOf };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
+
+test('a new chat takes the blank tab; one with a draft stays', () => {
+  const { tabs, titles, active } = createWindow();
+  tabs.handleNewChat();
+  expect(titles()).toHaveLength(1);
+  const run = active();
+  if (run) tabs.draftOf(run).update({ text: 'half a thought' }, 0);
+  tabs.handleNewChat();
+  expect(titles()).toHaveLength(2);
+  expect(active()).not.toBe(run);
+});
+
+describe('opening a stored conversation', () => {
+  test('twice quickly gives one tab, in place of the blank one, with its history', async () => {
+    const { tabs, reads, titles, active } = createWindow();
+    void tabs.handleResumeSession('s1', undefined, { title: 'Taxes', startedAt: 5, contextFolder: '/home/a/tax/' });
+    void tabs.handleResumeSession('s1');
+    expect([reads.length, tabs.view().resumingSessionId]).toEqual([1, 's1']);
+    await reads[0]?.answer(stored('Hi'));
+    expect(titles()).toEqual(['Taxes']);
+    expect(active()).toMatchObject({ sessionId: 's1', startedAt: 5, project: 'tax', closeUnknown: true });
+    expect(active()?.seed).toHaveLength(2);
+    tabs.dropSeeds(tabs.view().mounted);
+    expect(active()?.seed).toBeUndefined();
+    await tabs.handleResumeSession('s1');
+    expect(reads).toHaveLength(1);
+  });
+
+  test('and then another: the second wins, whichever comes first', async () => {
+    const { tabs, reads, titles } = createWindow();
+    void tabs.handleResumeSession('s1', undefined, { title: 'One' });
+    void tabs.handleResumeSession('s2', undefined, { title: 'Two' });
+    await reads[1]?.answer(stored('2'));
+    await reads[0]?.answer(stored('1'));
+    expect([titles(), tabs.view().resumingSessionId]).toEqual([['Two'], null]);
+  });
+
+  test('that cannot be read leaves the tabs alone and offers another try', async () => {
+    const { tabs, reads, titles } = createWindow();
+    void tabs.handleResumeSession('s1', undefined, { title: 'One' });
+    await reads[0]?.answer([]);
+    expect([titles(), tabs.view().restoreError?.kind]).toEqual([['–'], 'session']);
+    void tabs.retryRestore();
+    expect(tabs.view().restoreError).toBeNull();
+    await reads[1]?.answer(stored('1'));
+    expect(titles()).toEqual(['One']);
+  });
+
+  test('while the connection changes gives nothing, and later a new tab beside the old', async () => {
+    const { tabs, reads, layout, open, titles } = createWindow();
+    await open('s1', 'One');
+    void tabs.handleResumeSession('s2');
+    layout.connection = { mode: 'local', epoch: 2 };
+    await reads[1]?.answer(stored('2'));
+    expect([titles(), tabs.view().restoreError]).toEqual([['One'], null]);
+    await open('s1', 'One again');
+    expect(titles()).toEqual(['One', 'One again']);
+  });
+});
+
+describe('a tab whose page was dropped', () => {
+  async function sixTabs() {
+    const window = createWindow();
+    for (const id of ['a', 'b', 'c', 'd', 'e', 'f']) await window.open(id);
+    return window;
+  }
+
+  test('reads its history again', async () => {
+    const { tabs, reads, runOf, active } = await sixTabs();
+    expect(tabs.view().mounted.map((run) => run.title)).toEqual(['d', 'e', 'f']);
+    void tabs.handleActivateRun(runOf('a'));
+    expect([active()?.title, tabs.view().restoringRunId]).toEqual(['f', runOf('a')]);
+    await reads.at(-1)?.answer(stored('a'));
+    expect([active()?.title, active()?.seed?.length, tabs.view().restoringRunId]).toEqual(['a', 2, null]);
+  });
+
+  test('loses to a tab chosen meanwhile, even when its read fails', async () => {
+    const { tabs, reads, runOf, active } = await sixTabs();
+    void tabs.handleActivateRun(runOf('a'));
+    await tabs.handleActivateRun(runOf('e'));
+    await reads.at(-1)?.fail();
+    expect([active()?.title, tabs.view().restoreError, tabs.view().restoringRunId]).toEqual(['e', null, null]);
+  });
+
+  test('is stood in for by a blank tab when its neighbour closes', async () => {
+    const { tabs, reads, runOf, active, titles } = await sixTabs();
+    void tabs.handleActivateRun(runOf('a'));
+    await reads.at(-1)?.answer(stored('a'));
+    void tabs.closeTab(runOf('a'));
+    expect(active()?.sessionId).toBeNull();
+    await reads.at(-1)?.answer(stored('b'));
+    expect([active()?.title, titles()]).toEqual(['b', ['b', 'c', 'd', 'e', 'f']]);
+  });
+});
+
+describe('closing', () => {
+  test('the last tab leaves a blank one of its profile', async () => {
+    const { tabs, layout, active } = createWindow();
+    tabs.handleSelectProfile('work');
+    const before = active();
+    await tabs.closeTab(before?.runId ?? '');
+    expect(active()?.runId).not.toBe(before?.runId);
+    expect([active()?.profile, layout.profile, tabs.view().runs.length]).toEqual(['work', 'work', 1]);
+    expect(before?.activity.claim()).toBe(false);
+  });
+
+  test('is refused while work or a draft would be lost', async () => {
+    const { tabs, active } = createWindow();
+    const runId = active()?.runId ?? '';
+    tabs.handleRunLoading(runId, true);
+    await tabs.closeTab(runId);
+    tabs.handleRunLoading(runId, false);
+    const run = active();
+    if (run) tabs.draftOf(run).update({ text: 'x' }, 0);
+    await tabs.closeTab(runId);
+    expect(active()?.runId).toBe(runId);
+  });
+});
+
+test('a tab closed into the background goes once its work is over, and comes back when it is opened', async () => {
+  const { tabs, open, runOf, titles, active } = createWindow();
+  await open('s1', 'One');
+  await open('s2', 'Two');
+  const one = tabs.view().runs.find((run) => run.title === 'One');
+  tabs.handleRunLoading(runOf('One'), true, true);
+  if (one) one.activity.backgroundClosed = true;
+  await tabs.handleResumeSession('s1');
+  expect([active()?.title, one?.activity.backgroundClosed]).toEqual(['One', false]);
+  if (one) one.activity.backgroundClosed = true;
+  tabs.handleRunLoading(runOf('One'), false, true);
+  expect(titles()).toEqual(['Two']);
+});
+
+test('a deleted conversation takes its active tab along, but not one of an earlier connection', async () => {
+  const { tabs, open, layout, titles, runOf } = createWindow();
+  await open('s1', 'Old');
+  layout.connection = { mode: 'local', epoch: 2 };
+  await open('s1', 'New');
+  expect(tabs.isDeletingBusySession('s1', 'default')).toBe(false);
+  tabs.handleRunLoading(runOf('New'), true);
+  expect(tabs.isDeletingBusySession('s1', 'default')).toBe(true);
+  tabs.handleSessionDeleted('s1', 'default');
+  expect(titles()).toEqual(['Old', '–']);
+});
+
+test('a page’s activity report settles what nobody knew after a restore', async () => {
+  const { tabs, open, runOf, active } = createWindow();
+  await open('s1', 'One');
+  tabs.handleRunLoading(runOf('One'), false, false);
+  expect(active()?.closeUnknown).toBe(true);
+  tabs.handleRunLoading(runOf('One'), false, true);
+  expect(active()?.closeUnknown).toBe(false);
+});

@@ -1,0 +1,40 @@
+import type { ConnectionScope } from '../drafts/index.ts';
+import type { ChatRun } from '../runs/index.ts';
+import { createLeaving } from './leaving.ts';
+import { createReports } from './reports.ts';
+import { createSelection } from './selection.ts';
+import { createTabsState } from './state.ts';
+import type { ChatTabsDeps } from './types.ts';
+
+/** The chat tabs of the window: what is open, what is chosen, and how both change. */
+export type ChatTabs = ReturnType<typeof createChatTabs>;
+
+export function createChatTabs(deps: ChatTabsDeps) {
+  const state = createTabsState('default');
+  const selection = createSelection(state, deps);
+  const { view, subscribe, drafts, draftOf, scrollPositions } = state;
+  return {
+    view,
+    subscribe,
+    /** The connection decides which drafts the tabs show. */
+    drafts: {
+      identifyConnection: (scope: ConnectionScope) => drafts.identifyConnection(scope),
+      invalidatePreparations: () => drafts.invalidatePreparations(),
+      changeConnection(scope?: ConnectionScope): void {
+        drafts.changeConnection(scope);
+        state.change({}); // Every page gets another handle on its draft.
+      },
+    },
+    draftOf,
+    scrollPositions,
+    ...selection,
+    ...createReports(state, deps, selection.handleActivateRun),
+    ...createLeaving(state, deps, selection),
+    /** The pages of these runs stand and have taken their first rows. */
+    dropSeeds(mounted: readonly ChatRun[]): void {
+      for (const { runId, seed } of mounted) {
+        if (seed && state.find(runId)?.seed === seed) state.patch(runId, { seed: undefined });
+      }
+    },
+  };
+}

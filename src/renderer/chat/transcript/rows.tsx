@@ -1,0 +1,124 @@
+import { memo } from 'react';
+import { useI18n } from '../../i18n/index.ts';
+import { Button, Icon } from '../../ui/index.ts';
+import type { BubbleMessage, ChatAttachment, ClarifyMessage, GoalStatusMessage, NoticeMessage } from '../rows/index.ts';
+import { CopyButton } from './copy-button.tsx';
+import { AgentMarkdown } from './markdown.tsx';
+import { Time } from './time.tsx';
+
+/** What a person said. */
+export const Question = memo(function Question({ row }: { row: BubbleMessage }) {
+  const { t } = useI18n();
+  const text = row.historyImages?.caption ?? row.content;
+  return (
+    <div className="said">
+      <Attachments of={row} />
+      {text && <p>{text}</p>}
+      {row.historyNoReply && <p className="note soft">{t('chat.historyNoReply')}</p>}
+      <span className="after">
+        <Time value={row.timestamp} />
+        <CopyButton text={text} label={t('chat.copyMessage')} />
+      </span>
+    </div>
+  );
+});
+
+/** A text of the agent's, and how it ended if that was not well. */
+export const Answer = memo(function Answer({ row }: { row: BubbleMessage }) {
+  const { t } = useI18n();
+  const text = row.content.trim() === row.error?.trim() ? '' : row.content;
+  return (
+    <>
+      {text && (
+        <div className="prose" data-pending={row.pending || undefined}>
+          <AgentMarkdown text={text} />
+        </div>
+      )}
+      <Attachments of={row} />
+      {row.error ? (
+        <div className="banner bad" role="alert">
+          <Icon name="failed" />
+          <div className="fill">{row.error}</div>
+        </div>
+      ) : (
+        row.interrupted && (
+          <p className="note soft ended">
+            <Icon name="stop" size={12} />
+            {t(row.spoken ? 'chat.voicePlayback.interrupted' : 'chat.stopped')}
+          </p>
+        )
+      )}
+    </>
+  );
+});
+
+function Attachments({ of: { attachments } }: { of: { attachments?: readonly ChatAttachment[] } }) {
+  return attachments?.length ? (
+    <div className="files">
+      {attachments.map(({ id, kind, name }) => (
+        <span key={id} className="chip">
+          <Icon name={kind === 'image' ? 'image' : kind === 'folder-ref' ? 'folder' : 'file'} />
+          <span className="cut">{name}</span>
+        </span>
+      ))}
+    </div>
+  ) : null;
+}
+
+/** A question of the agent's. The next message answers it; so does a press on one of its choices. */
+export const Clarify = memo(function Clarify({
+  row,
+  onAnswer,
+}: {
+  row: ClarifyMessage;
+  onAnswer: (answer: string) => void;
+}) {
+  const { t } = useI18n();
+  return (
+    <section className="card ask">
+      {!row.resolved && (
+        <span className="note">
+          <span className="dot" />
+          {t('chat.clarify.awaitingAnswer')}
+        </span>
+      )}
+      <h3>{row.question || t('chat.clarify.defaultQuestion')}</h3>
+      {row.resolved
+        ? row.answer && <p className="soft">{row.answer}</p>
+        : row.choices.length > 0 && (
+            <div>
+              {row.choices.map((choice) => (
+                <Button key={choice} onClick={() => onAnswer(choice)}>
+                  {choice}
+                </Button>
+              ))}
+            </div>
+          )}
+    </section>
+  );
+});
+
+export function GoalStatus({ row }: { row: GoalStatusMessage }) {
+  const { t } = useI18n();
+  return (
+    <p className="note soft">
+      {t(`chat.goalStatus.${row.status}`)}
+      {row.reason && ` · ${row.reason}`}
+    </p>
+  );
+}
+
+/** A word of the engine's own, folded. */
+export function Notice({ row }: { row: NoticeMessage }) {
+  const { t } = useI18n();
+  const title = row.kind === 'context_compaction' ? 'chat.contextCompaction' : 'chat.processNotification';
+  return (
+    <details className="notice note soft">
+      <summary>
+        {t(title)}
+        <Icon name="next" className="turn" />
+      </summary>
+      <pre>{row.content}</pre>
+    </details>
+  );
+}

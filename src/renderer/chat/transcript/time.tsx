@@ -1,0 +1,26 @@
+import { useI18n } from '../../i18n/index.ts';
+
+const EARLIEST = Date.UTC(2020);
+
+/** When a row was written: seconds from stored history, milliseconds from live rows, and what other engines send. */
+export function epochMs(value: number | undefined): number | undefined {
+  if (value === undefined || !Number.isFinite(value)) return undefined;
+  const ms = value < 1e12 ? value * 1000 : value < 1e14 ? value : value < 1e17 ? value / 1000 : value / 1e6;
+  return ms >= EARLIEST ? ms : undefined;
+}
+
+export function Time({ value }: { value: number | undefined }) {
+  const { locale } = useI18n();
+  const ms = epochMs(value);
+  if (ms === undefined) return null;
+  const date = new Date(ms);
+  const isToday = date.toDateString() === new Date().toDateString();
+  return (
+    <time
+      dateTime={date.toISOString()}
+      data-tip={date.toLocaleString(locale, { dateStyle: 'medium', timeStyle: 'medium' })}
+    >
+      {date.toLocaleString(locale, isToday ? { timeStyle: 'short' } : { dateStyle: 'medium', timeStyle: 'short' })}
+    </time>
+  );
+}

@@ -1,0 +1,78 @@
+import type { Connection } from './connection.ts';
+import { type Payload, stableStringify, textFromPayload, trimmedText } from './payloads/text.ts';
+import { resolveClarifyRequest } from './reducer/clarify.ts';
+import type { Tab } from './tab.ts';
+
+const SKIPPED_ANSWER = '标签已关闭，本次澄清已跳过。';
+
+/** The agent asks the user something. The next message is the answer. */
+export function askQuestion(tab: Tab, connection: Connection, payload: Payload): void {
+  const question = trimmedText(payload, 'request_id');
+  if (question === '') return;
+  tab.setAsking({ question });
+  tab.options.setToolProgress(null);
+  if (tab.options.runActivity?.backgroundClosed) void skipPendingClarification(tab, connection);
+}
+
+export function expireQuestion(tab: Tab, payload: Payload): void {
+  closeQuestion(tab, trimmedText(payload, 'request_id'));
+}
+
+/** Closes the question's card, and lets the tab work on if nothing else is asked. */
+export function closeQuestion(tab: Tab, requestId: string, answer?: string): void {
+  tab.updateBegunRows((rows) => resolveClarifyRequest(rows, requestId, answer));
+  if (tab.asking.question === requestId) tab.setAsking({ question: null });
+}
+
+/** Nobody will answer any more: the agent decides by itself. */
+export async function skipPendingClarification(tab: Tab, { client }: Connection): Promise<void> {
+  const { question } = tab.asking;
+  if (question === null || !client) return;
+  try {
+    await client.request('clarify.respond', { request_id: question, answer: SKIPPED_ANSWER });
+    closeQuestion(tab, question);
+  } catch {
+    // The engine's own time limit ends the question.
+  }
+}
+
+/** The agent may go on only if the user agrees. */
+export function askApproval(tab: Tab, connection: Connection, payload: Payload): void {
+  const { id } = tab.session;
+  if (id === null) return;
+  if (tab.options.runActivity?.backgroundClosed) {
+    // Without an answer the engine waits, and does nothing that nobody allowed.
+    connection.client?.request('approval.respond', { session_id: id, choice: 'deny', all: false }).catch(() => {});
+    return;
+  }
+  tab.setAsking({ approval: { sessionId: id, text: approvalText(payload) } });
+  tab.options.setToolProgress(null);
+}
+
+/** What the user is asked to allow, in the request's own words. */
+function approvalText(payload: Payload): string {
+  const texts = [textFromPayload(payload, 'description', 'message', 'text'), textFromPayload(payload, 'command')];
+  return texts.filter(Boolean).join('\n') || stableStringify(payload);
+}
+
+/** Fails when the answer didn't reach the engine; the request then still waits. */
+export async function answerApproval(tab: Tab, connection: Connection, choice: 'once' | 'deny'): Promise<void> {
+  const { approval } = tab.asking;
+  if (!approval) return;
+  const client = await connection.ensure();
+  // A lost connection was resumed meanwhile, perhaps in another runtime session.
+  const session_id = tab.session.id ?? approval.sessionId;
+  await client.request('approval.respond', { session_id, choice, all: false });
+  if (tab.asking.approval === approval) tab.setAsking({ approval: null });
+}
+
+/** A password or key asked of a closed tab is refused, so that the turn can go on without it. */
+export function answerForAbsentUser(tab: Tab, payload: Payload, { client }: Connection, type: string): void {
+  const request_id = trimmedText(payload, 'request_id');
+  if (!tab.options.runActivity?.backgroundClosed || request_id === '' || !client) return;
+  const answered =
+    type === 'sudo.request'
+      ? client.request('sudo.respond', { request_id, password: '' })
+      : client.request('secret.respond', { request_id, value: '' });
+  answered.catch(() => {}); // The engine's own time limit ends it as well.
+}

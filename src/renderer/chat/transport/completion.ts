@@ -1,0 +1,86 @@
+import { type ChatTurn, insertAt, isBubbleMessage, processNotificationFromHistory } from '../rows/index.ts';
+import { completionErrorMessage, completionFailed, readImageCountRecovery } from './payloads/completion.ts';
+import { type Payload, trimmedText } from './payloads/text.ts';
+import { addTurnUsage, usageFromPayload } from './payloads/usage.ts';
+import { applyDashboardStreamEvent } from './reducer/apply.ts';
+import { dashboardClientRouteIdentity } from './route/selection.ts';
+import type { Tab } from './tab.ts';
+import type { Rows } from './transcript.ts';
+import { failTurn } from './turn-failure.ts';
+import { finish, isOther } from './turns.ts';
+
+/** The engine has ended a turn: shows the whole answer, or why there is none, and counts what it used. */
+export function completeTurn(tab: Tab, payload: Payload): void {
+  const { session, turns } = tab;
+  const engineTurnId = trimmedText(payload, 'turn_id') || undefined;
+  const told = engineTurnId !== undefined && session.ended.has(engineTurnId);
+  if (told || isOther(turns.executing, engineTurnId)) return;
+
+  const turn = turns.executing?.turn ?? null;
+  const failed = completionFailed(payload);
+  const error = failed ? completionErrorMessage(payload) : '';
+  const tooManyImages = readImageCountRecovery(payload) !== undefined;
+  tab.updateBegunRows((messages) => {
+    const answer = { type: 'message.complete', payload: failed ? withoutErrorText(payload, error) : payload };
+    const options = { activeTurn: turn, renderAssistantDeltas: true };
+    return applyDashboardStreamEvent({ messages, reasoningSegmentClosed: false }, answer, options).messages;
+  });
+  session.reasoningSegmentClosed = false;
+  if (failed) {
+    if (turn?.status === 'running') failTurn(tab, turn, error);
+    // After other failures the session may be in no state to go on.
+    session.mustReopen = !tooManyImages;
+  }
+  if (engineTurnId !== undefined) {
+    const anchorId = lastBubbleOf(tab.options.transcript.rows(), turn);
+    session.ended.set(engineTurnId, anchorId === undefined ? {} : { anchorId });
+  }
+  countUsage(tab, turn, payload, failed);
+  if (turns.executing?.engineOwn) void showProcessNotices(tab, turn);
+
+  // An interrupt ends what the turn asked, too.
+  tab.setAsking({ question: null, approval: null });
+  tab.setTurns(finish(tab.turns));
+  tab.options.setToolProgress(null);
+}
+
+/** An error that came in place of an answer is shown once, as an error. */
+function withoutErrorText(payload: Payload, error: string): Payload {
+  const text = trimmedText(payload, 'text') || trimmedText(payload, 'rendered');
+  return text.replace(/^error:\s*/i, '') === error ? { ...payload, text: '', rendered: '' } : payload;
+}
+
+function countUsage(tab: Tab, turn: ChatTurn | null, payload: Payload, failed: boolean): void {
+  const usage = usageFromPayload(payload);
+  if (failed && !usage) return;
+  const { options, routeOfTurn } = tab;
+  const sameRoute = turn !== null && routeOfTurn.get(turn) === dashboardClientRouteIdentity(options);
+  const rows = options.transcript.rows();
+  options.setUsage((before) => addTurnUsage(before, usage, rows, sameRoute));
+}
+
+function lastBubbleOf(rows: Rows, turn: ChatTurn | null): string | undefined {
+  const isAnchor = (row: Rows[number]) =>
+    isBubbleMessage(row) && turn !== null && (row.turnId === turn.turnId || row.id === turn.userId);
+  return rows.findLast(isAnchor)?.id;
+}
+
+/**
+ * A turn that the engine began by itself answers a notice, which only the stored history holds. The notice goes before
+ * the answer.
+ */
+async function showProcessNotices(tab: Tab, turn: ChatTurn | null): Promise<void> {
+  const { identity, storedSessionId, options } = tab;
+  if (!storedSessionId) return;
+  const history = await window.ostrelAPI.getSessionMessages(storedSessionId, options.profile).catch(() => []);
+  if (identity !== tab.identity || storedSessionId !== tab.storedSessionId) return;
+  const notices = history.flatMap((item) =>
+    item.kind === 'process_notification' ? (processNotificationFromHistory(item) ?? []) : [],
+  );
+  options.transcript.update((rows) => {
+    const missing = notices.filter((notice) => !rows.some((row) => row.id === notice.id));
+    if (missing.length === 0) return rows;
+    const answer = rows.findIndex((row) => 'turnId' in row && row.turnId === turn?.turnId);
+    return insertAt(rows, answer === -1 ? rows.length : answer, missing);
+  });
+}

@@ -1,0 +1,258 @@
+import {
+  type DashboardConnection,
+  type DashboardStatus,
+  dashboardIdentity,
+} from '../../../shared/dashboard-connection.ts';
+import type { DashboardNotification, ResumedSession } from '../../../shared/dashboard-protocol.ts';
+import { DashboardGatewayClient } from './client.ts';
+import { pause } from './pause.ts';
+import { dashboardClientRouteIdentity, selectedRoute } from './route/selection.ts';
+import {
+  DashboardReachableError,
+  DashboardStoredSessionMissingError,
+  errorMessage,
+  LocalDashboardStartupError,
+} from './session/errors.ts';
+import { requestStoredSessionResume } from './session/open.ts';
+import { runtimeSession, type Tab } from './tab.ts';
+
+const ATTEMPTS = 3;
+const RETRY_STEP_MS = 400;
+const UNAVAILABLE = 'Quorvel dashboard transport is unavailable';
+const NOT_RESUMED = '未能恢复当前会话连接，这条消息没有发出。请重试。';
+const STARTUP_FAILURE = 'Local assistant could not start. This message was not sent; check the logs and retry.';
+
+export interface Connection {
+  /** The present client, connected or just about to hear that it no longer is; null for none. */
+  readonly client: DashboardGatewayClient | null;
+  /** Names the server process behind it. */
+  readonly server: string;
+  /**
+   * The one way to a connected client; all who ask while it is being made share it. For a new prompt the connection is
+   * made anew when the page has another model, unless that would cut running work.
+   */
+  ensure(purpose?: 'prompt'): Promise<DashboardGatewayClient>;
+  /** Closes the connection. What waits for an answer on it fails; the next `ensure` resumes the session. */
+  drop(): void;
+  /** Forgets also that the dashboard was found unavailable: the next one may be another. */
+  reset(): void;
+  /** The engine proved a model, which the page will now show as its own: that is no change of route. */
+  expectRoute(identity: string): void;
+}
+
+interface ConnectionEvents {
+  onEvent(event: DashboardNotification): void;
+  /** The far side went away. */
+  onLost(): void;
+}
+
+export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents): Connection {
+  let client: DashboardGatewayClient | null = null;
+  let server = '';
+  let connecting: Promise<DashboardGatewayClient> | null = null;
+  let unavailable = false;
+  /** Another object after every `drop`: what began before is void. */
+  let era = {};
+  /** The model for which the connection was made, in all its spellings. */
+  let routes = new Set<string>();
+
+  const currentRoute = () => dashboardClientRouteIdentity(tab.options);
+
+  function assertWanted(begun: object): void {
+    assertRunOpen(tab);
+    if (begun !== era) throw new Error('Quorvel dashboard connection was superseded');
+  }
+
+  async function connect(): Promise<DashboardGatewayClient> {
+    const begun = era;
+    let cause: unknown;
+    for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
+      assertWanted(begun);
+      const route = currentRoute();
+      const target = await startDashboard(begun);
+      const intake = createIntake(begun);
+      try {
+        await intake.client.connect(target.wsUrl);
+      } catch (error) {
+        intake.client.close();
+        if (begun !== era) assertWanted(begun);
+        cause = error;
+        await pause(RETRY_STEP_MS * attempt);
+        continue;
+      }
+      try {
+        assertWanted(begun);
+        await adopt(intake, target, begun);
+      } catch (error) {
+        intake.client.close();
+        throw error;
+      }
+      routes = new Set([route]);
+      return intake.client;
+    }
+    throw new DashboardReachableError(`Quorvel dashboard chat connection failed: ${errorMessage(cause)}`);
+  }
+
+  async function startDashboard(begun: object): Promise<DashboardConnection> {
+    const { profile, connectionMode, startupFailureMessage = STARTUP_FAILURE } = tab.options;
+    const local = connectionMode === 'local';
+    const profileId = profile || 'default';
+    let status: DashboardStatus;
+    try {
+      const stored = tab.storedSessionId ?? undefined;
+      status = await window.ostrelAPI.startDashboard(profile, modelOverride(tab), stored);
+    } catch (error) {
+      assertWanted(begun);
+      throw local ? new LocalDashboardStartupError({ profileId }, startupFailureMessage, error) : error;
+    }
+    assertWanted(begun);
+    if (status.running && status.connection?.wsUrl) return status.connection;
+
+    const { logPath, error: reason } = status;
+    if (local) {
+      const details = { ...(logPath && { logPath }), ...(reason && { reason }) };
+      const actualStartupFailure = status.startupFailed === true;
+      throw new LocalDashboardStartupError({ profileId, ...details, actualStartupFailure }, startupFailureMessage);
+    }
+    if (tab.options.fallbackOnUnavailable && !unavailable) {
+      unavailable = true;
+      tab.options.onDashboardUnavailable?.(reason || UNAVAILABLE);
+    }
+    throw new Error(reason || UNAVAILABLE);
+  }
+
+  /** A client whose events wait until its session is confirmed. */
+  function createIntake(begun: object) {
+    let waiting: DashboardNotification[] | null = [];
+    const made = new DashboardGatewayClient({
+      onEvent(event) {
+        if (begun !== era) return;
+        if (waiting) waiting.push(event);
+        else onEvent(event);
+      },
+      onClose() {
+        if (begun !== era || client !== made) return;
+        client = null;
+        onLost();
+      },
+      guard(method, ended) {
+        if (begun !== era) throw new Error('org-context-changed');
+        if (method !== 'session.interrupt') assertRunOpen(tab);
+        const opens = method === 'session.create' || method === 'session.resume';
+        if (opens && !ended) tab.options.runActivity?.claim();
+      },
+    });
+    return {
+      client: made,
+      /** Hands on what came meanwhile, in its order, and from then on all at once. */
+      open(): void {
+        const events = waiting ?? [];
+        waiting = null;
+        for (const event of events) onEvent(event);
+      },
+    };
+  }
+
+  async function adopt(intake: ReturnType<typeof createIntake>, target: DashboardConnection, begun: object) {
+    const identity = dashboardIdentity(target, target.profile ?? tab.options.profile);
+    const sameServer = identity === server;
+    const resumed = tab.session.id === null ? undefined : await resume(intake.client, begun);
+    server = identity;
+    client = intake.client;
+    if (resumed) takeResumedSession(resumed, sameServer);
+    else if (!sameServer) tab.session = runtimeSession();
+    tab.session.vision = undefined;
+    if (resumed) onEvent(resumedSessionInfo(resumed));
+    intake.open();
+  }
+
+  /** Nothing when the conversation was an unused one that the engine no longer has: the next prompt makes another. */
+  async function resume(made: DashboardGatewayClient, begun: object): Promise<Resumed | undefined> {
+    const { session, storedSessionId } = tab;
+    const unchanged = () =>
+      begun === era && made.connected && session === tab.session && storedSessionId === tab.storedSessionId;
+    try {
+      if (storedSessionId === null) throw new Error('session-reconnect-unconfirmed');
+      const reply = await requestStoredSessionResume(made, storedSessionId, tab.options.profile);
+      if (!unchanged()) throw new Error('session-reconnect-unconfirmed');
+      tab.draftSessionId = null;
+      return reply;
+    } catch (error) {
+      const missing = error instanceof DashboardStoredSessionMissingError && unchanged();
+      if (!missing) throw new DashboardReachableError(NOT_RESUMED, { cause: error });
+      if (!error.confirmedMissingRow || storedSessionId !== tab.draftSessionId) throw error;
+      tab.session = runtimeSession();
+      tab.storedSessionId = null;
+      tab.draftSessionId = null;
+      return undefined;
+    }
+  }
+
+  function takeResumedSession({ session_id, info }: Resumed, sameServer: boolean): void {
+    if (sameServer && session_id === tab.session.id) return;
+    tab.session = runtimeSession(session_id);
+    tab.session.level = info?.desktop_contract ?? 0;
+    tab.session.keepsStoredRoute = !tab.options.sessionRoutePinned;
+  }
+
+  function drop(): void {
+    era = {};
+    connecting = null;
+    const dropped = client;
+    client = null;
+    dropped?.close();
+  }
+
+  return {
+    get client() {
+      return client;
+    },
+    get server() {
+      return server;
+    },
+    async ensure(purpose) {
+      assertRunOpen(tab);
+      const busy = tab.turns.executing !== null || tab.turns.waiting.length > 0;
+      if (purpose === 'prompt' && client && !busy && !routes.has(currentRoute())) drop();
+      if (client?.connected) return client;
+      if (unavailable) throw new Error(UNAVAILABLE);
+      if (connecting) return connecting;
+      const attempt = connect().finally(() => {
+        if (connecting === attempt) connecting = null;
+      });
+      connecting = attempt;
+      return attempt;
+    },
+    drop,
+    reset() {
+      drop();
+      unavailable = false;
+      server = '';
+    },
+    expectRoute: (identity) => void routes.add(identity),
+  };
+}
+
+type Resumed = ResumedSession & { session_id: string };
+
+/** A resume tells what a "session.info" would, so it is handled as one. */
+function resumedSessionInfo(reply: Resumed): DashboardNotification {
+  const stored_session_id = reply.stored_session_id ?? reply.resumed;
+  const running = reply.running ?? reply.info?.running;
+  return {
+    type: 'session.info',
+    session_id: reply.session_id,
+    payload: { ...reply.info, stored_session_id, running },
+  };
+}
+
+/** The model that the engine must be able to reach: its server is started with the credentials for it. */
+function modelOverride(tab: Tab) {
+  const { provider, model, baseUrl, apiMode } = selectedRoute(tab.options);
+  if (!provider || !model) return undefined;
+  return { provider, model, baseUrl, ...(apiMode !== undefined && { apiMode }) };
+}
+
+export function assertRunOpen(tab: Tab): void {
+  if (tab.options.runActivity?.closing) throw new Error('chat-run-closing');
+}

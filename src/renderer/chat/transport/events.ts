@@ -1,0 +1,119 @@
+import type { DashboardNotification } from '../../../shared/dashboard-protocol.ts';
+import { describeAttachmentError, isAttachmentContextLimitError } from '../failures/index.ts';
+import { answerForAbsentUser, askApproval, askQuestion, expireQuestion } from './asking.ts';
+import { completeTurn } from './completion.ts';
+import type { Connection } from './connection.ts';
+import { clearNotice, showGoal, showNotice } from './notices.ts';
+import { moaProgressText } from './payloads/moa.ts';
+import { parseSessionTitle } from './payloads/notices.ts';
+import { parseAgentStatus } from './payloads/status.ts';
+import { type Payload, recordOf, trimmedText } from './payloads/text.ts';
+import { applyDashboardStreamEvent } from './reducer/apply.ts';
+import { engineTurn, type Tab } from './tab.ts';
+import { CONNECTION_LOST, failTurn } from './turn-failure.ts';
+import { abandon, report, start } from './turns.ts';
+
+/** Acts on one event of the engine. */
+export function handleGatewayEvent(tab: Tab, connection: Connection, event: DashboardNotification): void {
+  const { type, session_id: sessionId } = event;
+  const payload = recordOf(event.payload);
+  if (type === 'session.reclaimed') reclaim(tab, payload.session_id ?? sessionId);
+  else if (sessionId !== undefined && sessionId !== tab.session.id) return;
+  else if (tab.held !== null && sessionId === tab.held.sessionId) tab.held.events.push(event);
+  else if (HANDLERS[type]) HANDLERS[type](tab, payload, connection, type);
+  else stream(tab, event);
+}
+
+type Handler = (tab: Tab, payload: Payload, connection: Connection, type: string) => void;
+
+/** All other events are rows of the transcript. */
+const HANDLERS: Partial<Record<string, Handler>> = {
+  'session.info': takeSessionInfo,
+  'message.start': startTurn,
+  'message.complete': completeTurn,
+  error: takeRefusal,
+  'clarify.request'(tab, payload, connection, type) {
+    stream(tab, { type, payload });
+    askQuestion(tab, connection, payload);
+  },
+  'clarify.expire': expireQuestion,
+  'approval.request': (tab, payload, connection) => askApproval(tab, connection, payload),
+  // In an open tab the engine's own time limit ends these two: nothing here may ask for such a password.
+  'sudo.request': answerForAbsentUser,
+  'secret.request': answerForAbsentUser,
+  'status.update'(tab, payload) {
+    if (payload.kind === 'goal') return showGoal(tab, payload);
+    const status = parseAgentStatus(payload);
+    if (status) tab.options.onAgentStatus?.(status);
+  },
+  'moa.progress': showMoaProgress,
+  'moa.phase': showMoaProgress,
+  'moa.aggregating': showMoaProgress,
+  'session.title'(tab, payload) {
+    const title = parseSessionTitle(payload);
+    if (title !== undefined) tab.options.onAgentTitle?.(title);
+  },
+  'notification.show': (_tab, payload) => showNotice(payload),
+  'notification.clear': (_tab, payload) => clearNotice(payload),
+};
+
+function showMoaProgress(tab: Tab, payload: Payload, _connection: Connection, type: string): void {
+  const text = moaProgressText(type, payload);
+  if (text !== undefined) tab.options.setToolProgress(text);
+}
+
+function startTurn(tab: Tab, payload: Payload): void {
+  const turnId = trimmedText(payload, 'turn_id') || undefined;
+  if (turnId !== undefined && tab.session.ended.has(turnId)) return;
+  tab.setTurns(start(tab.turns, turnId, () => engineTurn(tab)));
+  tab.session.reasoningSegmentClosed = false;
+}
+
+/** The engine refuses a prompt with too many references without ever ending its turn. */
+function takeRefusal(tab: Tab, payload: Payload): void {
+  const message = trimmedText(payload, 'message');
+  if (!isAttachmentContextLimitError(message) || tab.turns.executing?.turn.status !== 'running') return;
+  completeTurn(tab, { status: 'error', error: describeAttachmentError(message) ?? message });
+}
+
+function takeSessionInfo(tab: Tab, info: Payload): void {
+  const storedId = trimmedText(info, 'stored_session_id');
+  // A compression or a branch goes on in a conversation of its own.
+  if (storedId !== '' && storedId !== tab.storedSessionId) {
+    tab.storedSessionId = storedId;
+    tab.draftSessionId = null;
+    tab.options.setOstrelSessionId(storedId);
+  }
+  if (typeof info.running !== 'boolean') return;
+  tab.setTurns(report(tab.turns, info.running, () => engineTurn(tab)));
+  if (!info.running) tab.options.setToolProgress(null);
+}
+
+/** Another client has the session now, and hears its events in place of this tab. */
+function reclaim(tab: Tab, sessionId: unknown): void {
+  if (tab.session.id === null || sessionId !== tab.session.id) return;
+  tab.session.reclaimed = true;
+  const turn = tab.turns.executing?.turn;
+  if (turn?.status === 'running') failTurn(tab, turn, CONNECTION_LOST);
+  tab.setTurns(abandon(tab.turns));
+}
+
+/** Text that is wanted only while its turn runs, and not after a stop. */
+const SPOKEN = ['message.delta', 'reasoning.delta', 'reasoning.available', 'message.interim'];
+
+/** Writes what the engine streams into the transcript. */
+function stream(tab: Tab, event: DashboardNotification): void {
+  const { turns, session, options } = tab;
+  const turn = turns.executing?.turn ?? null;
+  if (session.id === null || (turn?.status !== 'running' && SPOKEN.includes(event.type))) return;
+  tab.updateBegunRows((messages) => {
+    const { reasoningSegmentClosed } = session;
+    const next = applyDashboardStreamEvent({ messages, reasoningSegmentClosed }, event, {
+      activeTurn: turn,
+      // Text from far engines appears when it is whole.
+      renderAssistantDeltas: options.connectionMode === 'local',
+    });
+    session.reasoningSegmentClosed = next.reasoningSegmentClosed;
+    return next.messages;
+  });
+}

@@ -1,0 +1,43 @@
+import { isRecord } from '../../../../shared/dashboard-protocol.ts';
+import { finiteNumber, recordOf, trimmedText } from './text.ts';
+
+/** Something the agent wants the user to notice, shown apart from the conversation. */
+export interface AgentNotice {
+  id: string;
+  text: string;
+  level: 'error' | 'warning' | 'success' | 'info';
+  /** Null: it stays until dismissed. */
+  durationMs: number | null;
+}
+
+const LEVELS: Record<string, AgentNotice['level']> = {
+  error: 'error',
+  critical: 'error',
+  fatal: 'error',
+  warning: 'warning',
+  warn: 'warning',
+  success: 'success',
+  ok: 'success',
+};
+
+export function parseAgentNotice(payload: unknown): AgentNotice | undefined {
+  const notice = recordOf(payload);
+  const text = trimmedText(notice, 'text');
+  if (text === '') return undefined;
+  const ttl = finiteNumber(notice.ttl_ms);
+  return {
+    id: trimmedText(notice, 'key') || trimmedText(notice, 'id') || `agent:${text}`,
+    text,
+    level: LEVELS[String(notice.level).toLowerCase()] ?? 'info',
+    durationMs: ttl !== undefined && ttl > 0 ? ttl : null,
+  };
+}
+
+/** The id of the notice to take away. */
+export function parseAgentNoticeClear(payload: unknown): string | undefined {
+  return (isRecord(payload) && trimmedText(payload, 'key')) || undefined;
+}
+
+export function parseSessionTitle(payload: unknown): string | undefined {
+  return trimmedText(recordOf(payload), 'title') || undefined;
+}

@@ -1,0 +1,103 @@
+import type { DashboardNotification } from '../../../../shared/dashboard-protocol.ts';
+import { type ChatTurn, closeToolObservations } from '../../rows/index.ts';
+import { readImageCountRecovery } from '../payloads/completion.ts';
+import { type Payload, recordOf, textFromPayload } from '../payloads/text.ts';
+import type { Rows } from '../transcript.ts';
+import { appendAssistantDelta, appendInterimAssistant, parseInterimAssistant } from './assistant.ts';
+import { appendClarifyRequest } from './clarify.ts';
+import { completeAssistantWithFinalText, markImageCountRecovery } from './completion.ts';
+import {
+  addCompletionReasoningFallback,
+  appendReasoningDelta,
+  appendReasoningSnapshot,
+  thinkingTextFromPayload,
+} from './reasoning.ts';
+import { markToolCallRisk, parseToolOutputRisk } from './risk.ts';
+import { subagentToolEventFromGatewayEvent } from './subagents.ts';
+import { toolEventFromGatewayEvent } from './tool-events.ts';
+import { appendToolEvent } from './tool-rows.ts';
+
+export interface StreamState {
+  messages: Rows;
+  /** Something else stands after the latest reasoning, so the next one opens a row of its own. */
+  reasoningSegmentClosed: boolean;
+}
+
+export interface StreamOptions {
+  now?: number;
+  /** The turn that the events belong to. Rows of other turns are left alone. */
+  activeTurn?: ChatTurn | null;
+  /** False: the answer appears only when it is complete. */
+  renderAssistantDeltas?: boolean;
+}
+
+/**
+ * The transcript after one event of the engine. Pure; rows that don't change keep their identity, and an event that
+ * changes nothing gives back the very same state.
+ */
+export function applyDashboardStreamEvent(
+  state: StreamState,
+  event: DashboardNotification,
+  { now = Date.now(), activeTurn, renderAssistantDeltas = true }: StreamOptions = {},
+): StreamState {
+  const rows = state.messages;
+  const payload = recordOf(event.payload);
+  const open = (messages: Rows) => next(state, messages, false);
+  const closed = (messages: Rows) => next(state, messages, true);
+
+  switch (event.type) {
+    case 'message.start':
+      return open(rows);
+    case 'message.delta':
+      if (!renderAssistantDeltas) return open(rows);
+      return open(appendAssistantDelta(rows, textFromPayload(payload, 'text', 'delta'), activeTurn, now));
+    case 'reasoning.delta':
+      return open(appendReasoningDelta(rows, thinkingText(payload), state.reasoningSegmentClosed, now));
+    case 'reasoning.available':
+      return open(appendReasoningSnapshot(rows, thinkingText(payload), now));
+    case 'tool.start':
+    case 'tool.progress':
+    case 'tool.complete': {
+      const tool = toolEventFromGatewayEvent(event.type, payload);
+      // The question has a row of its own.
+      return closed(tool.name === 'clarify' ? rows : appendToolEvent(rows, tool, now, activeTurn?.turnId));
+    }
+    case 'subagent.start':
+    case 'subagent.thinking':
+    case 'subagent.tool':
+    case 'subagent.complete': {
+      const task = subagentToolEventFromGatewayEvent(event.type, payload);
+      return task ? closed(appendToolEvent(rows, task, now, activeTurn?.turnId)) : state;
+    }
+    case 'message.interim': {
+      const interim = parseInterimAssistant(payload);
+      return interim ? closed(appendInterimAssistant(rows, interim, activeTurn, now)) : state;
+    }
+    case 'tool.output_risk': {
+      const risk = parseToolOutputRisk(payload);
+      return risk ? next(state, markToolCallRisk(rows, risk), state.reasoningSegmentClosed) : state;
+    }
+    case 'clarify.request':
+      return closed(appendClarifyRequest(rows, payload));
+    case 'message.complete':
+      return open(complete(rows, payload, activeTurn, now));
+    default:
+      return state;
+  }
+}
+
+function next(state: StreamState, messages: Rows, reasoningSegmentClosed: boolean): StreamState {
+  if (messages === state.messages && reasoningSegmentClosed === state.reasoningSegmentClosed) return state;
+  return { messages, reasoningSegmentClosed };
+}
+
+const thinkingText = (payload: Payload): string => thinkingTextFromPayload(payload, 'text', 'delta', 'reasoning');
+
+function complete(rows: Rows, payload: Payload, turn: ChatTurn | null | undefined, now: number): Rows {
+  const text = textFromPayload(payload, 'text', 'rendered');
+  const reasoned = addCompletionReasoningFallback(rows, text, thinkingTextFromPayload(payload, 'reasoning'), now);
+  const observed = closeToolObservations(reasoned, turn);
+  const completed = completeAssistantWithFinalText(observed, text, turn, now, payload.response_previewed === true);
+  const recovery = readImageCountRecovery(payload);
+  return recovery && turn?.status === 'running' ? markImageCountRecovery(completed, recovery, text, turn) : completed;
+}

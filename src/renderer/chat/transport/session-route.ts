@@ -1,0 +1,266 @@
+import { DASHBOARD_LEVEL, type DashboardRouteEvidence, type DurableRoute } from '../../../shared/dashboard-protocol.ts';
+import { MANAGED_CAPABILITY_SET } from '../../../shared/managed-route.ts';
+import {
+  diagnosticSessionRoute,
+  type SessionRouteKind,
+  type SessionRouteRecord,
+} from '../../../shared/session-route.ts';
+import type { DashboardGatewayClient } from './client.ts';
+import { DashboardRouteMismatchError, managedRuntimeCapabilityOwnsRoute, routeMismatch } from './route/proof.ts';
+import {
+  dashboardClientRouteIdentity,
+  dashboardModelConfigValue,
+  namesModel,
+  type SelectedRoute,
+  selectedRoute,
+} from './route/selection.ts';
+import { reopenRuntimeSession } from './runtime-session.ts';
+import { errorMessage } from './session/errors.ts';
+import type { Tab } from './tab.ts';
+import type { RoutePin } from './types.ts';
+import { confirmVision } from './vision-confirmation.ts';
+
+export interface RouteCheck {
+  client: DashboardGatewayClient;
+  /** Row of the message being sent. */
+  excludeUserId: string | undefined;
+  imageAttached: boolean;
+  /** Only check: the session was just recovered, or the check is a repetition. */
+  verifyOnly?: boolean;
+  /** The check is against the chat's choice, also in a chat that has no route of its own. */
+  requireSelectedRoute?: boolean;
+}
+
+/**
+ * Makes sure that the tab's session answers with the right model: the chat's choice, or for a conversation that is
+ * opened again without one, the model it had. Gives nothing back; the session may be another one afterwards.
+ */
+export async function ensureSelectedModel(tab: Tab, check: RouteCheck): Promise<void> {
+  const selected = selectedRoute(tab.options);
+  if (check.verifyOnly) {
+    const authority = check.requireSelectedRoute || tab.options.sessionRoutePinned ? selected : null;
+    return confirmRoute(tab, check, await readRoute(tab, check.client), authority);
+  }
+  if (tab.session.keepsStoredRoute) return restoreStoredRoute(tab, check, selected);
+  if (!namesModel(selected)) return;
+  return confirmRoute(tab, check, await switchRoute(tab, check, selected), selected);
+}
+
+async function readRoute(tab: Tab, client: DashboardGatewayClient): Promise<DashboardRouteEvidence> {
+  return client.request('session.route', { session_id: sessionId(tab) });
+}
+
+async function restoreStoredRoute(tab: Tab, check: RouteCheck, selected: SelectedRoute): Promise<void> {
+  const { session } = tab;
+  try {
+    await confirmRoute(tab, check, await readRoute(tab, check.client), null);
+  } catch (error) {
+    if (!errorMessage(error).includes('invalid-session-route-record') || !namesModel(selected)) throw error;
+    // The conversation's own route can't be kept as it is: the chat's choice takes its place.
+    const switched = await requestSwitch(tab, check.client, selected);
+    if (switched.confirm_required) throw new Error(switched.confirm_message || 'model-switch-confirmation-required');
+    await confirmRoute(tab, check, await readRoute(tab, check.client), selected);
+  }
+  session.keepsStoredRoute = false;
+}
+
+/** Switches the session to the chosen model and gives the engine's account of it. One fresh session is tried. */
+async function switchRoute(
+  tab: Tab,
+  check: RouteCheck,
+  selected: SelectedRoute,
+  mayReopen = true,
+): Promise<DashboardRouteEvidence> {
+  const { client } = check;
+  const reopen = async () => {
+    await reopenRuntimeSession(tab, client, check.excludeUserId);
+    return readRoute(tab, client);
+  };
+  let before = await readRoute(tab, client);
+  if (!routeMismatch(selected, before)) return before;
+
+  // An endpoint of the user's own comes with the opening of a session; the switch names provider and model only.
+  const custom = selected.provider === 'custom' || /^custom/i.test(before.route?.provider ?? '');
+  if (custom && mayReopen && tab.storedSessionId !== null) {
+    before = await reopen();
+    if (!routeMismatch(selected, before)) return before;
+  }
+  const reply = await requestSwitch(tab, client, selected);
+  if (reply.confirm_required) {
+    const note = reply.confirm_message || reply.warning || '';
+    throw new DashboardRouteMismatchError(selected, before.route ?? {}, note);
+  }
+  if (reply.warning) console.warn('[dashboard] model switch:', reply.warning);
+
+  const live = await readRoute(tab, client);
+  if (!routeMismatch(selected, live)) return live;
+  if (mayReopen) {
+    await reopenRuntimeSession(tab, client, check.excludeUserId);
+    return switchRoute(tab, check, selected, false);
+  }
+  throw new DashboardRouteMismatchError(selected, live.route ?? {});
+}
+
+function requestSwitch(tab: Tab, client: DashboardGatewayClient, selected: SelectedRoute) {
+  const value = dashboardModelConfigValue(selected);
+  return client.request('config.set', { session_id: sessionId(tab), key: 'model', value });
+}
+
+/** Checks the engine's account of the route against `selected`, or takes it as it is, and keeps it with the chat. */
+async function confirmRoute(
+  tab: Tab,
+  check: RouteCheck,
+  given: DashboardRouteEvidence,
+  selected: SelectedRoute | null,
+): Promise<void> {
+  const { identity } = tab;
+  const assertCurrent = () => {
+    if (identity !== tab.identity) throw new Error('org-context-changed');
+  };
+  const migrated = isNamed(given.route) ? undefined : await migrateRoute(tab, check.client, given.route);
+  const evidence = migrated ? await readRoute(tab, check.client) : given;
+  const { route } = evidence;
+  if (!isNamed(route)) throw new Error('model-selection-required');
+  const named = route.api_mode_present;
+  if (typeof named !== 'boolean' || (named && typeof route.api_mode !== 'string')) {
+    throw new Error('session-route-evidence-incomplete');
+  }
+  const mismatch = selected && routeMismatch(selected, evidence);
+  if (mismatch) {
+    reportMismatch(tab, selected, route, mismatch);
+    throw new Error('session-route-evidence-mismatch');
+  }
+  if (route.route_kind === 'managed') await proveManagedOwner(tab, check.client, route);
+  assertCurrent();
+  await storeRoute(tab, route, migrated);
+  assertCurrent();
+
+  tab.session.pin = routePin(route);
+  if (route.route_kind) tab.session.routeKind = route.route_kind;
+  if (tab.session.level >= DASHBOARD_LEVEL.vision) await confirmVision(tab, check.client, check.imageAttached);
+  reportConverged(tab);
+}
+
+/** The page checks its readiness again when another model answers, not at every prompt. */
+function reportConverged(tab: Tab): void {
+  const route = dashboardClientRouteIdentity(tab.options);
+  if (tab.session.convergedRoute === route) return;
+  tab.session.convergedRoute = route;
+  tab.options.onRouteConverged?.();
+}
+
+const isNamed = (route: DurableRoute | undefined): route is DurableRoute =>
+  Boolean(route?.provider?.trim() && route.model?.trim());
+
+/** An old conversation may know its model but not where it runs. The saved models tell, if just one fits. */
+async function migrateRoute(tab: Tab, client: DashboardGatewayClient, route: DurableRoute | undefined) {
+  const model = route?.model?.trim();
+  if (tab.options.connectionMode !== 'local' || !tab.storedSessionId || !model) return undefined;
+  const record: SessionRouteRecord | null = await window.ostrelAPI.resolveSessionRouteMigration(
+    tab.storedSessionId,
+    model,
+  );
+  if (!record) return undefined;
+  await client.request('config.set', {
+    session_id: sessionId(tab),
+    provider: record.provider,
+    model: record.model,
+    ...(record.baseUrl && { base_url: record.baseUrl }),
+    ...(record.apiModePresent && { api_mode: record.apiMode }),
+  });
+  return record;
+}
+
+async function proveManagedOwner(tab: Tab, client: DashboardGatewayClient, route: DurableRoute): Promise<void> {
+  const capabilities = await client.request('runtime.capabilities', {});
+  if (!managedRuntimeCapabilityOwnsRoute(capabilities, route)) throw new Error('managed-runtime-owner-unavailable');
+  if (tab.options.connectionMode !== 'local') return;
+  const { provider, model, baseUrl, apiMode } = routePin(route);
+  const evidence = await window.ostrelAPI.getRuntimeRouteOwnershipEvidence(tab.options.profile, {
+    provider,
+    model,
+    baseUrl,
+    routeKind: route.route_kind,
+    credentialSlot: credentialSlot(route),
+    ...(apiMode !== undefined && { apiMode }),
+  });
+  if (evidence.match) return;
+  const code = evidence.code || 'runtime-identity-mismatch';
+  console.warn('[route-diagnostic]', {
+    stage: 'renderer-runtime-ownership',
+    code,
+    sessionId: tab.session.id,
+    storedSessionId: tab.storedSessionId,
+    route: diagnosticOf(route),
+  });
+  throw new Error(code);
+}
+
+/** Keeps the proven route with the conversation, so that it goes on with this model wherever it is opened. */
+async function storeRoute(tab: Tab, route: DurableRoute, migrated: SessionRouteRecord | undefined): Promise<void> {
+  const { storedSessionId, options, session } = tab;
+  if (!storedSessionId || !route.route_kind) return;
+  const managed = route.route_kind === 'managed';
+  const { provider, model, baseUrl, apiMode } = routePin(route);
+  const live = route.provenance === 'agent-live' ? 'agent-live' : 'agent-durable';
+  const record: SessionRouteRecord = {
+    schemaVersion: 2,
+    sessionId: storedSessionId,
+    provider,
+    model,
+    baseUrl,
+    apiModePresent: apiMode !== undefined,
+    apiMode: apiMode ?? '',
+    routeKind: route.route_kind as SessionRouteKind,
+    credentialSlot: credentialSlot(route),
+    capabilitySetId: managed ? MANAGED_CAPABILITY_SET.id : null,
+    capabilitySetVersion: managed ? MANAGED_CAPABILITY_SET.version : null,
+    provenance: migrated?.provenance ?? live,
+    migrationVersion: 1,
+  };
+  const text = JSON.stringify(record);
+  if (text === session.storedRoute) return;
+  const stored = await window.ostrelAPI.setSessionRouteRecord(storedSessionId, record, options.profile);
+  // An engine elsewhere keeps its conversations there, and this machine may have no store at all.
+  if (!stored && options.connectionMode === 'local') throw new Error('session-route-persistence-failed');
+  session.storedRoute = text;
+}
+
+function routePin(route: DurableRoute): RoutePin {
+  return {
+    provider: route.provider?.trim() ?? '',
+    model: route.model?.trim() ?? '',
+    baseUrl: route.route_kind === 'managed' ? '' : (route.base_url?.trim() ?? ''),
+    ...(route.api_mode_present && { apiMode: route.api_mode ?? '' }),
+  };
+}
+
+function credentialSlot({ credential_slot: slot }: DurableRoute): SessionRouteRecord['credentialSlot'] {
+  return slot === 'deepseek' || slot === 'zai' ? slot : null;
+}
+
+/** The first line is watched for by the main process. */
+function reportMismatch(tab: Tab, selected: SelectedRoute, route: DurableRoute, reason: string): void {
+  const { provider, model, baseUrl, apiMode } = selected;
+  console.warn(`[route-diagnostic] renderer-session-route session-route-evidence-mismatch reason=${reason}`);
+  console.warn('[route-diagnostic]', {
+    stage: 'renderer-session-route',
+    code: 'session-route-evidence-mismatch',
+    sessionId: tab.session.id,
+    storedSessionId: tab.storedSessionId,
+    reason,
+    requested: diagnosticSessionRoute(provider, model, baseUrl, apiMode),
+    observed: diagnosticOf(route),
+    routeKind: route.route_kind,
+    credentialSlot: route.credential_slot,
+    provenance: route.provenance,
+  });
+}
+
+const diagnosticOf = (route: DurableRoute) =>
+  diagnosticSessionRoute(route.provider, route.model, route.base_url, route.api_mode, route.api_mode_present === true);
+
+function sessionId(tab: Tab): string {
+  if (tab.session.id === null) throw new Error('session not found');
+  return tab.session.id;
+}

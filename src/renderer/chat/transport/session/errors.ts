@@ -1,0 +1,54 @@
+import { DASHBOARD_ERROR } from '../../../../shared/dashboard-protocol.ts';
+import { DashboardRequestTimeoutError } from '../client.ts';
+import type { LocalBackendFailure } from '../types.ts';
+
+/** The conversation can't be resumed, so the message didn't go out. */
+export class DashboardStoredSessionMissingError extends Error {
+  /** The engine's store certainly has no such conversation. */
+  readonly confirmedMissingRow: boolean;
+
+  constructor(cause: unknown) {
+    super('未找到原会话，这条消息没有发出。请重试。', { cause });
+    this.name = 'DashboardStoredSessionMissingError';
+    this.confirmedMissingRow = errorCode(cause) === DASHBOARD_ERROR.storedSessionMissing;
+  }
+}
+
+export class DashboardContextFolderUnavailableError extends Error {
+  readonly folder: string;
+
+  constructor(folder: string) {
+    super('context-folder-unavailable');
+    this.name = 'DashboardContextFolderUnavailableError';
+    this.folder = folder;
+  }
+}
+
+/** The engine on this machine didn't start. Its message is the text for the user. */
+export class LocalDashboardStartupError extends Error {
+  readonly failure: LocalBackendFailure;
+
+  constructor(failure: LocalBackendFailure, message: string, cause?: unknown) {
+    super(message, { cause });
+    this.name = 'LocalDashboardStartupError';
+    this.failure = failure;
+  }
+}
+
+/** The engine answered, so the failure is no reason to try another road. */
+export class DashboardReachableError extends Error {}
+
+export function errorCode(error: unknown): unknown {
+  return (error as { code?: unknown } | null | undefined)?.code;
+}
+
+export function errorMessage(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+/** The runtime session is gone. A time-out never says so, whatever its text. */
+export function isDashboardSessionNotFoundError(error: unknown): boolean {
+  if (error instanceof DashboardRequestTimeoutError) return false;
+  const codes: unknown[] = [undefined, DASHBOARD_ERROR.sessionNotFound, DASHBOARD_ERROR.sessionNotFoundToo];
+  return codes.includes(errorCode(error)) && /^session not found\b/i.test(errorMessage(error).trim());
+}

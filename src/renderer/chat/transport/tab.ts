@@ -1,0 +1,178 @@
+import type { DashboardNotification } from '../../../shared/dashboard-protocol.ts';
+import type { ContinuationItem } from '../../../shared/history.ts';
+import { type ChatTurn, createTurn } from '../rows/index.ts';
+import type { Rows } from './transcript.ts';
+import { activeTurn, isWorking, NO_TURNS, notBegun, type Turns } from './turns.ts';
+import type { DashboardTransportOptions, DashboardTransportView, RoutePin } from './types.ts';
+
+/** What holds for one runtime session of the engine. Whoever leaves the session replaces the whole record. */
+export interface RuntimeSession {
+  /** Null until the engine has opened one. */
+  readonly id: string | null;
+  /** What the engine can do (`desktop_contract`). */
+  level: number;
+  /** Made for a new conversation, which so far has no prompt. */
+  firstPrompt: boolean;
+  /** The next prompt closes this session and opens the conversation anew. */
+  mustReopen: boolean;
+  /** Another client has taken the session over. */
+  reclaimed: boolean;
+  contextFolder: string | null;
+  /** The conversation's own route is to be confirmed as it is. */
+  keepsStoredRoute: boolean;
+  /** The route last proven. */
+  pin: RoutePin | null;
+  routeKind?: string;
+  /** The route record last stored, as text. */
+  storedRoute?: string;
+  /** The page's model when it was last told of a proven route. */
+  convergedRoute?: string;
+  /** What the engine was last told about images, as text. */
+  vision?: string | undefined;
+  reasoningSegmentClosed: boolean;
+  /** Turns that have ended, by the engine's id. */
+  readonly ended: Map<string, EndedTurn>;
+}
+
+export interface EndedTurn {
+  /** Its last row, after which news of its goal go. */
+  anchorId?: string;
+  goalShown?: boolean;
+}
+
+export function runtimeSession(id: string | null = null): RuntimeSession {
+  return {
+    id,
+    level: 0,
+    firstPrompt: false,
+    mustReopen: false,
+    reclaimed: false,
+    contextFolder: null,
+    keepsStoredRoute: false,
+    pin: null,
+    reasoningSegmentClosed: false,
+    ended: new Map(),
+  };
+}
+
+/** What the engine waits for the user to answer. */
+export interface Asking {
+  /** Request id of a question. */
+  readonly question: string | null;
+  readonly approval: { readonly sessionId: string; readonly text: string } | null;
+}
+
+const NOTHING_ASKED: Asking = { question: null, approval: null };
+
+/** All that a tab's transport remembers. The parts of the transport share it, and `index.ts` keeps it to them. */
+export interface Tab {
+  /** The page's present values. */
+  options: DashboardTransportOptions;
+  /** Another object once the signed-in identity or the data root has changed: work begun before is void. */
+  identity: object;
+  session: RuntimeSession;
+  /** The conversation's id in the engine's store. */
+  storedSessionId: string | null;
+  /** Id of a conversation that was made for a prompt that never went out. */
+  draftSessionId: string | null;
+  /** The conversation as it was before its draft had to be made anew, still to be recorded. */
+  recovered: ContinuationItem[];
+  /** Events of a session between a prompt's departure and its receipt, which says whose they are. */
+  held: { sessionId: string; events: DashboardNotification[] } | null;
+  /** The model on which each turn was sent. */
+  readonly routeOfTurn: WeakMap<ChatTurn, string>;
+  readonly turns: Turns;
+  readonly asking: Asking;
+  /** Takes the new state and shows it: the active turn, whether the tab works, and the view. */
+  setTurns(next: Turns): void;
+  setAsking(next: Partial<Asking>): void;
+  /** Changes rows, but for those of turns that the engine hasn't begun: these stay below what it is working on. */
+  updateBegunRows(change: (rows: Rows) => Rows): void;
+  view(): DashboardTransportView;
+  subscribe(listener: () => void): () => void;
+}
+
+export function createTab(options: DashboardTransportOptions): Tab {
+  const listeners = new Set<() => void>();
+  let turns = NO_TURNS;
+  let asking = NOTHING_ASKED;
+  let view = viewOf(turns, asking);
+
+  function show(): void {
+    const { activeTurnRef, setIsLoading } = tab.options;
+    activeTurnRef.current = activeTurn(turns);
+    setIsLoading(isWorking(turns, isAsking(asking)));
+    const next = viewOf(turns, asking);
+    const keys = Object.keys(next) as (keyof DashboardTransportView)[];
+    if (keys.every((key) => next[key] === view[key])) return;
+    view = next;
+    for (const listener of [...listeners]) listener();
+  }
+
+  const tab: Tab = {
+    options,
+    identity: {},
+    session: runtimeSession(),
+    storedSessionId: options.ostrelSessionId,
+    draftSessionId: null,
+    recovered: [],
+    held: null,
+    routeOfTurn: new WeakMap(),
+    get turns() {
+      return turns;
+    },
+    get asking() {
+      return asking;
+    },
+    setTurns(next) {
+      const left = turns.executing?.turn;
+      // Whoever ended it otherwise has said so already.
+      if (left?.status === 'running' && left !== next.executing?.turn) left.status = 'completed';
+      turns = next;
+      show();
+    },
+    setAsking(next) {
+      asking = { ...asking, ...next };
+      show();
+    },
+    updateBegunRows(change) {
+      tab.options.transcript.stream((rows) => {
+        const end = endOfBegunRows(rows, notBegun(turns));
+        if (end === rows.length) return change(rows);
+        const begun = rows.slice(0, end);
+        const changed = change(begun);
+        return changed === begun ? rows : [...changed, ...rows.slice(end)];
+      });
+    },
+    view: () => view,
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+  };
+  return tab;
+}
+
+function endOfBegunRows(rows: Rows, turns: readonly ChatTurn[]): number {
+  if (turns.length === 0) return rows.length;
+  const first = rows.findIndex((row) => turns.some((turn) => turn.userId === row.id));
+  return first === -1 ? rows.length : first;
+}
+
+const isAsking = ({ question, approval }: Asking): boolean => question !== null || approval !== null;
+
+function viewOf(turns: Turns, { question, approval }: Asking): DashboardTransportView {
+  return {
+    activityKnown: turns.running !== null,
+    engineTurn: turns.executing?.engineOwn === true,
+    queueParked: turns.parked,
+    clarifyPending: question !== null,
+    approval,
+    backgroundPending: false,
+  };
+}
+
+/** A turn that the engine began by itself. */
+export function engineTurn(tab: Tab): ChatTurn {
+  return { ...createTurn('engine'), startIndex: tab.options.transcript.rows().length };
+}

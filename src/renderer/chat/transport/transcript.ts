@@ -1,0 +1,61 @@
+import { useSyncExternalStore } from 'react';
+import type { ChatMessage } from '../rows/index.ts';
+
+export type Rows = readonly ChatMessage[];
+
+/**
+ * The rows of one chat tab. All who write (the page, its actions, the transport) change the present list, one after
+ * the other, so nobody's row is ever lost. Whoever draws is told at once, or once a frame for streamed text.
+ */
+export interface Transcript {
+  rows(): Rows;
+  /** Changes the rows and redraws. Returning the same list changes nothing. */
+  update(change: (rows: Rows) => Rows): void;
+  /** Changes the rows now and redraws with the next frame: hundreds of words cost one redraw. */
+  stream(change: (rows: Rows) => Rows): void;
+  subscribe(listener: () => void): () => void;
+}
+
+export function createTranscript(initial: Rows = [], nextFrame: (draw: () => void) => void = onNextFrame): Transcript {
+  let rows = initial;
+  let drawPending = false;
+  const listeners = new Set<() => void>();
+
+  function draw(): void {
+    drawPending = false;
+    for (const listener of [...listeners]) listener();
+  }
+
+  return {
+    rows: () => rows,
+    update(change) {
+      const next = change(rows);
+      if (next === rows) return;
+      rows = next;
+      draw();
+    },
+    stream(change) {
+      const next = change(rows);
+      if (next === rows) return;
+      rows = next;
+      if (drawPending) return;
+      drawPending = true;
+      nextFrame(() => drawPending && draw());
+    },
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+  };
+}
+
+/** The rows to draw. */
+export function useTranscript(transcript: Transcript): Rows {
+  return useSyncExternalStore(transcript.subscribe, transcript.rows);
+}
+
+/** A hidden window has no frames, but those who count on the rows (titles, notices) still want to hear of them. */
+function onNextFrame(draw: () => void): void {
+  if (document.hidden) setTimeout(draw, 100);
+  else requestAnimationFrame(draw);
+}

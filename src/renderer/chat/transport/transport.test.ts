@@ -1,0 +1,367 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ContinuousChatBusyError, QueuedSessionResumeNotSubmittedError } from '../failures/index.ts';
+import { refuse, type ScriptedEngine, STORED_ID, scriptEngine, sessionInfo } from './engine.fixture.ts';
+import { openPage, stubMainProcess } from './page.fixture.ts';
+
+let engine: ScriptedEngine;
+let main: ReturnType<typeof stubMainProcess>;
+
+beforeEach(() => {
+  engine = scriptEngine();
+  main = stubMainProcess();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+
+afterEach(() => vi.unstubAllGlobals());
+
+const start = (turn_id: string) => engine.say('message.start', { turn_id });
+const report = (running: boolean) => engine.say('session.info', { running });
+const complete = (turn_id: string, text: string, more: object = {}) =>
+  engine.say('message.complete', { turn_id, text, status: 'completed', ...more });
+
+test('a first message opens a conversation, streams its answer and ends', async () => {
+  const chat = openPage();
+  expect(await chat.send('Hi')).toBe(true);
+  expect(engine.asked()).toEqual(['session.create', 'session.route', 'session.vision', 'prompt.submit']);
+  expect(engine.sent('prompt.submit')[0]).toMatchObject({ text: 'Hi', queued: true, desktop_submit_proof: 'proof' });
+  expect(chat.options()).toMatchObject({ ostrelSessionId: STORED_ID, sessionRoutePinned: true });
+
+  report(true);
+  start('t1');
+  engine.words('Hel', 'lo');
+  expect(chat.read()).toEqual(['user Hi', 'agent Hello …']);
+  expect(chat.page.loading).toBe(true);
+  complete('t1', 'Hello', { usage: { input: 100, output: 20 } });
+  expect(chat.read()).toEqual(['user Hi', 'agent Hello']);
+  expect(chat.page).toMatchObject({ loading: false, usage: { totalTokens: 120 } });
+});
+
+test('a second message needs the check of its model and nothing else', async () => {
+  const chat = openPage();
+  await chat.send('One');
+  start('t1');
+  complete('t1', 'First');
+  engine.requests.length = 0;
+  main.setSessionRouteRecord.mockClear();
+  await chat.send('Two');
+  expect(engine.asked()).toEqual(['session.route', 'prompt.submit']);
+  expect(engine.sent('prompt.submit')[0]).not.toHaveProperty('desktop_submit_proof');
+  expect(main.setSessionRouteRecord).not.toHaveBeenCalled();
+  expect(main.startDashboard).toHaveBeenCalledTimes(1);
+});
+
+test('events that overtake the receipt of their prompt are shown after it', async () => {
+  engine.methods['prompt.submit'] = () => {
+    report(true);
+    start('t1');
+    engine.words('Quick');
+    return { status: 'streaming' };
+  };
+  const chat = openPage();
+  await chat.send('Hi');
+  expect(chat.read()).toEqual(['user Hi', 'agent Quick …']);
+  expect(chat.transport.view().engineTurn).toBe(false);
+});
+
+test('a prompt that waits behind the own turn leaves that turn whole, and runs after it', async () => {
+  const chat = openPage();
+  await chat.send('One');
+  start('t1');
+  engine.words('Fir');
+  engine.methods['prompt.submit'] = () => ({ status: 'queued' });
+  await chat.send('Two');
+  engine.words('st');
+  expect(chat.read()).toEqual(['user One', 'agent First …', 'user Two']);
+  complete('t1', 'First.');
+  expect(chat.page.loading).toBe(true);
+  report(false);
+  report(true);
+  start('t2');
+  engine.words('Second');
+  complete('t2', 'Second.');
+  report(false);
+  expect(chat.read()).toEqual(['user One', 'agent First.', 'user Two', 'agent Second.']);
+  expect(chat.page.loading).toBe(false);
+});
+
+test('a turn that the engine begins by itself is shown as its own, before the message typed meanwhile', async () => {
+  const chat = openPage();
+  await chat.send('One');
+  start('t1');
+  complete('t1', 'First.');
+  report(false);
+
+  let receipt = (_: object) => {};
+  engine.methods['prompt.submit'] = () => new Promise((resolve) => (receipt = resolve));
+  report(true);
+  start('own');
+  expect(chat.transport.view().engineTurn).toBe(true);
+  const sent = chat.send('Two');
+  engine.words('By the way');
+  await vi.waitFor(() => expect(engine.asked('prompt.submit')).toHaveLength(2));
+  complete('own', 'By the way.');
+  receipt({ status: 'queued' });
+  await sent;
+  report(false);
+  start('t2');
+  complete('t2', 'Second.');
+  expect(chat.read()).toEqual(['user One', 'agent First.', 'agent By the way.', 'user Two', 'agent Second.']);
+  expect(chat.transport.view().engineTurn).toBe(false);
+});
+
+test('stopping drops what still streams, parks the queue, and the next message goes out', async () => {
+  const chat = openPage();
+  await chat.send('One');
+  start('t1');
+  engine.words('Par');
+  const turn = chat.activeTurnRef.current;
+  await chat.transport.abort();
+  if (turn) turn.status = 'interrupted';
+  engine.words('tial');
+  expect(chat.read()).toEqual(['user One', 'agent Par …']);
+  expect(chat.transport.view().queueParked).toBe(true);
+
+  await chat.send('Two');
+  complete('t1', 'Partial', { status: 'interrupted' });
+  report(false);
+  start('t2');
+  complete('t2', 'Second.');
+  expect(chat.read()).toEqual(['user One', 'agent Partial', 'user Two', 'agent Second.']);
+  expect(turn?.status).toBe('interrupted');
+  expect(chat.transport.view().queueParked).toBe(false);
+});
+
+test('a stop while a message is prepared keeps it from leaving', async () => {
+  const chat = openPage();
+  engine.methods['session.route'] = async () => {
+    await chat.transport.abort();
+    return sessionInfo();
+  };
+  expect(await chat.send('Hi')).toBe(true);
+  expect(engine.asked('prompt.submit')).toEqual([]);
+  expect(chat.read()).toEqual(['user Hi']);
+  expect(chat.page.loading).toBe(false);
+});
+
+test('a lost connection fails the turn; the next message resumes the conversation', async () => {
+  const chat = openPage();
+  await chat.send('One');
+  start('t1');
+  engine.words('Half');
+  engine.drop();
+  expect(chat.read()).toEqual(['user One', 'agent Half ✗ 连接已中断，任务结果尚未确认。请重新打开会话查看状态。']);
+  expect(chat.page.loading).toBe(false);
+  expect(main.recordSessionLocalError).toHaveBeenCalledOnce();
+
+  await chat.send('Two');
+  expect(engine.sent('session.resume')).toEqual([
+    expect.objectContaining({ session_id: STORED_ID, omit_messages: true }),
+  ]);
+  start('t2');
+  complete('t2', 'Second.');
+  expect(chat.read().slice(2)).toEqual(['user Two', 'agent Second.']);
+});
+
+test('a connection lost under a turn of the engine’s own is made anew at once', async () => {
+  const chat = openPage();
+  await chat.send('One');
+  start('t1');
+  complete('t1', 'First.');
+  report(false);
+  start('own');
+  engine.words('By ');
+  engine.methods['session.resume'] = () => {
+    engine.words('the way');
+    return { session_id: 'a1b2c3d4', stored_session_id: STORED_ID, running: true, info: sessionInfo() };
+  };
+  engine.drop();
+  await vi.waitFor(() => expect(chat.read()).toEqual(['user One', 'agent First.', 'agent By the way …']));
+  complete('own', 'By the way.');
+  expect(chat.read()).toEqual(['user One', 'agent First.', 'agent By the way.']);
+  expect(chat.page.loading).toBe(false);
+});
+
+test('a runtime session that the engine lost is resumed, and the prompt reaches it once', async () => {
+  const chat = openPage();
+  await chat.send('One');
+  start('t1');
+  complete('t1', 'First.');
+  let lost = true;
+  engine.methods['prompt.submit'] = () => {
+    if (lost) {
+      lost = false;
+      refuse(4001, 'session not found');
+    }
+    return { status: 'streaming' };
+  };
+  engine.requests.length = 0;
+  await chat.send('Two');
+  expect(engine.asked()).toEqual([
+    'session.route',
+    'prompt.submit',
+    'session.resume',
+    'session.route',
+    'session.vision',
+    'prompt.submit',
+  ]);
+  start('t2');
+  complete('t2', 'Second.');
+  expect(chat.read()).toEqual(['user One', 'agent First.', 'user Two', 'agent Second.']);
+});
+
+test('a busy engine gives the message back to the queue without a trace', async () => {
+  const chat = openPage();
+  engine.methods['prompt.submit'] = () => refuse(4009, 'session busy');
+  await expect(chat.send('Hi', { queued: true })).rejects.toThrow(ContinuousChatBusyError);
+  expect(chat.read()).toEqual([]);
+  expect(chat.page.loading).toBe(false);
+  expect(main.recordSessionLocalError).not.toHaveBeenCalled();
+});
+
+test('a conversation that is gone returns the message: to the composer, or to the head of the queue', async () => {
+  const chat = openPage({ ostrelSessionId: 'old' });
+  engine.methods['session.resume'] = () => refuse(4007, 'no such session');
+  expect(await chat.send('Hi')).toBe(true);
+  expect(chat.read()).toEqual(['user Hi', 'agent  ✗ 未找到原会话，这条消息没有发出。请重试。']);
+  expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledWith('Hi', []);
+  await expect(chat.send('Again', { queued: true })).rejects.toThrow(QueuedSessionResumeNotSubmittedError);
+});
+
+test('a conversation that never got a prompt is made anew when the engine no longer has it', async () => {
+  const chat = openPage();
+  engine.methods['session.route'] = () => refuse(5000, 'out of order');
+  await chat.send('One');
+  engine.methods['session.route'] = () => sessionInfo();
+  engine.methods['session.resume'] = () => refuse(4007, 'no such session');
+  engine.drop();
+  await chat.send('Two');
+  expect(engine.asked('session.create')).toHaveLength(2);
+  expect(chat.read().at(-1)).toBe('user Two');
+});
+
+test('two connects fail, the third carries both messages that wait for it', async () => {
+  vi.useFakeTimers();
+  try {
+    engine.refuseConnections(2);
+    const chat = openPage();
+    const sent = chat.send('Hi');
+    const catalog = chat.transport.getCommandCatalog();
+    await vi.advanceTimersByTimeAsync(400 + 800);
+    await Promise.all([sent, catalog]);
+    expect(main.startDashboard).toHaveBeenCalledTimes(3);
+    expect(engine.asked('prompt.submit')).toHaveLength(1);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test('a local engine that does not start fails the turn and returns the text', async () => {
+  main.startDashboard.mockResolvedValue({ supported: true, running: false, startupFailed: true } as never);
+  const onLocalBackendFailure = vi.fn();
+  const chat = openPage({ onLocalBackendFailure, startupFailureMessage: 'No engine.' });
+  await chat.send('Hi');
+  expect(chat.read()).toEqual(['user Hi', 'agent  ✗ No engine.']);
+  expect(onLocalBackendFailure).toHaveBeenCalledWith(expect.objectContaining({ actualStartupFailure: true }));
+  expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledWith('Hi', []);
+});
+
+test('the next message answers a question, and its files wait for the one after', async () => {
+  const chat = openPage();
+  await chat.send('Plan');
+  start('t1');
+  engine.say('clarify.request', { request_id: 'q1', question: 'Where?', choices: ['Here'] });
+  expect(chat.transport.view().clarifyPending).toBe(true);
+  expect(chat.page.loading).toBe(false);
+
+  const file = { id: 'f', kind: 'path-ref', name: 'a.txt', mime: '', size: 1, path: '/a.txt' } as const;
+  engine.methods['clarify.respond'] = () => ({ status: 'ok' });
+  await chat.send('', { attachments: [file] });
+  expect(engine.asked('clarify.respond')).toEqual([]);
+  expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledWith('', [file]);
+
+  await chat.send('There');
+  expect(engine.sent('clarify.respond')).toEqual([{ request_id: 'q1', answer: 'There' }]);
+  expect(chat.read()).toEqual(['user Plan', 'question Where? → There', 'user There']);
+  expect(chat.page.loading).toBe(true);
+  complete('t1', 'Done.');
+  expect(chat.page.loading).toBe(false);
+  expect(engine.asked('prompt.submit')).toHaveLength(1);
+});
+
+test('an answer to a question that is over goes out as a prompt', async () => {
+  const chat = openPage();
+  await chat.send('Plan');
+  start('t1');
+  engine.say('clarify.request', { request_id: 'q1', question: 'Where?' });
+  engine.methods['clarify.respond'] = () => refuse(4009, 'no pending answer request');
+  await chat.send('There');
+  expect(engine.sent('prompt.submit')[1]).toMatchObject({ text: 'There' });
+  expect(chat.read()[1]).toBe('question Where? → closed');
+});
+
+test('a request waits until its answer has arrived', async () => {
+  const chat = openPage();
+  await chat.send('Clean up');
+  start('t1');
+  engine.say('approval.request', { command: 'rm -r build', description: 'Deletes files' });
+  expect(chat.transport.view().approval?.text).toBe('Deletes files\nrm -r build');
+
+  engine.methods['approval.respond'] = () => refuse(5000, 'engine trouble');
+  await chat.send('/approve');
+  expect(chat.transport.view().approval).not.toBeNull();
+  expect(chat.read().at(-1)).toBe('agent  ✗ engine trouble');
+
+  engine.methods['approval.respond'] = () => ({});
+  await chat.send('/deny');
+  expect(engine.sent('approval.respond')[1]).toMatchObject({ choice: 'deny', all: false });
+  expect(chat.transport.view().approval).toBeNull();
+  expect(chat.page.loading).toBe(true);
+});
+
+test('another model in the chat makes a new connection, which resumes the session', async () => {
+  const chat = openPage();
+  await chat.send('One');
+  start('t1');
+  chat.render({ model: 'm2' });
+  engine.methods['session.route'] = () => sessionInfo({ route: { ...sessionInfo().route, model: 'm2' } });
+  complete('t1', 'First.');
+  expect(chat.read()).toEqual(['user One', 'agent First.']);
+  await chat.send('Two');
+  expect(main.startDashboard).toHaveBeenCalledTimes(2);
+  expect(engine.asked('session.resume')).toHaveLength(1);
+});
+
+test('another profile ends what ran on the old one', async () => {
+  const chat = openPage();
+  await chat.send('One');
+  start('t1');
+  chat.render({ profile: 'work', ostrelSessionId: null });
+  expect(chat.page.loading).toBe(false);
+  expect(chat.read()[1]).toContain('✗');
+});
+
+test('after a change of account nothing of the old one is shown any more', async () => {
+  const chat = openPage();
+  let receipt = (_: object) => {};
+  engine.methods['prompt.submit'] = () => new Promise((resolve) => (receipt = resolve));
+  const sent = chat.send('Hi');
+  await vi.waitFor(() => expect(engine.asked('prompt.submit')).toHaveLength(1));
+  chat.transport.revokeIdentity();
+  receipt({ status: 'streaming' });
+  expect(await sent).toBe(true);
+  expect(chat.read()).toEqual(['user Hi']);
+  expect(chat.page.loading).toBe(false);
+  expect(chat.activeTurnRef.current).toBeNull();
+});
+
+test('a failed answer says why once, and the next message gets a fresh session', async () => {
+  const chat = openPage();
+  await chat.send('One');
+  start('t1');
+  engine.words('So far');
+  complete('t1', '', { status: 'error', error: 'HTTP 500: no luck' });
+  expect(chat.read()).toEqual(['user One', 'agent So far ✗ HTTP 500: no luck']);
+  await chat.send('Two');
+  expect(engine.asked('session.close')).toHaveLength(1);
+  expect(engine.asked('session.resume')).toHaveLength(1);
+});

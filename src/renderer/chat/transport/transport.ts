@@ -1,0 +1,149 @@
+import { DASHBOARD_ERROR, type DashboardNotification } from '../../../shared/dashboard-protocol.ts';
+import { skipPendingClarification } from './asking.ts';
+import { type Connection, createConnection } from './connection.ts';
+import { handleGatewayEvent } from './events.ts';
+import { sendMessage } from './send.ts';
+import { applyContextFolderToSession } from './session/context-folder.ts';
+import { errorCode } from './session/errors.ts';
+import { createTab, runtimeSession, type Tab } from './tab.ts';
+import { CONNECTION_LOST, failTurn } from './turn-failure.ts';
+import { abandon, NO_TURNS, resumeQueue, stop } from './turns.ts';
+import type { DashboardTransportActions, DashboardTransportOptions, DashboardTransportView } from './types.ts';
+
+export interface Transport extends DashboardTransportActions {
+  /** Takes the page's present values and acts on what changed. */
+  update(options: DashboardTransportOptions): void;
+  /** Another user or another data root: whatever is under way belongs to the one before. */
+  revokeIdentity(): void;
+  close(): void;
+  view(): DashboardTransportView;
+  subscribe(listener: () => void): () => void;
+}
+
+/** The connection of one chat tab to its engine. */
+export function createTransport(initial: DashboardTransportOptions): Transport {
+  const tab = createTab(initial);
+  const connection: Connection = createConnection(tab, {
+    onEvent: (event: DashboardNotification) => handleGatewayEvent(tab, connection, event),
+    onLost: () => lose(tab, connection),
+  });
+
+  return {
+    view: tab.view,
+    subscribe: tab.subscribe,
+
+    update(options) {
+      const before = tab.options;
+      tab.options = options;
+      const otherEngine = before.connectionMode !== options.connectionMode || before.profile !== options.profile;
+      if (otherEngine) {
+        connection.reset();
+        endAll(tab);
+        forgetSession(tab);
+      }
+      if (before.ostrelSessionId !== options.ostrelSessionId && options.ostrelSessionId !== tab.storedSessionId) {
+        forgetSession(tab);
+        tab.storedSessionId = options.ostrelSessionId;
+      }
+    },
+
+    revokeIdentity() {
+      tab.identity = {};
+      connection.reset();
+      forgetSession(tab);
+      tab.setTurns(NO_TURNS);
+      tab.options.setToolProgress(null);
+    },
+
+    close() {
+      tab.identity = {};
+      connection.drop();
+    },
+
+    sendMessage: (text, attachments = [], queued = false, directModelPrompt = false) =>
+      sendMessage(tab, connection, { text, attachments, queued, directModelPrompt }),
+
+    async abort() {
+      const { preparing, waiting } = tab.turns;
+      for (const turn of preparing ? [...waiting, preparing] : waiting) turn.status = 'interrupted';
+      tab.held = null;
+      tab.setTurns(stop(tab.turns));
+      const { client } = connection;
+      const { id } = tab.session;
+      if (!tab.options.enabled || !client || id === null) return;
+      try {
+        await client.request('session.interrupt', { session_id: id });
+      } catch {
+        // An engine that can't be told to stop gets a fresh connection with the next message.
+        if (client === connection.client) connection.drop();
+      }
+    },
+
+    async redirect(text) {
+      const { client } = connection;
+      const { id } = tab.session;
+      const { preparing, waiting } = tab.turns;
+      const steerable = tab.options.enabled && id !== null && preparing === null && waiting.length === 0;
+      if (!steerable || !client?.connected) return 'unsupported';
+      try {
+        const { status } = await client.request('session.steer', { session_id: id, text });
+        if (status === 'rejected') return 'unsupported';
+        return status === 'redirected' || status === 'queued' ? status : 'unknown';
+      } catch (error) {
+        return errorCode(error) === DASHBOARD_ERROR.steeringUnsupported ? 'unsupported' : 'unknown';
+      }
+    },
+
+    resumeQueue: () => tab.setTurns(resumeQueue(tab.turns)),
+
+    skipPendingClarification: () => skipPendingClarification(tab, connection),
+
+    async getCommandCatalog(allowStart = true) {
+      if (!tab.options.enabled) throw new Error('dashboard transport disabled');
+      const client = allowStart ? await connection.ensure() : connection.client;
+      return client?.connected ? client.request('commands.catalog', {}) : undefined;
+    },
+
+    async switchContextFolder(folder) {
+      const { session, options } = tab;
+      const { client } = connection;
+      if (folder === null) session.contextFolder = null;
+      // Without a session the folder is bound with the next message.
+      if (folder === null || !options.enabled || !client?.connected || session.id === null) return { ok: true };
+      const result = await applyContextFolderToSession(client, session.id, folder);
+      if (result.ok && client === connection.client && session === tab.session) session.contextFolder = folder;
+      return result;
+    },
+
+    runningForClose: () =>
+      connection.client?.connected === true &&
+      tab.session.id !== null &&
+      !tab.session.reclaimed &&
+      tab.turns.running === true,
+  };
+}
+
+function forgetSession(tab: Tab): void {
+  tab.session = runtimeSession();
+  tab.draftSessionId = null;
+  tab.recovered = [];
+  tab.held = null;
+  tab.setAsking({ question: null, approval: null });
+}
+
+/** The far side went away. Work that the engine does for itself is followed on a new connection. */
+function lose(tab: Tab, connection: Connection): void {
+  const followed = tab.turns.executing?.engineOwn === true;
+  if (followed) connection.ensure().catch(() => endAll(tab));
+  else endAll(tab);
+  tab.setTurns({ ...tab.turns, running: null, parked: true });
+}
+
+/** Ends what the engine was doing for this tab: nothing more will be heard of it here. */
+function endAll(tab: Tab): void {
+  const { executing, waiting } = tab.turns;
+  for (const turn of executing ? [executing.turn, ...waiting] : waiting) {
+    if (turn.status === 'running') failTurn(tab, turn, CONNECTION_LOST);
+  }
+  tab.setTurns({ ...abandon(tab.turns), parked: true });
+}

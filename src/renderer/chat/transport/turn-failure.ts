@@ -1,0 +1,38 @@
+import {
+  BYOK_CONFLICT_MESSAGE,
+  describeAttachmentError,
+  isByokConflict,
+  markActiveTurnFailed,
+  noteTurnFailure,
+  type TurnErrorContext,
+} from '../failures/index.ts';
+import { type ChatTurn, isBubbleMessage } from '../rows/index.ts';
+import type { Tab } from './tab.ts';
+
+export const CONNECTION_LOST = '连接已中断，任务结果尚未确认。请重新打开会话查看状态。';
+
+/** Ends the turn as failed, with its reason in the transcript and in the conversation's history. */
+export function failTurn(tab: Tab, turn: ChatTurn, error: string): void {
+  turn.status = 'failed';
+  noteTurnFailure(error);
+  const context = errorContext(tab);
+  tab.options.transcript.update((rows) => markActiveTurnFailed(rows, error, turn, context));
+  recordLocalError(tab, turn, error);
+  tab.options.setToolProgress(null);
+}
+
+function errorContext({ session, options }: Tab): TurnErrorContext {
+  const managedRelay = options.managedRelay === true;
+  return { managedRelay, ...(session.routeKind && { requestRoute: session.routeKind }) };
+}
+
+/** The engine may not store a turn that failed: then only this tells of it when the conversation is opened again. */
+function recordLocalError(tab: Tab, turn: ChatTurn, error: string): void {
+  const { storedSessionId, options } = tab;
+  const question = options.transcript.rows().find((row) => row.id === turn.userId);
+  if (!storedSessionId || !question || !isBubbleMessage(question) || !question.content) return;
+  const text = isByokConflict(error) ? BYOK_CONFLICT_MESSAGE : (describeAttachmentError(error) ?? error);
+  window.ostrelAPI
+    .recordSessionLocalError(storedSessionId, { userContent: question.content, error: text }, options.profile)
+    .catch(() => {}); // The failure is on the screen; its record is an extra.
+}

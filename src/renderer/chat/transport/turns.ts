@@ -1,0 +1,132 @@
+import type { ChatTurn } from '../rows/index.ts';
+
+/** The turn that the engine works on. What the engine streams belongs to it, whatever the user does meanwhile. */
+export interface Execution {
+  readonly turn: ChatTurn;
+  /** The engine began it by itself, for instance when a background process ended. */
+  readonly engineOwn: boolean;
+  /** The engine said that it began. Reports from before that are about earlier work. */
+  readonly started: boolean;
+  /** The engine's own id of the turn. */
+  readonly engineTurnId?: string;
+}
+
+/**
+ * Who works in a tab. A turn is prepared, then executed, or accepted behind other work and executed after it.
+ * All changes are the functions below; each gives a new record.
+ */
+export interface Turns {
+  /** From the user's Enter to the engine's receipt. */
+  readonly preparing: ChatTurn | null;
+  readonly executing: Execution | null;
+  /** Accepted by the engine behind other work, in this order. */
+  readonly waiting: readonly ChatTurn[];
+  /** The work before the first waiting turn has ended: the next start is its own. */
+  readonly waitingIsNext: boolean;
+  /** Whether the engine is busy, in its own words; null while it has said nothing. */
+  readonly running: boolean | null;
+  /** The user stopped: queued messages wait until the user goes on. */
+  readonly stopped: boolean;
+  /** Queued messages wait, because the user stopped or the connection was lost. */
+  readonly parked: boolean;
+}
+
+export const NO_TURNS: Turns = {
+  preparing: null,
+  executing: null,
+  waiting: [],
+  waitingIsNext: false,
+  running: null,
+  stopped: false,
+  parked: false,
+};
+
+/** The turn that the page shows as its active one. */
+export function activeTurn({ executing, preparing }: Turns): ChatTurn | null {
+  return executing?.turn.status === 'running' ? executing.turn : preparing;
+}
+
+/** Whether the tab works. While the engine asks the user something, it doesn't. */
+export function isWorking(turns: Turns, asking: boolean): boolean {
+  const executes = turns.executing?.turn.status === 'running' && !asking;
+  return executes || turns.preparing !== null || turns.waiting.length > 0;
+}
+
+/** Turns whose rows stand in the transcript already, although the engine hasn't begun them. */
+export function notBegun({ preparing, waiting }: Turns): readonly ChatTurn[] {
+  return preparing ? [...waiting, preparing] : waiting;
+}
+
+export function prepare(turns: Turns, turn: ChatTurn): Turns {
+  return { ...turns, preparing: turn };
+}
+
+/** Ends the preparation of `turn`, unless another one is being prepared by now. */
+export function release(turns: Turns, turn: ChatTurn | null): Turns {
+  return turn !== null && turns.preparing === turn ? { ...turns, preparing: null } : turns;
+}
+
+/** The engine took the prompt. Behind other work it waits, even if the engine doesn't call it queued. */
+export function accept(turns: Turns, turn: ChatTurn, queuedByEngine: boolean): Turns {
+  const released = release(turns, turn);
+  if (turn.status !== 'running') return released;
+  if (queuedByEngine || turns.executing) {
+    return {
+      ...released,
+      waiting: [...turns.waiting, turn],
+      waitingIsNext: turns.waiting.length > 0 && turns.waitingIsNext,
+    };
+  }
+  return { ...released, executing: { turn, engineOwn: false, started: false }, running: true };
+}
+
+/** "message.start". `engineTurn` makes the turn when nobody here asked for one. */
+export function start(given: Turns, engineTurnId: string | undefined, engineTurn: () => ChatTurn): Turns {
+  const turns = isOther(given.executing, engineTurnId) ? finish(given) : given;
+  const begun = { started: true, ...(engineTurnId !== undefined && { engineTurnId }) };
+  if (turns.executing) return { ...turns, executing: { ...turns.executing, ...begun }, running: true };
+  const [next, ...waiting] = turns.waiting;
+  if (next && turns.waitingIsNext) {
+    const executing = { turn: next, engineOwn: false, ...begun };
+    return { ...turns, executing, waiting, waitingIsNext: false, running: true };
+  }
+  return { ...turns, executing: { turn: engineTurn(), engineOwn: true, ...begun }, running: true };
+}
+
+/** An engine runs one turn at a time, so the start of another one means that the end of this one got lost. */
+export function isOther(executing: Execution | null, engineTurnId: string | undefined): boolean {
+  const id = executing?.engineTurnId;
+  return id !== undefined && engineTurnId !== undefined && id !== engineTurnId;
+}
+
+/** "message.complete". */
+export function finish(turns: Turns): Turns {
+  return { ...turns, executing: null, waitingIsNext: turns.waiting.length > 0, running: false };
+}
+
+/** The engine says whether it is busy. */
+export function report(turns: Turns, running: boolean, engineTurn: () => ChatTurn): Turns {
+  if (!running) {
+    // A turn that hasn't begun is still to come: this report is older than its prompt.
+    const ended = turns.executing === null || turns.executing.started;
+    const idle = ended ? finish(turns) : turns;
+    return { ...idle, running: false, parked: turns.stopped };
+  }
+  const known = turns.executing !== null || (turns.waiting.length > 0 && turns.waitingIsNext);
+  if (known) return { ...turns, running: true };
+  return { ...turns, executing: { turn: engineTurn(), engineOwn: true, started: true }, running: true };
+}
+
+/** The user stopped. What the engine executes ends with the engine's word. */
+export function stop(turns: Turns): Turns {
+  return { ...turns, preparing: null, waiting: [], waitingIsNext: false, stopped: true, parked: true };
+}
+
+export function resumeQueue(turns: Turns): Turns {
+  return turns.stopped || turns.parked ? { ...turns, stopped: false, parked: false } : turns;
+}
+
+/** Nothing more will be heard of the engine's work. The prompt being prepared hears of it by its own request. */
+export function abandon(turns: Turns): Turns {
+  return { ...turns, executing: null, waiting: [], waitingIsNext: false, running: null };
+}

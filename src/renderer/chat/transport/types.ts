@@ -1,0 +1,127 @@
+import type { ConnectionMode } from '../../../shared/connection.ts';
+import type { CommandCatalog } from '../../../shared/dashboard-protocol.ts';
+import type { ModelOutageNotSubmitted } from '../failures/index.ts';
+import type { ActiveTurnRef, ChatAttachment } from '../rows/index.ts';
+import type { ChatRunActivity } from '../runs/index.ts';
+import type { AgentStatus } from './payloads/status.ts';
+import type { ChatUsage } from './payloads/usage.ts';
+import type { RouteInput } from './route/selection.ts';
+import type { ContextFolderResult } from './session/context-folder.ts';
+import type { Transcript } from './transcript.ts';
+
+export type RunActivity = Pick<ChatRunActivity, 'closing' | 'backgroundClosed' | 'claim'>;
+
+/** The route that the engine proved for a conversation. */
+export interface RoutePin {
+  provider: string;
+  model: string;
+  /** Empty for a managed route. */
+  baseUrl: string;
+  /** Only when the route names one. */
+  apiMode?: string;
+}
+
+export interface LocalBackendFailure {
+  profileId: string;
+  logPath?: string;
+  reason?: string;
+  /** The start itself failed; it was not refused or overtaken. */
+  actualStartupFailure?: boolean;
+}
+
+/** What the page gives its transport on every render. */
+export interface DashboardTransportOptions extends RouteInput {
+  /** False: no connection is opened, and every operation refuses work. */
+  enabled: boolean;
+  /** An unreachable dashboard hands the chat to the legacy road. */
+  fallbackOnUnavailable: boolean;
+  connectionMode: ConnectionMode;
+  /** Empty or absent for the default profile. */
+  profile?: string;
+  /** The conversation's stored id; null for a new chat. */
+  ostrelSessionId: string | null;
+  /** The chat has a route of its own for this conversation, which its session must run. */
+  sessionRoutePinned: boolean;
+  contextFolder: string | null;
+  /** The chat is billed through the managed relay, which gives some failures other words. */
+  managedRelay?: boolean;
+  runActivity?: RunActivity;
+  activeTurnRef: ActiveTurnRef;
+  transcript: Transcript;
+
+  setOstrelSessionId(id: string): void;
+  setIsLoading(loading: boolean): void;
+  /** One line on what the engine is doing; null for none. */
+  setToolProgress(text: string | null): void;
+  setUsage(change: (usage: ChatUsage | null) => ChatUsage): void;
+
+  /** Awaited before work is handed to the engine. Throws to refuse it. */
+  onBeforeWorkSubmit?(): Promise<void>;
+  /** A message that didn't go out, for the composer. */
+  onUnsubmittedMessage?(text: string, attachments: readonly ChatAttachment[]): void;
+  onContextFolderUnavailable?(folder: string): void;
+  onLocalBackendFailure?(failure: LocalBackendFailure): void;
+  onDashboardUnavailable?(reason: string): void;
+  onRouteConverged?(): void;
+  onSessionRoutePinned?(route: RoutePin): void;
+  onRouteMismatch?(live: { provider: string; model: string }): void;
+  routeMismatchMessage?(live: { provider: string; model: string }): string;
+  onAgentTitle?(title: string): void;
+  onAgentStatus?(status: AgentStatus): void;
+  /** Text of a turn whose local engine didn't start. */
+  startupFailureMessage?: string;
+}
+
+/**
+ * True: the message was handled, be it sent, taken as an answer or failed in the transcript.
+ * False: it was not, and may go another way.
+ */
+export type SendResult = boolean | ModelOutageNotSubmitted;
+
+/** "unknown": it may or may not have reached the engine. */
+export type RedirectOutcome = 'redirected' | 'queued' | 'unsupported' | 'unknown';
+
+/** What the page shows of the transport. */
+export interface DashboardTransportView {
+  /** The engine has said whether it runs a turn of this session. */
+  activityKnown: boolean;
+  /** The engine runs a turn that it began by itself. */
+  engineTurn: boolean;
+  /** Queued messages must wait: the user stopped, or the connection is lost. */
+  queueParked: boolean;
+  /** A question waits for the user; the next message is its answer. */
+  clarifyPending: boolean;
+  /** A request waits for "/approve" or "/deny". */
+  approval: { text: string } | null;
+  /** Background prompts aren't offered yet. */
+  backgroundPending: boolean;
+}
+
+export interface DashboardTransportActions {
+  /**
+   * Sends a message whose turn is already the active one.
+   * Throws `ContinuousChatBusyError` and `QueuedSessionResumeNotSubmittedError` for the page's queue.
+   */
+  sendMessage(
+    text: string,
+    attachments?: readonly ChatAttachment[],
+    queued?: boolean,
+    directModelPrompt?: boolean,
+  ): Promise<SendResult>;
+  /** Stops the running turn, and with it the page's queue. */
+  abort(): Promise<void>;
+  /** Steers the running turn. */
+  redirect(text: string): Promise<RedirectOutcome>;
+  resumeQueue(): void;
+  /** Answers a waiting question for a tab that was closed. */
+  skipPendingClarification(): Promise<void>;
+  /** The engine's slash commands; nothing without a connection, which only `allowStart` opens. */
+  getCommandCatalog(allowStart?: boolean): Promise<CommandCatalog | undefined>;
+  switchContextFolder(folder: string | null): Promise<ContextFolderResult>;
+  /** Whether closing the tab would cut running work. */
+  runningForClose(): boolean;
+}
+
+export interface DashboardChatTransport extends DashboardTransportView, DashboardTransportActions {
+  enabled: boolean;
+}

@@ -1,0 +1,25 @@
+import { useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { createTransport } from './transport.ts';
+import type { DashboardChatTransport, DashboardTransportOptions } from './types.ts';
+
+/** The chat tab's connection to its engine, for as long as its page is mounted. */
+export function useDashboardChatTransport(options: DashboardTransportOptions): DashboardChatTransport {
+  const [transport] = useState(() => createTransport(options));
+  const view = useSyncExternalStore(transport.subscribe, transport.view);
+
+  // Before the page's own effects: these may already send.
+  useLayoutEffect(() => transport.update(options));
+
+  useEffect(() => {
+    const off = window.ostrelAPI.onRootContextInvalidated(transport.revokeIdentity);
+    window.addEventListener('auth:changed', transport.revokeIdentity);
+    return () => {
+      off();
+      window.removeEventListener('auth:changed', transport.revokeIdentity);
+      transport.close();
+    };
+  }, [transport]);
+
+  const { enabled } = options;
+  return useMemo(() => ({ ...transport, ...view, enabled }), [transport, view, enabled]);
+}

@@ -1,0 +1,40 @@
+import type { DashboardGatewayClient } from './client.ts';
+import { synchronizeSessionVision } from './session/vision.ts';
+import type { Tab } from './tab.ts';
+
+const VISION_UNCONFIRMED = '图片能力未能同步，这条消息尚未发送。请稍后重试。';
+
+/**
+ * Lets the session know whether its model takes images. A text can go out without that: the next prompt tries again.
+ * For a prompt with an image it must be certain.
+ */
+export async function confirmVision(tab: Tab, client: DashboardGatewayClient, imageAttached: boolean): Promise<void> {
+  const { identity } = tab;
+  try {
+    await synchronize(tab, client);
+  } catch (error) {
+    if (identity !== tab.identity) throw new Error('org-context-changed');
+    if (!imageAttached) return console.warn('[session.vision] 视觉能力同步失败，继续发送文字', error);
+    await synchronize(tab, client).catch((cause) => {
+      throw new Error(VISION_UNCONFIRMED, { cause });
+    });
+  }
+}
+
+async function synchronize(tab: Tab, client: DashboardGatewayClient): Promise<void> {
+  const { session, options } = tab;
+  const { id, pin } = session;
+  if (!pin || id === null) throw new Error('session-vision-route-unavailable');
+  const { provider, model, baseUrl, apiMode } = pin;
+  const takesImages: boolean | null = await window.ostrelAPI.getModelVisionCapability(
+    provider,
+    model,
+    baseUrl,
+    options.profile,
+    apiMode,
+  );
+  const wanted = JSON.stringify([pin, takesImages]);
+  if (session.vision === wanted) return;
+  await synchronizeSessionVision(client, id, pin, takesImages);
+  session.vision = wanted;
+}

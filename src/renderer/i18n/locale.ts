@@ -1,0 +1,80 @@
+import { useMemo, useSyncExternalStore } from 'react';
+import {
+  type AppLocale,
+  DEFAULT_ACTIVE_LOCALE,
+  isAppLocale,
+  t as lookUp,
+  translate,
+  type Values,
+} from '../../shared/i18n/index.ts';
+import { readItem, writeItem } from '../storage.ts';
+
+const LOCALE_STORAGE_KEY = 'quorvel-locale';
+
+function readStored(): AppLocale | undefined {
+  const stored = readItem(LOCALE_STORAGE_KEY);
+  return isAppLocale(stored) ? stored : undefined;
+}
+
+const listeners = new Set<() => void>();
+let current = readStored() ?? DEFAULT_ACTIVE_LOCALE;
+announce();
+
+function announce() {
+  document.documentElement.lang = current;
+  document.documentElement.dir = directionOf(current);
+  for (const listener of listeners) listener();
+}
+
+function subscribe(listener: () => void) {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+export function directionOf(locale: AppLocale): 'ltr' | 'rtl' {
+  return locale === 'ar' || locale === 'he' ? 'rtl' : 'ltr';
+}
+
+export function getLocale(): AppLocale {
+  return current;
+}
+
+/** Speaks another language from now on, without keeping it. */
+export function setLocale(next: AppLocale): AppLocale {
+  current = next;
+  announce();
+  return next;
+}
+
+/** The user's choice: kept by the page and by the application, whose own texts follow it. */
+export function chooseLocale(next: AppLocale): void {
+  setLocale(next);
+  writeItem(LOCALE_STORAGE_KEY, next);
+  // A refused save costs nothing but the application's own texts: the page keeps its copy.
+  window.ostrelAPI.setLocale(next).catch(() => {});
+}
+
+/** Where the page keeps no choice, the application's counts. */
+export async function adoptSavedLocale(): Promise<void> {
+  if (readStored()) return;
+  const saved: unknown = await window.ostrelAPI.getLocale().catch(() => undefined);
+  if (isAppLocale(saved) && saved !== current && !readStored()) setLocale(saved);
+}
+
+/** The text of `key` for code outside of components: no plurals, no default text. */
+export function t(key: string, lang: string = current, options?: Values): string {
+  return lookUp(key, lang, options);
+}
+
+/** The texts in the user's language; redraws when it changes. */
+export function useI18n() {
+  const locale = useSyncExternalStore(subscribe, getLocale);
+  return useMemo(
+    () => ({
+      locale,
+      setLocale: chooseLocale,
+      t: (key: string, values?: Values & { defaultValue?: string }) => translate(key, locale, values),
+    }),
+    [locale],
+  );
+}

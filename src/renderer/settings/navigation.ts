@@ -1,0 +1,36 @@
+import type { IconName } from '../ui/icon.tsx';
+
+interface SettingsNavEntry {
+  group: 'general' | 'ostrel';
+  id: string;
+  labelKey: string;
+  icon: IconName;
+}
+
+/** The sections, in the order of the navigation. */
+export const SETTINGS_NAV = [
+  { group: 'general', id: 'appearance', labelKey: 'settings.nav.appearance', icon: 'theme' },
+  { group: 'general', id: 'language', labelKey: 'settings.nav.language', icon: 'globe' },
+] as const satisfies SettingsNavEntry[];
+
+export const NAV_GROUP_ORDER = [
+  { id: 'general', labelKey: 'settings.nav.groups.general' },
+  { id: 'ostrel', labelKey: 'settings.nav.groups.ostrel' },
+] as const;
+
+export type SettingsSection = (typeof SETTINGS_NAV)[number]['id'];
+
+/** Other names under which callers know a section. */
+const ALIASES: Record<string, string> = {
+  ostrelagent: 'about',
+  'backend-diagnostics': 'about',
+  network: 'connection',
+  notices: 'intranet',
+};
+
+/** The section that a caller means; appearance for none, and for one that there isn't. */
+export function resolveSection(name: unknown): SettingsSection {
+  const text = typeof name === 'string' ? name.trim().toLowerCase() : '';
+  const id = Object.hasOwn(ALIASES, text) ? ALIASES[text] : text;
+  return SETTINGS_NAV.find((entry) => entry.id === id)?.id ?? 'appearance';
+}

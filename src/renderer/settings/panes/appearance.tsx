@@ -1,0 +1,58 @@
+import { useI18n } from '../../i18n/index.ts';
+import { Choice, Field, Switch } from '../../ui/index.ts';
+import { changeAppearance, FONT_OPTIONS, THEMES, type ThemeChoice, useAppearance } from '../appearance.ts';
+
+export function AppearancePane() {
+  const { t } = useI18n();
+  const { theme, font, rounded } = useAppearance();
+  const themes = [{ id: 'system', labelKey: 'settings.theme.system' } as const, ...THEMES];
+  return (
+    <>
+      <Field group label={t('settings.theme.label')}>
+        <Choice
+          className="themes"
+          value={theme}
+          onChange={(next) => changeAppearance({ theme: next })}
+          options={themes.map(({ id, labelKey }) => ({
+            value: id,
+            className: 'theme',
+            label: (
+              <>
+                <ThemePreview theme={id} />
+                {t(labelKey)}
+              </>
+            ),
+          }))}
+        />
+      </Field>
+      <div className="list">
+        <Field across group label={t('settings.font.label')} help={t('settings.font.hint')}>
+          <Choice
+            value={font}
+            onChange={(next) => changeAppearance({ font: next })}
+            options={FONT_OPTIONS.map(({ value, labelKey }) => ({
+              value,
+              label: t(labelKey),
+              className: value === 'system' ? 'system-font' : undefined,
+            }))}
+          />
+        </Field>
+        <Field across label={t('settings.roundedCorners.label')} help={t('settings.roundedCorners.hint')}>
+          <Switch checked={rounded} onChange={(next) => changeAppearance({ rounded: next })} />
+        </Field>
+      </div>
+    </>
+  );
+}
+
+/** A small window in the theme's own colours; "system" shows both of its halves. */
+function ThemePreview({ theme }: { theme: ThemeChoice }) {
+  const shown = theme === 'system' ? ['light', 'dark'] : [theme];
+  return (
+    <span className="shot">
+      {shown.map((id) => (
+        <i key={id} data-theme={id} />
+      ))}
+    </span>
+  );
+}

@@ -1,0 +1,55 @@
+import { createContext, lazy, type ReactNode, Suspense, useContext, useMemo, useState } from 'react';
+
+const SettingsModal = lazy(() => import('./settings-modal.tsx'));
+
+export interface SettingsService {
+  /** Shows the settings, or turns them to another section. Without a profile they work on the default one. */
+  openSettings(section?: string, options?: { profile?: string }): void;
+  /** Hides them without asking the pane. */
+  closeSettings(): void;
+}
+
+interface OpenRequest {
+  section?: string;
+  profile?: string;
+  /** Tells a repeated request from the one before. */
+  openSeq: number;
+  visible: boolean;
+}
+
+const SettingsModalContext = createContext<SettingsService | null>(null);
+
+export function useSettingsModal(): SettingsService {
+  const service = useContext(SettingsModalContext);
+  if (!service) throw new Error('useSettingsModal must be used within a SettingsModalProvider');
+  return service;
+}
+
+/** Holds the one settings dialog of the window. Its panes live until the closing animation has ended. */
+export function SettingsModalProvider({ children }: { children: ReactNode }) {
+  const [request, setRequest] = useState<OpenRequest | null>(null);
+  const service = useMemo<SettingsService>(
+    () => ({
+      openSettings: (section, options) =>
+        setRequest((held) => ({ section, ...options, openSeq: (held?.openSeq ?? 0) + 1, visible: true })),
+      closeSettings: () => setRequest((held) => held && { ...held, visible: false }),
+    }),
+    [],
+  );
+  return (
+    <SettingsModalContext value={service}>
+      {children}
+      {request && (
+        <Suspense>
+          <SettingsModal
+            open={request.visible}
+            initialSection={request.section}
+            openSeq={request.openSeq}
+            onClose={service.closeSettings}
+            onExited={() => setRequest((held) => (held?.visible ? held : null))}
+          />
+        </Suspense>
+      )}
+    </SettingsModalContext>
+  );
+}

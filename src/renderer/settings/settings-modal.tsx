@@ -1,0 +1,82 @@
+import { useMemo, useRef, useState } from 'react';
+import { useI18n } from '../i18n/index.ts';
+import { AppModal, AppModalTitle, Icon, IconButton } from '../ui/index.ts';
+import { type CloseInterceptor, SettingsCloseGuardContext } from './close-guard.ts';
+import { NAV_GROUP_ORDER, resolveSection, SETTINGS_NAV, type SettingsSection } from './navigation.ts';
+import { AppearancePane } from './panes/appearance.tsx';
+import { LanguagePane } from './panes/language.tsx';
+import './settings.css';
+
+const panes = { appearance: AppearancePane, language: LanguagePane } satisfies Record<SettingsSection, unknown>;
+
+export interface SettingsModalProps {
+  open: boolean;
+  initialSection?: string;
+  openSeq: number;
+  onClose(): void;
+  onExited(): void;
+}
+
+export default function SettingsModal({ open, initialSection, openSeq, onClose, onExited }: SettingsModalProps) {
+  const { t } = useI18n();
+  const [section, setSection] = useState(() => resolveSection(initialSection));
+  const [answered, setAnswered] = useState(openSeq);
+  const interceptor = useRef<CloseInterceptor>(undefined);
+  const guard = useMemo(
+    () => ({
+      setInterceptor(next?: CloseInterceptor) {
+        interceptor.current = next;
+      },
+    }),
+    [],
+  );
+  if (answered !== openSeq) {
+    setAnswered(openSeq);
+    setSection(resolveSection(initialSection));
+  }
+
+  const requestClose = () => {
+    if (!interceptor.current?.(onClose)) onClose();
+  };
+  const Pane = panes[section];
+  const shown = SETTINGS_NAV.find(({ id }) => id === section);
+
+  return (
+    <AppModal open={open} onOpenChange={requestClose} onExitComplete={onExited} className="settings">
+      <nav className="nav" aria-label={t('settings.title')}>
+        <AppModalTitle>{t('settings.title')}</AppModalTitle>
+        {NAV_GROUP_ORDER.map((group) => {
+          const entries = SETTINGS_NAV.filter((entry) => (entry.group as string) === group.id);
+          return (
+            entries.length > 0 && (
+              <div key={group.id}>
+                <div className="label">{t(group.labelKey)}</div>
+                {entries.map(({ id, icon, labelKey }) => (
+                  <button
+                    key={id}
+                    type="button"
+                    className="row"
+                    aria-current={id === section || undefined}
+                    onClick={() => setSection(id)}
+                  >
+                    <Icon name={icon} />
+                    <span className="fill">{t(labelKey)}</span>
+                  </button>
+                ))}
+              </div>
+            )
+          );
+        })}
+      </nav>
+      <header>
+        <h3 className="fill">{shown && t(shown.labelKey)}</h3>
+        <IconButton icon="close" label={t('common.cancel')} onClick={requestClose} />
+      </header>
+      <div className="pane">
+        <SettingsCloseGuardContext value={guard}>
+          <Pane />
+        </SettingsCloseGuardContext>
+      </div>
+    </AppModal>
+  );
+}

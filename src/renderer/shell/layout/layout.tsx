@@ -1,0 +1,50 @@
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { ChatPane, ChatTabBar, RestoreBanner } from '../../chat/index.ts';
+import { useSettingsModal } from '../../settings/index.ts';
+import { Sidebar } from '../sidebar/sidebar.tsx';
+import { PageStack } from './page-stack.tsx';
+import { PAGES } from './pages.tsx';
+import { createWorkspace } from './workspace.ts';
+import './layout.css';
+
+/** The main screen: the sidebar, the open conversations, and one page in front. */
+export default function Layout() {
+  const [workspace] = useState(createWorkspace);
+  const view = useSyncExternalStore(workspace.subscribe, workspace.view);
+  const { openSettings } = useSettingsModal();
+  const { tabs } = workspace;
+
+  useEffect(() => workspace.follow(), [workspace]);
+
+  useEffect(() => {
+    function onKey(event: KeyboardEvent) {
+      if (event.key !== ',' || !(event.ctrlKey || event.metaKey)) return;
+      event.preventDefault();
+      openSettings(undefined, { profile: workspace.view().activeProfile });
+    }
+    function onGoTo({ detail }: CustomEvent<unknown>) {
+      const known = detail === 'chat' || PAGES.some((page) => page.name === detail);
+      if (known) workspace.goTo(detail as string);
+    }
+    window.addEventListener('keydown', onKey);
+    window.addEventListener('navigation:goto', onGoTo as EventListener);
+    return () => {
+      window.removeEventListener('keydown', onKey);
+      window.removeEventListener('navigation:goto', onGoTo as EventListener);
+    };
+  }, [workspace, openSettings]);
+
+  const getAppearance = (profile: string) => view.profiles.find(({ id }) => id === profile);
+
+  return (
+    <div className="window">
+      <Sidebar workspace={workspace} />
+      <ChatTabBar tabs={tabs} getAppearance={getAppearance} />
+      <div className="page stage">
+        <RestoreBanner tabs={tabs} />
+        <ChatPane tabs={tabs} shown={view.page === 'chat'} />
+        <PageStack pages={PAGES} view={view} />
+      </div>
+    </div>
+  );
+}

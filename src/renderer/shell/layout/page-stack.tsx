@@ -1,0 +1,20 @@
+import { Suspense } from 'react';
+import type { PageEntry } from './pages.tsx';
+import type { WorkspaceView } from './workspace.ts';
+
+/**
+ * The pages beside the chat, mounted at their first visit and then kept. Another profile or connection makes them anew:
+ * what a page holds must never be saved to a place it was not read from.
+ */
+export function PageStack({ pages, view }: { pages: readonly PageEntry[]; view: WorkspaceView }) {
+  const { page: shown, visited, activeProfile: profile, mode, identity } = view;
+  return pages
+    .filter(({ name }) => visited.includes(name))
+    .map(({ name, Page }) => (
+      <main key={JSON.stringify([name, profile, mode, identity])} className="scroll" hidden={name !== shown}>
+        <Suspense>
+          <Page profile={profile} visible={name === shown} />
+        </Suspense>
+      </main>
+    ));
+}

@@ -1,0 +1,134 @@
+import type { ConnectionMode, PublicConnectionConfig } from '../../../shared/connection.ts';
+import type { ProfileSummary } from '../../../shared/profiles.ts';
+import { createChatTabs, type HistoryConnection } from '../../chat/index.ts';
+import { createDraftScopes, isTransportChange } from './draft-scopes.ts';
+
+export interface WorkspaceView {
+  /** The page that is shown, by name; "chat" is always there. */
+  readonly page: string;
+  /** Pages keep what they hold from their first visit on. */
+  readonly visited: readonly string[];
+  readonly activeProfile: string;
+  readonly profiles: readonly ProfileSummary[];
+  /** What session ids and history belong to; another record after each change. */
+  readonly connection: HistoryConnection;
+  readonly mode?: ConnectionMode;
+  /** Raised by every change of connection, data root or sign-in, but not by the first read. */
+  readonly revision: number;
+  /** Changes with what the connection leads to. */
+  readonly identity: string;
+}
+
+export type Workspace = ReturnType<typeof createWorkspace>;
+
+/** What the main screen works with: page, profile, connection and tabs. Every change counts at once. */
+export function createWorkspace() {
+  const api = window.ostrelAPI;
+  let view: WorkspaceView = {
+    page: 'chat',
+    visited: ['chat'],
+    activeProfile: 'default',
+    profiles: [],
+    connection: { epoch: 0 },
+    revision: 0,
+    identity: '',
+  };
+  const listeners = new Set<() => void>();
+  const scopeOf = createDraftScopes();
+  let known: PublicConnectionConfig | undefined;
+  let profileReads = 0;
+
+  function change(next: Partial<WorkspaceView>): void {
+    view = { ...view, ...next };
+    for (const listener of listeners) listener();
+  }
+
+  function goTo(page: string): void {
+    if (page === view.page) return;
+    change({ page, visited: view.visited.includes(page) ? view.visited : [...view.visited, page] });
+    reloadProfiles();
+  }
+
+  function setActiveProfile(activeProfile: string): void {
+    if (activeProfile === view.activeProfile) return;
+    change({ activeProfile });
+    reloadProfiles();
+  }
+
+  const tabs = createChatTabs({
+    activeProfile: () => view.activeProfile,
+    setActiveProfile,
+    showChat: () => goTo('chat'),
+    historyConnection: () => view.connection,
+    readHistory: (sessionId, profile) => api.getSessionMessages(sessionId, profile),
+  });
+
+  /** Reads the profiles again; a failure keeps the list, and only the latest answer counts. */
+  async function reloadProfiles(): Promise<void> {
+    const read = ++profileReads;
+    const profiles: ProfileSummary[] | undefined = await api.listProfiles().catch(() => undefined);
+    if (profiles && read === profileReads) change({ profiles });
+  }
+
+  async function adoptEngineProfile(): Promise<void> {
+    await reloadProfiles();
+    const active = view.profiles.find((profile) => profile.isActive);
+    if (active && active.id !== 'default') tabs.adoptInitialProfile(active.id);
+  }
+
+  /** What was learned under the connection so far no longer belongs to it. */
+  function renewConnection(config?: PublicConnectionConfig): void {
+    const mode = config?.mode ?? view.mode;
+    change({
+      mode,
+      connection: { mode, epoch: view.connection.epoch + 1 },
+      revision: view.revision + 1,
+      identity: config?.identityRevision ?? view.identity,
+    });
+  }
+
+  function onConnectionChanged(config: PublicConnectionConfig): void {
+    if (isTransportChange(known, config)) tabs.drafts.invalidatePreparations();
+    else tabs.drafts.changeConnection(scopeOf(config));
+    known = config;
+    renewConnection(config);
+  }
+
+  async function readConnection(): Promise<void> {
+    const config: PublicConnectionConfig | undefined = await api.getConnectionConfig().catch(() => undefined);
+    if (!config || known) return; // A change that was heard meanwhile is newer than this answer.
+    tabs.drafts.identifyConnection(scopeOf(config));
+    known = config;
+    const { mode, identityRevision: identity } = config;
+    change({ mode, identity, connection: { mode, epoch: view.connection.epoch + 1 } });
+  }
+
+  /** Follows the application until the returned function is called. */
+  function follow(): () => void {
+    const renew = () => renewConnection();
+    const offs = [
+      api.onConnectionConfigChanged((config) => onConnectionChanged(config as PublicConnectionConfig)),
+      api.onRootContextInvalidated(renew),
+      api.onMenuNewChat(tabs.handleNewChat),
+    ];
+    window.addEventListener('auth:changed', renew);
+    readConnection();
+    adoptEngineProfile();
+    return () => {
+      for (const off of offs) off();
+      window.removeEventListener('auth:changed', renew);
+    };
+  }
+
+  return {
+    tabs,
+    view: () => view,
+    subscribe(listener: () => void): () => void {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    goTo,
+    reloadProfiles,
+    follow,
+  };
+}

@@ -1,0 +1,132 @@
+import { memo, type RefObject, useEffect, useEffectEvent, useMemo, useRef } from 'react';
+import type { ConnectionMode } from '../../../shared/connection.ts';
+import { sessionActivityTime } from '../../../shared/history-sessions.ts';
+import { useI18n } from '../../i18n/index.ts';
+import { Icon, Spinner } from '../../ui/index.ts';
+import { type SectionName, useOpenSections } from './open-sections.ts';
+import { groupSessionsByWorkspace, type SidebarSessionRow } from './rows.ts';
+import { SessionRow } from './session-row.tsx';
+import { sidebarTime } from './time.ts';
+import { useRecentSessions } from './use-recent-sessions.ts';
+
+/** Nothing can be pinned yet. */
+const NO_PINS: ReadonlySet<string> = new Set();
+/** How near the end the next page is read. */
+const SCROLL_MARGIN = '180px';
+
+export interface RecentSessionsProps {
+  open: boolean;
+  profile: string;
+  source: ConnectionMode | undefined;
+  currentSessionId: string | null;
+  loadingSessionIds: ReadonlySet<string>;
+  resumingSessionId: string | null;
+  onSelect(sessionId: string, row: SidebarSessionRow): void;
+  scrollRoot: RefObject<HTMLElement | null>;
+}
+
+/** The recent conversations of the sidebar. Needs a `key` that changes with the profile and the connection. */
+export const RecentSessions = memo(function RecentSessions(props: RecentSessionsProps) {
+  const { open, currentSessionId, loadingSessionIds, resumingSessionId, onSelect, scrollRoot } = props;
+  const { t, locale } = useI18n();
+  const { sessions, hasMore, loadingMore, loadMore, now } = useRecentSessions(props);
+  const sections = useOpenSections();
+  const groups = useMemo(() => groupSessionsByWorkspace(sessions ?? [], NO_PINS), [sessions]);
+  const end = useRef<HTMLDivElement>(null);
+  const paging = open && hasMore && (sections.open.projects || sections.open.chats);
+
+  const nearEnd = useEffectEvent(() => loadMore());
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new page asks again whether the list is long enough.
+  useEffect(() => {
+    if (!paging || !end.current) return;
+    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && nearEnd(), {
+      root: scrollRoot.current,
+      rootMargin: `0px 0px ${SCROLL_MARGIN} 0px`,
+    });
+    observer.observe(end.current);
+    return () => observer.disconnect();
+  }, [paging, sessions, scrollRoot]);
+
+  if (!sessions) return null;
+
+  const heading = (section: SectionName, label: string) => (
+    <button
+      type="button"
+      className="label"
+      aria-expanded={sections.open[section]}
+      onClick={() => sections.toggleSection(section)}
+    >
+      {label}
+      <Icon name="next" size={12} className="turn" />
+    </button>
+  );
+  const rows = (list: SidebarSessionRow[]) =>
+    list.map((row) => {
+      const loading = row.id === resumingSessionId || loadingSessionIds.has(row.id);
+      const time = sidebarTime(sessionActivityTime(row), now, locale, t('chat.justNow'));
+      return (
+        <SessionRow
+          key={row.id}
+          row={row}
+          title={row.title || t('sessions.newConversation')}
+          time={time?.label}
+          timeIso={time?.iso}
+          timeFull={time?.full}
+          loading={loading}
+          active={row.id === currentSessionId}
+          onSelect={onSelect}
+        />
+      );
+    });
+
+  return (
+    <div className="recent" hidden={!open}>
+      {groups.pinned.length > 0 && (
+        <section>
+          {heading('pinned', t('navigation.pinned'))}
+          {sections.open.pinned && rows(groups.pinned)}
+        </section>
+      )}
+      {groups.projects.length > 0 && (
+        <section>
+          {heading('projects', t('navigation.projects'))}
+          {sections.open.projects &&
+            groups.projects.map(({ path, name, sessions: inProject }) => {
+              const unfolded = !sections.closedFolders.has(path);
+              return (
+                <div key={path} className="project">
+                  <button
+                    type="button"
+                    className="row"
+                    title={path}
+                    aria-expanded={unfolded}
+                    onClick={() => sections.toggleFolder(path)}
+                  >
+                    <Icon name="folder" />
+                    <span className="fill cut">
+                      <bdi>{name}</bdi>
+                    </span>
+                    <Icon name="next" size={12} className="turn on-hover" />
+                  </button>
+                  {unfolded && rows(inProject)}
+                </div>
+              );
+            })}
+        </section>
+      )}
+      <section>
+        {heading('chats', t('navigation.chats'))}
+        {sections.open.chats && groups.chats.length === 0 && <p className="none">{t('navigation.noChats')}</p>}
+        {sections.open.chats && rows(groups.chats)}
+      </section>
+      <div ref={end} />
+      <p className="none" role="status">
+        {loadingMore && (
+          <>
+            <Spinner /> {t('common.loadingShort')}
+          </>
+        )}
+      </p>
+    </div>
+  );
+});

@@ -1,0 +1,127 @@
+import { useState } from 'react';
+import type { ProfileSummary } from '../../../shared/profiles.ts';
+import { useI18n } from '../../i18n/index.ts';
+import { Icon, type IconName, Menu, MenuDivider, MenuItem, MenuLabel, ProfileAvatar } from '../../ui/index.ts';
+
+export interface ProfileSwitcherProps {
+  activeProfile: string;
+  profiles: readonly ProfileSummary[];
+  reload(): void;
+  /** The engine has switched. */
+  onSwitch(profile: string): void;
+  compact: boolean;
+  /** What else the menu leads to. */
+  managementActions: readonly { label: string; icon: IconName; onSelect(): void }[];
+}
+
+/** What the active profile is called at the foot of the sidebar. */
+export function managementLabel(
+  profiles: readonly ProfileSummary[],
+  active: string,
+  t: (key: string) => string,
+): string {
+  const name = profiles.find(({ id }) => id === active)?.name.trim();
+  if (name && !(active === 'default' && name === 'default')) return name;
+  return active === 'default' ? `${t('agents.defaultTag')} ${t('agents.sectionProfile')}` : t('agents.sectionProfile');
+}
+
+/** The menu at the foot of the sidebar: the profiles, and the pages and settings that are seldom needed. */
+export function ProfileSwitcher(props: ProfileSwitcherProps) {
+  const { activeProfile, profiles, reload, onSwitch, compact, managementActions } = props;
+  const { t } = useI18n();
+  const [open, setOpen] = useState(false);
+  const [error, setError] = useState('');
+  const label = managementLabel(profiles, activeProfile, t);
+  const active = profiles.find(({ id }) => id === activeProfile);
+  const others = profiles.filter(({ id }) => id !== activeProfile);
+
+  async function choose(profile: string) {
+    setError('');
+    try {
+      // False means that the engine stayed with its profile.
+      const switched: unknown = await window.ostrelAPI.setActiveProfile(profile);
+      if (!switched) return setError(t('agents.switchFailed'));
+      setOpen(false);
+      onSwitch(profile);
+    } catch (failure) {
+      setError((failure instanceof Error && failure.message) || t('agents.switchFailed'));
+    }
+  }
+
+  const trigger = (
+    <button
+      type="button"
+      className="row"
+      data-tip={`${t('navigation.management')}: ${label}`}
+      aria-label={`${t('navigation.management')}: ${label}`}
+    >
+      <Icon name="gear" />
+      {!compact && (
+        <>
+          <span className="fill">
+            {t('navigation.management')}
+            <bdi className="note faint cut">{label}</bdi>
+          </span>
+          <Icon name="down" />
+        </>
+      )}
+    </button>
+  );
+  return (
+    <Menu
+      trigger={trigger}
+      side="top"
+      className="profiles"
+      open={open}
+      onOpenChange={(next) => {
+        setOpen(next);
+        if (next) reload();
+      }}
+    >
+      <MenuLabel>{t('navigation.workEnvironment')}</MenuLabel>
+      {error && (
+        <p className="problem" role="alert">
+          {error}
+        </p>
+      )}
+      {active && <ProfileLine profile={active} large />}
+      {others.map((profile) => (
+        <MenuItem
+          key={profile.id}
+          onSelect={(event) => {
+            event.preventDefault();
+            choose(profile.id);
+          }}
+        >
+          <ProfileLine profile={profile} />
+        </MenuItem>
+      ))}
+      <MenuDivider />
+      {managementActions.map((action) => (
+        <MenuItem key={action.label} icon={action.icon} onSelect={action.onSelect}>
+          {action.label}
+        </MenuItem>
+      ))}
+    </Menu>
+  );
+}
+
+function ProfileLine({ profile, large }: { profile: ProfileSummary; large?: boolean }) {
+  const { t } = useI18n();
+  const { name, color, avatar, isDefault, model, skillCount, gatewayRunning } = profile;
+  return (
+    <div className="profile">
+      <ProfileAvatar name={name} color={color} avatar={avatar} size={large ? 32 : 20} />
+      <div className="fill">
+        <div className="name">
+          <bdi className="cut">{name}</bdi>
+          {isDefault && <span className="badge">{t('agents.defaultTag')}</span>}
+          {gatewayRunning && <span className="dot" role="img" aria-label={t('agents.gatewayRunning')} />}
+        </div>
+        <div className="note soft cut">
+          {model || t('agents.noModel')} · {t('agents.skillsCount', { count: skillCount })}
+        </div>
+      </div>
+    </div>
+  );
+}

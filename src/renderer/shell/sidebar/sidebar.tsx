@@ -1,0 +1,126 @@
+import { useCallback, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { loadingSessionIds, useChatTabs } from '../../chat/index.ts';
+import { useI18n } from '../../i18n/index.ts';
+import { useSettingsModal } from '../../settings/index.ts';
+import { readItem, writeItem } from '../../storage.ts';
+import { classes, Icon, IconButton, type IconName, shortcut } from '../../ui/index.ts';
+import { PAGES } from '../layout/pages.tsx';
+import type { Workspace } from '../layout/workspace.ts';
+import { RecentSessions } from '../recent/recent-sessions.tsx';
+import type { SidebarSessionRow } from '../recent/rows.ts';
+import { ProfileSwitcher } from './profile-switcher.tsx';
+import { ScrollThumb } from './scroll-thumb.tsx';
+
+const SIDEBAR_COLLAPSED_KEY = 'ostrel.sidebar.collapsed';
+
+export function Sidebar({ workspace }: { workspace: Workspace }) {
+  const { t } = useI18n();
+  const { openSettings } = useSettingsModal();
+  const { page, activeProfile, profiles, mode, revision } = useSyncExternalStore(workspace.subscribe, workspace.view);
+  const { tabs, goTo } = workspace;
+  const { runs, activeRunId, resumingSessionId } = useChatTabs(tabs);
+  const loading = useMemo(() => loadingSessionIds(runs), [runs]);
+  const currentSessionId = runs.find((run) => run.runId === activeRunId)?.sessionId ?? null;
+  const inBlankChat = page === 'chat' && !currentSessionId;
+  // The open conversation is marked in the list below, so its page is only pointed to.
+  const inConversation = page === 'chat' && currentSessionId !== null;
+  const [collapsed, setCollapsed] = useState(() => readItem(SIDEBAR_COLLAPSED_KEY) === 'true');
+  const scrollRoot = useRef<HTMLDivElement>(null);
+
+  const openSession = useCallback(
+    (sessionId: string, row: SidebarSessionRow) => void tabs.handleResumeSession(sessionId, undefined, row),
+    [tabs],
+  );
+  const toggle = () => {
+    setCollapsed(!collapsed);
+    writeItem(SIDEBAR_COLLAPSED_KEY, String(!collapsed));
+  };
+  const toggleLabel = t(collapsed ? 'navigation.expandSidebar' : 'navigation.collapseSidebar');
+
+  const item = (
+    icon: IconName,
+    label: string,
+    current: 'page' | 'location' | false,
+    onClick: () => void,
+    keys?: string,
+  ) => (
+    <button
+      key={label}
+      type="button"
+      className="row"
+      aria-current={current || undefined}
+      {...(collapsed && { 'aria-label': label, 'data-tip': label })}
+      onClick={onClick}
+    >
+      <Icon name={icon} />
+      {!collapsed && <span className="fill cut">{label}</span>}
+      {!collapsed && keys && <kbd>{keys}</kbd>}
+    </button>
+  );
+
+  return (
+    <nav className={classes('nav', collapsed && 'folded')} aria-label="Quorvel">
+      {collapsed ? (
+        <button
+          type="button"
+          className="row brand"
+          aria-label={toggleLabel}
+          aria-expanded="false"
+          data-tip={toggleLabel}
+          onClick={toggle}
+        >
+          <Icon name="logo" size={20} strokeWidth={2.2} className="logo" />
+          <Icon name="panel" className="mirror" />
+        </button>
+      ) : (
+        <div className="brand">
+          <Icon name="logo" size={20} strokeWidth={2.2} className="logo" />
+          <span className="fill">Quorvel</span>
+          <IconButton icon="panel" iconClass="mirror" label={toggleLabel} aria-expanded onClick={toggle} />
+        </div>
+      )}
+      {item('compose', t('navigation.newChat'), inBlankChat && 'page', tabs.handleNewChat, shortcut('N'))}
+      {item('chat', t('navigation.chat'), inConversation && (collapsed ? 'page' : 'location'), () => goTo('chat'))}
+      {PAGES.filter(({ place }) => place === 'pinned').map(({ name, icon, labelKey }) =>
+        item(icon, t(labelKey), page === name && 'page', () => goTo(name)),
+      )}
+      <div className="chats">
+        <div ref={scrollRoot} className="scroll">
+          <RecentSessions
+            key={JSON.stringify([activeProfile, mode, revision])}
+            open={!collapsed}
+            profile={activeProfile}
+            source={mode}
+            currentSessionId={currentSessionId}
+            loadingSessionIds={loading}
+            resumingSessionId={resumingSessionId}
+            onSelect={openSession}
+            scrollRoot={scrollRoot}
+          />
+        </div>
+        <ScrollThumb of={scrollRoot} />
+      </div>
+      <div className="foot">
+        <ProfileSwitcher
+          activeProfile={activeProfile}
+          profiles={profiles}
+          reload={workspace.reloadProfiles}
+          onSwitch={tabs.handleSelectProfile}
+          compact={collapsed}
+          managementActions={[
+            ...PAGES.filter(({ place }) => place === 'management').map(({ name, icon, labelKey }) => ({
+              label: t(labelKey),
+              icon,
+              onSelect: () => goTo(name),
+            })),
+            {
+              label: t('navigation.settings'),
+              icon: 'gear',
+              onSelect: () => openSettings(undefined, { profile: activeProfile }),
+            },
+          ]}
+        />
+      </div>
+    </nav>
+  );
+}

@@ -1,0 +1,128 @@
+import { Direction } from 'radix-ui';
+import { lazy, Suspense, useCallback, useEffect, useRef, useState } from 'react';
+import { directionOf, useI18n } from '../../i18n/index.ts';
+import { ArtifactDistributionContext, SettingsModalProvider } from '../../settings/index.ts';
+import { Toasts, Tooltips, toast } from '../../ui/index.ts';
+import { AnnouncementBanner } from './announcement.tsx';
+import { ErrorBoundary } from './error-boundary.tsx';
+import { Install } from './install.tsx';
+import { checkInstallation, type InstallCheck, type Message, wait } from './install-check.ts';
+import { SplashScreen } from './splash.tsx';
+import { Welcome } from './welcome.tsx';
+
+const loadLayout = () => import('../layout/layout.tsx');
+const Layout = lazy(loadLayout);
+
+/** No check shows its result earlier, so that the splash never flashes by. */
+const SPLASH_MIN_MS = 3000;
+
+export type AppScreen = 'splash' | 'welcome' | 'installing' | 'main';
+
+const UNKNOWN: Pick<InstallCheck, 'distribution' | 'connectionMode'> = {
+  distribution: 'unknown',
+  connectionMode: 'local',
+};
+
+/** The normal window: finds out at the start what there is to work with, and shows the screen for it. */
+export default function App() {
+  const { t, locale } = useI18n();
+  const [screen, setScreen] = useState<AppScreen>('splash');
+  const [status, setStatus] = useState<string>();
+  const [error, setError] = useState<Message | string>();
+  const [{ distribution, connectionMode }, setFound] = useState(UNKNOWN);
+  const latestCheck = useRef(0);
+
+  const runInstallCheck = useCallback(async (forceVerification = false) => {
+    const check = ++latestCheck.current;
+    const current = () => check === latestCheck.current;
+    const shownLongEnough = wait(SPLASH_MIN_MS);
+    const result = await checkInstallation(window.ostrelAPI, (step) => current() && setStatus(step));
+    if (!current()) return;
+    setFound(result);
+    setStatus(undefined);
+    if (result.error) setError(result.error);
+    await shownLongEnough;
+    if (!current()) return;
+    setScreen(result.screen);
+    if (result.screen === 'main' && result.local) {
+      window.ostrelAPI.verifyInstall(forceVerification).catch(() => {}); // The self-check's own views tell of it.
+    }
+  }, []);
+
+  useEffect(() => {
+    runInstallCheck();
+    loadLayout();
+  }, [runInstallCheck]);
+
+  useEffect(
+    () =>
+      window.ostrelAPI.onSshModelRouteNewSessionsOnly(() => {
+        toast(t('chat.modelSwitch.sshNewSessionsOnly'), { id: 'ssh-model-route-new-sessions-only' });
+      }),
+    [t],
+  );
+
+  const recheck = () => {
+    setError(undefined);
+    setScreen('splash');
+    runInstallCheck(true);
+  };
+
+  function renderScreen() {
+    switch (screen) {
+      case 'splash':
+        return <SplashScreen status={status && t(status)} />;
+      case 'welcome':
+        return (
+          <Welcome
+            error={typeof error === 'object' ? t(error.key, error.values) : error}
+            connectionMode={connectionMode}
+            onStart={() => {
+              setError(undefined);
+              setScreen('installing');
+            }}
+            onRecheck={recheck}
+            onSwitchToLocal={async () => {
+              await window.ostrelAPI.setConnectionConfig('local', '', '');
+              recheck();
+            }}
+          />
+        );
+      case 'installing':
+        return (
+          <Install
+            onComplete={() => {
+              setError(undefined);
+              runInstallCheck();
+            }}
+            onFailed={(message) => {
+              setError(message);
+              setScreen('welcome');
+            }}
+            onCancel={() => setScreen('welcome')}
+          />
+        );
+      case 'main':
+        return (
+          <Suspense fallback={<SplashScreen />}>
+            <Layout />
+          </Suspense>
+        );
+    }
+  }
+
+  return (
+    <Direction.Provider dir={directionOf(locale)}>
+      <ArtifactDistributionContext value={distribution}>
+        <SettingsModalProvider>
+          <ErrorBoundary>
+            {screen === 'main' && <AnnouncementBanner />}
+            {renderScreen()}
+          </ErrorBoundary>
+        </SettingsModalProvider>
+      </ArtifactDistributionContext>
+      <Toasts closeLabel={t('common.dismiss')} />
+      <Tooltips />
+    </Direction.Provider>
+  );
+}

@@ -1,0 +1,79 @@
+import type { OstrelApi } from '../../../bridge/index.ts';
+import type { ConnectionMode, PublicConnectionConfig } from '../../../shared/connection.ts';
+
+export type Distribution = 'online' | 'offline' | 'unknown';
+
+/** A text of the catalog with its values, put into words when it is shown. */
+export interface Message {
+  key: string;
+  values?: Record<string, string>;
+}
+
+export interface InstallCheck {
+  screen: 'welcome' | 'main';
+  distribution: Distribution;
+  connectionMode: ConnectionMode;
+  error?: Message;
+  /** The engine runs on this computer, so it is worth verifying. */
+  local: boolean;
+}
+
+/** How long the start waits for answers that it doesn't need. */
+const CONFIGURATION_WAIT_MS = 800;
+
+type Api = Pick<
+  OstrelApi,
+  | 'checkInstall'
+  | 'getConnectionConfig'
+  | 'startSshTunnel'
+  | 'testRemoteConnection'
+  | 'getConfigHealth'
+  | 'gatewayStatus'
+>;
+
+/** Finds out which screen a start leads to. `report` hears what is being looked at. Never fails: doubt means "welcome". */
+export async function checkInstallation(api: Api, report: (step: string) => void): Promise<InstallCheck> {
+  const installation = await api.checkInstall().catch(() => undefined);
+  const distribution = distributionOf(installation?.distribution);
+  const check: InstallCheck = { screen: 'welcome', distribution, connectionMode: 'local', local: true };
+  try {
+    report('common.startup.connection');
+    const connection: PublicConnectionConfig = await api.getConnectionConfig();
+    check.connectionMode = connection.mode;
+    check.local = connection.mode === 'local';
+    if (connection.mode === 'ssh' && connection.ssh) {
+      report('common.startup.sshTunnel');
+      await api.startSshTunnel().catch((error: unknown) => {
+        console.warn('SSH tunnel failed to start on launch:', error); // The main screen's own requests tell the user.
+      });
+      return { ...check, screen: 'main' };
+    }
+    if (connection.mode === 'remote' && connection.remoteUrl) {
+      report('common.startup.remote');
+      const url = connection.remoteUrl;
+      const reachable = await api.testRemoteConnection(url, '', connection.remoteChatTransport ?? 'auto');
+      if (reachable) return { ...check, screen: 'main' };
+      return { ...check, error: { key: 'common.startup.remoteUnreachable', values: { url } } };
+    }
+    report('common.startup.localInstall');
+    if (!installation?.installed || distribution === 'unknown') {
+      return installation?.programIncomplete
+        ? { ...check, error: { key: 'settings.backendSelfCheck.programMissing' } }
+        : check;
+    }
+    report('common.startup.configuration');
+    const settled = Promise.allSettled([api.getConfigHealth(), api.gatewayStatus()]);
+    await Promise.race([settled, wait(CONFIGURATION_WAIT_MS)]);
+    return { ...check, screen: 'main' };
+  } catch {
+    return check; // Settings that can't be read leave everything to the user's choice.
+  }
+}
+
+function distributionOf(value: unknown): Distribution {
+  return value === 'online' || value === 'offline' ? value : 'unknown';
+}
+
+export function wait(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms));
+}

@@ -1,0 +1,64 @@
+import { RadioGroup, Tabs as Radix } from 'radix-ui';
+import type { ReactNode } from 'react';
+import { classes } from './classes.ts';
+import { useFieldGroup } from './field.tsx';
+
+export interface ChoiceProps<Value extends string> {
+  value: Value;
+  onChange(value: Value): void;
+  options: readonly { value: Value; label: ReactNode; className?: string; disabled?: boolean }[];
+  /** Needed outside a `Field`. */
+  label?: string;
+  className?: string;
+}
+
+/** One of two to four short options. */
+export function Choice<Value extends string>({ value, onChange, options, label, className }: ChoiceProps<Value>) {
+  return (
+    <RadioGroup.Root
+      {...useFieldGroup()}
+      aria-label={label}
+      className={className ?? 'choice'}
+      value={value}
+      onValueChange={(next) => onChange(next as Value)}
+    >
+      {options.map((option) => (
+        <RadioGroup.Item
+          key={option.value}
+          value={option.value}
+          disabled={option.disabled}
+          className={classes(option.className)}
+        >
+          {option.label}
+        </RadioGroup.Item>
+      ))}
+    </RadioGroup.Root>
+  );
+}
+
+export interface TabsProps<Value extends string> {
+  value: Value;
+  onChange(value: Value): void;
+  /** What the tabs are pages of, for screen readers. */
+  label: string;
+  tabs: readonly { value: Value; label: ReactNode }[];
+  /** The page of the chosen tab. */
+  children: ReactNode;
+  className?: string;
+}
+
+/** Pages of one place. */
+export function Tabs<Value extends string>({ value, onChange, label, tabs, children, className }: TabsProps<Value>) {
+  return (
+    <Radix.Root value={value} onValueChange={(next) => onChange(next as Value)} className={className}>
+      <Radix.List className="tabs" aria-label={label}>
+        {tabs.map((tab) => (
+          <Radix.Trigger key={tab.value} value={tab.value}>
+            {tab.label}
+          </Radix.Trigger>
+        ))}
+      </Radix.List>
+      <Radix.Content value={value}>{children}</Radix.Content>
+    </Radix.Root>
+  );
+}

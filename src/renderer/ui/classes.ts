@@ -1,0 +1,4 @@
+/** The class names that are there, as one attribute value. */
+export function classes(...names: (string | false | null | undefined)[]): string | undefined {
+  return names.filter(Boolean).join(' ') || undefined;
+}

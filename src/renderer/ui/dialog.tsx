@@ -1,0 +1,68 @@
+import type { ReactNode } from 'react';
+import { Button, IconButton } from './button.tsx';
+import { Icon } from './icon.tsx';
+import { AppModal, AppModalDescription, AppModalTitle } from './modal.tsx';
+
+export interface DialogProps {
+  open: boolean;
+  onClose(): void;
+  title: string;
+  /** Name of the button in the corner; without it the dialog has none, and its footer must offer a way out. */
+  closeLabel?: string;
+  children: ReactNode;
+  /** Buttons, the main one last. */
+  footer?: ReactNode;
+  className?: string;
+  onExitComplete?(): void;
+}
+
+/** A short task that needs the whole mind: title, body, actions. */
+export function Dialog({ open, onClose, title, closeLabel, children, footer, className, onExitComplete }: DialogProps) {
+  return (
+    <AppModal open={open} onOpenChange={onClose} className={className} onExitComplete={onExitComplete}>
+      <header>
+        <AppModalTitle className="fill">{title}</AppModalTitle>
+        {closeLabel && <IconButton icon="close" label={closeLabel} onClick={onClose} />}
+      </header>
+      <div className="body">{children}</div>
+      {footer && <footer>{footer}</footer>}
+    </AppModal>
+  );
+}
+
+export interface ConfirmDialogProps {
+  open: boolean;
+  title: string;
+  /** What happens can't be undone. */
+  danger?: boolean;
+  confirmLabel: string;
+  cancelLabel: string;
+  confirmDisabled?: boolean;
+  onConfirm(): void;
+  onCancel(): void;
+  /** Escape, or a press beside the dialog; otherwise these count as `onCancel`. */
+  onDismiss?(): void;
+  children: ReactNode;
+}
+
+/** A question that must be answered before anything happens. */
+export function ConfirmDialog(props: ConfirmDialogProps) {
+  if (!props.open) return null;
+  return (
+    <AppModal open onOpenChange={props.onDismiss ?? props.onCancel} role="alertdialog" className="ask">
+      <header>
+        {props.danger && <Icon name="alert" size={20} className="bad" />}
+        <AppModalTitle>{props.title}</AppModalTitle>
+      </header>
+      <AppModalDescription asChild>
+        <div className="body">{props.children}</div>
+      </AppModalDescription>
+      <footer>
+        <Button onClick={props.onCancel}>{props.cancelLabel}</Button>
+        <Button kind={props.danger ? 'danger' : 'primary'} disabled={props.confirmDisabled} onClick={props.onConfirm}>
+          {props.confirmLabel}
+        </Button>
+      </footer>
+    </AppModal>
+  );
+}

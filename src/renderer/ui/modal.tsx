@@ -1,0 +1,94 @@
+import { Dialog } from 'radix-ui';
+import { createContext, type ReactNode, useContext, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { classes } from './classes.ts';
+
+/** True while the main screen is covered by the sign-in gate: its dialogs close, and none opens. */
+export const AppModalBlockedContext = createContext(false);
+
+export const AppModalTitle = Dialog.Title;
+export const AppModalDescription = Dialog.Description;
+
+export interface AppModalProps {
+  open: boolean;
+  /** The dialog asks to close: Escape, or a press beside it. The owner decides. */
+  onOpenChange(open: boolean): void;
+  children: ReactNode;
+  className?: string;
+  overlayClassName?: string;
+  contentClassName?: string;
+  labelledBy?: string;
+  describedBy?: string;
+  role?: 'dialog' | 'alertdialog';
+  /** The closing animation has ended; until then the children stay as they are. */
+  onExitComplete?(): void;
+}
+
+/** Who gets the focus back: what had it, or the button of the menu that it was in, since menus are gone by then. */
+function opener(): HTMLElement | null {
+  const active = document.activeElement;
+  const menuButton = active?.closest('[role="menu"]')?.getAttribute('aria-labelledby');
+  const element = menuButton ? document.getElementById(menuButton) : active;
+  return element instanceof HTMLElement ? element : null;
+}
+
+/** A dialog over everything else of the window. Its children hold an `AppModalTitle`. */
+export function AppModal(props: AppModalProps) {
+  const { open, onOpenChange, children, labelledBy, describedBy, role = 'dialog', onExitComplete } = props;
+  const blocked = useContext(AppModalBlockedContext);
+  const [present, setPresent] = useState(open);
+  const [wasOpen, setWasOpen] = useState(open);
+  const scrim = useRef<HTMLDivElement>(null);
+  const openedBy = useRef<HTMLElement>(null);
+  if (open !== wasOpen) {
+    setWasOpen(open);
+    if (open) setPresent(true);
+  }
+
+  const leave = useEffectEvent(() => {
+    setPresent(false);
+    onExitComplete?.();
+  });
+  const giveWay = useEffectEvent(() => {
+    if (open) onOpenChange(false);
+    if (present) leave();
+  });
+  useEffect(() => {
+    if (blocked && (open || present)) giveWay();
+  }, [blocked, open, present]);
+
+  useEffect(() => {
+    if (open || !present) return;
+    let current = true;
+    const playing = scrim.current?.getAnimations?.({ subtree: true }) ?? [];
+    Promise.allSettled(playing.map((animation) => animation.finished)).then(() => current && leave());
+    return () => {
+      current = false;
+    };
+  }, [open, present]);
+
+  if (!present || blocked) return null;
+  return (
+    <Dialog.Root open={open} onOpenChange={onOpenChange}>
+      <Dialog.Portal forceMount>
+        <Dialog.Overlay ref={scrim} forceMount className={classes('scrim', props.overlayClassName)}>
+          <Dialog.Content
+            forceMount
+            role={role}
+            className={classes('dialog', props.className, props.contentClassName)}
+            {...(labelledBy && { 'aria-labelledby': labelledBy })}
+            aria-describedby={describedBy}
+            onOpenAutoFocus={() => {
+              openedBy.current = opener();
+            }}
+            onCloseAutoFocus={(event) => {
+              event.preventDefault();
+              openedBy.current?.focus();
+            }}
+          >
+            {children}
+          </Dialog.Content>
+        </Dialog.Overlay>
+      </Dialog.Portal>
+    </Dialog.Root>
+  );
+}

@@ -1,0 +1,95 @@
+import { useSyncExternalStore } from 'react';
+import { Button, IconButton } from './button.tsx';
+import { type Tone, toneIcons } from './feedback.tsx';
+import { Icon } from './icon.tsx';
+
+export interface ToastOptions {
+  /** A toast with the same id is replaced, not repeated. */
+  id?: string;
+  tone?: Tone;
+  action?: { label: string; run(): void };
+  /** How long it stays; null: until it is dismissed. */
+  durationMs?: number | null;
+}
+
+interface Toast extends ToastOptions {
+  id: string;
+  text: string;
+}
+
+const SHOWN_MS = 5000;
+
+let toasts: readonly Toast[] = [];
+let count = 0;
+const timers = new Map<string, ReturnType<typeof setTimeout>>();
+const listeners = new Set<() => void>();
+
+function publish(next: readonly Toast[]) {
+  toasts = next;
+  for (const listener of listeners) listener();
+}
+
+/** Says what was just done, if the screen doesn't show it already. Gives the id that takes it away. */
+export function toast(text: string, options: ToastOptions = {}): string {
+  const id = options.id ?? `toast-${++count}`;
+  const next = { ...options, id, text };
+  publish(toasts.some((one) => one.id === id) ? toasts.map((one) => (one.id === id ? next : one)) : [...toasts, next]);
+  countDown(id, options.durationMs);
+  return id;
+}
+
+export function dismissToast(id: string): void {
+  keep(id);
+  publish(toasts.filter((one) => one.id !== id));
+}
+
+function countDown(id: string, duration: number | null = SHOWN_MS) {
+  keep(id);
+  if (duration === null) return;
+  timers.set(
+    id,
+    setTimeout(() => dismissToast(id), duration),
+  );
+}
+
+function keep(id: string) {
+  clearTimeout(timers.get(id));
+  timers.delete(id);
+}
+
+function subscribe(listener: () => void) {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+/** Where toasts appear; mounted once. A toast that is pointed at stays. */
+export function Toasts({ closeLabel }: { closeLabel: string }) {
+  const shown = useSyncExternalStore(subscribe, () => toasts);
+  return (
+    <div className="toasts" role="status" aria-live="polite">
+      {shown.map(({ id, text, tone = 'info', action, durationMs }) => (
+        <div
+          key={id}
+          className={`toast ${tone}`}
+          onPointerEnter={() => keep(id)}
+          onPointerLeave={() => countDown(id, durationMs)}
+        >
+          <Icon name={toneIcons[tone]} />
+          <span className="fill">{text}</span>
+          {action && (
+            <Button
+              size="small"
+              onClick={() => {
+                dismissToast(id);
+                action.run();
+              }}
+            >
+              {action.label}
+            </Button>
+          )}
+          <IconButton icon="close" label={closeLabel} onClick={() => dismissToast(id)} />
+        </div>
+      ))}
+    </div>
+  );
+}

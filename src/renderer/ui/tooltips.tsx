@@ -1,0 +1,63 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+
+const WAIT_MS = 450;
+const GAP = 8;
+
+/**
+ * The one bubble of the window: it shows the `data-tip` of whatever is pointed at or focused.
+ * Mounted once; a control costs nothing but the attribute.
+ */
+export function Tooltips() {
+  const [target, setTarget] = useState<HTMLElement | null>(null);
+  const bubble = useRef<HTMLDivElement>(null);
+
+  useEffect(() => {
+    let timer: number | undefined;
+    let current: HTMLElement | null = null;
+    const turnTo = (next: HTMLElement | null) => {
+      if (next === current) return;
+      current = next;
+      clearTimeout(timer);
+      setTarget(null);
+      if (next) timer = window.setTimeout(() => setTarget(next.isConnected ? next : null), WAIT_MS);
+    };
+    const owner = (event: Event) =>
+      event.target instanceof Element ? event.target.closest<HTMLElement>('[data-tip]') : null;
+    const pointed = (event: Event) => turnTo(owner(event));
+    const focused = (event: Event) => {
+      if (event.target instanceof Element && event.target.matches(':focus-visible')) turnTo(owner(event));
+    };
+    const away = () => turnTo(null);
+    const listeners = [
+      ['pointerover', pointed],
+      ['focusin', focused],
+      ['focusout', away],
+      ['pointerdown', away],
+      ['keydown', away],
+      ['scroll', away],
+    ] as const;
+    for (const [type, listener] of listeners) document.addEventListener(type, listener, true);
+    return () => {
+      clearTimeout(timer);
+      for (const [type, listener] of listeners) document.removeEventListener(type, listener, true);
+    };
+  }, []);
+
+  useLayoutEffect(() => {
+    const element = bubble.current;
+    if (!target || !element) return;
+    const { width, height } = element.getBoundingClientRect();
+    const { left, top, bottom, width: targetWidth } = target.getBoundingClientRect();
+    const x = Math.min(Math.max(GAP, left + (targetWidth - width) / 2), window.innerWidth - width - GAP);
+    const y = top - height - GAP < 0 ? bottom + GAP : top - height - GAP;
+    element.style.translate = `${Math.round(x)}px ${Math.round(y)}px`;
+  }, [target]);
+
+  const text = target?.dataset.tip;
+  // The control already has these words as its name, so screen readers skip the bubble.
+  return text ? (
+    <div ref={bubble} className="bubble" aria-hidden="true">
+      {text}
+    </div>
+  ) : null;
+}
