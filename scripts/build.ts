@@ -1,0 +1,72 @@
+/** Builds what the application loads at its start: interface, bridge, manifest and resources. Unchanged parts are kept. */
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export const root = fileURLToPath(new URL('..', import.meta.url));
+export const dist = join(root, 'dist');
+
+export type Distribution = 'offline' | 'online';
+
+const SOURCES = [
+  'src/renderer',
+  'src/shared',
+  'src/bridge',
+  'src/platform/page',
+  'package-lock.json',
+  'vite.config.ts',
+];
+
+/** Newest change below `path`. A removed file shows in the time of its folder. */
+function newest(path: string): number {
+  const stat = statSync(path);
+  if (!stat.isDirectory()) return stat.mtimeMs;
+  return readdirSync(path).reduce((latest, name) => Math.max(latest, newest(join(path, name))), stat.mtimeMs);
+}
+
+async function buildPage(): Promise<void> {
+  const stamp = join(dist, 'built');
+  const changed = String(Math.max(...SOURCES.map((source) => newest(join(root, source)))));
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === changed) return;
+  rmSync(stamp, { force: true });
+  const { build } = await import('vite');
+  await Promise.all([
+    build({ root: join(root, 'src/renderer'), configFile: join(root, 'vite.config.ts'), logLevel: 'error' }),
+    build({
+      configFile: false,
+      logLevel: 'error',
+      build: {
+        outDir: dist,
+        emptyOutDir: false,
+        target: 'esnext',
+        lib: {
+          entry: join(root, 'src/bridge/page/preload.ts'),
+          formats: ['iife'],
+          name: 'preload',
+          fileName: () => 'preload.js',
+        },
+      },
+    }),
+  ]);
+  writeFileSync(stamp, changed);
+}
+
+/** Manifest and resources of one distribution; the online one has no engine payload beside it. */
+function layOutDistribution(distribution: Distribution): string {
+  const folder = join(dist, distribution);
+  const { name, version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+  mkdirSync(folder, { recursive: true });
+  const manifest = { name, version, quorvelDistribution: { schemaVersion: 1, distribution } };
+  writeFileSync(join(folder, 'package.json'), `${JSON.stringify(manifest, null, 2)}\n`);
+  cpSync(join(root, 'resources'), join(folder, 'resources'), { recursive: true });
+  return folder;
+}
+
+/** Answers the application's own folder: the one with its manifest. */
+export async function buildApplication(distribution: Distribution): Promise<string> {
+  mkdirSync(dist, { recursive: true });
+  await buildPage();
+  return layOutDistribution(distribution);
+}
+
+if (import.meta.main) await buildApplication(process.argv.includes('--online') ? 'online' : 'offline');
