@@ -2,6 +2,7 @@
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { buildEnginePayload } from './engine-payload.ts';
 
 export const root = fileURLToPath(new URL('..', import.meta.url));
 export const dist = join(root, 'dist');
@@ -51,14 +52,16 @@ async function buildPage(): Promise<void> {
   writeFileSync(stamp, changed);
 }
 
-/** Manifest and resources of one distribution; the online one has no engine payload beside it. */
-function layOutDistribution(distribution: Distribution): string {
+/** Manifest and resources of one distribution. The offline one carries the engine; beside it the online one would read as unknown. */
+async function layOutDistribution(distribution: Distribution): Promise<string> {
   const folder = join(dist, distribution);
   const { name, version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
   mkdirSync(folder, { recursive: true });
   const manifest = { name, version, quorvelDistribution: { schemaVersion: 1, distribution } };
   writeFileSync(join(folder, 'package.json'), `${JSON.stringify(manifest, null, 2)}\n`);
-  cpSync(join(root, 'resources'), join(folder, 'resources'), { recursive: true });
+  const resources = join(folder, 'resources');
+  if (existsSync(join(root, 'resources'))) cpSync(join(root, 'resources'), resources, { recursive: true });
+  if (distribution === 'offline') await buildEnginePayload(resources);
   return folder;
 }
 

@@ -41,6 +41,16 @@ export interface ModelConfig {
   managedDefaultProof?: string;
 }
 
+/** A session's choice of a route. It is complete but for what it leaves empty, and never inherits an API mode. */
+export interface ModelRouteOverride {
+  provider?: string;
+  model?: string;
+  /** Also the empty text replaces the profile's endpoint. */
+  baseUrl?: string;
+  apiMode?: string;
+  managedDefaultProof?: string;
+}
+
 /** The form in which endpoints are compared. Never throws: text that is no URL only loses its trailing slashes. */
 export function normalizeModelBaseUrl(value: unknown): string {
   const text = value ? String(value).trim() : '';

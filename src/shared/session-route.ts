@@ -30,6 +30,17 @@ export interface SessionRouteRecord {
   migrationVersion: 1;
 }
 
+/** The model that the user picked for one conversation. */
+export interface SessionModelOverride {
+  provider: string;
+  model: string;
+  baseUrl: string;
+  /** Absent when the route names none; the empty text is a choice of its own. */
+  apiMode?: string;
+  /** As the saved models have it now; never stored with the conversation. */
+  supportsVision?: boolean;
+}
+
 export type DiagnosticEndpoint =
   | { present: false }
   | { present: true; value: string }

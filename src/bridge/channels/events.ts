@@ -1,10 +1,12 @@
 import type { Off } from '../../platform/types.ts';
+import type { BackendSelfCheck } from '../../shared/engine-diagnostics.ts';
+import type { InstallProgress } from './install.ts';
 
 /** What the main process tells the page: the payload of each event channel. */
 export interface Events {
   'root-context-invalidated': [];
   'relay-managed-login-required-changed': [required: boolean];
-  'backend-self-check-changed': [record: unknown];
+  'backend-self-check-changed': [record: BackendSelfCheck];
   'chat-readiness-invalidated': [];
   'model-library-changed': [change?: { defaultProfile?: string; initialDefaultProfile?: string }];
   'connection-config-changed': [config: unknown];
@@ -17,7 +19,7 @@ export interface Events {
   'menu-new-chat': [];
   'menu-search-sessions': [];
   'ssh-model-route-new-sessions-only': [];
-  'install-progress': [progress: unknown];
+  'install-progress': [progress: InstallProgress];
   'oauth-login-progress': [output: string];
   'backend-update': [status: unknown];
   'backend-update-progress': [progress: unknown];

@@ -53,11 +53,15 @@ test('every key that the interface names has a text in both languages', () => {
   const page = fileURLToPath(new URL('../../renderer', import.meta.url));
   const namespaces = Object.keys(resources.en?.translation ?? {}).join('|');
   const literal = new RegExp(`['"\`]((?:${namespaces})\\.[\\w.-]*\\w)['"\`]`, 'g');
+  const known = new Map(['en', 'zh-CN'].map((locale) => [locale, [...catalogOf(locale).keys()]]));
+  // Code may also name a group and choose the text below it by a code or a step.
+  const names = (locale: string, key: string) =>
+    known.get(locale)?.some((text) => text === key || text.startsWith(`${key}.`) || text.startsWith(`${key}_`));
   const missing = new Set<string>();
   for (const file of readdirSync(page, { recursive: true, encoding: 'utf8' })) {
     if (!/(?<!\.test)\.tsx?$/.test(file)) continue;
     for (const [, key = ''] of readFileSync(`${page}/${file}`, 'utf8').matchAll(literal)) {
-      for (const locale of ['en', 'zh-CN']) if (!catalogOf(locale).has(key)) missing.add(`${locale} ${key} (${file})`);
+      for (const locale of ['en', 'zh-CN']) if (!names(locale, key)) missing.add(`${locale} ${key} (${file})`);
     }
   }
   expect([...missing]).toEqual([]);

@@ -71,7 +71,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
           )}
         </div>
       </section>
-      <div className="input">
+      <div className="below">
         {transport.approval && (
           <Approval text={transport.approval.text} onApprove={page.handleApprove} onDeny={page.handleDeny} />
         )}

@@ -1,13 +1,26 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { IconButton, Spinner } from '../../ui/index.ts';
+import { IconButton, ProfileAvatar, Spinner } from '../../ui/index.ts';
 import { type ChatRun, tabTitle } from '../runs/index.ts';
 import type { ChatTabs } from './tabs.ts';
 import { useChatTabs } from './use-chat-tabs.ts';
 import './tabs.css';
 
+/** How a profile shows itself beside its conversations. */
+export interface ProfileAppearance {
+  name?: string;
+  color?: string;
+  avatar?: string;
+}
+
+export interface ChatTabBarProps {
+  tabs: ChatTabs;
+  /** Nothing for a profile that isn't known (yet). */
+  getAppearance?: (profile: string) => ProfileAppearance | undefined;
+}
+
 /** The open conversations: choose, close, begin another. */
-export function ChatTabBar({ tabs }: { tabs: ChatTabs }) {
+export function ChatTabBar({ tabs, getAppearance }: ChatTabBarProps) {
   const { t } = useI18n();
   const { runs, activeRunId, restoringRunId } = useChatTabs(tabs);
   const open = runs.filter((run) => !run.activity.backgroundClosed);
@@ -26,6 +39,7 @@ export function ChatTabBar({ tabs }: { tabs: ChatTabs }) {
             key={run.runId}
             tabs={tabs}
             run={run}
+            appearance={getAppearance?.(run.profile)}
             selected={run.runId === activeRunId}
             restoring={run.runId === restoringRunId}
           />
@@ -39,11 +53,12 @@ export function ChatTabBar({ tabs }: { tabs: ChatTabs }) {
 interface TabProps {
   tabs: ChatTabs;
   run: ChatRun;
+  appearance: ProfileAppearance | undefined;
   selected: boolean;
   restoring: boolean;
 }
 
-function Tab({ tabs, run, selected, restoring }: TabProps) {
+function Tab({ tabs, run, appearance, selected, restoring }: TabProps) {
   const { t } = useI18n();
   const title = tabTitle(run.title ?? '') || tabTitle(run.firstMessageTitle ?? '') || t('sessions.newConversation');
   const decision = tabs.decideClose(run);
@@ -53,7 +68,16 @@ function Tab({ tabs, run, selected, restoring }: TabProps) {
     : t(decision.discardDraft && !run.loading ? 'sessions.tabDraft' : 'sessions.tabRunning');
   return (
     <div className="row tab" role="presentation" data-selected={selected || undefined}>
-      {(run.loading || restoring) && <Spinner />}
+      {run.loading || restoring ? (
+        <Spinner />
+      ) : (
+        <ProfileAvatar
+          name={appearance?.name ?? run.profile}
+          color={appearance?.color}
+          avatar={appearance?.avatar}
+          size={18}
+        />
+      )}
       <button
         type="button"
         role="tab"

@@ -8,7 +8,7 @@ import { errorCode } from './session/errors.ts';
 import { createTab, runtimeSession, type Tab } from './tab.ts';
 import { CONNECTION_LOST, failTurn } from './turn-failure.ts';
 import { abandon, NO_TURNS, resumeQueue, stop } from './turns.ts';
-import type { DashboardTransportActions, DashboardTransportOptions, DashboardTransportView } from './types.ts';
+import type { DashboardTransportActions, DashboardTransportOptions } from './types.ts';
 
 export interface Transport extends DashboardTransportActions {
   /** Takes the page's present values and acts on what changed. */
@@ -16,7 +16,6 @@ export interface Transport extends DashboardTransportActions {
   /** Another user or another data root: whatever is under way belongs to the one before. */
   revokeIdentity(): void;
   close(): void;
-  view(): DashboardTransportView;
   subscribe(listener: () => void): () => void;
 }
 

@@ -120,6 +120,8 @@ export interface DashboardTransportActions {
   switchContextFolder(folder: string | null): Promise<ContextFolderResult>;
   /** Whether closing the tab would cut running work. */
   runningForClose(): boolean;
+  /** What holds at this moment. The fields of the same names are those of the last render. */
+  view(): DashboardTransportView;
 }
 
 export interface DashboardChatTransport extends DashboardTransportView, DashboardTransportActions {

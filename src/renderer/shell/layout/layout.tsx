@@ -34,12 +34,10 @@ export default function Layout() {
     };
   }, [workspace, openSettings]);
 
-  const getAppearance = (profile: string) => view.profiles.find(({ id }) => id === profile);
-
   return (
     <div className="window">
       <Sidebar workspace={workspace} />
-      <ChatTabBar tabs={tabs} getAppearance={getAppearance} />
+      <ChatTabBar tabs={tabs} />
       <div className="page stage">
         <RestoreBanner tabs={tabs} />
         <ChatPane tabs={tabs} shown={view.page === 'chat'} />

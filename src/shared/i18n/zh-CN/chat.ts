@@ -177,4 +177,17 @@ export const chatZh = {
   unsupportedProvider: {
     refused: '引擎不支持提供商“{{provider}}”。请换一个模型后重试。',
   },
+  modelSwitch: {
+    switching: '正在切换…',
+    sshNewSessionsOnly: '新的地址和协议只用于新聊天。',
+    blockingInput: '模型还在切换。你可以继续编辑，切换完成后才能发送。',
+    portOwner: '网关端口被其他程序占用，没有做任何更改。请关闭该程序后重试。',
+    gatewayPortOccupiedSaved: '默认模型已保存。API 网关的端口被其他程序占用，网关没有启动。请先释放端口。',
+    duplicateInstance: '另一个 Quorvel 窗口正在使用这个网关。请关闭它，再切换模型。',
+    workersDirty: '之前的模型进程没有完全停止。请重启 Quorvel 后再切换。',
+    timeout: '模型切换停在 {{stage}}，还没有完成。请先不要发送；{{recovery}}。',
+    configWrite: '无法确认模型配置已保存。请检查配置文件后重试。',
+    savedButRuntime: '新模型已保存，但运行环境停在 {{stage}}。恢复方法：{{recovery}}。',
+    failed: '模型切换在 {{stage}} 失败。恢复方法：{{recovery}}。',
+  },
 };

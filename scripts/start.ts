@@ -1,0 +1,50 @@
+/**
+ * Builds this checkout and runs it, with data of its own below `.data`: the user's engine is never touched.
+ *
+ *     npm start [-- --online]      the online build, without an engine beside it
+ */
+import { type ChildProcess, spawn } from 'node:child_process';
+import { copyFileSync, linkSync, realpathSync, rmSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { startPracticeModel, writeFirstConfig } from '../peers/model/checkout.ts';
+import { buildApplication, dist, root } from './build.ts';
+
+/** The application runs under a name of its own: it knows other running instances by their executable. */
+export function namedRuntime(): string {
+  const runtime = realpathSync(process.execPath);
+  const named = join(dist, process.platform === 'win32' ? 'quorvel.exe' : 'quorvel');
+  const [there, wanted] = [statSync(named, { throwIfNoEntry: false }), statSync(runtime)];
+  if (there?.size === wanted.size && there.mtimeMs === wanted.mtimeMs) return named;
+  rmSync(named, { force: true });
+  try {
+    linkSync(runtime, named);
+  } catch {
+    copyFileSync(runtime, named); // another file system
+  }
+  return named;
+}
+
+/** Passes on what the terminal or a process manager asks of us, and ends as the application does. */
+function follow(application: ChildProcess): void {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => application.kill(signal));
+  application.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)));
+}
+
+if (import.meta.main) {
+  const words = process.argv.slice(2);
+  const online = words.includes('--online');
+  const application = await buildApplication(online ? 'online' : 'offline');
+  const data = join(root, '.data');
+  const env = {
+    ...process.env,
+    QUORVEL_APPLICATION: application,
+    OSTREL_HOME: process.env.OSTREL_HOME || join(data, 'home'),
+    OSTREL_DESKTOP_USER_DATA_DIR: process.env.OSTREL_DESKTOP_USER_DATA_DIR || join(data, 'user'),
+  };
+  if (!words.includes('--version')) {
+    await writeFirstConfig(env.OSTREL_HOME);
+    startPracticeModel();
+  }
+  const rest = words.filter((word) => word !== '--online');
+  follow(spawn(namedRuntime(), [join(root, 'src/main/main.ts'), ...rest], { env, stdio: 'inherit' }));
+}

@@ -1,0 +1,46 @@
+import type { appChannels } from '../../bridge/channels/app.ts';
+import type { Handlers } from '../../bridge/index.ts';
+import type { AppWindow, Caller } from '../../platform/types.ts';
+
+interface ChatWorkParts {
+  /** While the login, the data root or the engine is being changed, no answer may begin. */
+  refused(): boolean;
+}
+
+/** Which answers are running in the window, so that nothing changes the ground under them. */
+export function createChatWork({ refused }: ChatWorkParts) {
+  const running = new Map<AppWindow, Set<string>>();
+  const watched = new WeakSet<AppWindow>();
+
+  /** A page that is gone can't say that its answers ended. */
+  function watch(window: AppWindow): void {
+    if (watched.has(window)) return;
+    watched.add(window);
+    for (const event of ['closed', 'crashed', 'left'] as const) window.on(event, () => void running.delete(window));
+  }
+
+  const handlers: Pick<Handlers<typeof appChannels>, 'chat-activity-begin' | 'chat-activity-end'> = {
+    'chat-activity-begin': {
+      fromPage({ window }: Caller, runId: unknown) {
+        if (typeof runId !== 'string' || runId === '' || runId.length > 200 || refused()) return false;
+        watch(window);
+        running.set(window, (running.get(window) ?? new Set()).add(runId));
+        return true;
+      },
+    },
+    'chat-activity-end': {
+      fromPage({ window }: Caller, runId: unknown) {
+        const runs = running.get(window);
+        if (typeof runId !== 'string' || !runs) return;
+        runs.delete(runId);
+        if (runs.size === 0) running.delete(window);
+      },
+    },
+  };
+
+  return {
+    handlers,
+    count: () => running.values().reduce((sum, runs) => sum + runs.size, 0),
+    forgetAll: () => running.clear(),
+  };
+}

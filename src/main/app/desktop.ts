@@ -1,0 +1,144 @@
+import type { Events, SendEvent } from '../../bridge/index.ts';
+import type { Platform } from '../../platform/types.ts';
+import { authBusy, installRootLockIpcGuard, provideSecureStorage, rootUnavailable } from '../accounts/index.ts';
+import { onManagedLoginRequiredChange, relayHandlers } from '../cloud/index.ts';
+import { createEngineFilesHandlers, enginePaths, getConnectionConfig } from '../engine-files/index.ts';
+import { closeDbConnection, createHistoryHandlers } from '../history/index.ts';
+import { isBackendUpdateInFlight, onBackendSelfCheck } from '../install/index.ts';
+import {
+  captureRootLease,
+  consumeInstallationOrigin,
+  deferRootBusinessStartup,
+  getArtifactCapabilities,
+  getRootState,
+  onRootEpochInvalidated,
+  rootTag,
+  sameDir,
+} from '../roots/index.ts';
+import { createChatWork } from './chat-work.ts';
+import type { Desktop } from './launch.ts';
+import { getAppLocale, localeHandlers } from './locale.ts';
+import { createMainWindow } from './main-window.ts';
+import { createOwnHandlers } from './own-handlers.ts';
+import { createQuitCleanup } from './quit-cleanup.ts';
+import { registerChannels } from './registry.ts';
+import { createStageLog } from './stages.ts';
+import { explainFailedStart } from './start-failure.ts';
+import { isAllowedExternalUrl } from './web-addresses.ts';
+
+/** The application, put together from its subsystems. Nothing happens before `startMainProcess`. */
+export function createDesktop(platform: Platform): Desktop {
+  const { app, requests, menus, system } = platform;
+  const stages = createStageLog();
+  /** Answers on the gateway's road that are running, each with what stops it. */
+  const activeRuns = new Map<string, () => void>();
+
+  const { createWindow, activateMainWindow, getMainWindow } = createMainWindow({
+    platform,
+    stages,
+    pageArguments: () => ({ 'quorvel-root-tag': rootTag() }),
+    openExternalUrl,
+  });
+  const send: SendEvent = (channel, ...payload) => getMainWindow()?.send(channel, ...payload) ?? false;
+
+  const cleanup = createQuitCleanup(app, [
+    { name: 'chat-aborts', run: () => activeRuns.forEach((abort) => void abort()) },
+    { name: 'chat-map', run: () => activeRuns.clear() },
+    { name: 'database', run: closeDbConnection },
+  ]);
+
+  function openExternalUrl(address: string): void {
+    if (!isAllowedExternalUrl(address)) {
+      console.warn('[SECURITY] Blocked unsafe external URL');
+      return;
+    }
+    system.openAddress(address).catch((error) => console.error('[SECURITY] Failed to open external URL:', error));
+  }
+
+  function registerHandlers(): void {
+    installRootLockIpcGuard(requests, rootUnavailable); // before the first handler: it guards those that follow
+    const chatWork = createChatWork({ refused: () => authBusy() || isBackendUpdateInFlight() });
+    onRootEpochInvalidated(() => {
+      chatWork.forgetAll();
+      send('root-context-invalidated');
+    });
+    onManagedLoginRequiredChange((required) => send('relay-managed-login-required-changed', required));
+    onBackendSelfCheck((record) => {
+      if (!rootUnavailable() && getConnectionConfig().mode === 'local') send('backend-self-check-changed', record);
+    });
+
+    registerChannels(requests, [
+      createOwnHandlers({ platform, openExternalUrl }),
+      chatWork.handlers,
+      localeHandlers,
+      relayHandlers,
+      createEngineFilesHandlers(),
+      createHistoryHandlers({ getAppLocale, captureDeletionContext: () => captureRootLease(rootUnavailable) }),
+    ]);
+  }
+
+  function openWindows(restricted: boolean): void {
+    createWindow(restricted);
+    app.onActivate(() => {
+      if (!cleanup.quitting() && !getMainWindow()) createWindow(restricted);
+    });
+  }
+
+  async function runReadyChain(): Promise<void> {
+    const quitting = () => {
+      if (cleanup.quitting()) stages.note('quit-startup-skip');
+      return cleanup.quitting();
+    };
+    stages.enter('ready-enter');
+    if (quitting()) return;
+
+    const root = getRootState();
+    if (root?.recoveryReason || root?.upgradeAdoptionPending) {
+      deferRootBusinessStartup();
+      stages.enter('recovery-window');
+      openWindows(true);
+      return;
+    }
+
+    if (getArtifactCapabilities().distribution === 'offline')
+      consumeInstallationOrigin(enginePaths.OSTREL_HOME, captureRootLease(cleanup.quitting));
+
+    openWindows(false);
+    stages.enter('post-window-startup');
+    const announce = (event: 'menu-new-chat' | ('menu-search-sessions' & keyof Events)) => () => void send(event);
+    menus.commands({ 'CmdOrCtrl+N': announce('menu-new-chat'), 'CmdOrCtrl+K': announce('menu-search-sessions') });
+    stages.enter('ready-chain-return');
+  }
+
+  function startMainProcess(): void {
+    const root = getRootState();
+    if (!root || !sameDir(root.decision.root, enginePaths.OSTREL_HOME)) throw new Error('data-root-boot-mismatch');
+    stages.enter('main-start');
+    process.on('uncaughtException', (error) => {
+      stages.fail('main-uncaught');
+      console.error('[MAIN UNCAUGHT]', error);
+    });
+    process.on('unhandledRejection', (reason) => {
+      stages.fail('main-unhandled-rejection');
+      console.error('[MAIN UNHANDLED REJECTION]', reason);
+    });
+
+    provideSecureStorage(platform);
+    registerHandlers();
+    app.onAllWindowsClosed(() => {
+      if (process.platform !== 'darwin') app.quit();
+    });
+    cleanup.install();
+
+    stages.enter('ready-wait');
+    app
+      .start()
+      .then(runReadyChain)
+      .catch((error) => {
+        stages.fail('ready-rejected');
+        if (!cleanup.quitting()) explainFailedStart(platform, '[MAIN BOOT] Desktop startup failed safely', error);
+      });
+  }
+
+  return { startMainProcess, activateMainWindow };
+}

@@ -1,0 +1,47 @@
+import { expect, test, vi } from 'vitest';
+import { coordinateDesktopLaunch, type Desktop, type LaunchHost } from './launch.ts';
+
+function host(changes: Partial<LaunchHost> = {}) {
+  const desktop = { startMainProcess: vi.fn(), activateMainWindow: vi.fn(() => true) };
+  const taken: (() => void)[] = [];
+  return {
+    desktop,
+    launchAgain: () => taken.forEach((notice) => void notice()),
+    host: {
+      argv: ['quorvel', 'main.ts'],
+      version: '1.2.3',
+      writeStdout: vi.fn(),
+      quit: vi.fn(),
+      takeInstance: vi.fn((notice: () => void) => taken.push(notice) > 0),
+      loadDesktop: vi.fn(async (): Promise<Desktop> => desktop),
+      ...changes,
+    },
+  };
+}
+
+test('a question for the version is answered without touching the lock', async () => {
+  const given = host({ argv: ['quorvel', 'main.ts', '--version'] });
+  expect(await coordinateDesktopLaunch(given.host)).toBe('version');
+  expect(given.host.writeStdout).toHaveBeenCalledWith('1.2.3\n');
+  expect(given.host.quit).toHaveBeenCalledOnce();
+  expect(given.host.takeInstance).not.toHaveBeenCalled();
+});
+
+test('a second launch loads nothing and quits', async () => {
+  const given = host({ takeInstance: () => false });
+  expect(await coordinateDesktopLaunch(given.host)).toBe('secondary');
+  expect(given.host.loadDesktop).not.toHaveBeenCalled();
+  expect(given.host.quit).toHaveBeenCalledOnce();
+});
+
+test('launches that come while the application still loads lead to one activation', async () => {
+  const given = host();
+  const launched = coordinateDesktopLaunch(given.host);
+  given.launchAgain();
+  given.launchAgain();
+  expect(await launched).toBe('primary');
+  expect(given.desktop.activateMainWindow).toHaveBeenCalledOnce();
+
+  given.launchAgain();
+  expect(given.desktop.activateMainWindow).toHaveBeenCalledTimes(2);
+});

@@ -1,0 +1,54 @@
+import type { App } from '../../platform/types.ts';
+import { COMMERCIAL_BUNDLE_ENDPOINTS } from '../../shared/cloud-service.ts';
+
+/** What the loaded application offers its launch. */
+export interface Desktop {
+  /** Returns at once; the window comes later. */
+  startMainProcess(): void;
+  /** False when there is no window to show yet; the window then comes to the front by itself. */
+  activateMainWindow(): boolean;
+}
+
+export interface LaunchHost {
+  argv: string[];
+  version: string;
+  writeStdout(text: string): void;
+  takeInstance: App['takeInstance'];
+  quit(): void;
+  loadDesktop(): Promise<Desktop>;
+}
+
+export const isVersionInvocation = (argv: string[]) => argv.slice(1).includes('--version');
+
+/**
+ * Decides what this start of the program is: a question for the version, a second launch, or the application itself.
+ * A question never asks for the lock, so a running application doesn't notice it.
+ */
+export async function coordinateDesktopLaunch(host: LaunchHost): Promise<'version' | 'secondary' | 'primary'> {
+  if (isVersionInvocation(host.argv)) {
+    host.writeStdout(`${host.version}\n`);
+    host.quit();
+    return 'version';
+  }
+
+  let desktop: Desktop | undefined;
+  let activationPending = false;
+  const activate = () => {
+    activationPending = desktop ? !desktop.activateMainWindow() : true;
+  };
+  if (!host.takeInstance(activate)) {
+    host.quit();
+    return 'secondary';
+  }
+
+  desktop = await host.loadDesktop();
+  desktop.startMainProcess();
+  if (activationPending) activate();
+  return 'primary';
+}
+
+/** A build that would talk to the maker's service in the clear must not start at all. */
+export function assertCommercialBundleEndpoints(endpoints: readonly string[] = COMMERCIAL_BUNDLE_ENDPOINTS): void {
+  if (endpoints.length !== 2 || !endpoints.every((endpoint) => endpoint.startsWith('https://')))
+    throw new Error('invalid-commercial-bundle-endpoint');
+}

@@ -1,0 +1,47 @@
+import { open, readFile, stat } from 'node:fs/promises';
+import { extname } from 'node:path';
+
+const IMAGE_TYPES: Record<string, string> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.svg': 'image/svg+xml',
+  '.bmp': 'image/bmp',
+  '.avif': 'image/avif',
+};
+
+const TEXT_LIMIT = 102_400;
+const IMAGE_LIMIT = 25 * 1024 * 1024;
+
+/** The beginning of a text file; null when it can't be read. */
+export async function readTextFile(path: string, maxBytes = TEXT_LIMIT) {
+  try {
+    await using file = await open(path);
+    const buffer = Buffer.alloc(maxBytes + 1);
+    let length = 0;
+    while (length < buffer.length) {
+      const { bytesRead } = await file.read(buffer, length, buffer.length - length);
+      if (bytesRead === 0) break;
+      length += bytesRead;
+    }
+    const truncated = length > maxBytes;
+    // The cut may go through a character; a decoder that waits for the rest leaves its half out.
+    const content = new TextDecoder().decode(buffer.subarray(0, Math.min(length, maxBytes)), { stream: truncated });
+    return { content, truncated };
+  } catch {
+    return null; // gone, a folder, or not ours to read: the viewer says the same to all of them
+  }
+}
+
+/** An image as a data URL; null when it isn't one, is too large or can't be read. */
+export async function readImageFile(path: string): Promise<string | null> {
+  const type = IMAGE_TYPES[extname(path).toLowerCase()];
+  try {
+    if (!type || (await stat(path)).size > IMAGE_LIMIT) return null;
+    return `data:${type};base64,${await readFile(path, 'base64')}`;
+  } catch {
+    return null; // as above
+  }
+}

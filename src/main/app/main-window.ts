@@ -1,0 +1,71 @@
+import type { AppWindow, Platform } from '../../platform/types.ts';
+import { maskSecrets } from '../log/index.ts';
+import { CONTENT_POLICY } from './content-policy.ts';
+import type { StageLog } from './stages.ts';
+
+interface MainWindowParts {
+  platform: Pick<Platform, 'windows'>;
+  stages: StageLog;
+  pageArguments(): Record<string, string | boolean>;
+  openExternalUrl(address: string): void;
+}
+
+const devToolsWanted = () => [process.env.OSTREL_OPEN_DEVTOOLS, process.env.OSTREL_DESKTOP_OPEN_DEVTOOLS].includes('1');
+
+/** The application's one window: makes it, and brings it to the front as soon as there is something to see. */
+export function createMainWindow({ platform, stages, pageArguments, openExternalUrl }: MainWindowParts) {
+  let window: AppWindow | undefined;
+  let shown = false;
+  let activationPending = false;
+
+  function activateMainWindow(): boolean {
+    activationPending = !window || !shown;
+    if (!activationPending) window?.activate();
+    return !activationPending;
+  }
+
+  /** `restricted` shows the recovery screen and nothing of the application. */
+  function createWindow(restricted = false): void {
+    stages.enter('window-create-enter');
+    shown = false;
+    const opened = platform.windows.open({
+      args: pageArguments(),
+      policy: CONTENT_POLICY,
+      ...(restricted && { query: { 'account-recovery': '1' } }),
+    });
+    window = opened;
+    stages.enter('window-create-return');
+
+    opened.on('ready', () => {
+      stages.note('ready-to-show-enter');
+      shown = true;
+      stages.note('window-shown');
+      if (activationPending) activateMainWindow();
+    });
+    const stopWaiting = opened.on('loaded', () => {
+      stopWaiting();
+      stages.note('did-finish-load');
+      if (devToolsWanted()) opened.toggleDevTools();
+    });
+    opened.on('closed', () => {
+      window = undefined;
+      shown = false;
+    });
+    opened.on('crashed', (reason, code) => {
+      stages.fail('renderer-gone');
+      console.error('[CRASH] Renderer process gone:', reason, code);
+    });
+    opened.on('console', ({ level, text, source, line }) => {
+      if (level !== 'error') return;
+      stages.fail('renderer-error');
+      console.error(`[RENDERER ERROR] ${maskSecrets(text)} (${maskSecrets(source)}:${line})`);
+    });
+    opened.on('loadFailed', (code, text) => {
+      stages.fail('load-failed');
+      console.error('[LOAD FAIL]', code, text);
+    });
+    opened.on('outside', openExternalUrl);
+  }
+
+  return { createWindow, activateMainWindow, getMainWindow: () => window };
+}

@@ -1,0 +1,52 @@
+import type { accountsChannels } from '../../bridge/channels/accounts.ts';
+import type { appChannels } from '../../bridge/channels/app.ts';
+import type { Handlers } from '../../bridge/index.ts';
+import type { Caller, Platform } from '../../platform/types.ts';
+import { dataRootStatus, withAuthMutation } from '../accounts/index.ts';
+import { getConnectionConfig } from '../engine-files/index.ts';
+import { getRootState } from '../roots/index.ts';
+import { readImageFile, readTextFile } from './local-files.ts';
+
+interface OwnParts {
+  platform: Platform;
+  openExternalUrl(address: string): void;
+}
+
+type Own = Handlers<typeof appChannels> & Pick<Handlers<typeof accountsChannels>, 'auth-recovery-restart'>;
+
+/** Requests that the application itself answers, without a subsystem behind them. */
+export function createOwnHandlers({ platform, openExternalUrl }: OwnParts): Own {
+  const { app, dialogs, system } = platform;
+  return {
+    'data-root-status': dataRootStatus,
+    'quit-app': app.quit,
+    'open-external': openExternalUrl,
+    'copy-to-clipboard': {
+      fromPage: ({ window }: Caller, text: unknown) => system.copy(window, typeof text === 'string' ? text : ''),
+    },
+    'request-microphone-access': system.askMicrophone,
+    'select-folder': { fromPage: ({ window }: Caller) => dialogs.folder({ window }) },
+    'read-file': readTextFile,
+    'read-image-file': readImageFile,
+    async 'show-file-in-folder'(path) {
+      if (getConnectionConfig().mode !== 'local' || !path) return false;
+      await system.reveal(path);
+      return true;
+    },
+    'unwatch-directory': () => {}, // nothing is watched yet
+
+    'auth-recovery-restart': () =>
+      withAuthMutation(async () => {
+        if (!getRootState()?.startupDeferred) return { ok: false, error: 'not-in-recovery' };
+        app.relaunch();
+        setImmediate(app.quit); // the page still gets its answer
+        return { ok: true, relaunching: true };
+      }),
+
+    // This build has no updates of its own to offer.
+    'get-app-version': () => app.version,
+    'check-for-updates': () => ({ status: 'unavailable' }),
+    'download-update': () => true,
+    'install-update': () => {},
+  };
+}

@@ -1,0 +1,58 @@
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { type IncomingMessage, request as openHttp, type RequestOptions } from 'node:http';
+import { request as openHttps } from 'node:https';
+import { text } from 'node:stream/consumers';
+import type { DashboardConnection } from '../../shared/dashboard-connection.ts';
+
+const JSON_LIMIT_MS = 5000;
+
+/** The address of the chat's WebSocket. It holds the token, so it is never logged. */
+export function dashboardWsUrl(baseUrl: string, token: string): string {
+  const url = new URL('/api/ws', baseUrl);
+  url.protocol = url.protocol === 'https:' ? 'wss:' : 'ws:';
+  url.search = new URLSearchParams({ token }).toString();
+  return url.href;
+}
+
+/** The parsed body of a successful answer; rejects for every other outcome. */
+export async function requestJson(url: string, token: string): Promise<unknown> {
+  const signal = AbortSignal.timeout(JSON_LIMIT_MS);
+  const request = open(url, { headers: { 'X-Ostrel-Session-Token': token }, signal }).end();
+  const [answer] = (await once(request, 'response')) as [IncomingMessage];
+  const body = await text(answer);
+  if (answer.statusCode !== 200) throw new Error(`Quorvel dashboard answered with status ${answer.statusCode}`);
+  return JSON.parse(body);
+}
+
+/** Resolves when the chat's WebSocket would be accepted; no WebSocket is opened for it. */
+export async function probeDashboardWebSocket({ wsUrl }: DashboardConnection, timeoutMs = 2000): Promise<void> {
+  const headers = {
+    Connection: 'Upgrade',
+    Upgrade: 'websocket',
+    'Sec-WebSocket-Key': randomBytes(16).toString('base64'),
+    'Sec-WebSocket-Version': '13',
+  };
+  const request = open(wsUrl.replace(/^ws/, 'http'), { headers }).end();
+  const tooLate = `Timed out connecting to Quorvel dashboard chat WebSocket after ${timeoutMs}ms`;
+  const timer = setTimeout(() => request.destroy(new Error(tooLate)), timeoutMs);
+  try {
+    await new Promise<void>((resolve, reject) => {
+      request.once('error', reject);
+      request.once('upgrade', () => resolve());
+      request.once('response', (answer) => refusal(answer).then(reject, reject));
+    });
+  } finally {
+    clearTimeout(timer);
+    request.destroy();
+  }
+}
+
+async function refusal(answer: IncomingMessage): Promise<Error> {
+  const reason = (await text(answer)).trim().slice(0, 160);
+  const detail = reason && `: ${reason}`;
+  return new Error(`Quorvel dashboard chat WebSocket is unavailable (${answer.statusCode}${detail})`);
+}
+
+const open = (url: string, options: RequestOptions) =>
+  url.startsWith('https:') ? openHttps(url, options) : openHttp(url, options);

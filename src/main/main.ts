@@ -1,0 +1,73 @@
+/** The first module of the application. What reads the data root is loaded only after the root is chosen. */
+import { readFileSync } from 'node:fs';
+import { enableCompileCache } from 'node:module';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+
+enableCompileCache();
+
+const { createPlatform, predecessorGone } = await import('../platform/index.ts');
+const { assertCommercialBundleEndpoints, coordinateDesktopLaunch } = await import('./app/launch.ts');
+const { explainFailedStart } = await import('./app/start-failure.ts');
+
+await predecessorGone();
+assertCommercialBundleEndpoints();
+
+const built = join(import.meta.dirname, '../../dist');
+/** Holds the manifest of the build, and what ships beside it. */
+const application = process.env.QUORVEL_APPLICATION || join(built, 'offline');
+const resources = join(application, 'resources');
+
+const platform = createPlatform({
+  version: JSON.parse(readFileSync(join(application, 'package.json'), 'utf8')).version,
+  packaged: false,
+  resources,
+  interfaceFolder: join(built, 'interface'),
+  preload: readFileSync(join(built, 'preload.js'), 'utf8'),
+  window: {
+    title: process.env.OSTREL_DESKTOP_APP_NAME?.trim() || 'Quorvel',
+    width: 1100,
+    height: 850,
+    minWidth: 900,
+    minHeight: 600,
+  },
+});
+const { app } = platform;
+
+async function loadDesktop() {
+  const roots = await import('./roots/index.ts');
+  roots.locateArtifact({ application, resources });
+  // Looks at the disk before the next step makes folders on it.
+  if (roots.getArtifactCapabilities().distribution === 'offline') {
+    roots.captureInstallationOrigin({
+      platform: process.platform,
+      home: homedir(),
+      userData: app.userData,
+      localAppData: process.platform === 'win32' ? process.env.LOCALAPPDATA : undefined,
+      uid: process.getuid?.(),
+    });
+  }
+  roots.applyStartupDataRoot(app.userData);
+  const { installDesktopLogCapture } = await import('./log/index.ts');
+  installDesktopLogCapture();
+  if (process.env.ENABLE_CDP === '1') app.addSwitch('remote-debugging-port', process.env.CDP_PORT || '9222');
+
+  void app.start(); // the browser needs longer than all of our modules; whoever awaits it hears of a failure
+  const { createDesktop } = await import('./app/desktop.ts');
+  return createDesktop(platform);
+}
+
+try {
+  const userData = process.env.OSTREL_DESKTOP_USER_DATA_DIR?.trim();
+  if (userData) app.userData = userData;
+  await coordinateDesktopLaunch({
+    argv: process.argv,
+    version: app.version,
+    writeStdout: (text) => process.stdout.write(text),
+    takeInstance: app.takeInstance,
+    quit: app.quit,
+    loadDesktop,
+  });
+} catch (error) {
+  explainFailedStart(platform, '[MAIN BOOT] Desktop launch failed safely', error);
+}

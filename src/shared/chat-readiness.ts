@@ -1,0 +1,16 @@
+/** What stops a chat, if anything does. The interface has its own words for each code. */
+export type ChatReadiness =
+  | {
+      ok: true;
+      /** A model that can take the place of one that the managed service no longer has. */
+      suggestedModel?: { provider: string; model: string; baseUrl: string };
+    }
+  | {
+      ok: false;
+      code: 'LOGIN_REQUIRED' | 'NO_ACTIVE_MODEL' | 'MODEL_OUTAGE' | 'MISSING_API_KEY';
+      message: string;
+      /** The screen that mends it. */
+      fixLocation: 'setup' | 'models' | 'providers';
+      /** The `.env` key that the provider needs. */
+      expectedEnvKey?: string;
+    };
