@@ -64,9 +64,9 @@ def _problem(name: str, versions: str) -> str | None:
         return "foreign_distribution"
     if not _fits(found.version, versions):
         return "version_mismatch"
-    module = ((found.read_text("top_level.txt") or "").split() or [name.replace("-", "_")])[-1]
+    modules = [word for word in (found.read_text("top_level.txt") or "").split() if word.isidentifier() and word[0] != "_"]
     try:
-        origin = importlib.import_module(module).__file__
+        origin = importlib.import_module(modules[0] if modules else name.replace("-", "_")).__file__
     except ModuleNotFoundError:
         return "missing_module"
     except PermissionError as error:

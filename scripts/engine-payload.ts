@@ -11,6 +11,7 @@ import { promisify } from 'node:util';
 import { PROVIDER_BASE_URLS, PROVIDER_ENV_KEYS, URL_KEY_MAP } from '../src/shared/providers.ts';
 
 const SOURCE = join(import.meta.dirname, '../peers/engine');
+const CHECKER = join(import.meta.dirname, '../resources/check-core-deps.py');
 const SHIPPED = [
   'ostrel',
   '{agent,ostrel_cli,plugins,scripts,skills,tui_gateway}/**/*.*',
@@ -69,10 +70,31 @@ export async function installEngine(installHome: string): Promise<void> {
   }
 }
 
+/** The installer as a mirror gives it away: the same one, with the engine inside. */
+export async function onlineInstaller(): Promise<string> {
+  const resources = await mkdtemp(join(tmpdir(), 'engine-payload-'));
+  try {
+    await buildEnginePayload(resources);
+    const options = { encoding: 'buffer', maxBuffer: 64 << 20 } as const;
+    const { stdout } = await promisify(execFile)('tar', ['-czC', join(resources, 'offline-payload'), '.'], options);
+    return [
+      'unpacked=$(mktemp -d)',
+      `base64 -d <<'ENGINE' | tar -xzC "$unpacked"`,
+      ...(stdout.toString('base64').match(/.{1,76}/g) ?? []),
+      'ENGINE',
+      'set -- "$@" --payload-dir "$unpacked"',
+      await readFile(join(SOURCE, 'install.sh'), 'utf8'),
+    ].join('\n');
+  } finally {
+    await rm(resources, { recursive: true, force: true });
+  }
+}
+
 async function engineFiles() {
   const files = [];
   for await (const path of glob(SHIPPED, { cwd: SOURCE, exclude: ['**/__pycache__/**'] }))
     files.push({ path, content: await readFile(join(SOURCE, path)) });
+  files.push({ path: 'scripts/check-core-deps.py', content: await readFile(CHECKER) });
   files.push({ path: 'ostrel_cli/shared.json', content: Buffer.from(JSON.stringify(sharedTables())) });
   return files.sort((a, b) => (a.path < b.path ? -1 : 1));
 }

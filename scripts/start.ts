@@ -8,6 +8,7 @@ import { copyFileSync, linkSync, realpathSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path';
 import { startPracticeModel, writeFirstConfig } from '../peers/model/checkout.ts';
 import { buildApplication, dist, root } from './build.ts';
+import { serveMirrors } from './engine-mirrors.ts';
 
 /** The application runs under a name of its own: it knows other running instances by their executable. */
 export function namedRuntime(): string {
@@ -34,6 +35,7 @@ if (import.meta.main) {
   const words = process.argv.slice(2);
   const online = words.includes('--online');
   const application = await buildApplication(online ? 'online' : 'offline');
+  if (online) (await serveMirrors(join(application, 'resources'))).unref();
   const data = join(root, '.data');
   const env = {
     ...process.env,

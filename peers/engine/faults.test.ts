@@ -14,11 +14,12 @@ const until = (done: () => boolean) => vi.waitFor(() => expect(done()).toBe(true
 /** Runs an engine that has its own home, with faults. */
 async function faulty<T>(faults: string, look: (engine: Engine, home: string) => Promise<T>, words?: string[]) {
   const own = mkdtempSync(join(tmpdir(), 'faulty-'));
-  const engine = await startEngine(home, { OSTREL_HOME: own, OSTREL_STANDIN: faults }, words);
+  let engine: Engine | undefined;
   try {
+    engine = await startEngine(home, { OSTREL_HOME: own, OSTREL_STANDIN: faults }, words);
     return await look(engine, own);
   } finally {
-    engine.process.kill('SIGKILL');
+    engine?.process.kill('SIGKILL');
     rmSync(own, { recursive: true, force: true, maxRetries: 3 });
   }
 }

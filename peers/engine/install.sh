@@ -24,7 +24,7 @@ fresh=$target.new aside=$target.old
 mkdir -p "$(dirname "$target")"
 [[ -e $target || ! -e $aside ]] || mv "$aside" "$target" # an earlier run was killed between the two renames below
 rm -rf "$fresh" "$aside"
-trap 'rm -rf "$fresh"' EXIT
+trap 'rm -rf "$fresh" "${unpacked-}"' EXIT # an installer from a mirror brings the payload inside itself
 for python in /usr/bin/python3 python3 ''; do
   [[ -n $python ]] || fail "Python 3.11 with fastapi, psutil, yaml, uvicorn and websockets is needed."
   "$python" - 2>/dev/null <<'PYTHON' && break
@@ -56,6 +56,9 @@ chmod +x "$fresh/ostrel"
 echo "== 4/7 Preparing Python"
 "$python" -m venv --without-pip --system-site-packages "$fresh/venv"
 rm "$fresh"/venv/bin/[Aa]ctivate* # they name the folder that is about to be renamed
+for packages in "$fresh"/venv/lib/python3.*/site-packages; do
+  echo ../../../.. > "$packages/ostrel.pth" # the environment's Python finds the engine's modules from any folder
+done
 cat > "$fresh/venv/bin/ostrel" <<'COMMAND'
 #!/bin/sh
 here=$(dirname "$(readlink -f "$0")")

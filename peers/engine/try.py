@@ -1,7 +1,7 @@
 #!/usr/bin/python3
 """Talks to the engine without the desktop application: starts it, asks one thing, shows every frame, stops it.
 
-    /usr/bin/python3 try.py "!tool"        (README.md lists more such words)
+    /usr/bin/python3 try.py "!tool"        (docs/engine.md lists more such words)
 
 It uses a home of its own; OSTREL_HOME=... takes yours, with the model that is set up there.
 """

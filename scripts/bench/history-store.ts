@@ -22,7 +22,10 @@ export function fillStore(home: string): void {
     route: { provider: 'custom:lab', model: 'm1', base_url: 'http://127.0.0.1:8000/v1' },
   });
 
-  db.exec('BEGIN');
+  // The text index takes everything at once in a fraction of the time that row after row takes.
+  const triggers = db.prepare(`SELECT name, sql FROM sqlite_master WHERE type = 'trigger'`).all();
+  for (const { name } of triggers) db.exec(`DROP TRIGGER ${name}`);
+  db.exec('PRAGMA synchronous = OFF; BEGIN');
   const perConversation = (MESSAGES - LONG.messages) / (CONVERSATIONS - 1);
   let clock = 1_700_000_000;
   let written = 0;
@@ -53,6 +56,8 @@ export function fillStore(home: string): void {
     }
     clock += 60;
   }
+  db.exec('INSERT INTO messages_fts (rowid, content) SELECT id, content FROM messages');
+  for (const { sql } of triggers) db.exec(String(sql));
   db.exec('COMMIT');
   close();
 }

@@ -89,6 +89,8 @@ export interface AppWindow {
   /** False when the page is gone; never throws. */
   send(channel: string, ...values: unknown[]): boolean;
   toggleDevTools(): void;
+  /** Loads the page anew, for work on the interface. */
+  reload(): void;
   on<E extends keyof WindowEvents>(event: E, listener: (...values: WindowEvents[E]) => void): Off;
 }
 

@@ -124,6 +124,16 @@ export const OPENAI_COMPAT_PROVIDERS: readonly string[] = [
   'mistral',
 ];
 
+/** The providers that the engine signs in to by itself, so that they need no key. */
+export const OAUTH_LOGIN_PROVIDERS: readonly string[] = [
+  'openai-codex',
+  'xai-oauth',
+  'qwen-oauth',
+  'google-gemini-cli',
+  'minimax-oauth',
+  'vusk',
+];
+
 export interface ServerPreset {
   id: string;
   /** "local" for servers on the user's own machine. */

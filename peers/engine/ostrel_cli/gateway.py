@@ -51,9 +51,10 @@ def restart() -> int:
     end(own.home)
     named = [] if own.name == "default" else ["--profile", own.name]
     start_detached([sys.executable, sys.argv[0], *named, "gateway"])
+    direct = urllib.request.build_opener(urllib.request.ProxyHandler({}))
     for _ in range(250):
         try:
-            with urllib.request.urlopen(f"http://127.0.0.1:{_port(own)}/health", timeout=2):
+            with direct.open(f"http://127.0.0.1:{_port(own)}/health", timeout=2):
                 return 0
         except OSError:  # not yet
             time.sleep(0.1)

@@ -12,7 +12,6 @@ export const capabilitiesChannels = {
   'pairing-approve': later(),
   'pairing-revoke': later(),
   'create-profile': later(),
-  'set-active-profile': later(),
   'skill-catalog': later(),
   'skill-import': later(),
   'skill-pick': later(),

@@ -1,4 +1,10 @@
-import { later } from '../channel.ts';
+import type { ConnectionMode, RemoteChatTransport } from '../../shared/connection.ts';
+import type {
+  DashboardModelOverride,
+  DashboardStatus,
+  DesktopFirstSubmitClaim,
+} from '../../shared/dashboard-connection.ts';
+import { call, later } from '../channel.ts';
 
 export const chatChannels = {
   'send-message': later(),
@@ -7,12 +13,21 @@ export const chatChannels = {
   'clarify-respond': later(),
   'start-gateway': later(),
   'restart-gateway': later(),
-  'dashboard-status': later(),
-  'desktop-first-submit-proof': later(),
-  'start-dashboard': later(),
-  'stop-dashboard': later(),
-  'set-connection-config': later(),
-  'set-connection-chat-transports': later(),
-  'set-ssh-config': later(),
-  'start-ssh-tunnel': later(),
+  /** Starts nothing. */
+  'dashboard-status': call<[profile?: string], DashboardStatus>(),
+  /** Null when no proof can be given: the prompt is then sent without one. */
+  'desktop-first-submit-proof': call<[claim: DesktopFirstSubmitClaim], string | null>(),
+  'start-dashboard': call<
+    [profile?: string, modelOverride?: DashboardModelOverride, storedSessionId?: string],
+    DashboardStatus
+  >(),
+  /** False when the server or something that it started is still running. */
+  'stop-dashboard': call<[profile?: string], boolean>(),
+  'set-connection-config': call<[mode: ConnectionMode, remoteUrl: string, apiKey?: string], true>(),
+  'set-connection-chat-transports': call<[remote: RemoteChatTransport, ssh: RemoteChatTransport], true>(),
+  'set-ssh-config': call<
+    [host: string, port: number, username: string, keyPath: string, remotePort: number, localPort: number],
+    true
+  >(),
+  'start-ssh-tunnel': call<[], boolean>(),
 };

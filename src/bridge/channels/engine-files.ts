@@ -1,10 +1,13 @@
+import type { ConfigHealthReport } from '../../shared/config-health.ts';
 import type { PublicConnectionConfig } from '../../shared/connection.ts';
 import type { AgentMemory } from '../../shared/memory.ts';
 import type { ProfileSummary } from '../../shared/profiles.ts';
+import type { ReasoningLevel } from '../../shared/reasoning-effort.ts';
 import { call, later } from '../channel.ts';
 
 export const engineFilesChannels = {
-  'oauth-login-cancel': later(),
+  /** True when a running sign-in was told to end. */
+  'oauth-login-cancel': call<[], boolean>(),
   'get-chinese-reasoning-enabled': later(),
   'set-chinese-reasoning-enabled': later(),
   'prepare-local-chinese-reasoning': later(),
@@ -17,15 +20,21 @@ export const engineFilesChannels = {
   'get-quorvel-home': call<[profile?: string], string>(),
   'get-api-server-key-status': call<[profile?: string], { hasKey: boolean; source: string | null }>(),
   'invalidate-secrets-cache': call(),
-  'get-config-health': later(),
-  'rerun-config-health': later(),
+  'get-config-health': call<[profile?: string], ConfigHealthReport>(),
+  'rerun-config-health': call<[profile?: string], ConfigHealthReport>(),
   'autofix-config-issue': later(),
   'get-config-fix-log': later(),
-  'get-reasoning-override': later(),
-  'export-session': later(),
+  /** How hard the profile lets this model think; null when it says nothing of it. */
+  'get-reasoning-override': call<[of: { model: string; profile?: string }], ReasoningLevel | null>(),
+  'export-session': call<
+    [request: { sessionId: string; outputDir: string; format?: string }],
+    { ok: true } | { ok: false; error: string }
+  >(),
   'get-connection-config': call<[], PublicConnectionConfig>(),
   'get-platform-enabled': call<[profile?: string], Record<string, boolean>>(),
   'list-profiles': call<[], ProfileSummary[]>(),
+  /** False when the engine stayed with its profile. */
+  'set-active-profile': call<[name: string], boolean>(),
   'delete-profile': call<[name: string], { success: boolean; error?: string }>(),
   'set-profile-color': call<[name: string, color: string]>(),
   'set-profile-avatar': call<[name: string, dataUrl: string]>(),

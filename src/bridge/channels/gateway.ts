@@ -1,9 +1,13 @@
-import { later } from '../channel.ts';
+import type { OwnershipRoute, RouteOwnershipEvidence } from '../../shared/route-ownership.ts';
+import { call, later } from '../channel.ts';
 
 export const gatewayChannels = {
-  'get-runtime-route-ownership-evidence': later(),
-  'is-remote-mode': later(),
-  'is-remote-only-mode': later(),
+  'get-runtime-route-ownership-evidence': call<
+    [profile: string | undefined, route: OwnershipRoute],
+    RouteOwnershipEvidence
+  >(),
+  'is-remote-mode': call<[], boolean>(),
+  'is-remote-only-mode': call<[], boolean>(),
   'is-ssh-tunnel-active': later(),
   'stop-ssh-tunnel': later(),
   'test-remote-connection': later(),

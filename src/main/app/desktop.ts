@@ -1,10 +1,26 @@
-import type { Events, SendEvent } from '../../bridge/index.ts';
+import type { SendEvent } from '../../bridge/index.ts';
 import type { Platform } from '../../platform/types.ts';
-import { authBusy, installRootLockIpcGuard, provideSecureStorage, rootUnavailable } from '../accounts/index.ts';
+import {
+  authBusy,
+  installRootLockIpcGuard,
+  provideSecureStorage,
+  readySafeStorage,
+  rootUnavailable,
+} from '../accounts/index.ts';
 import { onManagedLoginRequiredChange, relayHandlers } from '../cloud/index.ts';
-import { createEngineFilesHandlers, enginePaths, getConnectionConfig } from '../engine-files/index.ts';
+import { createDashboardHandlers, createDashboards } from '../dashboard/index.ts';
+import { engineCommandHandlers } from '../engine-commands/index.ts';
+import {
+  createEngineFilesHandlers,
+  enginePaths,
+  getConnectionConfig,
+  getPublicConnectionConfig,
+  keepRemoteKeyIn,
+} from '../engine-files/index.ts';
+import { createGatewayHandlers } from '../gateway/index.ts';
 import { closeDbConnection, createHistoryHandlers } from '../history/index.ts';
-import { isBackendUpdateInFlight, onBackendSelfCheck } from '../install/index.ts';
+import { createInstallHandlers, isBackendUpdateInFlight, onBackendSelfCheck } from '../install/index.ts';
+import { modelsHandlers } from '../models/index.ts';
 import {
   captureRootLease,
   consumeInstallationOrigin,
@@ -28,10 +44,13 @@ import { isAllowedExternalUrl } from './web-addresses.ts';
 
 /** The application, put together from its subsystems. Nothing happens before `startMainProcess`. */
 export function createDesktop(platform: Platform): Desktop {
-  const { app, requests, menus, system } = platform;
+  const { app, dialogs, menus, requests, system } = platform;
   const stages = createStageLog();
   /** Answers on the gateway's road that are running, each with what stops it. */
   const activeRuns = new Map<string, () => void>();
+  const dashboards = createDashboards({ resources: app.resources });
+  /** Raised at each save of the connection: what was read before may be of another engine. */
+  let connectionRevision = 0;
 
   const { createWindow, activateMainWindow, getMainWindow } = createMainWindow({
     platform,
@@ -44,6 +63,7 @@ export function createDesktop(platform: Platform): Desktop {
   const cleanup = createQuitCleanup(app, [
     { name: 'chat-aborts', run: () => activeRuns.forEach((abort) => void abort()) },
     { name: 'chat-map', run: () => activeRuns.clear() },
+    { name: 'dashboards', run: dashboards.stopAllDashboards, awaited: true },
     { name: 'database', run: closeDbConnection },
   ]);
 
@@ -53,6 +73,17 @@ export function createDesktop(platform: Platform): Desktop {
       return;
     }
     system.openAddress(address).catch((error) => console.error('[SECURITY] Failed to open external URL:', error));
+  }
+
+  function connectionSaved(): void {
+    connectionRevision += 1;
+    send('connection-config-changed', getPublicConnectionConfig());
+  }
+
+  function captureDeletionContext(): () => boolean {
+    const lease = captureRootLease(rootUnavailable);
+    const revision = connectionRevision;
+    return () => lease() && connectionRevision === revision;
   }
 
   function registerHandlers(): void {
@@ -73,7 +104,22 @@ export function createDesktop(platform: Platform): Desktop {
       localeHandlers,
       relayHandlers,
       createEngineFilesHandlers(),
-      createHistoryHandlers({ getAppLocale, captureDeletionContext: () => captureRootLease(rootUnavailable) }),
+      engineCommandHandlers,
+      modelsHandlers,
+      createHistoryHandlers({ getAppLocale, captureDeletionContext }),
+      createGatewayHandlers({ dashboardRuntimeIdentity: dashboards.dashboardRuntimeIdentity }),
+      createDashboardHandlers({ dashboards, rootUnavailable, getMainWindow, connectionSaved }),
+      createInstallHandlers({
+        resources: app.resources,
+        userData: app.userData,
+        rootUnavailable,
+        getMainWindow,
+        askPassword: dialogs.password,
+        servers: {
+          stopAll: () => dashboards.stopDashboardAndKillWorkers({ kind: 'all' }),
+          startAfterReplacement: dashboards.startDashboardAfterBackendReplacement,
+        },
+      }),
     ]);
   }
 
@@ -105,7 +151,7 @@ export function createDesktop(platform: Platform): Desktop {
 
     openWindows(false);
     stages.enter('post-window-startup');
-    const announce = (event: 'menu-new-chat' | ('menu-search-sessions' & keyof Events)) => () => void send(event);
+    const announce = (event: 'menu-new-chat' | 'menu-search-sessions') => () => void send(event);
     menus.commands({ 'CmdOrCtrl+N': announce('menu-new-chat'), 'CmdOrCtrl+K': announce('menu-search-sessions') });
     stages.enter('ready-chain-return');
   }
@@ -124,6 +170,7 @@ export function createDesktop(platform: Platform): Desktop {
     });
 
     provideSecureStorage(platform);
+    keepRemoteKeyIn(readySafeStorage);
     registerHandlers();
     app.onAllWindowsClosed(() => {
       if (process.platform !== 'darwin') app.quit();

@@ -2,6 +2,5 @@
 export const FIXED_ANSWERS = {
   'auth-status': { available: false, loggedIn: false },
   'gateway-status': false,
-  'get-backend-update-status': null,
   'intranet-status': { phase: 'disabled', profile: 'default', needsAddress: false },
 };

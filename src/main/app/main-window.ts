@@ -1,4 +1,5 @@
 import type { AppWindow, Platform } from '../../platform/types.ts';
+import { forwardRendererSessionRouteDiagnostic } from '../install/index.ts';
 import { maskSecrets } from '../log/index.ts';
 import { CONTENT_POLICY } from './content-policy.ts';
 import type { StageLog } from './stages.ts';
@@ -55,7 +56,9 @@ export function createMainWindow({ platform, stages, pageArguments, openExternal
       stages.fail('renderer-gone');
       console.error('[CRASH] Renderer process gone:', reason, code);
     });
-    opened.on('console', ({ level, text, source, line }) => {
+    opened.on('console', (entry) => {
+      const { level, text, source, line } = entry;
+      if (entry.mainFrame) void forwardRendererSessionRouteDiagnostic(entry);
       if (level !== 'error') return;
       stages.fail('renderer-error');
       console.error(`[RENDERER ERROR] ${maskSecrets(text)} (${maskSecrets(source)}:${line})`);

@@ -16,7 +16,8 @@ export async function waitForDashboardReady(
   let reason = 'dashboard did not respond';
   while (performance.now() < deadline && !stopped()) {
     try {
-      await requestJson(new URL('/api/status', baseUrl).href, token);
+      const left = Math.ceil(deadline - performance.now());
+      await requestJson(new URL('/api/status', baseUrl).href, token, Math.min(left, 5000));
       return;
     } catch (error) {
       const { message, code } = error as NodeJS.ErrnoException;

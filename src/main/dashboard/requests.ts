@@ -5,8 +5,6 @@ import { request as openHttps } from 'node:https';
 import { text } from 'node:stream/consumers';
 import type { DashboardConnection } from '../../shared/dashboard-connection.ts';
 
-const JSON_LIMIT_MS = 5000;
-
 /** The address of the chat's WebSocket. It holds the token, so it is never logged. */
 export function dashboardWsUrl(baseUrl: string, token: string): string {
   const url = new URL('/api/ws', baseUrl);
@@ -16,8 +14,8 @@ export function dashboardWsUrl(baseUrl: string, token: string): string {
 }
 
 /** The parsed body of a successful answer; rejects for every other outcome. */
-export async function requestJson(url: string, token: string): Promise<unknown> {
-  const signal = AbortSignal.timeout(JSON_LIMIT_MS);
+export async function requestJson(url: string, token: string, timeoutMs = 5000): Promise<unknown> {
+  const signal = AbortSignal.timeout(timeoutMs);
   const request = open(url, { headers: { 'X-Ostrel-Session-Token': token }, signal }).end();
   const [answer] = (await once(request, 'response')) as [IncomingMessage];
   const body = await text(answer);
@@ -35,13 +33,16 @@ export async function probeDashboardWebSocket({ wsUrl }: DashboardConnection, ti
   };
   const request = open(wsUrl.replace(/^ws/, 'http'), { headers }).end();
   const tooLate = `Timed out connecting to Quorvel dashboard chat WebSocket after ${timeoutMs}ms`;
-  const timer = setTimeout(() => request.destroy(new Error(tooLate)), timeoutMs);
+  const { promise, resolve, reject } = Promise.withResolvers<void>();
+  const timer = setTimeout(() => reject(new Error(tooLate)), timeoutMs);
+  request.on('error', reject);
+  request.on('response', (answer) => refusal(answer).then(reject, reject));
+  request.on('upgrade', (_answer, socket) => {
+    socket.destroy();
+    resolve();
+  });
   try {
-    await new Promise<void>((resolve, reject) => {
-      request.once('error', reject);
-      request.once('upgrade', () => resolve());
-      request.once('response', (answer) => refusal(answer).then(reject, reject));
-    });
+    await promise;
   } finally {
     clearTimeout(timer);
     request.destroy();

@@ -38,6 +38,7 @@ export {
 } from './engine-command.ts';
 export { enginePaths } from './engine-paths.ts';
 export { type EnvValues, parseEnv, readEnv, setEnvValue, unquoteDotenvValue } from './env-file.ts';
+export { expectedEnvKeyForModel } from './expected-key.ts';
 export { setAside } from './json-file.ts';
 export {
   checkedManifest,
@@ -53,6 +54,7 @@ export {
 export { customEndpointKeyResolvable, getModelConfig, getModelContextLengthOverride } from './model-config.ts';
 export { boundPersonalEnvKey, type PersonalBindingPlan, planPersonalBinding } from './personal-binding.ts';
 export { getPlatformEnabled, PLATFORM_RULES, setPlatformEnabled } from './platform-switches.ts';
+export { pidIsAlive, pidIsAliveAs } from './process-image.ts';
 export {
   activeStateDbPath,
   getActiveProfileNameSync,
@@ -68,6 +70,7 @@ export {
 } from './profile-home.ts';
 export { listProfiles } from './profile-list.ts';
 export { type FileImage, fileBytes, removeLeftovers, safeWriteFile, sameImage } from './publish.ts';
+export { getReasoningOverrides, reasoningOverrideForModel } from './reasoning-overrides.ts';
 export { type LibraryWindow, setModelConfig } from './set-model-config.ts';
 export { changeSharedFile, publishIfUnchanged } from './shared-file.ts';
 export {

@@ -2,7 +2,7 @@ import { normalizeModelBaseUrl } from '../../shared/model-route.ts';
 import { personalCredentialSlot, personalEnvKeyForUrl, providerNameKey } from '../../shared/provider-keys.ts';
 import { readConfigDocument } from './config-file.ts';
 import { profilePaths } from './profile-home.ts';
-import { fileBytes } from './publish.ts';
+import { type FileImage, fileBytes } from './publish.ts';
 import { isMapping, parseYaml } from './yaml/document.ts';
 import { editYamlNode } from './yaml/edit.ts';
 
@@ -18,6 +18,8 @@ export interface PersonalBindingInput {
 /** A change of the profile's `config.yaml` that is still to be published. */
 export interface PersonalBindingPlan {
   configFile: string;
+  /** The file that was planned on. Publish with `publishIfUnchanged`, so that nobody's change in between is lost. */
+  before: FileImage;
   content: string;
   provider: string;
   /** Where the key belongs in `.env`; it never gets into `content`. */
@@ -46,7 +48,8 @@ export function planPersonalBinding(
   const model = input.model.trim();
   if (!model || !isPlainHttpUrl(input.baseUrl)) throw new Error('请填写模型和有效的 HTTP 接口地址。');
 
-  const text = Buffer.from(fileBytes(configFile) ?? '').toString('utf8');
+  const before = fileBytes(configFile);
+  const text = Buffer.from(before ?? '').toString('utf8');
   const { value } = parseYaml(text);
   const config = isMapping(value) ? value : {};
   const rows = config.custom_providers ?? [];
@@ -78,7 +81,7 @@ export function planPersonalBinding(
   };
   const index = old ? rows.indexOf(old) : rows.length;
   const content = editYamlNode(text, ['custom_providers', index], row, { replaceInlineMapping: true });
-  return { configFile, content, provider: `custom:${name}`, keyEnv };
+  return { configFile, before, content, provider: `custom:${name}`, keyEnv };
 }
 
 function isNamed(row: unknown, name: string): boolean {

@@ -1,6 +1,7 @@
 import { chmodSync, mkdirSync, readdirSync, readFileSync, realpathSync, renameSync, rmSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isMissing, stageFile } from '../roots/index.ts';
+import { pidIsAlive } from './process-image.ts';
 import { alone } from './write-lock.ts';
 
 /** The complete bytes of a file, or nothing when it doesn't exist. */
@@ -80,15 +81,6 @@ export function removeLeftovers(folder: string): void {
     const file = join(folder, name);
     const age = Date.now() - (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? Date.now());
     // The number may belong to another process by now, so a living one protects the file for a day only.
-    if (!isRunning(Number(pid)) || age > A_DAY) rmSync(file, { force: true });
-  }
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return !(error instanceof Error && 'code' in error && error.code === 'ESRCH');
+    if (!pidIsAlive(Number(pid)) || age > A_DAY) rmSync(file, { force: true });
   }
 }

@@ -4,7 +4,7 @@ import type { ConnectionConfig } from '../../shared/connection.ts';
 import { isSessionSearchScope } from '../../shared/history-sessions.ts';
 import { type AppLocale, t } from '../../shared/i18n/index.ts';
 import { getConnectionConfig, resolveGatewayProfile } from '../engine-files/index.ts';
-import { createLocalDeletion } from './deletion/index.ts';
+import { createLocalDeletion, finishDeletions } from './deletion/index.ts';
 import {
   getRecentSessionContextFolders,
   getSessionContextFolder,
@@ -36,7 +36,7 @@ export function createHistoryHandlers(deps: HistoryDeps): Handlers<typeof histor
   const named = resolveGatewayProfile;
   const cached = createCachedSessions(() => t('sessions.newConversation', deps.getAppLocale()));
   const { searchSessions } = createSessionSearch();
-  const deletion = createLocalDeletion(cached.removeSessionFromCache);
+  const deletion = createLocalDeletion(cached.removeSessionsFromCache);
 
   /** For what an engine on another machine would have to answer, which isn't possible yet. */
   const local = <Args extends unknown[], Result>(answer: (...args: Args) => Result) => {
@@ -51,7 +51,14 @@ export function createHistoryHandlers(deps: HistoryDeps): Handlers<typeof histor
     'list-cached-sessions': local((limit, offset, profile, scope) =>
       cached.listCachedSessions(limit, offset, named(profile), scope),
     ),
-    'sync-session-cache': local((profile, scope, limit) => cached.syncedSessions(named(profile), scope, limit)),
+    'sync-session-cache': local((profile, scope, limit) => {
+      try {
+        finishDeletions(named(profile));
+      } catch (error) {
+        console.error('[sessions] the rest of a deletion waits:', error); // For the next sync; the list is sound.
+      }
+      return cached.syncedSessions(named(profile), scope, limit);
+    }),
     'update-session-title': local((id, title, profile) => cached.updateSessionTitle(id, title, named(profile))),
     'search-sessions': local((query, limit, profile, scope) =>
       searchSessions(query, limit, named(profile), isSessionSearchScope(scope) ? scope : undefined),

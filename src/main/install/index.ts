@@ -1,23 +1,25 @@
+import { createHandlers, type InstallDeps } from './handlers.ts';
 import { createSelfCheckRecord } from './self-check-record.ts';
 import { createUpdateFlag } from './update-flag.ts';
+
+const updateFlag = createUpdateFlag();
+const record = createSelfCheckRecord();
 
 export const {
   markBackendUpdateInFlight,
   isBackendUpdateInFlight,
   backendUpdateGeneration,
   acquireBackendVerificationLease,
-} = createUpdateFlag();
+} = updateFlag;
 
-export const { getBackendSelfCheck, onBackendSelfCheck, setBackendSelfCheck, forgetSelfCheck } =
-  createSelfCheckRecord();
+export const { getBackendSelfCheck, onBackendSelfCheck, setBackendSelfCheck } = record;
 
-export {
-  engineCommand,
-  getEnhancedPath,
-  HIDDEN_SUBPROCESS_OPTIONS,
-  ostrelCliArgs,
-  PYTHON_UTF8_ENV,
-  stripAnsi,
-} from './engine-command.ts';
-export { offlineToolPaths, validateInstallLayout } from './layout.ts';
+/** Answers the page's channels for the engine's installation. Called once, after the data root was chosen. */
+export const createInstallHandlers = (deps: InstallDeps) => createHandlers(deps, { updateFlag, record });
+
+export type { InstallDeps } from './handlers.ts';
+export { validateInstallLayout } from './layout.ts';
+export { forwardRendererSessionRouteDiagnostic } from './logs.ts';
+export { getActiveMemoryProvider } from './memory-providers.ts';
 export { redactInstallerText } from './redaction.ts';
+export type { EngineServers } from './replacement.ts';

@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
-import type { ArtifactCapabilities } from '../roots/index.ts';
 
 /** Where an installation below an install home has its interpreter and its command. */
 export function installLayout(home: string, platform: NodeJS.Platform) {
@@ -14,19 +13,4 @@ export function installLayout(home: string, platform: NodeJS.Platform) {
 export function validateInstallLayout(home: string, platform = process.platform): boolean {
   const { python, entry } = installLayout(home, platform);
   return existsSync(python) && existsSync(entry);
-}
-
-/** Folders of the tools that the offline distribution brings along for the engine. */
-export function offlineToolPaths(
-  installHome: string,
-  platform: NodeJS.Platform,
-  distribution: ArtifactCapabilities['distribution'],
-): string[] {
-  if (distribution !== 'offline') return [];
-  if (platform === 'linux')
-    return ['office-tools/bin', 'node/bin', 'bin'].map((folder) => posix.join(installHome, folder));
-  if (platform !== 'win32') return [];
-  return ['libreoffice/program', 'poppler/Library/bin', 'qpdf/bin'].map((folder) =>
-    win32.join(installHome, 'office-tools', folder),
-  );
 }

@@ -55,6 +55,11 @@ export function createSafeOutput({ emit, lease, setBackendSelfCheck, platform = 
   }
 
   return {
+    /** A line of the application's own, shown as it stands: in our own words "password" is no secret. */
+    tell(text: string): void {
+      record('output', { stream: 'system', text });
+      emit(text, 'system');
+    },
     push(chunk: string | Buffer, name: OutputStream = 'system'): void {
       if (closed) return;
       const stream = streams.get(name) ?? openStream(name);

@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { normalizeSavedModel, readModels } from './library.ts';
+import type { SavedModel } from '../../shared/saved-model.ts';
+import { changeModels, normalizeSavedModel, readModels, resolveLibraryModelEntry, writeModels } from './library.ts';
 
 let home: string;
 beforeEach(() => {
@@ -46,4 +47,36 @@ test.each<[string, object, object | null]>([
   ],
 ])('a stored model with %s', (_, fields, expected) => {
   expect(normalizeSavedModel(row(fields))).toEqual(expected && row(expected));
+});
+
+test('rows that this version can not read go back as they were', () => {
+  const [known, later] = [row({ contextLength: '8192' }), row({ id: 'later', apiMode: 'telepathy' })];
+  writeFileSync(join(home, 'models.json'), JSON.stringify([later, known, 7]));
+  changeModels((rows) => rows.map((model) => ({ ...model, name: 'B' })));
+  const stored = JSON.parse(readFileSync(join(home, 'models.json'), 'utf8'));
+  expect(stored).toEqual([{ ...known, contextLength: 8192, name: 'B' }, later, 7]);
+});
+
+test.each(['[{"id": "a"', '{"a": 1}'])('a damaged library stays beside the new one: %s', (damaged) => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  writeFileSync(join(home, 'models.json'), damaged);
+  const rows = [row({}) as SavedModel];
+  writeModels(rows);
+  expect(readModels()).toEqual(rows);
+  expect(readFileSync(String(warn.mock.lastCall?.at(-1)), 'utf8')).toBe(damaged);
+});
+
+test('a library that can not be opened is never replaced', () => {
+  mkdirSync(join(home, 'models.json'));
+  expect(readModels()).toEqual([]);
+  expect(() => writeModels([])).toThrow();
+  expect(readdirSync(home)).toEqual(['models.json']);
+});
+
+test('the saved model behind a route is the one at its endpoint, else the first', () => {
+  const at = (id: string, baseUrl: string) => row({ id, baseUrl });
+  writeFileSync(join(home, 'models.json'), JSON.stringify([at('a', 'https://a.example/v1'), at('b', '')]));
+  const found = (baseUrl: string) => resolveLibraryModelEntry('openai', 'm', baseUrl)?.id;
+  expect([found('https://a.example/v1/'), found(''), found('https://c.example')]).toEqual(['a', 'b', 'a']);
+  expect(resolveLibraryModelEntry('OpenAI', 'm', '')).toBeUndefined();
 });

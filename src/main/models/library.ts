@@ -2,24 +2,68 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { normalizeLibraryApiModeField, normalizeModelBaseUrl } from '../../shared/model-route.ts';
 import type { ContextWindowAccount, SavedModel } from '../../shared/saved-model.ts';
-import { enginePaths } from '../engine-files/index.ts';
+import { changeSharedFile, enginePaths, setAside } from '../engine-files/index.ts';
 
 export const modelsFile = () => join(enginePaths.OSTREL_HOME, 'models.json');
 
 /** The saved models in file order, duplicates included. A file that can't be read holds none. */
 export function readStoredModels(): SavedModel[] {
   try {
-    const stored: unknown = JSON.parse(readFileSync(modelsFile(), 'utf8'));
-    return Array.isArray(stored) ? stored.map(normalizeSavedModel).filter((row) => row !== null) : [];
+    return (parseRows(readFileSync(modelsFile(), 'utf8')) ?? []).flatMap((row) => normalizeSavedModel(row) ?? []);
   } catch {
-    // No library yet, or one that nobody can read: the pickers then show what the profile itself has.
+    // No library yet, or one that nobody can open: the pickers then show what the profile itself has.
     return [];
   }
 }
 
+/** Nothing for a text that isn't a JSON list. */
+function parseRows(text = ''): unknown[] | undefined {
+  try {
+    const stored: unknown = JSON.parse(text);
+    return Array.isArray(stored) ? stored : undefined;
+  } catch {
+    return undefined; // Damaged, or not there: whoever writes keeps what there is.
+  }
+}
+
+/** The saved models without duplicates; with them for whoever is to write them back. */
 export function readModels({ preserveDuplicates = false } = {}): SavedModel[] {
   const rows = readStoredModels();
   return preserveDuplicates ? rows : dedupeSavedModels(rows);
+}
+
+/** The rows as the pickers offer them: which account holds a context window is the library's own business. */
+export function listModels(): SavedModel[] {
+  return readModels().map(({ contextWindowAccounts: _, ...row }) => row);
+}
+
+/**
+ * Changes the library as it stands in the file now; `change` gets the rows with duplicates. A file that can't be opened
+ * is left alone and the call throws. One that holds no list is kept beside the new one, and rows that this version
+ * can't read go back as they were, behind the others.
+ */
+export function changeModels(change: (rows: SavedModel[]) => readonly SavedModel[]): void {
+  const file = modelsFile();
+  changeSharedFile(file, (text) => {
+    const stored = parseRows(text);
+    if (!stored && text?.trim()) console.warn('[models] the library can not be read; kept as', setAside(file, text));
+    const rows = (stored ?? []).map((row) => ({ row, model: normalizeSavedModel(row) }));
+    const readable = rows.flatMap(({ model }) => model ?? []);
+    const others = rows.filter(({ model }) => !model).map(({ row }) => row);
+    return JSON.stringify([...change(readable), ...others], null, 2);
+  });
+}
+
+/** Replaces the saved models. Rows that come from an earlier read undo what was saved since: see `changeModels`. */
+export function writeModels(rows: readonly SavedModel[]): void {
+  changeModels(() => rows);
+}
+
+/** The saved model that a route was chosen from; among several the one with the route's endpoint, else the first. */
+export function resolveLibraryModelEntry(provider: string, model: string, baseUrl: string): SavedModel | undefined {
+  const endpoint = (url: string) => url.trim().replace(/\/+$/, '');
+  const rows = readModels().filter((row) => row.provider === provider && row.model === model);
+  return rows.find((row) => endpoint(row.baseUrl) === endpoint(baseUrl)) ?? rows[0];
 }
 
 /** Keeps the first row of each route, whatever the others are called. */

@@ -8,7 +8,7 @@ export interface Host {
   readonly browser: Browser;
   readonly page: PageTarget;
   readonly origin: Origin;
-  /** The next window that is opened belongs to the layer itself; every other one is closed at once. */
+  /** The next window that is opened belongs to the layer itself; every other one is closed at once. Fails when none comes. */
   expectWindow(): Promise<PageTarget>;
   /** The dialog that stands over the window now, and must stay on top of it. */
   cover?: PageTarget;
@@ -29,6 +29,8 @@ const PERMISSIONS = [
   { name: 'notifications' },
   { name: 'clipboard-write', allowWithoutSanitization: true },
 ];
+
+const OPENS_WITHIN_MS = 5000;
 
 /** The browser went before its window stood: code 0 when the user closed it, null after a signal. */
 export class BrowserEnded extends Error {
@@ -107,8 +109,15 @@ export async function startHost(options: HostOptions): Promise<Host> {
     page,
     origin,
     expectWindow() {
-      expected = Promise.withResolvers();
-      return expected.promise;
+      const awaited = Promise.withResolvers<PageTarget>();
+      expected = awaited;
+      const giveUp = () => {
+        if (expected === awaited) expected = undefined;
+        awaited.reject(new Error('The browser opened no window'));
+      };
+      const timer = setTimeout(giveUp, OPENS_WITHIN_MS);
+      browser.ended.then(giveUp);
+      return awaited.promise.finally(() => clearTimeout(timer));
     },
   };
 }

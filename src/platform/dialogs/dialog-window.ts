@@ -1,6 +1,7 @@
 import type { Host } from '../browser/host.ts';
 import { ORIGIN } from '../browser/origin.ts';
 import type { PageTarget } from '../browser/page-target.ts';
+import { RECEIVER } from '../wire/messages.ts';
 
 /** A small window of our own over the main one. Its page runs no script; ours works from a world beside it. */
 export interface DialogWindow {
@@ -23,19 +24,20 @@ const REPLY = '__quorvelReply';
 export async function showDialog(host: Host, dialog: DialogWindow): Promise<unknown> {
   const { page, origin } = host;
   const path = origin.offer({ body: dialog.html, type: 'text/html; charset=utf-8', policy: POLICY });
-  const opened = host.expectWindow();
-  await openOver(page, path, dialog);
-  // Only now: the browser refuses new windows to a page that hears no input.
-  await page.send('Input.setIgnoreInputEvents', { ignore: true });
+  blockPage(page, true);
   try {
-    const window = await opened;
+    const [window] = await Promise.all([host.expectWindow(), openOver(page, path, dialog)]);
     host.cover = window;
     return await askIn(window, dialog);
   } finally {
     host.cover = undefined;
-    page.tell('Input.setIgnoreInputEvents', { ignore: false });
+    blockPage(page, false);
     page.tell('Page.bringToFront');
   }
+}
+
+export function blockPage(page: PageTarget, blocked: boolean): void {
+  page.tell('Runtime.evaluate', { expression: `${RECEIVER}.block(${blocked})` });
 }
 
 /** Opened from a world of our own in the page, out of its reach. */

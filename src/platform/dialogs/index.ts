@@ -2,7 +2,7 @@ import type { Host } from '../browser/host.ts';
 import type { AppWindow, Dialogs } from '../types.ts';
 import { chooseWithSystem } from './choose.ts';
 import type { Choice } from './chooser-commands.ts';
-import { type DialogWindow, showDialog } from './dialog-window.ts';
+import { blockPage, type DialogWindow, showDialog } from './dialog-window.ts';
 import { showErrorBox } from './error-box.ts';
 import { passwordDialog } from './password.ts';
 import { pathListDialog } from './path-list.ts';
@@ -16,13 +16,20 @@ interface DialogOptions {
   headless: boolean;
 }
 
-/** Dialogs over the main window, one after the other. Without a window they count as cancelled. */
+/** Dialogs over the main window, one after the other. Without a window, or when it closes, they count as cancelled. */
 export function createDialogs({ title, hostOf, headless }: DialogOptions): Dialogs {
   let last: Promise<unknown> = Promise.resolve();
 
-  function inTurn<T>(window: AppWindow | undefined, show: (host: Host | undefined) => Promise<T>): Promise<T> {
-    const shown = last.then(async () => show((await hostOf(window)) ?? undefined));
-    last = shown.catch(() => {}); // whoever asked hears of it
+  function inTurn<T>(window: AppWindow | undefined, show: (host: Host | undefined) => Promise<T>): Promise<T | null> {
+    const shown = last.then(async () => {
+      try {
+        return await show((await hostOf(window)) ?? undefined);
+      } catch (error) {
+        console.warn('[platform] No dialog:', (error as Error).message);
+        return null;
+      }
+    });
+    last = shown;
     return shown;
   }
 
@@ -33,9 +40,9 @@ export function createDialogs({ title, hostOf, headless }: DialogOptions): Dialo
   async function choose(window: AppWindow | undefined, choice: Choice): Promise<string | null> {
     return inTurn(window, async (host) => {
       if (!headless) {
-        host?.page.tell('Input.setIgnoreInputEvents', { ignore: true });
-        const path = await chooseWithSystem(choice);
-        host?.page.tell('Input.setIgnoreInputEvents', { ignore: false });
+        if (host) blockPage(host.page, true);
+        const path = await chooseWithSystem(choice, host?.page.closed);
+        if (host) blockPage(host.page, false);
         if (path !== undefined) return path;
       }
       return host ? ((await showDialog(host, pathListDialog(choice))) as string | null) : null;

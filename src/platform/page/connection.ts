@@ -1,6 +1,7 @@
 import { type FromPage, OWN, type PageReceiver, RECEIVER, type ToPage } from '../wire/messages.ts';
 import { pack, unpack } from '../wire/pack.ts';
 import { createPorts } from '../wire/ports.ts';
+import { createCurtain } from './curtain.ts';
 import { showMenu } from './menu.ts';
 import type { Page } from './types.ts';
 
@@ -43,6 +44,7 @@ export function connectWire(line: (text: string) => void): Omit<Page, 'args' | '
     receive: (text) => receive(unpack(text) as ToPage),
     file: (id) => files.get(id),
     menu: showMenu,
+    block: createCurtain(),
   };
   Object.defineProperty(globalThis, RECEIVER, { value: Object.freeze(receiver) });
 

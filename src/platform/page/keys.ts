@@ -2,7 +2,7 @@ import { OWN } from '../wire/messages.ts';
 import { browserKey } from './browser-keys.ts';
 import type { Send } from './connection.ts';
 
-/** The browser's own keys and menu do nothing in our window; what the page leaves goes to the application's menu. */
+/** The browser's own keys do nothing in our window; what the page leaves goes to the application's menu. */
 export function keepBrowserKeysQuiet(send: Send, platform: string): void {
   function onKey(event: KeyboardEvent): void {
     if (event.defaultPrevented || event.getModifierState('AltGraph')) return;
@@ -19,17 +19,5 @@ export function keepBrowserKeysQuiet(send: Send, platform: string): void {
       addEventListener('keydown', onKey);
     },
     true,
-  );
-
-  addEventListener('contextmenu', (event) => {
-    if (!isEditable(event.composedPath()[0])) event.preventDefault();
-  });
-}
-
-function isEditable(target: EventTarget | undefined): boolean {
-  return (
-    target instanceof HTMLInputElement ||
-    target instanceof HTMLTextAreaElement ||
-    (target instanceof HTMLElement && target.isContentEditable)
   );
 }

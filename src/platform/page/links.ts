@@ -36,7 +36,7 @@ export function keepPageInPlace(send: Send): void {
   }
 }
 
-function isOwnPage(address: string): boolean {
+export function isOwnPage(address: string): boolean {
   const { origin, pathname } = new URL(address, location.href);
   return origin === location.origin && pathname === location.pathname;
 }

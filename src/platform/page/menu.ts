@@ -45,6 +45,7 @@ export function showMenu(labels: string[]): Promise<number | null> {
     return item;
   });
   box.append(...items);
+  host.addEventListener('mousedown', (event) => event.preventDefault()); // else the page's selection is lost
   host.addEventListener('keydown', (event) => {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (!step) return;

@@ -57,6 +57,9 @@ export function openWindow(options: OpenOptions): OpenWindow {
     toggleDevTools() {
       options.host.then(toggleDevTools).catch(() => {}); // as above
     },
+    reload() {
+      options.host.then(({ page }) => page.tell('Page.reload')).catch(() => {}); // as above
+    },
   };
 
   function leaveDocument(): void {

@@ -40,6 +40,8 @@ export interface PageReceiver {
   /** A file that waits for its path. */
   file(id: number): unknown;
   menu(labels: string[]): Promise<number | null>;
+  /** Whether the page takes no input, because a dialog waits. */
+  block(blocked: boolean): void;
 }
 
 /** Global names that exist for a moment or for good in our page. */

@@ -13,7 +13,7 @@ export interface ProfileAvatarProps {
 export function ProfileAvatar({ name, color, avatar, size = 24, className }: ProfileAvatarProps) {
   const style = { inlineSize: size, blockSize: size, '--own': color };
   if (avatar) return <img className={classes('tile', className)} src={avatar} alt="" style={style} />;
-  const [first = '?'] = new Intl.Segmenter().segment(name.trim())[Symbol.iterator]().next().value?.segment ?? '?';
+  const first = new Intl.Segmenter().segment(name.trim())[Symbol.iterator]().next().value?.segment ?? '?';
   return (
     <span className={classes('tile', color && 'own', className)} style={style} aria-hidden="true">
       {first.toUpperCase()}

@@ -23,3 +23,4 @@ export { AppModal, AppModalBlockedContext, AppModalDescription, type AppModalPro
 export { Popover, type PopoverProps } from './popover.tsx';
 export { dismissToast, Toasts, toast } from './toast.tsx';
 export { Tooltips } from './tooltips.tsx';
+export { walkWithArrows } from './walk.ts';

@@ -48,13 +48,13 @@ export function AppModal(props: AppModalProps) {
     setPresent(false);
     onExitComplete?.();
   });
-  const giveWay = useEffectEvent(() => {
-    if (open) onOpenChange(false);
-    if (present) leave();
-  });
+  const askToClose = useEffectEvent(() => onOpenChange(false));
   useEffect(() => {
-    if (blocked && (open || present)) giveWay();
-  }, [blocked, open, present]);
+    if (blocked && open) askToClose();
+  }, [blocked, open]);
+  useEffect(() => {
+    if (blocked && present) leave();
+  }, [blocked, present]);
 
   useEffect(() => {
     if (open || !present) return;

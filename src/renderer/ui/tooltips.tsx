@@ -47,9 +47,9 @@ export function Tooltips() {
     const element = bubble.current;
     if (!target || !element) return;
     const { width, height } = element.getBoundingClientRect();
-    const { left, top, bottom, width: targetWidth } = target.getBoundingClientRect();
-    const x = Math.min(Math.max(GAP, left + (targetWidth - width) / 2), window.innerWidth - width - GAP);
-    const y = top - height - GAP < 0 ? bottom + GAP : top - height - GAP;
+    const box = target.getBoundingClientRect();
+    const column = target.closest('nav')?.getBoundingClientRect();
+    const { x, y } = column ? beside(column, box, width, height) : above(box, width, height);
     element.style.translate = `${Math.round(x)}px ${Math.round(y)}px`;
   }, [target]);
 
@@ -60,4 +60,17 @@ export function Tooltips() {
       {text}
     </div>
   ) : null;
+}
+
+function above(target: DOMRect, width: number, height: number) {
+  const x = Math.min(Math.max(GAP, target.left + (target.width - width) / 2), window.innerWidth - width - GAP);
+  const room = target.top - height - GAP;
+  return { x, y: room < 0 ? target.bottom + GAP : room };
+}
+
+/** In a column of rows the hint of one would hide its neighbour, so it stands next to the column. */
+function beside(column: DOMRect, target: DOMRect, width: number, height: number) {
+  const after = column.right + GAP;
+  const x = after + width > window.innerWidth ? column.left - GAP - width : after;
+  return { x, y: target.top + (target.height - height) / 2 };
 }

@@ -13,7 +13,7 @@ export function listProcesses(platform: NodeJS.Platform = process.platform): Pro
   return platform === 'linux' ? listFromProc() : listFromPs();
 }
 
-/** The listed process with this pid, if there is one. */
+/** The running process with this pid, if there is one. */
 export async function findProcess(pid: number): Promise<ProcessRow | undefined> {
   if (process.platform === 'linux') return readStat(pid);
   return (await listProcesses())?.find((row) => row.pid === pid);

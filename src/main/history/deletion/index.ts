@@ -1,1 +1,2 @@
 export { createLocalDeletion } from './local-deletion.ts';
+export { finishDeletions } from './unfinished.ts';

@@ -6,7 +6,7 @@ import type {
 import { tableColumns } from '../columns.ts';
 import { readSessionContextFolders } from '../folders/index.ts';
 import { deleteProfileSessionBackgroundExchanges } from '../overlays/index.ts';
-import { getDbConnection, inTransaction, type Store } from '../store.ts';
+import { getDbConnection, hasStore, inTransaction, type Store } from '../store.ts';
 import { createDeletionConfirmations } from './confirmations.ts';
 import { deleteSessionRows } from './delete-rows.ts';
 import {
@@ -16,10 +16,11 @@ import {
   readSessionDeletionRows,
   type SessionDeletionRow,
 } from './plan.ts';
+import { finishDeletions, noteDeletedSessions } from './unfinished.ts';
 
 interface Deleted {
   conversations: number;
-  /** Everything of these is gone. */
+  /** Everything of these is gone from the store. */
   sessions: string[];
 }
 
@@ -27,7 +28,7 @@ interface Deleted {
  * Deletes whole conversations of the local engine. The user is first shown what goes; then exactly that goes, in one
  * transaction, or nothing.
  */
-export function createLocalDeletion(removeFromLists: (sessionId: string, profile: string) => void) {
+export function createLocalDeletion(removeFromLists: (sessionIds: readonly string[], profile: string) => void) {
   const { confirmableSessionDeletion, takeSessionDeletionConfirmation } = createDeletionConfirmations();
 
   function localSessionDeletionOwnership(sessionIds: unknown, profile: string): SessionDeletionOwnership[] {
@@ -51,11 +52,13 @@ export function createLocalDeletion(removeFromLists: (sessionId: string, profile
     const plan = token ? takeSessionDeletionConfirmation(token, { mode: 'local', profile, ids }) : undefined;
     const db = getDbConnection(false, profile);
     if (!db && plan) throw new Error('session-deletion-scope-changed');
+    if (!db && hasStore(profile)) throw new Error('session-deletion-ownership-unavailable');
     const deleted = db ? commit(db, ids, plan?.rows) : { conversations: 0, sessions: ids };
     try {
-      deleteProfileSessionBackgroundExchanges(deleted.sessions, profile);
+      if (db) finishDeletions(profile);
+      else deleteProfileSessionBackgroundExchanges(ids, profile);
     } finally {
-      for (const id of deleted.sessions) removeFromLists(id, profile);
+      removeFromLists(deleted.sessions, profile);
     }
     return { requested: ids.length, deleted: deleted.conversations };
   }
@@ -80,10 +83,12 @@ function commit(db: Store, ids: readonly string[], expected: SessionDeletionRow[
       throw new Error('session-deletion-project-confirmation-required');
     }
     const hasParentColumn = tableColumns(db, 'sessions').has('parent_session_id');
-    for (const id of [...strangers, ...segments]) {
+    const sessions = [...strangers, ...segments];
+    for (const id of sessions) {
       const deleted = deleteSessionRows(db, id, hasParentColumn);
       if (segments.has(id) && deleted !== 1) throw new Error('session-deletion-scope-changed');
     }
-    return { conversations: new Set(rows.map((row) => row.selected_id)).size, sessions: [...strangers, ...segments] };
+    noteDeletedSessions(db, sessions);
+    return { conversations: new Set(rows.map((row) => row.selected_id)).size, sessions };
   });
 }

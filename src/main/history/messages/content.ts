@@ -2,7 +2,7 @@ import type { ImageAttachment } from '../../../shared/chat-attachment.ts';
 import { fields, parseJson } from '../json.ts';
 
 /** Begins content that is a JSON list of parts in place of plain text. */
-const CONTENT_JSON_PREFIX = '\0json:';
+export const CONTENT_JSON_PREFIX = '\0json:';
 const TEXT_TYPES = ['text', 'input_text', 'output_text'];
 const IMAGE_TYPES = ['image_url', 'input_image'];
 const EXTENSIONS: Record<string, string> = {

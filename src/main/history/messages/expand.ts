@@ -9,7 +9,7 @@ import { type HistoryContentPage, takeHistoryContentPage } from '../../../shared
 import { parseVoicePlayback } from '../../../shared/history-voice.ts';
 import { extractToolOutcome, supportsToolOutcome } from '../../../shared/tool-outcome.ts';
 import { fields, parseJson } from '../json.ts';
-import { type DecodedContent, decodeContent } from './content.ts';
+import { type DecodedContent, decodeContent, isStructuredContentMarker } from './content.ts';
 import { localHistoryContentSource } from './content-source.ts';
 import { delegationCompletionFromRow, legacyDelegationCompletionFromRow } from './delegation.ts';
 import { pickReasoning } from './reasoning.ts';
@@ -119,7 +119,8 @@ function readToolText(row: StoredMessageRow, sessionId: string): ToolContentPrev
   const { text, attachments } = decodeContent(row.content ?? '', row.id);
   const page = sessionId ? takeHistoryContentPage(text) : { text, offset: 0, hasMore: false };
   const cut = row.tool_content_bounded && page.hasMore;
-  return { page, attachments, ...(!cut && { whole: text }) };
+  const mayTell = !cut && !isStructuredContentMarker(row.content);
+  return { page, attachments, ...(mayTell && { whole: text }) };
 }
 
 const voicePlaybackFromMetadata = (metadata: string | null, content: string) =>

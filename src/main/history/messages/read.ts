@@ -1,10 +1,11 @@
 import type { HistoryItem } from '../../../shared/history.ts';
+import { HISTORY_CONTENT_PAGE_CHARS } from '../../../shared/history-pages.ts';
 import { tableColumns } from '../columns.ts';
 import { loadPromptImageAttachments, mergeStoredPromptImageAttachments } from '../images/index.ts';
 import { loadSessionOverlays, mergeSessionOverlays } from '../overlays/index.ts';
 import { canBeCutSql, isStructuredSql, TOOL_OUTCOME_SQL, WINDOW_CHARS } from '../sql/index.ts';
 import { getDbConnection, inTransaction, type Store } from '../store.ts';
-import { isStructuredContentMarker } from './content.ts';
+import { CONTENT_JSON_PREFIX } from './content.ts';
 import { localHistoryContentSource } from './content-source.ts';
 import { expandRowsToHistory, type ToolContentPreview } from './expand.ts';
 import type { StoredMessageRow } from './row.ts';
@@ -31,25 +32,55 @@ export async function getSessionMessages(sessionId: string, profile: string): Pr
   return mergeSessionOverlays(await mergeStoredPromptImageAttachments(items, images, profile), overlays);
 }
 
-/** Tool results come only as far as their first page goes; a list of parts as its marker alone. */
+type RowValues = [
+  id: number,
+  role: string,
+  timestamp: number,
+  content: string | null,
+  toolOutcome: string | null,
+  ...texts: (string | null)[],
+];
+
+/** Long tool results come only as far as their first page goes; a long list of parts as its marker alone. */
 function readMessageRows(db: Store, sessionId: string): StoredMessageRow[] {
   const columns = tableColumns(db, 'messages');
-  const optional = (name: string) => (columns.has(name) ? name : `NULL AS ${name}`);
-  return db
-    .prepare(`
-      SELECT id, role, timestamp, tool_call_id, tool_calls, tool_name, reasoning, reasoning_content, reasoning_details,
-        ${optional('display_kind')}, ${optional('display_metadata')},
-        ${TOOL_OUTCOME_SQL} AS tool_outcome, 1 AS tool_content_bounded,
-        CASE WHEN role <> 'tool' THEN content
-          WHEN ${isStructuredSql('content')} THEN CAST(substr(CAST(content AS BLOB), 1, 6) AS TEXT)
-          WHEN NOT ${canBeCutSql('content')} THEN content
-          ELSE substr(content, 1, ${WINDOW_CHARS}) END AS content
-      FROM messages WHERE session_id = ? AND role IN ('user', 'assistant', 'tool') ORDER BY timestamp, id`)
-    .all(sessionId) as unknown as StoredMessageRow[];
+  const optional = (name: string) => (columns.has(name) ? name : 'NULL');
+  // Short ones, which are nearly all, are read here as quickly as the store could look into them.
+  const isLong = `(role = 'tool' AND octet_length(content) > ${HISTORY_CONTENT_PAGE_CHARS})`;
+  const statement = db.prepare(`
+    SELECT id, role, timestamp,
+      CASE WHEN NOT ifnull(${isLong}, 0) THEN content
+        WHEN ${isStructuredSql('content')} THEN CAST(substr(CAST(content AS BLOB), 1, 6) AS TEXT)
+        WHEN NOT ${canBeCutSql('content')} THEN content
+        ELSE substr(content, 1, ${WINDOW_CHARS}) END,
+      CASE WHEN ${isLong} THEN ${TOOL_OUTCOME_SQL} END,
+      tool_call_id, tool_calls, tool_name, reasoning, reasoning_content, reasoning_details,
+      ${optional('display_kind')}, ${optional('display_metadata')}
+    FROM messages WHERE session_id = ? AND role IN ('user', 'assistant', 'tool') ORDER BY timestamp, id`);
+  // Values are read twice as fast as named ones, which counts with thousands of rows.
+  statement.setReturnArrays(true);
+  return (statement.all(sessionId) as unknown as RowValues[]).map(messageRow);
 }
 
+const messageRow = ([id, role, timestamp, content, tool_outcome, ...texts]: RowValues): StoredMessageRow => ({
+  id,
+  role,
+  timestamp,
+  content,
+  tool_outcome,
+  tool_content_bounded: 1,
+  tool_call_id: texts[0] ?? null,
+  tool_calls: texts[1] ?? null,
+  tool_name: texts[2] ?? null,
+  reasoning: texts[3] ?? null,
+  reasoning_content: texts[4] ?? null,
+  reasoning_details: texts[5] ?? null,
+  display_kind: texts[6] ?? null,
+  display_metadata: texts[7] ?? null,
+});
+
 function readPreviews(db: Store, sessionId: string, rows: StoredMessageRow[]): Map<number, ToolContentPreview> {
-  const structured = rows.filter((row) => row.role === 'tool' && isStructuredContentMarker(row.content));
+  const structured = rows.filter((row) => row.role === 'tool' && row.content === CONTENT_JSON_PREFIX);
   return new Map(
     structured.map(({ id }) => [
       id,

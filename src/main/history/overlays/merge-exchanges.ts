@@ -14,6 +14,7 @@ export function mergeSessionBackgroundExchanges(
   items: readonly HistoryItem[],
   overlays: readonly BackgroundExchangeOverlay[],
 ): HistoryItem[] {
+  if (overlays.length === 0) return [...items];
   // Several items share a message's id; an exchange comes after the last of them.
   const lastPosition = new Map(items.map((item, position) => [item.id, position]));
   const front: HistoryItem[] = [];

@@ -31,20 +31,25 @@ export function createCachedSessions(newConversationTitle: () => string) {
     const db = getDbConnection(false, profile);
     if (db) db.prepare('UPDATE sessions SET title = ? WHERE id = ?').run(title, sessionId);
     else if (hasStore(profile)) throw new Error('session-store-unavailable');
-    changeRows(profile, sessionId, (row) => [{ ...row, title }]);
+    changeRows(profile, [sessionId], (row) => [{ ...row, title }]);
   }
 
-  const removeSessionFromCache = (sessionId: string, profile?: string): void =>
-    changeRows(profile, sessionId, () => []);
+  const removeSessionsFromCache = (sessionIds: readonly string[], profile?: string): void =>
+    changeRows(profile, sessionIds, () => []);
 
-  function changeRows(profile: string | undefined, sessionId: string, change: (row: CachedSession) => CachedSession[]) {
+  function changeRows(
+    profile: string | undefined,
+    sessionIds: readonly string[],
+    change: (row: CachedSession) => CachedSession[],
+  ): void {
     const cache = file.readCache(profile);
-    if (!cache.sessions.some((row) => row.id === sessionId)) return;
-    const sessions = cache.sessions.flatMap((row) => (row.id === sessionId ? change(row) : [row]));
+    const ids = new Set(sessionIds);
+    if (!cache.sessions.some((row) => ids.has(row.id))) return;
+    const sessions = cache.sessions.flatMap((row) => (ids.has(row.id) ? change(row) : [row]));
     file.writeCache({ ...cache, sessions }, profile);
   }
 
-  return { listCachedSessions, removeSessionFromCache, syncedSessions, updateSessionTitle };
+  return { listCachedSessions, removeSessionsFromCache, syncedSessions, updateSessionTitle };
 }
 
 /** Looks no further than to the end of the page. */

@@ -5,7 +5,10 @@ import { listableSessionSql } from '../sql/index.ts';
 import { getDbConnection } from '../store.ts';
 import { sessionOrigin } from './stored-sessions.ts';
 
-/** A page of conversations straight from the engine's store, the newest first. */
+/**
+ * A page of conversations straight from the engine's store, the newest first. Sorted before anything else is asked of
+ * a session, so that only those of the page and before it are looked at.
+ */
 export function listSessions(limit = 30, offset = 0, profile?: string): SessionSummary[] {
   const size = wholeCount(limit);
   const db = size > 0 ? getDbConnection(true, profile) : null;
@@ -13,10 +16,12 @@ export function listSessions(limit = 30, offset = 0, profile?: string): SessionS
   const tasks = [...loadProfileSessionBackgroundTaskIds(profile)];
   return db
     .prepare(`
+      WITH newest AS MATERIALIZED (SELECT rowid AS row FROM sessions ORDER BY started_at DESC)
       SELECT s.id, s.source, ${sessionInitiatorColumn(db)} AS initiator, s.started_at AS startedAt,
         s.ended_at AS endedAt, s.message_count AS messageCount, ifnull(s.model, '') AS model, s.title, '' AS preview
-      FROM sessions s WHERE s.id NOT IN (SELECT value FROM json_each(?)) AND ${listableSessionSql('s')}
-      ORDER BY s.started_at DESC LIMIT ? OFFSET ?`)
+      FROM newest CROSS JOIN sessions s ON s.rowid = newest.row
+      WHERE s.id NOT IN (SELECT value FROM json_each(?)) AND ${listableSessionSql('s')}
+      LIMIT ? OFFSET ?`)
     .all(JSON.stringify(tasks), size, wholeCount(offset))
     .map(
       ({ source, initiator, ...row }) => ({ ...row, ...sessionOrigin(String(source), initiator) }) as SessionSummary,

@@ -10,8 +10,8 @@ import { highlightSessionMatch } from './snippet.ts';
 
 export interface SearchQuery {
   text: string;
-  /** For LIKE, with a backslash as its escape character. */
-  pattern: string;
+  /** For `likeSql`, by their parameter names. */
+  patterns: Record<string, string>;
   words: string[];
 }
 
@@ -21,8 +21,19 @@ export type FoundSession = Omit<SessionSearchResult, 'snippet'>;
 export function parseQuery(query: string): SearchQuery | undefined {
   const text = query.trim();
   const words = text.replaceAll('"', '').split(/\s+/).filter(Boolean);
-  return text ? { text, pattern: `%${text.toLowerCase().replace(/[\\%_]/g, '\\$&')}%`, words } : undefined;
+  if (!text) return undefined;
+  // LIKE knows the two cases of a to z only: other letters are looked for as written, and in lower case.
+  const written = text.replace(/[A-Z]/g, (letter) => letter.toLowerCase());
+  const forms = [...new Set([written, text.toLowerCase()])];
+  const patterns = forms.map((form, n) => [`pattern${n}`, `%${form.replace(/[\\%_]/g, '\\$&')}%`]);
+  return { text, patterns: Object.fromEntries(patterns), words };
 }
+
+/** Condition: the text holds the query. */
+export const likeSql = (value: string, patterns: SearchQuery['patterns']): string =>
+  `(${Object.keys(patterns)
+    .map((name) => `${value} LIKE :${name} ESCAPE '\\'`)
+    .join(' OR ')})`;
 
 /** The conversations that a search may find. */
 export function searchableSessions(db: Store, scope: SessionSearchScope | undefined, hidden: ReadonlySet<string>) {
@@ -43,12 +54,12 @@ export function searchableSessions(db: Store, scope: SessionSearchScope | undefi
       return seen.get(sessionId);
     },
     /** Those whose title or id holds the text, the newest first. */
-    named({ text, pattern }: SearchQuery, limit: number): SessionSearchResult[] {
+    named({ text, patterns }: SearchQuery, limit: number): SessionSearchResult[] {
       return db
-        .prepare(`${select} AND (s.title LIKE :pattern ESCAPE '\\' OR s.id LIKE :pattern ESCAPE '\\')
+        .prepare(`${select} AND (${likeSql('s.title', patterns)} OR ${likeSql('s.id', patterns)})
           AND s.id NOT IN (SELECT value FROM json_each(:hidden)) AND ${listableSessionSql('s')}
           ORDER BY s.started_at DESC LIMIT :limit`)
-        .all({ pattern, hidden: JSON.stringify([...hidden]), limit })
+        .all({ ...patterns, hidden: JSON.stringify([...hidden]), limit })
         .map(foundSession)
         .map((session) => ({ ...session, snippet: highlightSessionMatch(session.title, session.sessionId, text) }));
     },

@@ -1,17 +1,38 @@
 const BEFORE = 40;
 const AFTER = 160;
+const LETTER = String.raw`[\p{L}\p{N}\p{M}\p{Co}]`;
 
-/** The part of a text where the query is found, marked like the store's own snippets; '' when it isn't there. */
-export function excerpt(text: string, query: string): string {
-  const match = new RegExp(RegExp.escape(query), 'iu').exec(text);
+/** The part of a text where the query is found as it stands, marked; '' when it isn't there. */
+export const excerpt = (text: string, query: string): string => around(text, new RegExp(RegExp.escape(query), 'iu'));
+
+/** The part of a text where the first of the words begins, with all of them marked; '' when there is none. */
+export function excerptWords(text: string, words: readonly string[]): string {
+  const begins = words.map(wordBegin).filter((begin) => begin !== '');
+  if (begins.length === 0) return '';
+  const pattern = new RegExp(`(?<!${LETTER})(?:${begins.join('|')})${LETTER}*`, 'giu');
+  return around(text.normalize('NFD'), pattern).normalize('NFC');
+}
+
+/** A word as the store's full-text index finds it: whatever its accents, and with any signs between its parts. */
+function wordBegin(word: string): string {
+  const parts =
+    word
+      .normalize('NFD')
+      .replace(/\p{M}/gu, '')
+      .match(/[\p{L}\p{N}\p{Co}]+/gu) ?? [];
+  return parts.map((part) => [...part].join(String.raw`\p{M}*`)).join(String.raw`[^\p{L}\p{N}\p{Co}]+`);
+}
+
+function around(text: string, pattern: RegExp): string {
+  const match = pattern.exec(text);
   if (!match) return '';
-  const end = match.index + match[0].length;
   const from = Math.max(0, match.index - BEFORE);
-  const to = Math.min(text.length, end + AFTER);
-  const cut = (start: number, stop: number) =>
-    text.slice(start, stop).replace(/^[\udc00-\udfff]|[\ud800-\udbff]$/g, '');
-  const lead = `${from > 0 ? '...' : ''}${cut(from, match.index)}`;
-  return `${lead}<<${match[0]}>>${cut(end, to)}${to < text.length ? '...' : ''}`;
+  const to = Math.min(text.length, match.index + match[0].length + AFTER);
+  // A half of a character at the edge goes.
+  const lead = text.slice(from, match.index).replace(/^[\udc00-\udfff]/, '');
+  const rest = text.slice(match.index, to).replace(/[\ud800-\udbff]$/, '');
+  pattern.lastIndex = 0;
+  return `${from > 0 ? '...' : ''}${lead}${rest.replace(pattern, '<<$&>>')}${to < text.length ? '...' : ''}`;
 }
 
 /** The snippet of a conversation whose title or id was found. */

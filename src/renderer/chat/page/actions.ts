@@ -188,6 +188,7 @@ function userRow(turn: ChatTurn, content: string, attachments: readonly ChatAtta
     role: 'user',
     content,
     turnId: turn.turnId,
+    timestamp: Date.now(),
     ...(attachments.length > 0 && { attachments }),
   };
 }

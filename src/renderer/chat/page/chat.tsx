@@ -1,7 +1,8 @@
-import { memo, useCallback, useEffect, useLayoutEffect, useSyncExternalStore } from 'react';
+import { memo, useCallback, useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { useI18n } from '../../i18n/index.ts';
+import { classes } from '../../ui/index.ts';
 import { ChatInput } from '../composer/index.ts';
-import { MessageList, ToolDisclosureProvider, useChatScroll } from '../transcript/index.ts';
+import { type ChatScrollPosition, MessageList, ToolDisclosureProvider, useChatScroll } from '../transcript/index.ts';
 import type { ChatUsage } from '../transport/index.ts';
 import { Approval } from './approval.tsx';
 import { ChatEmptyState } from './empty-state.tsx';
@@ -22,14 +23,12 @@ export const Chat = memo(function Chat(props: ChatProps) {
   const { transcript, queue, composer } = page;
   const isEmpty = useSyncExternalStore(transcript.subscribe, () => transcript.rows().length === 0);
 
-  const onPositionChange = useCallback<Parameters<typeof useChatScroll>[0]['onPositionChange']>(
-    (position) => tabs.handleScrollPositionChange(runId, position),
+  const onLeave = useCallback(
+    (position: ChatScrollPosition) => tabs.handleScrollPositionChange(runId, position),
     [tabs, runId],
   );
-  const { container, content, followLatestOnSend } = useChatScroll({
-    restorePosition: tabs.scrollPositions.get(runId),
-    onPositionChange,
-  });
+  const [restorePosition] = useState(() => tabs.scrollPositions.get(runId));
+  const { container, content, followLatestOnSend } = useChatScroll({ restorePosition, onLeave });
   useLayoutEffect(() => {
     page.follow.latest = followLatestOnSend;
   }, [page, followLatestOnSend]);
@@ -54,8 +53,13 @@ export const Chat = memo(function Chat(props: ChatProps) {
   if (backgroundClosed) return null;
   return (
     <div className="chat">
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the history scrolls by keyboard. */}
-      <section className="transcript" ref={container} tabIndex={0} aria-label={t('chat.historyRegion')}>
+      <section
+        className={classes('transcript', isEmpty && 'blank')}
+        ref={container}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the history scrolls by keyboard.
+        tabIndex={0}
+        aria-label={t('chat.historyRegion')}
+      >
         <div className="turns" ref={content}>
           {isEmpty ? (
             <ChatEmptyState />
@@ -63,6 +67,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
             <ToolDisclosureProvider key={`${runId}:${props.profile}`}>
               <MessageList
                 transcript={transcript}
+                firstTurn={restorePosition?.atBottom === false ? restorePosition.turn : undefined}
                 isLoading={state.loading}
                 toolProgress={state.progress?.text ?? null}
                 onAnswer={page.handleSubmitOrQueue}

@@ -38,6 +38,7 @@ export function createLeaving(
     if (activeRunId !== runId) {
       if (selection.selectedId() === runId) selection.beginSelectionIntent(activeRunId);
       state.change({ runs: left });
+      state.inputFocus.want(activeRunId);
       return;
     }
 
@@ -46,9 +47,11 @@ export function createLeaving(
     const mustRead = next?.sessionId && !state.isMounted(next.runId);
     if (next && !mustRead) {
       selection.choose(next.runId, left);
+      state.inputFocus.want(next.runId);
       deps.setActiveProfile(next.profile);
     } else {
       const blank = selection.openBlank(closed.profile, left);
+      state.inputFocus.want(blank.runId);
       deps.setActiveProfile(closed.profile);
       if (next) await replaceByNeighbour(blank, next);
     }

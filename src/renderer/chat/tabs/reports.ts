@@ -1,8 +1,9 @@
 import type { DraftBinding } from '../drafts/index.ts';
 import type { TabCloseWork } from '../runs/index.ts';
+import type { ChatScrollPosition } from '../transcript/index.ts';
 import { projectOf } from './selection.ts';
 import type { TabsState } from './state.ts';
-import type { ChatScrollPosition, ChatTabsDeps, InputHandle } from './types.ts';
+import type { ChatTabsDeps } from './types.ts';
 
 /** What the chat pages tell about themselves. Words of a page whose run is gone change nothing. */
 export function createReports(
@@ -10,8 +11,6 @@ export function createReports(
   deps: Pick<ChatTabsDeps, 'historyConnection'>,
   activate: (runId: string) => Promise<void>,
 ) {
-  let pendingFocus: string | undefined;
-
   function handleRunLoading(runId: string, loading: boolean, activityKnown = false): void {
     const run = state.find(runId);
     if (!run) return;
@@ -62,35 +61,14 @@ export function createReports(
     };
   }
 
-  function handleInputReady(runId: string, input: InputHandle | null): void {
-    if (!input) {
-      state.inputs.delete(runId);
-      return;
-    }
-    state.inputs.set(runId, input);
-    if (pendingFocus === runId) focusPending();
-  }
-
   function handleScrollPositionChange(runId: string, position: ChatScrollPosition): void {
-    state.scrollPositions.set(runId, position);
+    if (state.find(runId)) state.scrollPositions.set(runId, position);
   }
 
   /** Brings the user to a tab whose draft was just prepared elsewhere. */
   async function handleDraftPrepared(binding: DraftBinding): Promise<void> {
     const { runId } = binding.target;
-    if (!binding.read() || !state.find(runId)) return;
-    pendingFocus = runId;
-    await activate(runId);
-    if (state.view().activeRunId !== runId || !binding.read()) pendingFocus = undefined;
-    else focusPending();
-  }
-
-  /** Focuses the input as soon as it is there. */
-  function focusPending() {
-    const input = pendingFocus && state.inputs.get(pendingFocus);
-    if (!input) return;
-    pendingFocus = undefined;
-    requestAnimationFrame(() => input.focus());
+    if (binding.read() && state.find(runId)) await activate(runId);
   }
 
   return {
@@ -100,7 +78,7 @@ export function createReports(
     handleTabProject,
     reportVoiceRetention,
     registerRunStop,
-    handleInputReady,
+    handleInputReady: state.inputFocus.handleInputReady,
     handleScrollPositionChange,
     handleDraftPrepared,
   };

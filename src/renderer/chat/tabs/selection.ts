@@ -40,11 +40,17 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     return run && isScratchRun(state.withDraftOccupancy(run)) ? run : undefined;
   }
 
+  /** Whoever chose a conversation wants to go on with it, so its input gets the focus. */
+  function showActive(): void {
+    deps.showChat();
+    state.inputFocus.want(state.view().activeRunId);
+  }
+
   function handleNewChat(): void {
     const blank = activeScratchRun();
     if (blank) choose(blank.runId);
     else openBlank(deps.activeProfile());
-    deps.showChat();
+    showActive();
   }
 
   function openBlank(profile: string, beside: readonly ChatRun[] = state.view().runs): ChatRun {
@@ -65,7 +71,7 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     const blank = activeScratchRun();
     if (blank) choose(blank.runId, patchRun(state.view().runs, blank.runId, { profile }));
     else openBlank(profile);
-    deps.showChat();
+    showActive();
   }
 
   /** Moves the window's first tab to the engine's own profile, if the user has not begun anything yet. */
@@ -98,7 +104,7 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
       restoreError: null,
     });
     deps.setActiveProfile(now.profile);
-    deps.showChat();
+    showActive();
   }
 
   async function handleResumeSession(
@@ -136,7 +142,7 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
       const next = openSessionRunTransition(runs.map(state.withDraftOccupancy), activeRunId, opened);
       intent = { generation, id: opened.runId };
       state.change(next);
-      deps.showChat();
+      showActive();
     } finally {
       resuming.delete(sessionId);
       if (state.view().resumingSessionId === sessionId) state.change({ resumingSessionId: null });

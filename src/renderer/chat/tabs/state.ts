@@ -7,7 +7,9 @@ import {
   reconcileRecentRunIds,
   type TabCloseWork,
 } from '../runs/index.ts';
-import type { ChatScrollPosition, InputHandle, RestoreRequest } from './types.ts';
+import type { ChatScrollPosition } from '../transcript/index.ts';
+import { createInputFocus } from './input-focus.ts';
+import type { RestoreRequest } from './types.ts';
 
 /** What the window shows of the tabs; a new record after every change. */
 export interface TabsView {
@@ -39,7 +41,7 @@ export function createTabsState(profile: string) {
   const listeners = new Set<() => void>();
   /** How each page tells of the work that closing its tab would touch. */
   const stops = new Map<string, () => TabCloseWork>();
-  const inputs = new Map<string, InputHandle>();
+  const inputFocus = createInputFocus(first.runId);
   const scrollPositions = new Map<string, ChatScrollPosition>();
   const drafts = new DraftRuntime((runId, draftOccupied) => patch(runId, { draftOccupied }));
 
@@ -81,7 +83,7 @@ export function createTabsState(profile: string) {
   return {
     drafts,
     stops,
-    inputs,
+    inputFocus,
     scrollPositions,
     view: (): TabsView => view,
     subscribe(listener: () => void): () => void {

@@ -35,9 +35,3 @@ export type RestoreRequest =
 export interface InputHandle {
   focus(): void;
 }
-
-/** Where a transcript was scrolled to. */
-export interface ChatScrollPosition {
-  top: number;
-  atBottom: boolean;
-}

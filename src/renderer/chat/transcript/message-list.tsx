@@ -8,15 +8,20 @@ import { TurnView } from './turn.tsx';
 
 export interface MessageListProps {
   transcript: Transcript;
+  /** The turn that is shown first; nothing for the latest. */
+  firstTurn: number | undefined;
   isLoading: boolean;
   toolProgress: string | null;
   /** The user's answer to a question of the agent's. */
   onAnswer: (answer: string) => void;
 }
 
-/** A tab's conversation. The browser skips the turns that are off screen. */
+/** So many turns fill the screen for sure, and are drawn at once. */
+const NEAR_TURNS = 6;
+
+/** A tab's conversation. Turns are drawn when the user comes near them, and the browser skips what is off screen. */
 export const MessageList = memo(function MessageList(props: MessageListProps) {
-  const { transcript, isLoading, toolProgress, onAnswer } = props;
+  const { transcript, firstTurn, isLoading, toolProgress, onAnswer } = props;
   const rows = useTranscript(transcript);
   const before = useRef<readonly Turn[]>([]);
   const turns = useMemo(() => layoutTurns(rows, before.current), [rows]);
@@ -24,10 +29,19 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
     before.current = turns;
   }, [turns]);
 
-  return turns.map((turn) => {
+  return turns.map((turn, index) => {
+    const isNear =
+      turns.length - index <= NEAR_TURNS || Math.abs(index - (firstTurn ?? index + NEAR_TURNS)) < NEAR_TURNS;
     const active = isLoading && turn === turns.at(-1);
     return (
-      <TurnView key={turn.id} turn={turn} active={active} progress={active ? toolProgress : null} onAnswer={onAnswer} />
+      <TurnView
+        key={turn.id}
+        turn={turn}
+        isNear={isNear}
+        active={active}
+        progress={active ? toolProgress : null}
+        onAnswer={onAnswer}
+      />
     );
   });
 });

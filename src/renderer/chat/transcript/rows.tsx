@@ -1,7 +1,14 @@
 import { memo } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { Button, Icon } from '../../ui/index.ts';
-import type { BubbleMessage, ChatAttachment, ClarifyMessage, GoalStatusMessage, NoticeMessage } from '../rows/index.ts';
+import type {
+  BubbleMessage,
+  ChatAttachment,
+  ClarifyMessage,
+  GoalStatusMessage,
+  ImageCountRecovery,
+  NoticeMessage,
+} from '../rows/index.ts';
 import { CopyButton } from './copy-button.tsx';
 import { AgentMarkdown } from './markdown.tsx';
 import { Time } from './time.tsx';
@@ -24,21 +31,24 @@ export const Question = memo(function Question({ row }: { row: BubbleMessage }) 
 });
 
 /** A text of the agent's, and how it ended if that was not well. */
-export const Answer = memo(function Answer({ row }: { row: BubbleMessage }) {
+export const Answer = memo(function Answer({ row, active }: { row: BubbleMessage; active: boolean }) {
   const { t } = useI18n();
-  const text = row.content.trim() === row.error?.trim() ? '' : row.content;
+  const repeated = [row.error, row.imageCountGuidance].some((said) => said?.trim() === row.content.trim());
+  const text = repeated ? '' : row.content;
   return (
     <>
       {text && (
-        <div className="prose" data-pending={row.pending || undefined}>
+        <div className="prose" data-pending={(active && row.pending) || undefined}>
           <AgentMarkdown text={text} />
         </div>
       )}
       <Attachments of={row} />
-      {row.error ? (
+      {row.error || row.imageCountRecovery ? (
         <div className="banner bad" role="alert">
           <Icon name="failed" />
-          <div className="fill">{row.error}</div>
+          <div className="fill">
+            {row.imageCountRecovery ? <ImageLimit recovery={row.imageCountRecovery} /> : row.error}
+          </div>
         </div>
       ) : (
         row.interrupted && (
@@ -51,6 +61,18 @@ export const Answer = memo(function Answer({ row }: { row: BubbleMessage }) {
     </>
   );
 });
+
+function ImageLimit({ recovery }: { recovery: ImageCountRecovery }) {
+  const { t } = useI18n();
+  const { limit, request_image_count: count } = recovery;
+  return (
+    <>
+      <strong>{t('chat.imageLimit.title', { limit })}</strong>
+      <p>{count === null ? t('chat.imageLimit.unknown') : t('chat.imageLimit.count', { count })}</p>
+      <p className="soft">{t('chat.imageLimit.guidance', { limit })}</p>
+    </>
+  );
+}
 
 function Attachments({ of: { attachments } }: { of: { attachments?: readonly ChatAttachment[] } }) {
   return attachments?.length ? (

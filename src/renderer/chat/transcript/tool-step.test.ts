@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ToolRow } from './layout.ts';
-import { pairToolSteps, safeText, stepState, stepTarget } from './tool-step.ts';
+import { pairToolSteps, safeText, stepReason, stepState, stepTarget } from './tool-step.ts';
 
 const call = (callId: string, more: object = {}): ToolRow => ({
   id: `call-${callId}`,
@@ -35,6 +35,17 @@ test.each<[string, ToolRow[], string]>([
   ['nobody watched its end', [call('a', { status: 'running', observationEnded: true })], 'unknown'],
   ['returned a failure', [call('a', { status: 'completed' }), result('a', { outcome: 'failed' })], 'failed'],
 ])('%s', (_, rows, state) => expect(pairToolSteps(rows).map(stepState)).toEqual([state]));
+
+test.each([
+  ['read_file', '{"error":"ENOENT: a.txt"}', 'reason.missing'],
+  ['browser_click', '{"success":false,"error":"Timed out"}', 'reason.timeout'],
+  ['browser_click', '{"success":false,"error":"no such element"}', 'reason.browser'],
+  ['terminal', '{"error":"timeout"}', 'reason.failed'],
+  ['browser_click', 'not a record', 'reason.failed'],
+])('why %s failed with %s', (name, content, reason) => {
+  const [step] = pairToolSteps([call('a', { name }), result('a', { name, content, outcome: 'failed' })]);
+  expect(step && stepReason(step)).toBe(reason);
+});
 
 test.each([
   ['token: abc123 and more', 'token=… and more'],

@@ -1,3 +1,4 @@
+import { supportsToolOutcome } from '../../../shared/tool-outcome.ts';
 import type { IconName } from '../../ui/index.ts';
 import type { ToolCallMessage, ToolResultMessage } from '../rows/index.ts';
 import type { ToolRow } from './layout.ts';
@@ -64,7 +65,7 @@ export function stepAction({ call }: ToolStep, t: (key: string) => string): { ac
 /** What the step works on. Only what its tool is known to say there: a command line could hold anything. */
 export function stepTarget({ call }: ToolStep): string {
   if (call.displayTarget) return safeText(call.displayTarget);
-  const { query, pattern, url } = argumentsOf(call);
+  const { query, pattern, url } = recordOf(call.args);
   return safeText(query ?? pattern ?? url);
 }
 
@@ -74,14 +75,28 @@ export function stepState({ call, result }: ToolStep): StepState {
   return call.status === 'running' && !call.observationEnded ? 'running' : 'unknown';
 }
 
-const LONGEST_ARGUMENTS = 8192;
+/** Why the step has no good end, as a text below `chat.execution`. */
+export function stepReason(step: ToolStep): string | undefined {
+  const { call, result } = step;
+  if (stepState(step) !== 'failed') return call.observationEnded && !result ? 'observationEnded' : undefined;
+  const { error } = recordOf(result?.content ?? '');
+  if (typeof error === 'string' && supportsToolOutcome(call.name)) {
+    if (/ENOENT|file not found/i.test(error)) return 'reason.missing';
+    if (/timeout|timed out/i.test(error)) return 'reason.timeout';
+    if (call.name.startsWith('browser_')) return 'reason.browser';
+  }
+  return 'reason.failed';
+}
 
-function argumentsOf({ args }: ToolCallMessage): Record<string, unknown> {
-  if (args.length > LONGEST_ARGUMENTS || !args.startsWith('{')) return {};
+const LONGEST_RECORD = 8192;
+
+/** The fields of a JSON text; none when it is a text for display, cut short, or too long to be worth reading. */
+function recordOf(text: string): Record<string, unknown> {
+  if (text.length > LONGEST_RECORD || !text.startsWith('{')) return {};
   try {
-    return JSON.parse(args);
+    return JSON.parse(text);
   } catch {
-    return {}; // A text for display, or cut short.
+    return {};
   }
 }
 

@@ -4,7 +4,7 @@ import { classes, Icon, Spinner } from '../../ui/index.ts';
 import { CopyButton } from './copy-button.tsx';
 import { useToolDisclosure } from './disclosure.tsx';
 import type { ToolRow } from './layout.ts';
-import { pairToolSteps, stepAction, stepState, stepTarget, type ToolStep } from './tool-step.ts';
+import { pairToolSteps, stepAction, stepReason, stepState, stepTarget, type ToolStep } from './tool-step.ts';
 
 /** What the agent did between two texts: one line, with the single steps folded below it. */
 export const ToolSteps = memo(function ToolSteps({ rows, scope }: { rows: readonly ToolRow[]; scope: string }) {
@@ -57,6 +57,7 @@ const Step = memo(function Step({ step, scope }: { step: ToolStep; scope: string
   const state = stepState(step);
   const { action, icon } = stepAction(step, t);
   const target = stepTarget(step);
+  const reason = stepReason(step);
   return (
     <>
       <button
@@ -81,7 +82,7 @@ const Step = memo(function Step({ step, scope }: { step: ToolStep; scope: string
         )}
         <Icon name="next" className="turn" />
       </button>
-      {call.observationEnded && !result && <p className="more note">{t('chat.execution.observationEnded')}</p>}
+      {reason && <p className="more note">{t(`chat.execution.${reason}`)}</p>}
       {open && (
         <div className="more" id={detailsId}>
           {result && <Details title={t('chat.execution.output')} text={result.content} cut={isCut(step)} />}

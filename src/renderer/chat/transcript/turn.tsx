@@ -1,4 +1,4 @@
-import { memo } from 'react';
+import { memo, startTransition, useEffect, useRef, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { Icon } from '../../ui/index.ts';
 import { isBubbleMessage } from '../rows/index.ts';
@@ -12,6 +12,8 @@ import { ToolSteps } from './tool-steps.tsx';
 
 export interface TurnProps {
   turn: Turn;
+  /** Where the transcript begins: drawn at once. Counts only for the first drawing. */
+  isNear: boolean;
   /** This turn is running. */
   active: boolean;
   /** What the engine says it is doing; only a running turn has it. */
@@ -20,11 +22,24 @@ export interface TurnProps {
 }
 
 /** A question and all that the agent did for it. */
-export const TurnView = memo(function TurnView({ turn, active, progress, onAnswer }: TurnProps) {
+export const TurnView = memo(function TurnView({ turn, isNear, active, progress, onAnswer }: TurnProps) {
   const { question, units } = turn;
+  const [drawn, setDrawn] = useState(isNear);
+  const box = useRef<HTMLDivElement>(null);
+
+  useEffect(() => {
+    const element = box.current;
+    if (drawn || !element) return;
+    // The browser tells this well before the turn comes into sight.
+    const onNear = () => startTransition(() => setDrawn(true));
+    element.addEventListener('contentvisibilityautostatechange', onNear);
+    return () => element.removeEventListener('contentvisibilityautostatechange', onNear);
+  }, [drawn]);
+
+  if (!drawn) return <div className="exchange undrawn" ref={box} />;
   const isWaiting = active && (progress !== null || !showsWork(units.at(-1)));
   return (
-    <div className="turn">
+    <div className="exchange">
       {question && <Question row={question} />}
       {(units.length > 0 || isWaiting) && (
         <article className="agent">
@@ -69,7 +84,7 @@ const UnitView = memo(function UnitView({ unit, scope, active, onAnswer }: UnitP
     case 'process_notification':
       return <Notice row={row} />;
     default:
-      return <Answer row={row} />;
+      return <Answer row={row} active={active} />;
   }
 });
 

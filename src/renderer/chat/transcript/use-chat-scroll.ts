@@ -1,8 +1,10 @@
 import { useCallback, useLayoutEffect, useRef } from 'react';
 
-/** Where a transcript was scrolled to. */
+/** What a transcript showed when its page was left. */
 export interface ChatScrollPosition {
-  top: number;
+  /** Which turn stood at the upper edge, and how many pixels of it were above. */
+  turn: number;
+  above: number;
   atBottom: boolean;
 }
 
@@ -14,14 +16,14 @@ const isAtBottom = ({ scrollHeight, scrollTop, clientHeight }: Element) =>
 
 /**
  * Keeps the newest row in sight until the user scrolls away from it, and again once they come back.
- * `content` is what grows inside of the scrolling `container`.
+ * `content` holds the turns and grows inside of the scrolling `container`.
  */
 export function useChatScroll({
   restorePosition,
-  onPositionChange,
+  onLeave,
 }: {
   restorePosition?: ChatScrollPosition;
-  onPositionChange: (position: ChatScrollPosition) => void;
+  onLeave: (position: ChatScrollPosition) => void;
 }) {
   const container = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
@@ -31,24 +33,35 @@ export function useChatScroll({
   useLayoutEffect(() => {
     const [scroller, grown] = [container.current, content.current];
     if (!scroller || !grown) return;
-    if (first.current && !first.current.atBottom) scroller.scrollTop = first.current.top;
+    if (first.current && !first.current.atBottom) showAgain(scroller, grown, first.current);
+    let last = scroller.scrollTop;
     const follow = () => {
       if (following.current) scroller.scrollTop = scroller.scrollHeight;
+      last = scroller.scrollTop;
     };
     // Runs after layout and before paint, so a streamed line never shows below the edge first.
     const sizes = new ResizeObserver(follow);
     sizes.observe(grown);
     sizes.observe(scroller);
     const onScroll = () => {
-      following.current = isAtBottom(scroller);
-      onPositionChange({ top: scroller.scrollTop, atBottom: following.current });
+      // Text may have come since the last frame, so being away from the end says nothing. Only a way up does.
+      if (scroller.scrollTop < last) following.current = false;
+      else if (isAtBottom(scroller)) following.current = true;
+      last = scroller.scrollTop;
+    };
+    const onScrollEnd = () => {
+      if (isAtBottom(scroller)) following.current = true;
     };
     scroller.addEventListener('scroll', onScroll, { passive: true });
+    scroller.addEventListener('scrollend', onScrollEnd);
     return () => {
       sizes.disconnect();
       scroller.removeEventListener('scroll', onScroll);
+      scroller.removeEventListener('scrollend', onScrollEnd);
+      first.current = positionOf(scroller, grown);
+      onLeave(first.current);
     };
-  }, [onPositionChange]);
+  }, [onLeave]);
 
   const followLatestOnSend = useCallback(() => {
     following.current = true;
@@ -56,4 +69,17 @@ export function useChatScroll({
   }, []);
 
   return { container, content, followLatestOnSend };
+}
+
+function positionOf(scroller: Element, content: Element): ChatScrollPosition {
+  const edge = scroller.getBoundingClientRect().top;
+  const turns = [...content.children];
+  const turn = turns.findIndex((one) => one.getBoundingClientRect().bottom > edge);
+  const above = edge - (turns[turn]?.getBoundingClientRect().top ?? edge);
+  return { turn, above, atBottom: isAtBottom(scroller) };
+}
+
+function showAgain(scroller: Element, content: Element, { turn, above }: ChatScrollPosition): void {
+  const top = content.children[turn]?.getBoundingClientRect().top;
+  if (top !== undefined) scroller.scrollTop += top - scroller.getBoundingClientRect().top + above;
 }

@@ -1,6 +1,7 @@
 import type { Connection } from './connection.ts';
 import { type Payload, stableStringify, textFromPayload, trimmedText } from './payloads/text.ts';
 import { resolveClarifyRequest } from './reducer/clarify.ts';
+import { CONNECTION_LOST } from './session/errors.ts';
 import type { Tab } from './tab.ts';
 
 const SKIPPED_ANSWER = '标签已关闭，本次澄清已跳过。';
@@ -21,7 +22,8 @@ export function expireQuestion(tab: Tab, payload: Payload): void {
 /** Closes the question's card, and lets the tab work on if nothing else is asked. */
 export function closeQuestion(tab: Tab, requestId: string, answer?: string): void {
   tab.updateBegunRows((rows) => resolveClarifyRequest(rows, requestId, answer));
-  if (tab.asking.question === requestId) tab.setAsking({ question: null });
+  // Shown again in any case: the answer's own turn is the active one until then.
+  tab.setAsking(tab.asking.question === requestId ? { question: null } : {});
 }
 
 /** Nobody will answer any more: the agent decides by itself. */
@@ -55,15 +57,14 @@ function approvalText(payload: Payload): string {
   return texts.filter(Boolean).join('\n') || stableStringify(payload);
 }
 
-/** Fails when the answer didn't reach the engine; the request then still waits. */
+/** Fails when the answer didn't reach the engine. The request then still waits, unless its session is gone. */
 export async function answerApproval(tab: Tab, connection: Connection, choice: 'once' | 'deny'): Promise<void> {
   const { approval } = tab.asking;
   if (!approval) return;
   const client = await connection.ensure();
-  // A lost connection was resumed meanwhile, perhaps in another runtime session.
-  const session_id = tab.session.id ?? approval.sessionId;
-  await client.request('approval.respond', { session_id, choice, all: false });
-  if (tab.asking.approval === approval) tab.setAsking({ approval: null });
+  if (tab.asking.approval !== approval) throw new Error(CONNECTION_LOST);
+  await client.request('approval.respond', { session_id: approval.sessionId, choice, all: false });
+  tab.setAsking(tab.asking.approval === approval ? { approval: null } : {});
 }
 
 /** A password or key asked of a closed tab is refused, so that the turn can go on without it. */

@@ -28,6 +28,14 @@ export class DashboardRequestNotSentError extends Error {
   }
 }
 
+/** The connection went away before the answer came. */
+export class DashboardConnectionClosedError extends Error {
+  constructor() {
+    super('Quorvel dashboard WebSocket closed');
+    this.name = 'DashboardConnectionClosedError';
+  }
+}
+
 /** Tells a request that never left from one that left and whose fate is unknown. */
 export interface DashboardSendBoundary {
   /** Called just before the frame is written. Throws to keep it back. */
@@ -104,7 +112,7 @@ export class DashboardGatewayClient {
         fail('Quorvel dashboard WebSocket closed');
         if (!isCurrent()) return;
         this.#socket = undefined;
-        this.#rejectPending('Quorvel dashboard WebSocket closed');
+        this.#rejectPending();
         this.#options.onClose?.();
       });
     });
@@ -127,7 +135,7 @@ export class DashboardGatewayClient {
   close(): void {
     const socket = this.#socket;
     this.#socket = undefined;
-    this.#rejectPending('Quorvel dashboard WebSocket closed');
+    this.#rejectPending();
     socket?.close();
   }
 
@@ -173,12 +181,12 @@ export class DashboardGatewayClient {
     else pending.resolve(reply.result);
   }
 
-  #rejectPending(message: string): void {
+  #rejectPending(): void {
     const pending = [...this.#pending.values()];
     this.#pending.clear();
     for (const { timer, reject } of pending) {
       clearTimeout(timer);
-      reject(new Error(message));
+      reject(new DashboardConnectionClosedError());
     }
   }
 }

@@ -190,9 +190,10 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
 
   function takeResumedSession({ session_id, info }: Resumed, sameServer: boolean): void {
     if (sameServer && session_id === tab.session.id) return;
-    tab.session = runtimeSession(session_id);
-    tab.session.level = info?.desktop_contract ?? 0;
-    tab.session.keepsStoredRoute = !tab.options.sessionRoutePinned;
+    const { keepsStoredRoute } = tab.session;
+    tab.session = { ...runtimeSession(session_id), level: info?.desktop_contract ?? 0, keepsStoredRoute };
+    // What the lost session asked, nobody waits for any more.
+    tab.setAsking({ question: null, approval: null });
   }
 
   function drop(): void {

@@ -9,8 +9,9 @@ import { parseSessionTitle } from './payloads/notices.ts';
 import { parseAgentStatus } from './payloads/status.ts';
 import { type Payload, recordOf, trimmedText } from './payloads/text.ts';
 import { applyDashboardStreamEvent } from './reducer/apply.ts';
+import { CONNECTION_LOST } from './session/errors.ts';
 import { engineTurn, type Tab } from './tab.ts';
-import { CONNECTION_LOST, failTurn } from './turn-failure.ts';
+import { failTurn } from './turn-failure.ts';
 import { abandon, report, start } from './turns.ts';
 
 /** Acts on one event of the engine. */
@@ -19,6 +20,7 @@ export function handleGatewayEvent(tab: Tab, connection: Connection, event: Dash
   const payload = recordOf(event.payload);
   if (type === 'session.reclaimed') reclaim(tab, payload.session_id ?? sessionId);
   else if (sessionId !== undefined && sessionId !== tab.session.id) return;
+  else if (tab.session.id === null && type.startsWith('message.')) return;
   else if (tab.held !== null && sessionId === tab.held.sessionId) tab.held.events.push(event);
   else if (HANDLERS[type]) HANDLERS[type](tab, payload, connection, type);
   else stream(tab, event);

@@ -5,6 +5,7 @@ import {
   type BubbleMessage,
   type ChatAttachment,
   createTurn,
+  markActiveTurnInterrupted,
 } from '../rows/index.ts';
 import type { ChatUsage } from './payloads/usage.ts';
 import { createTranscript } from './transcript.ts';
@@ -75,6 +76,18 @@ export function openPage(changes: Partial<DashboardTransportOptions> = {}) {
       activeTurnRef.current = turn;
       return transport.sendMessage(text, attachments, queued);
     },
+    /** What the page's stop button does. */
+    async stop() {
+      const stopped = transport.abort();
+      const turn = activeTurnRef.current;
+      if (turn) {
+        turn.status = 'interrupted';
+        transcript.update((rows) => markActiveTurnInterrupted(rows, turn));
+      }
+      activeTurnRef.current = null;
+      page.loading = false;
+      await stopped;
+    },
     /** The conversation as it reads: who, what, and how it ended. */
     read: () =>
       transcript.rows().map((row) => {
@@ -83,7 +96,7 @@ export function openPage(changes: Partial<DashboardTransportOptions> = {}) {
         if (row.kind === 'clarify')
           return `question ${row.question}${row.resolved ? ` → ${row.answer ?? 'closed'}` : ''}`;
         if (row.kind !== undefined) return row.kind;
-        return `${row.role} ${row.content}${row.error ? ` ✗ ${row.error}` : ''}${row.pending ? ' …' : ''}`;
+        return `${row.role} ${row.content}${row.error ? ` ✗ ${row.error}` : ''}${row.pending ? ' …' : ''}${row.interrupted ? ' ■' : ''}`;
       }),
   };
 }

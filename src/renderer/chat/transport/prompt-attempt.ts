@@ -116,12 +116,13 @@ export function createPromptAttempt(
     },
 
     rejected() {
-      if (!isCurrent()) return;
-      sent = false;
-      if (draftSessionId === tab.storedSessionId) tab.draftSessionId = draftSessionId;
+      if (isCurrent()) sent = false;
     },
 
     receipt(receipt) {
+      // Perhaps the conversation still has no prompt. Only the engine knows, when it is asked to resume it.
+      const unused = !receipt && draftSessionId !== null && draftSessionId === tab.storedSessionId;
+      if (unused && identity === tab.identity) tab.draftSessionId = draftSessionId;
       if (tab.held?.events !== held) return;
       const { sessionId } = tab.held;
       tab.held = null;
@@ -150,12 +151,14 @@ function takeReceipt(tab: Tab, turn: ChatTurn, { status }: PromptReceipt): void 
 }
 
 async function requestProof(tab: Tab, server: string, { sessionId, text }: PreparedPrompt): Promise<string | null> {
+  const { storedSessionId } = tab;
+  if (storedSessionId === null) return null;
   try {
     return await window.ostrelAPI.issueDesktopFirstSubmitProof({
       profile: tab.options.profile || 'default',
       identity: server,
       runtimeSessionId: sessionId,
-      storedSessionId: tab.storedSessionId,
+      storedSessionId,
       text,
     });
   } catch {

@@ -18,6 +18,7 @@ import {
   errorMessage,
   LocalDashboardStartupError,
 } from './session/errors.ts';
+import { dashboardContinuationItemsFromTranscript } from './session/seed.ts';
 import { dashboardPromptTextForAttachments } from './submit/attachments.ts';
 import { type SendFailure, sendFailure } from './submit/failure.ts';
 import { submitDashboardPromptWithRecovery } from './submit/prompt.ts';
@@ -54,7 +55,13 @@ export async function sendMessage(tab: Tab, connection: Connection, message: Mes
 
   tab.setTurns(prepare(tab.turns, turn));
   if (farFolder) return fail(tab, turn, 'remote-mode-folder');
-  return sendPrompt(tab, connection, turn, message);
+  const { identity } = tab;
+  const sent = tab.lastPrompt.then(() => {
+    const wanted = identity === tab.identity && turn.status === 'running';
+    return wanted ? sendPrompt(tab, connection, turn, message) : true;
+  });
+  tab.lastPrompt = sent.catch(() => {}); // Its own sender hears of the failure.
+  return sent;
 }
 
 const APPROVAL_DECISIONS: Partial<Record<string, 'once' | 'deny'>> = { '/approve': 'once', '/deny': 'deny' };
@@ -117,8 +124,13 @@ async function sendPrompt(tab: Tab, connection: Connection, turn: ChatTurn, mess
   try {
     const client = await connection.ensure('prompt');
     if (identity !== tab.identity) return true;
-    if (tab.session.mustReopen) await leaveRuntimeSession(tab, client);
+    const { mustReopen } = tab.session;
+    if (mustReopen) await leaveRuntimeSession(tab, client);
     const sessionCreated = await ensureRuntimeSession(tab, client, turn.userId);
+    if (mustReopen && sessionCreated) {
+      // The engine has nothing of what failed before.
+      tab.recovered = dashboardContinuationItemsFromTranscript(options.transcript.rows(), turn.userId);
+    }
     attempt = createPromptAttempt(tab, connection, client, {
       turn,
       text,

@@ -79,6 +79,8 @@ export interface Tab {
   recovered: ContinuationItem[];
   /** Events of a session between a prompt's departure and its receipt, which says whose they are. */
   held: { sessionId: string; events: DashboardNotification[] } | null;
+  /** Settles when the prompt before has been taken or refused: they reach the engine one by one, in their order. */
+  lastPrompt: Promise<unknown>;
   /** The model on which each turn was sent. */
   readonly routeOfTurn: WeakMap<ChatTurn, string>;
   readonly turns: Turns;
@@ -117,6 +119,7 @@ export function createTab(options: DashboardTransportOptions): Tab {
     draftSessionId: null,
     recovered: [],
     held: null,
+    lastPrompt: Promise.resolve(),
     routeOfTurn: new WeakMap(),
     get turns() {
       return turns;

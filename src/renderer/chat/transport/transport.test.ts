@@ -115,10 +115,9 @@ test('stopping drops what still streams, parks the queue, and the next message g
   start('t1');
   engine.words('Par');
   const turn = chat.activeTurnRef.current;
-  await chat.transport.abort();
-  if (turn) turn.status = 'interrupted';
+  await chat.stop();
   engine.words('tial');
-  expect(chat.read()).toEqual(['user One', 'agent Par …']);
+  expect(chat.read()).toEqual(['user One', 'agent Par ■']);
   expect(chat.transport.view().queueParked).toBe(true);
 
   await chat.send('Two');
@@ -126,7 +125,7 @@ test('stopping drops what still streams, parks the queue, and the next message g
   report(false);
   start('t2');
   complete('t2', 'Second.');
-  expect(chat.read()).toEqual(['user One', 'agent Partial', 'user Two', 'agent Second.']);
+  expect(chat.read()).toEqual(['user One', 'agent Partial ■', 'user Two', 'agent Second.']);
   expect(turn?.status).toBe('interrupted');
   expect(chat.transport.view().queueParked).toBe(false);
 });
@@ -134,12 +133,12 @@ test('stopping drops what still streams, parks the queue, and the next message g
 test('a stop while a message is prepared keeps it from leaving', async () => {
   const chat = openPage();
   engine.methods['session.route'] = async () => {
-    await chat.transport.abort();
+    await chat.stop();
     return sessionInfo();
   };
   expect(await chat.send('Hi')).toBe(true);
   expect(engine.asked('prompt.submit')).toEqual([]);
-  expect(chat.read()).toEqual(['user Hi']);
+  expect(chat.read()).toEqual(['user Hi', 'agent  ■']);
   expect(chat.page.loading).toBe(false);
 });
 

@@ -1,13 +1,14 @@
 import { DASHBOARD_ERROR, type DashboardNotification } from '../../../shared/dashboard-protocol.ts';
+import { type ChatTurn, markActiveTurnInterrupted } from '../rows/index.ts';
 import { skipPendingClarification } from './asking.ts';
 import { type Connection, createConnection } from './connection.ts';
 import { handleGatewayEvent } from './events.ts';
 import { sendMessage } from './send.ts';
 import { applyContextFolderToSession } from './session/context-folder.ts';
-import { errorCode } from './session/errors.ts';
+import { CONNECTION_LOST, errorCode } from './session/errors.ts';
 import { createTab, runtimeSession, type Tab } from './tab.ts';
-import { CONNECTION_LOST, failTurn } from './turn-failure.ts';
-import { abandon, NO_TURNS, resumeQueue, stop } from './turns.ts';
+import { failTurn } from './turn-failure.ts';
+import { abandon, NO_TURNS, notBegun, resumeQueue, stop } from './turns.ts';
 import type { DashboardTransportActions, DashboardTransportOptions } from './types.ts';
 
 export interface Transport extends DashboardTransportActions {
@@ -22,9 +23,19 @@ export interface Transport extends DashboardTransportActions {
 /** The connection of one chat tab to its engine. */
 export function createTransport(initial: DashboardTransportOptions): Transport {
   const tab = createTab(initial);
+  /** The turn of the engine's own for which a lost connection was made anew. */
+  let followed: ChatTurn | null = null;
   const connection: Connection = createConnection(tab, {
     onEvent: (event: DashboardNotification) => handleGatewayEvent(tab, connection, event),
-    onLost: () => lose(tab, connection),
+    onLost() {
+      const { executing } = tab.turns;
+      const own = executing?.engineOwn ? executing.turn : null;
+      // Once: an engine that drops the connection again would be called without end.
+      if (own && own !== followed) connection.ensure().catch(() => endAll(tab));
+      else endAll(tab);
+      followed = own;
+      tab.setTurns({ ...tab.turns, running: null, parked: true });
+    },
   });
 
   return {
@@ -63,8 +74,10 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
       sendMessage(tab, connection, { text, attachments, queued, directModelPrompt }),
 
     async abort() {
-      const { preparing, waiting } = tab.turns;
-      for (const turn of preparing ? [...waiting, preparing] : waiting) turn.status = 'interrupted';
+      for (const turn of notBegun(tab.turns)) {
+        turn.status = 'interrupted';
+        tab.options.transcript.update((rows) => markActiveTurnInterrupted(rows, turn));
+      }
       tab.held = null;
       tab.setTurns(stop(tab.turns));
       const { client } = connection;
@@ -81,8 +94,7 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
     async redirect(text) {
       const { client } = connection;
       const { id } = tab.session;
-      const { preparing, waiting } = tab.turns;
-      const steerable = tab.options.enabled && id !== null && preparing === null && waiting.length === 0;
+      const steerable = tab.options.enabled && id !== null && notBegun(tab.turns).length === 0;
       if (!steerable || !client?.connected) return 'unsupported';
       try {
         const { status } = await client.request('session.steer', { session_id: id, text });
@@ -128,14 +140,6 @@ function forgetSession(tab: Tab): void {
   tab.recovered = [];
   tab.held = null;
   tab.setAsking({ question: null, approval: null });
-}
-
-/** The far side went away. Work that the engine does for itself is followed on a new connection. */
-function lose(tab: Tab, connection: Connection): void {
-  const followed = tab.turns.executing?.engineOwn === true;
-  if (followed) connection.ensure().catch(() => endAll(tab));
-  else endAll(tab);
-  tab.setTurns({ ...tab.turns, running: null, parked: true });
 }
 
 /** Ends what the engine was doing for this tab: nothing more will be heard of it here. */

@@ -9,8 +9,6 @@ import {
 import { type ChatTurn, isBubbleMessage } from '../rows/index.ts';
 import type { Tab } from './tab.ts';
 
-export const CONNECTION_LOST = '连接已中断，任务结果尚未确认。请重新打开会话查看状态。';
-
 /** Ends the turn as failed, with its reason in the transcript and in the conversation's history. */
 export function failTurn(tab: Tab, turn: ChatTurn, error: string): void {
   turn.status = 'failed';

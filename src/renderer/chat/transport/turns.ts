@@ -16,8 +16,8 @@ export interface Execution {
  * All changes are the functions below; each gives a new record.
  */
 export interface Turns {
-  /** From the user's Enter to the engine's receipt. */
-  readonly preparing: ChatTurn | null;
+  /** From the user's Enter to the engine's receipt, in this order. */
+  readonly preparing: readonly ChatTurn[];
   readonly executing: Execution | null;
   /** Accepted by the engine behind other work, in this order. */
   readonly waiting: readonly ChatTurn[];
@@ -32,7 +32,7 @@ export interface Turns {
 }
 
 export const NO_TURNS: Turns = {
-  preparing: null,
+  preparing: [],
   executing: null,
   waiting: [],
   waitingIsNext: false,
@@ -43,27 +43,26 @@ export const NO_TURNS: Turns = {
 
 /** The turn that the page shows as its active one. */
 export function activeTurn({ executing, preparing }: Turns): ChatTurn | null {
-  return executing?.turn.status === 'running' ? executing.turn : preparing;
+  return executing?.turn.status === 'running' ? executing.turn : (preparing.at(-1) ?? null);
 }
 
 /** Whether the tab works. While the engine asks the user something, it doesn't. */
 export function isWorking(turns: Turns, asking: boolean): boolean {
   const executes = turns.executing?.turn.status === 'running' && !asking;
-  return executes || turns.preparing !== null || turns.waiting.length > 0;
+  return executes || notBegun(turns).length > 0;
 }
 
 /** Turns whose rows stand in the transcript already, although the engine hasn't begun them. */
 export function notBegun({ preparing, waiting }: Turns): readonly ChatTurn[] {
-  return preparing ? [...waiting, preparing] : waiting;
+  return preparing.length > 0 ? [...waiting, ...preparing] : waiting;
 }
 
 export function prepare(turns: Turns, turn: ChatTurn): Turns {
-  return { ...turns, preparing: turn };
+  return turns.preparing.includes(turn) ? turns : { ...turns, preparing: [...turns.preparing, turn] };
 }
 
-/** Ends the preparation of `turn`, unless another one is being prepared by now. */
-export function release(turns: Turns, turn: ChatTurn | null): Turns {
-  return turn !== null && turns.preparing === turn ? { ...turns, preparing: null } : turns;
+export function release(turns: Turns, turn: ChatTurn): Turns {
+  return { ...turns, preparing: turns.preparing.filter((it) => it !== turn) };
 }
 
 /** The engine took the prompt. Behind other work it waits, even if the engine doesn't call it queued. */
@@ -119,7 +118,7 @@ export function report(turns: Turns, running: boolean, engineTurn: () => ChatTur
 
 /** The user stopped. What the engine executes ends with the engine's word. */
 export function stop(turns: Turns): Turns {
-  return { ...turns, preparing: null, waiting: [], waitingIsNext: false, stopped: true, parked: true };
+  return { ...turns, preparing: [], waiting: [], waitingIsNext: false, stopped: true, parked: true };
 }
 
 export function resumeQueue(turns: Turns): Turns {

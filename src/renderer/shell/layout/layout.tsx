@@ -1,4 +1,4 @@
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useState, useSyncExternalStore } from 'react';
 import { ChatPane, ChatTabBar, RestoreBanner } from '../../chat/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
 import { Sidebar } from '../sidebar/sidebar.tsx';
@@ -34,10 +34,15 @@ export default function Layout() {
     };
   }, [workspace, openSettings]);
 
+  const getAppearance = useCallback(
+    (id: string) => view.profiles.find((profile) => profile.id === id),
+    [view.profiles],
+  );
+
   return (
     <div className="window">
       <Sidebar workspace={workspace} />
-      <ChatTabBar tabs={tabs} />
+      <ChatTabBar tabs={tabs} getAppearance={getAppearance} />
       <div className="page stage">
         <RestoreBanner tabs={tabs} />
         <ChatPane tabs={tabs} shown={view.page === 'chat'} />

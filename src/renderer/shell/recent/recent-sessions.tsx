@@ -2,7 +2,7 @@ import { memo, type RefObject, useEffect, useEffectEvent, useMemo, useRef } from
 import type { ConnectionMode } from '../../../shared/connection.ts';
 import { sessionActivityTime } from '../../../shared/history-sessions.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { Icon, Spinner } from '../../ui/index.ts';
+import { Icon, Spinner, walkWithArrows } from '../../ui/index.ts';
 import { type SectionName, useOpenSections } from './open-sections.ts';
 import { groupSessionsByWorkspace, type SidebarSessionRow } from './rows.ts';
 import { SessionRow } from './session-row.tsx';
@@ -47,7 +47,7 @@ export const RecentSessions = memo(function RecentSessions(props: RecentSessions
     return () => observer.disconnect();
   }, [paging, sessions, scrollRoot]);
 
-  if (!sessions) return null;
+  if (!sessions) return <Outline />;
 
   const heading = (section: SectionName, label: string) => (
     <button
@@ -60,8 +60,9 @@ export const RecentSessions = memo(function RecentSessions(props: RecentSessions
       <Icon name="next" size={12} className="turn" />
     </button>
   );
-  const rows = (list: SidebarSessionRow[]) =>
-    list.map((row) => {
+  const rows = (list: SidebarSessionRow[], inProject = false) =>
+    list.map((row, index) => {
+      const active = row.id === currentSessionId;
       const loading = row.id === resumingSessionId || loadingSessionIds.has(row.id);
       const time = sidebarTime(sessionActivityTime(row), now, locale, t('chat.justNow'));
       return (
@@ -73,14 +74,16 @@ export const RecentSessions = memo(function RecentSessions(props: RecentSessions
           timeIso={time?.iso}
           timeFull={time?.full}
           loading={loading}
-          active={row.id === currentSessionId}
+          active={active}
+          tabStop={active || (index === 0 && !inProject)}
           onSelect={onSelect}
         />
       );
     });
 
   return (
-    <div className="recent" hidden={!open}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keys only move between the buttons inside.
+    <div className="recent" hidden={!open} onKeyDown={walkWithArrows}>
       {groups.pinned.length > 0 && (
         <section>
           {heading('pinned', t('navigation.pinned'))}
@@ -91,24 +94,25 @@ export const RecentSessions = memo(function RecentSessions(props: RecentSessions
         <section>
           {heading('projects', t('navigation.projects'))}
           {sections.open.projects &&
-            groups.projects.map(({ path, name, sessions: inProject }) => {
+            groups.projects.map(({ path, name, sessions: inFolder }, index) => {
               const unfolded = !sections.closedFolders.has(path);
               return (
                 <div key={path} className="project">
                   <button
                     type="button"
                     className="row"
-                    title={path}
+                    data-tip={path}
+                    tabIndex={index === 0 ? 0 : -1}
                     aria-expanded={unfolded}
                     onClick={() => sections.toggleFolder(path)}
                   >
                     <Icon name="folder" />
-                    <span className="fill cut">
-                      <bdi>{name}</bdi>
+                    <span className="fill cut" dir="auto">
+                      {name}
                     </span>
                     <Icon name="next" size={12} className="turn on-hover" />
                   </button>
-                  {unfolded && rows(inProject)}
+                  {unfolded && rows(inFolder, true)}
                 </div>
               );
             })}
@@ -130,3 +134,14 @@ export const RecentSessions = memo(function RecentSessions(props: RecentSessions
     </div>
   );
 });
+
+/** The shape of the list. Stays unseen for a moment, since the first answer is nearly always there before. */
+function Outline() {
+  return (
+    <div className="outline" aria-hidden="true">
+      {['62%', '84%', '48%', '74%', '56%'].map((width) => (
+        <span key={width} className="skeleton" style={{ inlineSize: width }} />
+      ))}
+    </div>
+  );
+}

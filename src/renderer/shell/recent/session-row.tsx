@@ -10,28 +10,31 @@ export interface SessionRowProps {
   timeFull?: string;
   loading: boolean;
   active: boolean;
+  /** Tab stops here; the arrow keys reach every row. */
+  tabStop: boolean;
   onSelect(sessionId: string, row: SidebarSessionRow): void;
 }
 
 /** One conversation. Takes its time as texts, so that a passing minute redraws only the rows whose label changes. */
 export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
-  const { row, title, time, timeIso, timeFull, loading, active, onSelect } = props;
+  const { row, title, time, timeIso, timeFull, loading, active, tabStop, onSelect } = props;
   return (
     <button
       type="button"
       className="row session"
-      title={title}
+      data-tip={title}
       aria-current={active || undefined}
+      tabIndex={tabStop ? 0 : -1}
       onClick={() => onSelect(row.id, row)}
     >
-      <span className="fill cut">
-        <bdi>{title}</bdi>
+      <span className="fill cut" dir="auto">
+        {title}
       </span>
       {loading ? (
         <Spinner />
       ) : (
         time && (
-          <time className="note faint" dateTime={timeIso} title={timeFull}>
+          <time className="note faint" dateTime={timeIso} data-tip={timeFull}>
             {time}
           </time>
         )

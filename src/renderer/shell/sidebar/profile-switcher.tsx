@@ -60,7 +60,9 @@ export function ProfileSwitcher(props: ProfileSwitcherProps) {
         <>
           <span className="fill">
             {t('navigation.management')}
-            <bdi className="note faint cut">{label}</bdi>
+            <span className="note faint cut" dir="auto">
+              {label}
+            </span>
           </span>
           <Icon name="down" />
         </>
@@ -111,10 +113,14 @@ function ProfileLine({ profile, large }: { profile: ProfileSummary; large?: bool
   const { name, color, avatar, isDefault, model, skillCount, gatewayRunning } = profile;
   return (
     <div className="profile">
-      <ProfileAvatar name={name} color={color} avatar={avatar} size={large ? 32 : 20} />
+      <span className="picture">
+        <ProfileAvatar name={name} color={color} avatar={avatar} size={large ? 32 : 20} />
+      </span>
       <div className="fill">
         <div className="name">
-          <bdi className="cut">{name}</bdi>
+          <span className="cut" dir="auto">
+            {name}
+          </span>
           {isDefault && <span className="badge">{t('agents.defaultTag')}</span>}
           {gatewayRunning && <span className="dot" role="img" aria-label={t('agents.gatewayRunning')} />}
         </div>
@@ -122,6 +128,7 @@ function ProfileLine({ profile, large }: { profile: ProfileSummary; large?: bool
           {model || t('agents.noModel')} · {t('agents.skillsCount', { count: skillCount })}
         </div>
       </div>
+      {large && <Icon name="check" className="accent" />}
     </div>
   );
 }

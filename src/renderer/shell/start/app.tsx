@@ -18,6 +18,13 @@ const SPLASH_MIN_MS = 3000;
 
 export type AppScreen = 'splash' | 'welcome' | 'installing' | 'main';
 
+/** What the welcome screen has to say about the last attempt. */
+interface Trouble {
+  text: Message;
+  detail?: string;
+  log?: string;
+}
+
 const UNKNOWN: Pick<InstallCheck, 'distribution' | 'connectionMode'> = {
   distribution: 'unknown',
   connectionMode: 'local',
@@ -28,7 +35,7 @@ export default function App() {
   const { t, locale } = useI18n();
   const [screen, setScreen] = useState<AppScreen>('splash');
   const [status, setStatus] = useState<string>();
-  const [error, setError] = useState<Message | string>();
+  const [trouble, setTrouble] = useState<Trouble>();
   const [{ distribution, connectionMode }, setFound] = useState(UNKNOWN);
   const latestCheck = useRef(0);
 
@@ -40,7 +47,7 @@ export default function App() {
     if (!current()) return;
     setFound(result);
     setStatus(undefined);
-    if (result.error) setError(result.error);
+    if (result.error) setTrouble({ text: result.error });
     await shownLongEnough;
     if (!current()) return;
     setScreen(result.screen);
@@ -63,7 +70,7 @@ export default function App() {
   );
 
   const recheck = () => {
-    setError(undefined);
+    setTrouble(undefined);
     setScreen('splash');
     runInstallCheck(true);
   };
@@ -75,10 +82,12 @@ export default function App() {
       case 'welcome':
         return (
           <Welcome
-            error={typeof error === 'object' ? t(error.key, error.values) : error}
+            error={trouble && t(trouble.text.key, trouble.text.values)}
+            detail={trouble?.detail}
+            log={trouble?.log}
             connectionMode={connectionMode}
             onStart={() => {
-              setError(undefined);
+              setTrouble(undefined);
               setScreen('installing');
             }}
             onRecheck={recheck}
@@ -92,11 +101,11 @@ export default function App() {
         return (
           <Install
             onComplete={() => {
-              setError(undefined);
+              setTrouble(undefined);
               runInstallCheck();
             }}
-            onFailed={(message) => {
-              setError(message);
+            onFailed={(failure) => {
+              setTrouble(failure);
               setScreen('welcome');
             }}
             onCancel={() => setScreen('welcome')}

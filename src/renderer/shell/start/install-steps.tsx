@@ -1,7 +1,7 @@
 import { useRef } from 'react';
+import type { InstallProgress } from '../../../bridge/channels/install.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Icon, Spinner } from '../../ui/index.ts';
-import type { InstallProgress } from './install.tsx';
 
 const STEPS = 7;
 

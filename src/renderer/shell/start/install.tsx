@@ -1,23 +1,14 @@
 import { useEffect, useRef, useState } from 'react';
+import type { InstallProgress } from '../../../bridge/channels/install.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Button } from '../../ui/index.ts';
+import { type InstallFailure, installFailure } from './install-failure.ts';
 import { InstallLog } from './install-log.tsx';
 import { InstallSteps } from './install-steps.tsx';
 
-/** One report of the running installer. */
-export interface InstallProgress {
-  /** 1 to `totalSteps`; 0 for a notice beside the steps. */
-  step: number;
-  totalSteps: number;
-  title: string;
-  /** The line just written. */
-  detail: string;
-  log: string;
-}
-
 export interface InstallProps {
   onComplete(): void;
-  onFailed(error: string): void;
+  onFailed(failure: InstallFailure): void;
   onCancel(): void;
 }
 
@@ -28,13 +19,18 @@ export function Install({ onComplete, onFailed, onCancel }: InstallProps) {
   const [target, setTarget] = useState<string>();
   const [progress, setProgress] = useState<InstallProgress | null>(null);
   const heading = useRef<HTMLHeadingElement>(null);
+  const log = useRef('');
 
   useEffect(() => {
     window.ostrelAPI
       .inspectInstallTarget()
       .then((found) => setTarget(found?.repoPath))
       .catch(() => {}); // The run itself says what is wrong with the folder.
-    return window.ostrelAPI.onInstallProgress((report) => setProgress(report as InstallProgress));
+    return window.ostrelAPI.onInstallProgress((report) => {
+      log.current = report.log;
+      // A notice beside the steps leaves the present one where it is.
+      setProgress((before) => ({ ...report, step: report.step || (before?.step ?? 1) }));
+    });
   }, []);
 
   async function run() {
@@ -42,12 +38,11 @@ export function Install({ onComplete, onFailed, onCancel }: InstallProps) {
     heading.current?.focus();
     try {
       const reply = await window.ostrelAPI.startInstall();
-      if (!reply.success) return onFailed(reply.error || t('install.installationFailedHint'));
+      if (!reply.success) return onFailed(installFailure(reply.error, log.current));
       setState('done');
       onComplete();
     } catch (error) {
-      console.error('The installation could not be started:', error);
-      onFailed(t('install.installationFailedHint'));
+      onFailed(installFailure(error instanceof Error ? error.message : '', log.current));
     }
   }
 

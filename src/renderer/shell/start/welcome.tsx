@@ -2,11 +2,14 @@ import type { ConnectionMode } from '../../../shared/connection.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { useArtifactDistribution } from '../../settings/index.ts';
 import { Button, Icon } from '../../ui/index.ts';
+import { InstallLog } from './install-log.tsx';
 import { OstrelLogo } from './logo.tsx';
 
 export interface WelcomeProps {
-  /** Why the last attempt led nowhere. */
+  /** Why the last attempt led nowhere, what the installer itself said of it, and all that it wrote. */
   error?: string;
+  detail?: string;
+  log?: string;
   connectionMode: ConnectionMode;
   onStart(): void;
   onRecheck(): void;
@@ -45,8 +48,10 @@ function Choices({ onStart }: Omit<WelcomeProps, 'error'>) {
   );
 }
 
-function InstallIssue({ error, connectionMode, onStart, onRecheck, onSwitchToLocal }: WelcomeProps) {
+function InstallIssue({ error, detail, log, connectionMode, onStart, onRecheck, onSwitchToLocal }: WelcomeProps) {
   const { t } = useI18n();
+  // An engine elsewhere that can't be reached is most often back in a moment.
+  const local = connectionMode === 'local';
   return (
     <main className="screen">
       <div className="column">
@@ -56,20 +61,26 @@ function InstallIssue({ error, connectionMode, onStart, onRecheck, onSwitchToLoc
           <p className="read lines" role="alert">
             {error}
           </p>
+          {detail && (
+            <p className="soft lines">
+              <bdi>{detail}</bdi>
+            </p>
+          )}
         </header>
         <div className="do">
-          <Button kind="primary" size="large" onClick={onStart}>
+          <Button kind={local ? 'primary' : undefined} size="large" onClick={onStart}>
             {t('welcome.retryInstall')}
           </Button>
-          <Button size="large" onClick={onRecheck}>
+          <Button kind={local ? undefined : 'primary'} size="large" onClick={onRecheck}>
             {t('welcome.recheck')}
           </Button>
-          {connectionMode !== 'local' && (
+          {!local && (
             <Button size="large" onClick={onSwitchToLocal}>
               {t('welcome.switchToLocal')}
             </Button>
           )}
         </div>
+        {log && <InstallLog log={log} />}
       </div>
     </main>
   );

@@ -1,11 +1,11 @@
 import type { DashboardNotification } from '../../../../shared/dashboard-protocol.ts';
-import { type ChatTurn, closeToolObservations } from '../../rows/index.ts';
+import { type ChatTurn, closeToolObservations, withActiveAssistant } from '../../rows/index.ts';
 import { readImageCountRecovery } from '../payloads/completion.ts';
 import { type Payload, recordOf, textFromPayload } from '../payloads/text.ts';
 import type { Rows } from '../transcript.ts';
-import { appendAssistantDelta, appendInterimAssistant, parseInterimAssistant } from './assistant.ts';
+import { appendAssistantDelta, appendInterimAssistant, DONE, newBubble, parseInterimAssistant } from './assistant.ts';
 import { appendClarifyRequest } from './clarify.ts';
-import { completeAssistantWithFinalText, markImageCountRecovery } from './completion.ts';
+import { completeAssistantWithFinalText } from './completion.ts';
 import {
   addCompletionReasoningFallback,
   appendReasoningDelta,
@@ -69,6 +69,10 @@ export function applyDashboardStreamEvent(
       const task = subagentToolEventFromGatewayEvent(event.type, payload);
       return task ? closed(appendToolEvent(rows, task, now, activeTurn?.turnId)) : state;
     }
+    case 'review.summary': {
+      const text = textFromPayload(payload, 'summary', 'text').trim();
+      return text ? closed([...rows, newBubble(`review-${now}-${rows.length}`, text, activeTurn, DONE)]) : state;
+    }
     case 'message.interim': {
       const interim = parseInterimAssistant(payload);
       return interim ? closed(appendInterimAssistant(rows, interim, activeTurn, now)) : state;
@@ -98,6 +102,8 @@ function complete(rows: Rows, payload: Payload, turn: ChatTurn | null | undefine
   const reasoned = addCompletionReasoningFallback(rows, text, thinkingTextFromPayload(payload, 'reasoning'), now);
   const observed = closeToolObservations(reasoned, turn);
   const completed = completeAssistantWithFinalText(observed, text, turn, now, payload.response_previewed === true);
-  const recovery = readImageCountRecovery(payload);
-  return recovery && turn?.status === 'running' ? markImageCountRecovery(completed, recovery, text, turn) : completed;
+  const imageCountRecovery = readImageCountRecovery(payload);
+  if (!imageCountRecovery || turn?.status !== 'running') return completed;
+  // The user can do something about it, which the answer's row offers.
+  return withActiveAssistant(completed, turn, 'failed', { imageCountRecovery, imageCountGuidance: text });
 }

@@ -2,6 +2,9 @@ import { type BubbleMessage, type ChatMessage, type ChatTurn, isBubbleMessage } 
 import { type Payload, trimmedText } from '../payloads/text.ts';
 import type { Rows } from '../transcript.ts';
 
+/** A bubble into which nothing more is written. */
+export const DONE = { pending: false, sealed: true };
+
 /** A finished piece of an answer that goes on after it. */
 export interface InterimAssistant {
   text: string;
@@ -42,7 +45,7 @@ export function appendInterimAssistant(
 ): Rows {
   const last = rows.at(-1);
   if (alreadyStreamed || (isAssistantBubble(last) && last.sealed && last.content === text)) return rows;
-  return [...rows, newBubble(`agent-interim-${now}-${rows.length}`, text, turn, { pending: false, sealed: true })];
+  return [...rows, newBubble(`agent-interim-${now}-${rows.length}`, text, turn, DONE)];
 }
 
 export function newBubble(

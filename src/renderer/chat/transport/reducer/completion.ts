@@ -1,4 +1,4 @@
-import { type ChatTurn, type ImageCountRecovery, isBubbleMessage } from '../../rows/index.ts';
+import { type ChatTurn, isBubbleMessage } from '../../rows/index.ts';
 import type { Rows } from '../transcript.ts';
 import { isAssistantBubble, newBubble, stamp, takesTextOf } from './assistant.ts';
 import { removeDuplicateReasoning } from './reasoning.ts';
@@ -13,19 +13,19 @@ export function completeAssistantWithFinalText(
 ): Rows {
   const text = finalText.trim();
   if (text === '') return completeAssistantBubbles(given);
-  const rows = removeDuplicateReasoning(given, text, turn);
+  const streamed = removeDuplicateReasoning(given, text, turn);
+  const index = streamedAnswer(streamed, turn);
+  const rows = completeAssistantBubbles(streamed);
 
   const last = rows.at(-1);
   const preview = responsePreviewed && isAssistantBubble(last) && last.sealed && text.startsWith(last.content.trim());
   if (preview && (last.turnId === undefined || last.turnId === turn?.turnId)) {
-    return completeAssistantBubbles(rows).with(-1, { ...last, content: text, pending: false });
+    return rows.with(-1, { ...last, content: text, pending: false });
   }
 
-  const index = streamedAnswer(rows, turn);
   const row = rows[index];
   if (isAssistantBubble(row)) return rows.with(index, { ...row, content: text, pending: false, ...stamp(turn, row) });
-  const done = completeAssistantBubbles(rows);
-  return [...done, newBubble(`agent-dashboard-${now}-${rows.length}`, finalText, turn, { pending: false })];
+  return [...rows, newBubble(`agent-dashboard-${now}-${rows.length}`, finalText, turn, { pending: false })];
 }
 
 /** The bubble that holds the beginning of the turn's last words; -1 when there is none, or a step follows it. */
@@ -42,18 +42,4 @@ function streamedAnswer(rows: Rows, turn: ChatTurn | null | undefined): number {
 export function completeAssistantBubbles(rows: Rows): Rows {
   if (!rows.some((row) => isBubbleMessage(row) && row.pending)) return rows;
   return rows.map((row) => (isAssistantBubble(row) && row.pending ? { ...row, pending: false } : row));
-}
-
-/** Leaves on the answer what the user can do about a request with too many images. */
-export function markImageCountRecovery(
-  rows: Rows,
-  recovery: ImageCountRecovery,
-  guidance: string,
-  turn: ChatTurn,
-): Rows {
-  const lastUser = rows.findLastIndex((row) => row.role === 'user');
-  const index = rows.findLastIndex((row) => isAssistantBubble(row) && !row.sealed && takesTextOf(row, turn));
-  const row = rows[index];
-  if (index <= lastUser || !isAssistantBubble(row)) return rows;
-  return rows.with(index, { ...row, imageCountRecovery: recovery, imageCountGuidance: guidance });
 }

@@ -2,6 +2,9 @@ import { DASHBOARD_ERROR } from '../../../../shared/dashboard-protocol.ts';
 import { DashboardRequestTimeoutError } from '../client.ts';
 import type { LocalBackendFailure } from '../types.ts';
 
+/** Text of a turn whose end nobody has seen. */
+export const CONNECTION_LOST = '连接已中断，任务结果尚未确认。请重新打开会话查看状态。';
+
 /** The conversation can't be resumed, so the message didn't go out. */
 export class DashboardStoredSessionMissingError extends Error {
   /** The engine's store certainly has no such conversation. */

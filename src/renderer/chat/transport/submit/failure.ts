@@ -1,7 +1,12 @@
 import { isContinuousChatBusy } from '../../failures/index.ts';
-import { DashboardRequestNotSentError, DashboardRequestTimeoutError } from '../client.ts';
+import {
+  DashboardConnectionClosedError,
+  DashboardRequestNotSentError,
+  DashboardRequestTimeoutError,
+} from '../client.ts';
 import { DashboardRouteMismatchError } from '../route/proof.ts';
 import {
+  CONNECTION_LOST,
   DashboardContextFolderUnavailableError,
   DashboardReachableError,
   DashboardStoredSessionMissingError,
@@ -79,6 +84,9 @@ const TEXTS: Record<string, { before: string; after?: string }> = {
   'switch-busy': { before: '正在更新或切换账号，这条消息没有发出。请稍后再发送。' },
 };
 
+/** The connection was given up for another one in the middle of the work. */
+const SUPERSEDED = ['org-context-changed', 'prompt-dispatch-superseded', 'Quorvel dashboard connection was superseded'];
+
 /** Failures of the managed model's own connection, which may be ready a moment later. */
 const OWNER_NOT_READY = ['runtime-identity-unavailable', 'managed-runtime-owner-unavailable'];
 
@@ -98,10 +106,13 @@ export function sendFailure(error: unknown, situation: SendSituation): SendFailu
     failed(text, { ...more, ...(queued ? { outcome: 'queue-pauses' } : { givesBack: true }) });
 
   if (error instanceof LocalDashboardStartupError) return failed(code, { givesBack: !queued });
+  if (error instanceof DashboardConnectionClosedError || SUPERSEDED.includes(code)) {
+    return unsent ? returned(NOT_SENT) : failed(CONNECTION_LOST);
+  }
   if (connecting) {
     if (error instanceof DashboardStoredSessionMissingError) return returned(code);
     if (fallback && !(error instanceof DashboardReachableError)) return failed(code, { outcome: 'other-road' });
-    return failed(code);
+    return failed(code, { givesBack: !queued });
   }
   if (error instanceof DashboardRequestNotSentError && unsent) return returned(NOT_SENT);
   if (isContinuousChatBusy(error, situation.engineRunning)) return failed(code, { outcome: 'busy' });

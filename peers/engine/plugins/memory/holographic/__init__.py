@@ -1,0 +1,1 @@
+"""Keeps memories in the profile itself. Needs no account."""

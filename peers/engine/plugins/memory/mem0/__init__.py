@@ -1,0 +1,1 @@
+"""Keeps memories with a service. Needs its key."""

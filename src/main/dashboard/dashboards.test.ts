@@ -1,0 +1,167 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { buildEnginePayload, installEngine } from '../../../scripts/engine-payload.ts';
+import { type DashboardStatus, dashboardIdentity } from '../../shared/dashboard-connection.ts';
+import { beginProfileRuntimeTransition } from '../gateway/index.ts';
+import { markBackendUpdateInFlight } from '../install/index.ts';
+import { createDashboards, type Dashboards } from './dashboards.ts';
+
+const home = mkdtempSync(join(tmpdir(), 'quorvel-dashboard-'));
+const resources = join(home, 'resources');
+let dashboards: Dashboards;
+
+beforeAll(async () => {
+  await installEngine(home);
+  await buildEnginePayload(resources);
+  mkdirSync(join(home, 'profiles/work'), { recursive: true });
+});
+
+beforeEach(() => {
+  vi.stubEnv('OSTREL_HOME', home);
+  vi.stubEnv('QUORVEL_INSTALL_HOME', home);
+  dashboards = createDashboards({ resources });
+});
+
+afterEach(async () => {
+  expect(await dashboards.stopAllDashboards()).toEqual({ clean: true });
+  expect(engineProcesses()).toEqual([]);
+  vi.unstubAllEnvs();
+});
+
+afterAll(() => rmSync(home, { recursive: true, force: true }));
+
+/** Servers and their workers; only they run this home's interpreter. */
+function engineProcesses(): string[] {
+  const listing = execFileSync('ps', ['-ww', '-ax', '-o', 'pid=,args='], { encoding: 'utf8' });
+  return listing.split('\n').filter((line) => line.includes(join(home, 'ostrel-agent/venv/bin/python')));
+}
+
+const pidOf = ({ connection }: DashboardStatus) => connection?.pid;
+
+test('two requests at once share one server, which is proved ready and speaks', async () => {
+  const [first, second] = await Promise.all([dashboards.startDashboard('default'), dashboards.startDashboard()]);
+  expect(first).toMatchObject({ supported: true, running: true, connection: { mode: 'local' } });
+  expect(first.connection).not.toHaveProperty('profile');
+  expect(second.connection).toEqual({ ...first.connection, alreadyRunning: true });
+  expect(engineProcesses()).toHaveLength(1);
+
+  const log = join(home, 'dashboard-stderr.log');
+  expect(first.logPath).toBe(log);
+  expect(statSync(log).mode & 0o777).toBe(0o600);
+  expect(readFileSync(log, 'utf8')).not.toContain(first.connection?.token);
+  expect(await dashboards.hasActiveDashboardWork()).toBe(false);
+  expect(await dashboards.hasActiveDashboardAdoptionWork('default')).toBe(false);
+});
+
+test('a named profile has its own server, its own log, and a status that starts nothing', async () => {
+  expect(dashboards.getDashboardStatus('work')).toMatchObject({ supported: true, running: false });
+  const starting = dashboards.startDashboard('work');
+  expect(dashboards.hasDashboardRuntimeForAdoption('work')).toBe(true);
+  expect(await dashboards.hasActiveDashboardWork()).toBe(true);
+  expect(dashboards.getDashboardStatus('work').running).toBe(false);
+  const { connection } = await starting;
+  expect(connection).toMatchObject({ profile: 'work', logPath: join(home, 'profiles/work/dashboard-stderr.log') });
+  expect(dashboards.getDashboardStatus('work').connection).toEqual({ ...connection, alreadyRunning: true });
+  expect(dashboards.hasDashboardRuntimeForAdoption('default')).toBe(false);
+});
+
+test.each([
+  ['exit=3', 'Quorvel dashboard exited before ready (3)'],
+  ['hang', 'Timed out waiting for Quorvel dashboard: connect ECONNREFUSED'],
+  ['no-upgrade,ignore-term,worker', 'Quorvel dashboard chat WebSocket is unavailable (403'],
+])('a server that does "%s" is told of, leaves nothing behind, and the next start works', async (fault, reason) => {
+  dashboards = createDashboards({ readyLimitMs: 1500 });
+  vi.stubEnv('OSTREL_STANDIN', fault);
+  const failed = await dashboards.startDashboard();
+  expect(failed).toMatchObject({ supported: true, running: false, startupFailed: true, logPath: expect.any(String) });
+  expect(failed.error).toContain(reason);
+  expect(engineProcesses()).toEqual([]);
+
+  vi.stubEnv('OSTREL_STANDIN', 'delay=0.3');
+  expect(await dashboards.startDashboard()).toMatchObject({ running: true });
+});
+
+test('a server that ignores the request to end is made to, and its workers with it', async () => {
+  vi.stubEnv('OSTREL_STANDIN', 'ignore-term,worker');
+  await dashboards.startDashboard();
+  expect(engineProcesses()).toHaveLength(2);
+  expect(await dashboards.stopDashboard()).toBe(true);
+  expect(engineProcesses()).toEqual([]);
+});
+
+test('other credentials call for another server, the same ones for the same', async () => {
+  const first = await dashboards.startDashboard();
+  expect(pidOf(await dashboards.startDashboard())).toBe(pidOf(first));
+  vi.stubEnv('MISTRAL_API_KEY', 'sk-a-new-one');
+  expect(dashboards.dashboardProfilesNeedingRelayRestart()).toEqual(['default']);
+  const second = await dashboards.startDashboard();
+  expect(second.connection).not.toHaveProperty('alreadyRunning');
+  expect(pidOf(second)).not.toBe(pidOf(first));
+  expect(readFileSync(`/proc/${pidOf(second)}/environ`, 'utf8')).toContain('MISTRAL_API_KEY=sk-a-new-one');
+});
+
+test('nothing starts while somebody changes the engine, and an update overtakes a start', async () => {
+  const lease = beginProfileRuntimeTransition('default');
+  expect(await dashboards.startDashboard()).toMatchObject({ error: 'model-environment-transitioning' });
+  expect(await dashboards.startDashboard(undefined, undefined, lease)).toMatchObject({ running: true });
+  lease?.release();
+  await dashboards.stopDashboard();
+
+  const overtaken = dashboards.startDashboard();
+  await vi.waitFor(() => expect(engineProcesses()).toHaveLength(1), { interval: 10 });
+  markBackendUpdateInFlight(true);
+  const error = 'Quorvel dashboard stopped before startup was confirmed';
+  expect(await overtaken).toMatchObject({ running: false, startupFailed: false, error });
+  expect(await dashboards.startDashboard()).toMatchObject({ error: 'Quorvel backend update in progress' });
+  expect(await dashboards.startDashboardAfterBackendReplacement(() => true)).toMatchObject({ running: true });
+  expect(await dashboards.startDashboardAfterBackendReplacement(() => true)).toMatchObject({ running: false });
+  markBackendUpdateInFlight(false);
+});
+
+test('a server that a killed application left behind ends before the next one starts', async () => {
+  const program = `
+    const { createDashboards } = await import(${JSON.stringify(join(import.meta.dirname, 'index.ts'))});
+    console.log((await createDashboards().startDashboard()).connection.pid);`;
+  const killed = spawn(process.execPath, ['--input-type=module', '-e', program], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  const [pid] = await once(killed.stdout, 'data');
+  killed.kill('SIGKILL');
+  await once(killed, 'exit');
+  expect(engineProcesses()).toHaveLength(1);
+
+  const next = await dashboards.startDashboard();
+  expect(next.running).toBe(true);
+  expect(pidOf(next)).not.toBe(Number(pid));
+  expect(engineProcesses()).toHaveLength(1);
+});
+
+test('a first prompt is proved for the live server only, and only when its program is the shipped one', async () => {
+  const { connection } = await dashboards.startDashboard();
+  if (!connection) throw new Error('no server');
+  const claim = { profile: 'default', runtimeSessionId: '0123abcd', storedSessionId: 'stored-1', text: 'Hello' };
+  const prove = (identity: string, text = 'Hello') =>
+    dashboards.issueDesktopFirstSubmitProof({ ...claim, identity, text });
+  const proof = prove(dashboardIdentity(connection));
+  expect(proof).toMatch(/^[a-f0-9]{64}$/);
+  expect(prove(dashboardIdentity(connection, 'default'))).toBe(proof);
+  expect(prove(dashboardIdentity(connection), 'Hello!')).not.toBe(proof);
+  expect(prove(dashboardIdentity({ ...connection, port: 1 }))).toBeNull();
+  expect(prove(`${dashboardIdentity(connection)}\n`)).toBeNull();
+
+  await dashboards.stopDashboard();
+  vi.stubEnv('PYTHONPATH', '/elsewhere');
+  const redirected = await dashboards.startDashboard();
+  expect(redirected.connection && prove(dashboardIdentity(redirected.connection))).toBeNull();
+});
+
+test('without an engine the reason names no path', async () => {
+  vi.stubEnv('QUORVEL_INSTALL_HOME', join(home, 'nowhere'));
+  const error = 'Quorvel repo not found at [local path redacted]';
+  expect(await dashboards.startDashboard()).toEqual({ supported: false, running: false, startupFailed: true, error });
+  expect(dashboards.getDashboardStatus()).toEqual({ supported: false, running: false, error });
+});

@@ -1,0 +1,80 @@
+import { injectDashboardRuntimeSnapshot, relayInjectionNeedsRestart } from '../cloud/index.ts';
+import { createDashboardActivity } from './activity.ts';
+import { createFirstSubmit } from './first-submit/index.ts';
+import { getFreePort } from './free-port.ts';
+import { isCurrentDashboard } from './identity.ts';
+import { createDashboardRegistry } from './registry.ts';
+import { createDashboardStart, dashboardRuntimeIdentityNeedsRestart } from './start.ts';
+import { getDashboardStatus } from './status.ts';
+import { createDashboardStop, endServer } from './stop.ts';
+
+export interface DashboardsOptions {
+  /** Folder of what ships beside the application; it tells the genuine engine from a changed one. */
+  resources?: string;
+  pickPort?(): Promise<number>;
+  readyLimitMs?: number;
+}
+
+/** The dashboard servers of this application run: one for each profile that was asked for. */
+export function createDashboards({ resources, pickPort = getFreePort, readyLimitMs = 45_000 }: DashboardsOptions = {}) {
+  const registry = createDashboardRegistry();
+  const { prepareFirstSubmit, issueDesktopFirstSubmitProof } = createFirstSubmit(registry, resources);
+  let closing: Promise<{ clean: boolean }> | undefined;
+  const stop = createDashboardStop(registry);
+  const start = createDashboardStart({
+    registry,
+    pickPort,
+    readyLimitMs,
+    endServer,
+    closing: () => closing !== undefined,
+    prepareFirstSubmit,
+  });
+
+  /**
+   * For the end of the application: no server starts from now on, and those that run end with their workers.
+   * Every call gives the same promise, so that the quit can begin this early and await it last.
+   */
+  function stopAllDashboards(): Promise<{ clean: boolean }> {
+    closing ??= stop.stopDashboardAndKillWorkers();
+    return closing;
+  }
+
+  /** The profiles whose servers have other credentials than they would get now. */
+  function dashboardProfilesNeedingRelayRestart(): string[] {
+    const isStale = (key: string) => {
+      const entry = registry.live(key);
+      if (!entry) return false;
+      try {
+        const { runtimeIdentity } = injectDashboardRuntimeSnapshot({ ...process.env }, key);
+        return (
+          dashboardRuntimeIdentityNeedsRestart(runtimeIdentity, entry.runtimeIdentity) ||
+          relayInjectionNeedsRestart(entry.relayKey)
+        );
+      } catch {
+        return true; // no credentials can be given now, so the ones it has are out of date
+      }
+    };
+    return registry
+      .keys()
+      .filter(isStale)
+      .sort((a, b) => a.localeCompare(b));
+  }
+
+  return {
+    ...start,
+    ...stop,
+    ...createDashboardActivity(registry),
+    dashboardProfilesNeedingRelayRestart,
+    stopAllDashboards,
+    issueDesktopFirstSubmitProof,
+    /** Whether the identity that a page was given names the profile's present server. */
+    isCurrentIntranetDashboard: (profile: string, identity: string) => {
+      const entry = registry.live(profile);
+      return entry !== undefined && isCurrentDashboard(entry, profile, identity);
+    },
+    getDashboardStatus: (profile?: string) => getDashboardStatus(registry, profile),
+    dashboardRuntimeIdentity: (key: string) => registry.live(key)?.runtimeIdentity,
+  };
+}
+
+export type Dashboards = ReturnType<typeof createDashboards>;

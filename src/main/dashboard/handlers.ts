@@ -1,0 +1,67 @@
+import type { chatChannels } from '../../bridge/channels/chat.ts';
+import type { Handlers } from '../../bridge/index.ts';
+import type { AppWindow } from '../../platform/types.ts';
+import { type ConnectionConfig, normalizeRemoteChatTransport } from '../../shared/connection.ts';
+import {
+  getConnectionConfig,
+  resolveConnectionApiKeyUpdate,
+  resolveGatewayProfile,
+  setConnectionConfig,
+} from '../engine-files/index.ts';
+import { isRemoteMode } from '../gateway/index.ts';
+import { getSessionRouteRecord } from '../models/index.ts';
+import { captureRootLease } from '../roots/index.ts';
+import type { Dashboards } from './dashboards.ts';
+import { normalizeOverride, withStoredManagedRoute } from './model-override.ts';
+
+export interface DashboardHandlersDeps {
+  dashboards: Dashboards;
+  rootUnavailable(): boolean;
+  getMainWindow(): AppWindow | null | undefined;
+  /** The connection settings were saved: what is still on its way from the engine before belongs to another one. */
+  connectionSaved(): void;
+}
+
+export function createDashboardHandlers({
+  dashboards,
+  rootUnavailable,
+  getMainWindow,
+  connectionSaved,
+}: DashboardHandlersDeps) {
+  function save(changes: Partial<ConnectionConfig>): true {
+    setConnectionConfig({ ...getConnectionConfig(), ...changes });
+    connectionSaved();
+    return true;
+  }
+
+  return {
+    'start-dashboard': (profile, asked, storedSessionId) => {
+      const id = storedSessionId?.trim();
+      const stored = asked && id ? getSessionRouteRecord(id, resolveGatewayProfile(profile)) : null;
+      const override = asked && withStoredManagedRoute(normalizeOverride(asked), stored);
+      return dashboards.startDashboard(profile, override, null, captureRootLease(rootUnavailable));
+    },
+    'dashboard-status': (profile) => dashboards.getDashboardStatus(profile),
+    'stop-dashboard': (profile) => dashboards.stopDashboard(profile),
+    'desktop-first-submit-proof': {
+      fromPage: ({ window }, claim) =>
+        window === getMainWindow() && !isRemoteMode() ? dashboards.issueDesktopFirstSubmitProof(claim) : null,
+    },
+
+    'set-connection-config': (mode, remoteUrl, key) => {
+      const apiKey = resolveConnectionApiKeyUpdate(getConnectionConfig(), mode, remoteUrl, key);
+      return save({ mode, remoteUrl, apiKey });
+    },
+    'set-connection-chat-transports': (remote, ssh) =>
+      save({
+        remoteChatTransport: normalizeRemoteChatTransport(remote),
+        sshChatTransport: normalizeRemoteChatTransport(ssh),
+      }),
+    'set-ssh-config': (host, port, username, keyPath, remotePort, localPort) =>
+      save({ mode: 'ssh', ssh: { host, port, username, keyPath, remotePort, localPort } }),
+    'start-ssh-tunnel': () => {
+      if (getConnectionConfig().mode === 'ssh') throw new Error('not-available');
+      return false;
+    },
+  } satisfies Handlers<typeof chatChannels>;
+}

@@ -1,0 +1,173 @@
+import type { DashboardStatus } from '../../shared/dashboard-connection.ts';
+import { diagnosticSessionRoute } from '../../shared/session-route.ts';
+import {
+  captureOrgRuntimeLease,
+  currentOrgRuntimeContext,
+  injectDashboardRuntimeSnapshot,
+  type ManagedRouteOverride,
+  managedRelayEnv,
+  ORG_RUNTIME_POLICY_UNAVAILABLE,
+  RELAY_FAILCLOSED_KEY,
+  type RuntimeCredentialIdentity,
+  requireOrgRuntimeCapability,
+  runtimeCredentialIdentityEquals,
+} from '../cloud/index.ts';
+import { resolveGatewayProfile } from '../engine-files/index.ts';
+import {
+  isProfileRuntimeTransitioning,
+  isRemoteMode,
+  MODEL_ENVIRONMENT_TRANSITIONING,
+  ownsProfileRuntimeTransition,
+  type RuntimeTransitionLease,
+} from '../gateway/index.ts';
+import {
+  backendUpdateGeneration,
+  isBackendUpdateInFlight,
+  redactInstallerText,
+  setBackendSelfCheck,
+} from '../install/index.ts';
+import { captureRootLease, type RootLease } from '../roots/index.ts';
+import { type LaunchParts, launchDashboard } from './launch.ts';
+import { endLeftoverServer } from './leftover.ts';
+import { unsupportedReasonForLocalSpawn } from './program.ts';
+import type { ManagedDashboard } from './registry.ts';
+import { requestJson } from './requests.ts';
+
+export interface StartParts extends LaunchParts {
+  pickPort(): Promise<number>;
+  /** True once the application ends: nothing may be started any more. */
+  closing(): boolean;
+}
+
+interface Start {
+  key: string;
+  override?: ManagedRouteOverride;
+  fence?: RuntimeTransitionLease | null;
+  current: RootLease;
+  /** Proves that a freshly installed engine starts: always a local server, and always a new one. */
+  afterReplacement?: boolean;
+}
+
+export function createDashboardStart(parts: StartParts) {
+  const { registry } = parts;
+
+  /** Gives the address of a server that is proved ready: the running one when it has the right credentials. */
+  async function startDashboard(
+    profile?: string,
+    override?: ManagedRouteOverride,
+    fence?: RuntimeTransitionLease | null,
+    current: RootLease = () => true,
+  ): Promise<DashboardStatus> {
+    const owned = captureRootLease(() => !current());
+    if (!owned()) return refused(MODEL_ENVIRONMENT_TRANSITIONING);
+    const key = resolveGatewayProfile(profile);
+    const orgPays = currentOrgRuntimeContext() !== null && managedRelayEnv(key, override) !== null;
+    const sameOrg = captureOrgRuntimeLease();
+
+    const start: Start = { key, override, fence, current: owned };
+    const status = await registry.serializeDashboardStart(key, () => startDashboardOnce(start));
+    if (!owned()) return refused(MODEL_ENVIRONMENT_TRANSITIONING);
+    if (!orgPays || !status.running || !status.connection) return status;
+
+    const { baseUrl, token } = status.connection;
+    try {
+      if (!sameOrg()) throw new Error(ORG_RUNTIME_POLICY_UNAVAILABLE);
+      const answer = await requestJson(new URL('/api/status', baseUrl).href, token);
+      if (!owned() || !sameOrg()) throw new Error(ORG_RUNTIME_POLICY_UNAVAILABLE);
+      requireOrgRuntimeCapability(answer, true);
+      return status;
+    } catch {
+      // Whatever the reason: without proof of the policy the organisation doesn't pay. The server may go on for others.
+      return refused(ORG_RUNTIME_POLICY_UNAVAILABLE);
+    }
+  }
+
+  /** Starts the active profile's server from a program that was just replaced; `current` is the replacing run's lease. */
+  function startDashboardAfterBackendReplacement(current: RootLease): Promise<DashboardStatus> {
+    const key = resolveGatewayProfile();
+    const replacing = () => current() && isBackendUpdateInFlight();
+    return registry.serializeDashboardStart(key, () =>
+      startDashboardOnce({ key, current: replacing, afterReplacement: true }),
+    );
+  }
+
+  async function startDashboardOnce(start: Start): Promise<DashboardStatus> {
+    const { key, override, current, afterReplacement = false } = start;
+    if (!current()) return refused(MODEL_ENVIRONMENT_TRANSITIONING);
+    if (!afterReplacement && isRemoteMode()) throw new Error('not-available');
+    const early = refusal(start);
+    if (early) return refused(early);
+
+    const wanted = injectDashboardRuntimeSnapshot({ ...process.env }, key, override);
+    const failsClosed = wanted.runtimeIdentity.kind === 'quorvel-managed' && wanted.relayKey === RELAY_FAILCLOSED_KEY;
+    if (!afterReplacement && failsClosed) {
+      return refused(
+        currentOrgRuntimeContext() ? 'org-runtime-credential-unavailable' : 'managed-credential-unavailable',
+      );
+    }
+
+    const present = registry.live(key);
+    if (present) {
+      const { connection } = present;
+      const { logPath } = connection;
+      if (afterReplacement) return refused('Existing dashboard cannot prove startup of the replacement');
+      if (present.ready && !dashboardRuntimeIdentityNeedsRestart(wanted.runtimeIdentity, present.runtimeIdentity)) {
+        return { supported: true, running: true, connection: { ...connection, alreadyRunning: true }, logPath };
+      }
+      logRestart(key, present, wanted.runtimeIdentity, override);
+      if (!(await parts.endServer(present)).clean) {
+        return { ...refused('Dashboard model credentials did not stop cleanly. Restart Quorvel.'), logPath };
+      }
+      registry.remove(key, present);
+    }
+
+    const unsupported = unsupportedReasonForLocalSpawn();
+    if (unsupported) {
+      setBackendSelfCheck(current, { startup: 'failed' });
+      const error = redactInstallerText(unsupported);
+      return { supported: false, running: false, startupFailed: current(), error };
+    }
+
+    const [port] = await Promise.all([parts.pickPort(), endLeftoverServer(key)]);
+    const late = refusal(start);
+    if (late) return refused(late);
+    const generation = backendUpdateGeneration();
+    const sameProgram = () => current() && !parts.closing() && backendUpdateGeneration() === generation;
+    return launchDashboard(parts, { key, port, override, current: sameProgram });
+  }
+
+  /** Asked again after every wait. */
+  function refusal({ key, fence, current, afterReplacement }: Start): string | undefined {
+    const held = fence ? !ownsProfileRuntimeTransition(fence, key) : isProfileRuntimeTransitioning(key);
+    if (!current() || parts.closing() || held) return MODEL_ENVIRONMENT_TRANSITIONING;
+    return !afterReplacement && isBackendUpdateInFlight() ? 'Quorvel backend update in progress' : undefined;
+  }
+
+  return { startDashboard, startDashboardAfterBackendReplacement };
+}
+
+/** True when a server was given other credentials than it would get now. */
+export function dashboardRuntimeIdentityNeedsRestart(
+  expected: RuntimeCredentialIdentity,
+  observed: RuntimeCredentialIdentity | null | undefined,
+): boolean {
+  return !runtimeCredentialIdentityEquals(expected, observed);
+}
+
+const refused = (error: string): DashboardStatus => ({ supported: true, running: false, error });
+
+function logRestart(
+  profile: string,
+  { runtimeIdentity }: ManagedDashboard,
+  wanted: RuntimeCredentialIdentity,
+  override: ManagedRouteOverride | undefined,
+): void {
+  const { provider, model, baseUrl, apiMode } = override ?? {};
+  console.info('[route-diagnostic]', {
+    stage: 'dashboard-runtime-restart',
+    profile,
+    previousKind: runtimeIdentity.kind,
+    requestedKind: wanted.kind,
+    requested: diagnosticSessionRoute(provider, model, baseUrl, apiMode),
+  });
+}

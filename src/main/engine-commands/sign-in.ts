@@ -1,0 +1,67 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { OAUTH_LOGIN_PROVIDERS } from '../../shared/providers.ts';
+import {
+  engineEnvironment,
+  enginePaths,
+  HIDDEN_SUBPROCESS_OPTIONS,
+  ostrelCliArgs,
+  stripAnsi,
+} from '../engine-files/index.ts';
+
+export type SignInResult = { success: true } | { success: false; error: string };
+
+/** Signs in to model providers through the engine's own command; one at a time. */
+export function createEngineSignIn() {
+  let active: ChildProcess | undefined;
+
+  /** Hands on what the command prints, and resolves when it ends. Never rejects. */
+  function runOstrelAuthLogin(provider: string, emit: (output: string) => void, profile = ''): Promise<SignInResult> {
+    const failed = (error: string) => Promise.resolve<SignInResult>({ success: false, error });
+    if (!OAUTH_LOGIN_PROVIDERS.includes(provider)) return failed(`Unsupported OAuth provider: ${provider}`);
+    if (active) return failed('Another sign-in is already in progress.');
+
+    const named = profile && profile !== 'default' ? ['-p', profile] : [];
+    let proc: ChildProcess;
+    try {
+      proc = spawn(enginePaths.OSTREL_PYTHON, ostrelCliArgs([...named, 'auth', 'add', provider, '--type', 'oauth']), {
+        ...HIDDEN_SUBPROCESS_OPTIONS,
+        cwd: enginePaths.OSTREL_REPO,
+        env: { ...engineEnvironment(), PYTHONUNBUFFERED: '1', TERM: 'dumb' },
+        stdio: ['ignore', 'pipe', 'pipe'],
+      });
+    } catch (error) {
+      return failed(error instanceof Error ? error.message : String(error));
+    }
+    active = proc;
+    for (const stream of [proc.stdout, proc.stderr]) {
+      stream?.setEncoding('utf8').on('data', (chunk: string) => emit(stripAnsi(chunk)));
+    }
+    return new Promise((resolve) => {
+      const end = (error?: string) => {
+        if (active === proc) active = undefined;
+        resolve(error === undefined ? { success: true } : { success: false, error });
+      };
+      proc.once('error', (error) => end(`Failed to start sign-in: ${error.message}`));
+      // "close" comes after the last output.
+      proc.once('close', (code, signal) => {
+        if (signal) end('Sign-in cancelled.');
+        else end(code === 0 ? undefined : `Sign-in exited with code ${code}.`);
+      });
+    });
+  }
+
+  /** True when a running sign-in was told to end. */
+  function cancelOstrelAuthLogin(): boolean {
+    active?.kill();
+    return active !== undefined;
+  }
+
+  return { runOstrelAuthLogin, cancelOstrelAuthLogin };
+}
+
+/** Where to sign in, and with what code, once the output so far holds both. */
+export function detectDeviceCode(output: string): { url: string; code: string } | undefined {
+  const url = /Open this URL in your browser:[^\S\r\n]*\r?\n[^\S\r\n]*(https:\/\/\S+)/.exec(output)?.[1];
+  const code = /Enter this code:[^\S\r\n]*\r?\n[^\S\r\n]*(\S+)/.exec(output)?.[1];
+  return url && code ? { url, code } : undefined;
+}

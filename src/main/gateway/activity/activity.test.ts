@@ -1,0 +1,89 @@
+import { describe, expect, test, vi } from 'vitest';
+import { readApiGatewayActivity, readDashboardActivity, readDesktopServeActivity } from './index.ts';
+
+const answering = (body: unknown, init?: ResponseInit) =>
+  vi.fn<typeof fetch>(async () => new Response(typeof body === 'string' ? body : JSON.stringify(body), init));
+
+describe('a dashboard server', () => {
+  const connection = { baseUrl: 'http://127.0.0.1:9000', token: 't', pid: 5 };
+  const counts = { active_agents: 0, active_api_runs: 0, process_completions: 0, active_delegations: 0 };
+  const idle = {
+    contract_version: 1,
+    runtime: 'desktop-serve',
+    pid: 5,
+    profile: 'default',
+    profile_home: '/home/x/.quorvel',
+    busy: false,
+    ...counts,
+  };
+  const ask = (body: unknown, init?: ResponseInit, to = connection) =>
+    readDesktopServeActivity(to, '/home/x/.quorvel/', answering(body, init));
+
+  test.each([
+    [idle, false],
+    [{ ...idle, busy: true }, true],
+    [{ ...idle, process_completions: 1 }, true],
+  ])('%j', async (answer, active) => expect(await ask(answer)).toBe(active));
+
+  test.each([
+    ['another contract', { contract_version: 2 }],
+    ['another process', { pid: 6 }],
+    ['another profile', { profile: 'work' }],
+    ['another home', { profile_home: '/home/y/.quorvel' }],
+    ['a relative home', { profile_home: 'home/x/.quorvel' }],
+    ['no word on being busy', { busy: undefined }],
+    ['half an agent', { active_agents: 1.5 }],
+    ['less than none', { active_delegations: -1 }],
+  ])('%s is no answer', async (_, change) => {
+    await expect(ask({ ...idle, ...change })).rejects.toThrow('desktop-activity-unavailable');
+  });
+
+  test('an answer of 64 KiB is read, a larger one not', async () => {
+    const text = JSON.stringify(idle).padEnd(65_536);
+    expect(await ask(text)).toBe(false);
+    await expect(ask(`${text} `)).rejects.toThrow('desktop-activity-unavailable');
+    await expect(ask(text, { status: 203 })).rejects.toThrow('desktop-activity-unavailable');
+  });
+
+  test.each(['http://localhost:9000', 'http://127.0.0.1:9000/x', 'https://127.0.0.1:9000', 'http://u@127.0.0.1:9000'])(
+    '%s is never asked',
+    async (baseUrl) => {
+      const fetchAnswer = answering(idle);
+      const asked = readDesktopServeActivity({ ...connection, baseUrl }, '/home/x/.quorvel', fetchAnswer);
+      await expect(asked).rejects.toThrow('desktop-activity-unavailable');
+      expect(fetchAnswer).not.toHaveBeenCalled();
+    },
+  );
+});
+
+describe('a gateway', () => {
+  const queues = { status: 'ok', active_api_runs: 0, process_completions: 0, active_delegations: 0 };
+  const health = (change: object = {}, queue: object = {}) => ({
+    platform: 'ostrel-agent',
+    pid: 5,
+    gateway_state: 'running',
+    gateway_busy: false,
+    active_agents: 0,
+    readiness: { checks: { background_queues: { ...queues, ...queue } } },
+    ...change,
+  });
+  const ask = (answer: unknown, repliesOnly?: boolean) =>
+    readApiGatewayActivity('http://127.0.0.1:8642', {}, 5, answering(answer), repliesOnly);
+
+  test('only finished processes: busy, but not with an answer', async () => {
+    expect(await ask(health())).toBe(false);
+    expect(await ask(health({}, { process_completions: 2 }))).toBe(true);
+    expect(await ask(health({}, { process_completions: 2 }), true)).toBe(false);
+    expect(await ask(health({}, { active_delegations: 1 }), true)).toBe(true);
+  });
+
+  test.each([health({ gateway_state: 'starting' }), health({}, { status: 'late' }), health({ pid: 6 }), {}])(
+    'doubt: %j',
+    async (answer) => await expect(ask(answer)).rejects.toThrow('gateway-activity-unavailable'),
+  );
+});
+
+test('a dashboard that nobody reaches is not idle', async () => {
+  await expect(readDashboardActivity('ws://127.0.0.1:1/api/ws')).rejects.toThrow('org-activity-unavailable');
+  await expect(readDashboardActivity('no address')).rejects.toThrow('org-activity-unavailable');
+});

@@ -1,0 +1,76 @@
+import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
+import { isPort } from './listeners.ts';
+import { PROBE_MS } from './ownership-python.ts';
+
+const LISTENING = '0A';
+
+/** The processes that listen on a TCP port, from the process file system; null when it doesn't tell all of them in time. */
+export function nativeLinuxListeningPids(port: number, proc = '/proc'): number[] | null {
+  if (!isPort(port)) return null;
+  const deadline = performance.now() + PROBE_MS;
+  const inTime = () => {
+    if (performance.now() > deadline) throw new Error('out of time');
+  };
+  try {
+    const tables = ['tcp', 'tcp6'].map((name) => readTable(proc, name)).filter((table) => table !== null);
+    if (tables.length === 0) return null;
+    const wanted = new Set(tables.flatMap((table) => listeningSockets(table, port, inTime)));
+    if (wanted.size === 0) return [];
+    const found = new Set<string>();
+    const pids = new Set<number>();
+    for (const pid of readdirSync(proc).filter((name) => /^\d+$/.test(name))) {
+      for (const inode of socketsOf(`${proc}/${pid}/fd`, inTime)) {
+        if (!wanted.has(inode)) continue;
+        found.add(inode);
+        pids.add(Number(pid));
+      }
+    }
+    // A socket that nobody seems to hold belongs to another user's process.
+    return found.size === wanted.size ? [...pids] : null;
+  } catch {
+    return null; // unreadable, of another form, or too slow: all mean that nothing is known
+  }
+}
+
+/** Null for a missing table: a system without IPv6 has none for it, and nobody listens there. */
+function readTable(proc: string, table: string): string | null {
+  try {
+    return readFileSync(`${proc}/net/${table}`, 'utf8');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+    throw error;
+  }
+}
+
+function listeningSockets(table: string, port: number, inTime: () => void): string[] {
+  const [head = '', ...lines] = table.trimEnd().split('\n');
+  if (!head.includes('local_address')) throw new Error('not a table of sockets');
+  return lines.flatMap((line) => {
+    inTime();
+    const fields = line.trim().split(/\s+/);
+    const [, local] = /^[\dA-F]+:([\dA-F]{4})$/i.exec(fields[1] ?? '') ?? [];
+    const inode = fields[9];
+    if (!local || inode === undefined) throw new Error('not a table of sockets');
+    if (fields[3] !== LISTENING || Number.parseInt(local, 16) !== port) return [];
+    if (!/^[1-9]\d*$/.test(inode)) throw new Error('a listener without a socket');
+    return [inode];
+  });
+}
+
+function socketsOf(folder: string, inTime: () => void): string[] {
+  inTime();
+  let handles: string[];
+  try {
+    handles = readdirSync(folder);
+  } catch {
+    return []; // ended meanwhile, or another user's
+  }
+  return handles.flatMap((handle) => {
+    inTime();
+    try {
+      return /^socket:\[(\d+)\]$/.exec(readlinkSync(`${folder}/${handle}`))?.[1] ?? [];
+    } catch {
+      return []; // closed meanwhile
+    }
+  });
+}

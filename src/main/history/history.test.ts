@@ -1,0 +1,309 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { HistoryItem } from '../../shared/history.ts';
+import { createEngineStore, type EngineStore, structured } from './engine-store.fixture.ts';
+import { closeDbConnection } from './index.ts';
+import { type HistoryPage, openHistoryPage } from './page.fixture.ts';
+
+let home: string;
+let engine: EngineStore;
+let page: HistoryPage;
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'history-'));
+  vi.stubEnv('OSTREL_HOME', home);
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  engine = createEngineStore(home);
+  page = openHistoryPage();
+});
+afterEach(() => {
+  closeDbConnection();
+  engine.close();
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+  rmSync(home, { recursive: true });
+});
+
+const compressed = { end_reason: 'compression', ended_at: 2000 };
+const titles = async () => (await page['sync-session-cache']()).map((row) => row.title);
+const brief = (items: HistoryItem[]) =>
+  items.map((item) => `${item.kind}: ${'content' in item ? item.content : 'text' in item ? item.text : item.name}`);
+
+/** A conversation of three sessions. */
+function chain(): void {
+  engine.session('one', compressed);
+  engine.session('two', { ...compressed, parent_session_id: 'one' });
+  engine.session('three', { parent_session_id: 'two', title: 'Chain' });
+  for (const id of ['one', 'two', 'three']) engine.message(id, 'user', `in ${id}`);
+}
+
+const rowsOf = (id: string): number =>
+  ['sessions WHERE id', 'messages WHERE session_id'].reduce(
+    (sum, place) => sum + Number(engine.db.prepare(`SELECT count(*) AS n FROM ${place} = ?`).get(id)?.n),
+    0,
+  );
+
+describe('the list', () => {
+  test('names a conversation after its first message until the engine or the user does', async () => {
+    engine.session('plain');
+    engine.message('plain', 'user', '**Fix** the [build](https://example.test/x) now\nplease');
+    engine.session('silent', { started_at: 900 });
+    expect(await titles()).toEqual(['Fix the build now please', 'New conversation']);
+
+    await page['update-session-title']('plain', 'Build');
+    expect((await page['list-cached-sessions']()).map((row) => row.title)).toContain('Build');
+    engine.db.exec(`UPDATE sessions SET title = NULL WHERE id = 'plain'`);
+    expect(await titles()).toContain('Build');
+  });
+
+  test('a rename that the engine keeps from the store is refused, and changes nothing', async () => {
+    engine.session('busy', { title: 'Old' });
+    await titles();
+    engine.db.exec('BEGIN IMMEDIATE');
+    await expect(page['update-session-title']('busy', 'New')).rejects.toThrow();
+    engine.db.exec('COMMIT');
+    expect((await page['list-cached-sessions']())[0]?.title).toBe('Old');
+  });
+
+  test('a compressed conversation keeps its name and its folder', async () => {
+    engine.session('one');
+    engine.message('one', 'user', 'Plan the garden');
+    await titles();
+    await page['set-session-context-folder']('one', '/garden');
+    engine.db.exec(`UPDATE sessions SET end_reason = 'compression', ended_at = 2000 WHERE id = 'one'`);
+    engine.session('two', { parent_session_id: 'one', started_at: 2000 });
+    engine.message('two', 'user', '[CONTEXT COMPACTION — REFERENCE ONLY] Earlier turns were compacted. …');
+    expect(await page['sync-session-cache']()).toMatchObject([
+      { id: 'two', title: 'Plan the garden', contextFolder: '/garden' },
+    ]);
+    expect(await page['get-session-context-folder']('two')).toBe('/garden');
+  });
+
+  test('sorts by the last message, and pages by conversation', async () => {
+    for (const [n, id] of ['a', 'b', 'c'].entries()) engine.session(id, { started_at: 100 + n });
+    engine.message('a', 'user', 'late');
+    engine.session('helper', { source: 'tool' });
+    expect((await page['sync-session-cache']()).map((row) => row.id)).toEqual(['a', 'helper', 'c', 'b']);
+    await page['record-session-background-task']('a', 'helper', 'question');
+    expect((await page['list-cached-sessions'](2, 1)).map((row) => row.id)).toEqual(['c', 'b']);
+    expect((await page['list-sessions'](2, 0)).map((row) => row.id)).toEqual(['c', 'b']);
+    expect(await page['list-sessions'](0)).toEqual([]);
+  });
+
+  test('an engine on another machine is not mistaken for this one', async () => {
+    const remote = openHistoryPage({ connection: { mode: 'remote' } });
+    await expect(remote['list-sessions']()).rejects.toThrow('not-available');
+    expect(await remote['is-finished-history']('one', 'default')).toBe(false);
+  });
+});
+
+describe('search', () => {
+  const find = async (query: string) => (await page['search-sessions'](query)).map((hit) => hit.sessionId);
+
+  test('finds titles, ids, words and parts of words, each conversation once', async () => {
+    engine.session('named', { title: '100% done_now', started_at: 3 });
+    engine.session('École', { started_at: 2 });
+    engine.session('words', { started_at: 1 });
+    engine.message('words', 'user', 'The quick brown fox');
+    engine.message('words', 'assistant', 'A fox? Which fox?');
+    expect(await find('0% done_')).toEqual(['named']);
+    expect(await find('%_')).toEqual([]);
+    expect(await find('École')).toEqual(['École']);
+    expect(await find('fox quick')).toEqual(['words']);
+    expect(await find('ick bro')).toEqual(['words']);
+    expect(await find('" OR "')).toEqual([]);
+    expect(await page['search-sessions']('qui fox')).toMatchObject([{ snippet: 'The <<quick>> brown <<fox>>' }]);
+  });
+
+  test('finds what a message with images says, and not how it is stored', async () => {
+    engine.session('pictures');
+    const image = { type: 'image_url', image_url: { url: 'data:image/png;base64,QUFB' } };
+    engine.message('pictures', 'user', structured([{ type: 'text', text: 'Where is this café?' }, image]));
+    expect(await page['search-sessions']('cafe')).toMatchObject([{ snippet: 'Where is this <<café>>?' }]);
+    expect(await page['search-sessions']('is this')).toMatchObject([{ sessionId: 'pictures' }]);
+    expect(await find('image_url')).toEqual([]);
+  });
+
+  test('an older store without a full-text index is searched as well', async () => {
+    const old = createEngineStore(join(home, 'profiles', 'old'), { old: true });
+    old.session('s', { title: null });
+    old.message('s', 'user', 'needle here');
+    old.close();
+    expect(await page['search-sessions']('needle', 20, 'old')).toMatchObject([{ snippet: '<<needle>> here' }]);
+  });
+});
+
+describe('a conversation', () => {
+  test('is read in order, with what the application adds in its place', async () => {
+    engine.session('talk');
+    const question = engine.message('talk', 'user', 'First');
+    engine.message('talk', 'assistant', 'Answer', { reasoning: 'Hm.' });
+    engine.message('talk', 'user', 'Second');
+    await page['record-session-continuation']('talk', [{ kind: 'user', content: 'Before' }]);
+    await page['record-session-background-exchange']('talk', {
+      taskId: 'task',
+      question: 'Aside',
+      answer: 'Done',
+      afterMessageId: question,
+    });
+    await page['record-session-local-error']('talk', { userContent: 'Second', error: 'No network' });
+    const items = await page['get-session-messages']('talk');
+    expect(brief(items)).toEqual([
+      'user: Before',
+      'user: First',
+      'user: 💭 Aside',
+      'assistant: [bg task] Done',
+      'reasoning: Hm.',
+      'assistant: Answer',
+      'user: Second',
+      'assistant: ',
+    ]);
+    expect(items.at(-1)).toMatchObject({ error: 'No network' });
+  });
+
+  test('one damaged row hides nothing but itself', async () => {
+    engine.session('talk');
+    engine.message('talk', 'user', 'before');
+    engine.message('talk', 'assistant', 'broken', { reasoning: Buffer.from([1, 2]) as unknown as string });
+    engine.message('talk', 'tool', '\0json:[{"type":"text"', { tool_name: 'terminal' });
+    engine.message('talk', 'assistant', 'after', { tool_calls: '[{"function":' });
+    const items = await page['get-session-messages']('talk');
+    expect(brief(items)).toEqual(['user: before', 'tool_result: \0json:[{"type":"text"', 'assistant: after']);
+  });
+
+  test('a long result comes page by page and unbroken', async () => {
+    engine.session('talk');
+    const emoji = '👩‍🚀🎈'.repeat(50_000);
+    const parts = [{ type: 'text', text: emoji.slice(0, 90_001) }, 'middle', { type: 'TEXT', text: emoji }];
+    for (const content of [emoji, structured(parts)])
+      engine.message('talk', 'tool', content, { tool_name: 'terminal' });
+    const texts = [emoji, [emoji.slice(0, 90_001), 'middle', emoji].join('\n\n')];
+    for (const [n, item] of (await page['get-session-messages']('talk')).entries()) {
+      if (item.kind !== 'tool_result' || !item.contentRef) throw new Error('the first page and a reference');
+      let text = item.content;
+      for (let offset = 65_536, more = true; more; offset += 65_536) {
+        const next = await page['get-session-message-content-page'](item.contentRef, offset);
+        text += next.text;
+        more = next.hasMore;
+      }
+      expect(text === texts[n]).toBe(true);
+    }
+  });
+
+  test('a reference to a long result serves its own engine only', async () => {
+    engine.session('talk');
+    const id = engine.message('talk', 'tool', 'x'.repeat(70_000), { tool_name: 'terminal' });
+    const source = { transport: 'local', profile: 'default', locator: 'local' } as const;
+    const ref = { sessionId: 'talk', messageId: id, source };
+    const read = page['get-session-message-content-page'];
+    expect(await read(ref, -5)).toEqual({ text: '', offset: 0, hasMore: false });
+    expect(await read(ref, 69_999)).toEqual({ text: 'x', offset: 69_999, hasMore: false });
+    await expect(read({ ...ref, source: { ...source, transport: 'remote' } }, 0)).rejects.toThrow('source changed');
+    await expect(read({ ...ref, messageId: 1.5 }, 0)).rejects.toThrow('Invalid');
+  });
+
+  test.each([
+    ['closed', { end_reason: 'tui_close', ended_at: 5 }, true],
+    ['still open', {}, false],
+    ['compressed', { end_reason: 'compression', ended_at: 5 }, false],
+    ['of a messenger', { source: 'slack', end_reason: 'idle_timeout', ended_at: 5 }, false],
+  ])('is finished when it was %s: %o', async (_, row, finished) => {
+    engine.session('talk', row);
+    expect(await page['is-finished-history']('talk', 'default')).toBe(finished);
+    engine.session('next', { parent_session_id: 'talk' });
+    expect(await page['is-finished-history']('talk', 'default')).toBe(false);
+  });
+});
+
+describe('deletion', () => {
+  test('takes the whole chain and all that belongs to it, and leaves branches', async () => {
+    chain();
+    engine.session('branch', { parent_session_id: 'three', model_config: '{"_branched_from":"three"}' });
+    engine.session('other');
+    await page['record-session-local-error']('two', { userContent: 'x', error: 'y' });
+    await page['record-session-background-exchange']('two', {
+      taskId: 'task',
+      question: 'q',
+      answer: 'a',
+      afterMessageId: 0,
+    });
+    expect(await titles()).toContain('Chain');
+    const { conversations, token } = await page['preview-session-deletion'](['three', ' two ', 'three']);
+    expect(conversations).toEqual([
+      { id: 'three', selectedIds: ['three', 'two'], segmentCount: 3, projectFolders: [] },
+    ]);
+    expect(await page['delete-sessions'](['three', 'two'], undefined, token)).toEqual({ requested: 2, deleted: 1 });
+    for (const id of ['one', 'two', 'three']) expect(rowsOf(id)).toBe(0);
+    expect(await page['get-session-messages']('two')).toEqual([]);
+    expect((await page['list-cached-sessions']()).map((row) => row.id).sort()).toEqual(['branch', 'other']);
+    expect(engine.db.prepare(`SELECT parent_session_id AS it FROM sessions WHERE id = 'branch'`).get()?.it).toBeNull();
+    expect(await page['get-session-background-task-state']('task')).toMatchObject({ parentDeleted: true });
+    await expect(page['delete-sessions'](['three', 'two'], undefined, token)).rejects.toThrow('scope-changed');
+  });
+
+  test.each<[string, () => unknown]>([
+    ['a folder was bound', () => page['set-session-context-folder']('one', '/work')],
+    [
+      'the conversation was compressed again',
+      () => {
+        engine.db.exec(`UPDATE sessions SET end_reason = 'compression', ended_at = 3000 WHERE id = 'three'`);
+        engine.session('four', { parent_session_id: 'three' });
+      },
+    ],
+    ['a segment is gone', () => engine.db.exec(`DELETE FROM sessions WHERE id = 'three'`)],
+  ])('is refused when %s since the preview', async (_, change) => {
+    chain();
+    const { token } = await page['preview-session-deletion'](['one']);
+    await change();
+    await expect(page['delete-session']('one', undefined, token)).rejects.toThrow('session-deletion-scope-changed');
+    expect(rowsOf('one') + rowsOf('two')).toBe(4);
+  });
+
+  test('without a preview spares what belongs to a project', async () => {
+    chain();
+    await page['set-session-context-folder']('two', '/work');
+    await expect(page['delete-session']('three')).rejects.toThrow('session-deletion-project-confirmation-required');
+    const { conversations, token } = await page['preview-session-deletion'](['three']);
+    expect(conversations[0]?.projectFolders).toEqual(['/work']);
+    await page['delete-session']('three', 'default', token);
+    expect(rowsOf('one')).toBe(0);
+  });
+
+  test('a preview holds for one engine, one order and one time', async () => {
+    for (const id of ['a', 'b']) engine.session(id);
+    let current = true;
+    page = openHistoryPage({ isCurrent: () => current });
+    const preview = async () => (await page['preview-session-deletion'](['a', 'b'])).token;
+    await expect(page['delete-sessions'](['b', 'a'], undefined, await preview())).rejects.toThrow('scope-changed');
+    await expect(page['delete-sessions'](['a', 'b'], 'old', await preview())).rejects.toThrow('scope-changed');
+    const token = await preview();
+    current = false;
+    await expect(page['delete-sessions'](['a', 'b'], undefined, token)).rejects.toThrow('scope-changed');
+    expect(rowsOf('a')).toBe(1);
+  });
+
+  test('what an interrupted deletion left beside the store goes with the next look at the list', async () => {
+    engine.session('talk');
+    await page['record-session-background-exchange']('talk', {
+      taskId: 'task',
+      question: 'secret',
+      answer: 'a',
+      afterMessageId: 0,
+    });
+    const sidecar = join(home, 'desktop-session-overlays.db');
+    const kept = readFileSync(sidecar);
+    rmSync(sidecar);
+    mkdirSync(sidecar);
+    await expect(page['delete-session']('talk')).rejects.toThrow('background sidecar');
+    expect(rowsOf('talk')).toBe(0);
+    rmdirSync(sidecar);
+    writeFileSync(sidecar, kept);
+    await titles();
+    const db = new DatabaseSync(sidecar);
+    expect(db.prepare('SELECT count(*) AS n FROM desktop_session_background_exchanges').get()?.n).toBe(0);
+    db.close();
+  });
+});

@@ -1,0 +1,29 @@
+const POLICY =
+  "default-src 'none'; style-src 'unsafe-inline'; script-src 'none'; img-src 'none'; connect-src 'none'; " +
+  "frame-src 'none'; base-uri 'none'; form-action 'none'";
+
+/** The page that asks for the administrator's password. It runs no script, loads nothing and submits nothing. */
+export function buildDialogHtml(): string {
+  return `<!doctype html>
+<html lang="en">
+<meta charset="utf-8">
+<meta http-equiv="Content-Security-Policy" content="${POLICY}">
+<title>Quorvel</title>
+<style>
+  html { color-scheme: dark; background: #1b1c1f; color: #ececee; font: 14px/1.5 system-ui, sans-serif; }
+  body { margin: 0; padding: 28px; }
+  h1 { margin: 0 0 8px; font-size: 17px; font-weight: 600; }
+  p { margin: 0 0 20px; color: #a9abb2; }
+  input { box-sizing: border-box; width: 100%; padding: 9px 12px; border: 1px solid #46484f; border-radius: 8px;
+    background: #25262a; color: inherit; font: inherit; }
+  div { display: flex; justify-content: flex-end; gap: 8px; margin-top: 20px; }
+  button { padding: 8px 16px; border: 0; border-radius: 8px; background: #33353b; color: inherit; font: inherit; }
+  button:last-child { background: #ececee; color: #1b1c1f; font-weight: 600; }
+  :focus-visible { outline: 2px solid #7aa2ff; outline-offset: 1px; }
+</style>
+<h1>Quorvel needs your computer password</h1>
+<p>The installer will install browser libraries that require administrator access. You'll only be asked once — the password is used locally and never stored.</p>
+<input type="password" aria-label="Password" placeholder="Password" autocomplete="off" autofocus>
+<div><button type="button">Cancel</button><button type="button">Continue</button></div>
+</html>`;
+}

@@ -1,0 +1,33 @@
+import type { InstallProgress } from '../../bridge/channels/install.ts';
+
+export const STEPS = 7;
+const MOST_LOG = 262_144;
+const MOST_DETAIL = 120;
+
+/** The installer's banners, and what each begins. */
+const STAGE_MARKERS: readonly [pattern: RegExp, step: number, title: string][] = [
+  [/^== 1\/7 /, 1, 'Checking this computer'],
+  [/^== 2\/7 /, 2, 'Looking at the payload'],
+  [/^== 3\/7 /, 3, 'Copying and checking the engine'],
+  [/^== 4\/7 /, 4, 'Preparing Python'],
+  [/^== 5\/7 /, 5, 'Trying the engine'],
+  [/^== 6\/7 /, 6, 'Putting it in place'],
+  [/^== 7\/7 /, 7, 'Cleaning up'],
+];
+
+/** Turns the installer's redacted lines into progress. Steps never go back; `onStep` hears of each new one. */
+export function createInstallProgress(onProgress: (progress: InstallProgress) => void, onStep: (step: number) => void) {
+  let [step, title, log] = [1, 'Starting installation...', ''];
+
+  return (line: string): void => {
+    log += line;
+    if (log.length > MOST_LOG) log = `[earlier installer output omitted]\n${log.slice(-MOST_LOG)}`;
+    const marker = STAGE_MARKERS.find(([pattern]) => pattern.test(line));
+    if (marker && marker[1] >= step) {
+      const advanced = marker[1] > step;
+      [, step, title] = marker;
+      if (advanced) onStep(step);
+    }
+    onProgress({ step, totalSteps: STEPS, title, detail: line.trim().slice(0, MOST_DETAIL), log });
+  };
+}

@@ -1,0 +1,42 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+const DEFAULT_REF = 'v0.9.7-r2';
+/** Its installer lies at the mirrors' root; every later release has a folder of its own. */
+const LEGACY_UNVERSIONED_INSTALLER_REF = 'v0.5.4';
+
+export type InstallerPlatform = 'windows' | 'unix';
+
+/** Which engine this build installs, and where the online distribution gets its installer. */
+export interface EngineRelease {
+  ref: string;
+  /** Base addresses, in the order in which they are tried. */
+  mirrors: string[];
+  /** What the installer of this release must look like; '' when the build fixes none, and then none is run. */
+  installerSha256: string;
+}
+
+/** The build's settings. Without them the build knows no mirrors. */
+export function readEngineRelease(resources: string, platform: InstallerPlatform): EngineRelease {
+  let stored: Record<string, unknown> = {};
+  try {
+    stored = JSON.parse(readFileSync(join(resources, 'engine-release.json'), 'utf8'));
+  } catch {
+    // An offline build needs nothing of it but the ref, which has a default.
+  }
+  const digests = (stored.installerSha256 ?? {}) as Record<string, unknown>;
+  const digest = digests[installerName(platform)];
+  return {
+    ref: typeof stored.ref === 'string' && stored.ref ? stored.ref : DEFAULT_REF,
+    mirrors: Array.isArray(stored.mirrors) ? stored.mirrors.filter((address) => typeof address === 'string') : [],
+    installerSha256: typeof digest === 'string' && /^[0-9a-f]{64}$/.test(digest) ? digest : '',
+  };
+}
+
+export const installerName = (platform: InstallerPlatform) => (platform === 'windows' ? 'install.ps1' : 'install.sh');
+
+/** The installer's place below a mirror's address. */
+export function ostrelAgentInstallerObject(platform: InstallerPlatform, ref: string): string {
+  const name = installerName(platform);
+  return ref === LEGACY_UNVERSIONED_INSTALLER_REF ? name : `releases/${ref}/${name}`;
+}

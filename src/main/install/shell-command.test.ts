@@ -1,0 +1,57 @@
+import { execFile } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { promisify } from 'node:util';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openPasswordBridge } from './administrator/bridge.ts';
+import { shellInstallCommand } from './shell-command.ts';
+
+const run = promisify(execFile);
+const SCRIPT = 'echo "$OSTREL_HOME|$OSTREL_INSTALL_DIR|$*"; exit 3\n\n';
+
+const mirror = createServer((request, response) => {
+  if (request.url === '/good/releases/v9/install.sh') return response.end(SCRIPT);
+  if (request.url?.startsWith('/empty')) return response.end();
+  if (request.url?.startsWith('/changed')) return response.end(`${SCRIPT}rm -rf /tmp/x\n`);
+  response.writeHead(500).end('no');
+});
+let address: string;
+beforeAll(async () => {
+  await once(mirror.listen(0, '127.0.0.1'), 'listening');
+  address = `http://127.0.0.1:${(mirror.address() as AddressInfo).port}`;
+});
+afterAll(() => mirror.close());
+
+test.each([
+  ['the second mirror answers', ['broken', 'good'], 3],
+  ['an empty answer, then a changed one', ['empty', 'changed'], 86],
+  ['no mirror at all', [], 86],
+])('online: %s', async (_, mirrors, code) => {
+  const command = shellInstallCommand({
+    source: { kind: 'online' },
+    release: {
+      ref: 'v9',
+      mirrors: mirrors.map((name) => `${address}/${name}/`),
+      installerSha256: createHash('sha256').update(SCRIPT).digest('hex'),
+    },
+    home: "/home/o'neil $HOME",
+    program: '/p',
+    updateOnly: true,
+  });
+  const failure = await run('bash', ['-c', command]).catch((error) => error);
+  expect(failure.code).toBe(code);
+  const printed = "/home/o'neil $HOME|/p|--skip-setup --branch v9 --update-only --skip-browser\n";
+  expect(failure.stdout).toBe(code === 3 ? printed : '');
+});
+
+test('sudo gets the password through a socket, and nothing of it is left', async () => {
+  const answers = ['pass word', null];
+  const bridge = await openPasswordBridge(async () => answers.shift() ?? null);
+  const ask = () => run(`${bridge.env.SUDO_ASKPASS}`);
+  expect((await ask()).stdout).toBe('pass word\n');
+  await expect(ask()).rejects.toThrow();
+  await bridge.cleanup();
+  await expect(ask()).rejects.toThrow('ENOENT');
+});

@@ -1,0 +1,45 @@
+import { existsSync } from 'node:fs';
+import type { InstallStatus, RecoveryEvidence } from '../../bridge/channels/install.ts';
+import type { BackendSelfCheck } from '../../shared/engine-diagnostics.ts';
+import {
+  authFilePath,
+  enginePaths,
+  getActiveProfileNameSync,
+  getConnectionConfig,
+  profilePaths,
+} from '../engine-files/index.ts';
+import { hasApiKey } from './has-credential.ts';
+import { backendProgramPresent, programIncomplete } from './program.ts';
+
+export interface StatusParts {
+  selfCheck: { recentlyVerified(): boolean; recoveryEvidence(): RecoveryEvidence | undefined };
+  getBackendSelfCheck(): BackendSelfCheck;
+}
+
+/** What the interface chooses its first screen from. */
+export function checkInstallStatus(parts: StatusParts): InstallStatus {
+  const profile = getActiveProfileNameSync();
+  const activeProfile = profile ?? 'default';
+  const { mode, remoteUrl } = getConnectionConfig();
+  if (mode === 'remote' && remoteUrl)
+    return { installed: true, configured: true, hasApiKey: true, verified: true, activeProfile };
+
+  const installed = backendProgramPresent();
+  const evidence = parts.selfCheck.recoveryEvidence();
+  const proved = evidence?.profileId === activeProfile && evidence.backendRoot === enginePaths.OSTREL_REPO;
+  return {
+    installed,
+    programIncomplete: programIncomplete(),
+    configured: existsSync(profilePaths(profile).envFile) || existsSync(authFilePath(profile)),
+    hasApiKey: hasApiKey(activeProfile),
+    verified: installed && backendUsable(parts),
+    activeProfile,
+    ...(proved && { recoveryEvidence: evidence }),
+  };
+}
+
+/** The engine did start since it was last replaced, or was found whole a moment ago. */
+function backendUsable({ getBackendSelfCheck, selfCheck }: StatusParts): boolean {
+  const { startup } = getBackendSelfCheck();
+  return startup === 'started' || (startup !== 'failed' && selfCheck.recentlyVerified());
+}

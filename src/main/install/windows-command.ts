@@ -1,0 +1,71 @@
+import { join } from 'node:path';
+import { type EngineRelease, ostrelAgentInstallerObject } from './release.ts';
+import type { InstallSource } from './source.ts';
+
+interface WindowsInstall {
+  source: InstallSource;
+  release: EngineRelease;
+  updateOnly: boolean;
+}
+
+/** Runs the installer's text inside one PowerShell, so that no execution policy of script files is in the way. */
+export function windowsInstallCommand({ source, release, updateOnly }: WindowsInstall) {
+  const options = [
+    ...(source.kind === 'offline' ? ['-Offline', '-PayloadDir', quote(source.payload)] : []),
+    ...['-SkipSetup', '-Branch', quote(release.ref)],
+    ...(updateOnly ? ['-UpdateOnly', '-SkipBrowser'] : []),
+  ];
+  const program = [
+    "$ErrorActionPreference = 'Stop'",
+    '[Console]::OutputEncoding = [Text.Encoding]::UTF8',
+    ...windowsInstallerSourceLines(source, release),
+    `& ([scriptblock]::Create($script)) ${options.join(' ')}`,
+    'exit $LASTEXITCODE',
+  ].join('\n');
+  const system = process.env.SystemRoot || process.env.WINDIR || 'C:\\Windows';
+  return {
+    file: join(system, 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe'),
+    args: ['-NoProfile', '-NonInteractive', '-EncodedCommand', Buffer.from(program, 'utf16le').toString('base64')],
+  };
+}
+
+/** The PowerShell lines that put the installer's text into `$script`. */
+export function windowsInstallerSourceLines(source: InstallSource, release: EngineRelease): string[] {
+  if (source.kind === 'offline') {
+    return [
+      'try {',
+      `  $script = [IO.File]::ReadAllText(${quote(source.script)})`,
+      '} catch {',
+      '  for ($cause = $_.Exception; $cause; $cause = $cause.InnerException) {',
+      '    if ($cause -is [UnauthorizedAccessException]) {',
+      "      [Console]::Error.WriteLine('QUORVEL_INSTALL_BLOCKED kind=denied component=bundled-install-script')",
+      '      break',
+      '    }',
+      '  }',
+      '  throw',
+      '}',
+    ];
+  }
+  const object = ostrelAgentInstallerObject('windows', release.ref);
+  const addresses = release.mirrors.map((mirror) => quote(`${mirror.replace(/\/+$/, '')}/${object}`));
+  return [
+    '$script = $null',
+    `foreach ($address in @(${addresses.join(', ')})) {`,
+    '  try {',
+    '    $stream = (Invoke-WebRequest -UseBasicParsing -Uri $address).RawContentStream',
+    '    $bytes = $stream.ToArray()',
+    '    $digest = [BitConverter]::ToString([Security.Cryptography.SHA256]::Create().ComputeHash($bytes))',
+    `    if ($digest.Replace('-', '') -ne ${quote(release.installerSha256)}) { continue }`,
+    '    $script = [Text.Encoding]::UTF8.GetString($bytes)',
+    '    break',
+    '  } catch { continue }',
+    '}',
+    "if (-not $script) { throw 'Failed to download install.ps1 from any CDN mirror' }",
+  ];
+}
+
+export function windowsInstallFailure(code: number | null): string {
+  return code === null ? '引擎安装失败（进程已中断），请查看安装日志。' : `Installation failed (exit code ${code})`;
+}
+
+const quote = (text: string) => `'${text.replaceAll("'", "''")}'`;

@@ -1,0 +1,80 @@
+import type { ChatReadiness } from '../../shared/chat-readiness.ts';
+import type { ModelRouteOverride } from '../../shared/model-route.ts';
+import { expectedEnvKeyForUrl, isLocalBaseUrl, personalCredentialSlot } from '../../shared/provider-keys.ts';
+import { OAUTH_LOGIN_PROVIDERS } from '../../shared/providers.ts';
+import { loadSession } from '../accounts/index.ts';
+import {
+  managedLoginRequired,
+  managedRelayEnv,
+  mayUseManagedCloudChat,
+  revealManagedDashscopeKey,
+} from '../cloud/index.ts';
+import {
+  customEndpointKeyResolvable,
+  expectedEnvKeyForModel,
+  getConnectionConfig,
+  hasOAuthCredentials,
+  readEnv,
+} from '../engine-files/index.ts';
+import { effectiveModelRoute } from './effective-route.ts';
+
+const READY: ChatReadiness = { ok: true };
+
+/** Whether a chat of the profile can be sent now, the sign-in for the managed service included. */
+export function checkChatReadiness(profile: string, override?: ModelRouteOverride): ChatReadiness {
+  // An engine elsewhere has its own keys and models, of which the files here say nothing.
+  if (getConnectionConfig().mode !== 'local') return READY;
+  const chat = {
+    usesLocalBackend: true,
+    relayActive: managedRelayEnv(profile, override) !== null,
+    hasSession: Boolean(loadSession()) && !managedLoginRequired(),
+  };
+  if (mayUseManagedCloudChat(chat)) return validateChatReadiness(profile, override);
+  return {
+    ok: false,
+    code: 'LOGIN_REQUIRED',
+    message: 'Sign in to use Quorvel cloud models, or configure your own model.',
+    fixLocation: 'setup',
+  };
+}
+
+/** Whether the route names a model and the engine will find its key. Reads files only. */
+export function validateChatReadiness(profile: string, override?: ModelRouteOverride): ChatReadiness {
+  try {
+    return checkRoute(profile, override);
+  } catch (error) {
+    // A check that can't run must not stop a chat: the engine will say what is really wrong.
+    console.warn('[readiness] the route can not be checked', error);
+    return READY;
+  }
+}
+
+function checkRoute(profile: string, override?: ModelRouteOverride): ChatReadiness {
+  const route = effectiveModelRoute(profile, override);
+  const provider = route.provider.trim().toLowerCase();
+  const baseUrl = route.baseUrl.trim();
+  if (provider === '' || provider === 'auto') return READY;
+  if (!route.model.trim()) {
+    const message = 'No model selected. Pick one in Models or the Chat picker.';
+    return { ok: false, code: 'NO_ACTIVE_MODEL', message, fixLocation: 'models' };
+  }
+  if (OAUTH_LOGIN_PROVIDERS.includes(provider) || isLocalBaseUrl(baseUrl)) return READY;
+  if (managedRelayEnv(profile, override)) return READY;
+
+  const key = expectedEnvKeyForModel(provider, baseUrl, profile);
+  if (!key || hasCredential(key, provider, baseUrl, profile)) return READY;
+  const message = `Missing ${key} for ${provider}. Set it in Providers.`;
+  return { ok: false, code: 'MISSING_API_KEY', message, fixLocation: 'providers', expectedEnvKey: key };
+}
+
+function hasCredential(key: string, provider: string, baseUrl: string, profile: string): boolean {
+  const values = readEnv(profile);
+  const isOwnKey = provider.startsWith('custom:') && expectedEnvKeyForUrl(baseUrl) === key;
+  return Boolean(
+    values[key]?.trim() ||
+      (isOwnKey && values[personalCredentialSlot(key)]?.trim()) ||
+      customEndpointKeyResolvable(provider, baseUrl, profile) ||
+      hasOAuthCredentials(provider, profile) ||
+      (key === 'DASHSCOPE_API_KEY' && revealManagedDashscopeKey()),
+  );
+}

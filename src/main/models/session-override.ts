@@ -1,0 +1,80 @@
+import { normalizeOptionalModelApiMode } from '../../shared/model-route.ts';
+import type { SessionModelOverride } from '../../shared/session-route.ts';
+import { getDbConnection } from '../history/index.ts';
+import { isManagedEndpoint } from './managed-endpoint.ts';
+import { getSessionRouteRecord, hasConfirmedRouteIdentity } from './session-record.ts';
+import { deleteRoute, readRoute, writeRoute } from './session-route-table.ts';
+import { resolveModelVisionCapability, type VisionRoute } from './vision.ts';
+
+/** The model that the user picked for a conversation; a proven route reads as one too. */
+export function getSessionModelOverride(sessionId: string, profile: string): SessionModelOverride | null {
+  const store = sessionId ? getDbConnection(true, profile) : null;
+  const row = store && readRoute(store, sessionId);
+  const { provider = '', model = '', base_url: baseUrl = '', api_mode: apiMode } = row ?? {};
+  if (!hasConfirmedRouteIdentity(provider, model) || isManagedEndpoint(baseUrl, profile)) return null;
+  const supportsVision = knownVision({ provider, model, baseUrl, apiMode });
+  return {
+    provider,
+    model,
+    baseUrl,
+    ...(typeof apiMode === 'string' && { apiMode }),
+    ...(supportsVision !== undefined && { supportsVision }),
+  };
+}
+
+/**
+ * Keeps the model that the user picked for a conversation; null forgets it. A route that names no model, or the managed
+ * relay's address, is left out in silence, as is everything for a profile without a store.
+ */
+export function setSessionModelOverride(
+  sessionId: string,
+  override: SessionModelOverride | null,
+  profile: string,
+): void {
+  if (!sessionId) return;
+  if (override === null) {
+    const store = getDbConnection(false, profile);
+    if (store) deleteRoute(store, sessionId);
+    return;
+  }
+  const { provider, model, baseUrl = '' } = override;
+  if (!hasConfirmedRouteIdentity(provider, model) || isManagedEndpoint(baseUrl, profile)) return;
+  const apiMode = normalizeOptionalModelApiMode(override.apiMode);
+
+  // What the engine proved says more than the same route picked by hand.
+  const proven = getSessionRouteRecord(sessionId, profile);
+  if (
+    proven?.provider === provider.trim() &&
+    proven.model === model.trim() &&
+    proven.baseUrl === baseUrl.trim() &&
+    (proven.apiModePresent ? proven.apiMode : undefined) === apiMode
+  )
+    return;
+
+  const store = getDbConnection(false, profile);
+  if (!store) return;
+  writeRoute(store, {
+    session_id: sessionId,
+    provider,
+    model,
+    base_url: baseUrl,
+    api_mode: apiMode ?? null,
+    api_mode_present: apiMode === undefined ? 0 : 1,
+    schema_version: 1,
+    route_kind: null,
+    credential_slot: null,
+    capability_set_id: null,
+    capability_set_version: null,
+    provenance: null,
+    migration_version: 0,
+  });
+}
+
+function knownVision(route: VisionRoute): boolean | undefined {
+  try {
+    return resolveModelVisionCapability(route);
+  } catch {
+    // Several saved models fit: the conversation keeps its model all the same, and the question is asked before an image.
+    return undefined;
+  }
+}

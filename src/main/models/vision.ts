@@ -1,0 +1,43 @@
+import { explicitManagedProviderSlot } from '../../shared/managed-route.ts';
+import { normalizeModelApiMode, normalizeModelBaseUrl } from '../../shared/model-route.ts';
+import type { SavedModel } from '../../shared/saved-model.ts';
+import { readModels } from './library.ts';
+
+export interface VisionRoute {
+  provider: string;
+  model: string;
+  baseUrl: string;
+  /** Without one, rows of every API mode may stand for the route. */
+  apiMode?: string | null;
+}
+
+/**
+ * Whether the route's model takes images, as its one saved row says; nothing when no row says so.
+ * Throws "vision-capability-ambiguous" when several rows could be meant: a guess might send images to nobody.
+ */
+export function modelVisionCapabilityFromRecords(rows: readonly SavedModel[], route: VisionRoute): boolean | undefined {
+  const { model, apiMode } = route;
+  const provider = providerIdentity(route.provider);
+  const endpoint = normalizeModelBaseUrl(route.baseUrl);
+  const matching = rows.filter((row) => {
+    if (row.model !== model || providerIdentity(row.provider) !== provider) return false;
+    const served = normalizeModelBaseUrl(row.managedEndpoint);
+    if (normalizeModelBaseUrl(row.baseUrl) !== endpoint && (endpoint === '' || served !== endpoint)) return false;
+    if (apiMode === undefined || apiMode === null) return true;
+    const own = normalizeModelApiMode(row.apiMode);
+    return own === '' || own === normalizeModelApiMode(apiMode);
+  });
+  if (matching.length > 1) throw new Error('vision-capability-ambiguous');
+  const takesImages = matching[0]?.supportsVision;
+  return typeof takesImages === 'boolean' ? takesImages : undefined;
+}
+
+/** The same for the saved models of this machine. */
+export function resolveModelVisionCapability(route: VisionRoute): boolean | undefined {
+  return modelVisionCapabilityFromRecords(readModels(), route);
+}
+
+/** All spellings of a provider that the managed service knows are one. */
+function providerIdentity(provider: string): string {
+  return explicitManagedProviderSlot(provider) ?? provider.trim().toLowerCase();
+}

@@ -1,0 +1,79 @@
+import { mkdirSync, realpathSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTrial, type Trial } from '../testing/trial.ts';
+
+let trial: Trial;
+beforeAll(async () => {
+  trial = await startTrial('<button onclick="globalThis.pressed = true">press</button>');
+}, 20_000);
+afterAll(() => trial.end());
+
+const question = { message: 'Really?', detail: '<b>all</b>', buttons: ['No', 'Only now', 'Always'], cancel: 0 };
+
+test('a question blocks the window until it is answered', async () => {
+  const answer = trial.platform.dialogs.ask(question);
+  const dialog = await trial.dialog();
+  expect(await dialog.read('document.body.innerText')).toContain('<b>all</b>');
+  await trial.click('button');
+  expect(await trial.inPage('globalThis.pressed')).toBe(undefined);
+  await dialog.act(`document.querySelectorAll('button')[1].click()`);
+  expect(await answer).toBe(1);
+  await trial.click('button');
+  expect(await trial.inPage('globalThis.pressed')).toBe(true);
+});
+
+test('closing a dialog cancels it, and the next one waits for its turn', async () => {
+  const both = Promise.all([
+    trial.platform.dialogs.ask({ ...question, cancel: 2 }),
+    trial.platform.dialogs.ask(question),
+  ]);
+  const first = await trial.dialog();
+  first.close();
+  await expect.poll(() => first.read('1').catch(() => 'closed')).toBe('closed');
+  await (await trial.dialog()).act(`document.querySelector('button').click()`);
+  expect(await both).toEqual([2, 0]);
+});
+
+test('a password comes from the page that was given', async () => {
+  const page = `<!doctype html><meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'">
+    <form><input type=password><button type=button>Cancel</button><button>Go on</button></form>`;
+  const given = trial.platform.dialogs.password({ page });
+  await (await trial.dialog()).act(
+    `document.querySelector('input').value = 'a "b'; document.querySelectorAll('button')[1].click()`,
+  );
+  expect(await given).toBe('a "b');
+  const refused = trial.platform.dialogs.password({ page });
+  await (await trial.dialog()).act(`document.querySelector('button').click()`);
+  expect(await refused).toBe(null);
+});
+
+test('without a chooser of the system, our own list takes its place', async () => {
+  const folder = realpathSync(trial.folder);
+  mkdirSync(join(folder, 'inner'));
+  writeFileSync(join(folder, 'inner', 'a.zip'), '');
+  writeFileSync(join(folder, 'inner', 'b.txt'), '');
+  const { dialogs } = trial.platform;
+  const type = (text: string) =>
+    `document.querySelector('#path').value = ${JSON.stringify(text)}; document.querySelector('#choose').click()`;
+  const names = `[...document.querySelectorAll('li')].map((item) => item.textContent)`;
+
+  const file = dialogs.file({ name: 'Archive', extensions: ['zip'] });
+  let dialog = await trial.dialog();
+  await dialog.act(type(join(folder, 'inner')));
+  await expect.poll(() => dialog.read(names)).toEqual(['..', 'a.zip']);
+  await dialog.act(`document.querySelectorAll('li')[1].click()`);
+  expect(await file).toBe(join(folder, 'inner', 'a.zip'));
+
+  const chosen = dialogs.folder();
+  dialog = await trial.dialog();
+  await dialog.act(type(join(folder, 'inner')));
+  expect(await chosen).toBe(join(folder, 'inner'));
+
+  const saved = dialogs.save({ name: 'b.txt' });
+  dialog = await trial.dialog();
+  await dialog.act(type(join(folder, 'inner', 'b.txt')));
+  await expect.poll(() => dialog.read(`document.querySelector('#choose').textContent`)).toBe('Replace');
+  await dialog.act(`document.querySelector('#choose').click()`);
+  expect(await saved).toBe(join(folder, 'inner', 'b.txt'));
+});

@@ -1,0 +1,94 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+
+const program = fileURLToPath(new URL('../testing/app.ts', import.meta.url));
+let folder: string;
+let started: ChildProcess[];
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'quorvel-life-'));
+  writeFileSync(join(folder, 'index.html'), '<!doctype html><title>Trial</title>');
+  writeFileSync(join(folder, 'notes'), '');
+  started = [];
+});
+afterEach(async () => {
+  for (const pid of [...started.map((child) => child.pid), ...openPids()]) endProcess(pid);
+  await expect.poll(browsers, { timeout: 5000 }).toEqual([]);
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+function launch(task = ''): ChildProcess {
+  const env = { ...process.env, QUORVEL_HEADLESS: '1' };
+  const child = spawn(process.execPath, [program, join(folder, 'data'), folder, task], { env, stdio: 'ignore' });
+  started.push(child);
+  return child;
+}
+const notes = () => readFileSync(join(folder, 'notes'), 'utf8').split('\n').slice(0, -1);
+const openPids = () => notes().flatMap((note) => Number(/^open (\d+)$/.exec(note)?.[1]) || []);
+const plain = () => notes().map((note) => note.replace(/ \d+$/, ''));
+const seen = (wanted: string[]) => expect.poll(plain, { timeout: 8000 }).toEqual(wanted);
+
+function endProcess(pid: number | undefined): void {
+  try {
+    if (pid) process.kill(pid, 'SIGKILL');
+  } catch {
+    // ended by itself
+  }
+}
+
+/** Processes of a browser that runs on our trial's folder. */
+function browsers(): string[] {
+  return readdirSync('/proc').filter((pid) => {
+    try {
+      return (
+        /^\d+$/.test(pid) && readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(join(folder, 'data', 'browser'))
+      );
+    } catch {
+      return false; // ended meanwhile
+    }
+  });
+}
+
+test('a second launch is heard by the first and ends, and a signal ends it after its clean-up', async () => {
+  const first = launch();
+  await seen(['open']);
+  const second = launch();
+  expect(await once(second, 'exit')).toEqual([0, null]);
+  await expect.poll(() => plain().toSorted()).toEqual(['not alone', 'open', 'second launch']);
+  const end = once(first, 'exit');
+  first.kill('SIGTERM');
+  first.kill('SIGINT');
+  expect(await end).toEqual([0, null]);
+  expect(plain().slice(3)).toEqual(['clean up', 'clean up', 'quit', 'closed', 'all closed']);
+  expect(browsers()).toEqual([]);
+}, 20_000);
+
+test('a killed application takes its browser along, and the next start works', async () => {
+  const first = launch();
+  await seen(['open']);
+  first.kill('SIGKILL');
+  launch();
+  await seen(['open', 'open']);
+}, 20_000);
+
+test('a browser that is killed ends the application in order', async () => {
+  const app = launch();
+  await seen(['open']);
+  const end = once(app, 'exit');
+  const main = browsers().find((pid) => !readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes('--type='));
+  process.kill(Number(main), 'SIGKILL');
+  expect(await end).toEqual([0, null]);
+  expect(plain()).toEqual(['open', 'closed', 'all closed', 'clean up', 'quit']);
+}, 20_000);
+
+test('a relaunch starts the successor once this process is gone', async () => {
+  const first = launch('relaunch');
+  await once(first, 'exit');
+  await seen(['open', 'clean up', 'quit', 'closed', 'all closed', 'open']);
+  expect(new Set(openPids()).size).toBe(2);
+}, 20_000);

@@ -1,0 +1,34 @@
+const STYLE = 'dialog { all: initial; outline: none } dialog::backdrop { background: rgb(0 0 0 / 0.12) }';
+
+/**
+ * While a dialog stands over the window, the page takes no input; its scripts go on. The browser's own way to ignore
+ * input would also hide the click that has to bring the dialog back to the front.
+ */
+export function createCurtain(): (drawn: boolean) => void {
+  let lift: (() => void) | undefined;
+  return (drawn) => {
+    if (drawn) {
+      lift ??= draw();
+    } else {
+      lift?.();
+      lift = undefined;
+    }
+  };
+}
+
+function draw(): () => void {
+  const host = document.createElement('div');
+  const box = host.attachShadow({ mode: 'closed' });
+  const style = new CSSStyleSheet();
+  style.replaceSync(STYLE);
+  box.adoptedStyleSheets = [style];
+  const curtain = document.createElement('dialog');
+  curtain.setAttribute('closedby', 'none');
+  box.append(curtain);
+  document.body.append(host);
+  curtain.showModal();
+  return () => {
+    curtain.close(); // gives the focus back to where it was
+    host.remove();
+  };
+}

@@ -1,0 +1,28 @@
+import type { InputHandle } from './types.ts';
+
+/** Brings the user to a tab's input, as soon as its page has one. */
+export function createInputFocus(first: string) {
+  const inputs = new Map<string, InputHandle>();
+  let wanted: string | undefined = first;
+
+  function focus(): void {
+    const input = wanted && inputs.get(wanted);
+    if (!input) return;
+    wanted = undefined;
+    // By then the page is the one in front, and can take the focus.
+    requestAnimationFrame(() => input.focus());
+  }
+
+  return {
+    /** Only the latest wish counts. */
+    want(runId: string): void {
+      wanted = runId;
+      focus();
+    },
+    handleInputReady(runId: string, input: InputHandle | null): void {
+      if (input) inputs.set(runId, input);
+      else inputs.delete(runId);
+      focus();
+    },
+  };
+}

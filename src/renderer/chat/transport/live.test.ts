@@ -1,0 +1,117 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { ContinuousChatBusyError } from '../failures/index.ts';
+import { installLiveEngine, type LiveEngine } from './live-engine.fixture.ts';
+import { openPage, type Page, stubMainProcess } from './page.fixture.ts';
+
+/** The transport against the stand-in engine, over a real socket. */
+let engine: LiveEngine;
+
+beforeAll(async () => {
+  engine = await installLiveEngine();
+});
+afterAll(() => engine.remove());
+
+beforeEach(() => {
+  stubMainProcess().startDashboard.mockImplementation(async () => {
+    const { address, pid, port } = await engine.start();
+    return { supported: true, running: true, connection: { mode: 'local', pid, port, wsUrl: address } };
+  });
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+
+const LOST = '连接已中断，任务结果尚未确认。请重新打开会话查看状态。';
+
+const eventually = (check: () => void) => vi.waitFor(check, { timeout: 5000, interval: 5 });
+const reads = (chat: Page, ...rows: string[]) => eventually(() => expect(chat.read()).toEqual(rows));
+const rests = (chat: Page) => eventually(() => expect(chat.page.loading).toBe(false));
+
+test.each([
+  ['!think', ['thought First I look at what is asked. Then I answer.', 'agent Done thinking.']],
+  [
+    '!tool',
+    [
+      'tool read_file completed',
+      'tool_result',
+      'tool browser_click completed',
+      'tool_result',
+      'agent The file has two lines; the page has no such button.',
+    ],
+  ],
+  ['!fail:model_not_found', ['agent  ✗ model_not_found']],
+  ['!refs', ['agent  ✗ 引用内容超过当前模型上下文的 50%。请减少文件或目录引用后重试。']],
+  ['!process', ['agent I started the build and tell you when it ends.', 'agent The build is done.']],
+  ['!show:goal', ['agent You have seen: goal.', 'goal_status']],
+])('%s', async (word, answer) => {
+  const chat = openPage();
+  await chat.send(word);
+  await reads(chat, `user ${word}`, ...answer);
+  await rests(chat);
+});
+
+test('a turn is stopped; of three messages sent at once each is answered in its place', async () => {
+  const chat = openPage();
+  await chat.send('!slow');
+  await reads(chat, 'user !slow', 'agent 1  …');
+  await chat.stop();
+  await Promise.all(['!show:title', '!think', '!show:moa'].map((word) => chat.send(word)));
+  await reads(
+    chat,
+    'user !slow',
+    'agent 1 ■',
+    'user !show:title',
+    'agent You have seen: title.',
+    'user !think',
+    'thought First I look at what is asked. Then I answer.',
+    'agent Done thinking.',
+    'user !show:moa',
+    'agent You have seen: moa.',
+  );
+  await rests(chat);
+});
+
+test('an engine that is busy twice gets the message once', async () => {
+  const chat = openPage();
+  const send = () => chat.send('!busy:2 !show:title', { queued: true });
+  await expect(send()).rejects.toThrow(ContinuousChatBusyError);
+  await expect(send()).rejects.toThrow(ContinuousChatBusyError);
+  await send();
+  await eventually(() => expect(chat.read()).toHaveLength(2));
+});
+
+test('after a dropped connection the whole answer arrives with the next message', async () => {
+  const chat = openPage();
+  await chat.send('!drop');
+  await reads(chat, 'user !drop', `agent part 1 part 2 part 3  ✗ ${LOST}`);
+  await chat.send('!show:title');
+  await eventually(() => expect(chat.read().at(-1)).toBe('agent You have seen: title.'));
+  expect(chat.read()[2]).toBe('agent part 1 part 2 part 3 part 4 part 5 part 6');
+  await rests(chat);
+});
+
+test('the conversation goes on after a crash of the engine and after the loss of its session', async () => {
+  const chat = openPage();
+  await chat.send('!slow');
+  await reads(chat, 'user !slow', 'agent 1  …');
+  await engine.kill();
+  await reads(chat, 'user !slow', `agent 1  ✗ ${LOST}`);
+  const { ostrelSessionId } = chat.options();
+  for (const message of ['!show:title', '!lost']) {
+    await chat.send(message);
+    await rests(chat);
+  }
+  expect(chat.read().slice(2, 5)).toEqual(['user !show:title', 'agent You have seen: title.', 'user !lost']);
+  expect(chat.options().ostrelSessionId).toBe(ostrelSessionId);
+});
+
+test('the agent asks, and goes on with the answer', async () => {
+  const chat = openPage();
+  await chat.send('!clarify');
+  await eventually(() => expect(chat.transport.view().clarifyPending).toBe(true));
+  await chat.send('The second');
+  await eventually(() => expect(chat.read().at(-1)).toBe('agent So it is The second.'));
+  await chat.send('!approve');
+  await eventually(() => expect(chat.transport.view().approval?.text).toBe('Deletes a folder\nrm -r build'));
+  await chat.send('/approve');
+  await eventually(() => expect(chat.read().at(-1)).toBe('agent The folder is gone.'));
+  await rests(chat);
+});

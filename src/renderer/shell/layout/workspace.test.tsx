@@ -1,0 +1,84 @@
+import { act, render, screen } from '@testing-library/react';
+import { useState } from 'react';
+import { expect, test } from 'vitest';
+import type { PublicConnectionConfig } from '../../../shared/connection.ts';
+import { stubApi } from '../../api.fixture.ts';
+import { createDraftScopes, isTransportChange } from './draft-scopes.ts';
+import { PageStack } from './page-stack.tsx';
+import { createWorkspace, type WorkspaceView } from './workspace.ts';
+
+const settle = () => act(async () => {});
+const config = (fields: Partial<PublicConnectionConfig>) =>
+  ({ mode: 'local', identityRevision: 'r1', remoteUrl: '', ...fields }) as PublicConnectionConfig;
+const atlas = config({ mode: 'remote', remoteUrl: 'https://atlas', identityRevision: 'r2' });
+
+test('a connection brings its own drafts back; one that can’t be told from others never does', () => {
+  const scopeOf = createDraftScopes();
+  const first = scopeOf(atlas);
+  expect(scopeOf(config({}))).not.toBe(first);
+  expect(scopeOf({ ...atlas })).toBe(first);
+  expect(scopeOf({ ...atlas, remoteUrl: 'https://other' })).not.toBe(first);
+  expect(scopeOf({ ...atlas, identityRevision: '' })).not.toBe(scopeOf({ ...atlas, identityRevision: '' }));
+});
+
+test.each([
+  ['another road to the same engine', { remoteChatTransport: 'legacy' }, true],
+  ['another engine by another road', { remoteChatTransport: 'legacy', remoteUrl: 'https://b' }, false],
+  ['the same settings again', {}, false],
+] as const)('%s', (_, change, only) => expect(isTransportChange(atlas, { ...atlas, ...change })).toBe(only));
+
+test('a change that was heard is newer than the first answer', async () => {
+  const first = Promise.withResolvers<unknown>();
+  const { tell } = stubApi({ getConnectionConfig: () => first.promise, listProfiles: () => [] });
+  const workspace = createWorkspace();
+  workspace.follow();
+  tell('onConnectionConfigChanged', atlas);
+  first.resolve(config({}));
+  await settle();
+  expect(workspace.view()).toMatchObject({ mode: 'remote', identity: 'r2', revision: 1, connection: { epoch: 1 } });
+});
+
+test('the engine’s profile is taken over at the start, but not from a user who has begun', async () => {
+  const profiles = [{ id: 'default' }, { id: 'research', isActive: true }];
+  const answer = Promise.withResolvers<unknown>();
+  stubApi({ getConnectionConfig: () => config({}), listProfiles: () => profiles });
+  const fresh = createWorkspace();
+  fresh.follow();
+  await settle();
+  expect(fresh.view().activeProfile).toBe('research');
+
+  stubApi({ getConnectionConfig: () => config({}), listProfiles: () => answer.promise });
+  const busy = createWorkspace();
+  busy.follow();
+  busy.tabs.handleNewChat();
+  answer.resolve(profiles);
+  await settle();
+  expect(busy.view().activeProfile).toBe('default');
+});
+
+let made = 0;
+function Page({ profile }: { profile: string }) {
+  const [number] = useState(() => ++made);
+  return <p>{`${profile} ${number}`}</p>;
+}
+
+test('a page keeps what it holds while hidden, and is made anew for another profile or connection', () => {
+  const pages = [{ name: 'memory', labelKey: '', icon: 'gear', place: 'management', Page } as const];
+  const view = (fields: Partial<WorkspaceView>) =>
+    ({
+      page: 'memory',
+      visited: ['memory'],
+      activeProfile: 'a',
+      mode: 'local',
+      identity: 'r1',
+      ...fields,
+    }) as WorkspaceView;
+  const { rerender } = render(<PageStack pages={pages} view={view({})} />);
+  const text = () => screen.getByText(/^[ab] \d$/).textContent;
+  rerender(<PageStack pages={pages} view={view({ page: 'chat' })} />);
+  expect(text()).toBe('a 1');
+  rerender(<PageStack pages={pages} view={view({ mode: 'ssh', identity: 'r2' })} />);
+  expect(text()).toBe('a 2');
+  rerender(<PageStack pages={pages} view={view({ mode: 'ssh', identity: 'r2', activeProfile: 'b' })} />);
+  expect(text()).toBe('b 3');
+});

@@ -1,0 +1,123 @@
+import { act, fireEvent, render, screen } from '@testing-library/react';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import type { CachedSession } from '../../../shared/history-sessions.ts';
+import { stubApi } from '../../api.fixture.ts';
+import { setLocale } from '../../i18n/index.ts';
+import { RecentSessions, type RecentSessionsProps } from './recent-sessions.tsx';
+import { folderName, groupSessionsByWorkspace, type SidebarSessionRow } from './rows.ts';
+import { sidebarTime } from './time.ts';
+
+const NOW = Date.UTC(2026, 5, 15, 12);
+const row = (id: string, lastActivityAt: number, contextFolder: string | null = null) =>
+  ({ id, title: id, startedAt: 1, lastActivityAt, contextFolder }) as SidebarSessionRow;
+
+test('projects stand by their latest work, pinned or not; a pinned row shows once', () => {
+  const rows = [row('a', 5, '/w/one '), row('b', 9, '/w/two'), row('c', 2, '/w/one'), row('d', 7), row('e', 1, ' ')];
+  const { pinned, projects, chats } = groupSessionsByWorkspace(rows, new Set(['b']));
+  expect(pinned.map(({ id }) => id)).toEqual(['b']);
+  expect(projects.map(({ name, sessions }) => [name, ...sessions.map(({ id }) => id)])).toEqual([['one', 'a', 'c']]);
+  expect(chats.map(({ id }) => id)).toEqual(['d', 'e']);
+  const both = groupSessionsByWorkspace([...rows, row('f', 1, '/w/two')], new Set(['b']));
+  expect(both.projects.map(({ name }) => name)).toEqual(['two', 'one']);
+});
+
+test.each([
+  ['/home/ada/atlas', 'atlas'],
+  ['C:\\work\\proj\\', 'proj'],
+  ['/', '/'],
+])('the folder %s is called %s', (path, name) => expect(folderName(path)).toBe(name));
+
+test.each([
+  ['59 seconds ago', NOW - 59_999, 'just now'],
+  ['a minute ago', NOW - 60_000, '1m ago'],
+  ['a day ago, never "yesterday"', NOW - 86_400_000, '1d ago'],
+  ['a week ago', NOW - 604_800_000, 'Jun 8'],
+  ['last year', Date.UTC(2025, 2, 3, 12), 'Mar 3, 2025'],
+  ['in the future', NOW + 90_000, 'Jun 15'],
+])('%s', (_, time, label) => expect(sidebarTime(time / 1000, NOW, 'en', 'just now')?.label).toBe(label));
+
+test('a conversation without a time has no label', () => expect(sidebarTime(0, NOW, 'en', '')).toBeNull());
+
+describe('the list', () => {
+  const all = Array.from({ length: 75 }, (_, index) => row(`s${index}`, 1000 - index) as CachedSession);
+  const cached = (limit: number, offset: number) => all.slice(offset, offset + limit);
+  const scrollRoot = { current: null };
+  const props: RecentSessionsProps = {
+    open: true,
+    profile: 'default',
+    source: 'local',
+    currentSessionId: null,
+    loadingSessionIds: new Set(),
+    resumingSessionId: null,
+    onSelect: () => {},
+    scrollRoot,
+  };
+  let reachEnd = () => {};
+  const settle = () => act(async () => {});
+  const shown = () => screen.queryAllByText(/^s\d+$/).length;
+
+  beforeEach(() => {
+    setLocale('en');
+    class Observer {
+      constructor(notice: (entries: { isIntersecting: boolean }[]) => void) {
+        reachEnd = () => notice([{ isIntersecting: true }]);
+      }
+      observe() {}
+      disconnect() {}
+    }
+    vi.stubGlobal('IntersectionObserver', Observer);
+  });
+
+  test('pages follow as the end is reached, without a row twice', async () => {
+    stubApi({ listCachedSessions: cached, syncSessionCache: () => all });
+    render(<RecentSessions {...props} />);
+    await settle();
+    expect(shown()).toBe(30);
+    all.unshift(row('s99', 2000) as CachedSession); // one row moves on to the next page
+    await act(async () => reachEnd());
+    expect(shown()).toBe(59);
+    all.shift();
+  });
+
+  test('a remote engine that tells its latest rows only doesn’t cut a longer list', async () => {
+    stubApi({ listCachedSessions: cached, syncSessionCache: () => all.slice(0, 50) });
+    render(<RecentSessions {...props} source="remote" />);
+    await settle();
+    await act(async () => reachEnd());
+    await act(async () => reachEnd());
+    expect(shown()).toBe(75);
+    await act(async () => window.dispatchEvent(new Event('ostrel-session-context-folder-changed')));
+    expect(shown()).toBe(75);
+  });
+
+  test('an answer for another profile changes nothing', async () => {
+    const late = Promise.withResolvers<CachedSession[]>();
+    stubApi({
+      listCachedSessions: (_: number, __: number, profile: string) => (profile === 'default' ? late.promise : []),
+      syncSessionCache: () => [],
+    });
+    const { rerender } = render(<RecentSessions key="default" {...props} />);
+    rerender(<RecentSessions key="research" {...props} profile="research" />);
+    await settle();
+    late.resolve(all);
+    await settle();
+    expect(shown()).toBe(0);
+    expect(screen.getByText('No chats yet')).toBeDefined();
+  });
+
+  test('one stop in the Tab order; arrows reach every row, and what is folded stays folded', async () => {
+    stubApi({ listCachedSessions: cached, syncSessionCache: () => all });
+    render(<RecentSessions {...props} currentSessionId="s4" />);
+    await settle();
+    const stops = screen.getAllByRole('button').filter((button) => button.tabIndex === 0);
+    expect(stops.map((button) => button.textContent?.slice(0, 5))).toEqual(['Chats', 's0Jan', 's4Jan']);
+    const heading = screen.getByRole('button', { name: 'Chats' });
+    heading.focus();
+    fireEvent.keyDown(heading, { key: 'ArrowDown' });
+    fireEvent.keyDown(document.activeElement ?? heading, { key: 'ArrowDown' });
+    expect(document.activeElement?.textContent).toContain('s1');
+    fireEvent.click(heading);
+    expect(shown()).toBe(0);
+    expect(localStorage.getItem('ostrel.sidebar.chatsOpen')).toBe('false');
+  });
+});

@@ -1,0 +1,171 @@
+import { act, render, screen } from '@testing-library/react';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { stubApi } from '../../api.fixture.ts';
+import { setLocale } from '../../i18n/index.ts';
+import App from './app.tsx';
+import { checkInstallation } from './install-check.ts';
+import { installFailure } from './install-failure.ts';
+import { duration } from './install-steps.tsx';
+
+vi.mock('../layout/layout.tsx', () => ({ default: () => <p>Main screen</p> }));
+
+const refuse = () => Promise.reject(new Error('not-available'));
+const installed = { installed: true, distribution: 'offline' };
+const remote = { mode: 'remote', remoteUrl: 'https://atlas.example' };
+
+describe('where a start leads', () => {
+  const starts: [start: string, answers: Parameters<typeof stubApi>[0], screen: string, error?: string][] = [
+    ['an engine', { checkInstall: () => installed }, 'main', undefined],
+    ['no engine', { checkInstall: () => ({ installed: false, distribution: 'offline' }) }, 'welcome', undefined],
+    [
+      'a damaged engine',
+      { checkInstall: () => ({ installed: false, programIncomplete: true, distribution: 'offline' }) },
+      'welcome',
+      'settings.backendSelfCheck.programMissing',
+    ],
+    [
+      'a build that can’t be told',
+      { checkInstall: () => ({ installed: true, distribution: 'new' }) },
+      'welcome',
+      undefined,
+    ],
+    ['no answer', { checkInstall: refuse }, 'welcome', undefined],
+    [
+      'settings that can’t be read',
+      { checkInstall: () => installed, getConnectionConfig: refuse },
+      'welcome',
+      undefined,
+    ],
+    [
+      'a remote that answers',
+      { checkInstall: refuse, getConnectionConfig: () => remote, testRemoteConnection: async () => true },
+      'main',
+      undefined,
+    ],
+    [
+      'a remote that is away',
+      { checkInstall: () => installed, getConnectionConfig: () => remote, testRemoteConnection: async () => false },
+      'welcome',
+      'common.startup.remoteUnreachable',
+    ],
+    [
+      'a tunnel that fails',
+      {
+        checkInstall: refuse,
+        getConnectionConfig: () => ({ mode: 'ssh', ssh: { host: 'a' } }),
+        startSshTunnel: refuse,
+      },
+      'main',
+      undefined,
+    ],
+  ];
+  test.each(starts)('%s', async (_, answers, screenName, error) => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const { api } = stubApi({ getConnectionConfig: () => ({ mode: 'local' }), ...answers });
+    const check = await checkInstallation(api, () => {});
+    expect([check.screen, check.error?.key]).toEqual([screenName, error]);
+  });
+
+  test('answers that aren’t needed hold nobody up', async () => {
+    vi.useFakeTimers();
+    const never = () => new Promise(() => {});
+    const { api } = stubApi({
+      checkInstall: () => installed,
+      getConnectionConfig: () => ({ mode: 'local' }),
+      getConfigHealth: never,
+      gatewayStatus: never,
+    });
+    const check = checkInstallation(api, () => {});
+    await vi.advanceTimersByTimeAsync(800);
+    expect((await check).screen).toBe('main');
+  });
+});
+
+describe('the normal window', () => {
+  const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+  const press = (name: string) => act(async () => screen.getByRole('button', { name }).click());
+
+  beforeEach(() => {
+    vi.useFakeTimers();
+    setLocale('en');
+  });
+
+  test('the splash stands for three seconds, then comes the main screen', async () => {
+    const { asked } = stubApi({ checkInstall: () => installed, getConnectionConfig: () => ({ mode: 'local' }) });
+    render(<App />);
+    await pass(2900);
+    expect(screen.queryByText('Main screen')).toBeNull();
+    await pass(200);
+    expect(screen.getByText('Main screen')).toBeDefined();
+    expect(asked).toHaveBeenCalledWith('verifyInstall', [false]);
+  });
+
+  test('an installation that fails says why, keeps its log, and can be tried again', async () => {
+    let engine = { installed: false, distribution: 'offline' };
+    const runs = [Promise.withResolvers<unknown>(), Promise.withResolvers<unknown>()];
+    let run = 0;
+    const { tell } = stubApi({
+      checkInstall: () => engine,
+      getConnectionConfig: () => ({ mode: 'local' }),
+      inspectInstallTarget: () => ({ repoPath: '/home/ada/engine' }),
+      startInstall: () => runs[run++]?.promise,
+    });
+    render(<App />);
+    await pass(3000);
+    await press('Get started');
+    expect(screen.getByText('/home/ada/engine')).toBeDefined();
+    await press('Install Quorvel');
+
+    const report = { step: 3, totalSteps: 7, title: '', detail: 'copying', log: 'one\nError: disk is full\n' };
+    await act(async () => tell('onInstallProgress', report));
+    await act(async () => tell('onInstallProgress', { ...report, step: 0, detail: 'a notice' }));
+    expect(screen.getByText('Copy and check them').closest('[aria-current="step"]')?.textContent).toContain('a notice');
+
+    await act(async () => runs[0]?.resolve({ success: false, error: '离线引擎安装未完成，请查看安装日志。' }));
+    expect(screen.getByRole('alert').textContent).toContain('The engine was not installed.');
+    expect(screen.getByText('disk is full')).toBeDefined();
+    await press('Show log');
+    expect(screen.getByText(/^one/)).toBeDefined();
+
+    await press('Install again');
+    await press('Install Quorvel');
+    engine = installed;
+    await act(async () => runs[1]?.resolve({ success: true }));
+    await pass(3000);
+    expect(screen.getByText('Main screen')).toBeDefined();
+  });
+
+  test('from a remote that is away the user gets back to this computer', async () => {
+    let connection: unknown = remote;
+    const { asked } = stubApi({
+      checkInstall: () => installed,
+      getConnectionConfig: () => connection,
+      testRemoteConnection: async () => false,
+      setConnectionConfig: () => {
+        connection = { mode: 'local' };
+      },
+    });
+    render(<App />);
+    await pass(3000);
+    expect(screen.getByRole('alert').textContent).toContain('https://atlas.example');
+    await press('Switch to local');
+    await pass(3000);
+    expect(screen.getByText('Main screen')).toBeDefined();
+    expect(asked).toHaveBeenCalledWith('setConnectionConfig', ['local', '', '']);
+    expect(asked).toHaveBeenCalledWith('verifyInstall', [true]);
+  });
+});
+
+test('the reason of a failed installation is said in words, never as a code', () => {
+  expect(installFailure('backend-update-in-progress', '').text.key).toBe('install.failures.busy');
+  expect(installFailure('本地引擎启动失败：port 1 taken', '').text.values).toEqual({ reason: 'port 1 taken' });
+  expect(installFailure('something new', 'a\nError: b\nError: c\n')).toMatchObject({ detail: 'c' });
+  expect(installFailure('something new', '')).toMatchObject({ detail: 'something new' });
+});
+
+test.each([
+  [400, ''],
+  [12_000, '12 sec'],
+  [72_000, '1 min 12 sec'],
+  [120_000, '2 min'],
+])('%i ms is told as "%s"', (ms, text) => expect(duration(ms, 'en')).toBe(text));
