@@ -75,4 +75,4 @@ mv "$fresh" "$target"
 
 echo "== 7/7 Cleaning up"
 rm -rf "$aside"
-echo "The engine stands in $target"
+echo "The engine is in place."

@@ -57,7 +57,7 @@ export async function measureHistory(): Promise<Measured[]> {
 
 /** Filling it takes a while, so it is kept for the next run. */
 function storeHome(): string {
-  const data = fileURLToPath(new URL('../../.data/bench', import.meta.url));
+  const data = fileURLToPath(new URL('../../node_modules/.cache/bench', import.meta.url));
   const home = join(data, `history-${CONVERSATIONS}-${MESSAGES}`);
   if (existsSync(home)) return home;
   const half = `${home}.part`;

@@ -111,7 +111,7 @@ export function createDashboardStart(parts: StartParts) {
       const { connection } = present;
       const { logPath } = connection;
       if (afterReplacement) return refused('Existing dashboard cannot prove startup of the replacement');
-      if (present.ready && !dashboardRuntimeIdentityNeedsRestart(wanted.runtimeIdentity, present.runtimeIdentity)) {
+      if (!dashboardRuntimeIdentityNeedsRestart(wanted.runtimeIdentity, present.runtimeIdentity)) {
         return { supported: true, running: true, connection: { ...connection, alreadyRunning: true }, logPath };
       }
       logRestart(key, present, wanted.runtimeIdentity, override);

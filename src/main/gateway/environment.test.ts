@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import type { RuntimeCredentialIdentity } from '../cloud/index.ts';
 import { getConfigValue, readConfigDocument, readEnv } from '../engine-files/index.ts';
+// biome-ignore lint/style/noRestrictedImports: whoever keeps the engine's files knows best how to make a home for tests.
 import { useTestHome } from '../engine-files/test-home.ts';
 import { ensureApiServerConfig } from './api-server-setup.ts';
 import { buildGatewayEnv, buildGatewayEnvSnapshot, gatewayIdentityEnvironment } from './environment.ts';
@@ -130,9 +131,11 @@ describe('whether the engine has a route’s credentials', () => {
   test('the proof names no secret in the log', () => {
     const log = vi.spyOn(console, 'warn').mockImplementation(() => {});
     home.write('.env', 'MISTRAL_API_KEY=secret-1\n');
-    const live = gatewayIdentityEnvironment('default', route).runtimeIdentity;
+    const live = gatewayIdentityEnvironment('default', { provider: 'mistral', baseUrl: '' }).runtimeIdentity;
     expect(runtimeRouteOwnershipEvidence('default', route, () => live)).toMatchObject({ match: true });
-    expect(runtimeRouteOwnershipEvidence('default', route, () => direct).code).toBe('runtime-identity-mismatch');
+    expect(runtimeRouteOwnershipEvidence('default', route, () => ({ ...direct, provider: 'groq' })).code).toBe(
+      'runtime-identity-mismatch',
+    );
     expect(JSON.stringify(log.mock.calls)).not.toContain('secret-1');
     expect(JSON.stringify(log.mock.calls)).toContain('MISTRAL_API_KEY');
   });

@@ -56,7 +56,8 @@ describe('the list', () => {
     await page['update-session-title']('plain', 'Build');
     expect((await page['list-cached-sessions']()).map((row) => row.title)).toContain('Build');
     engine.db.exec(`UPDATE sessions SET title = NULL WHERE id = 'plain'`);
-    expect(await titles()).toContain('Build');
+    engine.message('silent', 'user', 'Hello');
+    expect((await titles()).sort()).toEqual(['Build', 'Hello']);
   });
 
   test('a rename that the engine keeps from the store is refused, and changes nothing', async () => {

@@ -5,21 +5,12 @@ import { createUpdateFlag } from './update-flag.ts';
 const updateFlag = createUpdateFlag();
 const record = createSelfCheckRecord();
 
-export const {
-  markBackendUpdateInFlight,
-  isBackendUpdateInFlight,
-  backendUpdateGeneration,
-  acquireBackendVerificationLease,
-} = updateFlag;
+export const { markBackendUpdateInFlight, isBackendUpdateInFlight, backendUpdateGeneration } = updateFlag;
 
 export const { getBackendSelfCheck, onBackendSelfCheck, setBackendSelfCheck } = record;
 
 /** Answers the page's channels for the engine's installation. Called once, after the data root was chosen. */
 export const createInstallHandlers = (deps: InstallDeps) => createHandlers(deps, { updateFlag, record });
 
-export type { InstallDeps } from './handlers.ts';
-export { validateInstallLayout } from './layout.ts';
 export { forwardRendererSessionRouteDiagnostic } from './logs.ts';
-export { getActiveMemoryProvider } from './memory-providers.ts';
 export { redactInstallerText } from './redaction.ts';
-export type { EngineServers } from './replacement.ts';

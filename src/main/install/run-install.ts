@@ -5,15 +5,15 @@ import type { InstallProgress } from '../../bridge/channels/install.ts';
 import type { AppWindow } from '../../platform/types.ts';
 import { enginePaths, getEnhancedPath, HIDDEN_SUBPROCESS_OPTIONS } from '../engine-files/index.ts';
 import { getArtifactCapabilities, type RootLease } from '../roots/index.ts';
-import type { AdministratorAccess, PasswordBridge } from './administrator/index.ts';
-import { captureInstallEventRecorder } from './attempt-log/index.ts';
-import { installExitFailure, NO_CURL, NO_SCRIPT, PASSWORD_CANCELLED, SPAWN_FAILED } from './failure-texts.ts';
+import type { AdministratorAccess } from './administrator/index.ts';
+import { type PreparedAccess, prepareAdministrator } from './administrator/prepare.ts';
+import { captureInstallEventRecorder, type InstallEventRecorder } from './attempt-log/index.ts';
+import { installExitFailure, NO_CURL, NO_SCRIPT, SPAWN_FAILED } from './failure-texts.ts';
 import { createInstallProgress } from './progress.ts';
-import { redactInstallerText } from './redaction.ts';
-import { readEngineRelease } from './release.ts';
+import { type EngineRelease, readEngineRelease } from './release.ts';
 import { createSafeOutput, type SafeOutputOptions } from './safe-output.ts';
 import { getShellProfile, NO_CURL_CODE, NO_SCRIPT_CODE, shellInstallCommand } from './shell-command.ts';
-import { resolveInstallSource } from './source.ts';
+import { type InstallSource, resolveInstallSource } from './source.ts';
 import { windowsInstallCommand, windowsInstallFailure } from './windows-command.ts';
 
 export interface InstallRunParts {
@@ -37,91 +37,87 @@ const isWindows = process.platform === 'win32';
 
 /** Runs the engine's installer once. Resolves when it succeeded; rejects with a text for the user. */
 export async function runInstall(parts: InstallRunParts, run: InstallRun): Promise<void> {
-  const { resources, administrator } = parts;
-  const { updateOnly = false, lease, parentWindow } = run;
+  const { updateOnly = false, lease } = run;
   const platform = isWindows ? 'windows' : 'unix';
-  const source = resolveInstallSource(getArtifactCapabilities(), resources, platform);
-  const release = readEngineRelease(resources, platform);
+  const source = resolveInstallSource(getArtifactCapabilities(), parts.resources, platform);
+  const command = installCommand(source, readEngineRelease(parts.resources, platform), updateOnly);
   const record = captureInstallEventRecorder();
   const emit = createInstallProgress(run.onProgress, (step) => record('stage', { step }));
   const output = createSafeOutput({ emit, lease, setBackendSelfCheck: parts.setBackendSelfCheck });
-  const show = output.tell;
 
-  let stopKeeping = () => {};
-  let bridge: PasswordBridge | undefined;
+  let access: PreparedAccess | undefined;
   try {
-    show('Running official Quorvel install script...\n');
-    if (source.kind === 'online' && !updateOnly && !isWindows) {
-      show('→ Checking administrator access...\n');
-      const access = await administrator.precacheSudoCredentials(parentWindow);
-      stopKeeping = access.stop;
-      if (access.cancelled) throw new Error(PASSWORD_CANCELLED);
-      show(
-        access.ok
-          ? '✓ Administrator access granted\n'
-          : '⚠ Administrator password was not accepted. Continuing without — install may stall at the browser dependency step.\n',
-      );
-      bridge = await administrator.setupAskpass(parentWindow).catch((error) => {
-        show(`\n[askpass] Could not set up GUI password bridge: ${redactInstallerText(error.message)}\n`);
-        return undefined;
-      });
-    }
-
-    const { INSTALL_HOME: home, OSTREL_REPO: program } = enginePaths;
-    const command = isWindows
-      ? windowsInstallCommand({ source, release, updateOnly })
-      : {
-          file: 'bash',
-          args: [
-            '-c',
-            shellInstallCommand({
-              source,
-              release,
-              home,
-              program,
-              updateOnly,
-              shellProfile: getShellProfile(homedir()),
-            }),
-          ],
-        };
-    const child = spawn(command.file, command.args, {
-      ...HIDDEN_SUBPROCESS_OPTIONS,
-      cwd: homedir(),
-      env: {
-        ...process.env,
-        OSTREL_HOME: home,
-        OSTREL_INSTALL_DIR: program,
-        PATH: [bridge?.folder, getEnhancedPath()].filter(Boolean).join(delimiter),
-        HOME: homedir(),
-        TERM: 'dumb',
-        ...bridge?.env,
-      },
-      stdio: ['ignore', 'pipe', 'pipe'],
-    });
-    child.once('spawn', () => record('spawn'));
-    child.stdout.on('data', (chunk: Buffer) => output.push(chunk, 'stdout'));
-    child.stderr.on('data', (chunk: Buffer) => output.push(chunk, 'stderr'));
-    const { code, signal } = await new Promise<{ code: number | null; signal: string | null }>((resolve, reject) => {
-      child.on('error', (error: NodeJS.ErrnoException) => {
-        output.flush();
-        record('spawn-error', { spawnCode: error.code });
-        reject(new Error(SPAWN_FAILED + error.message));
-      });
-      child.on('close', (code, signal) => resolve({ code, signal }));
-    });
-    output.flush();
-    record('exit', { code, signal });
-    if (source.kind === 'online' && !isWindows) {
-      if (code === NO_CURL_CODE) throw new Error(NO_CURL);
-      if (code === NO_SCRIPT_CODE) throw new Error(NO_SCRIPT);
-    }
+    output.tell('Running official Quorvel install script...\n');
+    if (source.kind === 'online' && !updateOnly && !isWindows)
+      access = await prepareAdministrator(parts.administrator, run.parentWindow, output.tell);
+    const code = await runInstaller(command, access, output, record);
+    const early = source.kind === 'online' && !isWindows && EARLY_FAILURES.get(code);
+    if (early) throw new Error(early);
     parts.observeInstallerDiagnostics(lease);
     if (code === 0) return;
     const failure = isWindows ? windowsInstallFailure(code) : installExitFailure(source.kind, code);
     throw new Error(output.windowsFailureMessage(failure));
   } finally {
     output.finish();
-    await bridge?.cleanup();
-    stopKeeping();
+    await access?.end();
   }
+}
+
+/** The installer wasn't even had, so there is nothing new to verify. */
+const EARLY_FAILURES = new Map<number | null, string>([
+  [NO_CURL_CODE, NO_CURL],
+  [NO_SCRIPT_CODE, NO_SCRIPT],
+]);
+
+interface Command {
+  file: string;
+  args: string[];
+}
+
+function installCommand(source: InstallSource, release: EngineRelease, updateOnly: boolean): Command {
+  if (isWindows) return windowsInstallCommand({ source, release, updateOnly });
+  const { INSTALL_HOME: home, OSTREL_REPO: program } = enginePaths;
+  const shellProfile = getShellProfile(homedir());
+  return {
+    file: 'bash',
+    args: ['-c', shellInstallCommand({ source, release, home, program, updateOnly, shellProfile })],
+  };
+}
+
+/** Gives the exit code; null when a signal ended the installer. */
+function runInstaller(
+  { file, args }: Command,
+  access: PreparedAccess | undefined,
+  output: ReturnType<typeof createSafeOutput>,
+  record: InstallEventRecorder,
+): Promise<number | null> {
+  const child = spawn(file, args, {
+    ...HIDDEN_SUBPROCESS_OPTIONS,
+    cwd: homedir(),
+    env: {
+      ...process.env,
+      OSTREL_HOME: enginePaths.INSTALL_HOME,
+      OSTREL_INSTALL_DIR: enginePaths.OSTREL_REPO,
+      PATH: [access?.folder, getEnhancedPath()].filter(Boolean).join(delimiter),
+      HOME: homedir(),
+      TERM: 'dumb',
+      ...access?.env,
+    },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+  child.once('spawn', () => record('spawn'));
+  child.stdout.on('data', (chunk: Buffer) => output.push(chunk, 'stdout'));
+  child.stderr.on('data', (chunk: Buffer) => output.push(chunk, 'stderr'));
+  return new Promise((resolve, reject) => {
+    child.on('error', (error: NodeJS.ErrnoException) => {
+      output.flush();
+      record('spawn-error', { spawnCode: error.code });
+      reject(new Error(SPAWN_FAILED + error.message));
+    });
+    child.on('close', (code, signal) => {
+      output.flush();
+      record('exit', { code, signal });
+      resolve(code);
+    });
+  });
 }

@@ -8,7 +8,7 @@ export interface KeyPress {
 }
 
 /** With Ctrl or Command these open browser windows, bookmarks, history, downloads, printing and so on. */
-const LETTERS = 'BDGHJKLNOPRSTU';
+const TAKEN = /^[BDGHJKLNOPRSTU1-9]$/;
 const FUNCTION_KEYS = ['F1', 'F3', 'F5', 'F6', 'F7'];
 
 /** Name of a key combination that a browser would use for itself, like "CmdOrCtrl+N"; null for all others. */
@@ -22,15 +22,13 @@ export function browserKey(press: KeyPress, platform: string): string | null {
   const letter = letterOf(press);
   if (mac && letter === 'H') return null; // hides the application
   if (press.shiftKey && letter === 'J') return null; // developer tools
-  const taken =
-    LETTERS.includes(letter) || /^[1-9]$/.test(letter) || (press.shiftKey && press.key === 'Delete' ? 'Delete' : '');
-  if (!taken) return null;
   const modifiers = `CmdOrCtrl+${press.altKey ? 'Alt+' : ''}${press.shiftKey ? 'Shift+' : ''}`;
-  return modifiers + (letter || press.key);
+  if (press.shiftKey && press.key === 'Delete') return `${modifiers}Delete`; // deletes the browsing data
+  return letter !== null && TAKEN.test(letter) ? modifiers + letter : null;
 }
 
-/** The letter as printed on a Latin layout, else the one at that place of the keyboard, as browsers do it. */
-function letterOf({ key, code }: KeyPress): string {
+/** The letter or digit as printed on a Latin layout, else the one at that place of the keyboard, as browsers do it. */
+function letterOf({ key, code }: KeyPress): string | null {
   if (/^[a-z]$/i.test(key)) return key.toUpperCase();
-  return /^(?:Key|Digit)(.)$/.exec(code)?.[1] ?? '';
+  return /^(?:Key|Digit)(.)$/.exec(code)?.[1] ?? null;
 }

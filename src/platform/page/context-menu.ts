@@ -1,52 +1,55 @@
+import { OWN } from '../wire/messages.ts';
+import type { Send } from './connection.ts';
+import { type EditCommand, editText } from './edit-texts.ts';
 import { isOwnPage } from './links.ts';
 import { showMenu } from './menu.ts';
 
-/** The words of other applications for these two commands, by the page's language. */
-const TEXTS: Record<string, [copy: string, copyLink: string]> = {
-  en: ['Copy', 'Copy link address'],
-  ar: ['نسخ', 'نسخ عنوان الرابط'],
-  es: ['Copiar', 'Copiar dirección del enlace'],
-  he: ['העתקה', 'העתקת כתובת הקישור'],
-  id: ['Salin', 'Salin alamat tautan'],
-  ja: ['コピー', 'リンクのアドレスをコピー'],
-  pl: ['Kopiuj', 'Kopiuj adres linku'],
-  'pt-BR': ['Copiar', 'Copiar endereço do link'],
-  'pt-PT': ['Copiar', 'Copiar endereço da ligação'],
-  tr: ['Kopyala', 'Bağlantı adresini kopyala'],
-  'zh-CN': ['复制', '复制链接地址'],
-  'zh-TW': ['複製', '複製連結網址'],
-};
-
 /**
- * The browser's own menu offers to reload, print and cast, so it appears in text fields only. Elsewhere a selected text
- * and a link can be copied; where the page shows a menu of its own, it stays alone.
+ * The menu of texts and links. The browser's own one speaks another language and offers to reload, print and cast.
+ * Where the page shows a menu of its own, it stays alone.
  */
-export function offerCopying(): void {
+export function offerEditing(send: Send): void {
   addEventListener('contextmenu', async (event) => {
-    const target = event.composedPath()[0];
-    if (event.defaultPrevented || isEditable(target)) return;
+    if (event.defaultPrevented) return;
     event.preventDefault();
-    const [copy, copyLink] = TEXTS[document.documentElement.lang] ?? (TEXTS.en as [string, string]);
-    const selection = getSelection();
+    const [target] = event.composedPath();
     const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement && node.href);
-    const commands: [label: string, run: () => void][] = [];
-    if (selection?.toString() && target instanceof Node && selection.containsNode(target, true)) {
-      // Unlike the clipboard's own functions this keeps the formatting, and lets the page have its say.
-      commands.push([copy, () => document.execCommand('copy')]);
-    }
-    if (link instanceof HTMLAnchorElement && !isOwnPage(link.href)) {
-      commands.push([copyLink, () => navigator.clipboard.writeText(link.href.replace(/^mailto:/, ''))]);
-    }
+    const address = link instanceof HTMLAnchorElement && !isOwnPage(link.href) ? link.href : null;
+    const commands: EditCommand[] = [...editCommands(target), ...(address ? (['copyLink'] as const) : [])];
     if (commands.length === 0) return;
-    const chosen = await showMenu(commands.map(([label]) => label));
-    if (chosen !== null) commands[chosen]?.[1]();
+    const chosen = await showMenu(commands.map((command) => editText(command, document.documentElement.lang)));
+    const command = chosen === null ? undefined : commands[chosen];
+    if (command === 'copyLink') navigator.clipboard.writeText((address ?? '').replace(/^mailto:/, ''));
+    // Only the browser itself may paste, and only so the page hears of it as if a key had been pressed.
+    else if (command) send(OWN.edit, command);
   });
 }
 
-function isEditable(target: EventTarget | undefined): boolean {
+function editCommands(target: EventTarget | undefined): EditCommand[] {
+  if (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement) {
+    if (target.disabled || !isTextField(target)) return [];
+    const selected = target.type !== 'password' && target.selectionStart !== target.selectionEnd;
+    return editing(selected, !target.readOnly);
+  }
+  const selection = getSelection();
+  if (!selection || !(target instanceof HTMLElement)) return [];
+  const selected = selection.toString() !== '' && selection.containsNode(target, true);
+  if (target.isContentEditable) return editing(selected, true);
+  return selected ? ['copy'] : [];
+}
+
+function editing(selected: boolean, writable: boolean): EditCommand[] {
+  return [
+    ...(selected && writable ? (['cut'] as const) : []),
+    ...(selected ? (['copy'] as const) : []),
+    ...(writable ? (['paste'] as const) : []),
+    'selectAll',
+  ];
+}
+
+function isTextField(field: HTMLInputElement | HTMLTextAreaElement): boolean {
   return (
-    target instanceof HTMLInputElement ||
-    target instanceof HTMLTextAreaElement ||
-    (target instanceof HTMLElement && target.isContentEditable)
+    field instanceof HTMLTextAreaElement ||
+    !/^(button|checkbox|radio|range|file|color|submit|reset|image)$/.test(field.type)
   );
 }

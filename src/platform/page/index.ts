@@ -1,6 +1,6 @@
 import { type PageStart, START } from '../wire/messages.ts';
 import { connectWire } from './connection.ts';
-import { offerCopying } from './context-menu.ts';
+import { offerEditing } from './context-menu.ts';
 import { keepBrowserKeysQuiet } from './keys.ts';
 import { keepPageInPlace } from './links.ts';
 import { followPointer } from './menu.ts';
@@ -18,7 +18,7 @@ export function connectPage(): Page {
   const wire = connectWire(start.send);
   keepPageInPlace(wire.send);
   keepBrowserKeysQuiet(wire.send, start.platform);
-  offerCopying();
+  offerEditing(wire.send);
   reportWindowState(wire.send);
   followPointer();
   return { ...wire, args: start.args, platform: start.platform };

@@ -30,6 +30,10 @@ export function listenToPage(requests: Requests, { current, shape, onColour, onK
   });
   requests.listen(OWN.colour, (_, colour: unknown) => onColour(colour));
   requests.listen(OWN.key, (from, name: unknown) => onKey(String(name), from.window));
+  requests.listen(OWN.edit, (_, command: unknown) => {
+    const press = { type: 'rawKeyDown', commands: [String(command)] };
+    current()?.host.then((host) => host.page.tell('Input.dispatchKeyEvent', press));
+  });
   requests.handle(OWN.path, async (_, id: unknown) => {
     const host = await current()?.host;
     return host ? pathOfFile(host, Number(id)) : '';

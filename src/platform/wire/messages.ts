@@ -25,6 +25,8 @@ export const OWN = {
   colour: 'platform:colour',
   key: 'platform:key',
   path: 'platform:path',
+  /** A command of the text menu. */
+  edit: 'platform:edit',
 } as const;
 
 /** What the preload finds when it starts. */

@@ -13,7 +13,6 @@ import type { Store } from '../store.ts';
 /** A conversation as the engine's store has it. */
 export interface StoredSession {
   id: string;
-  parent: string | null;
   startedAt: number;
   source: string;
   messageCount: number;
@@ -35,14 +34,38 @@ export function readListableSessions(db: Store): StoredSession[] {
   const folder = hasTable(db, FOLDER_TABLE)
     ? `(SELECT nullif(f.folder_path, '') FROM ${FOLDER_TABLE} f WHERE f.session_id = s.id)`
     : 'NULL';
-  return db
-    .prepare(`
-      SELECT s.id, s.parent_session_id AS parent, s.started_at AS startedAt, s.source, s.message_count AS messageCount,
-        s.model, s.title, ${sessionInitiatorColumn(db)} AS initiator, ${lastActivity} AS lastActivityAt,
-        ${folder} AS folder
-      FROM sessions s WHERE ${listableSessionSql('s')}`)
-    .all() as unknown as StoredSession[];
+  const statement = db.prepare(`
+    SELECT s.id, s.source, s.started_at, s.message_count, s.model, s.title, ${sessionInitiatorColumn(db)},
+      ${lastActivity}, ${folder}
+    FROM sessions s WHERE ${listableSessionSql('s')}`);
+  // Values are read twice as fast as named ones, which counts with thousands of rows.
+  statement.setReturnArrays(true);
+  return (statement.all() as unknown as SessionValues[]).map(
+    ([id, source, startedAt, messageCount, model, title, initiator, lastActivityAt, folder]) => ({
+      id,
+      source,
+      startedAt,
+      messageCount,
+      model,
+      title,
+      initiator,
+      lastActivityAt,
+      folder,
+    }),
+  );
 }
+
+type SessionValues = [
+  id: string,
+  source: string,
+  startedAt: number,
+  messageCount: number,
+  model: string | null,
+  title: string | null,
+  initiator: unknown,
+  lastActivityAt: number | null,
+  folder: string | null,
+];
 
 export const sessionOrigin = (source: string, initiator: unknown): SessionOrigin => ({
   source,

@@ -3,15 +3,8 @@ import { setSessionContextFolder } from '../folders/index.ts';
 import { loadProfileSessionBackgroundTaskIds } from '../overlays/index.ts';
 import { getDbConnection, inTransaction, type Store } from '../store.ts';
 import type { SessionCache } from './cache-file.ts';
-import {
-  type Continuation,
-  firstUserMessages,
-  readContinuations,
-  readListableSessions,
-  type StoredSession,
-  sessionOrigin,
-} from './stored-sessions.ts';
-import { generateTitle } from './title.ts';
+import { firstUserMessages, readContinuations, readListableSessions, sessionOrigin } from './stored-sessions.ts';
+import { generateTitle, isOwnTitle } from './title.ts';
 
 interface CacheFile {
   readCache(profile?: string): SessionCache;
@@ -47,19 +40,30 @@ export function createSessionSync(file: CacheFile, newConversationTitle: () => s
 
   function readSessions(db: Store, cached: CachedSession[], tasks: Set<string>, profile?: string): CachedSession[] {
     const known = new Map(cached.map((row) => [row.id, row]));
+    const ownTitle = (id: string) => {
+      const title = known.get(id)?.title;
+      return isOwnTitle(title) ? title : undefined;
+    };
     // One view of the store for all queries, so that a row missing from the first is really gone.
     const { stored, next, titles } = inTransaction(db, 'read', () => {
       const stored = readListableSessions(db).filter((row) => !tasks.has(row.id));
       const listed = new Set(stored.map((row) => row.id));
       const gone = cached.filter((row) => !listed.has(row.id)).map((row) => row.id);
       const next = new Map(readContinuations(db, gone).map((row) => [row.id, row]));
-      const untitled = stored.filter((row) => !row.title && !known.get(row.id)?.title);
+      const untitled = stored.filter((row) => !row.title && !ownTitle(row.id));
       const firstMessage = firstUserMessages(db);
-      const titles = new Map(untitled.map((row) => [row.id, titleOf(row, next, known, firstMessage)]));
+      const titles = new Map(
+        untitled.map(({ id }) => {
+          // A conversation that went on in a new session keeps the name under which the user knows it.
+          const before = next.get(id);
+          const inherited = before?.same ? ownTitle(before.origin) : undefined;
+          return [id, inherited ?? generateTitle(firstMessage(id), newConversationTitle())];
+        }),
+      );
       return { stored, next, titles };
     });
     return stored.map((row) => {
-      const title = row.title || known.get(row.id)?.title || titles.get(row.id) || newConversationTitle();
+      const title = row.title || ownTitle(row.id) || titles.get(row.id) || newConversationTitle();
       const contextFolder = row.folder ?? inheritFolder(row.id, next.get(row.id)?.folder, profile);
       return {
         id: row.id,
@@ -72,18 +76,6 @@ export function createSessionSync(file: CacheFile, newConversationTitle: () => s
         contextFolder,
       };
     });
-  }
-
-  /** A conversation that went on in a new session keeps the name under which the user knows it. */
-  function titleOf(
-    row: StoredSession,
-    next: ReadonlyMap<string, Continuation>,
-    known: ReadonlyMap<string, CachedSession>,
-    firstMessage: (sessionId: string) => string,
-  ): string {
-    const before = next.get(row.id);
-    const inherited = before?.same ? known.get(before.origin)?.title : undefined;
-    return inherited || generateTitle(firstMessage(row.id), newConversationTitle());
   }
 
   return { syncSessionCache };

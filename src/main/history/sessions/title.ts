@@ -1,3 +1,5 @@
+import { APP_LOCALES, t } from '../../../shared/i18n/index.ts';
+
 const MAX_TITLE = 50;
 const MAX_WORDS = 45;
 
@@ -13,3 +15,8 @@ export function generateTitle(message: string, fallback: string): string {
   const cut = text.slice(0, MAX_WORDS + 1).lastIndexOf(' ');
   return cut > 0 ? text.slice(0, cut) : `${text.slice(0, MAX_WORDS).replace(/[\ud800-\udbff]$/, '')}...`;
 }
+
+const NEW_CONVERSATION = new Set(APP_LOCALES.map((locale) => t('sessions.newConversation', locale)));
+
+/** False for what a conversation was called before it had a message: it waits for a better name. */
+export const isOwnTitle = (title: string | undefined): title is string => !!title && !NEW_CONVERSATION.has(title);

@@ -31,9 +31,11 @@ export const TurnView = memo(function TurnView({ turn, isNear, active, progress,
     const element = box.current;
     if (drawn || !element) return;
     // The browser tells this well before the turn comes into sight.
-    const onNear = () => startTransition(() => setDrawn(true));
-    element.addEventListener('contentvisibilityautostatechange', onNear);
-    return () => element.removeEventListener('contentvisibilityautostatechange', onNear);
+    const onChange = (event: Event) => {
+      if (!(event as ContentVisibilityAutoStateChangeEvent).skipped) startTransition(() => setDrawn(true));
+    };
+    element.addEventListener('contentvisibilityautostatechange', onChange);
+    return () => element.removeEventListener('contentvisibilityautostatechange', onChange);
   }, [drawn]);
 
   if (!drawn) return <div className="exchange undrawn" ref={box} />;

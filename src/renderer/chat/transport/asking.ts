@@ -26,6 +26,12 @@ export function closeQuestion(tab: Tab, requestId: string, answer?: string): voi
   tab.setAsking(tab.asking.question === requestId ? { question: null } : {});
 }
 
+/** The agent waits for no answer any more. */
+export function withdrawQuestions(tab: Tab): void {
+  if (tab.asking.question !== null) closeQuestion(tab, tab.asking.question);
+  tab.setAsking({ approval: null });
+}
+
 /** Nobody will answer any more: the agent decides by itself. */
 export async function skipPendingClarification(tab: Tab, { client }: Connection): Promise<void> {
   const { question } = tab.asking;

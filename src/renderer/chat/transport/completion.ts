@@ -1,4 +1,5 @@
 import { type ChatTurn, insertAt, isBubbleMessage, processNotificationFromHistory } from '../rows/index.ts';
+import { withdrawQuestions } from './asking.ts';
 import { completionErrorMessage, completionFailed, readImageCountRecovery } from './payloads/completion.ts';
 import { type Payload, trimmedText } from './payloads/text.ts';
 import { addTurnUsage, usageFromPayload } from './payloads/usage.ts';
@@ -39,7 +40,7 @@ export function completeTurn(tab: Tab, payload: Payload): void {
   if (turns.executing?.engineOwn) void showProcessNotices(tab, turn);
 
   // An interrupt ends what the turn asked, too.
-  tab.setAsking({ question: null, approval: null });
+  withdrawQuestions(tab);
   tab.setTurns(finish(tab.turns));
   tab.options.setToolProgress(null);
 }

@@ -4,6 +4,7 @@ import {
   dashboardIdentity,
 } from '../../../shared/dashboard-connection.ts';
 import type { DashboardNotification, ResumedSession } from '../../../shared/dashboard-protocol.ts';
+import { withdrawQuestions } from './asking.ts';
 import { DashboardGatewayClient } from './client.ts';
 import { pause } from './pause.ts';
 import { dashboardClientRouteIdentity, selectedRoute } from './route/selection.ts';
@@ -193,7 +194,7 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
     const { keepsStoredRoute } = tab.session;
     tab.session = { ...runtimeSession(session_id), level: info?.desktop_contract ?? 0, keepsStoredRoute };
     // What the lost session asked, nobody waits for any more.
-    tab.setAsking({ question: null, approval: null });
+    withdrawQuestions(tab);
   }
 
   function drop(): void {

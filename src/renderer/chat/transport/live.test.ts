@@ -112,6 +112,13 @@ test('the agent asks, and goes on with the answer', async () => {
   await chat.send('!approve');
   await eventually(() => expect(chat.transport.view().approval?.text).toBe('Deletes a folder\nrm -r build'));
   await chat.send('/approve');
-  await eventually(() => expect(chat.read().at(-1)).toBe('agent The folder is gone.'));
+  await eventually(() =>
+    expect(chat.read().slice(-4)).toEqual([
+      'user !approve',
+      'tool terminal completed',
+      'user /approve',
+      'agent The folder is gone.',
+    ]),
+  );
   await rests(chat);
 });

@@ -180,6 +180,40 @@ test('a connection lost under a turn of the engine’s own is made anew at once'
   expect(chat.page.loading).toBe(false);
 });
 
+test('an engine that drops the connection again and again is not called for ever', async () => {
+  const chat = openPage();
+  await chat.send('One');
+  start('t1');
+  complete('t1', 'First.');
+  start('own');
+  engine.methods['session.resume'] = () => ({ session_id: 'a1b2c3d4', running: true, info: sessionInfo() });
+  engine.drop();
+  await vi.waitFor(() => expect(chat.transport.view().activityKnown).toBe(true));
+  engine.drop();
+  expect(chat.page.loading).toBe(false);
+  expect(main.startDashboard).toHaveBeenCalledTimes(2);
+});
+
+test('a connection lost while a message is prepared returns it; after that its fate is open', async () => {
+  const chat = openPage();
+  engine.methods['session.route'] = () => {
+    engine.drop();
+    return sessionInfo();
+  };
+  await chat.send('One');
+  expect(chat.read()).toEqual(['user One', 'agent  ✗ 聊天连接已断开，这条消息没有发出。']);
+  expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledWith('One', []);
+
+  engine.methods['session.route'] = () => sessionInfo();
+  engine.methods['prompt.submit'] = () => {
+    engine.drop();
+    return {};
+  };
+  await chat.send('Two');
+  expect(chat.read()[3]).toBe('agent  ✗ 连接已中断，任务结果尚未确认。请重新打开会话查看状态。');
+  expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledOnce();
+});
+
 test('a runtime session that the engine lost is resumed, and the prompt reaches it once', async () => {
   const chat = openPage();
   await chat.send('One');
@@ -285,6 +319,17 @@ test('the next message answers a question, and its files wait for the one after'
   complete('t1', 'Done.');
   expect(chat.page.loading).toBe(false);
   expect(engine.asked('prompt.submit')).toHaveLength(1);
+});
+
+test('a stop ends the question, too', async () => {
+  const chat = openPage();
+  await chat.send('Plan');
+  start('t1');
+  engine.say('clarify.request', { request_id: 'q1', question: 'Where?' });
+  await chat.stop();
+  complete('t1', '', { status: 'interrupted' });
+  expect(chat.transport.view().clarifyPending).toBe(false);
+  expect(chat.read()).toEqual(['user Plan', 'question Where? → closed', 'agent  ■']);
 });
 
 test('an answer to a question that is over goes out as a prompt', async () => {

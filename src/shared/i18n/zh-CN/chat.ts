@@ -89,10 +89,10 @@ export const chatZh = {
   statusContextFileTruncated:
     '项目规则文件 {{filename}} 过长（{{actualChars}} 个字符，当前上限 {{limitChars}}）。开头和结尾已保留，中间部分被省略。请精简该文件后新建聊天。',
   statusResumingInterrupted: '正在继续被中断的回复…',
-  moaReference: '多智能体：参考模型',
-  moaReferenceCount: '多智能体：参考模型 {{done}}/{{total}}',
-  moaAggregating: '多智能体：正在汇总',
-  moaAggregatingNamed: '多智能体：正在汇总（{{label}}）',
+  moaReference: '多代理协作:参考模型',
+  moaReferenceCount: '多代理协作:参考模型 {{done}}/{{total}}',
+  moaAggregating: '多代理协作:汇总中',
+  moaAggregatingNamed: '多代理协作:汇总中({{label}})',
   voicePlayback: {
     interrupted: '已打断',
   },
@@ -157,7 +157,7 @@ export const chatZh = {
     activityWebSearch: '搜索资料',
     activityWebFetch: '读取网页',
     activityReadFile: '读取文件',
-    activityTool: '使用工具',
+    activityTool: '正在使用工具',
     activityWithDetail: '{{label}}：{{detail}}',
     activityAnalyzing: '正在分析：{{detail}}',
   },

@@ -15,7 +15,7 @@ const isLiveRedirectBubble = (row: ChatMessage): boolean => row.role === 'user' 
 
 /** Opens or updates the call's row, and puts its result after it. */
 export function appendToolEvent(rows: Rows, event: ChatToolEvent, now: number, turnId: string | undefined): Rows {
-  const index = findToolCallIndex(rows, event);
+  const index = findToolCallIndex(rows, event, turnId);
   const known = rows[index];
   if (known?.kind !== 'tool_call') {
     return withResult([...rows, newCallRow(rows, event, now, turnId)], rows.length, event);
@@ -24,32 +24,31 @@ export function appendToolEvent(rows: Rows, event: ChatToolEvent, now: number, t
 }
 
 function withResult(rows: Rows, callIndex: number, event: ChatToolEvent): Rows {
-  if (!event.result || hasMatchingToolResult(rows, event.callId, event.result.trim())) return rows;
-  return upsertToolResultAfterCall(rows, callIndex, event);
+  const content = event.result?.trim();
+  const known = rows.some(
+    (row, index) =>
+      index > callIndex && row.kind === 'tool_result' && row.callId === event.callId && row.content === content,
+  );
+  return content && !known ? upsertToolResultAfterCall(rows, callIndex, event) : rows;
 }
 
-/** Calls belong to one question. Only delegated tasks may outlive it. */
-export function findToolCallIndex(rows: Rows, event: ChatToolEvent): number {
-  for (let index = rows.length - 1; index >= 0; index--) {
-    const row = rows[index];
-    if (!row) break;
-    if (row.role === 'user' && !isLiveRedirectBubble(row) && !isSubagent(event.callId)) break;
-    if (row.kind === 'tool_call' && isSameCall(row, event)) return index;
-  }
-  return -1;
+/**
+ * Calls belong to one turn, in which the user may have spoken, too: to steer, or to answer what the call asked. An
+ * engine may use a call's id again in a later turn. Only delegated tasks outlive theirs.
+ */
+function findToolCallIndex(rows: Rows, event: ChatToolEvent, turnId: string | undefined): number {
+  let sameTurn = true;
+  return rows.findLastIndex((row) => {
+    if (row.role === 'user' && !isLiveRedirectBubble(row)) sameTurn = false;
+    if (row.kind !== 'tool_call' || !isSameCall(row, event)) return false;
+    return sameTurn || isSubagent(event.callId) || (turnId !== undefined && row.turnId === turnId);
+  });
 }
 
 function isSameCall(row: ToolCallMessage, event: ChatToolEvent): boolean {
   // The engine named no call: it means the one of that name that still runs.
   if (!event.hasStableCallId && event.status !== 'running') return row.name === event.name && row.status === 'running';
   return row.callId === event.callId && (!isSubagent(row.callId) || row.liveDelegationId === event.delegationId);
-}
-
-function hasMatchingToolResult(rows: Rows, callId: string, content: string): boolean {
-  const start = rows.findLastIndex((row) => row.role === 'user' && !isLiveRedirectBubble(row));
-  return rows.some(
-    (row, index) => index > start && row.kind === 'tool_result' && row.callId === callId && row.content === content,
-  );
 }
 
 function newCallRow(rows: Rows, event: ChatToolEvent, now: number, turnId: string | undefined): ToolCallMessage {

@@ -1,0 +1,202 @@
+/**
+ * The chat in the real window: from Enter to the first painted word, against a bare client of the same engine, and
+ * how smooth a long conversation stays while a fast model answers.
+ */
+import { writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import { createEngineStore } from '../../src/main/history/engine-store.fixture.ts';
+import { createUser } from '../../tests/application.ts';
+import { buildApplication } from '../build.ts';
+import { installEngine } from '../engine-payload.ts';
+import type { Measured } from './history.ts';
+
+const RUNS = 15;
+const WORDS_A_SECOND = 2000;
+const STREAM_MS = 5000;
+const ROWS = 3000;
+const LONG = 'A long conversation';
+
+export async function measureChat(): Promise<Measured[]> {
+  const [user, model] = await Promise.all([createUser(), startModel(), buildApplication('offline')]);
+  try {
+    await installEngine(user.home);
+    writeFileSync(join(user.home, 'config.yaml'), `model: {provider: custom, default: fast, base_url: ${model.url}}\n`);
+    fill(user.home);
+    const { page, quit } = await user.start();
+    const measured = [await firstWord(page), await streaming(page)];
+    await quit();
+    return measured;
+  } finally {
+    model.close();
+    await user.remove();
+  }
+}
+
+/** By turns, so that whatever else the machine does falls on both. */
+async function firstWord(page: Page): Promise<Measured> {
+  await page.getByRole('textbox').waitFor();
+  await page.evaluate(watch);
+  await ask(page, 'short'); // the first message also starts the engine
+  await page.evaluate(connectBareClient);
+  const times: [number, number][] = [];
+  for (let run = 0; run < RUNS; run++) {
+    times.push([await ask(page, 'short'), await page.evaluate(() => globalThis.askBare('short'))]);
+  }
+  return {
+    what: 'first painted word',
+    ours: middle(times.map(([it]) => it)),
+    bare: middle(times.map(([, it]) => it)),
+  };
+}
+
+async function ask(page: Page, text: string): Promise<number> {
+  await page.getByRole('textbox').fill(text);
+  const painted = page.evaluate(() => globalThis.firstWord());
+  await page.keyboard.press('Enter');
+  const time = await painted;
+  await page.getByRole('button', { name: '停止' }).waitFor({ state: 'detached' });
+  return time;
+}
+
+async function streaming(page: Page): Promise<Measured> {
+  await page.getByText(LONG).first().click();
+  await page.getByText('Question 999').waitFor();
+  await wait(1000);
+  await page.getByRole('textbox').fill('long');
+  await page.keyboard.press('Enter');
+  await page.getByText('word').first().waitFor();
+  const longest = await page.evaluate((ms) => globalThis.longestTask(ms), STREAM_MS);
+  await page.getByRole('button', { name: '停止' }).click();
+  return { what: `longest task at ${WORDS_A_SECOND} words a second`, ours: longest, bare: 50 };
+}
+
+// From here on in the page
+
+declare global {
+  /** Resolves when the next answer's first word is painted, with the time since Enter. */
+  var firstWord: () => Promise<number>;
+  var askBare: (text: string) => Promise<number>;
+  var longestTask: (ms: number) => Promise<number>;
+}
+
+function watch() {
+  const page = globalThis as never as { document: any; MutationObserver: any; requestAnimationFrame: any };
+  const { document, MutationObserver, requestAnimationFrame } = page;
+  /** The frame that shows a change is on its way when the next task after its drawing runs. */
+  const painted = (then: () => void) => {
+    requestAnimationFrame(() => {
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = then;
+      port2.postMessage(null);
+    });
+  };
+  let pressed = 0;
+  document.addEventListener('keydown', () => (pressed = performance.now()), true);
+  const answers = () => [...document.querySelectorAll('article.agent')].filter((it) => /word/.test(it.textContent));
+  globalThis.firstWord = () =>
+    new Promise((resolve) => {
+      const before = answers().length;
+      const observer = new MutationObserver(() => {
+        if (answers().length === before) return;
+        observer.disconnect();
+        painted(() => resolve(performance.now() - pressed));
+      });
+      observer.observe(document.body, { childList: true, subtree: true, characterData: true });
+    });
+  globalThis.longestTask = async (ms) => {
+    let longest = 0;
+    const observer = new PerformanceObserver((list) => {
+      for (const { duration } of list.getEntries()) longest = Math.max(longest, duration);
+    });
+    observer.observe({ entryTypes: ['longtask'] });
+    await new Promise((resolve) => setTimeout(resolve, ms));
+    observer.disconnect();
+    return longest;
+  };
+}
+
+/** As little as it takes: one socket, one line of text. */
+async function connectBareClient() {
+  const { connection } = await ostrelAPI.startDashboard();
+  const { document, requestAnimationFrame } = globalThis as never as { document: any; requestAnimationFrame: any };
+  const socket = new WebSocket(connection?.wsUrl ?? '');
+  const line = document.body.appendChild(document.createElement('p'));
+  line.style = 'position: fixed; inset: 0 auto auto 0';
+  const replies = new Map<number, (result: any) => void>();
+  let onEvent = (_type: string, _payload: any) => {};
+  socket.onmessage = ({ data }) => {
+    const { id, result, params } = JSON.parse(data);
+    if (params) onEvent(params.type, params.payload);
+    else replies.get(id)?.(result);
+  };
+  await new Promise((resolve) => (socket.onopen = resolve));
+  let id = 0;
+  const request = (method: string, params: object): Promise<any> =>
+    new Promise((resolve) => {
+      replies.set(++id, resolve);
+      socket.send(JSON.stringify({ jsonrpc: '2.0', id, method, params }));
+    });
+  const { session_id } = await request('session.create', { source: 'desktop' });
+  globalThis.askBare = (text) =>
+    new Promise((resolve) => {
+      const start = performance.now();
+      let time = 0;
+      line.textContent = '';
+      onEvent = (type, { text, running }) => {
+        if (type === 'message.delta' && line.textContent === '') {
+          line.textContent = text;
+          requestAnimationFrame(() => {
+            const { port1, port2 } = new MessageChannel();
+            port1.onmessage = () => (time = performance.now() - start);
+            port2.postMessage(null);
+          });
+        }
+        if (type === 'session.info' && !running) setTimeout(() => resolve(time), 50);
+      };
+      void request('prompt.submit', { session_id, text, queued: true });
+    });
+}
+
+// Around it
+
+/** Answers "long" with words without end, all else with one. */
+async function startModel() {
+  const server = createServer(async (request, response) => {
+    const body = await new Response(request as never).text();
+    const endless = /"long"\}\]/.test(body);
+    response.writeHead(200, { 'Content-Type': 'text/event-stream' });
+    const say = (content: string) => response.write(`data: ${JSON.stringify({ choices: [{ delta: { content } }] })}\n\n`);
+    say('word');
+    const start = performance.now();
+    for (let said = 0; endless && !response.destroyed; await wait(2)) {
+      const due = ((performance.now() - start) * WORDS_A_SECOND) / 1000;
+      for (; said < due; said++) say(said % 60 === 59 ? '.\n\n' : ' word');
+    }
+    response.end('data: [DONE]\n\n');
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const { port } = server.address() as AddressInfo;
+  return { url: `http://127.0.0.1:${port}/v1`, close: () => server.close() };
+}
+
+function fill(home: string): void {
+  const store = createEngineStore(home);
+  const now = Date.now() / 1000;
+  store.session('long', { title: LONG, model: 'fast', initiator_kind: 'desktop_user', started_at: now - ROWS });
+  store.db.exec('BEGIN');
+  for (let row = 0; row < ROWS; row += 3) {
+    store.message('long', 'user', `Question ${row / 3}`);
+    store.message('long', 'assistant', 'I look for it.');
+    store.message('long', 'assistant', 'There **is** an answer:\n\n- one\n- two\n\n```ts\nconst three = 3;\n```');
+  }
+  store.db.exec('COMMIT');
+  store.close();
+}
+
+const middle = (times: number[]): number => times.sort((a, b) => a - b)[times.length >> 1] ?? 0;
+
+if (import.meta.main) console.table(await measureChat());

@@ -1,0 +1,76 @@
+import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { startEngine } from '../../../peers/engine/chat.ts';
+import { installEngine } from '../../../scripts/engine-payload.ts';
+import { buildSessionExportArgs, exportSession } from './session-export.ts';
+import { createEngineSignIn, detectDeviceCode } from './sign-in.ts';
+
+const home = mkdtempSync(join(tmpdir(), 'quorvel-commands-'));
+
+beforeAll(async () => {
+  vi.stubEnv('OSTREL_HOME', home);
+  vi.stubEnv('QUORVEL_INSTALL_HOME', home);
+  await installEngine(home);
+});
+afterAll(() => {
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
+
+describe('signing in to a provider', () => {
+  test('shows where and with what code, one at a time, and can be given up', async () => {
+    const { runOstrelAuthLogin, cancelOstrelAuthLogin } = createEngineSignIn();
+    expect(cancelOstrelAuthLogin()).toBe(false);
+    let output = '';
+    const signedIn = runOstrelAuthLogin('qwen-oauth', (text) => {
+      output += text;
+    });
+    expect(await runOstrelAuthLogin('minimax-oauth', () => {})).toMatchObject({
+      error: 'Another sign-in is already in progress.',
+    });
+    await vi.waitFor(() => expect(detectDeviceCode(output)?.url).toMatch(/^https:/), { interval: 10 });
+    expect(cancelOstrelAuthLogin()).toBe(true);
+    expect(await signedIn).toEqual({ success: false, error: 'Sign-in cancelled.' });
+    expect(cancelOstrelAuthLogin()).toBe(false);
+  });
+
+  test('only providers that the engine can sign in to', async () => {
+    const error = 'Unsupported OAuth provider: openai';
+    expect(await createEngineSignIn().runOstrelAuthLogin('openai', () => {})).toEqual({ success: false, error });
+  });
+
+  test('the code counts once address and code are both there', () => {
+    const address = 'Open this URL in your browser:\r\n  https://x.example/device\n\n';
+    expect(detectDeviceCode(`${address}Enter this code:`)).toBeUndefined();
+    expect(detectDeviceCode(`${address}Enter this code:\n  AB-12\n`)).toEqual({
+      url: 'https://x.example/device',
+      code: 'AB-12',
+    });
+  });
+});
+
+describe('exporting a conversation', () => {
+  test('without credentials, and as Markdown unless another known format is asked for', () => {
+    const words = buildSessionExportArgs({ sessionId: ' s ', outputDir: '/o', format: 'exe' });
+    expect(words?.join(' ')).toBe('sessions export --session-id s --format md --redact --output /o');
+  });
+
+  test('writes a file, or says why not', async () => {
+    expect(await exportSession({ sessionId: ' ', outputDir: home })).toMatchObject({
+      error: 'session-export-bad-request',
+    });
+    const engine = await startEngine(home);
+    const chat = await engine.chat();
+    const { session_id, stored_session_id } = await chat.request('session.create', { source: 'desktop' });
+    await chat.request('prompt.submit', { session_id, text: 'Hello' });
+    await chat.next('message.complete');
+    await engine.stop();
+
+    const outputDir = join(home, 'exports');
+    expect(await exportSession({ sessionId: `${stored_session_id}`, outputDir })).toEqual({ ok: true });
+    expect(existsSync(outputDir) && readdirSync(outputDir)).toHaveLength(1);
+    expect(await exportSession({ sessionId: 'nobody', outputDir })).toMatchObject({ ok: false, error: /./ });
+  });
+});

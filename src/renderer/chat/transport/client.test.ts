@@ -1,0 +1,75 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import {
+  DashboardConnectionClosedError,
+  DashboardGatewayClient,
+  DashboardRequestNotSentError,
+  DashboardRequestTimeoutError,
+} from './client.ts';
+import { type ScriptedEngine, scriptEngine } from './engine.fixture.ts';
+
+let engine: ScriptedEngine;
+const onClose = vi.fn();
+const session = { session_id: 's' };
+
+beforeEach(() => {
+  engine = scriptEngine();
+  onClose.mockClear();
+});
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
+
+async function connect(): Promise<DashboardGatewayClient> {
+  const client = new DashboardGatewayClient({ onClose });
+  await client.connect('ws://127.0.0.1/');
+  return client;
+}
+
+test('a lost connection ends what waits, and tells its owner; one that was replaced does not', async () => {
+  engine.methods['session.close'] = () => new Promise(() => {});
+  const client = await connect();
+  const first = client.request('session.close', session);
+  const again = client.connect('ws://127.0.0.1/');
+  await expect(first).rejects.toThrow(DashboardConnectionClosedError);
+  await again;
+  expect(onClose).not.toHaveBeenCalled();
+  const second = client.request('session.close', session);
+  engine.drop();
+  await expect(second).rejects.toThrow(DashboardConnectionClosedError);
+  expect(onClose).toHaveBeenCalledOnce();
+});
+
+test('a request whose time is over fails with its method; the late answer changes nothing', async () => {
+  const client = await connect();
+  vi.useFakeTimers();
+  let answer = (_: object) => {};
+  engine.methods['session.close'] = () => new Promise((resolve) => (answer = resolve));
+  const late = expect(client.request('session.close', session)).rejects.toThrow(
+    new DashboardRequestTimeoutError('session.close'),
+  );
+  await vi.advanceTimersByTimeAsync(30_000);
+  await late;
+  answer({});
+  expect(await client.request('session.interrupt', session)).toEqual({ status: 'interrupted' });
+});
+
+test('whoever must know learns whether the request left', async () => {
+  const boundary = { beforeSend: vi.fn(), onSent: vi.fn() };
+  const client = await connect();
+  await client.request('session.interrupt', session, { boundary });
+  expect(boundary.onSent).toHaveBeenCalledOnce();
+
+  const kept = new Error('kept back');
+  boundary.beforeSend.mockImplementationOnce(() => {
+    throw kept;
+  });
+  await expect(client.request('session.interrupt', session, { boundary })).rejects.toBe(kept);
+  client.close();
+  await expect(client.request('session.interrupt', session, { boundary })).rejects.toThrow(
+    DashboardRequestNotSentError,
+  );
+  expect(boundary.onSent).toHaveBeenCalledOnce();
+  expect(engine.requests).toHaveLength(1);
+});

@@ -1,0 +1,45 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { writeFirstConfig } from '../peers/model/checkout.ts';
+import { createUser } from './application.ts';
+
+let user: Awaited<ReturnType<typeof createUser>>;
+beforeAll(async () => {
+  user = await createUser();
+  await writeFirstConfig(user.home);
+});
+afterAll(() => user.remove());
+
+const say = async (page: Page, text: string) => {
+  await page.getByRole('textbox').fill(text);
+  await page.keyboard.press('Enter');
+};
+
+test('from an empty home: install, ask, stop, close, and find the conversation again', {
+  timeout: 60_000,
+}, async () => {
+  const first = await user.start();
+  await first.page.getByRole('button', { name: '开始使用' }).click();
+  await first.page.getByRole('button', { name: '安装 Quorvel' }).click();
+
+  await say(first.page, 'Read the file, please !tool');
+  await first.page.getByText('The file has two lines').waitFor();
+  await say(first.page, '!slow:30');
+  await first.page.getByRole('button', { name: '停止' }).click();
+  await expect.poll(() => first.page.getByRole('button', { name: '停止' }).count()).toBe(0);
+  const shown = await transcript(first.page);
+  expect(await first.quit()).toBe(0);
+  expect(await readFile(join(user.home, 'logs/desktop.log'), 'utf8')).not.toMatch(/token=(?!\*\*\*)/);
+
+  const second = await user.start();
+  await second.page.getByRole('navigation').getByText('Read the file, please').click();
+  await expect.poll(() => transcript(second.page)).toEqual(shown);
+  await say(second.page, 'One more !tool');
+  await expect.poll(() => second.page.getByText('The file has two lines').count()).toBe(2);
+  await second.quit();
+});
+
+/** What the user said, in order. */
+const transcript = (page: Page) => page.locator('.said > p').allInnerTexts();
