@@ -68,7 +68,13 @@ export async function createUser() {
     launch,
     start,
     async remove() {
-      for (const left of running) left.kill('SIGKILL');
+      // A test that failed left it running; asked nicely first, it ends the engine's servers too.
+      for (const left of running) {
+        left.kill('SIGTERM');
+        const stuck = setTimeout(() => left.kill('SIGKILL'), 5000);
+        await new Promise((resolve) => left.on('exit', resolve));
+        clearTimeout(stuck);
+      }
       await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
     },
   };

@@ -68,7 +68,7 @@ async function streaming(page: Page): Promise<Measured> {
   await wait(1000);
   await page.getByRole('textbox').fill('long');
   await page.keyboard.press('Enter');
-  await page.getByText('word').first().waitFor();
+  await page.getByRole('button', { name: '停止' }).waitFor();
   const longest = await page.evaluate((ms) => globalThis.longestTask(ms), STREAM_MS);
   await page.getByRole('button', { name: '停止' }).click();
   return { what: `longest task at ${WORDS_A_SECOND} words a second`, ours: longest, bare: 50 };
@@ -77,6 +77,8 @@ async function streaming(page: Page): Promise<Measured> {
 // From here on in the page
 
 declare global {
+  /** Resolves when what has just changed is on the screen. */
+  var painted: () => Promise<unknown>;
   /** Resolves when the next answer's first word is painted, with the time since Enter. */
   var firstWord: () => Promise<number>;
   var askBare: (text: string) => Promise<number>;
@@ -86,14 +88,21 @@ declare global {
 function watch() {
   const page = globalThis as never as { document: any; MutationObserver: any; requestAnimationFrame: any };
   const { document, MutationObserver, requestAnimationFrame } = page;
-  /** The frame that shows a change is on its way when the next task after its drawing runs. */
-  const painted = (then: () => void) => {
-    requestAnimationFrame(() => {
-      const { port1, port2 } = new MessageChannel();
-      port1.onmessage = then;
-      port2.postMessage(null);
-    });
+  // What changes while a frame is drawn is painted with it, all else with the next one.
+  let drawing = false;
+  const afterPaint = (then: () => void) => {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = then;
+    port2.postMessage(null);
   };
+  const onFrame = () => {
+    drawing = true;
+    afterPaint(() => (drawing = false));
+    requestAnimationFrame(onFrame);
+  };
+  requestAnimationFrame(onFrame);
+  globalThis.painted = () =>
+    new Promise((then) => (drawing ? afterPaint(then) : requestAnimationFrame(() => afterPaint(then))));
   let pressed = 0;
   document.addEventListener('keydown', () => (pressed = performance.now()), true);
   const answers = () => [...document.querySelectorAll('article.agent')].filter((it) => /word/.test(it.textContent));
@@ -103,7 +112,7 @@ function watch() {
       const observer = new MutationObserver(() => {
         if (answers().length === before) return;
         observer.disconnect();
-        painted(() => resolve(performance.now() - pressed));
+        void painted().then(() => resolve(performance.now() - pressed));
       });
       observer.observe(document.body, { childList: true, subtree: true, characterData: true });
     });
@@ -122,7 +131,7 @@ function watch() {
 /** As little as it takes: one socket, one line of text. */
 async function connectBareClient() {
   const { connection } = await ostrelAPI.startDashboard();
-  const { document, requestAnimationFrame } = globalThis as never as { document: any; requestAnimationFrame: any };
+  const { document } = globalThis as never as { document: any };
   const socket = new WebSocket(connection?.wsUrl ?? '');
   const line = document.body.appendChild(document.createElement('p'));
   line.style = 'position: fixed; inset: 0 auto auto 0';
@@ -149,11 +158,7 @@ async function connectBareClient() {
       onEvent = (type, { text, running }) => {
         if (type === 'message.delta' && line.textContent === '') {
           line.textContent = text;
-          requestAnimationFrame(() => {
-            const { port1, port2 } = new MessageChannel();
-            port1.onmessage = () => (time = performance.now() - start);
-            port2.postMessage(null);
-          });
+          void painted().then(() => (time = performance.now() - start));
         }
         if (type === 'session.info' && !running) setTimeout(() => resolve(time), 50);
       };
@@ -169,7 +174,8 @@ async function startModel() {
     const body = await new Response(request as never).text();
     const endless = /"long"\}\]/.test(body);
     response.writeHead(200, { 'Content-Type': 'text/event-stream' });
-    const say = (content: string) => response.write(`data: ${JSON.stringify({ choices: [{ delta: { content } }] })}\n\n`);
+    const say = (content: string) =>
+      response.write(`data: ${JSON.stringify({ choices: [{ delta: { content } }] })}\n\n`);
     say('word');
     const start = performance.now();
     for (let said = 0; endless && !response.destroyed; await wait(2)) {

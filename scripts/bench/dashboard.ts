@@ -52,4 +52,8 @@ async function byHand(home: string, profiles: string[]): Promise<number> {
 
 const middle = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1] ?? Number.NaN;
 
-if (import.meta.main) console.table(await measureDashboard());
+if (import.meta.main) {
+  for (const { what, ours, bare } of await measureDashboard()) {
+    console.log(`${what}: ${ours.toFixed(1)} ms, bare ${bare.toFixed(1)} ms: ${(ours / bare).toFixed(2)} times`);
+  }
+}

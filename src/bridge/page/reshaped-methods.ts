@@ -34,7 +34,8 @@ export function reshapedMethods(page: Page) {
       call('list-cached-sessions', ...given([limit, offset, profile, scope], 3)),
     searchSessions: (query: unknown, limit: unknown, profile: unknown, scope: unknown) =>
       call('search-sessions', ...given([query, limit, profile, scope], 3)),
-    syncSessionCache: (profile: unknown, scope: unknown) => call('sync-session-cache', ...given([profile, scope], 1)),
+    syncSessionCache: (profile: unknown, scope: unknown, limit: unknown) =>
+      call('sync-session-cache', ...given([profile, scope, limit], 1)),
     deleteSession: (sessionId: unknown, profile: unknown, token: unknown) =>
       call('delete-session', ...given([sessionId, profile, token], 2)),
     deleteSessions: (sessionIds: unknown, profile: unknown, token: unknown) =>

@@ -9,6 +9,8 @@ import {
 import type { DashboardRegistry, ManagedDashboard } from './registry.ts';
 import { readWindowsDashboardRuntime, type WindowsDashboardRuntime } from './windows-server.ts';
 
+const STRANGER = 'not the server that was started';
+
 /** What the servers are doing. "Unknown" is an error, never "idle": callers then leave the server as it is. */
 export function createDashboardActivity(registry: DashboardRegistry, platform: NodeJS.Platform = process.platform) {
   const keysOf = (profile?: string) => (profile === undefined ? registry.keys() : [resolveGatewayProfile(profile)]);
@@ -40,19 +42,17 @@ export function createDashboardActivity(registry: DashboardRegistry, platform: N
   async function readProvenActivity(key: string): Promise<boolean> {
     if (registry.isStarting(key)) return true;
     const entry = registry.live(key);
-    if (!entry || !isAsStarted(entry, key)) throw new Error('not the server that was started');
+    if (!entry || !isAsStarted(entry, key)) throw new Error(STRANGER);
     const { token, baseUrl, pid } = entry.connection;
 
     const before = serverOf(entry);
     const known = entry.serveIdentity;
-    if (known && (known.pid !== before?.pid || known.startTime !== before.startTime))
-      throw new Error('not the server that was started');
+    if (known && (known.pid !== before?.pid || known.startTime !== before.startTime)) throw new Error(STRANGER);
     const connection = { token, baseUrl, pid: before?.pid ?? pid, profile: entry.connection.profile };
     const active = await readDesktopServeActivity(connection, realpathSync(entry.profileHome));
 
     const after = serverOf(entry);
-    if (JSON.stringify(after) !== JSON.stringify(before) || !isAsStarted(entry, key))
-      throw new Error('not the server that was started');
+    if (JSON.stringify(after) !== JSON.stringify(before) || !isAsStarted(entry, key)) throw new Error(STRANGER);
     if (after && entry.launcherIdentity) {
       entry.launcherIdentity.startTime ??= after.launcherStartTime;
       entry.serveIdentity = { pid: after.pid, startTime: after.startTime };
@@ -78,7 +78,7 @@ export function createDashboardActivity(registry: DashboardRegistry, platform: N
     if (platform !== 'win32') return undefined;
     const found =
       launcherIdentity && readWindowsDashboardRuntime(launcherIdentity, connection.port ?? 0, gatewayOwnershipProbe);
-    if (!found) throw new Error('not the server that was started');
+    if (!found) throw new Error(STRANGER);
     return found;
   }
 

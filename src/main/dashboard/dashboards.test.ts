@@ -21,6 +21,7 @@ beforeAll(async () => {
 });
 
 beforeEach(() => {
+  for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
   vi.stubEnv('OSTREL_HOME', home);
   vi.stubEnv('QUORVEL_INSTALL_HOME', home);
   dashboards = createDashboards({ resources });
@@ -30,6 +31,7 @@ afterEach(async () => {
   expect(await dashboards.stopAllDashboards()).toEqual({ clean: true });
   expect(engineProcesses()).toEqual([]);
   vi.unstubAllEnvs();
+  vi.restoreAllMocks();
 });
 
 afterAll(() => rmSync(home, { recursive: true, force: true }));
@@ -122,22 +124,26 @@ test('nothing starts while somebody changes the engine, and an update overtakes 
   markBackendUpdateInFlight(false);
 });
 
-test('a server that a killed application left behind ends before the next one starts', async () => {
+test('servers that a killed application left behind end, at the latest before their profile’s next start', async () => {
   const program = `
     const { createDashboards } = await import(${JSON.stringify(join(import.meta.dirname, 'index.ts'))});
-    console.log((await createDashboards().startDashboard()).connection.pid);`;
+    const { startDashboard } = createDashboards();
+    const started = await Promise.all([startDashboard('default'), startDashboard('work')]);
+    console.log(started.map(({ connection }) => connection.pid).join());`;
   const killed = spawn(process.execPath, ['--input-type=module', '-e', program], {
     stdio: ['ignore', 'pipe', 'inherit'],
   });
-  const [pid] = await once(killed.stdout, 'data');
+  const [pids] = await once(killed.stdout, 'data');
   killed.kill('SIGKILL');
   await once(killed, 'exit');
-  expect(engineProcesses()).toHaveLength(1);
+  expect(engineProcesses()).toHaveLength(2);
 
-  const next = await dashboards.startDashboard();
+  const next = await dashboards.startDashboard('default');
   expect(next.running).toBe(true);
-  expect(pidOf(next)).not.toBe(Number(pid));
-  expect(engineProcesses()).toHaveLength(1);
+  expect(String(pids)).not.toContain(String(pidOf(next)));
+  expect(engineProcesses()).toHaveLength(2);
+  await dashboards.endLeftoverServers();
+  expect(engineProcesses()).toEqual([expect.stringContaining(String(pidOf(next)))]);
 });
 
 test('a first prompt is proved for the live server only, and only when its program is the shipped one', async () => {

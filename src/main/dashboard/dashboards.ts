@@ -1,8 +1,10 @@
 import { injectDashboardRuntimeSnapshot, relayInjectionNeedsRestart } from '../cloud/index.ts';
+import { listProfiles } from '../engine-files/index.ts';
 import { createDashboardActivity } from './activity.ts';
 import { createFirstSubmit } from './first-submit/index.ts';
 import { getFreePort } from './free-port.ts';
 import { isCurrentDashboard } from './identity.ts';
+import { endLeftoverServer } from './leftover.ts';
 import { createDashboardRegistry } from './registry.ts';
 import { createDashboardStart, dashboardRuntimeIdentityNeedsRestart } from './start.ts';
 import { getDashboardStatus } from './status.ts';
@@ -39,6 +41,21 @@ export function createDashboards({ resources, pickPort = getFreePort, readyLimit
     return closing;
   }
 
+  /**
+   * Ends what an earlier run left behind because it was killed. A profile's start does so too, but some profiles may
+   * not be opened for weeks.
+   */
+  async function endLeftoverServers(): Promise<void> {
+    const profiles = await listProfiles();
+    await Promise.all(
+      profiles.map(({ id }) =>
+        registry.serializeDashboardStart(id, async () => {
+          if (!registry.live(id)) await endLeftoverServer(id);
+        }),
+      ),
+    );
+  }
+
   /** The profiles whose servers have other credentials than they would get now. */
   function dashboardProfilesNeedingRelayRestart(): string[] {
     const isStale = (key: string) => {
@@ -66,6 +83,7 @@ export function createDashboards({ resources, pickPort = getFreePort, readyLimit
     ...createDashboardActivity(registry),
     dashboardProfilesNeedingRelayRestart,
     stopAllDashboards,
+    endLeftoverServers,
     issueDesktopFirstSubmitProof,
     /** Whether the identity that a page was given names the profile's present server. */
     isCurrentIntranetDashboard: (profile: string, identity: string) => {

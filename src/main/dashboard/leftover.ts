@@ -21,7 +21,13 @@ const recordFile = (home: string) => join(home, 'dashboard-server.json');
 
 export async function recordServer({ proc, profileHome: home }: ManagedDashboard): Promise<void> {
   const [server, startedBy] = await Promise.all([markOf(proc.pid), markOf(process.pid)]);
-  if (server && startedBy) replaceFile(recordFile(home), JSON.stringify({ server, startedBy } satisfies ServerRecord));
+  if (!server || !startedBy) return;
+  try {
+    replaceFile(recordFile(home), JSON.stringify({ server, startedBy } satisfies ServerRecord));
+  } catch (error) {
+    // A full disk, for instance: the server itself may do without it.
+    console.warn('[dashboard] the server was not recorded', error);
+  }
 }
 
 /** Ends the server that an earlier run of the application left behind for the profile, with all its workers. */

@@ -1,4 +1,4 @@
-import { closeSync, fchmodSync, mkdirSync, openSync } from 'node:fs';
+import { fchmodSync, mkdirSync, openSync } from 'node:fs';
 import { join } from 'node:path';
 import { profileHome } from '../engine-files/index.ts';
 
@@ -9,13 +9,9 @@ export function dashboardLogPath(profile?: string): string {
   return join(home, 'dashboard-stderr.log');
 }
 
-/** Gives the open log to `use`, and closes this process's end of it afterwards. */
-export function withLogFile<T>(path: string, use: (handle: number) => T): T {
+/** Opened for appending, and for the user alone. */
+export function openLogFile(path: string): number {
   const handle = openSync(path, 'a', 0o600);
-  try {
-    fchmodSync(handle, 0o600); // an engine started by hand may have made it readable for all
-    return use(handle);
-  } finally {
-    closeSync(handle);
-  }
+  fchmodSync(handle, 0o600); // an engine started by hand may have made it readable for all
+  return handle;
 }

@@ -114,6 +114,10 @@ describe('search', () => {
     expect(await find('%_')).toEqual([]);
     expect(await find('École')).toEqual(['École']);
     expect(await find('fox quick')).toEqual(['words']);
+    expect(await find('& fo quick')).toEqual(['words']);
+    expect(await find('ox quick')).toEqual([]);
+    expect(await find('br qu')).toEqual(['words']);
+    expect(await find('b')).toEqual(['words']);
     expect(await find('ick bro')).toEqual(['words']);
     expect(await find('" OR "')).toEqual([]);
     expect(await page['search-sessions']('qui fox')).toMatchObject([{ snippet: 'The <<quick>> brown <<fox>>' }]);

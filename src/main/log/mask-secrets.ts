@@ -3,7 +3,8 @@ const SECRETS: [pattern: RegExp, replacement: string][] = [
   [/([?&](?:token|key|api_key|access_token)=)[^&\s"']+/gi, '$1***'],
   [/\b(Bearer\s+)[\w.~+/=-]+/gi, '$1***'],
   [/\b(sk|pk|rk)-[\w-]{8,}/g, '$1-***'],
-  [/([\w-]*(?:key|token|secret|password)["']?\s*[:=]\s*["']?)[^\s"',}]{6,}/gi, '$1***'],
+  // Begins at the word itself: with the letters before it, a long line would take quadratic time.
+  [/((?:key|token|secret|password)["']?\s*[:=]\s*["']?)[^\s"',}]{6,}/gi, '$1***'],
 ];
 
 /** The text without the keys and tokens in it. */

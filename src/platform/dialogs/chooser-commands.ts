@@ -1,4 +1,6 @@
 import { homedir } from 'node:os';
+import { basename, join } from 'node:path';
+import { chooserTexts } from './chooser-texts.ts';
 
 /** What the user shall choose. */
 export type Choice =
@@ -12,12 +14,13 @@ export interface ChooserCommand {
 }
 
 /** The system's own choosers, the best first. Each prints the path, or ends with an error when the user cancels. */
-export function chooserCommands(choice: Choice, platform: NodeJS.Platform): ChooserCommand[] {
+export function chooserCommands(choice: Choice, platform: NodeJS.Platform, home = homedir()): ChooserCommand[] {
   if (platform === 'darwin') return [{ program: 'osascript', args: macScript(choice) }];
   if (platform === 'win32') return [windowsChooser(choice)];
+  const title = chooserTexts()[choice.kind];
   return [
-    { program: 'zenity', args: ['--file-selection', ...zenityOptions(choice)] },
-    { program: 'kdialog', args: kdialogOptions(choice, homedir()) },
+    { program: 'zenity', args: ['--file-selection', `--title=${title}`, ...zenityOptions(choice, home)] },
+    { program: 'kdialog', args: ['--title', title, ...kdialogOptions(choice, home)] },
   ];
 }
 
@@ -25,15 +28,16 @@ function patterns(extensions: string[], separator: string): string {
   return extensions.map((extension) => `*.${extension}`).join(separator);
 }
 
-function zenityOptions(choice: Choice): string[] {
-  if (choice.kind === 'folder') return ['--directory'];
-  if (choice.kind === 'save') return ['--save', '--confirm-overwrite', `--filename=${choice.name}`];
-  return [`--file-filter=${choice.name.replaceAll('|', ' ')} | ${patterns(choice.extensions, ' ')}`];
+function zenityOptions(choice: Choice, home: string): string[] {
+  if (choice.kind === 'folder') return ['--directory', `--filename=${home}/`];
+  if (choice.kind === 'save') return ['--save', '--confirm-overwrite', `--filename=${join(home, basename(choice.name))}`];
+  const filter = `${choice.name.replaceAll('|', ' ')} | ${patterns(choice.extensions, ' ')}`;
+  return [`--filename=${home}/`, `--file-filter=${filter}`];
 }
 
 function kdialogOptions(choice: Choice, home: string): string[] {
   if (choice.kind === 'folder') return ['--getexistingdirectory', home];
-  if (choice.kind === 'save') return ['--getsavefilename', choice.name];
+  if (choice.kind === 'save') return ['--getsavefilename', join(home, basename(choice.name))];
   return ['--getopenfilename', home, `${choice.name} (${patterns(choice.extensions, ' ')})`];
 }
 

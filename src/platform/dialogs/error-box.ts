@@ -49,7 +49,7 @@ function showInBrowser(title: string, text: string): void {
   const profile = mkdtempSync(join(tmpdir(), 'quorvel-error-'));
   const page = dialogPage(
     title,
-    `<h1>${escapeHtml(title)}</h1><p>${escapeHtml(text)}</p><footer><button autofocus onclick="close()">OK</button></footer>`,
+    `<h1>${escapeHtml(title)}</h1><p>${escapeHtml(text)}</p><footer><button autofocus onclick="window.close()">OK</button></footer>`,
   );
   const flags = ['--no-first-run', '--no-default-browser-check', '--password-store=basic', '--window-size=460,240'];
   if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type');

@@ -2,29 +2,9 @@ import { mkdir, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, extname, join, resolve } from 'node:path';
 import type { Choice } from './chooser-commands.ts';
+import { chooserTexts } from './chooser-texts.ts';
 import type { DialogWindow } from './dialog-window.ts';
 import { dialogPage, escapeHtml } from './markup.ts';
-
-const ENGLISH = {
-  folder: 'Choose a folder',
-  file: 'Choose a file',
-  save: 'Save as',
-  create: 'New folder',
-  cancel: 'Cancel',
-  choose: 'Choose',
-  replace: 'Replace',
-  newName: 'New folder',
-};
-const CHINESE: typeof ENGLISH = {
-  folder: '选择文件夹',
-  file: '选择文件',
-  save: '另存为',
-  create: '新建文件夹',
-  cancel: '取消',
-  choose: '选择',
-  replace: '替换',
-  newName: '新建文件夹',
-};
 
 const STYLE = `
   body { height: 100vh; }
@@ -44,8 +24,8 @@ interface Place {
 }
 
 /** A chooser in a window of our own, for systems without one. */
-export function pathListDialog(choice: Choice, locale = Intl.DateTimeFormat().resolvedOptions().locale): DialogWindow {
-  const texts = locale.startsWith('zh') ? CHINESE : ENGLISH;
+export function pathListDialog(choice: Choice): DialogWindow {
+  const texts = chooserTexts();
   const create = choice.kind === 'file' ? '' : `<button id=create>${texts.create}</button>`;
   return {
     width: 560,

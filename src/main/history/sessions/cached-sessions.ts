@@ -18,12 +18,19 @@ export function createCachedSessions(newConversationTitle: () => string) {
   function listCachedSessions(limit = 50, offset = 0, profile?: string, scope?: SessionListScope): CachedSession[] {
     const tasks = loadProfileSessionBackgroundTaskIds(profile);
     const { sessions } = file.readCache(profile);
-    return page(sessions, (row) => !tasks.has(row.id) && matchesSessionListScope(row, scope), limit, offset);
+    // Looks no further than to the end of the page.
+    return sessions
+      .values()
+      .filter((row) => !tasks.has(row.id) && matchesSessionListScope(row, scope))
+      .drop(wholeCount(offset))
+      .take(wholeCount(limit))
+      .toArray();
   }
 
   /** The list as the engine's store has it now. */
-  function syncedSessions(profile?: string, scope?: SessionListScope, limit = Number.POSITIVE_INFINITY) {
-    return page(syncSessionCache(profile), (row) => matchesSessionListScope(row, scope), limit);
+  async function syncedSessions(profile?: string, scope?: SessionListScope, limit = Number.POSITIVE_INFINITY) {
+    await syncSessionCache(profile);
+    return listCachedSessions(limit, 0, profile, scope);
   }
 
   /** Renames a conversation in the engine's store and in the lists. When the store refuses, neither changes. */
@@ -50,9 +57,4 @@ export function createCachedSessions(newConversationTitle: () => string) {
   }
 
   return { listCachedSessions, removeSessionsFromCache, syncedSessions, updateSessionTitle };
-}
-
-/** Looks no further than to the end of the page. */
-function page<T>(rows: readonly T[], isShown: (row: T) => boolean, limit: number, offset = 0): T[] {
-  return rows.values().filter(isShown).drop(wholeCount(offset)).take(wholeCount(limit)).toArray();
 }

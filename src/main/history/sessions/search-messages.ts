@@ -19,18 +19,23 @@ type MatchRow = Omit<Match, 'snippet'>;
 
 /** Messages that hold every word or begin of a word of the query, the newest first. */
 export function* fullTextMatches(db: Store, { words }: SearchQuery): Generator<Match | undefined> {
-  if (words.length === 0) return;
+  // So many words begin with one or two letters that the index takes long to gather them all. Beside a longer word
+  // they are looked for in what that one finds; alone, they are found by the search for the text as it stands.
+  const short = words.filter((word) => word.length < 3);
+  const indexed = short.length < words.length ? words.filter((word) => word.length >= 3) : words;
+  if (words.length === short.length && words.length < 2) return;
   const shownText = textReader(db);
   const rows = db
     .prepare(`
       SELECT m.id AS messageId, m.session_id AS sessionId, m.timestamp, ${isStructuredSql('m.content')} AS structured
       FROM messages_fts found CROSS JOIN messages m ON m.id = found.rowid
       WHERE messages_fts MATCH ? ORDER BY found.rowid DESC`)
-    .iterate(words.map((word) => `"${word}"*`).join(' '));
+    .iterate(indexed.map((word) => `"${word}"*`).join(' '));
   for (const { structured, ...row } of rows as Iterable<unknown> as Iterable<MatchRow & { structured: number }>) {
     const snippet = () => excerptWords(shownText(row.messageId), words);
     // The index also holds the names and the image data of a list of parts, which nobody looks for.
-    const found = !structured || words.every((word) => excerptWords(shownText(row.messageId), [word]) !== '');
+    const unsure = structured ? words : indexed === words ? [] : short;
+    const found = unsure.every((word) => excerptWords(shownText(row.messageId), [word]) !== '');
     yield found ? { ...row, snippet } : undefined;
   }
 }

@@ -12,6 +12,7 @@ export interface SearchQuery {
   text: string;
   /** For `likeSql`, by their parameter names. */
   patterns: Record<string, string>;
+  /** Those that hold a letter or a digit: the full-text index knows nothing else. */
   words: string[];
 }
 
@@ -20,7 +21,10 @@ export type FoundSession = Omit<SessionSearchResult, 'snippet'>;
 /** Nothing for a blank query. */
 export function parseQuery(query: string): SearchQuery | undefined {
   const text = query.trim();
-  const words = text.replaceAll('"', '').split(/\s+/).filter(Boolean);
+  const words = text
+    .replaceAll('"', '')
+    .split(/\s+/)
+    .filter((word) => /[\p{L}\p{N}\p{Co}]/u.test(word));
   if (!text) return undefined;
   // LIKE knows the two cases of a to z only: other letters are looked for as written, and in lower case.
   const written = text.replace(/[A-Z]/g, (letter) => letter.toLowerCase());

@@ -1,15 +1,12 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { SessionSearchResult, SessionSearchScope } from '../../../shared/history-sessions.ts';
 import { hasTable } from '../columns.ts';
 import { loadProfileSessionBackgroundTaskIds } from '../overlays/index.ts';
 import { hasStore, openDatabase, type Store, storePath } from '../store.ts';
 import { wholeCount } from './list.ts';
 import { createNewestSessions } from './newest-sessions.ts';
+import { createRest } from './rest.ts';
 import { contentMatches, fullTextMatches, type Match } from './search-messages.ts';
 import { type FoundSession, parseQuery, type SearchQuery, searchableSessions } from './search-sessions.ts';
-
-/** How long a search may keep the main process from its other work at a time. */
-const SLICE_MS = 8;
 
 /**
  * Finds conversations by title, id and text. Each pass begins with the newest conversations and stops as soon as no
@@ -60,7 +57,7 @@ async function find(
   async function searchMessages(matches: Iterable<Match | undefined>): Promise<void> {
     const newest = createNewestSessions<FoundSession, Match>(limit - hits.size);
     for (const match of matches) {
-      if (rest.isDue()) await rest.take();
+      await rest();
       if (!isCurrent()) return;
       if (!match) continue;
       if (newest.isComplete(match)) break;
@@ -75,15 +72,4 @@ async function find(
   if (hits.size < limit && hasTable(db, 'messages_fts')) await searchMessages(fullTextMatches(db, query));
   if (hits.size < limit) await searchMessages(contentMatches(db, query));
   return [...hits.values()];
-}
-
-function createRest() {
-  let since = performance.now();
-  return {
-    isDue: () => performance.now() - since > SLICE_MS,
-    async take() {
-      await nextTurn();
-      since = performance.now();
-    },
-  };
 }

@@ -23,7 +23,7 @@ export interface StoredSession {
   folder: string | null;
 }
 
-export function readListableSessions(db: Store): StoredSession[] {
+export function* readListableSessions(db: Store): Generator<StoredSession> {
   const columns = tableColumns(db, 'messages');
   // The index on session and time answers this with one look per session.
   const lastActivity =
@@ -40,19 +40,10 @@ export function readListableSessions(db: Store): StoredSession[] {
     FROM sessions s WHERE ${listableSessionSql('s')}`);
   // Values are read twice as fast as named ones, which counts with thousands of rows.
   statement.setReturnArrays(true);
-  return (statement.all() as unknown as SessionValues[]).map(
-    ([id, source, startedAt, messageCount, model, title, initiator, lastActivityAt, folder]) => ({
-      id,
-      source,
-      startedAt,
-      messageCount,
-      model,
-      title,
-      initiator,
-      lastActivityAt,
-      folder,
-    }),
-  );
+  for (const values of statement.iterate() as Iterable<unknown> as Iterable<SessionValues>) {
+    const [id, source, startedAt, messageCount, model, title, initiator, lastActivityAt, folder] = values;
+    yield { id, source, startedAt, messageCount, model, title, initiator, lastActivityAt, folder };
+  }
 }
 
 type SessionValues = [

@@ -1,4 +1,8 @@
-import type { DashboardNotification } from '../../../shared/dashboard-protocol.ts';
+import {
+  type DashboardNotification,
+  type DashboardRouteEvidence,
+  isRecord,
+} from '../../../shared/dashboard-protocol.ts';
 import { describeAttachmentError, isAttachmentContextLimitError } from '../failures/index.ts';
 import { answerForAbsentUser, askApproval, askQuestion, expireQuestion } from './asking.ts';
 import { completeTurn } from './completion.ts';
@@ -86,6 +90,7 @@ function takeSessionInfo(tab: Tab, info: Payload): void {
     tab.draftSessionId = null;
     tab.options.setOstrelSessionId(storedId);
   }
+  if (tab.session.pin && isRecord(info.route)) tab.session.reportedRoute = info as DashboardRouteEvidence;
   if (typeof info.running !== 'boolean') return;
   tab.setTurns(report(tab.turns, info.running, () => engineTurn(tab)));
   if (!info.running) tab.options.setToolProgress(null);

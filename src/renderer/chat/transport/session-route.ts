@@ -76,7 +76,7 @@ async function switchRoute(
     await reopenRuntimeSession(tab, client, check.excludeUserId);
     return readRoute(tab, client);
   };
-  let before = await readRoute(tab, client);
+  let before = tab.session.reportedRoute ?? (await readRoute(tab, client));
   if (!routeMismatch(selected, before)) return before;
 
   // An endpoint of the user's own comes with the opening of a session; the switch names provider and model only.
@@ -103,6 +103,7 @@ async function switchRoute(
 
 function requestSwitch(tab: Tab, client: DashboardGatewayClient, selected: SelectedRoute) {
   const value = dashboardModelConfigValue(selected);
+  tab.session.reportedRoute = undefined;
   return client.request('config.set', { session_id: sessionId(tab), key: 'model', value });
 }
 

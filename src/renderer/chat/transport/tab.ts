@@ -1,4 +1,4 @@
-import type { DashboardNotification } from '../../../shared/dashboard-protocol.ts';
+import type { DashboardNotification, DashboardRouteEvidence } from '../../../shared/dashboard-protocol.ts';
 import type { ContinuationItem } from '../../../shared/history.ts';
 import { type ChatTurn, createTurn } from '../rows/index.ts';
 import type { Rows } from './transcript.ts';
@@ -22,13 +22,15 @@ export interface RuntimeSession {
   keepsStoredRoute: boolean;
   /** The route last proven. */
   pin: RoutePin | null;
+  /** What the engine has said of its route by itself since then: the next prompt needn't ask again. */
+  reportedRoute?: DashboardRouteEvidence | undefined;
   routeKind?: string;
   /** The route record last stored, as text. */
   storedRoute?: string;
   /** The page's model when it was last told of a proven route. */
   convergedRoute?: string;
-  /** What the engine was last told about images, as text. */
-  vision?: string | undefined;
+  /** What the engine was last told about images, and for which choice of the page's; both as text. */
+  vision?: { told: string; choice: string } | undefined;
   reasoningSegmentClosed: boolean;
   /** Turns that have ended, by the engine's id. */
   readonly ended: Map<string, EndedTurn>;

@@ -11,20 +11,23 @@ const VISION_UNCONFIRMED = '图片能力未能同步，这条消息尚未发送�
 export async function confirmVision(tab: Tab, client: DashboardGatewayClient, imageAttached: boolean): Promise<void> {
   const { identity } = tab;
   try {
-    await synchronize(tab, client);
+    await synchronize(tab, client, imageAttached);
   } catch (error) {
     if (identity !== tab.identity) throw new Error('org-context-changed');
     if (!imageAttached) return console.warn('[session.vision] 视觉能力同步失败，继续发送文字', error);
-    await synchronize(tab, client).catch((cause) => {
+    await synchronize(tab, client, true).catch((cause) => {
       throw new Error(VISION_UNCONFIRMED, { cause });
     });
   }
 }
 
-async function synchronize(tab: Tab, client: DashboardGatewayClient): Promise<void> {
+async function synchronize(tab: Tab, client: DashboardGatewayClient, imageAttached: boolean): Promise<void> {
   const { session, options } = tab;
   const { id, pin } = session;
   if (!pin || id === null) throw new Error('session-vision-route-unavailable');
+  const choice = JSON.stringify([pin, options.supportsVision]);
+  // Only for an image is it worth asking at every message.
+  if (session.vision?.choice === choice && !imageAttached) return;
   const { provider, model, baseUrl, apiMode } = pin;
   const takesImages: boolean | null = await window.ostrelAPI.getModelVisionCapability(
     provider,
@@ -33,8 +36,7 @@ async function synchronize(tab: Tab, client: DashboardGatewayClient): Promise<vo
     options.profile,
     apiMode,
   );
-  const wanted = JSON.stringify([pin, takesImages]);
-  if (session.vision === wanted) return;
-  await synchronizeSessionVision(client, id, pin, takesImages);
-  session.vision = wanted;
+  const told = JSON.stringify([pin, takesImages]);
+  if (session.vision?.told !== told) await synchronizeSessionVision(client, id, pin, takesImages);
+  session.vision = { told, choice };
 }

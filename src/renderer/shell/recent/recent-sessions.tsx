@@ -70,9 +70,7 @@ export const RecentSessions = memo(function RecentSessions(props: RecentSessions
           key={row.id}
           row={row}
           title={row.title || t('sessions.newConversation')}
-          time={time?.label}
-          timeIso={time?.iso}
-          timeFull={time?.full}
+          time={time ?? undefined}
           loading={loading}
           active={active}
           tabStop={active || (index === 0 && !inProject)}

@@ -34,7 +34,7 @@ test.each([
   ['a week ago', NOW - 604_800_000, 'Jun 8'],
   ['last year', Date.UTC(2025, 2, 3, 12), 'Mar 3, 2025'],
   ['in the future', NOW + 90_000, 'Jun 15'],
-])('%s', (_, time, label) => expect(sidebarTime(time / 1000, NOW, 'en', 'just now')?.label).toBe(label));
+])('%s', (_, time, label) => expect(sidebarTime(time / 1000, NOW, 'en', 'just now')).toBe(label));
 
 test('a conversation without a time has no label', () => expect(sidebarTime(0, NOW, 'en', '')).toBeNull());
 

@@ -1,13 +1,14 @@
 import { memo } from 'react';
+import { sessionActivityTime } from '../../../shared/history-sessions.ts';
+import { getLocale } from '../../i18n/index.ts';
 import { Spinner } from '../../ui/index.ts';
 import type { SidebarSessionRow } from './rows.ts';
+import { fullTime } from './time.ts';
 
 export interface SessionRowProps {
   row: SidebarSessionRow;
   title: string;
   time?: string;
-  timeIso?: string;
-  timeFull?: string;
   loading: boolean;
   active: boolean;
   /** Tab stops here; the arrow keys reach every row. */
@@ -15,9 +16,10 @@ export interface SessionRowProps {
   onSelect(sessionId: string, row: SidebarSessionRow): void;
 }
 
-/** One conversation. Takes its time as texts, so that a passing minute redraws only the rows whose label changes. */
+/** One conversation. Takes its time as a text, so that a passing minute redraws only the rows whose label changes. */
 export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
-  const { row, title, time, timeIso, timeFull, loading, active, tabStop, onSelect } = props;
+  const { row, title, time, loading, active, tabStop, onSelect } = props;
+  const seconds = sessionActivityTime(row);
   return (
     <button
       type="button"
@@ -34,7 +36,11 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
         <Spinner />
       ) : (
         time && (
-          <time className="note faint" dateTime={timeIso} data-tip={timeFull}>
+          <time
+            className="note faint"
+            dateTime={new Date(seconds * 1000).toISOString()}
+            data-tip={fullTime(seconds, getLocale())}
+          >
             {time}
           </time>
         )

@@ -96,6 +96,13 @@ export const chatZh = {
   voicePlayback: {
     interrupted: '已打断',
   },
+  imageLimit: {
+    title: '这次请求最多允许 {{limit}} 张图片',
+    unknown: '这次请求的图片数量未知',
+    count: '这次请求包含 {{count}} 张图片',
+    guidance:
+      '如果是历史图片累积，可以压缩本会话后再发送。压缩可能丢掉需要的图片，也不一定能降到上限以内。如果是本次添加的图片，请保留本会话，另开新聊天，每批最多发送 {{limit}} 张。不会自动压缩或重试。',
+  },
   execution: {
     currentAction: '正在进行：{{action}}',
     actionCalls: '{{action}} · {{count}} 次',
@@ -111,6 +118,12 @@ export const chatZh = {
       failed: '失败',
       returned: '已返回',
       unknown: '状态未知',
+    },
+    reason: {
+      failed: '工具报告失败，请看技术详情',
+      missing: '找不到需要的文件',
+      timeout: '操作超时',
+      browser: '浏览器操作没有完成，请看技术详情',
     },
     action: {
       terminalTest: '运行测试命令',

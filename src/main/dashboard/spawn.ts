@@ -1,0 +1,84 @@
+import { spawn } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { closeSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { injectDashboardRuntimeSnapshot, type ManagedRouteOverride } from '../cloud/index.ts';
+import {
+  engineEnvironment,
+  enginePaths,
+  HIDDEN_SUBPROCESS_OPTIONS,
+  ostrelCliArgs,
+  profileHome,
+} from '../engine-files/index.ts';
+import { gatewayOwnershipProbe } from '../gateway/index.ts';
+import { openLogFile } from './log-file.ts';
+import { buildLocalDashboardCliArgs, webDistFolder } from './program.ts';
+import type { ManagedDashboard } from './registry.ts';
+import { dashboardWsUrl } from './requests.ts';
+import { launcherIdentity } from './windows-server.ts';
+
+export interface ServerOrder {
+  key: string;
+  port: number;
+  override: ManagedRouteOverride | undefined;
+  logPath: string;
+  /** Whether the engine's web interface is there already. */
+  prebuilt: boolean;
+  /** Adds the key for first prompts to the environment, when the engine may be trusted with one. */
+  prepareFirstSubmit(env: NodeJS.ProcessEnv): Buffer | null;
+}
+
+/** Everything that a server needs, without starting it; what this throws is no failure of the engine. */
+export function prepareServer({ key, port, override, logPath, prebuilt, prepareFirstSubmit }: ServerOrder) {
+  const profile = key === 'default' ? undefined : key;
+  const token = randomBytes(24).toString('hex');
+  const env = serverEnvironment(token, prebuilt);
+  const given = injectDashboardRuntimeSnapshot(env, key, override);
+  const desktopInitiatorKey = prepareFirstSubmit(env);
+  const args = ostrelCliArgs(buildLocalDashboardCliArgs(profile, port, { skipBuild: prebuilt }));
+  const [identityRoot, home] = [enginePaths.OSTREL_HOME, profileHome(profile)];
+  const baseUrl = `http://127.0.0.1:${port}`;
+  const address = { baseUrl, wsUrl: dashboardWsUrl(baseUrl, token), token, port, logPath };
+  const log = openLogFile(logPath);
+
+  return function start(): ManagedDashboard {
+    try {
+      const proc = spawn(enginePaths.OSTREL_PYTHON, args, {
+        ...HIDDEN_SUBPROCESS_OPTIONS,
+        cwd: enginePaths.OSTREL_REPO,
+        env,
+        stdio: ['ignore', log, log],
+        // A group of its own: Ctrl+C in the terminal is for the application, which then ends its servers in order.
+        detached: process.platform !== 'win32',
+      });
+      const { pid } = proc;
+      const connection = { mode: 'local' as const, ...(profile && { profile }), ...(pid && { pid }), ...address };
+      const launched = pid && { pid, python: enginePaths.OSTREL_PYTHON, args, root: identityRoot, home };
+      return {
+        proc,
+        connection,
+        ready: false,
+        ...given,
+        desktopInitiatorKey,
+        identityRoot,
+        profileHome: home,
+        ...(launched &&
+          process.platform === 'win32' && { launcherIdentity: launcherIdentity(launched, gatewayOwnershipProbe) }),
+      };
+    } finally {
+      closeSync(log);
+    }
+  };
+}
+
+function serverEnvironment(token: string, prebuilt: boolean): NodeJS.ProcessEnv {
+  const env: NodeJS.ProcessEnv = {
+    ...engineEnvironment(),
+    HOME: process.env.HOME || homedir(),
+    OSTREL_DASHBOARD_SESSION_TOKEN: token,
+    OSTREL_DESKTOP: '1',
+    ...(prebuilt && { OSTREL_WEB_DIST: webDistFolder() }),
+  };
+  delete env.OSTREL_DESKTOP_TERMINAL;
+  return env;
+}
