@@ -2,7 +2,7 @@
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { buildEnginePayload } from './engine-payload.ts';
+import { buildEnginePayload, listStartUpFiles } from './engine-payload.ts';
 
 export const root = fileURLToPath(new URL('..', import.meta.url));
 export const dist = join(root, 'dist');
@@ -60,7 +60,8 @@ async function layOutDistribution(distribution: Distribution): Promise<string> {
   const manifest = { name, version, quorvelDistribution: { schemaVersion: 1, distribution } };
   writeFileSync(join(folder, 'package.json'), `${JSON.stringify(manifest, null, 2)}\n`);
   const resources = join(folder, 'resources');
-  if (existsSync(join(root, 'resources'))) cpSync(join(root, 'resources'), resources, { recursive: true });
+  cpSync(join(root, 'resources'), resources, { recursive: true });
+  await listStartUpFiles(resources);
   if (distribution === 'offline') await buildEnginePayload(resources);
   return folder;
 }

@@ -32,10 +32,23 @@ const START_UP_FILES = [
   'tui_gateway/methods_prompt.py',
 ];
 
-/** Brings `install.sh`, `offline-payload/` and `engine-startup-files.json` in a resources folder up to date. */
+/** Writes the list by which the application knows the engine's start-up files again, whoever installed them. */
+export async function listStartUpFiles(resources: string): Promise<void> {
+  const files = await engineFiles();
+  const startUp = START_UP_FILES.map((path) => files.find((file) => file.path === path)).map(
+    (file) => file && entry(file),
+  );
+  await mkdir(resources, { recursive: true });
+  await writeFile(
+    join(resources, 'engine-startup-files.json'),
+    JSON.stringify({ label: proofLabel(files), files: startUp }),
+  );
+}
+
+/** Brings `install.sh` and `offline-payload/` in a resources folder up to date. */
 export async function buildEnginePayload(resources: string): Promise<void> {
   const files = await engineFiles();
-  const manifest = files.map(({ path, content }) => ({ path, size: content.length, sha256: digest(content) }));
+  const manifest = files.map(entry);
   const payload = join(resources, 'offline-payload');
   const text = `${JSON.stringify({ schemaVersion: 1, files: manifest }, null, 2)}\n`;
   const current = await readFile(join(payload, 'payload-manifest.json'), 'utf8').catch(() => '');
@@ -49,11 +62,6 @@ export async function buildEnginePayload(resources: string): Promise<void> {
     await mkdir(dirname(file), { recursive: true });
     await writeFile(file, content);
   }
-  const startUp = START_UP_FILES.map((path) => manifest.find((file) => file.path === path));
-  await writeFile(
-    join(resources, 'engine-startup-files.json'),
-    JSON.stringify({ label: proofLabel(files), files: startUp }),
-  );
   await writeFile(join(payload, 'payload-manifest.json'), text); // last: it says that the rest is there
 }
 
@@ -90,8 +98,15 @@ export async function onlineInstaller(): Promise<string> {
   }
 }
 
-async function engineFiles() {
-  const files = [];
+interface EngineFile {
+  path: string;
+  content: Buffer;
+}
+
+const entry = ({ path, content }: EngineFile) => ({ path, size: content.length, sha256: digest(content) });
+
+async function engineFiles(): Promise<EngineFile[]> {
+  const files: EngineFile[] = [];
   for await (const path of glob(SHIPPED, { cwd: SOURCE, exclude: ['**/__pycache__/**'] }))
     files.push({ path, content: await readFile(join(SOURCE, path)) });
   files.push({ path: 'scripts/check-core-deps.py', content: await readFile(CHECKER) });
@@ -109,7 +124,7 @@ function sharedTables() {
   return { providers: Object.fromEntries(providers), hosts: Object.fromEntries(URL_KEY_MAP), platforms: [] };
 }
 
-function proofLabel(files: { path: string; content: Buffer }[]) {
+function proofLabel(files: EngineFile[]) {
   const verifier = files.find((file) => file.path === 'ostrel_cli/_desktop_initiator.py');
   return verifier?.content.toString().match(/^LABEL = "(.+)"$/m)?.[1];
 }

@@ -27,7 +27,7 @@ export async function measureChat(): Promise<Measured[]> {
     writeFileSync(join(user.home, 'config.yaml'), `model: {provider: custom, default: fast, base_url: ${model.url}}\n`);
     fill(user.home);
     const { page, quit } = await user.start();
-    const measured = [await firstWord(page), await streaming(page)];
+    const measured = [await measureFirstWord(page), await measureStreaming(page)];
     await quit();
     return measured;
   } finally {
@@ -37,7 +37,7 @@ export async function measureChat(): Promise<Measured[]> {
 }
 
 /** By turns, so that whatever else the machine does falls on both. */
-async function firstWord(page: Page): Promise<Measured> {
+async function measureFirstWord(page: Page): Promise<Measured> {
   await page.getByRole('textbox').waitFor();
   await page.evaluate(watch);
   await ask(page, 'short'); // the first message also starts the engine
@@ -62,7 +62,7 @@ async function ask(page: Page, text: string): Promise<number> {
   return time;
 }
 
-async function streaming(page: Page): Promise<Measured> {
+async function measureStreaming(page: Page): Promise<Measured> {
   await page.getByText(LONG).first().click();
   await page.getByText('Question 999').waitFor();
   await wait(1000);

@@ -153,6 +153,7 @@ export function createDesktop(platform: Platform): Desktop {
     stages.enter('post-window-startup');
     const announce = (event: 'menu-new-chat' | 'menu-search-sessions') => () => void send(event);
     menus.commands({ 'CmdOrCtrl+N': announce('menu-new-chat'), 'CmdOrCtrl+K': announce('menu-search-sessions') });
+    void dashboards.endLeftoverServers();
     stages.enter('ready-chain-return');
   }
 

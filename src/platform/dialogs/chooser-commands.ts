@@ -30,7 +30,8 @@ function patterns(extensions: string[], separator: string): string {
 
 function zenityOptions(choice: Choice, home: string): string[] {
   if (choice.kind === 'folder') return ['--directory', `--filename=${home}/`];
-  if (choice.kind === 'save') return ['--save', '--confirm-overwrite', `--filename=${join(home, basename(choice.name))}`];
+  if (choice.kind === 'save')
+    return ['--save', '--confirm-overwrite', `--filename=${join(home, basename(choice.name))}`];
   const filter = `${choice.name.replaceAll('|', ' ')} | ${patterns(choice.extensions, ' ')}`;
   return [`--filename=${home}/`, `--file-filter=${filter}`];
 }

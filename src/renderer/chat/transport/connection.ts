@@ -164,6 +164,7 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
     else if (!sameServer) tab.session = runtimeSession();
     tab.session.vision = undefined;
     if (resumed) onEvent(resumedSessionInfo(resumed));
+    tab.session.reportedRoute = undefined;
     intake.open();
   }
 

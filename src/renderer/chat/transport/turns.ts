@@ -69,7 +69,7 @@ export function release(turns: Turns, turn: ChatTurn): Turns {
 export function accept(turns: Turns, turn: ChatTurn, queuedByEngine: boolean): Turns {
   const released = release(turns, turn);
   if (turn.status !== 'running') return released;
-  if (queuedByEngine || turns.executing) {
+  if (queuedByEngine || turns.executing || turns.waiting.length > 0) {
     return {
       ...released,
       waiting: [...turns.waiting, turn],

@@ -54,11 +54,13 @@ export function useRecentSessions(options: RecentSessionsOptions) {
     refreshedAt.current = Date.now();
     const number = ++syncs.current;
     const latest = () => current() && number === syncs.current;
-    const reply = await window.ostrelAPI.syncSessionCache(profile, 'sidebar');
+    const asked = rowsNow();
+    const reply = await window.ostrelAPI.syncSessionCache(profile, 'sidebar', asked + 1);
     if (!latest()) return;
     const size = rowsNow();
-    // Remote engines answer with their latest rows only, which would cut a list that has been scrolled further.
-    const whole = source === 'remote' || source === 'ssh' ? await read(0, size) : reply;
+    // Remote engines answer with their latest rows only, which would cut a list that has been scrolled further. So would
+    // an answer for fewer rows than there are by now.
+    const whole = source === 'remote' || source === 'ssh' || size > asked ? await read(0, size) : reply;
     if (!latest() || size !== rowsNow()) return;
     show(whole, size);
     setNow(Date.now());

@@ -12,6 +12,12 @@ export interface InstallProps {
   onCancel(): void;
 }
 
+const titles = {
+  asking: 'install.confirmTitle',
+  running: 'install.installingOstrel',
+  done: 'install.installationComplete',
+};
+
 /** Says where the engine will go, then shows how it gets there. A run can't be stopped, so "Cancel" ends with its start. */
 export function Install({ onComplete, onFailed, onCancel }: InstallProps) {
   const { t } = useI18n();
@@ -51,10 +57,10 @@ export function Install({ onComplete, onFailed, onCancel }: InstallProps) {
       <div className="column">
         <header>
           <h1 ref={heading} tabIndex={-1}>
-            {t(state === 'asking' ? 'install.confirmTitle' : 'install.installingOstrel')}
+            {t(titles[state])}
           </h1>
           {state === 'running' && <p className="read">{t('install.keepWorking')}</p>}
-          {state === 'done' && <p className="read">{t('install.installationComplete')}</p>}
+          {state === 'done' && <p className="read">{t('install.opening')}</p>}
         </header>
         {state === 'asking' ? (
           <>

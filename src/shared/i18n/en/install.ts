@@ -49,5 +49,6 @@ export const installEn = {
     spawn: 'The installer could not be started: {{reason}}',
   },
   showLog: 'Show log',
+  opening: 'Quorvel opens in a moment.',
   keepWorking: 'You can keep working in other windows.',
 };

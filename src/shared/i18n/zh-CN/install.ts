@@ -45,5 +45,6 @@ export const installZh = {
     spawn: '无法启动安装程序：{{reason}}',
   },
   showLog: '查看日志',
+  opening: 'Quorvel 即将打开。',
   keepWorking: '你可以继续使用其他窗口。',
 };

@@ -1,0 +1,7 @@
+/** The floor for the application's start: a Node process that opens a browser window over the debugging pipe, no more. */
+import { spawn } from 'node:child_process';
+
+const [program = '', ...flags] = process.argv.slice(2);
+const browser = spawn(program, flags, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
+browser.stdio[4]?.resume();
+browser.on('exit', () => process.exit());

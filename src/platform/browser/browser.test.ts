@@ -1,0 +1,51 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { browserPlaces } from './find.ts';
+import { readInterfaceFile } from './origin.ts';
+import { adjustPreferences } from './preferences.ts';
+
+test.each<[NodeJS.Platform, Record<string, string>, string[]]>([
+  [
+    'linux',
+    { PATH: '/usr/bin:bin::/opt/b' },
+    ['/usr/bin/chromium', '/opt/b/chromium', '/usr/bin/google-chrome-stable'],
+  ],
+  [
+    'darwin',
+    { HOME: '/Users/a' },
+    [
+      '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+      '/Users/a/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+    ],
+  ],
+  ['win32', { LOCALAPPDATA: 'C:\\a' }, ['C:\\a\\Google\\Chrome\\Application\\chrome.exe']],
+])('on %s the browser is looked for where it belongs', (platform, env, first) => {
+  expect(browserPlaces(platform, env).slice(0, first.length)).toEqual(first);
+});
+
+test('the browser’s settings are changed only where they must be', () => {
+  const settings = { browser: { app_window_placement: { ours: { left: 5 } } }, translate: 'damaged', mine: 1 };
+  expect(adjustPreferences(settings, 'ours', { left: 80 })).toBe(true);
+  expect(settings).toMatchObject({
+    browser: { app_window_placement: { ours: { left: 5 } } },
+    translate: { enabled: false },
+    credentials_enable_service: false,
+    mine: 1,
+  });
+  expect(adjustPreferences(settings, 'ours', { left: 80 })).toBe(false);
+});
+
+test('no path leads out of the interface’s folder', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'quorvel-files-'));
+  writeFileSync(`${folder}-secret`, 'x');
+  writeFileSync(join(folder, 'a b.js'), 'x');
+  const name = folder.split('/').at(-1);
+  expect(await readInterfaceFile(folder, '/a%20b.js')).toMatchObject({ type: 'text/javascript; charset=utf-8' });
+  for (const path of [`/..%2f${name}-secret`, `/%2e%2e/${name}-secret`, '/..%2f..%2fetc/passwd', '/%', '/', '/a%00b']) {
+    expect(await readInterfaceFile(folder, path), path).toBe(null);
+  }
+  rmSync(folder, { recursive: true });
+  rmSync(`${folder}-secret`);
+});
