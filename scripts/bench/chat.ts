@@ -86,13 +86,11 @@ declare global {
 }
 
 function watch() {
-  const page = globalThis as never as { document: any; MutationObserver: any; requestAnimationFrame: any };
-  const { document, MutationObserver, requestAnimationFrame } = page;
   // What changes while a frame is drawn is painted with it, all else with the next one.
   let drawing = false;
-  const afterPaint = (then: () => void) => {
+  const afterPaint = (then: (value?: unknown) => void) => {
     const { port1, port2 } = new MessageChannel();
-    port1.onmessage = then;
+    port1.onmessage = () => then();
     port2.postMessage(null);
   };
   const onFrame = () => {
@@ -105,7 +103,8 @@ function watch() {
     new Promise((then) => (drawing ? afterPaint(then) : requestAnimationFrame(() => afterPaint(then))));
   let pressed = 0;
   document.addEventListener('keydown', () => (pressed = performance.now()), true);
-  const answers = () => [...document.querySelectorAll('article.agent')].filter((it) => /word/.test(it.textContent));
+  const answers = () =>
+    [...document.querySelectorAll('article.agent')].filter((it) => it.textContent?.includes('word'));
   globalThis.firstWord = () =>
     new Promise((resolve) => {
       const before = answers().length;
@@ -131,12 +130,11 @@ function watch() {
 /** As little as it takes: one socket, one line of text. */
 async function connectBareClient() {
   const { connection } = await ostrelAPI.startDashboard();
-  const { document } = globalThis as never as { document: any };
   const socket = new WebSocket(connection?.wsUrl ?? '');
   const line = document.body.appendChild(document.createElement('p'));
-  line.style = 'position: fixed; inset: 0 auto auto 0';
-  const replies = new Map<number, (result: any) => void>();
-  let onEvent = (_type: string, _payload: any) => {};
+  line.style.cssText = 'position: fixed; inset: 0 auto auto 0';
+  const replies = new Map<number, (result: { session_id: string }) => void>();
+  let onEvent = (_type: string, _payload: { text: string; running: boolean }) => {};
   socket.onmessage = ({ data }) => {
     const { id, result, params } = JSON.parse(data);
     if (params) onEvent(params.type, params.payload);
@@ -144,8 +142,8 @@ async function connectBareClient() {
   };
   await new Promise((resolve) => (socket.onopen = resolve));
   let id = 0;
-  const request = (method: string, params: object): Promise<any> =>
-    new Promise((resolve) => {
+  const request = (method: string, params: object) =>
+    new Promise<{ session_id: string }>((resolve) => {
       replies.set(++id, resolve);
       socket.send(JSON.stringify({ jsonrpc: '2.0', id, method, params }));
     });

@@ -1,3 +1,4 @@
+import type { RemoteChatTransport } from '../../shared/connection.ts';
 import type { OwnershipRoute, RouteOwnershipEvidence } from '../../shared/route-ownership.ts';
 import { call, later } from '../channel.ts';
 
@@ -10,7 +11,8 @@ export const gatewayChannels = {
   'is-remote-only-mode': call<[], boolean>(),
   'is-ssh-tunnel-active': later(),
   'stop-ssh-tunnel': later(),
-  'test-remote-connection': later(),
+  /** Without a key the saved one of that same address is used. */
+  'test-remote-connection': call<[address: string, apiKey?: string, transport?: RemoteChatTransport], boolean>(),
   'stop-gateway': later(),
   'gateway-status': later(),
 };

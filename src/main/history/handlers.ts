@@ -25,7 +25,7 @@ import { createCachedSessions, createSessionSearch, listSessions } from './sessi
 
 export interface HistoryDeps {
   getAppLocale(): AppLocale;
-  /** Gives a test that holds as long as the data root and the connection stay what they are now. */
+  /** Gives a test that holds as long as the data root stays what it is now. */
   captureDeletionContext(): () => boolean;
   getConnectionConfig?(): ConnectionConfig;
 }
@@ -45,6 +45,13 @@ export function createHistoryHandlers(deps: HistoryDeps): Handlers<typeof histor
       return answer(...args);
     };
   };
+
+  /** A preview is spent once the connection has changed. */
+  function captureContext(): () => boolean {
+    const isSameRoot = deps.captureDeletionContext();
+    const engine = JSON.stringify(connection());
+    return () => isSameRoot() && JSON.stringify(connection()) === engine;
+  }
 
   return {
     'list-sessions': local((limit, offset, profile) => listSessions(limit, offset, named(profile))),
@@ -104,7 +111,7 @@ export function createHistoryHandlers(deps: HistoryDeps): Handlers<typeof histor
       deletion.localSessionDeletionOwnership(ids, named(profile)),
     ),
     'preview-session-deletion': local((ids, profile) =>
-      deletion.previewLocalSessionDeletion(ids, named(profile), deps.captureDeletionContext()),
+      deletion.previewLocalSessionDeletion(ids, named(profile), captureContext()),
     ),
     'delete-session': local((id, profile, token) => {
       deletion.deleteSessions([id], named(profile), token);

@@ -69,6 +69,16 @@ describe('the list', () => {
     expect((await page['list-cached-sessions']())[0]?.title).toBe('Old');
   });
 
+  test('a rename while the list is being read is not undone by it', async () => {
+    for (let n = 0; n < 100; n++) engine.session(`s${n}`, { title: 'Old' });
+    await titles();
+    engine.session('new');
+    const reading = page['sync-session-cache']();
+    for (let turn = 0; turn < 50; turn++) await null;
+    await page['update-session-title']('s7', 'New');
+    expect((await reading).filter((row) => row.title === 'New')).toMatchObject([{ id: 's7' }]);
+  });
+
   test('a compressed conversation keeps its name and its folder', async () => {
     engine.session('one');
     engine.message('one', 'user', 'Plan the garden');
@@ -280,10 +290,14 @@ describe('deletion', () => {
   test('a preview holds for one engine, one order and one time', async () => {
     for (const id of ['a', 'b']) engine.session(id);
     let current = true;
-    page = openHistoryPage({ isCurrent: () => current });
+    const connection = { remoteUrl: '' };
+    page = openHistoryPage({ connection, isCurrent: () => current });
     const preview = async () => (await page['preview-session-deletion'](['a', 'b'])).token;
     await expect(page['delete-sessions'](['b', 'a'], undefined, await preview())).rejects.toThrow('scope-changed');
     await expect(page['delete-sessions'](['a', 'b'], 'old', await preview())).rejects.toThrow('scope-changed');
+    const before = await preview();
+    connection.remoteUrl = 'https://lab.test';
+    await expect(page['delete-sessions'](['a', 'b'], undefined, before)).rejects.toThrow('scope-changed');
     const token = await preview();
     current = false;
     await expect(page['delete-sessions'](['a', 'b'], undefined, token)).rejects.toThrow('scope-changed');

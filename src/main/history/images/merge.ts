@@ -14,9 +14,16 @@ export async function mergeStoredPromptImageAttachments(
 ): Promise<HistoryItem[]> {
   const merged: HistoryItem[] = [];
   // One after the other, so that a history full of images doesn't hold all of their files open at once.
-  for (const item of items) merged.push(item.kind === 'user' ? await withImages(item, recorded, localProfile) : item);
+  for (const item of items) {
+    const concerned = item.kind === 'user' && (recorded.has(item.id) || mayNameImages(item));
+    merged.push(concerned ? await withImages(item, recorded, localProfile) : item);
+  }
   return merged;
 }
+
+/** Every trace of an image stands in an "@image:" line or in brackets at the end. */
+const mayNameImages = ({ content }: HistoryUserItem): boolean =>
+  content.includes('@image:') || content.trimEnd().endsWith(']');
 
 async function withImages(
   item: HistoryUserItem,

@@ -32,14 +32,8 @@ export async function getSessionMessages(sessionId: string, profile: string): Pr
   return mergeSessionOverlays(await mergeStoredPromptImageAttachments(items, images, profile), overlays);
 }
 
-type RowValues = [
-  id: number,
-  role: string,
-  timestamp: number,
-  content: string | null,
-  toolOutcome: string | null,
-  ...texts: (string | null)[],
-];
+type Text = string | null;
+type RowValues = [number, string, number, Text, Text, Text, Text, Text, Text, Text, Text, Text, Text];
 
 /** Long tool results come only as far as their first page goes; a long list of parts as its marker alone. */
 function readMessageRows(db: Store, sessionId: string): StoredMessageRow[] {
@@ -59,25 +53,40 @@ function readMessageRows(db: Store, sessionId: string): StoredMessageRow[] {
     FROM messages WHERE session_id = ? AND role IN ('user', 'assistant', 'tool') ORDER BY timestamp, id`);
   // Values are read twice as fast as named ones, which counts with thousands of rows.
   statement.setReturnArrays(true);
-  return (statement.all(sessionId) as unknown as RowValues[]).map(messageRow);
+  return (statement.all(sessionId) as unknown as RowValues[]).map((values) => {
+    const [
+      id,
+      role,
+      timestamp,
+      content,
+      tool_outcome,
+      tool_call_id,
+      tool_calls,
+      tool_name,
+      reasoning,
+      reasoning_content,
+      reasoning_details,
+      display_kind,
+      display_metadata,
+    ] = values;
+    return {
+      id,
+      role,
+      timestamp,
+      content,
+      tool_outcome,
+      tool_content_bounded: 1,
+      tool_call_id,
+      tool_calls,
+      tool_name,
+      reasoning,
+      reasoning_content,
+      reasoning_details,
+      display_kind,
+      display_metadata,
+    };
+  });
 }
-
-const messageRow = ([id, role, timestamp, content, tool_outcome, ...texts]: RowValues): StoredMessageRow => ({
-  id,
-  role,
-  timestamp,
-  content,
-  tool_outcome,
-  tool_content_bounded: 1,
-  tool_call_id: texts[0] ?? null,
-  tool_calls: texts[1] ?? null,
-  tool_name: texts[2] ?? null,
-  reasoning: texts[3] ?? null,
-  reasoning_content: texts[4] ?? null,
-  reasoning_details: texts[5] ?? null,
-  display_kind: texts[6] ?? null,
-  display_metadata: texts[7] ?? null,
-});
 
 function readPreviews(db: Store, sessionId: string, rows: StoredMessageRow[]): Map<number, ToolContentPreview> {
   const structured = rows.filter((row) => row.role === 'tool' && row.content === CONTENT_JSON_PREFIX);

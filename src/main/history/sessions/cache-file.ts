@@ -16,16 +16,19 @@ export interface SessionCache {
   readonly lastSync: number;
 }
 
-/** The file with a profile's conversations. The one read last is kept, so that a page of the list costs no parsing. */
+/** The file with a profile's conversations. What was read is kept, so that a page of the list costs no parsing. */
 export function createSessionCacheFile() {
-  let kept: { path: string; version: string; cache: SessionCache } | undefined;
+  const kept = new Map<string, { version: string; cache: SessionCache }>();
 
-  /** An empty cache when the file is missing or damaged. */
+  /** An empty cache when the file is missing or damaged. The same object as long as nobody writes the file. */
   function readCache(profile?: string): SessionCache {
     const path = cacheFilePath(profile);
     const version = fileVersion(path);
-    if (kept?.path !== path || kept.version !== version) kept = { path, version, cache: parseCache(readText(path)) };
-    return kept.cache;
+    const known = kept.get(path);
+    if (known?.version === version) return known.cache;
+    const cache = parseCache(readText(path));
+    kept.set(path, { version, cache });
+    return cache;
   }
 
   /** A failure to write is no failure of the caller: the next sync finds everything again. */
@@ -37,7 +40,7 @@ export function createSessionCacheFile() {
     } catch (error) {
       console.warn('[session-cache] not written:', error);
     }
-    kept = { path, version: fileVersion(path), cache: sorted };
+    kept.set(path, { version: fileVersion(path), cache: sorted });
   }
 
   return { readCache, writeCache };

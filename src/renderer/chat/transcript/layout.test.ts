@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '../rows/index.ts';
-import { layoutTurns } from './layout.ts';
+import { layoutTurns, turnsOutOfSight } from './layout.ts';
 
 const user = (id: string): ChatMessage => ({ id, role: 'user', content: id });
 const agent = (id: string, content = id): ChatMessage => ({ id, role: 'agent', content });
@@ -30,4 +30,13 @@ test('a streamed word changes the identity of its own piece only', () => {
   expect(after[0]).toBe(before[0]);
   expect(after[1]?.units[0]).toBe(before[1]?.units[0]);
   expect(after[1]?.units[1]).not.toBe(before[1]?.units[1]);
+});
+
+test('only the turns that fill the screen are drawn at once', () => {
+  const turns = layoutTurns(
+    [1, 2, 3, 4].flatMap((n) => [user(`q${n}`), agent(`a${n}`, 'word '.repeat(n === 3 ? 1000 : 1))]),
+    [],
+  );
+  expect([...turnsOutOfSight(turns)]).toEqual(['q1', 'q2']);
+  expect([...turnsOutOfSight(turns, 0)]).toEqual(['q4']);
 });

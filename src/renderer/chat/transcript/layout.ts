@@ -75,6 +75,23 @@ function isSameUnit(one: Unit, other: Unit): boolean {
   return other.kind === 'steps' && isSlice(one.rows, other.rows, 0, other.rows.length);
 }
 
+/** So much text fills any screen, and a piece without text takes as much room as this much text. */
+const SCREEN_CHARACTERS = 2500;
+const PIECE_CHARACTERS = 150;
+
+/** The turns that can't be seen when a transcript opens at its end, or with the turn at `first` in front. */
+export function turnsOutOfSight(turns: readonly Turn[], first?: number): ReadonlySet<string> {
+  const hidden = new Set(turns.map((turn) => turn.id));
+  let characters = 0;
+  for (const turn of first === undefined ? turns.toReversed() : turns.slice(first)) {
+    if (characters > SCREEN_CHARACTERS) break;
+    hidden.delete(turn.id);
+    characters += turn.units.length * PIECE_CHARACTERS;
+    for (const row of turn.rows) if (isBubbleMessage(row)) characters += row.content.length;
+  }
+  return hidden;
+}
+
 /** An agent's bubble stands in the rows before its first word comes. */
 function isVisible(row: ChatMessage): boolean {
   if (row.kind === 'reasoning') return row.text.trim() !== '';

@@ -1,14 +1,20 @@
-import { type ComponentProps, memo, useMemo } from 'react';
+import { type ComponentProps, memo, startTransition, useEffect, useMemo, useState } from 'react';
 import ReactMarkdown, { type Components } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { CodeBlock } from './code-block.tsx';
 import { markdownBlocks } from './markdown-blocks.ts';
 
+/** So many pieces of a long text are drawn at once, from its end; the rest follows when there is time. */
+const FIRST_BLOCKS = 24;
+
 /** An agent's text. While it grows, only its last paragraph is read and drawn again. */
 export const AgentMarkdown = memo(function AgentMarkdown({ text }: { text: string }) {
   const blocks = useMemo(() => markdownBlocks(text), [text]);
+  const [isWhole, setWhole] = useState(blocks.length <= FIRST_BLOCKS);
+  useEffect(() => startTransition(() => setWhole(true)), []);
+  const start = isWhole ? 0 : blocks.length - FIRST_BLOCKS;
   // biome-ignore lint/suspicious/noArrayIndexKey: a growing text keeps its pieces in place.
-  return blocks.map((block, index) => <MarkdownBlock key={index} text={block} />);
+  return blocks.map((block, index) => index >= start && <MarkdownBlock key={index} text={block} />);
 });
 
 const MarkdownBlock = memo(function MarkdownBlock({ text }: { text: string }) {

@@ -1,9 +1,9 @@
-import { memo, useLayoutEffect, useMemo, useRef } from 'react';
+import { memo, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { type Transcript, useTranscript } from '../transport/index.ts';
 import './prose.css';
 import './steps.css';
 import './transcript.css';
-import { layoutTurns, type Turn } from './layout.ts';
+import { layoutTurns, type Turn, turnsOutOfSight } from './layout.ts';
 import { TurnView } from './turn.tsx';
 
 export interface MessageListProps {
@@ -16,9 +16,6 @@ export interface MessageListProps {
   onAnswer: (answer: string) => void;
 }
 
-/** So many turns fill the screen for sure, and are drawn at once. */
-const NEAR_TURNS = 6;
-
 /** A tab's conversation. Turns are drawn when the user comes near them, and the browser skips what is off screen. */
 export const MessageList = memo(function MessageList(props: MessageListProps) {
   const { transcript, firstTurn, isLoading, toolProgress, onAnswer } = props;
@@ -28,16 +25,15 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
   useLayoutEffect(() => {
     before.current = turns;
   }, [turns]);
+  const [outOfSight] = useState(() => turnsOutOfSight(turns, firstTurn));
 
-  return turns.map((turn, index) => {
-    const isNear =
-      turns.length - index <= NEAR_TURNS || Math.abs(index - (firstTurn ?? index + NEAR_TURNS)) < NEAR_TURNS;
+  return turns.map((turn) => {
     const active = isLoading && turn === turns.at(-1);
     return (
       <TurnView
         key={turn.id}
         turn={turn}
-        isNear={isNear}
+        isNear={!outOfSight.has(turn.id)}
         active={active}
         progress={active ? toolProgress : null}
         onAnswer={onAnswer}

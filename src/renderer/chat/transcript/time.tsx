@@ -9,18 +9,31 @@ export function epochMs(value: number | undefined): number | undefined {
   return ms >= EARLIEST ? ms : undefined;
 }
 
+const formats = new Map<string, Record<'time' | 'day' | 'exact', Intl.DateTimeFormat>>();
+
+/** Kept, as making one takes longer than drawing the whole row. */
+function formatsOf(locale: string) {
+  const known = formats.get(locale);
+  if (known) return known;
+  const made = {
+    time: new Intl.DateTimeFormat(locale, { timeStyle: 'short' }),
+    day: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' }),
+    exact: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'medium' }),
+  };
+  formats.set(locale, made);
+  return made;
+}
+
 export function Time({ value }: { value: number | undefined }) {
   const { locale } = useI18n();
   const ms = epochMs(value);
   if (ms === undefined) return null;
   const date = new Date(ms);
   const isToday = date.toDateString() === new Date().toDateString();
+  const { time, day, exact } = formatsOf(locale);
   return (
-    <time
-      dateTime={date.toISOString()}
-      data-tip={date.toLocaleString(locale, { dateStyle: 'medium', timeStyle: 'medium' })}
-    >
-      {date.toLocaleString(locale, isToday ? { timeStyle: 'short' } : { dateStyle: 'medium', timeStyle: 'short' })}
+    <time dateTime={date.toISOString()} data-tip={exact.format(date)}>
+      {(isToday ? time : day).format(date)}
     </time>
   );
 }

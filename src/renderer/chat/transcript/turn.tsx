@@ -12,7 +12,7 @@ import { ToolSteps } from './tool-steps.tsx';
 
 export interface TurnProps {
   turn: Turn;
-  /** Where the transcript begins: drawn at once. Counts only for the first drawing. */
+  /** Drawn at once; another turn waits until the user comes near it. */
   isNear: boolean;
   /** This turn is running. */
   active: boolean;

@@ -51,7 +51,9 @@ export async function checkInstallation(api: Api, report: (step: string) => void
     if (connection.mode === 'remote' && connection.remoteUrl) {
       report('common.startup.remote');
       const url = connection.remoteUrl;
-      const reachable = await api.testRemoteConnection(url, '', connection.remoteChatTransport ?? 'auto');
+      const reachable = await api
+        .testRemoteConnection(url, undefined, connection.remoteChatTransport ?? 'auto')
+        .catch(() => false); // A test that can't run must leave a way back to this computer.
       if (reachable) return { ...check, screen: 'main' };
       return { ...check, error: { key: 'common.startup.remoteUnreachable', values: { url } } };
     }

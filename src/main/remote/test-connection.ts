@@ -1,0 +1,47 @@
+import type { ConnectionConfig, RemoteChatTransport } from '../../shared/connection.ts';
+
+const ANSWERS_WITHIN_MS = 5_000;
+
+/** The address that paths such as "/health" are appended to; nothing for what can't be asked. */
+export function remoteBaseUrl(address: unknown): string | undefined {
+  const text = typeof address === 'string' ? address.trim() : '';
+  if (!URL.canParse(text)) return undefined;
+  const { protocol, origin, pathname } = new URL(text);
+  if (protocol !== 'http:' && protocol !== 'https:') return undefined;
+  return origin + pathname.replace(/\/+$/, '').replace(/^\/v1$/, '');
+}
+
+function healthAddress(address: unknown, transport: unknown): string | undefined {
+  const base = remoteBaseUrl(address);
+  if (base === undefined) return undefined;
+  if (transport === 'auto' || transport === 'legacy') return `${base}/health`;
+  return transport === 'dashboard' ? `${base.replace(/(?<!\/)\/api$/, '')}/api/health` : undefined;
+}
+
+/** The saved key goes to no other address than the one it was saved for. */
+function savedKey(address: unknown, { mode, remoteUrl, apiKey }: ConnectionConfig): string {
+  return mode === 'remote' && remoteBaseUrl(remoteUrl) === remoteBaseUrl(address) ? apiKey : '';
+}
+
+/** Whether an engine answers at `address`. A key that is passed counts, even an empty one; else the saved one does. */
+export async function testRemoteConnection(
+  saved: () => ConnectionConfig,
+  address: string,
+  apiKey?: string | null,
+  transport: RemoteChatTransport | null = 'auto',
+): Promise<boolean> {
+  const target = healthAddress(address, transport ?? 'auto');
+  if (!target) return false;
+  const key = apiKey ?? savedKey(address, saved());
+  try {
+    const reply = await fetch(target, {
+      headers: key ? { Authorization: `Bearer ${key}` } : {},
+      redirect: 'manual',
+      signal: AbortSignal.timeout(ANSWERS_WITHIN_MS),
+    });
+    await reply.body?.cancel();
+    return reply.status === 200;
+  } catch {
+    return false; // Nobody there, too slow, or a key that no header can hold.
+  }
+}
