@@ -73,3 +73,11 @@ test('after the process was killed the browser is gone too, and the next start w
   expect(await next.page.evaluate(() => ostrelAPI.getAppVersion())).toMatch(/\d/);
   expect(await next.quit()).toBe(0);
 });
+
+test('it goes on when nobody reads its output any more', async () => {
+  const application = await user.start();
+  for (const stream of [application.process.stdout, application.process.stderr]) stream?.destroy();
+  for (let line = 0; line < 3; line++) await application.page.evaluate(() => ostrelAPI.openExternal('file:///refused'));
+  expect(await application.page.evaluate(() => ostrelAPI.getLocale())).toBe('zh-CN');
+  expect(await application.quit()).toBe(0);
+});

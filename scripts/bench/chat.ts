@@ -174,11 +174,11 @@ async function startModel() {
     response.writeHead(200, { 'Content-Type': 'text/event-stream' });
     const say = (content: string) =>
       response.write(`data: ${JSON.stringify({ choices: [{ delta: { content } }] })}\n\n`);
-    say('word');
+    say('word ');
     const start = performance.now();
     for (let said = 0; endless && !response.destroyed; await wait(2)) {
       const due = ((performance.now() - start) * WORDS_A_SECOND) / 1000;
-      for (; said < due; said++) say(said % 60 === 59 ? '.\n\n' : ' word');
+      for (; said < due; said++) say(said % 60 === 59 ? 'end.\n\n' : 'word ');
     }
     response.end('data: [DONE]\n\n');
   });

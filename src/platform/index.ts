@@ -39,7 +39,7 @@ export function createPlatform(options: PlatformOptions): Platform {
   async function startHost(): Promise<Host> {
     let output = '';
     try {
-      return await startMainBrowser({
+      const host = await startMainBrowser({
         userData: app.userData,
         shape: options.window,
         interfaceFolder: options.interfaceFolder,
@@ -52,6 +52,10 @@ export function createPlatform(options: PlatformOptions): Platform {
           if (gpu) app.childGone({ type: 'GPU', exitCode: Number(gpu[1]) });
         },
       });
+      host.armed.catch((error) => {
+        if (error instanceof BrowserTooOld) explainFailedStart(error, output); // else the window closed meanwhile
+      });
+      return host;
     } catch (error) {
       explainFailedStart(error as Error, output);
       throw error;

@@ -73,8 +73,7 @@ export const {
 } = createAccountTransitions({
   dataRootsActive,
   invalidate: invalidateRootEpoch,
-  // Asked late: the installation imports this folder too, and may not be loaded yet.
-  updateInFlight: () => isBackendUpdateInFlight(),
+  updateInFlight: isBackendUpdateInFlight,
 });
 
 /** Whether anything may act on the active root's data. */

@@ -23,7 +23,7 @@ export interface SessionStoreParts {
   /** The session file of the active data root. */
   activeFile: () => string;
   secrets: Secrets;
-  /** False until the desktop can seal and open anything at all. */
+  /** False until the desktop has started; the secrets are unavailable till then, too. */
   ready: () => boolean;
   /** Every change of a login ends the leases on the old one. */
   invalidate: () => void;
@@ -43,7 +43,7 @@ export function createSessionStore({ activeFile, secrets, ready, invalidate }: S
 
   function canSeal(): boolean {
     try {
-      return ready() && secrets.available();
+      return secrets.available();
     } catch {
       // Storage that can't even answer can't be used either.
       return false;

@@ -17,7 +17,7 @@ export const {
   getCustomerToken,
   clearCustomerToken,
   relayAccountHandle,
-} = createCustomerToken(() => currentRootOwner());
+} = createCustomerToken(currentRootOwner);
 
 export const {
   relayInjectionNeedsRestart,

@@ -1,10 +1,10 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { buildEnginePayload, installEngine } from '../../../scripts/engine-payload.ts';
+import { installEngine, listStartUpFiles } from '../../../scripts/engine-payload.ts';
 import { type DashboardStatus, dashboardIdentity } from '../../shared/dashboard-connection.ts';
 import { beginProfileRuntimeTransition } from '../gateway/index.ts';
 import { markBackendUpdateInFlight } from '../install/index.ts';
@@ -16,7 +16,7 @@ let dashboards: Dashboards;
 
 beforeAll(async () => {
   await installEngine(home);
-  await buildEnginePayload(resources);
+  await listStartUpFiles(resources);
   mkdirSync(join(home, 'profiles/work'), { recursive: true });
 });
 
@@ -95,6 +95,23 @@ test('a server that ignores the request to end is made to, and its workers with 
   expect(engineProcesses()).toEqual([]);
 });
 
+test('the end of the application waits for workers whose server is gone already', async () => {
+  vi.stubEnv('OSTREL_STANDIN', 'worker');
+  await dashboards.startDashboard();
+  void dashboards.stopDashboard();
+  await vi.waitFor(() => expect(dashboards.hasDashboardRuntimeForAdoption()).toBe(false), { interval: 5 });
+  expect(engineProcesses()).toHaveLength(1);
+  await dashboards.stopAllDashboards();
+  expect(engineProcesses()).toEqual([]);
+});
+
+test('the copy of a profile at work leaves the original’s server alone', async () => {
+  const original = await dashboards.startDashboard('work');
+  cpSync(join(home, 'profiles/work'), join(home, 'profiles/copy'), { recursive: true });
+  expect(await dashboards.startDashboard('copy')).toMatchObject({ running: true });
+  expect(pidOf(dashboards.getDashboardStatus('work'))).toBe(pidOf(original));
+});
+
 test('other credentials call for another server, the same ones for the same', async () => {
   const first = await dashboards.startDashboard();
   expect(pidOf(await dashboards.startDashboard())).toBe(pidOf(first));
@@ -165,7 +182,14 @@ test('a first prompt is proved for the live server only, and only when its progr
   expect(redirected.connection && prove(dashboardIdentity(redirected.connection))).toBeNull();
 });
 
-test('without an engine the reason names no path', async () => {
+test('without an engine that can run, the reason is told and names no path', async () => {
+  const elsewhere = join(home, 'elsewhere');
+  mkdirSync(join(elsewhere, 'ostrel-agent/venv/bin'), { recursive: true });
+  writeFileSync(join(elsewhere, 'ostrel-agent/venv/bin/python'), '');
+  vi.stubEnv('QUORVEL_INSTALL_HOME', elsewhere);
+  const { error: reason } = await dashboards.startDashboard();
+  expect(reason).toBe('spawn [local path redacted]; code=EACCES');
+
   vi.stubEnv('QUORVEL_INSTALL_HOME', join(home, 'nowhere'));
   const error = 'Quorvel repo not found at [local path redacted]';
   expect(await dashboards.startDashboard()).toEqual({ supported: false, running: false, startupFailed: true, error });

@@ -8,7 +8,7 @@ import { endLeftoverServer } from './leftover.ts';
 import { createDashboardRegistry } from './registry.ts';
 import { createDashboardStart, dashboardRuntimeIdentityNeedsRestart } from './start.ts';
 import { getDashboardStatus } from './status.ts';
-import { createDashboardStop, endServer } from './stop.ts';
+import { createDashboardStop } from './stop.ts';
 
 export interface DashboardsOptions {
   /** Folder of what ships beside the application; it tells the genuine engine from a changed one. */
@@ -22,7 +22,7 @@ export function createDashboards({ resources, pickPort = getFreePort, readyLimit
   const registry = createDashboardRegistry();
   const { prepareFirstSubmit, issueDesktopFirstSubmitProof } = createFirstSubmit(registry, resources);
   let closing: Promise<{ clean: boolean }> | undefined;
-  const stop = createDashboardStop(registry);
+  const { endServer, endEverything, ...stop } = createDashboardStop(registry);
   const start = createDashboardStart({
     registry,
     pickPort,
@@ -37,7 +37,7 @@ export function createDashboards({ resources, pickPort = getFreePort, readyLimit
    * Every call gives the same promise, so that the quit can begin this early and await it last.
    */
   function stopAllDashboards(): Promise<{ clean: boolean }> {
-    closing ??= stop.stopDashboardAndKillWorkers();
+    closing ??= endEverything();
     return closing;
   }
 
@@ -50,7 +50,7 @@ export function createDashboards({ resources, pickPort = getFreePort, readyLimit
     await Promise.all(
       profiles.map(({ id }) =>
         registry.serializeDashboardStart(id, async () => {
-          if (!registry.live(id)) await endLeftoverServer(id);
+          if (!registry.live(id)) await endLeftoverServer(id, registry);
         }),
       ),
     );

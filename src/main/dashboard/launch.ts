@@ -82,8 +82,9 @@ function watchExit(proc: ChildProcess) {
     reject(new Error(`Quorvel dashboard exited before ready (${signal ?? code})`));
   proc.once('exit', onExit).once('error', reject);
   return {
-    seen: () => proc.pid === undefined || dashboardProcessHasExited(proc),
-    before: <T>(step: Promise<T>) => Promise.race([step, ended]),
+    seen: () => dashboardProcessHasExited(proc),
+    /** The end comes first: it is the reason why a step failed at the same time. */
+    before: <T>(step: Promise<T>) => Promise.race([ended, step]),
     stop: () => void proc.off('exit', onExit).off('error', reject),
   };
 }

@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { profileHome } from '../engine-files/index.ts';
-import { endProcessTrees, findProcess, gatewayOwnershipProbe } from '../gateway/index.ts';
+import { endProcessTrees, findProcess, gatewayOwnershipProbe, isPidTaken } from '../gateway/index.ts';
 import { replaceFile } from '../roots/index.ts';
-import type { ManagedDashboard } from './registry.ts';
+import type { DashboardRegistry, ManagedDashboard } from './registry.ts';
 
 /** A process, told apart from every other one that ever had its pid. */
 interface Mark {
@@ -19,11 +19,18 @@ interface ServerRecord {
 
 const recordFile = (home: string) => join(home, 'dashboard-server.json');
 
+let ownStart: string | null | undefined;
+
 export async function recordServer({ proc, profileHome: home }: ManagedDashboard): Promise<void> {
-  const [server, startedBy] = await Promise.all([markOf(proc.pid), markOf(process.pid)]);
-  if (!server || !startedBy) return;
+  const started = proc.pid && (await startOf(proc.pid));
+  ownStart ??= await startOf(process.pid);
+  if (!proc.pid || !started || !ownStart) return;
+  const record: ServerRecord = {
+    server: { pid: proc.pid, started },
+    startedBy: { pid: process.pid, started: ownStart },
+  };
   try {
-    replaceFile(recordFile(home), JSON.stringify({ server, startedBy } satisfies ServerRecord));
+    replaceFile(recordFile(home), JSON.stringify(record));
   } catch (error) {
     // A full disk, for instance: the server itself may do without it.
     console.warn('[dashboard] the server was not recorded', error);
@@ -31,13 +38,19 @@ export async function recordServer({ proc, profileHome: home }: ManagedDashboard
 }
 
 /** Ends the server that an earlier run of the application left behind for the profile, with all its workers. */
-export async function endLeftoverServer(profile: string): Promise<void> {
+export async function endLeftoverServer(profile: string, registry: DashboardRegistry): Promise<void> {
   const record = readRecord(recordFile(profileHome(profile)));
-  if (!record || !(await isRunning(record.server))) return;
-  // Another instance of the application may be at work in this data root.
-  if (record.startedBy.pid !== process.pid && (await isRunning(record.startedBy))) return;
-  const { clean } = await endProcessTrees(() => [record.server.pid]);
-  if (!clean) console.warn('[dashboard] a server of an earlier run could not be ended', record.server.pid);
+  // Whoever copies a profile copies the record, too: it then names the server of the original.
+  if (!record || registry.hasProcess(record.server.pid)) return;
+  const { server, startedBy } = record;
+  if ((await startOf(server.pid)) !== server.started) return;
+  if (startedBy.pid !== process.pid) {
+    // Another instance of the application may be at work in this data root.
+    const start = await startOf(startedBy.pid);
+    if (start === null || start === startedBy.started) return;
+  }
+  const { clean } = await endProcessTrees(() => [server.pid]);
+  if (!clean) console.warn('[dashboard] a server of an earlier run could not be ended', server.pid);
 }
 
 function readRecord(file: string): ServerRecord | undefined {
@@ -52,15 +65,16 @@ function readRecord(file: string): ServerRecord | undefined {
 const isMark = (value: Partial<Mark> | undefined): value is Mark =>
   Number.isSafeInteger(value?.pid) && Number(value?.pid) > 1 && typeof value?.started === 'string';
 
-const isRunning = async ({ pid, started }: Mark) => (await markOf(pid))?.started === started;
-
-async function markOf(pid: number | undefined): Promise<Mark | undefined> {
+/** When the process began; undefined when there is none with this pid, null when nobody can say. */
+async function startOf(pid: number): Promise<string | null | undefined> {
+  if (!isPidTaken(pid)) return undefined;
   if (process.platform === 'win32') {
-    const started = pid ? gatewayOwnershipProbe.getProcessStartIdentity(pid) : null;
-    return pid && typeof started === 'number' ? { pid, started: String(started) } : undefined;
+    const start = gatewayOwnershipProbe.getProcessStartIdentity(pid);
+    if (start === 'dead') return undefined;
+    return start === null ? null : String(start);
   }
-  const found = pid && (await findProcess(pid));
-  return found ? { pid: found.pid, started: `${bootMark()}${found.started}` } : undefined;
+  const found = await findProcess(pid);
+  return found && `${bootMark()}${found.started}`;
 }
 
 /** Linux counts starts from the boot, so the same numbers may come back after the next one. */

@@ -7,6 +7,7 @@ import { provideSecureStorage, saveSessionForAccount } from '../accounts/index.t
 import { clearCustomerToken, setCustomerToken } from '../cloud/index.ts';
 // biome-ignore lint/style/noRestrictedImports: whoever keeps the managed routes knows best how to make a profile with one.
 import { openProfile, RELAY } from '../cloud/profile.fixture.ts';
+import { createGatewayHandlers } from '../gateway/index.ts';
 import { createDashboards, type Dashboards } from './dashboards.ts';
 
 const installHome = mkdtempSync(join(tmpdir(), 'quorvel-managed-'));
@@ -48,6 +49,10 @@ test('with it the server holds the credential in place of the user’s keys', as
   expect(environment).toContain('GLM_API_KEY=sk-customer');
   expect(environment).toContain(`QUORVEL_MANAGED_ENDPOINT=${RELAY}`);
   expect(environment.join()).not.toContain('users-own');
+
+  const route = { provider: 'glm', model: 'glm-5', baseUrl: '', routeKind: 'managed', credentialSlot: 'zai' } as const;
+  const isServed = createGatewayHandlers(dashboards)['get-runtime-route-ownership-evidence'];
+  expect(isServed(undefined, route)).toMatchObject({ match: true });
   await dashboards.stopAllDashboards();
 });
 

@@ -32,7 +32,7 @@ export function createDashboardRegistry() {
   function add(key: string, entry: ManagedDashboard): void {
     entries.set(key, entry);
     const forget = () => remove(key, entry);
-    entry.proc.once('exit', forget).once('error', forget);
+    entry.proc.once('exit', forget).on('error', forget);
   }
 
   /** A late call for a replaced server leaves its successor alone. */
@@ -64,6 +64,7 @@ export function createDashboardRegistry() {
     live,
     serializeDashboardStart,
     keys: () => [...entries.keys()].filter(live),
+    hasProcess: (pid: number) => [...entries.values()].some(({ proc }) => proc.pid === pid),
     /** Without a key: whether any profile's server is being started. */
     isStarting: (key?: string) => (key === undefined ? startTails.size > 0 : startTails.has(key)),
   };

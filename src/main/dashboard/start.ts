@@ -128,7 +128,7 @@ export function createDashboardStart(parts: StartParts) {
       return { supported: false, running: false, startupFailed: current(), error };
     }
 
-    const [port] = await Promise.all([parts.pickPort(), endLeftoverServer(key)]);
+    const [port] = await Promise.all([parts.pickPort(), endLeftoverServer(key, registry)]);
     const late = refusal(start);
     if (late) return refused(late);
     const generation = backendUpdateGeneration();

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
@@ -36,6 +36,21 @@ describe('signing in to a provider', () => {
     expect(cancelOstrelAuthLogin()).toBe(false);
   });
 
+  test('ends with the command, whatever it has opened', async () => {
+    const installHome = join(home, 'other');
+    mkdirSync(join(installHome, 'ostrel-agent/venv/bin'), { recursive: true });
+    const browser = '#!/bin/sh\nsleep 60 &\necho $!\n';
+    writeFileSync(join(installHome, 'ostrel-agent/venv/bin/python'), browser, { mode: 0o755 });
+    vi.stubEnv('QUORVEL_INSTALL_HOME', installHome);
+    let pid = '';
+    const signedIn = createEngineSignIn().runOstrelAuthLogin('qwen-oauth', (text) => {
+      pid += text;
+    });
+    expect(await signedIn).toEqual({ success: true });
+    process.kill(Number(pid));
+    vi.stubEnv('QUORVEL_INSTALL_HOME', home);
+  });
+
   test('only providers that the engine can sign in to', async () => {
     const error = 'Unsupported OAuth provider: openai';
     expect(await createEngineSignIn().runOstrelAuthLogin('openai', () => {})).toEqual({ success: false, error });
@@ -44,6 +59,7 @@ describe('signing in to a provider', () => {
   test('the code counts once address and code are both there', () => {
     const address = 'Open this URL in your browser:\r\n  https://x.example/device\n\n';
     expect(detectDeviceCode(`${address}Enter this code:`)).toBeUndefined();
+    expect(detectDeviceCode(`${address}Enter this code:\n  AB-`)).toBeUndefined();
     expect(detectDeviceCode(`${address}Enter this code:\n  AB-12\n`)).toEqual({
       url: 'https://x.example/device',
       code: 'AB-12',

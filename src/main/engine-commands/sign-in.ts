@@ -10,6 +10,8 @@ import {
 
 export type SignInResult = { success: true } | { success: false; error: string };
 
+const LAST_OUTPUT_MS = 300;
+
 /** Signs in to model providers through the engine's own command; one at a time. */
 export function createEngineSignIn() {
   let active: ChildProcess | undefined;
@@ -34,7 +36,9 @@ export function createEngineSignIn() {
     }
     active = proc;
     for (const stream of [proc.stdout, proc.stderr]) {
-      stream?.setEncoding('utf8').on('data', (chunk: string) => emit(stripAnsi(chunk)));
+      stream?.setEncoding('utf8').on('data', (chunk: string) => {
+        if (active === proc) emit(stripAnsi(chunk));
+      });
     }
     return new Promise((resolve) => {
       const end = (error?: string) => {
@@ -42,10 +46,14 @@ export function createEngineSignIn() {
         resolve(error === undefined ? { success: true } : { success: false, error });
       };
       proc.once('error', (error) => end(`Failed to start sign-in: ${error.message}`));
-      // "close" comes after the last output.
-      proc.once('close', (code, signal) => {
-        if (signal) end('Sign-in cancelled.');
-        else end(code === 0 ? undefined : `Sign-in exited with code ${code}.`);
+      proc.once('exit', (code, signal) => {
+        const finish = () => {
+          if (signal) end('Sign-in cancelled.');
+          else end(code === 0 ? undefined : `Sign-in exited with code ${code}.`);
+        };
+        // "close" comes after the last output, but a browser that the command opened may hold the output for hours.
+        proc.once('close', finish);
+        setTimeout(finish, LAST_OUTPUT_MS);
       });
     });
   }
@@ -59,9 +67,9 @@ export function createEngineSignIn() {
   return { runOstrelAuthLogin, cancelOstrelAuthLogin };
 }
 
-/** Where to sign in, and with what code, once the output so far holds both. */
+/** Where to sign in, and with what code, once the output so far holds both to their ends. */
 export function detectDeviceCode(output: string): { url: string; code: string } | undefined {
-  const url = /Open this URL in your browser:[^\S\r\n]*\r?\n[^\S\r\n]*(https:\/\/\S+)/.exec(output)?.[1];
-  const code = /Enter this code:[^\S\r\n]*\r?\n[^\S\r\n]*(\S+)/.exec(output)?.[1];
+  const url = /Open this URL in your browser:[^\S\r\n]*\r?\n[^\S\r\n]*(https:\/\/\S+)\s/.exec(output)?.[1];
+  const code = /Enter this code:[^\S\r\n]*\r?\n[^\S\r\n]*(\S+)\s/.exec(output)?.[1];
   return url && code ? { url, code } : undefined;
 }

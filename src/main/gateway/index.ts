@@ -39,5 +39,5 @@ export {
   gatewayOwnershipProbe,
   inspectAccountBrowserProcess,
 } from './processes/ownership-probe.ts';
-export { findProcess } from './processes/table.ts';
+export { findProcess, isPidTaken } from './processes/table.ts';
 export { MODEL_ENVIRONMENT_TRANSITIONING, type RuntimeTransitionLease } from './transition.ts';

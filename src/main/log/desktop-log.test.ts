@@ -5,8 +5,9 @@ import { afterEach, expect, test } from 'vitest';
 import { appendDesktopLog } from './desktop-log.ts';
 import { maskSecrets } from './mask-secrets.ts';
 
-const home = mkdtempSync(join(tmpdir(), 'quorvel-log-'));
-afterEach(() => rmSync(home, { recursive: true, force: true }));
+const folder = mkdtempSync(join(tmpdir(), 'quorvel-log-'));
+const home = join(folder, 'home');
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 test.each([
   ["WebSocket connection to 'ws://127.0.0.1:9/api/ws?token=s3cr3t&x=1' failed", 's3cr3t'],
@@ -27,6 +28,7 @@ test('the log is private, masked, and moves aside when it is full', () => {
   const file = join(home, 'logs/desktop.log');
   appendDesktopLog('warn', ['[dashboard]', { url: 'ws://127.0.0.1/?token=abcdef' }], home);
   expect(statSync(file).mode & 0o777).toBe(0o600);
+  expect(statSync(home).mode & 0o777).toBe(0o700);
   expect(readFileSync(file, 'utf8')).toMatch(/warn \[dashboard\].*token=\*\*\*/);
 
   appendDesktopLog('info', ['x'.repeat(4 * 1024 * 1024)], home);

@@ -21,7 +21,7 @@ export function appendDesktopLog(level: LogLevel, values: unknown[], home = proc
   const file = join(folder, 'desktop.log');
   const line = `${new Date().toISOString()} ${level} ${maskSecrets(values.map(asText).join(' '))}\n`;
   try {
-    mkdirSync(folder, { recursive: true });
+    mkdirSync(folder, { recursive: true, mode: 0o700 }); // often the first thing in a new home, which keeps its mode
     if ((statSync(file, { throwIfNoEntry: false })?.size ?? 0) > MAX_BYTES) renameSync(file, `${file}.1`);
     appendFileSync(file, line, { mode: 0o600 });
   } catch {
@@ -31,6 +31,8 @@ export function appendDesktopLog(level: LogLevel, values: unknown[], home = proc
 
 /** From now on the main process's tagged console lines ("[tag] …") are in the desktop log too. */
 export function installDesktopLogCapture(target: Console = console): void {
+  // Whoever read our output may be gone. Unheard, each lost line is an uncaught error, which is printed, and lost in turn.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
   const levels = { debug: 'debug', log: 'info', info: 'info', warn: 'warn', error: 'error' } as const;
   for (const [method, level] of Object.entries(levels) as [keyof typeof levels, LogLevel][]) {
     const print = target[method].bind(target);

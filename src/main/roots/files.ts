@@ -22,6 +22,7 @@ export function isMissing(error: unknown): boolean {
  * The name appears with the whole content behind it, so a crash never leaves a short file that blocks the name.
  */
 export function createFileOnce(file: string, content: string | Uint8Array): boolean {
+  if (presence(file)) return false;
   const staged = stageFile(file, content);
   try {
     linkSync(staged, file);

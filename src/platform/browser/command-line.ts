@@ -1,10 +1,12 @@
-import { execFile } from 'node:child_process';
-import { readFile } from 'node:fs/promises';
-import { promisify } from 'node:util';
+import { execFileSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
 
 /** The command line of a running process, '' when there is none. */
-export async function commandLine(pid: number, platform = process.platform): Promise<string> {
-  if (platform === 'linux') return readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '');
-  const list = promisify(execFile)('ps', ['-ww', '-o', 'command=', '-p', String(pid)]);
-  return list.then(({ stdout }) => stdout).catch(() => '');
+export function commandLine(pid: number, platform = process.platform): string {
+  try {
+    if (platform === 'linux') return readFileSync(`/proc/${pid}/cmdline`, 'utf8');
+    return execFileSync('ps', ['-ww', '-o', 'command=', '-p', String(pid)], { encoding: 'utf8' });
+  } catch {
+    return ''; // ended
+  }
 }

@@ -8,6 +8,8 @@ export interface Host {
   readonly browser: Browser;
   readonly page: PageTarget;
   readonly origin: Origin;
+  /** The page may be sent elsewhere now. Fails with `BrowserTooOld`. */
+  readonly armed: Promise<void>;
   /** The next window that is opened belongs to the layer itself; every other one is closed at once. Fails when none comes. */
   expectWindow(): Promise<PageTarget>;
   /** The dialog that stands over the window now, and must stay on top of it. */
@@ -43,7 +45,7 @@ export class BrowserEnded extends Error {
 
 export class BrowserTooOld extends Error {}
 
-/** Resolves once the first window stands and listens; fails with one of the errors above. */
+/** Resolves once the first window stands; fails with `BrowserEnded`. */
 export async function startHost(options: HostOptions): Promise<Host> {
   const browser = launchBrowser(options.program, options.flags, options.onErrorOutput);
   const first = Promise.withResolvers<PageTarget>();
@@ -91,7 +93,7 @@ export async function startHost(options: HostOptions): Promise<Host> {
     browser.tell('Browser.setPermission', { origin: ORIGIN, permission, setting: 'granted' });
   }
   // A paused page answers only once it is resumed, so all is sent before anything is awaited.
-  const [modern] = await Promise.all([
+  const answers = Promise.all([
     page.send('Runtime.evaluate', { expression: '"fromBase64" in Uint8Array' }),
     page.send('Page.enable'),
     page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
@@ -100,14 +102,14 @@ export async function startHost(options: HostOptions): Promise<Host> {
     page.send('Runtime.addBinding', { name: BINDING }),
     page.send('Runtime.runIfWaitingForDebugger'),
   ]);
-  if (modern.result.value !== true) {
-    browser.kill();
-    throw new BrowserTooOld();
-  }
+  const armed = answers.then(([modern]) => {
+    if (modern.result.value !== true) throw new BrowserTooOld();
+  });
   return {
     browser,
     page,
     origin,
+    armed,
     expectWindow() {
       const awaited = Promise.withResolvers<PageTarget>();
       expected = awaited;

@@ -1,4 +1,5 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFileSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import type { WindowShape } from '../types.ts';
@@ -6,7 +7,7 @@ import { findBrowser } from './find.ts';
 import { firstPage, firstPlacement } from './first-page.ts';
 import { browserFlags } from './flags.ts';
 import { type Host, startHost } from './host.ts';
-import { prepareProfile } from './profile.ts';
+import { leftoverBrowser, leftoverEnded, prepareProfile } from './profile.ts';
 
 interface MainBrowserOptions {
   userData: string;
@@ -20,14 +21,18 @@ interface MainBrowserOptions {
 
 export class NoBrowser extends Error {}
 
-/** Finds the system's browser and starts it with the application's own profile. */
+/**
+ * Finds the system's browser and starts it with the application's own profile. It runs when this returns: the caller
+ * goes on loading its modules, and whatever was awaited here would wait for all of them.
+ */
 export async function startMainBrowser(options: MainBrowserOptions): Promise<Host> {
   const program = findBrowser();
   if (!program) throw new NoBrowser();
   const profile = profileFolder(program, options.userData, homedir());
-  const colour = await readFile(colourFile(options.userData), 'utf8').catch(() => null); // none before the first start
-  const { address, placementKey } = firstPage(options.shape.title, colour);
-  await prepareProfile(profile, placementKey, firstPlacement(options.shape));
+  const leftover = leftoverBrowser(profile);
+  if (leftover) await leftoverEnded(leftover, profile);
+  const { address, placementKey } = firstPage(options.shape.title, rememberedColour(options.userData));
+  prepareProfile(profile, placementKey, firstPlacement(options.shape));
   const flags = browserFlags({
     profile,
     firstPage: address,
@@ -43,6 +48,14 @@ export async function startMainBrowser(options: MainBrowserOptions): Promise<Hos
 export async function rememberColour(userData: string, colour: unknown): Promise<void> {
   if (typeof colour !== 'string' || !/^[\w(),./ %-]{1,60}$/.test(colour)) return;
   await writeFile(colourFile(userData), colour);
+}
+
+function rememberedColour(userData: string): string | null {
+  try {
+    return readFileSync(colourFile(userData), 'utf8');
+  } catch {
+    return null; // first start
+  }
 }
 
 const colourFile = (userData: string) => join(userData, 'first-colour');

@@ -6,7 +6,7 @@ import { startTrial, type Trial } from '../testing/trial.ts';
 let trial: Trial;
 beforeAll(async () => {
   trial = await startTrial('<button onclick="globalThis.pressed = true">press</button>');
-}, 20_000);
+});
 afterAll(() => trial.end());
 
 const question = { message: 'Really?', detail: '<b>all</b>', buttons: ['No', 'Only now', 'Always'], cancel: 0 };
@@ -58,20 +58,26 @@ test('without a chooser of the system, our own list takes its place', async () =
     `document.querySelector('#path').value = ${JSON.stringify(text)}; document.querySelector('#choose').click()`;
   const names = `[...document.querySelectorAll('li')].map((item) => item.textContent)`;
 
+  /** Typing before the first list is there would be in vain. */
+  const listed = async () => {
+    const shown = await trial.dialog();
+    await expect.poll(() => shown.read(names)).toContain('..');
+    return shown;
+  };
   const file = dialogs.file({ name: 'Archive', extensions: ['zip'] });
-  let dialog = await trial.dialog();
+  let dialog = await listed();
   await dialog.act(type(join(folder, 'inner')));
   await expect.poll(() => dialog.read(names)).toEqual(['..', 'a.zip']);
   await dialog.act(`document.querySelectorAll('li')[1].click()`);
   expect(await file).toBe(join(folder, 'inner', 'a.zip'));
 
   const chosen = dialogs.folder();
-  dialog = await trial.dialog();
+  dialog = await listed();
   await dialog.act(type(join(folder, 'inner')));
   expect(await chosen).toBe(join(folder, 'inner'));
 
   const saved = dialogs.save({ name: 'b.txt' });
-  dialog = await trial.dialog();
+  dialog = await listed();
   await dialog.act(type(join(folder, 'inner', 'b.txt')));
   await expect.poll(() => dialog.read(`document.querySelector('#choose').textContent`)).toBe('Replace');
   await dialog.act(`document.querySelector('#choose').click()`);

@@ -18,7 +18,7 @@ const TELL_FOR_MS = 2000;
  * nothing behind that could block the next start.
  */
 export function takeInstance(userData: string, onSecondLaunch: () => void): Instance {
-  mkdirSync(userData, { recursive: true });
+  mkdirSync(userData, { recursive: true, mode: 0o700 });
   const address = meetingPoint(realpathSync(userData), process.platform);
   const lock = new DatabaseSync(join(userData, 'instance.lock'));
   try {

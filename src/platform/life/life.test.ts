@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import '../testing/patience.ts';
 
 const program = fileURLToPath(new URL('../testing/app.ts', import.meta.url));
 let folder: string;
@@ -18,7 +19,7 @@ beforeEach(() => {
 });
 afterEach(async () => {
   for (const pid of [...started.map((child) => child.pid), ...openPids()]) endProcess(pid);
-  await expect.poll(browsers, { timeout: 5000 }).toEqual([]);
+  await expect.poll(browsers).toEqual([]);
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
@@ -31,7 +32,7 @@ function launch(task = ''): ChildProcess {
 const notes = () => readFileSync(join(folder, 'notes'), 'utf8').split('\n').slice(0, -1);
 const openPids = () => notes().flatMap((note) => Number(/^open (\d+)$/.exec(note)?.[1]) || []);
 const plain = () => notes().map((note) => note.replace(/ \d+$/, ''));
-const seen = (wanted: string[]) => expect.poll(plain, { timeout: 8000 }).toEqual(wanted);
+const seen = (wanted: string[]) => expect.poll(plain).toEqual(wanted);
 
 function endProcess(pid: number | undefined): void {
   try {
@@ -66,7 +67,7 @@ test('a second launch is heard by the first and ends, and a signal ends it after
   expect(await end).toEqual([0, null]);
   expect(plain().slice(3)).toEqual(['clean up', 'clean up', 'quit', 'closed', 'all closed']);
   expect(browsers()).toEqual([]);
-}, 20_000);
+});
 
 test('a killed application takes its browser along, and the next start works', async () => {
   const first = launch();
@@ -74,7 +75,7 @@ test('a killed application takes its browser along, and the next start works', a
   first.kill('SIGKILL');
   launch();
   await seen(['open', 'open']);
-}, 20_000);
+});
 
 test('a browser that is killed ends the application in order', async () => {
   const app = launch();
@@ -84,11 +85,11 @@ test('a browser that is killed ends the application in order', async () => {
   process.kill(Number(main), 'SIGKILL');
   expect(await end).toEqual([0, null]);
   expect(plain()).toEqual(['open', 'closed', 'all closed', 'clean up', 'quit']);
-}, 20_000);
+});
 
 test('a relaunch starts the successor once this process is gone', async () => {
   const first = launch('relaunch');
   await once(first, 'exit');
   await seen(['open', 'clean up', 'quit', 'closed', 'all closed', 'open']);
   expect(new Set(openPids()).size).toBe(2);
-}, 20_000);
+});

@@ -5,6 +5,7 @@ import type { PageTarget } from '../browser/page-target.ts';
 import { createPlatform } from '../index.ts';
 import type { AppWindow, Platform, WindowEvents } from '../types.ts';
 import type { OpenWindow } from '../window/open-window.ts';
+import './patience.ts';
 import { builtPreload } from './preload.ts';
 
 /** A real window with a page of the trial's own, unseen, used as a person would. */

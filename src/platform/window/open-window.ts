@@ -139,11 +139,12 @@ export function openWindow(options: OpenOptions): OpenWindow {
   }
 
   async function load(host: Host): Promise<void> {
-    const { page, origin } = host;
+    const { page, origin, armed } = host;
     origin.policy = options.policy;
     follow(host);
     const { preload: script, args, platform } = options;
-    await page.send('Page.addScriptToEvaluateOnNewDocument', { source: preloadSource({ script, args, platform }) });
+    const source = preloadSource({ script, args, platform });
+    await Promise.all([armed, page.send('Page.addScriptToEvaluateOnNewDocument', { source })]);
     const query = new URLSearchParams(options.query).toString();
     const { errorText } = await page.send('Page.navigate', { url: `${ORIGIN}/index.html${query && `?${query}`}` });
     if (errorText) emit('loadFailed', errorText === 'net::ERR_ABORTED' ? -3 : -2, errorText);

@@ -25,7 +25,7 @@ beforeAll(async () => {
     <a id=link href="${site}/link">link</a> <a id=blank target=_blank href="${site}/blank">blank</a>
     <form id=form action="${site}/form"><button>send</button></form>
     <p id=text>Some text</p><input id=field><input id=file type=file>`);
-}, 20_000);
+});
 afterAll(async () => {
   await trial.end();
   elsewhere.close();

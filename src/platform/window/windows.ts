@@ -23,18 +23,28 @@ export function createWindows({ startHost, registry, preload, onAllClosed }: Win
   let host: Promise<Host> | undefined;
   let current: OpenWindow | undefined;
 
+  function forget(): void {
+    const window = current;
+    host = undefined;
+    current = undefined;
+    window?.end();
+  }
+
   function prepare(): Promise<Host> {
-    host ??= startHost().then((started) => {
-      started.page.closed.then(async () => {
-        const window = current;
-        host = undefined;
-        current = undefined;
-        window?.end();
-        onAllClosed();
-        await started.browser.close(); // ends windows of ours that are still open, and on macOS the browser itself
-      });
-      return started;
-    });
+    host ??= startHost().then(
+      (started) => {
+        started.page.closed.then(async () => {
+          forget();
+          onAllClosed();
+          await started.browser.close(); // ends windows of ours that are still open, and on macOS the browser itself
+        });
+        return started;
+      },
+      (error) => {
+        forget();
+        throw error;
+      },
+    );
     return host;
   }
 

@@ -19,7 +19,7 @@ export function Tooltips() {
       current = next;
       clearTimeout(timer);
       setTarget(null);
-      if (next) timer = window.setTimeout(() => setTarget(next.isConnected ? next : null), WAIT_MS);
+      if (next) timer = window.setTimeout(() => setTarget(next.isConnected && saysMore(next) ? next : null), WAIT_MS);
     };
     const owner = (event: Event) =>
       event.target instanceof Element ? event.target.closest<HTMLElement>('[data-tip]') : null;
@@ -60,6 +60,12 @@ export function Tooltips() {
       {text}
     </div>
   ) : null;
+}
+
+/** A name that can be read whole needs no hint with the same words. */
+function saysMore(target: HTMLElement): boolean {
+  const name = target.matches('.cut') ? target : target.querySelector('.cut');
+  return !name || name.textContent !== target.dataset.tip || name.scrollWidth > name.clientWidth;
 }
 
 function above(target: DOMRect, width: number, height: number) {

@@ -1,9 +1,11 @@
 import { agentsEn } from './en/agents.ts';
 import { chatEn } from './en/chat.ts';
 import { commonEn } from './en/common.ts';
+import { constantsEn } from './en/constants.ts';
 import { errorsEn } from './en/errors.ts';
 import { installEn } from './en/install.ts';
 import { navigationEn } from './en/navigation.ts';
+import { providersEn } from './en/providers.ts';
 import { sessionsEn } from './en/sessions.ts';
 import { settingsEn } from './en/settings.ts';
 import { welcomeEn } from './en/welcome.ts';
@@ -11,9 +13,11 @@ import type { UiCatalog } from './translate.ts';
 import { agentsZh } from './zh-CN/agents.ts';
 import { chatZh } from './zh-CN/chat.ts';
 import { commonZh } from './zh-CN/common.ts';
+import { constantsZh } from './zh-CN/constants.ts';
 import { errorsZh } from './zh-CN/errors.ts';
 import { installZh } from './zh-CN/install.ts';
 import { navigationZh } from './zh-CN/navigation.ts';
+import { providersZh } from './zh-CN/providers.ts';
 import { sessionsZh } from './zh-CN/sessions.ts';
 import { settingsZh } from './zh-CN/settings.ts';
 import { welcomeZh } from './zh-CN/welcome.ts';
@@ -25,9 +29,11 @@ export const resources: Readonly<Record<string, { readonly translation: UiCatalo
       agents: agentsEn,
       chat: chatEn,
       common: commonEn,
+      constants: constantsEn,
       errors: errorsEn,
       install: installEn,
       navigation: navigationEn,
+      providers: providersEn,
       sessions: sessionsEn,
       settings: settingsEn,
       welcome: welcomeEn,
@@ -38,9 +44,11 @@ export const resources: Readonly<Record<string, { readonly translation: UiCatalo
       agents: agentsZh,
       chat: chatZh,
       common: commonZh,
+      constants: constantsZh,
       errors: errorsZh,
       install: installZh,
       navigation: navigationZh,
+      providers: providersZh,
       sessions: sessionsZh,
       settings: settingsZh,
       welcome: welcomeZh,

@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync, symlinkSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import { readApiGatewayActivity, readDashboardActivity, readDesktopServeActivity } from './index.ts';
 
@@ -36,6 +39,15 @@ describe('a dashboard server', () => {
     ['less than none', { active_delegations: -1 }],
   ])('%s is no answer', async (_, change) => {
     await expect(ask({ ...idle, ...change })).rejects.toThrow('desktop-activity-unavailable');
+  });
+
+  test('a home behind a link is the same home', async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'quorvel-activity-'));
+    const link = join(folder, 'link');
+    symlinkSync(folder, link);
+    const answer = answering({ ...idle, profile_home: link });
+    expect(await readDesktopServeActivity(connection, folder, answer)).toBe(false);
+    rmSync(folder, { recursive: true });
   });
 
   test('an answer of 64 KiB is read, a larger one not', async () => {

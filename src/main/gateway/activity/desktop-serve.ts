@@ -1,3 +1,4 @@
+import { realpath } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
 import { type Fetch, field, loopbackOrigin, readCounts, readSmallJson } from './answer.ts';
 
@@ -31,7 +32,7 @@ export async function readDesktopServeActivity(
       Object.entries(expected).every(([name, value]) => field(answer, name) === value) &&
       typeof home === 'string' &&
       isAbsolute(home) &&
-      resolve(home) === resolve(profileHome) &&
+      (await realFolder(home)) === (await realFolder(profileHome)) &&
       typeof busy === 'boolean';
     const counts = readCounts(COUNTS.map((name) => field(answer, name)));
     if (!genuine) throw new Error('another server');
@@ -40,3 +41,6 @@ export async function readDesktopServeActivity(
     throw new Error('desktop-activity-unavailable', { cause });
   }
 }
+
+/** A data root may be reached through a link, and the engine names it as it was told. */
+const realFolder = (path: string) => realpath(path).catch(() => resolve(path));

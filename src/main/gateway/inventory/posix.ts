@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, readlinkSync } from 'node:fs';
+import { existsSync, readFileSync, readlinkSync, statSync } from 'node:fs';
 import { basename } from 'node:path';
 import { ownedLinuxCollapsedHelper } from './linux-helper.ts';
 import { type InventoryRun, isOver, runInventoryCommand, startTimeOf } from './run.ts';
@@ -44,11 +44,18 @@ export function posixInstances(run: InventoryRun): DesktopInstance[] | null {
 function linuxExecutable({ machine }: InventoryRun, pid: number, printedName: string): string | undefined {
   const folder = `${machine.proc}/${pid}`;
   try {
-    return readlinkSync(`${folder}/exe`);
+    const executable = readlinkSync(`${folder}/exe`);
+    // The path of a program in a container leads nowhere from here; its file can be compared all the same.
+    return existsSync(executable) || isSameFile(`${folder}/exe`, machine.executable) ? executable : undefined;
   } catch (error) {
     if (existsSync(folder) && basename(printedName) === basename(machine.executable)) throw error;
     return undefined;
   }
+}
+
+function isSameFile(one: string, other: string): boolean {
+  const [first, second] = [statSync(one), statSync(other)];
+  return first.dev === second.dev && first.ino === second.ino;
 }
 
 function isLinuxHelper(run: InventoryRun, pid: number, names: string[], target: string): boolean {

@@ -41,8 +41,10 @@ export function parseLsofListenerPids(output: string): number[] | null {
 
 export function parseNetstatListenerPids(output: string, port: number): number[] {
   const pids = output.split(/\r?\n/).flatMap((line) => {
-    const [protocol = '', local = '', , state = '', pid = ''] = line.trim().split(/\s+/);
-    const listens = protocol.toUpperCase() === 'TCP' && state.toUpperCase() === 'LISTENING';
+    const [protocol = '', local = '', remote = '', state = '', pid = ''] = line.trim().split(/\s+/);
+    // Windows translates the state; whoever listens has nobody at the other end, in every language.
+    const isListener = state.toUpperCase() === 'LISTENING' || remote.endsWith(':0');
+    const listens = protocol.toUpperCase() === 'TCP' && isListener;
     // An IPv6 address holds colons of its own.
     const fits = listens && Number(local.slice(local.lastIndexOf(':') + 1)) === port;
     return fits && isPid(Number(pid)) ? [Number(pid)] : [];

@@ -128,11 +128,12 @@ describe('who listens on a port', () => {
       TCP    127.0.0.1:8642     0.0.0.0:0        LISTENING    5
       tcp    [::1]:8642         [::]:0           listening    6
       TCP    [::]:8642          [::]:0           LISTENING    5
+      TCP    0.0.0.0:8642       0.0.0.0:0        ABHÖREN      7
       TCP    127.0.0.1:8642     1.2.3.4:99       ESTABLISHED  8
       TCP    127.0.0.1:18642    0.0.0.0:0        LISTENING    9
       TCP    127.0.0.1:8642     0.0.0.0:0        LISTENING    0
       UDP    127.0.0.1:8642     *:*                           4`;
-    expect(parseNetstatListenerPids(netstat, 8642)).toEqual([5, 6]);
+    expect(parseNetstatListenerPids(netstat, 8642)).toEqual([5, 6, 7]);
   });
 });
 

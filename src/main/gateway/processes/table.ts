@@ -13,10 +13,21 @@ export function listProcesses(platform: NodeJS.Platform = process.platform): Pro
   return platform === 'linux' ? listFromProc() : listFromPs();
 }
 
-/** The running process with this pid, if there is one. */
-export async function findProcess(pid: number): Promise<ProcessRow | undefined> {
+/** Whether any process has the pid now: the cheapest question of all. */
+export function isPidTaken(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}
+
+/** The running process with this pid, if there is one; null when the processes can't be listed. */
+export async function findProcess(pid: number): Promise<ProcessRow | null | undefined> {
   if (process.platform === 'linux') return readStat(pid);
-  return (await listProcesses())?.find((row) => row.pid === pid);
+  const listed = await listProcesses();
+  return listed ? listed.find((row) => row.pid === pid) : null;
 }
 
 async function listFromProc(): Promise<ProcessRow[] | null> {

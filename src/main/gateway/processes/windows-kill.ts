@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process';
 import { setTimeout as wait } from 'node:timers/promises';
+import { isPidTaken } from './table.ts';
 
 export interface WindowsKillOptions {
   /** Ends one tree; resolves to whether it could. */
@@ -21,7 +22,7 @@ export async function killWindowsProcessTrees(
   await Promise.all(roots.map(killRoot));
   stop();
   const wanted = [...verify];
-  for (let waited = 0; wanted.some(isRunning); waited += POLL_MS) {
+  for (let waited = 0; wanted.some(isPidTaken); waited += POLL_MS) {
     if (waited >= LIMIT_MS) return { clean: false };
     await wait(POLL_MS);
   }
@@ -33,13 +34,4 @@ function taskkill(pid: number): Promise<boolean> {
   return new Promise((resolve) => {
     execFile('taskkill', ['/PID', String(pid), '/T', '/F'], options, (error) => resolve(!error));
   });
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
-  }
 }

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { t, useI18n } from '../../i18n/index.ts';
-import type { DraftBinding } from '../drafts/index.ts';
+import { type DraftBinding, hasContent } from '../drafts/index.ts';
 import { type ChatReadinessResult, signalChatReadinessInvalidated, useChatReadiness } from '../readiness/index.ts';
 import { chatRoute, isNamedRoute, useModelConfig, useSessionRoute } from '../route/index.ts';
 import type { ChatMessage } from '../rows/index.ts';
@@ -45,7 +45,7 @@ export function useChatPage(props: ChatPageProps) {
   const draft = useRef(draftBinding);
   draft.current = draftBinding;
   const isUntouched = useCallback(
-    () => transcript.rows().length === 0 && !store.get().sessionId && !draft.current.read()?.text,
+    () => transcript.rows().length === 0 && !store.get().sessionId && !hasContent(draft.current.read()),
     [transcript, store],
   );
   const { config } = useModelConfig(profile, isUntouched);

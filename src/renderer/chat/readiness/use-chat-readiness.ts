@@ -42,6 +42,8 @@ export function useChatReadiness(input: ChatReadinessInput): ChatReadinessResult
         .catch(() => READY);
       if (request === latest) setHeld({ route, answer });
     }
+    // What was found out about this route before another one was chosen may have changed since.
+    setHeld((before) => (before.route === route ? before : { route, answer: READY }));
     void ask();
     const off = all(
       subscribeLoginGateRefresh(window.ostrelAPI, ask),

@@ -28,7 +28,7 @@ export function ChatTabBar({ tabs, getAppearance }: ChatTabBarProps) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a newly chosen tab may lie outside.
   useEffect(() => {
-    list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    list.current?.querySelector('[data-selected]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }, [activeRunId]);
 
   return (

@@ -1,5 +1,5 @@
 const FENCE = /^\s*(`{3,}|~{3,})(.*)$/;
-const LIST_ITEM = /^(?:[-*+]|\d{1,9}[.)])(?:\s|$)/;
+const LIST_ITEM = /^ {0,3}(?:[-*+]|\d{1,9}[.)])(?:\s|$)/;
 const DEFINITION = /^ {0,3}\[[^\]\n]+\]:/m;
 
 /**
@@ -28,9 +28,38 @@ export function markdownBlocks(text: string): string[] {
   return blocks;
 }
 
-/** What is indented, or another item of the same list, still belongs to what was before the blank line. */
+/** In a list, what is indented and other items still belong to what was before the blank line; so does indented code. */
 function beginsBlock(line: string, block: readonly string[]): boolean {
-  if (line.trim() === '' || /^\s/.test(line)) return false;
   const first = block.find((one) => one.trim() !== '');
-  return first !== undefined && !(LIST_ITEM.test(line) && LIST_ITEM.test(first));
+  if (first === undefined || line.trim() === '') return false;
+  return LIST_ITEM.test(first) ? !/^\s/.test(line) && !LIST_ITEM.test(line) : !/^(?: {4}|\t)/.test(line);
+}
+
+/** A text in sections of a screen or so, each of whole blocks. */
+export interface Sections {
+  readonly text: string;
+  readonly sections: readonly string[];
+  /** Where the last section begins. */
+  readonly last: number;
+}
+
+const SECTION_BLOCKS = 12;
+
+/** The sections of `text`. If it only grew since `before`, nothing but the last section is read. */
+export function markdownSections(text: string, before?: Sections): Sections {
+  if (before?.text === text) return before;
+  const grown = before !== undefined && before.last > 0 && text.startsWith(before.text);
+  const kept = grown ? before.sections.slice(0, -1) : [];
+  const start = grown ? before.last : 0;
+  const tail = text.slice(start);
+  if (grown && DEFINITION.test(tail)) return { text, sections: [text], last: 0 };
+  const blocks = markdownBlocks(tail);
+  const sections = [...kept];
+  let last = start;
+  for (let index = 0; index < blocks.length; index += SECTION_BLOCKS) {
+    const section = blocks.slice(index, index + SECTION_BLOCKS).join('\n');
+    sections.push(section);
+    if (index + SECTION_BLOCKS < blocks.length) last += section.length + 1;
+  }
+  return { text, sections, last };
 }

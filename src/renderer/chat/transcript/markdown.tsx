@@ -1,20 +1,46 @@
-import { type ComponentProps, memo, startTransition, useEffect, useMemo, useState } from 'react';
+import {
+  type ComponentProps,
+  memo,
+  startTransition,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import ReactMarkdown, { type Components } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { CodeBlock } from './code-block.tsx';
-import { markdownBlocks } from './markdown-blocks.ts';
-
-/** So many pieces of a long text are drawn at once, from its end; the rest follows when there is time. */
-const FIRST_BLOCKS = 24;
+import { markdownBlocks, markdownSections, type Sections } from './markdown-blocks.ts';
 
 /** An agent's text. While it grows, only its last paragraph is read and drawn again. */
 export const AgentMarkdown = memo(function AgentMarkdown({ text }: { text: string }) {
-  const blocks = useMemo(() => markdownBlocks(text), [text]);
-  const [isWhole, setWhole] = useState(blocks.length <= FIRST_BLOCKS);
+  const before = useRef<Sections>(undefined);
+  const known = useMemo(() => markdownSections(text, before.current), [text]);
+  useLayoutEffect(() => {
+    before.current = known;
+  }, [known]);
+  const { sections } = known;
+  // A long text is first drawn from its end, where one reads; the rest follows when there is time.
+  const [isWhole, setWhole] = useState(sections.length <= 2);
   useEffect(() => startTransition(() => setWhole(true)), []);
-  const start = isWhole ? 0 : blocks.length - FIRST_BLOCKS;
-  // biome-ignore lint/suspicious/noArrayIndexKey: a growing text keeps its pieces in place.
-  return blocks.map((block, index) => index >= start && <MarkdownBlock key={index} text={block} />);
+  const start = isWhole ? 0 : sections.length - 2;
+  return sections.map(
+    // biome-ignore lint/suspicious/noArrayIndexKey: a growing text keeps its pieces in place.
+    (section, index) => index >= start && <Section key={index} text={section} />,
+  );
+});
+
+const Section = memo(function Section({ text }: { text: string }) {
+  const blocks = useMemo(() => markdownBlocks(text), [text]);
+  return (
+    <div>
+      {blocks.map((block, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: so do the blocks of a section.
+        <MarkdownBlock key={index} text={block} />
+      ))}
+    </div>
+  );
 });
 
 const MarkdownBlock = memo(function MarkdownBlock({ text }: { text: string }) {

@@ -179,5 +179,6 @@ function viewOf(turns: Turns, { question, approval }: Asking): DashboardTranspor
 
 /** A turn that the engine began by itself. */
 export function engineTurn(tab: Tab): ChatTurn {
-  return { ...createTurn('engine'), startIndex: tab.options.transcript.rows().length };
+  const startIndex = endOfBegunRows(tab.options.transcript.rows(), notBegun(tab.turns));
+  return { ...createTurn('engine'), startIndex };
 }

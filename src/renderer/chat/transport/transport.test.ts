@@ -403,8 +403,10 @@ test('a failed answer says why once, and the next message gets a fresh session',
   await chat.send('One');
   start('t1');
   engine.words('So far');
-  complete('t1', '', { status: 'error', error: 'HTTP 500: no luck' });
-  expect(chat.read()).toEqual(['user One', 'agent So far ✗ HTTP 500: no luck']);
+  complete('t1', '', { status: 'error', error: 'HTTP 402: insufficient_balance' });
+  const error = '余额已用尽，这条消息没有得到回复。充值后即可继续。';
+  expect(chat.read()).toEqual(['user One', `agent So far ✗ ${error}`]);
+  expect(main.recordSessionLocalError).toHaveBeenCalledWith(STORED_ID, { userContent: 'One', error }, undefined);
   await chat.send('Two');
   expect(engine.asked('session.close')).toHaveLength(1);
   expect(engine.asked('session.resume')).toHaveLength(1);

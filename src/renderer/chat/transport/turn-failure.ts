@@ -1,11 +1,4 @@
-import {
-  BYOK_CONFLICT_MESSAGE,
-  describeAttachmentError,
-  isByokConflict,
-  markActiveTurnFailed,
-  noteTurnFailure,
-  type TurnErrorContext,
-} from '../failures/index.ts';
+import { formatErrorMessage, markActiveTurnFailed, noteTurnFailure, type TurnErrorContext } from '../failures/index.ts';
 import { type ChatTurn, isBubbleMessage } from '../rows/index.ts';
 import type { Tab } from './tab.ts';
 
@@ -15,7 +8,7 @@ export function failTurn(tab: Tab, turn: ChatTurn, error: string): void {
   noteTurnFailure(error);
   const context = errorContext(tab);
   tab.options.transcript.update((rows) => markActiveTurnFailed(rows, error, turn, context));
-  recordLocalError(tab, turn, error);
+  recordLocalError(tab, turn, formatErrorMessage(error, context));
   tab.options.setToolProgress(null);
 }
 
@@ -29,8 +22,7 @@ function recordLocalError(tab: Tab, turn: ChatTurn, error: string): void {
   const { storedSessionId, options } = tab;
   const question = options.transcript.rows().find((row) => row.id === turn.userId);
   if (!storedSessionId || !question || !isBubbleMessage(question) || !question.content) return;
-  const text = isByokConflict(error) ? BYOK_CONFLICT_MESSAGE : (describeAttachmentError(error) ?? error);
   window.ostrelAPI
-    .recordSessionLocalError(storedSessionId, { userContent: question.content, error: text }, options.profile)
+    .recordSessionLocalError(storedSessionId, { userContent: question.content, error }, options.profile)
     .catch(() => {}); // The failure is on the screen; its record is an extra.
 }

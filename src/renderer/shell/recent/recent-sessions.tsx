@@ -47,7 +47,7 @@ export const RecentSessions = memo(function RecentSessions(props: RecentSessions
     return () => observer.disconnect();
   }, [paging, sessions, scrollRoot]);
 
-  if (!sessions) return <Outline />;
+  if (!sessions) return open ? <Outline /> : null;
 
   const heading = (section: SectionName, label: string) => (
     <button

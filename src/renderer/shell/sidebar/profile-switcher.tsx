@@ -83,6 +83,7 @@ export function ProfileSwitcher(props: ProfileSwitcherProps) {
       <MenuLabel>{t('navigation.workEnvironment')}</MenuLabel>
       {error && (
         <p className="problem" role="alert">
+          <Icon name="failed" size={14} />
           {error}
         </p>
       )}

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { Button } from '../../ui/button.tsx';
+import { OstrelLogo } from './logo.tsx';
 import { accountPortConflictHint } from './port-conflict.ts';
 
 /** For a window whose saved sign-in could not be verified: the workspace stays locked until a safe restart. */
@@ -51,6 +52,7 @@ export default function AccountRecovery() {
     <main className="screen" aria-label={say('Account recovery', '账号恢复')}>
       <div className="column">
         <header>
+          <OstrelLogo size={44} />
           <h1>{say('Recover your local workspace', '恢复本机数据空间')}</h1>
           <p className="read">
             {say(

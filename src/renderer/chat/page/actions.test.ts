@@ -1,0 +1,117 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { ContinuousChatBusyError } from '../failures/index.ts';
+import { type ActiveTurnRef, isBubbleMessage } from '../rows/index.ts';
+import { ChatRunActivity } from '../runs/index.ts';
+import { createTranscript, type RedirectOutcome, type SendResult } from '../transport/index.ts';
+import { createChatActions } from './actions.ts';
+import { createPageStore } from './state.ts';
+
+/** A chat page whose connection answers as the test says. */
+function openPage() {
+  const activity = new ChatRunActivity();
+  const activeTurn: ActiveTurnRef = { current: null };
+  const transcript = createTranscript();
+  const store = createPageStore(null);
+  const transport = {
+    enabled: true,
+    sendMessage: vi.fn(async (): Promise<SendResult> => true),
+    redirect: vi.fn(async (): Promise<RedirectOutcome> => 'redirected'),
+    abort: vi.fn(async () => {}),
+  };
+  const enqueueMessage = vi.fn();
+  const actions = createChatActions({
+    runId: 'r',
+    activity,
+    activeTurn,
+    transcript,
+    store,
+    composer: () => null,
+    transport: () => transport,
+    connected: async () => {},
+    canStartModelRequest: () => true,
+    enqueueMessage,
+  });
+  const read = () =>
+    transcript
+      .rows()
+      .filter(isBubbleMessage)
+      .map(({ role, content, error, interrupted }) =>
+        [role, content, error ?? (interrupted ? 'stopped' : '')].join(' '),
+      );
+  return { ...actions, activity, activeTurn, store, transport, enqueueMessage, read };
+}
+
+beforeEach(() => {
+  vi.stubGlobal('ostrelAPI', { abortChat: async () => Promise.reject(new Error('not-available')) });
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+
+test('a sent message is the active turn until its answer ends; another one waits meanwhile', async () => {
+  const { handleSend, activeTurn, store, enqueueMessage, activity, read } = openPage();
+  await handleSend('');
+  await handleSend('one');
+  await handleSend('two');
+  expect(read()).toEqual(['user one ']);
+  expect([activeTurn.current?.status, store.get().loading, activity.dispatching]).toEqual(['running', true, 0]);
+  expect(enqueueMessage.mock.calls).toEqual([['two', []]]);
+});
+
+test.each<[string, () => Promise<SendResult>, string]>([
+  ['nobody takes it', async () => false, '发送失败，请重试。'],
+  ['it fails', () => Promise.reject(new Error('no route')), 'no route'],
+  [
+    'nobody is signed in',
+    () => Promise.reject(new Error('x login-required')),
+    '尚未登录，这条消息没有发出。请先登录后重新发送。',
+  ],
+])('a message fails in the user’s sight when %s', async (_, answer, text) => {
+  const { handleSend, transport, activeTurn, store, read } = openPage();
+  transport.sendMessage.mockImplementation(answer);
+  await handleSend('one');
+  expect(read()).toEqual(['user one ', `agent  ${text}`]);
+  expect([activeTurn.current, store.get().loading]).toEqual([null, false]);
+});
+
+test('a busy engine is the queue’s business', async () => {
+  const { handleSend, transport, read } = openPage();
+  transport.sendMessage.mockRejectedValue(new ContinuousChatBusyError());
+  await expect(handleSend('one')).rejects.toThrow(ContinuousChatBusyError);
+  expect(read()).toEqual(['user one ']);
+});
+
+test('what fails after the user changed, or while the tab closes, is told to nobody', async () => {
+  const { handleSend, transport, changeIdentity, activity, read } = openPage();
+  const close = () => {
+    activity.closing = true;
+  };
+  for (const [index, leave] of [changeIdentity, close].entries()) {
+    const { promise, reject } = Promise.withResolvers<SendResult>();
+    transport.sendMessage.mockReturnValue(promise);
+    const sent = handleSend('one');
+    await vi.waitFor(() => expect(transport.sendMessage).toHaveBeenCalledTimes(index + 1));
+    leave();
+    reject(new Error('too late'));
+    await sent;
+  }
+  expect(read()).toEqual(['user one ', 'user one ']);
+  await handleSend('after');
+  expect(transport.sendMessage).toHaveBeenCalledTimes(2);
+});
+
+test('a stop ends the turn at once, whether the engine hears of it or not', async () => {
+  const { handleSend, handleAbort, transport, activeTurn, store, read } = openPage();
+  transport.abort.mockRejectedValue(new Error('gone'));
+  await handleSend('one');
+  const turn = activeTurn.current;
+  handleAbort();
+  expect(read()).toEqual(['user one ', 'agent  stopped']);
+  expect([turn?.status, activeTurn.current, store.get().loading]).toEqual(['interrupted', null, false]);
+});
+
+test('a word to the running turn stands in the conversation only if it was taken', async () => {
+  const { handleRedirect, transport, read } = openPage();
+  expect(await handleRedirect(' also this ')).toBe('redirected');
+  transport.redirect.mockRejectedValue(new Error('timeout'));
+  expect(await handleRedirect('and that')).toBe('unknown');
+  expect(read()).toEqual(['user also this ']);
+});

@@ -1,0 +1,74 @@
+import { act, renderHook } from '@testing-library/react';
+import { describe, expect, test } from 'vitest';
+import { QUORVEL_NEWAPI_BASE_URL_DEFAULT } from '../../../shared/cloud-service.ts';
+import type { ModelConfig } from '../../../shared/model-route.ts';
+import { stubApi } from '../../api.fixture.ts';
+import { ChatRunActivity } from '../runs/index.ts';
+import { chatRoute, type SessionModelOverride, useModelConfig, useSessionRoute } from './index.ts';
+
+const own: SessionModelOverride = { provider: 'custom', model: 'org/mine', baseUrl: 'http://127.0.0.1/v1' };
+const settle = () => act(async () => {});
+
+test('a conversation’s own route wins whole, with the API mode that it has or lacks', () => {
+  const config: ModelConfig = { provider: 'auto', model: '', baseUrl: '', apiMode: 'chat_completions' };
+  expect(chatRoute(own, config, (key) => key)).toEqual({ ...own, displayName: 'mine' });
+  expect(chatRoute(null, config, (key) => key)).toMatchObject({
+    apiMode: 'chat_completions',
+    displayName: 'chat.auto',
+  });
+  const managed = { provider: 'deepseek', model: 'm', baseUrl: `${QUORVEL_NEWAPI_BASE_URL_DEFAULT}/` };
+  expect(chatRoute(null, managed, (key) => key).baseUrl).toBe('');
+});
+
+describe('the stored route of a conversation', () => {
+  function open(claimed: boolean) {
+    const read = Promise.withResolvers<SessionModelOverride | null>();
+    const stored: unknown[] = [];
+    stubApi({
+      getSessionModelOverride: () => read.promise,
+      setSessionModelOverride: (id: string, route: SessionModelOverride) => void stored.push([id, route.model]),
+    });
+    const activity = new ChatRunActivity();
+    activity.claimed = claimed;
+    const { result } = renderHook(() => useSessionRoute('s', 's', activity));
+    return { read, stored, route: () => result.current };
+  }
+
+  test('is taken up again, and not written by a tab that only looks', async () => {
+    const { read, stored, route } = open(false);
+    read.resolve(own);
+    await settle();
+    expect([route().override, route().loaded, stored]).toEqual([own, true, []]);
+  });
+
+  test('comes too late when the engine has proven another one meanwhile', async () => {
+    const { read, stored, route } = open(true);
+    act(() => route().followEngine({ provider: 'Unknown', model: 'x' }));
+    expect(route().override).toBeNull();
+    act(() => route().pin({ ...own, model: 'proven' }));
+    read.resolve(own);
+    await settle();
+    expect(route().override?.model).toBe('proven');
+    expect(stored).toEqual([['s', 'proven']]);
+  });
+});
+
+test('a new default reaches a chat that nobody has used, and only for its profile', async () => {
+  let model = 'old';
+  const { tell } = stubApi({ getModelConfig: () => ({ ...own, model }) });
+  let untouched = true;
+  const canAdopt = () => untouched;
+  const { result } = renderHook(() => useModelConfig('work', canAdopt));
+  await settle();
+  model = 'new';
+  const announce = async (defaultProfile: string) => {
+    tell('onModelLibraryChanged', { defaultProfile });
+    await settle();
+    return result.current.config.model;
+  };
+  expect(await announce('default')).toBe('old');
+  untouched = false;
+  expect(await announce('work')).toBe('old');
+  untouched = true;
+  expect(await announce('work')).toBe('new');
+});

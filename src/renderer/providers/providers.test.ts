@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest';
+import { PROVIDER_ENV_KEYS } from '../../shared/providers.ts';
+import { t } from '../i18n/index.ts';
+import { LOCAL_PRESETS, OPENAI_COMPATIBLE_BASE_URLS, PROVIDERS, SETTINGS_SECTIONS } from './index.ts';
+
+test('every provider and preset has an address where one is needed, and a single entry', () => {
+  const values = PROVIDERS.options.map(({ value }) => value);
+  expect(new Set(values).size).toBe(values.length);
+  for (const [id, url] of Object.entries(OPENAI_COMPATIBLE_BASE_URLS)) expect(`${id} ${url}`).toMatch(/^\S+ https?:/);
+  for (const { id, baseUrl } of LOCAL_PRESETS) expect(OPENAI_COMPATIBLE_BASE_URLS[id]).toBe(baseUrl);
+});
+
+test('each credential has words in both languages, and every provider’s key can be entered', () => {
+  const fields = SETTINGS_SECTIONS.flatMap(({ items }) => items);
+  const wordless = [
+    ...fields.flatMap(({ label, hint }) => [label, hint]),
+    ...SETTINGS_SECTIONS.map((one) => one.title),
+  ].filter((key) => t(key, 'en') === key || t(key, 'zh-CN') === key);
+  expect(wordless).toEqual([]);
+  const entered = new Set(fields.map(({ key }) => key));
+  const offered = PROVIDERS.options.map(({ value }) => PROVIDER_ENV_KEYS[value]).filter((key) => key !== undefined);
+  expect(offered.filter((key) => !entered.has(key))).toEqual(['QWEN_API_KEY']); // comes with the subscription's sign-in
+});

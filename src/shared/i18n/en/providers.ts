@@ -1,0 +1,6 @@
+export const providersEn = {
+  oauth: {
+    qwenDesc: 'Use your Qwen subscription',
+    minimaxDesc: 'Use your MiniMax subscription',
+  },
+};
