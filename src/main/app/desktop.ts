@@ -21,6 +21,7 @@ import { createGatewayHandlers } from '../gateway/index.ts';
 import { closeDbConnection, createHistoryHandlers } from '../history/index.ts';
 import { createInstallHandlers, isBackendUpdateInFlight, onBackendSelfCheck } from '../install/index.ts';
 import { modelsHandlers } from '../models/index.ts';
+import { remoteHandlers } from '../remote/index.ts';
 import {
   captureRootLease,
   consumeInstallationOrigin,
@@ -106,6 +107,7 @@ export function createDesktop(platform: Platform): Desktop {
       createEngineFilesHandlers(),
       engineCommandHandlers,
       modelsHandlers,
+      remoteHandlers,
       createHistoryHandlers({ getAppLocale, captureDeletionContext }),
       createGatewayHandlers({ dashboardRuntimeIdentity: dashboards.dashboardRuntimeIdentity }),
       createDashboardHandlers({ dashboards, rootUnavailable, getMainWindow, connectionSaved }),

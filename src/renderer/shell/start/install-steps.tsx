@@ -33,7 +33,9 @@ export function InstallSteps({ progress, done }: { progress: InstallProgress | n
                 <Spinner />
                 <span className="fill">
                   {title}
-                  <span className="note faint cut detail">{progress?.detail ?? t('install.startingInstall')}</span>
+                  <span className="note faint cut detail">
+                    {lastLine(progress?.detail) ?? t('install.startingInstall')}
+                  </span>
                 </span>
               </li>
             );
@@ -54,6 +56,11 @@ export function InstallSteps({ progress, done }: { progress: InstallProgress | n
       </p>
     </>
   );
+}
+
+/** The installer also writes a heading for each step; the row has one already, and only keeps the line's room. */
+function lastLine(detail: string | undefined): string | undefined {
+  return detail && /^==\s*\d+\/\d+/.test(detail) ? '\u00a0' : detail;
 }
 
 /** "12 sec" or "1 min 12 sec", in the user's language; nothing for steps that took no time. */
