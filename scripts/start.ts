@@ -25,6 +25,9 @@ export function namedRuntime(): string {
   return named;
 }
 
+/** Named by the environment, so that already the first module comes out of it. */
+export const compileCache = join(root, 'node_modules/.cache/compiled');
+
 /** Passes on what the terminal or a process manager asks of us, and ends as the application does. */
 function follow(application: ChildProcess): void {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => application.kill(signal));
@@ -40,6 +43,7 @@ if (import.meta.main) {
   const env = {
     ...process.env,
     QUORVEL_APPLICATION: application,
+    NODE_COMPILE_CACHE: compileCache,
     OSTREL_HOME: process.env.OSTREL_HOME || join(data, 'home'),
     OSTREL_DESKTOP_USER_DATA_DIR: process.env.OSTREL_DESKTOP_USER_DATA_DIR || join(data, 'user'),
   };

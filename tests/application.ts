@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { dist, root } from '../scripts/build.ts';
-import { namedRuntime } from '../scripts/start.ts';
+import { compileCache, namedRuntime } from '../scripts/start.ts';
 import type { OstrelApi } from '../src/bridge/index.ts';
 
 declare global {
@@ -30,6 +30,7 @@ export async function createUser() {
   const env: NodeJS.ProcessEnv = {
     ...process.env,
     QUORVEL_APPLICATION: join(dist, 'offline'),
+    NODE_COMPILE_CACHE: compileCache,
     OSTREL_DESKTOP_USER_DATA_DIR: join(folder, 'user'),
     OSTREL_HOME: join(folder, 'home'),
     QUORVEL_HEADLESS: '1',

@@ -10,7 +10,7 @@ import { findBrowser } from '../../src/platform/browser/find.ts';
 import { browserFlags } from '../../src/platform/browser/flags.ts';
 import { createUser, freePort } from '../../tests/application.ts';
 import { buildApplication } from '../build.ts';
-import { namedRuntime } from '../start.ts';
+import { compileCache, namedRuntime } from '../start.ts';
 import type { Measured } from './history.ts';
 
 const RUNS = 7;
@@ -63,7 +63,9 @@ async function startBlank(profile: string): Promise<Start> {
     root: process.getuid?.() === 0,
   });
   const program = join(import.meta.dirname, 'blank-window.ts');
-  return { process: spawn(namedRuntime(), [program, findBrowser() ?? '', ...flags], { stdio: 'ignore' }), port };
+  const words = [program, findBrowser() ?? '', ...flags];
+  const env = { ...process.env, NODE_COMPILE_CACHE: compileCache };
+  return { process: spawn(namedRuntime(), words, { env, stdio: 'ignore' }), port };
 }
 
 async function measure(start: () => Promise<Start>): Promise<Figures> {

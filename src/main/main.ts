@@ -8,9 +8,11 @@ enableCompileCache();
 
 const { createPlatform, predecessorGone } = await import('../platform/index.ts');
 const { assertCommercialBundleEndpoints, coordinateDesktopLaunch } = await import('./app/launch.ts');
+const { keepLoopbackDirect } = await import('./app/loopback.ts');
 const { explainFailedStart } = await import('./app/start-failure.ts');
 
 await predecessorGone();
+keepLoopbackDirect();
 assertCommercialBundleEndpoints();
 
 const built = join(import.meta.dirname, '../../dist');

@@ -20,7 +20,8 @@ class Turn:
         self.id = prompt.turn_id
         self.text = self.reasoning = ""  # since the last tool call
         self.tokens = {"input": 0, "output": 0, "cached": 0}
-        self.stopped = self.steered = False
+        self.stopped = False
+        self.steered = ""  # what the user said last while this turn ran, until it is heeded
         self.answering: asyncio.Task | None = None
         self.ended, self.outcome = asyncio.Event(), ""
 
@@ -57,13 +58,18 @@ class Turn:
         if self.text:
             self._store()
         self.session.store.add_message(self.session.stored_id, "user", text)
-        self.steered = True
+        self.steered = text
 
     async def _answer(self) -> None:
         script = self.prompt.answer or scripted.find(self.prompt.text)
-        if script:
+        while script:
             await script(self)
-        elif not self.session.route.model:
+            if not self.steered:
+                return
+            # A scene plays to its end; what the user said meanwhile is answered after it.
+            self.say("\n\n")
+            script, self.steered = scripted.find(self.steered), ""
+        if not self.session.route.model:
             self.say(NO_MODEL)
         else:
             await self._ask_model()
@@ -81,7 +87,7 @@ class Turn:
                     self.say(delta.get("content") or "")
                 self._count(piece.get("usage") or {})
         if self.steered:
-            self.steered = False
+            self.steered = ""
             await self._ask_model()
 
     def _count(self, usage: dict) -> None:

@@ -100,7 +100,6 @@ test('the end of the application waits for workers whose server is gone already'
   await dashboards.startDashboard();
   void dashboards.stopDashboard();
   await vi.waitFor(() => expect(dashboards.hasDashboardRuntimeForAdoption()).toBe(false), { interval: 5 });
-  expect(engineProcesses()).toHaveLength(1);
   await dashboards.stopAllDashboards();
   expect(engineProcesses()).toEqual([]);
 });

@@ -19,6 +19,7 @@ interface ServerRecord {
 
 const recordFile = (home: string) => join(home, 'dashboard-server.json');
 
+/** Of this process, asked only once: on Windows the answer takes a while in which nothing else happens. */
 let ownStart: string | null | undefined;
 
 export async function recordServer({ proc, profileHome: home }: ManagedDashboard): Promise<void> {

@@ -22,7 +22,7 @@ export interface Connection {
 
 /** Speaks the browser's debugging protocol over its two pipes: JSON messages, each closed by a zero byte. */
 export function connectPipe(toBrowser: Writable, fromBrowser: Readable): Connection {
-  const waiting = new Map<number, PromiseWithResolvers<unknown> & { method: string }>();
+  const waiting = new Map<number, PromiseWithResolvers<unknown> & { method: string; sessionId: string | undefined }>();
   const listeners = new Set<(event: BrowserEvent) => void>();
   let last = 0;
   let ended = false;
@@ -33,6 +33,7 @@ export function connectPipe(toBrowser: Writable, fromBrowser: Readable): Connect
   readMessages(fromBrowser, (text) => {
     const message = JSON.parse(text);
     if (message.id === undefined) {
+      if (message.method === 'Target.detachedFromTarget') failWaiting(message.params.sessionId);
       for (const listener of [...listeners]) inform(listener, message);
       return;
     }
@@ -42,12 +43,21 @@ export function connectPipe(toBrowser: Writable, fromBrowser: Readable): Connect
     else answer?.resolve(message.result);
   });
 
+  /** A closed page answers nothing more, nor does an ended browser. */
+  function failWaiting(session?: string): void {
+    for (const [id, { method, sessionId, reject }] of waiting) {
+      if (session !== undefined && sessionId !== session) continue;
+      waiting.delete(id);
+      reject(new Error(`${method}: the ${session ? 'page' : 'browser'} is gone`));
+    }
+  }
+
   const connection: Connection = {
     send(method, params = {}, sessionId) {
       if (ended) return Promise.reject(new Error(`${method}: the browser is gone`));
       const answer = Promise.withResolvers<unknown>();
       const id = ++last;
-      waiting.set(id, { ...answer, method });
+      waiting.set(id, { ...answer, method, sessionId });
       toBrowser.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
       return answer.promise;
     },
@@ -60,8 +70,7 @@ export function connectPipe(toBrowser: Writable, fromBrowser: Readable): Connect
     },
     end() {
       ended = true;
-      for (const { method, reject } of waiting.values()) reject(new Error(`${method}: the browser is gone`));
-      waiting.clear();
+      failWaiting();
     },
   };
   return connection;

@@ -1,4 +1,5 @@
-import { constructFromEvents, defineScalarTag, type Event, NOT_RESOLVED, parseEvents, YAML11_SCHEMA } from 'js-yaml';
+import { constructFromEvents, defineScalarTag, type Event, NOT_RESOLVED, YAML11_SCHEMA } from 'js-yaml';
+import { readEvents } from './events.ts';
 
 const YES = ['yes', 'Yes', 'YES', 'true', 'True', 'TRUE', 'on', 'On', 'ON'];
 const NO = ['no', 'No', 'NO', 'false', 'False', 'FALSE', 'off', 'Off', 'OFF'];
@@ -25,7 +26,7 @@ export interface YamlReadOptions {
 
 /** Reads a text as the engine does. Throws for a text that it couldn't read either. */
 export function parseYaml(text: string, { repeatedKeys = false }: YamlReadOptions = {}): ParsedYaml {
-  const events = parseEvents(text, {});
+  const events = readEvents(text);
   const documents = constructFromEvents(events, { source: text, schema: engineSchema, json: repeatedKeys });
   if (documents.length > 1) throw new Error('more than one YAML document');
   return { value: documents[0] ?? null, events };

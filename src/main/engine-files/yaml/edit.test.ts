@@ -36,6 +36,14 @@ describe('an edit changes its node and nothing else', () => {
     ['last field of a mapping', 'a:\n  b: 1\nc: 2\n', ['a', 'b'], undefined, 'a: {}\nc: 2\n'],
     ['last item, written without indentation', 'a:\n- 1\nc: 2\n', ['a', 0], undefined, 'a: []\nc: 2\n'],
     ['first key of a list item', 'a:\n  - b: 1\n    c: 2\n', ['a', 0, 'b'], undefined, 'a:\n  - c: 2\n'],
+    [
+      'brackets that close below their key',
+      'a: [\n  x\n]\nb: {\n c: 1\n} # d\n',
+      ['b', 'c'],
+      2,
+      'a: [\n  x\n]\nb: {\n c: 2\n} # d\n',
+    ],
+    ['quoted text that goes on at the margin', 'a: "x\ny"\nb: 1\n', ['a'], 'z', 'a: "z"\nb: 1\n'],
     ['only key of the document', 'a: 1 # x\n# y\n', ['a'], undefined, '# y\n'],
     [
       'key beside a merge',

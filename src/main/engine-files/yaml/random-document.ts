@@ -109,12 +109,15 @@ function writer(random: Random) {
     return random.chance(50) && !/['\n]/.test(name) ? `'${name}'` : quoted(name);
   }
 
+  // In brackets a line may begin anywhere.
+  const between = () => random.pick([', ', ' , ', ',\n', ', # c\n    ']);
+  const before = () => random.pick(['', ' ', ', ', '\n', ',\n  ']);
+
   function inline(value: unknown): string {
-    if (Array.isArray(value))
-      return `[${value.map(inline).join(random.pick([', ', ',', ' , ']))}${value.length > 0 ? random.pick(['', ' ', ', ']) : ''}]`;
+    if (Array.isArray(value)) return `[${value.map(inline).join(between())}${value.length > 0 ? before() : ''}]`;
     if (typeof value === 'object' && value !== null) {
       const fields = Object.entries(value).map(([name, item]) => `${key(name)}: ${inline(item)}`);
-      return `{${fields.join(random.pick([', ', ' , ']))}${fields.length > 0 ? random.pick(['', ' ', ', ']) : ''}}`;
+      return `{${fields.join(between())}${fields.length > 0 ? before() : ''}}`;
     }
     if (typeof value === 'string')
       return /^[a-wz]+$/.test(value) && value !== 'yes' && value !== 'n' ? value : quoted(value);

@@ -2,6 +2,7 @@ import { memo, useCallback, useEffect, useLayoutEffect, useState, useSyncExterna
 import { useI18n } from '../../i18n/index.ts';
 import { classes } from '../../ui/index.ts';
 import { ChatInput } from '../composer/index.ts';
+import { formatsOf } from '../formats.ts';
 import { type ChatScrollPosition, MessageList, ToolDisclosureProvider, useChatScroll } from '../transcript/index.ts';
 import type { ChatUsage } from '../transport/index.ts';
 import { Approval } from './approval.tsx';
@@ -106,10 +107,9 @@ export const Chat = memo(function Chat(props: ChatProps) {
 /** How much of the model's context the conversation fills. */
 function usageText(usage: ChatUsage | null, locale: string, t: ReturnType<typeof useI18n>['t']): string | undefined {
   if (!usage?.contextTokens) return undefined;
-  const short = (count: number) =>
-    new Intl.NumberFormat(locale, { notation: 'compact', maximumFractionDigits: 1 }).format(count);
-  const used = short(usage.contextTokens);
+  const { short } = formatsOf(locale);
+  const used = short.format(usage.contextTokens);
   return usage.contextWindowTokens
-    ? t('chat.contextTokens', { used, total: short(usage.contextWindowTokens) })
+    ? t('chat.contextTokens', { used, total: short.format(usage.contextWindowTokens) })
     : t('chat.tokensUsed', { used });
 }

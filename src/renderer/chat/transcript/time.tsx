@@ -1,4 +1,5 @@
 import { useI18n } from '../../i18n/index.ts';
+import { formatsOf } from '../formats.ts';
 
 const EARLIEST = Date.UTC(2020);
 
@@ -7,21 +8,6 @@ export function epochMs(value: number | undefined): number | undefined {
   if (value === undefined || !Number.isFinite(value)) return undefined;
   const ms = value < 1e12 ? value * 1000 : value < 1e14 ? value : value < 1e17 ? value / 1000 : value / 1e6;
   return ms >= EARLIEST ? ms : undefined;
-}
-
-const formats = new Map<string, Record<'time' | 'day' | 'exact', Intl.DateTimeFormat>>();
-
-/** Kept, as making one takes longer than drawing the whole row. */
-function formatsOf(locale: string) {
-  const known = formats.get(locale);
-  if (known) return known;
-  const made = {
-    time: new Intl.DateTimeFormat(locale, { timeStyle: 'short' }),
-    day: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' }),
-    exact: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'medium' }),
-  };
-  formats.set(locale, made);
-  return made;
 }
 
 export function Time({ value }: { value: number | undefined }) {

@@ -1,6 +1,7 @@
 import { memo, useId, useMemo } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { classes, Icon, Spinner } from '../../ui/index.ts';
+import { formatsOf } from '../formats.ts';
 import { CopyButton } from './copy-button.tsx';
 import { useToolDisclosure } from './disclosure.tsx';
 import type { ToolRow } from './layout.ts';
@@ -78,7 +79,7 @@ const Step = memo(function Step({ step, scope }: { step: ToolStep; scope: string
         {state === 'failed' && <span className="note bad">{t('chat.execution.state.failed')}</span>}
         {state === 'unknown' && <span className="note faint">{t('chat.execution.state.unknown')}</span>}
         {call.durationSeconds !== undefined && (
-          <span className="note faint num">{seconds(call.durationSeconds, locale)}</span>
+          <span className="note faint num">{formatsOf(locale).seconds.format(call.durationSeconds)}</span>
         )}
         <Icon name="next" className="turn" />
       </button>
@@ -124,11 +125,4 @@ function summary(steps: readonly ToolStep[], t: Translate): string {
   return actions.length > 2
     ? t('chat.execution.andMore', { actions: actions.slice(0, 2).join(' · ') })
     : actions.join(' · ');
-}
-
-function seconds(value: number, locale: string): string {
-  const digits = { minimumFractionDigits: 1, maximumFractionDigits: 1 };
-  return new Intl.NumberFormat(locale, { style: 'unit', unit: 'second', unitDisplay: 'short', ...digits }).format(
-    value,
-  );
 }

@@ -12,7 +12,7 @@ import { moaProgressText } from './payloads/moa.ts';
 import { parseSessionTitle } from './payloads/notices.ts';
 import { parseAgentStatus } from './payloads/status.ts';
 import { type Payload, recordOf, trimmedText } from './payloads/text.ts';
-import { applyDashboardStreamEvent } from './reducer/apply.ts';
+import { applyDashboardStreamEvent, endStreaming } from './reducer/apply.ts';
 import { CONNECTION_LOST } from './session/errors.ts';
 import { engineTurn, type Tab } from './tab.ts';
 import { failTurn } from './turn-failure.ts';
@@ -92,8 +92,12 @@ function takeSessionInfo(tab: Tab, info: Payload): void {
   }
   if (tab.session.pin && isRecord(info.route)) tab.session.reportedRoute = info as DashboardRouteEvidence;
   if (typeof info.running !== 'boolean') return;
+  const turn = tab.turns.executing?.turn;
   tab.setTurns(report(tab.turns, info.running, () => engineTurn(tab)));
-  if (!info.running) tab.options.setToolProgress(null);
+  if (info.running) return;
+  tab.options.setToolProgress(null);
+  // Its end was told while the connection was lost.
+  if (turn && !tab.turns.executing) tab.updateBegunRows((rows) => endStreaming(rows, turn));
 }
 
 /** Another client has the session now, and hears its events in place of this tab. */

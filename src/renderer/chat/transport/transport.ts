@@ -31,8 +31,10 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
       const { executing } = tab.turns;
       const own = executing?.engineOwn ? executing.turn : null;
       // Once: an engine that drops the connection again would be called without end.
-      if (own && own !== followed) connection.ensure().catch(() => endAll(tab));
-      else endAll(tab);
+      if (own && own !== followed) {
+        endWaiting(tab);
+        connection.ensure().catch(() => endAll(tab));
+      } else endAll(tab);
       followed = own;
       tab.setTurns({ ...tab.turns, running: null, parked: true });
     },
@@ -144,9 +146,14 @@ function forgetSession(tab: Tab): void {
 
 /** Ends what the engine was doing for this tab: nothing more will be heard of it here. */
 function endAll(tab: Tab): void {
-  const { executing, waiting } = tab.turns;
-  for (const turn of executing ? [executing.turn, ...waiting] : waiting) {
-    if (turn.status === 'running') failTurn(tab, turn, CONNECTION_LOST);
-  }
+  const turn = tab.turns.executing?.turn;
+  if (turn?.status === 'running') failTurn(tab, turn, CONNECTION_LOST);
+  endWaiting(tab);
   tab.setTurns({ ...abandon(tab.turns), parked: true });
+}
+
+/** While nobody listened, the engine may have answered them, or begun to: which turn is theirs can't be told any more. */
+function endWaiting(tab: Tab): void {
+  for (const turn of tab.turns.waiting) failTurn(tab, turn, CONNECTION_LOST);
+  tab.setTurns({ ...tab.turns, waiting: [], waitingIsNext: false });
 }

@@ -43,11 +43,11 @@ export default function Layout() {
     <div className="window">
       <Sidebar workspace={workspace} />
       <ChatTabBar tabs={tabs} getAppearance={getAppearance} />
-      <div className="page stage">
+      <main className="page stage">
         <RestoreBanner tabs={tabs} />
         <ChatPane tabs={tabs} shown={view.page === 'chat'} />
         <PageStack pages={PAGES} view={view} />
-      </div>
+      </main>
     </div>
   );
 }

@@ -11,10 +11,10 @@ export function PageStack({ pages, view }: { pages: readonly PageEntry[]; view: 
   return pages
     .filter(({ name }) => visited.includes(name))
     .map(({ name, Page }) => (
-      <main key={JSON.stringify([name, profile, mode, identity])} className="scroll" hidden={name !== shown}>
+      <div key={JSON.stringify([name, profile, mode, identity])} className="scroll" hidden={name !== shown}>
         <Suspense>
           <Page profile={profile} visible={name === shown} />
         </Suspense>
-      </main>
+      </div>
     ));
 }

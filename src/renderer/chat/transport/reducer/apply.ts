@@ -5,7 +5,7 @@ import { type Payload, recordOf, textFromPayload } from '../payloads/text.ts';
 import type { Rows } from '../transcript.ts';
 import { appendAssistantDelta, appendInterimAssistant, DONE, newBubble, parseInterimAssistant } from './assistant.ts';
 import { appendClarifyRequest } from './clarify.ts';
-import { completeAssistantWithFinalText } from './completion.ts';
+import { completeAssistantBubbles, completeAssistantWithFinalText } from './completion.ts';
 import {
   addCompletionReasoningFallback,
   appendReasoningDelta,
@@ -96,6 +96,11 @@ function next(state: StreamState, messages: Rows, reasoningSegmentClosed: boolea
 }
 
 const thinkingText = (payload: Payload): string => thinkingTextFromPayload(payload, 'text', 'delta', 'reasoning');
+
+/** Shows a turn as over whose end nobody heard. */
+export function endStreaming(rows: Rows, turn: ChatTurn): Rows {
+  return completeAssistantBubbles(closeToolObservations(rows, turn));
+}
 
 function complete(rows: Rows, payload: Payload, turn: ChatTurn | null | undefined, now: number): Rows {
   const text = textFromPayload(payload, 'text', 'rendered');

@@ -1,0 +1,20 @@
+function createFormats(locale: string) {
+  const digits = { minimumFractionDigits: 1, maximumFractionDigits: 1 };
+  return {
+    time: new Intl.DateTimeFormat(locale, { timeStyle: 'short' }),
+    day: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' }),
+    exact: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'medium' }),
+    seconds: new Intl.NumberFormat(locale, { style: 'unit', unit: 'second', unitDisplay: 'short', ...digits }),
+    /** 1.2K */
+    short: new Intl.NumberFormat(locale, { notation: 'compact', maximumFractionDigits: 1 }),
+  };
+}
+
+const made = new Map<string, ReturnType<typeof createFormats>>();
+
+/** Dates and numbers as a language writes them. Kept, as making one takes longer than drawing a whole row. */
+export function formatsOf(locale: string): ReturnType<typeof createFormats> {
+  const formats = made.get(locale) ?? createFormats(locale);
+  made.set(locale, formats);
+  return formats;
+}

@@ -1,0 +1,129 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { RUNTIME_ID, type ScriptedEngine, STORED_ID, scriptEngine, sessionInfo } from './engine.fixture.ts';
+import { openPage, stubMainProcess } from './page.fixture.ts';
+
+const ROUNDS = 300;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+/** Repeatable random numbers from 0 to 1. */
+function seeded(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (Math.imul(state, 1_103_515_245) + 12_345) & 0x7fffffff;
+    return state / 0x7fffffff;
+  };
+}
+
+/** Gives the engine a will of its own: it answers one prompt after the other, at its own pace. */
+function work(engine: ScriptedEngine, random: () => number) {
+  const waiting: string[] = [];
+  let turn: { stopped: boolean } | null = null; // of which a crash leaves nothing
+  let turns = 0;
+  const pause = () => new Promise((resolve) => setTimeout(resolve, random() * 4));
+  const report = (running: boolean) => engine.say('session.info', { ...sessionInfo(), running });
+
+  async function begin(text: string) {
+    const own = { stopped: false };
+    turn = own;
+    const turn_id = `t${++turns}`;
+    await pause(); // its reply goes out first
+    if (turn !== own) return;
+    report(true);
+    engine.say('message.start', { turn_id });
+    let said = '';
+    for (const word of ['re: ', text, '!']) {
+      await pause();
+      if (turn !== own) return;
+      if (own.stopped) break;
+      said += word;
+      engine.words(word);
+    }
+    engine.say('message.complete', { turn_id, text: said, status: own.stopped ? 'interrupted' : 'completed' });
+    turn = null;
+    report(false);
+    const next = waiting.shift();
+    if (next !== undefined) void begin(next);
+  }
+
+  function take(text: string) {
+    const status = turn ? 'queued' : 'streaming';
+    if (turn) waiting.push(text);
+    else void begin(text);
+    return { status };
+  }
+
+  engine.methods['prompt.submit'] = ({ text }) => take(String(text));
+  engine.methods['session.interrupt'] = () => {
+    waiting.length = 0;
+    if (turn) turn.stopped = true;
+    return { status: 'interrupted' };
+  };
+  engine.methods['session.resume'] = () => {
+    const running = turn !== null;
+    return { session_id: RUNTIME_ID, stored_session_id: STORED_ID, running, info: sessionInfo({ running }) };
+  };
+  return {
+    /** A turn that nobody here asked for. */
+    beginOwn: () => take('own'),
+    crash() {
+      turn = null;
+      waiting.length = 0;
+      engine.drop();
+    },
+  };
+}
+
+test('in whatever order the user sends and stops and the connection breaks, the tab comes to rest', async () => {
+  for (let seed = 1; seed <= ROUNDS; seed++) {
+    const random = seeded(seed * 7919);
+    const engine = scriptEngine();
+    const { beginOwn, crash } = work(engine, random);
+    stubMainProcess();
+    const chat = openPage();
+    const did: string[] = [];
+    const sent: Promise<unknown>[] = [];
+    for (let step = 0; step < 8; step++) {
+      const choice = random();
+      if (choice < 0.7) {
+        did.push(`m${step}`);
+        sent.push(chat.send(`m${step}`));
+      } else if (choice < 0.8) {
+        did.push('stop');
+        void chat.stop();
+      } else if (choice < 0.87) {
+        did.push('own');
+        if (chat.options().ostrelSessionId) beginOwn();
+      } else {
+        did.push('lost');
+        if (choice < 0.95) engine.drop();
+        else crash();
+      }
+      if (random() < 0.7) await vi.advanceTimersByTimeAsync(random() * 12);
+    }
+    await vi.advanceTimersByTimeAsync(5000);
+    await Promise.all(sent);
+
+    const rows = chat.read();
+    const about = `${seed}: ${did.join(' ')}\n${rows.join('\n')}`;
+    expect(chat.page.loading, about).toBe(false);
+    expect(
+      rows.filter((row) => row.endsWith('…')),
+      about,
+    ).toEqual([]);
+    const unanswered = rows.filter((row, index) => row.startsWith('user') && !rows[index + 1]?.startsWith('agent'));
+    expect(unanswered, about).toEqual([]);
+    const prompts = engine.sent('prompt.submit').map(({ text }) => text);
+    expect(prompts, about).toEqual([...new Set(prompts)].sort());
+    if (['stop', 'own', 'lost'].some((it) => did.includes(it))) continue;
+    expect(rows, about).toEqual(did.flatMap((text) => [`user ${text}`, `agent re: ${text}!`]));
+  }
+});
