@@ -6,7 +6,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { copyFileSync, linkSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { startPracticeModel, writeFirstConfig } from '../peers/model/checkout.ts';
+import { withPracticeModel, writeFirstConfig } from '../peers/model/checkout.ts';
 import { buildApplication, dist, root } from './build.ts';
 import { serveMirrors } from './engine-mirrors.ts';
 
@@ -47,10 +47,8 @@ if (import.meta.main) {
     OSTREL_HOME: process.env.OSTREL_HOME || join(data, 'home'),
     OSTREL_DESKTOP_USER_DATA_DIR: process.env.OSTREL_DESKTOP_USER_DATA_DIR || join(data, 'user'),
   };
-  if (!words.includes('--version')) {
-    await writeFirstConfig(env.OSTREL_HOME);
-    startPracticeModel();
-  }
+  if (!words.includes('--version')) await writeFirstConfig(env.OSTREL_HOME);
   const rest = words.filter((word) => word !== '--online');
-  follow(spawn(namedRuntime(), [join(root, 'src/main/main.ts'), ...rest], { env, stdio: 'inherit' }));
+  const command = [...withPracticeModel, join(root, 'src/main/main.ts'), ...rest];
+  follow(spawn(namedRuntime(), command, { env, stdio: 'inherit' }));
 }

@@ -164,6 +164,17 @@ test('while a turn runs: busy, queued, stopped', async () => {
   chat.close();
 });
 
+test('what the user says during a scene is answered after it', async () => {
+  const { chat, id } = await open();
+  await chat.request('prompt.submit', { session_id: id, text: '!tool' });
+  await chat.next('tool.start');
+  expect(await chat.request('session.steer', { session_id: id, text: '!show:moa' })).toEqual({ status: 'redirected' });
+  expect(await chat.next('message.complete')).toMatchObject({
+    text: expect.stringMatching(/button.\n\nYou have seen/),
+  });
+  chat.close();
+});
+
 test('a background prompt answers the conversation that asked', async () => {
   const { chat, id } = await open();
   const { task_id } = await chat.request('prompt.background', { session_id: id, text: '!tool' });
@@ -202,7 +213,12 @@ test('a compressed conversation goes on in a child of the stored one', async () 
   });
   const { stored_session_id } = await idle(chat);
   expect(stored_session_id).not.toBe(stored);
-  expect(rows(`${stored_session_id}`)[0]?.content).toMatch(/^\[CONTEXT COMPACTION — REFERENCE ONLY\] Earlier turns/);
+  const summary = expect.stringMatching(/^\[CONTEXT COMPACTION — REFERENCE ONLY\] Earlier turns/);
+  expect(rows(`${stored_session_id}`)).toEqual([{ role: 'user', content: summary }]);
+
+  await chat.request('prompt.submit', { session_id: id, text: '!compact' });
+  const { stored_session_id: last } = await idle(chat);
+  expect(rows(`${last}`).map(({ content }) => content)).toEqual([summary, '!compact', expect.any(String)]);
   chat.close();
 });
 

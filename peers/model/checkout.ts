@@ -1,9 +1,9 @@
 /** Gives a checkout's first home a model that answers, until its user sets up a real one. */
-import { spawn } from 'node:child_process';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 
-const PORT = 24099;
+export const PORT = 24099;
 
 const CONFIG = `# The practice model of this checkout answers with a few fixed sentences. For a real one, put its lines in
 # place of these:
@@ -27,11 +27,5 @@ export async function writeFirstConfig(home: string): Promise<void> {
   });
 }
 
-/** Runs the practice model until this process ends. Where another checkout's already runs, that one serves both. */
-export function startPracticeModel(): void {
-  const server = spawn(process.execPath, [join(import.meta.dirname, 'server.ts'), '--port', `${PORT}`], {
-    stdio: ['pipe', 'ignore', 'ignore'],
-  });
-  server.unref();
-  (server.stdin as unknown as { unref(): void }).unref();
-}
+/** For the application's Node: its process then runs the practice model too. */
+export const withPracticeModel = ['--import', pathToFileURL(join(import.meta.dirname, 'within-application.ts')).href];

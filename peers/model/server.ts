@@ -15,7 +15,12 @@ const MODELS = ['practice', 'practice-slow', 'practice-refuses', 'practice-break
 type Part = { type: string; text?: string };
 type Question = { model: string; stream?: boolean; messages: { role: string; content: string | Part[] }[] };
 
-const server = createServer(async (request, response) => {
+export const practiceModel = createServer((request, response) => {
+  // Whoever asked may be gone, or have asked nonsense; the others still want their answers.
+  respond(request, response).catch(() => response.destroy());
+});
+
+async function respond(request: IncomingMessage, response: ServerResponse) {
   if (request.url === '/v1/models')
     return reply(response, 200, { object: 'list', data: MODELS.map((id) => ({ id, object: 'model' })) });
   if (request.url !== '/v1/chat/completions') return fail(response, 404, `No such address: ${request.url}`);
@@ -23,7 +28,7 @@ const server = createServer(async (request, response) => {
   if (!question) return fail(response, 400, 'The body is no chat request.');
   if (question.model.endsWith('refuses')) return fail(response, 402, 'insufficient_balance');
   await answer(question, response);
-});
+}
 
 async function answer({ model, messages, stream }: Question, response: ServerResponse) {
   const text = compose(model, messages);
@@ -87,13 +92,15 @@ function reply(response: ServerResponse, status: number, body: unknown) {
 const fail = (response: ServerResponse, status: number, message: string) =>
   reply(response, status, { error: { message } });
 
-const { port } = parseArgs({ options: { port: { type: 'string', default: '24099' } } }).values;
-server.on('error', (error) => {
-  console.error(`The practice model doesn't run: ${error.message}`);
-  process.exit(1);
-});
-server.listen(Number(port), '127.0.0.1', () => {
-  const address = server.address();
-  console.log(`http://127.0.0.1:${typeof address === 'object' && address?.port}/v1`);
-});
-process.stdin.resume().on('end', () => process.exit());
+if (import.meta.main) {
+  const { port } = parseArgs({ options: { port: { type: 'string', default: '24099' } } }).values;
+  practiceModel.on('error', (error) => {
+    console.error(`The practice model doesn't run: ${error.message}`);
+    process.exit(1);
+  });
+  practiceModel.listen(Number(port), '127.0.0.1', () => {
+    const address = practiceModel.address();
+    console.log(`http://127.0.0.1:${typeof address === 'object' && address?.port}/v1`);
+  });
+  process.stdin.resume().on('end', () => process.exit());
+}

@@ -17,8 +17,12 @@ def sizes(session) -> dict:
 def compress(session, focus: str = "") -> None:
     session.emit("status.update", kind="compressing", text="Summarizing the conversation so far")
     rows = session.store.messages(session.stored_id)
+    # The running turn isn't summed up: it goes along, from its prompt on.
+    prompts = [at for at, row in enumerate(rows) if session.turn and row["content"] == session.turn.prompt.text]
+    present = max(prompts, default=len(rows))
     _go_on(session, "compression", {})
-    session.store.add_message(session.stored_id, "user", _summary(rows, focus))
+    session.store.add_message(session.stored_id, "user", _summary(rows[:present], focus))
+    _copy(session, rows[present:])
     session.emit("status.update", kind="compacted", text="")
     session.report()
 
@@ -26,10 +30,14 @@ def compress(session, focus: str = "") -> None:
 def branch(session) -> None:
     rows, origin = session.store.messages(session.stored_id), session.stored_id
     _go_on(session, "branched", {"_branched_from": origin})
+    _copy(session, rows)
+    session.report()
+
+
+def _copy(session, rows: list) -> None:
     for row in rows:
         kept = {name: row[name] for name in row.keys() if name not in ("id", "session_id", "timestamp")}
         session.store.add_message(session.stored_id, **kept)
-    session.report()
 
 
 def _go_on(session, reason: str, markers: dict) -> None:

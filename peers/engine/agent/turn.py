@@ -67,7 +67,8 @@ class Turn:
             if not self.steered:
                 return
             # A scene plays to its end; what the user said meanwhile is answered after it.
-            self.say("\n\n")
+            if self.text:
+                self.say("\n\n")
             script, self.steered = scripted.find(self.steered), ""
         if not self.session.route.model:
             self.say(NO_MODEL)

@@ -51,6 +51,19 @@ test('the remote key is sealed, and reaches neither the file nor the page', () =
   if (process.platform !== 'win32') expect(statSync(home.path('desktop.json')).mode & 0o777).toBe(0o600);
 });
 
+test('a key that can not be opened now outlasts other changes, but not another server', () => {
+  const settings = createConnectionSettings();
+  settings.keepRemoteKeyIn(keyring);
+  const save = (at: typeof settings, change: object) =>
+    at.setConnectionConfig({ ...at.getConnectionConfig(), ...change });
+  save(settings, { mode: 'remote', remoteUrl: 'https://a.example', apiKey: 'secret' });
+  const locked = createConnectionSettings();
+  save(locked, { remoteChatTransport: 'legacy', remoteUrl: 'https://a.example/' });
+  expect(settings.getConnectionConfig()).toMatchObject({ apiKey: 'secret', remoteChatTransport: 'legacy' });
+  save(locked, { remoteUrl: 'https://b.example' });
+  expect(settings.getConnectionConfig().apiKey).toBe('');
+});
+
 test('settings that can not be read are kept beside the new ones', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   home.write('desktop.json', '{"remoteUrl": "https://a.exa');

@@ -45,15 +45,27 @@ export function createConnectionSettings() {
 
   function setConnectionConfig(config: ConnectionConfig): void {
     const sealed = config.apiKey && secrets?.available() ? secrets.encrypt(config.apiKey) : undefined;
-    changeDesktopConfig(({ remoteApiKey: _clear, remoteApiKeySealed: _sealed, ...others }) => ({
-      ...others,
-      connectionMode: config.mode,
-      remoteUrl: config.remoteUrl,
-      ...(sealed ? { remoteApiKeySealed: Buffer.from(sealed).toString('base64') } : { remoteApiKey: config.apiKey }),
-      remoteChatTransport: config.remoteChatTransport,
-      sshChatTransport: config.sshChatTransport,
-      sshConfig: { ...config.ssh },
-    }));
+    const key = sealed
+      ? { remoteApiKeySealed: Buffer.from(sealed).toString('base64') }
+      : { remoteApiKey: config.apiKey };
+    changeDesktopConfig((stored) => {
+      const { remoteApiKey: _clear, remoteApiKeySealed, ...others } = stored;
+      return {
+        ...others,
+        connectionMode: config.mode,
+        remoteUrl: config.remoteUrl,
+        ...(isKeptClosed(stored, config) ? { remoteApiKeySealed } : key),
+        remoteChatTransport: config.remoteChatTransport,
+        sshChatTransport: config.sshChatTransport,
+        sshConfig: { ...config.ssh },
+      };
+    });
+  }
+
+  /** While the keyring is locked the key reads as empty, and saving another setting must not lose it. */
+  function isKeptClosed(stored: DesktopConfig, { apiKey, remoteUrl }: ConnectionConfig): boolean {
+    const isSameServer = normalizeModelBaseUrl(stored.remoteUrl) === normalizeModelBaseUrl(remoteUrl);
+    return apiKey === '' && isSameServer && text(stored.remoteApiKeySealed) !== '' && remoteKey(stored) === '';
   }
 
   function remoteKey(stored: DesktopConfig): string {

@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import { homedir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { delimiter, join, posix, win32 } from 'node:path';
+import { type ArtifactCapabilities, getArtifactCapabilities } from '../roots/index.ts';
 import { enginePaths } from './engine-paths.ts';
 
 /** Makes Python take and give UTF-8 whatever the system's language is. */
@@ -22,7 +23,22 @@ export function getEnhancedPath(platform: NodeJS.Platform = process.platform): s
     : [join(homedir(), '.local', 'bin'), '/opt/homebrew/bin', '/usr/local/bin', '/usr/bin', '/bin'];
   const tools = join(enginePaths.OSTREL_VENV, isWindows ? 'Scripts' : 'bin');
   const present = (process.env.PATH ?? '').split(delimiter).filter(Boolean);
-  return [...new Set([tools, ...present, ...added])].join(delimiter);
+  const shipped = offlineToolPaths(enginePaths.INSTALL_HOME, platform, getArtifactCapabilities().distribution);
+  return [...new Set([tools, ...present, ...shipped, ...added])].join(delimiter);
+}
+
+/** Folders of the tools that the offline distribution brings along for the engine. */
+export function offlineToolPaths(
+  installHome: string,
+  platform: NodeJS.Platform,
+  distribution: ArtifactCapabilities['distribution'],
+): string[] {
+  if (distribution !== 'offline') return [];
+  if (platform === 'linux') return ['office-tools/bin', 'node/bin', 'bin'].map((it) => posix.join(installHome, it));
+  if (platform !== 'win32') return [];
+  return ['libreoffice/program', 'poppler/Library/bin', 'qpdf/bin'].map((it) =>
+    win32.join(installHome, 'office-tools', it),
+  );
 }
 
 /** The environment of every engine process; callers add what theirs needs. */

@@ -60,6 +60,7 @@ test('memory entries keep their places', async () => {
     stats: { totalSessions: 0, totalMessages: 0 },
   });
   expect(await ask('update-memory-entry', 1, 'x')).toBe(false);
+  expect(await ask('update-memory-entry', 2, 'b ')).toBe(true);
   expect(await ask('update-memory-entry', 2, 'B')).toBe(true);
   expect(await ask('add-memory-entry', ' c ')).toBe(true);
   expect(await ask('remove-memory-entry', 0)).toBe(true);

@@ -39,7 +39,7 @@ export {
 export { enginePaths } from './engine-paths.ts';
 export { type EnvValues, parseEnv, readEnv, setEnvValue, unquoteDotenvValue } from './env-file.ts';
 export { expectedEnvKeyForModel } from './expected-key.ts';
-export { setAside } from './json-file.ts';
+export { parseJson, setAside } from './json-file.ts';
 export {
   checkedManifest,
   emptyBinding,

@@ -2,16 +2,20 @@ import { createFileOnce } from '../roots/index.ts';
 import { digest } from './digest.ts';
 import { isMapping } from './yaml/document.ts';
 
-/** The object that a JSON text holds; nothing for any other text. */
-export function parseJsonObject(text: string | undefined): Record<string, unknown> | undefined {
+/** What a JSON text holds; nothing when it is damaged or half edited, and the caller decides what that means. */
+export function parseJson(text: string | undefined): unknown {
   if (text === undefined) return undefined;
   try {
-    const value: unknown = JSON.parse(text);
-    return isMapping(value) ? value : undefined;
+    return JSON.parse(text.replace(/^\uFEFF/, '')); // Some editors begin a file with this mark.
   } catch {
-    // Damaged or half edited: the caller decides what that means.
     return undefined;
   }
+}
+
+/** The object that a JSON text holds; nothing for any other text. */
+export function parseJsonObject(text: string | undefined): Record<string, unknown> | undefined {
+  const value = parseJson(text);
+  return isMapping(value) ? value : undefined;
 }
 
 /** Keeps a text that can't be read beside its file, once, so that a new file may take its place. */

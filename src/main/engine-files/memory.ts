@@ -57,9 +57,12 @@ export function addMemoryEntry(content: string, profile?: string | null): boolea
 /** False when no entry has this number any more. */
 export function updateMemoryEntry(index: number, content: string, profile?: string | null): boolean {
   if (content.trim() === '') return false;
-  return changeEntries(profile, (entries) =>
-    entries.map((entry) => (entry.index === index ? { index, content: content.trim() } : entry)),
-  );
+  let isThere = false;
+  changeEntries(profile, (entries) => {
+    isThere = entries.some((entry) => entry.index === index);
+    return entries.map((entry) => (entry.index === index ? { index, content: content.trim() } : entry));
+  });
+  return isThere;
 }
 
 export function removeMemoryEntry(index: number, profile?: string | null): boolean {

@@ -3,6 +3,7 @@ import { personalCredentialSlot, personalEnvKeyForUrl, providerNameKey } from '.
 import { readConfigDocument } from './config-file.ts';
 import { profilePaths } from './profile-home.ts';
 import { type FileImage, fileBytes } from './publish.ts';
+import { sharedText } from './shared-file.ts';
 import { isMapping, parseYaml } from './yaml/document.ts';
 import { editYamlNode } from './yaml/edit.ts';
 
@@ -49,7 +50,7 @@ export function planPersonalBinding(
   if (!model || !isPlainHttpUrl(input.baseUrl)) throw new Error('请填写模型和有效的 HTTP 接口地址。');
 
   const before = fileBytes(configFile);
-  const text = Buffer.from(before ?? '').toString('utf8');
+  const text = before ? sharedText(before) : '';
   const { value } = parseYaml(text);
   const config = isMapping(value) ? value : {};
   const rows = config.custom_providers ?? [];

@@ -15,8 +15,8 @@ export async function listProfiles(
   const named = (await foldersIn(enginePaths.PROFILES_DIR)).filter(isValidNamedProfileName).sort();
   return Promise.all(
     ['default', ...named].map(async (id): Promise<ProfileSummary> => {
-      const { provider, model } = getModelConfig(id);
-      const { color, avatar } = readProfileMeta(id);
+      const { provider, model } = readable(() => getModelConfig(id));
+      const { color, avatar } = readable(() => readProfileMeta(id));
       return {
         id,
         name: id,
@@ -24,13 +24,23 @@ export async function listProfiles(
         isActive: id === active,
         model,
         provider,
-        skillCount: await countSkills(join(profileHome(id), 'skills')),
+        skillCount: await countSkills(join(profileHome(id), 'skills')).catch(() => 0),
         gatewayRunning: isGatewayRunning(id),
         ...(color && { color }),
         ...(avatar && { avatar }),
       };
     }),
   );
+}
+
+/** One file that can't be opened must not hide all profiles. */
+function readable<T extends object>(read: () => T): Partial<T> {
+  try {
+    return read();
+  } catch (error) {
+    console.warn('[profiles] a profile can not be read whole', error);
+    return {};
+  }
 }
 
 /** Skills lie in `skills` itself or one level below it, in a folder for their category. */

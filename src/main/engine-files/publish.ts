@@ -1,5 +1,16 @@
-import { chmodSync, mkdirSync, readdirSync, readFileSync, realpathSync, renameSync, rmSync, statSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import {
+  chmodSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
 import { isMissing, stageFile } from '../roots/index.ts';
 import { pidIsAlive } from './process-image.ts';
 import { alone } from './write-lock.ts';
@@ -60,14 +71,18 @@ function moveOver(staged: string, file: string): void {
   }
 }
 
-/** A user may keep the real file elsewhere, under version control for instance: the link has to survive. */
+/**
+ * A user may keep the real file elsewhere, under version control for instance: the link has to survive, also while its
+ * target is missing, as on a drive that isn't there.
+ */
 export function linkTarget(file: string): string {
   try {
     return realpathSync(file);
   } catch (error) {
-    if (isMissing(error)) return file;
-    throw error;
+    if (!isMissing(error)) throw error;
   }
+  const isLink = lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink();
+  return isLink ? linkTarget(resolve(dirname(file), readlinkSync(file))) : file;
 }
 
 const LEFTOVER = /\.(\d+)\.[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;

@@ -92,7 +92,7 @@ test("the user's choice is not overruled, and answers stream", () => {
   setModelConfig('openrouter', 'm', '');
   expect(home.read('config.yaml')).toBe(
     'smart_model_routing:\n  # c\n  enabled: false\ndisplay: {streaming: true}\ntts:\n  streaming: false\n' +
-      'model: {"provider":"openrouter","default":"m","base_url":"https://openrouter.ai/api/v1"}\n',
+      'model:\n  provider: openrouter\n  default: m\n  base_url: https://openrouter.ai/api/v1\n',
   );
 });
 

@@ -11,7 +11,7 @@ import { contextLookupEndpoint, providerContextRouteKey } from './context-endpoi
 import { reconcileLibraryDefaultWindow, reconcileProviderContextWindows } from './context-windows.ts';
 import { readEnv } from './env-file.ts';
 import { isMapping } from './yaml/document.ts';
-import { editYamlNode } from './yaml/edit.ts';
+import { editYamlNode, emptyYamlNode } from './yaml/edit.ts';
 import { atPath, parseNodes, type YamlNode } from './yaml/nodes.ts';
 import { pathsOfKey, scalarText } from './yaml/scalars.ts';
 
@@ -90,9 +90,10 @@ function modelFields(config: YamlNode | undefined): ModelFields {
 /** Sets the fields of the `model` block, and removes those without a value. */
 function withModelFields(text: string, fields: Record<string, unknown>): string {
   const given = Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
-  const block = atPath(parseNodes(text), ['model']);
-  // A single name in place of the block, or none: there is nothing to keep.
-  if (!isMapping(block?.value)) return editYamlNode(text, ['model'], given);
+  const block = atPath(parseNodes(text), ['model'])?.value;
+  // A single name in place of the block, or nothing at all: there is nothing to keep.
+  if (!isMapping(block) || Object.keys(block).length === 0)
+    return editYamlNode(emptyYamlNode(text, ['model']), ['model'], given);
   return Object.entries(fields).reduce(
     (edited, [name, value]) => editYamlNode(edited, ['model', name], value, { preserveCollectionLayout: true }),
     text,

@@ -114,7 +114,7 @@ test('a writer that never rests ends the attempts', () => {
   expect(readFileSync(file, 'utf8')).toBe(String(writes));
 });
 
-test('the file is private, a link to it stays a link, and text that is not UTF-8 is not touched', () => {
+test('the file is private, a link stays a link even to nothing, and text that is not UTF-8 is not touched', () => {
   const real = join(folder, 'elsewhere', 'config.yaml');
   mkdirSync(join(folder, 'elsewhere'));
   writeFileSync(real, 'a: 1');
@@ -124,6 +124,14 @@ test('the file is private, a link to it stays a link, and text that is not UTF-8
   expect(readFileSync(real, 'utf8')).toBe('a: 2');
   if (process.platform !== 'win32') expect(statSync(real).mode & 0o777).toBe(0o600);
 
+  rmSync(real);
+  changeSharedFile(file, () => 'a: 3');
+  expect(readFileSync(real, 'utf8')).toBe('a: 3');
+  rmSync(join(folder, 'elsewhere'), { recursive: true });
+  expect(() => changeSharedFile(file, () => 'a: 4')).toThrow('ENOENT');
+  expect(lstatSync(file).isSymbolicLink()).toBe(true);
+
+  mkdirSync(join(folder, 'elsewhere'));
   writeFileSync(real, Buffer.from([0xc4, 0xe3]));
   expect(() => changeSharedFile(file, () => 'a: 3')).toThrow('file-not-utf8');
   expect(readFileSync(real)).toEqual(Buffer.from([0xc4, 0xe3]));

@@ -15,7 +15,7 @@ const ATTEMPTS = 5;
 export function changeSharedFile(file: string, edit: (text: string | undefined) => string | undefined): boolean {
   for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
     const before = fileBytes(file);
-    const text = before && readText(before);
+    const text = before && sharedText(before);
     const next = edit(text);
     if (next === undefined || next === text) return false;
     if (publishIfUnchanged(file, before, next)) return true;
@@ -25,14 +25,14 @@ export function changeSharedFile(file: string, edit: (text: string | undefined) 
 
 /** One attempt to publish a text that was made from `before`; false when the file isn't that any more. */
 export function publishIfUnchanged(file: string, before: FileImage, text: string): boolean {
+  mkdirSync(dirname(file), { recursive: true });
   const target = linkTarget(file);
-  mkdirSync(dirname(target), { recursive: true });
   removeLeftovers(dirname(target));
   return swapIn(stageFile(target, text), target, before);
 }
 
 /** Text in another encoding would be lost by writing it back, so it stops the change. */
-function readText(bytes: Uint8Array): string {
+export function sharedText(bytes: Uint8Array): string {
   try {
     return utf8.decode(bytes);
   } catch {

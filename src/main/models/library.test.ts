@@ -28,6 +28,8 @@ test('a route is listed once, by the name it got first', () => {
   writeFileSync(join(home, 'models.json'), JSON.stringify(rows));
   expect(readModels().map(({ id }) => id)).toEqual(['a', 'c']);
   expect(readModels({ preserveDuplicates: true }).map(({ id }) => id)).toEqual(['a', 'b', 'c']);
+  writeFileSync(join(home, 'models.json'), `\uFEFF${JSON.stringify(rows)}`);
+  expect(readModels()).toHaveLength(2);
   writeFileSync(join(home, 'models.json'), '[{');
   expect(readModels()).toEqual([]);
 });

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { normalizeLibraryApiModeField, normalizeModelBaseUrl } from '../../shared/model-route.ts';
 import type { ContextWindowAccount, SavedModel } from '../../shared/saved-model.ts';
-import { changeSharedFile, enginePaths, setAside } from '../engine-files/index.ts';
+import { changeSharedFile, enginePaths, parseJson, setAside } from '../engine-files/index.ts';
 
 export const modelsFile = () => join(enginePaths.OSTREL_HOME, 'models.json');
 
@@ -17,13 +17,9 @@ export function readStoredModels(): SavedModel[] {
 }
 
 /** Nothing for a text that isn't a JSON list. */
-function parseRows(text = ''): unknown[] | undefined {
-  try {
-    const stored: unknown = JSON.parse(text);
-    return Array.isArray(stored) ? stored : undefined;
-  } catch {
-    return undefined; // Damaged, or not there: whoever writes keeps what there is.
-  }
+function parseRows(text?: string): unknown[] | undefined {
+  const stored = parseJson(text);
+  return Array.isArray(stored) ? stored : undefined;
 }
 
 /** The saved models without duplicates; with them for whoever is to write them back. */

@@ -27,6 +27,13 @@ describe('an edit changes its node and nothing else', () => {
     ],
     ['new key after a missing value', 'a:\n  b:\nd: 2\n', ['a', 'c'], 3, 'a:\n  b:\n  c: 3\nd: 2\n'],
     ['new key after kept blank lines', 'a: |+\n  x\n\n', ['b'], 1, 'a: |+\n  x\n\nb: 1\n'],
+    [
+      'new text of several lines above an indented comment',
+      'a:\n  b: 1\n    # c\n',
+      ['a', 'c'],
+      'x\ny\n',
+      'a:\n  b: 1\n  "c": "x\\ny\\n"\n    # c\n',
+    ],
     ['new key in a header without body', 'a:  # c\n\nb: 1\n', ['a', 'c'], 3, 'a:  # c\n  c: 3\n\nb: 1\n'],
     ['parents that are missing', 'a: 1\n', ['b', 'c', 'd'], 'x', 'a: 1\nb:\n  c:\n    d: x\n'],
     ['no document', '# only this\n', ['a'], { b: 1 }, '# only this\na:\n  b: 1\n'],

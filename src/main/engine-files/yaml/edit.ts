@@ -149,7 +149,12 @@ function insertions(
   options: YamlEditOptions,
 ): string[] {
   const newline = newlineOf(text);
-  const below = lineEnd(text, parent.end);
+  // An indented comment below would get into a text of several lines, so such a text may have to stand on one.
+  const added = (member: unknown, onOneLine: string) => {
+    const indent = column(text, parent.content);
+    const lines = [renderBlock(member, indent, newline), ' '.repeat(indent) + onOneLine + newline];
+    return lines.map((it) => insertLines(text, lineEnd(text, parent.end), it));
+  };
   if (parent.kind === 'sequence') {
     if (key !== parent.children.length) throw new Error('无效的 YAML 序列位置');
     if (parent.children.length === 0) {
@@ -160,13 +165,11 @@ function insertions(
       return [head.trimEnd() + newline + item + tail, head + renderInline([value]) + tail];
     }
     if (parent.flow) throw new Error('不支持向非空 flow provider 序列追加');
-    const indent = column(text, parent.content);
-    return [insertLines(text, below, renderBlock([value], indent, newline))];
+    return added([value], `- ${renderInline(value)}`);
   }
   if (parent.kind !== 'mapping') throw new Error('YAML 父节点不是容器');
   if (parent.flow) return [insertField(text, parent, key, value, options.preserveCollectionLayout ? ',' : ', ')];
-  const entry = renderBlock({ [key]: value }, column(text, parent.content), newline);
-  return [insertLines(text, below, entry)];
+  return added({ [key]: value }, `${renderInline(String(key))}: ${renderInline(value)}`);
 }
 
 function insertLines(text: string, at: number, lines: string): string {

@@ -52,6 +52,11 @@ test.each<[string, Step[], string[]]>([
     [say('I look.'), begin('a'), end('a'), complete('Done.')],
     ['I look.', 'terminal completed', '= a.txt', 'Done.'],
   ],
+  [
+    'a thought in the middle of an answer',
+    [say('One '), think('Hm'), say('two.'), complete('One two.')],
+    ['One ', '(Hm)', 'two.'],
+  ],
   ['a call whose result never came', [begin('a'), complete('Done.')], ['terminal running unseen', 'Done.']],
   ['a failed call', [begin('a'), end('a', { status: 'failed' })], ['terminal failed']],
   ['a repeated result', [begin('a'), end('a'), end('a')], ['terminal completed', '= a.txt']],

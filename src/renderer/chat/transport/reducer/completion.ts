@@ -23,6 +23,7 @@ export function completeAssistantWithFinalText(
     return rows.with(-1, { ...last, content: text, pending: false });
   }
 
+  if (standsInPieces(streamed, text, turn)) return rows;
   const row = rows[index];
   if (isAssistantBubble(row)) return rows.with(index, { ...row, content: text, pending: false, ...stamp(turn, row) });
   return [...rows, newBubble(`agent-dashboard-${now}-${rows.length}`, finalText, turn, { pending: false })];
@@ -37,6 +38,22 @@ function streamedAnswer(rows: Rows, turn: ChatTurn | null | undefined): number {
     if (isAssistantBubble(row) && !row.sealed && takesTextOf(row, turn)) return index;
   }
   return -1;
+}
+
+/** Whether the bubbles at the end, between which the model thought, are together the whole answer. */
+function standsInPieces(rows: Rows, text: string, turn: ChatTurn | null | undefined): boolean {
+  const words = (said: string) => said.replace(/\s+/g, '');
+  const whole = words(text);
+  let said = '';
+  let pieces = 0;
+  for (let index = rows.length - 1; index >= 0 && said.length < whole.length; index--) {
+    const row = rows[index];
+    if (!row || row.role === 'user') break;
+    if (!isAssistantBubble(row) || row.sealed || !takesTextOf(row, turn)) continue;
+    said = words(row.content) + said;
+    pieces++;
+  }
+  return pieces > 1 && said === whole;
 }
 
 export function completeAssistantBubbles(rows: Rows): Rows {
