@@ -18,13 +18,14 @@ while (($#)); do
 done
 fail() { echo "Error: $1" >&2; exit 1; }
 
+trap 'rm -rf "${unpacked-}"' EXIT # an installer from a mirror brings the payload inside itself
+
 echo "== 1/7 Checking this computer"
-[[ -L $target ]] && target=$(readlink -f "$target") # the link of another data root stays a link
-fresh=$target.new aside=$target.old
-mkdir -p "$(dirname "$target")"
-[[ -e $target || ! -e $aside ]] || mv "$aside" "$target" # an earlier run was killed between the two renames below
-rm -rf "$fresh" "$aside"
-trap 'rm -rf "$fresh" "${unpacked-}"' EXIT # an installer from a mirror brings the payload inside itself
+if [[ -L $target ]]; then # the link of another data root stays a link
+  target=$(readlink -f "$target") || fail "The link '$target' leads nowhere."
+fi
+fresh=$target.new aside=$target.old folder=$(dirname "$target")
+mkdir -p "$folder"
 for python in /usr/bin/python3 python3 ''; do
   [[ -n $python ]] || fail "Python 3.11 with fastapi, psutil, yaml, uvicorn and websockets is needed."
   "$python" - 2>/dev/null <<'PYTHON' && break
@@ -33,6 +34,22 @@ wanted = ("fastapi", "psutil", "yaml", "uvicorn", "websockets")
 sys.exit(sys.version_info < (3, 11) or not all(map(importlib.util.find_spec, wanted)))
 PYTHON
 done
+# An installer whose application has ended may still be at work here. The lock holds as long as this shell lives.
+exec 9< "$folder"
+"$python" - <<'PYTHON' || fail "Another installation is still running."
+import contextlib, fcntl, signal
+signal.alarm(60)
+with contextlib.suppress(OSError):  # not every file system knows locks
+    fcntl.flock(9, fcntl.LOCK_EX)
+PYTHON
+clean_up() {
+  if [[ ! -e $target && -e $aside ]]; then # a run ended between the two renames below
+    mv "$aside" "$target" || return
+  fi
+  rm -rf "$fresh" "$aside"
+}
+clean_up
+trap 'clean_up; rm -rf "${unpacked-}"' EXIT
 
 echo "== 2/7 Looking at the payload"
 [[ -f $payload/payload-manifest.json ]] || fail "There is no payload in '$payload'."

@@ -16,7 +16,7 @@ export const BROWSER_OUTCOME_TOOLS = [
 export const TOOL_OUTCOME_TOOLS: readonly string[] = [...BROWSER_OUTCOME_TOOLS, 'vision_analyze', 'read_file'];
 
 /** Without one of these no JSON text tells of a failure; most results needn't be parsed. */
-const MAY_FAIL = /"error"\s*:\s*"|"success"\s*:\s*false|\\u/;
+const SIGNS = ['"error"', '"success"', '\\u'];
 
 export const supportsToolOutcome = (name: string): boolean => TOOL_OUTCOME_TOOLS.includes(name);
 
@@ -26,7 +26,7 @@ export const supportsToolOutcome = (name: string): boolean => TOOL_OUTCOME_TOOLS
  */
 export function extractToolOutcome(name: string, result: unknown): 'failed' | undefined {
   if (!supportsToolOutcome(name)) return undefined;
-  const value = typeof result === 'string' && MAY_FAIL.test(result) ? parse(result) : result;
+  const value = typeof result === 'string' && SIGNS.some((sign) => result.includes(sign)) ? parse(result) : result;
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return undefined;
   const failed = name === 'read_file' ? isReadFileError(value) : 'success' in value && value.success === false;
   return failed ? 'failed' : undefined;

@@ -27,10 +27,17 @@ export async function setActiveProfile(name: string): Promise<boolean> {
   return isActive();
 }
 
-/** Has the engine delete a profile with everything in it. */
-export async function deleteProfile(name: string): Promise<{ success: boolean; error?: string }> {
+/**
+ * Has the engine delete a profile with everything in it. `letGoOf` ends the application's own use of its files first:
+ * Windows deletes none that is open, and a server that goes on would write them anew.
+ */
+export async function deleteProfile(
+  name: string,
+  letGoOf: (profile: string) => unknown = () => {},
+): Promise<{ success: boolean; error?: string }> {
   if (name === 'default') return { success: false, error: 'Cannot delete the default profile' };
   if (!isValidNamedProfileName(name)) return { success: false, error: PROFILE_NAME_ERROR };
+  await letGoOf(name);
   const { ok, output, error } = await runEngineCommand(['profile', 'delete', name, '--yes'], { timeoutMs: 30_000 });
   return ok ? { success: true } : { success: false, error: output.trim() || error };
 }

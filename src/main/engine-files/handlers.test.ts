@@ -9,11 +9,17 @@ const home = useTestHome();
 const settings = createConnectionSettings();
 type Channels = Handlers<typeof engineFilesChannels>;
 
+const letGo: string[] = [];
+
 function ask<Channel extends keyof Channels>(
   channel: Channel,
   ...args: Parameters<Extract<Channels[Channel], (...args: never[]) => unknown>>
 ) {
-  const handlers = createEngineFilesHandlers({ ...settings, isGatewayRunning: (profile) => profile === 'work' });
+  const handlers = createEngineFilesHandlers({
+    ...settings,
+    isGatewayRunning: (profile) => profile === 'work',
+    letGoOfProfile: (profile) => letGo.push(profile),
+  });
   return (handlers[channel] as (...args: unknown[]) => unknown)(...args);
 }
 
@@ -44,6 +50,9 @@ test('the profiles with their models, skills and looks', async () => {
   expect(await ask('get-config', 'model.default')).toBe('m');
   expect(await ask('delete-profile', 'default')).toMatchObject({ success: false });
   expect(await ask('delete-profile', '../x')).toMatchObject({ success: false });
+  expect(letGo).toEqual([]);
+  await ask('delete-profile', 'work');
+  expect(letGo).toEqual(['work']);
 });
 
 test('memory entries keep their places', async () => {

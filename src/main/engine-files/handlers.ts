@@ -17,6 +17,8 @@ export interface EngineFilesDeps {
   getConnectionConfig(): ConnectionConfig;
   getPublicConnectionConfig(): PublicConnectionConfig;
   isGatewayRunning?(profile: string): boolean;
+  /** Ends the application's own use of a profile's files, because the profile is about to be deleted. */
+  letGoOfProfile?(profile: string): unknown;
 }
 
 /** Answers the page's channels for the engine's files. A call without a profile is about the active one. */
@@ -55,7 +57,7 @@ export function createEngineFilesHandlers(deps: EngineFilesDeps): Handlers<typeo
 
     'list-profiles': here(() => listProfiles(deps.isGatewayRunning)),
     'set-active-profile': here((name) => setActiveProfile(name)),
-    'delete-profile': here((name) => deleteProfile(name)),
+    'delete-profile': here((name) => deleteProfile(name, deps.letGoOfProfile)),
     'set-profile-color': (name, color) => setProfileColor(name, color),
     'set-profile-avatar': (name, dataUrl) => setProfileAvatar(name, dataUrl),
     'remove-profile-avatar': (name) => writeProfileMeta(name, { avatar: undefined }),

@@ -6,7 +6,7 @@ export const { getConnectionConfig, getPublicConnectionConfig, setConnectionConf
   createConnectionSettings();
 
 /** Answers the page's channels for these files; over SSH they reject with "not-available". */
-export const createEngineFilesHandlers = (deps: Pick<EngineFilesDeps, 'isGatewayRunning'> = {}) =>
+export const createEngineFilesHandlers = (deps: Pick<EngineFilesDeps, 'isGatewayRunning' | 'letGoOfProfile'> = {}) =>
   createHandlers({ getConnectionConfig, getPublicConnectionConfig, ...deps });
 
 export { deleteProfile, setActiveProfile } from './active-profile.ts';

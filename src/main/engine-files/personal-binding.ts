@@ -31,12 +31,20 @@ export interface PersonalBindingPlan {
 export function boundPersonalEnvKey(provider: string, baseUrl: string, profile?: string | null): string | undefined {
   if (!provider.startsWith('custom:') || !baseUrl) return undefined;
   const name = providerNameKey(provider);
-  const rows = readConfigDocument(profile).custom_providers;
+  const rows = customProviders(profile);
   const [row, ...others] = Array.isArray(rows) ? rows.filter((it) => isNamed(it, name)) : [];
   if (!row || others.length > 0 || normalizeModelBaseUrl(row.base_url) !== normalizeModelBaseUrl(baseUrl))
     return undefined;
   const key = personalEnvKeyForUrl(name, baseUrl);
   return row.key_env === key ? key : undefined;
+}
+
+function customProviders(profile: string | null | undefined): unknown {
+  try {
+    return readConfigDocument(profile).custom_providers;
+  } catch {
+    return undefined; // A file that can't be opened binds nothing.
+  }
 }
 
 /** Plans the `custom_providers` row of a provider of the user's own. Throws what the user is to read. */
@@ -81,7 +89,10 @@ export function planPersonalBinding(
     models: withModel(kept.models, model),
   };
   const index = old ? rows.indexOf(old) : rows.length;
-  const content = editYamlNode(text, ['custom_providers', index], row, { replaceInlineMapping: true });
+  const content = editYamlNode(text, ['custom_providers', index], row, {
+    replaceInlineMapping: true,
+    preserveCollectionLayout: true,
+  });
   return { configFile, before, content, provider: `custom:${name}`, keyEnv };
 }
 

@@ -104,6 +104,32 @@ describe('the list', () => {
     expect(await page['list-sessions'](0)).toEqual([]);
   });
 
+  test('one damaged session hides nothing but itself', async () => {
+    engine.session('sound', { title: 'Sound' });
+    engine.session('damaged', { title: Buffer.from([65]), message_count: 2n ** 62n, model_config: '{"route":' });
+    const rows = [{ title: 'A' }, { title: 'Sound' }];
+    const byTitle = (a: { title: string | null }, b: { title: string | null }) =>
+      (a.title ?? '').localeCompare(b.title ?? '');
+    expect((await page['sync-session-cache']()).sort(byTitle)).toMatchObject(rows);
+    expect((await page['list-sessions']()).sort(byTitle)).toMatchObject(rows);
+    expect((await page['search-sessions']('d')).sort(byTitle)).toMatchObject(rows);
+  });
+
+  test('is there again after a process was killed while it recorded a background task', async () => {
+    engine.session('talk', { title: 'Talk' });
+    await page['record-session-background-task']('talk', 'task', 'question');
+    const sidecar = join(home, 'desktop-session-overlays.db');
+    const killed = new DatabaseSync(sidecar);
+    // What doesn't fit into a tiny cache is written before the end of the transaction.
+    killed.exec('PRAGMA cache_size = 1; BEGIN; CREATE TABLE half (x)');
+    for (let n = 0; n < 50; n++) killed.exec('INSERT INTO half VALUES (randomblob(4000))');
+    const left = [sidecar, `${sidecar}-journal`].map((file) => [file, readFileSync(file)] as const);
+    killed.close();
+    for (const [file, bytes] of left) writeFileSync(file, bytes);
+    expect(await page['list-cached-sessions']()).toEqual([]);
+    expect(await titles()).toEqual(['Talk']);
+  });
+
   test('an engine on another machine is not mistaken for this one', async () => {
     const remote = openHistoryPage({ connection: { mode: 'remote' } });
     await expect(remote['list-sessions']()).rejects.toThrow('not-available');
@@ -302,6 +328,15 @@ describe('deletion', () => {
     current = false;
     await expect(page['delete-sessions'](['a', 'b'], undefined, token)).rejects.toThrow('scope-changed');
     expect(rowsOf('a')).toBe(1);
+  });
+
+  test('is no failure once the conversation is gone, though the engine keeps the store from further writes', async () => {
+    for (const id of ['a', 'b']) engine.session(id);
+    await page['delete-session']('a');
+    engine.db.exec(`CREATE TRIGGER busy BEFORE DELETE ON desktop_unfinished_deletions
+      BEGIN SELECT raise(ABORT, 'database is locked'); END`);
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    expect(await page['delete-sessions'](['b'])).toEqual({ requested: 1, deleted: 1 });
   });
 
   test('what an interrupted deletion left beside the store goes with the next look at the list', async () => {

@@ -55,9 +55,34 @@ export function createStoreConnections() {
 
 /** Opens an existing file, or with "rwc" one that is created when missing. */
 export function openDatabase(path: string, mode: 'ro' | 'rw' | 'rwc'): DatabaseSync {
-  const url = pathToFileURL(path);
-  url.searchParams.set('mode', mode);
-  return new DatabaseSync(url, { readOnly: mode === 'ro', timeout: BUSY_WAIT_MS });
+  const open = (as: typeof mode) =>
+    new DatabaseSync(databaseUrl(path, as), { readOnly: as === 'ro', timeout: BUSY_WAIT_MS });
+  const db = open(mode);
+  if (mode !== 'ro' || !needsWriter(db)) return db;
+  db.close();
+  // A writer was killed half-way. Only another one may undo that, and does so at its first look.
+  const writer = open('rw');
+  needsWriter(writer);
+  writer.close();
+  return open(mode);
+}
+
+/** SQLite takes no host in a file's address, so that of a Windows network folder becomes part of the path. */
+export function databaseUrl(path: string, mode: string, windows = process.platform === 'win32'): URL {
+  const { host, pathname } = pathToFileURL(path, { windows });
+  return new URL(`file://${host && `//${host}`}${pathname}?mode=${mode}`);
+}
+
+const SQLITE_READONLY = 8;
+
+function needsWriter(db: Store): boolean {
+  try {
+    db.prepare('PRAGMA schema_version').get();
+    return false;
+  } catch (error) {
+    // Whatever else is wrong, the reader hears of it from its own query.
+    return (Number((error as { errcode?: number }).errcode) & 0xff) === SQLITE_READONLY;
+  }
 }
 
 /** All of `work` or nothing of it. A writer waits for its turn before it reads, so that nothing changes in between. */

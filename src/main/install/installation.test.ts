@@ -121,12 +121,13 @@ test('an engine that does not start gets no stamp', async () => {
 });
 
 test('what the installer prints is told and recorded without its secrets', async () => {
-  const printed = 'printf "TOKEN=hush"; sleep 0.05; printf "hush\\nfine\\n"; kill -9 $$';
+  const printed = 'printf "TOKEN=hush"; sleep 0.05; printf "hush\\nfine\\n"; seq 20000; kill -9 $$';
   writeFileSync(join(resources, 'install.sh'), printed);
   const { heard, install } = application();
   expect(await install()).toMatchObject({ success: false });
   const log = heard.at(-1)?.log;
-  expect(log).toMatch(/\[installer output redacted\]\nfine\n$/);
+  expect(log).toMatch(/\[installer output redacted\]\nfine\n1\n2\n.*\n20000\n$/s);
+  expect(heard.length, 'a record for every line would choke the window').toBeLessThan(1000);
   const [record] = attempts();
   expect(statSync(`${record}`).mode & 0o777).toBe(0o600);
   expect(readFileSync(`${record}`, 'utf8')).not.toContain('hush');

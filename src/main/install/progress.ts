@@ -1,8 +1,10 @@
 import type { InstallProgress } from '../../bridge/channels/install.ts';
 
-export const STEPS = 7;
+const STEPS = 7;
 const MOST_LOG = 262_144;
 const MOST_DETAIL = 120;
+/** Each record carries the whole log: one for every line of a package manager would choke the window. */
+const PAUSE_MS = 50;
 
 /** The installer's banners, and what each begins. */
 const STAGE_MARKERS: readonly [pattern: RegExp, step: number, title: string][] = [
@@ -17,17 +19,33 @@ const STAGE_MARKERS: readonly [pattern: RegExp, step: number, title: string][] =
 
 /** Turns the installer's redacted lines into progress. Steps never go back; `onStep` hears of each new one. */
 export function createInstallProgress(onProgress: (progress: InstallProgress) => void, onStep: (step: number) => void) {
-  let [step, title, log] = [1, 'Starting installation...', ''];
+  let [step, title, detail, log] = [1, 'Starting installation...', '', ''];
+  let waiting: NodeJS.Timeout | undefined;
 
-  return (line: string): void => {
-    log += line;
+  function tell(): void {
+    clearTimeout(waiting);
+    waiting = undefined;
     if (log.length > MOST_LOG) log = `[earlier installer output omitted]\n${log.slice(-MOST_LOG)}`;
-    const marker = STAGE_MARKERS.find(([pattern]) => pattern.test(line));
-    if (marker && marker[1] >= step) {
-      const advanced = marker[1] > step;
-      [, step, title] = marker;
-      if (advanced) onStep(step);
-    }
-    onProgress({ step, totalSteps: STEPS, title, detail: line.trim().slice(0, MOST_DETAIL), log });
+    onProgress({ step, totalSteps: STEPS, title, detail, log });
+  }
+
+  return {
+    take(line: string): void {
+      log += line;
+      detail = line.trim().slice(0, MOST_DETAIL);
+      const marker = STAGE_MARKERS.find(([pattern]) => pattern.test(line));
+      const advanced = marker !== undefined && marker[1] > step;
+      if (marker && marker[1] >= step) [, step, title] = marker;
+      if (advanced) {
+        onStep(step);
+        tell();
+      } else {
+        waiting ??= setTimeout(tell, PAUSE_MS);
+      }
+    },
+    /** Tells at once what still waits to be told. */
+    flush(): void {
+      if (waiting) tell();
+    },
   };
 }

@@ -42,8 +42,8 @@ export async function runInstall(parts: InstallRunParts, run: InstallRun): Promi
   const source = resolveInstallSource(getArtifactCapabilities(), parts.resources, platform);
   const command = installCommand(source, readEngineRelease(parts.resources, platform), updateOnly);
   const record = captureInstallEventRecorder();
-  const emit = createInstallProgress(run.onProgress, (step) => record('stage', { step }));
-  const output = createSafeOutput({ emit, lease, setBackendSelfCheck: parts.setBackendSelfCheck });
+  const progress = createInstallProgress(run.onProgress, (step) => record('stage', { step }));
+  const output = createSafeOutput({ emit: progress.take, lease, setBackendSelfCheck: parts.setBackendSelfCheck });
 
   let access: PreparedAccess | undefined;
   try {
@@ -59,6 +59,7 @@ export async function runInstall(parts: InstallRunParts, run: InstallRun): Promi
     throw new Error(output.windowsFailureMessage(failure));
   } finally {
     output.finish();
+    progress.flush();
     await access?.end();
   }
 }
@@ -85,39 +86,44 @@ function installCommand(source: InstallSource, release: EngineRelease, updateOnl
 }
 
 /** Gives the exit code; null when a signal ended the installer. */
-function runInstaller(
+async function runInstaller(
   { file, args }: Command,
   access: PreparedAccess | undefined,
   output: ReturnType<typeof createSafeOutput>,
   record: InstallEventRecorder,
 ): Promise<number | null> {
-  const child = spawn(file, args, {
-    ...HIDDEN_SUBPROCESS_OPTIONS,
-    cwd: homedir(),
-    env: {
-      ...process.env,
-      OSTREL_HOME: enginePaths.INSTALL_HOME,
-      OSTREL_INSTALL_DIR: enginePaths.OSTREL_REPO,
-      PATH: [access?.folder, getEnhancedPath()].filter(Boolean).join(delimiter),
-      HOME: homedir(),
-      TERM: 'dumb',
-      ...access?.env,
-    },
-    stdio: ['ignore', 'pipe', 'pipe'],
-  });
-  child.once('spawn', () => record('spawn'));
-  child.stdout.on('data', (chunk: Buffer) => output.push(chunk, 'stdout'));
-  child.stderr.on('data', (chunk: Buffer) => output.push(chunk, 'stderr'));
-  return new Promise((resolve, reject) => {
-    child.on('error', (error: NodeJS.ErrnoException) => {
-      output.flush();
-      record('spawn-error', { spawnCode: error.code });
-      reject(new Error(SPAWN_FAILED + error.message));
+  const env = {
+    ...process.env,
+    OSTREL_HOME: enginePaths.INSTALL_HOME,
+    OSTREL_INSTALL_DIR: enginePaths.OSTREL_REPO,
+    PATH: [access?.folder, getEnhancedPath()].filter(Boolean).join(delimiter),
+    HOME: homedir(),
+    TERM: 'dumb',
+    ...access?.env,
+  };
+  const ended = new Promise<{ code: number | null; signal: string | null }>((resolve, reject) => {
+    const child = spawn(file, args, {
+      ...HIDDEN_SUBPROCESS_OPTIONS,
+      cwd: homedir(),
+      env,
+      stdio: ['ignore', 'pipe', 'pipe'],
     });
-    child.on('close', (code, signal) => {
-      output.flush();
-      record('exit', { code, signal });
-      resolve(code);
-    });
+    child.on('error', reject);
+    child.once('spawn', () => record('spawn'));
+    // There are no pipes when this process can't open any more files.
+    child.stdout?.on('data', (chunk: Buffer) => output.push(chunk, 'stdout'));
+    child.stderr?.on('data', (chunk: Buffer) => output.push(chunk, 'stderr'));
+    child.on('close', (code, signal) => resolve({ code, signal }));
   });
+  try {
+    const { code, signal } = await ended;
+    output.flush();
+    record('exit', { code, signal });
+    return code;
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException;
+    output.flush();
+    record('spawn-error', { spawnCode: code });
+    throw new Error(SPAWN_FAILED + message);
+  }
 }

@@ -25,7 +25,12 @@ export function finishDeletions(profile: string): void {
     .map((row) => String(row.session_id));
   if (ids.length === 0) return;
   deleteProfileSessionBackgroundExchanges(ids, profile);
-  getDbConnection(false, profile)
-    ?.prepare(`DELETE FROM ${TABLE} WHERE session_id IN (SELECT value FROM json_each(?))`)
-    .run(JSON.stringify(ids));
+  try {
+    getDbConnection(false, profile)
+      ?.prepare(`DELETE FROM ${TABLE} WHERE session_id IN (SELECT value FROM json_each(?))`)
+      .run(JSON.stringify(ids));
+  } catch (error) {
+    // The engine is writing. Everything is deleted; only this word of it waits for the next time.
+    console.warn('[sessions] deletion noted for longer:', error);
+  }
 }

@@ -76,6 +76,17 @@ test('an image that the model couldn’t see is read from the image folder only'
   }
 });
 
+test('of more images than an answer can carry the latest are shown', async () => {
+  const dataUrl = 'x'.repeat(70_000_000);
+  const image = { id: 'x', kind: 'image', name: 'a.png', mime: 'image/png', size: 1, dataUrl } as const;
+  const items = ['', 'second', 'third'].map(
+    (content, id): HistoryUserItem => ({ kind: 'user', id, content, attachments: [image] }),
+  );
+  const merged = await mergeStoredPromptImageAttachments(items, new Map(), 'default');
+  expect(merged[0]).toEqual({ kind: 'user', id: 0, content: '[image]' });
+  expect(merged.slice(1)).toEqual(items.slice(1));
+});
+
 test('marks of images go only where the images are shown', async () => {
   const image = {
     id: 'x',

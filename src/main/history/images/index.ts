@@ -4,3 +4,4 @@ export {
   loadPromptImageAttachments,
   persistPromptImageAttachments,
 } from './prompt-images.ts';
+export { createImageRoom } from './room.ts';

@@ -2,6 +2,7 @@ import type { ChatAttachment, ImageAttachment } from '../../../shared/chat-attac
 import type { HistoryItem, HistoryUserItem } from '../../../shared/history.ts';
 import { parseHistoryImageEnvelope } from '../../../shared/history-images.ts';
 import { attachmentFromLocalVisionImagePath, loadManagedHistoryUploads } from './image-folder.ts';
+import { createImageRoom } from './room.ts';
 import { extractLeadingVisionImageFallback, stripTrailingImagePlaceholders } from './vision-fallback.ts';
 
 const IMAGE_MARKER = /(?:^|\n)\[(?:screenshot|image)\][ \t\r\n]*$/i;
@@ -13,12 +14,13 @@ export async function mergeStoredPromptImageAttachments(
   localProfile?: string,
 ): Promise<HistoryItem[]> {
   const merged: HistoryItem[] = [];
+  const room = createImageRoom();
   // One after the other, so that a history full of images doesn't hold all of their files open at once.
-  for (const item of items) {
-    const concerned = item.kind === 'user' && (recorded.has(item.id) || mayNameImages(item));
-    merged.push(concerned ? await withImages(item, recorded, localProfile) : item);
+  for (const item of items.toReversed()) {
+    const concerned = item.kind === 'user' && (recorded.has(item.id) || mayNameImages(item)) && !room.isFull();
+    merged.push(room.fit(concerned ? await withImages(item, recorded, localProfile) : item));
   }
-  return merged;
+  return merged.reverse();
 }
 
 /** Every trace of an image stands in an "@image:" line or in brackets at the end. */

@@ -1,7 +1,7 @@
 import type { HistoryItem } from '../../../shared/history.ts';
 import { HISTORY_CONTENT_PAGE_CHARS } from '../../../shared/history-pages.ts';
 import { tableColumns } from '../columns.ts';
-import { loadPromptImageAttachments, mergeStoredPromptImageAttachments } from '../images/index.ts';
+import { createImageRoom, loadPromptImageAttachments, mergeStoredPromptImageAttachments } from '../images/index.ts';
 import { loadSessionOverlays, mergeSessionOverlays } from '../overlays/index.ts';
 import { canBeCutSql, isStructuredSql, TOOL_OUTCOME_SQL, WINDOW_CHARS } from '../sql/index.ts';
 import { getDbConnection, inTransaction, type Store } from '../store.ts';
@@ -90,13 +90,11 @@ function readMessageRows(db: Store, sessionId: string): StoredMessageRow[] {
 
 function readPreviews(db: Store, sessionId: string, rows: StoredMessageRow[]): Map<number, ToolContentPreview> {
   const structured = rows.filter((row) => row.role === 'tool' && row.content === CONTENT_JSON_PREFIX);
+  const room = createImageRoom();
   return new Map(
-    structured.map(({ id }) => [
-      id,
-      {
-        page: readToolContentPage(db, sessionId, id, 0),
-        attachments: readStructuredToolAttachments(db, sessionId, id),
-      },
-    ]),
+    structured.reverse().map(({ id }) => {
+      const attachments = room.isFull() ? [] : readStructuredToolAttachments(db, sessionId, id).filter(room.take);
+      return [id, { page: readToolContentPage(db, sessionId, id, 0), attachments }];
+    }),
   );
 }

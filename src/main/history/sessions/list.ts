@@ -1,5 +1,5 @@
 import type { SessionSummary } from '../../../shared/history-sessions.ts';
-import { sessionInitiatorColumn } from '../columns.ts';
+import { LISTED_SESSION_COLUMNS, sessionInitiatorColumn } from '../columns.ts';
 import { loadProfileSessionBackgroundTaskIds } from '../overlays/index.ts';
 import { listableSessionSql } from '../sql/index.ts';
 import { getDbConnection } from '../store.ts';
@@ -17,8 +17,8 @@ export function listSessions(limit = 30, offset = 0, profile?: string): SessionS
   return db
     .prepare(`
       WITH newest AS MATERIALIZED (SELECT rowid AS row FROM sessions ORDER BY started_at DESC)
-      SELECT s.id, s.source, ${sessionInitiatorColumn(db)} AS initiator, s.started_at AS startedAt,
-        s.ended_at AS endedAt, s.message_count AS messageCount, ifnull(s.model, '') AS model, s.title, '' AS preview
+      SELECT s.id, ${LISTED_SESSION_COLUMNS}, ${sessionInitiatorColumn(db)} AS initiator,
+        CAST(s.ended_at AS REAL) AS endedAt, '' AS preview
       FROM newest CROSS JOIN sessions s ON s.rowid = newest.row
       WHERE s.id NOT IN (SELECT value FROM json_each(?)) AND ${listableSessionSql('s')}
       LIMIT ? OFFSET ?`)

@@ -3,7 +3,7 @@ import {
   type SessionSearchResult,
   type SessionSearchScope,
 } from '../../../shared/history-sessions.ts';
-import { sessionInitiatorColumn } from '../columns.ts';
+import { LISTED_SESSION_COLUMNS, sessionInitiatorColumn } from '../columns.ts';
 import { listableSessionSql, sessionSearchScopeSql } from '../sql/index.ts';
 import type { Store } from '../store.ts';
 import { highlightSessionMatch } from './snippet.ts';
@@ -43,8 +43,7 @@ export const likeSql = (value: string, patterns: SearchQuery['patterns']): strin
 export function searchableSessions(db: Store, scope: SessionSearchScope | undefined, hidden: ReadonlySet<string>) {
   const initiator = sessionInitiatorColumn(db);
   const select = `
-    SELECT s.id AS sessionId, s.title, s.started_at AS startedAt, s.source, ${initiator} AS initiatorKind,
-      s.message_count AS messageCount, ifnull(s.model, '') AS model
+    SELECT s.id AS sessionId, ${LISTED_SESSION_COLUMNS}, ${initiator} AS initiatorKind
     FROM sessions s WHERE ${sessionSearchScopeSql(scope, initiator)}`;
   const byId = db.prepare(`${select} AND s.id = ? AND ${listableSessionSql('s')}`);
   const seen = new Map<string, FoundSession | undefined>();

@@ -4,7 +4,7 @@ import {
   normalizeSessionInitiatorKind,
   type SessionOrigin,
 } from '../../../shared/history-sessions.ts';
-import { hasTable, sessionInitiatorColumn, tableColumns } from '../columns.ts';
+import { hasTable, LISTED_SESSION_COLUMNS, sessionInitiatorColumn, tableColumns } from '../columns.ts';
 import { FOLDER_TABLE } from '../folders/index.ts';
 import { decodeContent } from '../messages/index.ts';
 import { listableSessionSql, markedSql } from '../sql/index.ts';
@@ -16,7 +16,7 @@ export interface StoredSession {
   startedAt: number;
   source: string;
   messageCount: number;
-  model: string | null;
+  model: string;
   title: string | null;
   initiator: unknown;
   lastActivityAt: number | null;
@@ -35,8 +35,7 @@ export function* readListableSessions(db: Store): Generator<StoredSession> {
     ? `(SELECT nullif(f.folder_path, '') FROM ${FOLDER_TABLE} f WHERE f.session_id = s.id)`
     : 'NULL';
   const statement = db.prepare(`
-    SELECT s.id, s.source, s.started_at, s.message_count, s.model, s.title, ${sessionInitiatorColumn(db)},
-      ${lastActivity}, ${folder}
+    SELECT s.id, ${LISTED_SESSION_COLUMNS}, ${sessionInitiatorColumn(db)}, ${lastActivity}, ${folder}
     FROM sessions s WHERE ${listableSessionSql('s')}`);
   // Values are read twice as fast as named ones, which counts with thousands of rows.
   statement.setReturnArrays(true);
@@ -51,7 +50,7 @@ type SessionValues = [
   source: string,
   startedAt: number,
   messageCount: number,
-  model: string | null,
+  model: string,
   title: string | null,
   initiator: unknown,
   lastActivityAt: number | null,

@@ -1,4 +1,4 @@
-import { type SpawnOptions, spawn } from 'node:child_process';
+import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { type CoreIssue, type DiagnosticErrno, fixedDiagnosticErrno } from '../../../shared/engine-diagnostics.ts';
 import { HIDDEN_SUBPROCESS_OPTIONS } from '../../engine-files/index.ts';
 
@@ -33,11 +33,13 @@ export function createProbe(platform: NodeJS.Platform = process.platform) {
     if (left <= 0) return { ...nothing, failure: 'timeout' };
     if (closing) return { ...nothing, failure: 'process' };
 
-    const child = spawn(executable, args, {
-      ...options,
-      ...HIDDEN_SUBPROCESS_OPTIONS,
-      stdio: ['ignore', 'pipe', 'pipe'],
-    });
+    let child: ChildProcess;
+    try {
+      child = spawn(executable, args, { ...options, ...HIDDEN_SUBPROCESS_OPTIONS, stdio: ['ignore', 'pipe', 'pipe'] });
+    } catch (error) {
+      const errno = fixedDiagnosticErrno((error as NodeJS.ErrnoException).code);
+      return { ...nothing, failure: 'spawn', ...(errno && { errno }) };
+    }
     const closed = Promise.withResolvers<void>();
     closing = closed.promise;
     const answer = Promise.withResolvers<BackendProbeResult>();
