@@ -1,7 +1,7 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { createHmac } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -317,6 +317,14 @@ test('the gateway records itself and keeps comments when it changes the model', 
     await gateway.stop();
     rmSync(own, { recursive: true });
   }
+});
+
+test('two installers at once leave one sound engine', async () => {
+  const own = mkdtempSync(join(tmpdir(), 'twice-'));
+  await Promise.all([installEngine(own), installEngine(own)]);
+  expect(readdirSync(own)).toEqual(['ostrel-agent']);
+  expect(`${execFileSync(join(own, 'ostrel-agent/venv/bin/ostrel'), ['--version'])}`).toMatch(/^Ostrel/);
+  rmSync(own, { recursive: true });
 });
 
 test('every module of the command line can be read without a trace', () => {

@@ -87,6 +87,12 @@ export function createDesktop(platform: Platform): Desktop {
     return () => lease() && connectionRevision === revision;
   }
 
+  /** Before a profile is deleted: its server and its store hold files in the folder. */
+  async function letGoOfProfile(profile: string): Promise<void> {
+    await dashboards.stopDashboardAndKillWorkers({ kind: 'profile', profile });
+    closeDbConnection();
+  }
+
   function registerHandlers(): void {
     installRootLockIpcGuard(requests, rootUnavailable); // before the first handler: it guards those that follow
     const chatWork = createChatWork({ refused: () => authBusy() || isBackendUpdateInFlight() });
@@ -104,7 +110,7 @@ export function createDesktop(platform: Platform): Desktop {
       chatWork.handlers,
       localeHandlers,
       relayHandlers,
-      createEngineFilesHandlers(),
+      createEngineFilesHandlers({ letGoOfProfile }),
       engineCommandHandlers,
       modelsHandlers,
       remoteHandlers,

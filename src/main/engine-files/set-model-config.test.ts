@@ -105,6 +105,14 @@ test('a custom endpoint gets its key when the engine would not find it', () => {
   expect(apiKey()).toBeUndefined();
 });
 
+test("the user's own key stays with its server", () => {
+  config('model: {provider: custom, default: a, base_url: "https://llm.example/v1", api_key: mine}\n');
+  setModelConfig('custom', 'b', 'https://llm.example/v1/');
+  expect(home.read('config.yaml')).toContain('api_key: mine');
+  setModelConfig('custom', 'b', 'https://other.example/v1');
+  expect(home.read('config.yaml')).not.toContain('mine');
+});
+
 test('a configuration that does not parse stays as it is', () => {
   config('model: {a: 1\nb: [');
   expect(() => setModelConfig('openai', 'm', '')).toThrow('配置 YAML 无法解析，原件已保留');

@@ -42,11 +42,10 @@ export function setModelConfig(
     const old = modelFields(parseNodes(text));
     const mode = apiMode === undefined ? old.api_mode : apiMode?.trim() || undefined;
     const oldUrl = old.base_url || canonicalProviderBaseUrl(old.provider ?? '') || '';
-    const isSameWindow =
+    const isSameServer =
       old.provider?.trim().toLowerCase() === provider.trim().toLowerCase() &&
-      old.default === model &&
-      contextLookupEndpoint(oldUrl) === contextLookupEndpoint(effectiveUrl) &&
-      old.api_mode === mode;
+      contextLookupEndpoint(oldUrl) === contextLookupEndpoint(effectiveUrl);
+    const isSameWindow = isSameServer && old.default === model && old.api_mode === mode;
     const isSameRoute =
       old.provider === provider &&
       (old.default ?? '') === model &&
@@ -58,7 +57,8 @@ export function setModelConfig(
       provider,
       default: model,
       base_url: effectiveUrl || undefined,
-      api_key: apiKey,
+      // A key that the user wrote here may be the only copy; it must not go to another server, nor be lost for this one.
+      ...((apiKey || !isSameServer) && { api_key: apiKey }),
       ...(!keepsWindow && {
         context_length: contextLength && contextLength > 0 ? Math.floor(contextLength) : undefined,
         desktop_context_window_owner: undefined,

@@ -70,7 +70,7 @@ export default function SettingsModal({ open, initialSection, openSeq, onClose, 
       </nav>
       <header>
         <h3 className="fill">{shown && t(shown.labelKey)}</h3>
-        <IconButton icon="close" label={t('common.cancel')} onClick={requestClose} />
+        <IconButton icon="close" label={t('common.cancel')} hint={t('common.close')} onClick={requestClose} />
       </header>
       <div className="pane">
         <SettingsCloseGuardContext value={guard}>

@@ -1,11 +1,12 @@
 import { toast } from '../../ui/index.ts';
 import type { ComposerHandle } from '../composer/index.ts';
 import { createRequestQueue, createSubmissions } from '../requests/index.ts';
-import type { ActiveTurnRef, ChatMessage } from '../rows/index.ts';
+import type { ActiveTurnRef, ChatAttachment, ChatMessage } from '../rows/index.ts';
 import type { ChatRunActivity, TabCloseWork } from '../runs/index.ts';
 import { all, onWindowEvent } from '../subscriptions.ts';
 import { createTranscript, type DashboardChatTransport } from '../transport/index.ts';
 import { createChatActions } from './actions.ts';
+import { createReservation } from './reservation.ts';
 import { createPageStore } from './state.ts';
 
 /** What changes around a page while its work goes on. */
@@ -35,6 +36,7 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
   const composer: { current: ComposerHandle | null } = { current: null };
   const follow: { latest: () => void } = { latest: () => {} };
   const connected = Promise.withResolvers<void>();
+  const reservation = createReservation(runId, activity);
   let around: Surroundings | undefined;
 
   const transport = () => {
@@ -86,6 +88,7 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
     send: actions.handleSend,
     redirect: actions.handleRedirect,
     onSubmit() {
+      if (!store.get().loading) reservation.askEarly();
       follow.latest();
       transport().resumeQueue();
     },
@@ -104,10 +107,11 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
     ...submissions,
     canSubmit: () => !activity.closing && !around?.outage && !around?.backendUpdating,
 
-    /** Asks for leave to give the engine work. The transport shows a refusal on the turn. */
-    async reserveChatActivity(): Promise<void> {
-      if (activity.closing) throw new Error('chat-run-closing');
-      if (!(await window.ostrelAPI.beginChatActivity(runId))) throw new Error('switch-busy');
+    /** The transport shows a refusal on the turn. */
+    reserveChatActivity: reservation.reserve,
+
+    handleSubmitOrQueue(text: string, attachments?: readonly ChatAttachment[]): Promise<void> {
+      return submissions.handleSubmitOrQueue(text, attachments).finally(reservation.forget);
     },
 
     resumeBlockedQueue(): void {

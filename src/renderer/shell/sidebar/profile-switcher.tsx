@@ -125,7 +125,7 @@ function ProfileLine({ profile, large }: { profile: ProfileSummary; large?: bool
           {isDefault && <span className="badge">{t('agents.defaultTag')}</span>}
           {gatewayRunning && <span className="dot" role="img" aria-label={t('agents.gatewayRunning')} />}
         </div>
-        <div className="note soft cut">
+        <div className="note soft cut" dir="auto">
           {model || t('agents.noModel')} · {t('agents.skillsCount', { count: skillCount })}
         </div>
       </div>

@@ -1,4 +1,5 @@
 import { useCallback, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { flushSync } from 'react-dom';
 import { loadingSessionIds, useChatTabs } from '../../chat/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
@@ -26,13 +27,15 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
   const inConversation = page === 'chat' && currentSessionId !== null;
   const [collapsed, setCollapsed] = useState(() => readItem(SIDEBAR_COLLAPSED_KEY) === 'true');
   const scrollRoot = useRef<HTMLDivElement>(null);
+  const toggleButton = useRef<HTMLButtonElement>(null);
 
   const openSession = useCallback(
     (sessionId: string, row: SidebarSessionRow) => void tabs.handleResumeSession(sessionId, undefined, row),
     [tabs],
   );
   const toggle = () => {
-    setCollapsed(!collapsed);
+    flushSync(() => setCollapsed(!collapsed));
+    toggleButton.current?.focus(); // It is another button now.
     writeItem(SIDEBAR_COLLAPSED_KEY, String(!collapsed));
   };
   const toggleLabel = t(collapsed ? 'navigation.expandSidebar' : 'navigation.collapseSidebar');
@@ -62,6 +65,7 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
     <nav className={classes('nav', collapsed && 'folded')} aria-label="Quorvel">
       {collapsed ? (
         <button
+          ref={toggleButton}
           type="button"
           className="row brand"
           aria-label={toggleLabel}
@@ -76,7 +80,14 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
         <div className="brand">
           <Icon name="logo" size={20} strokeWidth={2.2} className="logo" />
           <span className="fill">Quorvel</span>
-          <IconButton icon="panel" iconClass="mirror" label={toggleLabel} aria-expanded onClick={toggle} />
+          <IconButton
+            ref={toggleButton}
+            icon="panel"
+            iconClass="mirror"
+            label={toggleLabel}
+            aria-expanded
+            onClick={toggle}
+          />
         </div>
       )}
       {item('compose', t('navigation.newChat'), inBlankChat && 'page', tabs.handleNewChat, shortcut('N'))}
