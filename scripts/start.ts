@@ -4,7 +4,7 @@
  *     npm start [-- --online]      the online build, without an engine beside it
  */
 import { type ChildProcess, spawn } from 'node:child_process';
-import { copyFileSync, linkSync, realpathSync, rmSync, statSync } from 'node:fs';
+import { cpSync, linkSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { withPracticeModel, writeFirstConfig } from '../peers/model/checkout.ts';
 import { buildApplication, dist, root } from './build.ts';
@@ -20,7 +20,7 @@ export function namedRuntime(): string {
   try {
     linkSync(runtime, named);
   } catch {
-    copyFileSync(runtime, named); // another file system
+    cpSync(runtime, named, { preserveTimestamps: true }); // another file system
   }
   return named;
 }

@@ -1,15 +1,11 @@
 /** The first module of the application. What reads the data root is loaded only after the root is chosen. */
 import { readFileSync } from 'node:fs';
-import { enableCompileCache } from 'node:module';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-
-enableCompileCache();
-
-const { createPlatform, predecessorGone } = await import('../platform/index.ts');
-const { assertCommercialBundleEndpoints, coordinateDesktopLaunch } = await import('./app/launch.ts');
-const { keepLoopbackDirect } = await import('./app/loopback.ts');
-const { explainFailedStart } = await import('./app/start-failure.ts');
+import { createPlatform, predecessorGone } from '../platform/index.ts';
+import { assertCommercialBundleEndpoints, coordinateDesktopLaunch } from './app/launch.ts';
+import { keepLoopbackDirect } from './app/loopback.ts';
+import { explainFailedStart } from './app/start-failure.ts';
 
 await predecessorGone();
 keepLoopbackDirect();
