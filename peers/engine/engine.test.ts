@@ -57,6 +57,7 @@ const child = 'subagent.thinking subagent.tool subagent.complete';
 
 test.each([
   ['Hello', 'running start delta complete idle'],
+  ['half of an emoji: \ud83d', 'running start delta complete idle'],
   ['!think', 'running start reasoning.delta delta complete idle'],
   ['!tool', 'running start tool.start tool.progress tool.complete tool.start tool.complete delta complete idle'],
   ['!fail:invalid_api_key', 'running start complete idle'],

@@ -6,7 +6,7 @@ import { pathToFileURL } from 'node:url';
 export const PORT = 24099;
 
 const CONFIG = `# The practice model of this checkout answers with a few fixed sentences. For a real one, put its lines in
-# place of these:
+# place of these, and start Quorvel again:
 #
 # model:
 #   provider: custom
@@ -21,8 +21,8 @@ model:
 
 /** Writes the home's `config.yaml` unless it has one. */
 export async function writeFirstConfig(home: string): Promise<void> {
-  await mkdir(home, { recursive: true });
-  await writeFile(join(home, 'config.yaml'), CONFIG, { flag: 'wx' }).catch((error) => {
+  await mkdir(home, { recursive: true, mode: 0o700 });
+  await writeFile(join(home, 'config.yaml'), CONFIG, { flag: 'wx', mode: 0o600 }).catch((error) => {
     if (error.code !== 'EEXIST') throw error;
   });
 }

@@ -58,7 +58,7 @@ function compose(model: string, messages: Question['messages']): string {
   return [
     `This is **${model}**, the practice model that comes with Quorvel's source. You wrote:`,
     `> ${last.replaceAll('\n', '\n> ')}`,
-    "For real answers, set up a model of your own: its address and key go into `config.yaml` in the profile's folder.",
+    "For real answers, set up a model of your own: its address and key go into `config.yaml` in the profile's folder. Quorvel reads them at its next start.",
   ].join('\n\n');
 }
 

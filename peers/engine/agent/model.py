@@ -11,6 +11,7 @@ from urllib.request import ProxyHandler, Request, build_opener
 
 from . import managed
 from .failures import TurnFailed
+from .json_text import read_json
 from .route import Route, is_local
 
 
@@ -35,7 +36,7 @@ async def stream(route: Route, messages: list[dict]) -> AsyncIterator[dict]:
                     if stopped.is_set():
                         return
                     if line.startswith(b"data: {"):
-                        hand_on(json.loads(line[6:]))
+                        hand_on(read_json(line[6:]))
                     elif line.strip() == b"data: [DONE]":
                         return hand_on(None)
             hand_on(TurnFailed("APIConnectionError: the answer broke off"))

@@ -23,6 +23,8 @@ class Profile:
             found = yaml.safe_load((self.home / "config.yaml").read_text("utf-8"))
         except FileNotFoundError:
             found = None
+        except yaml.YAMLError as error:
+            raise ValueError(f"config.yaml can't be read: {' '.join(str(error).split())}") from None
         return found if isinstance(found, dict) else {}
 
     @cached_property
@@ -45,7 +47,7 @@ class Profile:
 
 def read_env(path: Path) -> dict[str, str]:
     try:
-        lines = path.read_text("utf-8").splitlines()
+        lines = path.read_text("utf-8-sig", "replace").splitlines()
     except FileNotFoundError:
         return {}
     found = {}

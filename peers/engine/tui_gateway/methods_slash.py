@@ -26,6 +26,7 @@ def execute(session: Session, params: dict) -> dict:
     name, _, argument = str(params.get("command") or "").strip().partition(" ")
     session.keep()
     if name == "model":
+        _only_idle(session)
         switch_model(session, argument)
         return {"output": f"This conversation now runs on {session.route.model}."}
     if name == "status":

@@ -7,6 +7,7 @@ from collections.abc import Callable
 from starlette.websockets import WebSocket, WebSocketDisconnect
 
 from agent import contract
+from agent.json_text import read_json
 from agent.session import Session, live
 
 log = logging.getLogger("agent")
@@ -82,12 +83,12 @@ class Connection:
 
     def _answer(self, text: str) -> None:
         try:
-            request = json.loads(text)
+            request = read_json(text)
             number, name, params = request["id"], request["method"], request.get("params") or {}
         except (ValueError, LookupError, TypeError):
             return  # without an id there is nobody to tell
-        answer = methods.get(name) if contract.has_method(name) else None
         try:
+            answer = methods.get(name) if contract.has_method(name) else None
             if not answer:
                 raise Refusal(-32601, f"unknown method: {name}")
             self._send(id=number, result=answer(self, params))

@@ -49,7 +49,7 @@ const ROUTE_REASONS = [
   'unknown',
 ];
 
-export const isRendererSessionRouteDiagnosticLine = (text: string) =>
+const isRendererSessionRouteDiagnosticLine = (text: string) =>
   text.startsWith(ROUTE_MISMATCH) && ROUTE_REASONS.includes(text.slice(ROUTE_MISMATCH.length));
 
 /** Keeps two warnings of the page's console on the disk, where support finds them. Takes its top frame's messages. */

@@ -38,7 +38,7 @@ export async function discoverMemoryProviders(profile?: string): Promise<MemoryP
     );
 }
 
-export function getActiveMemoryProvider(profile?: string): string {
+function getActiveMemoryProvider(profile?: string): string {
   try {
     return getConfigValue('memory.provider', profile) ?? '';
   } catch {

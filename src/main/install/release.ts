@@ -12,7 +12,7 @@ export interface EngineRelease {
   ref: string;
   /** Base addresses, in the order in which they are tried. */
   mirrors: string[];
-  /** What the installer of this release must look like; '' when the build fixes none, and then none is run. */
+  /** What the installer of this release must look like. */
   installerSha256: string;
 }
 
@@ -26,10 +26,12 @@ export function readEngineRelease(resources: string, platform: InstallerPlatform
   }
   const digests = (stored.installerSha256 ?? {}) as Record<string, unknown>;
   const digest = digests[installerName(platform)];
+  const installerSha256 = typeof digest === 'string' && /^[0-9a-f]{64}$/.test(digest) ? digest : '';
+  const mirrors = Array.isArray(stored.mirrors) ? stored.mirrors.filter((address) => typeof address === 'string') : [];
   return {
     ref: typeof stored.ref === 'string' && stored.ref ? stored.ref : DEFAULT_REF,
-    mirrors: Array.isArray(stored.mirrors) ? stored.mirrors.filter((address) => typeof address === 'string') : [],
-    installerSha256: typeof digest === 'string' && /^[0-9a-f]{64}$/.test(digest) ? digest : '',
+    mirrors: installerSha256 ? mirrors : [], // what nobody vouches for isn't even fetched
+    installerSha256,
   };
 }
 

@@ -115,7 +115,7 @@ async function startupProblem(servers: EngineServers, current: RootLease): Promi
 }
 
 /** An engine without the right stamp counts as outdated everywhere, so this is the last thing that a run does. */
-export async function stampBackendRef(ref: string, onProgress: Tell): Promise<void> {
+async function stampBackendRef(ref: string, onProgress: Tell): Promise<void> {
   const stamp = join(enginePaths.OSTREL_REPO, '.quorvel-ref');
   const content = `${ref}\n`;
   let cause: BackendUpdateDiagnostic['cause'] = 'write-failed';

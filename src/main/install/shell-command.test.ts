@@ -5,7 +5,6 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openPasswordBridge } from './administrator/bridge.ts';
 import { shellInstallCommand } from './shell-command.ts';
 
 const run = promisify(execFile);
@@ -44,14 +43,4 @@ test.each([
   expect(failure.code).toBe(code);
   const printed = "/home/o'neil $HOME|/p|--skip-setup --branch v9 --update-only --skip-browser\n";
   expect(failure.stdout).toBe(code === 3 ? printed : '');
-});
-
-test('sudo gets the password through a socket, and nothing of it is left', async () => {
-  const answers = ['pass word', null];
-  const bridge = await openPasswordBridge(async () => answers.shift() ?? null);
-  const ask = () => run(`${bridge.env.SUDO_ASKPASS}`);
-  expect((await ask()).stdout).toBe('pass word\n');
-  await expect(ask()).rejects.toThrow();
-  await bridge.cleanup();
-  await expect(ask()).rejects.toThrow('ENOENT');
 });

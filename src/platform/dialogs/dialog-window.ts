@@ -3,7 +3,7 @@ import { ORIGIN } from '../browser/origin.ts';
 import type { PageTarget } from '../browser/page-target.ts';
 import { RECEIVER } from '../wire/messages.ts';
 
-/** A small window of our own over the main one. Its page runs no script; ours works from a world beside it. */
+/** A small window of our own over the main one, as high as its text. Its page runs no script; ours works from a world beside it. */
 export interface DialogWindow {
   html: string;
   width: number;
@@ -88,6 +88,14 @@ const ask = (value) => new Promise((done) => {
   ${TELL}(JSON.stringify({ id: waiting.size - 1, ask: value }));
 });
 globalThis.${REPLY} = ({ id, value }) => waiting.get(id)(value);
-addEventListener('DOMContentLoaded', () => { ${script} });
+const fit = () => {
+  const missing = document.documentElement.scrollHeight - innerHeight;
+  if (missing > 0) resizeBy(0, Math.ceil(missing * outerWidth / innerWidth)); // the page may be zoomed
+};
+addEventListener('DOMContentLoaded', () => {
+  ${script}
+  fit();
+  addEventListener('resize', fit, { once: true }); // without its scroll bar the text may need other lines
+});
 }`;
 }

@@ -23,8 +23,6 @@ export function questionDialog(title: string, { message, detail, buttons, ...cho
     height: 170,
     script: `
       for (const [index, button] of document.querySelectorAll('button').entries()) button.onclick = () => answer(index);
-      onkeydown = ({ key }) => { if (key === 'Escape') answer(null); };
-      const missing = document.documentElement.scrollHeight - innerHeight;
-      if (missing > 0) resizeBy(0, missing);`,
+      onkeydown = ({ key }) => { if (key === 'Escape') answer(null); };`,
   };
 }

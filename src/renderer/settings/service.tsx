@@ -1,4 +1,6 @@
 import { createContext, lazy, type ReactNode, Suspense, useContext, useMemo, useState } from 'react';
+import { useI18n } from '../i18n/index.ts';
+import { ConfirmDialog, ErrorBoundary } from '../ui/index.ts';
 
 const SettingsModal = lazy(() => import('./settings-modal.tsx'));
 
@@ -27,6 +29,7 @@ export function useSettingsModal(): SettingsService {
 
 /** Holds the one settings dialog of the window. Its panes live until the closing animation has ended. */
 export function SettingsModalProvider({ children }: { children: ReactNode }) {
+  const { t } = useI18n();
   const [request, setRequest] = useState<OpenRequest | null>(null);
   const service = useMemo<SettingsService>(
     () => ({
@@ -40,15 +43,30 @@ export function SettingsModalProvider({ children }: { children: ReactNode }) {
     <SettingsModalContext value={service}>
       {children}
       {request && (
-        <Suspense>
-          <SettingsModal
-            open={request.visible}
-            initialSection={request.section}
-            openSeq={request.openSeq}
-            onClose={service.closeSettings}
-            onExited={() => setRequest((held) => (held?.visible ? held : null))}
-          />
-        </Suspense>
+        <ErrorBoundary
+          fallback={(again) => (
+            <ConfirmDialog
+              open
+              title={t('common.errorTitle')}
+              confirmLabel={t('common.tryAgain')}
+              cancelLabel={t('common.close')}
+              onConfirm={again}
+              onCancel={() => setRequest(null)}
+            >
+              {t('common.errorMessage')}
+            </ConfirmDialog>
+          )}
+        >
+          <Suspense>
+            <SettingsModal
+              open={request.visible}
+              initialSection={request.section}
+              openSeq={request.openSeq}
+              onClose={service.closeSettings}
+              onExited={() => setRequest((held) => (held?.visible ? held : null))}
+            />
+          </Suspense>
+        </ErrorBoundary>
       )}
     </SettingsModalContext>
   );

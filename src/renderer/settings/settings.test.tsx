@@ -11,9 +11,11 @@ import { SettingsModalProvider, type SettingsService, useSettingsModal } from '.
 
 let service: SettingsService;
 let held: CloseInterceptor | undefined;
+let broken = false;
 
 vi.mock('./panes/language.tsx', () => ({
   LanguagePane() {
+    if (broken) throw new Error('a pane that fails');
     const { setInterceptor } = useSettingsCloseGuard();
     useEffect(() => {
       setInterceptor((proceed) => held?.(proceed) ?? false);
@@ -58,6 +60,17 @@ test('a second request turns the open dialog to its section; Escape gives the fo
   await userEvent.keyboard('{Escape}');
   await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
   expect(document.activeElement).toBe(screen.getByText('Behind'));
+});
+
+test('a pane that fails leaves the window standing and can be tried again', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  broken = true;
+  await open('language');
+  await vi.waitFor(() => expect(screen.getByRole('alertdialog').textContent).toContain('Something went wrong'));
+  expect(screen.getByText('Behind')).toBeDefined();
+  broken = false;
+  await userEvent.click(screen.getByText('Try again'));
+  expect(title()).toBe('Language');
 });
 
 test('a pane can hold the closing back, until it is left', async () => {

@@ -5,6 +5,7 @@ export { Button, type ButtonProps, IconButton, type IconButtonProps } from './bu
 export { Choice, type ChoiceProps, Tabs, type TabsProps } from './choice.tsx';
 export { classes } from './classes.ts';
 export { ConfirmDialog, type ConfirmDialogProps, Dialog, type DialogProps } from './dialog.tsx';
+export { ErrorBoundary, type ErrorBoundaryProps } from './error-boundary.tsx';
 export { Banner, type BannerProps, Empty, Spinner, type Tone } from './feedback.tsx';
 export { Check, Field, type FieldProps, Input, Select, Switch, TextArea } from './field.tsx';
 export { Icon, type IconName, type IconProps, icon, type Shape } from './icon.tsx';

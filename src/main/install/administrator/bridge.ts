@@ -30,7 +30,7 @@ export async function openPasswordBridge(getPassword: () => Promise<string | nul
     await new Promise<void>((resolve, reject) => server.once('error', reject).listen(socket, resolve));
     const script = (line: string) => ({ mode: 0o700, text: `#!/bin/sh\nexec ${line}\n` });
     const programs = {
-      [askpass]: script(`curl -sf --unix-socket ${quote(socket)} http://localhost/`),
+      [askpass]: script(`curl -qsf --unix-socket ${quote(socket)} http://localhost/`),
       [join(folder, 'sudo')]: script(`${quote(systemSudo())} -A "$@"`),
     };
     for (const [file, { text, mode }] of Object.entries(programs)) await writeFile(file, text, { mode });

@@ -11,7 +11,7 @@ import { type BackendProbeResult, createProbe, probeProcessIssue } from './probe
 import { guardedTreeProbe } from './tree-probe.ts';
 
 /** How long a passed check is good for. */
-export const VERIFY_TTL_MS = 300_000;
+const VERIFY_TTL_MS = 300_000;
 const DEPENDENCY_CHECK_BUDGET_MS = 60_000;
 /** Findings that a variable of the application may have caused. */
 const ENVIRONMENT_ISSUES = ['wrong_environment', 'foreign_distribution', 'foreign_module', 'unproven_module_origin'];

@@ -16,6 +16,9 @@ export interface MessageListProps {
   onAnswer: (answer: string) => void;
 }
 
+/** Turns lie in stretches, so that the browser has few boxes to watch, however long the conversation is. */
+const STRETCH_TURNS = 20;
+
 /** A tab's conversation. Turns are drawn when the user comes near them, and the browser skips what is off screen. */
 export const MessageList = memo(function MessageList(props: MessageListProps) {
   const { transcript, firstTurn, isLoading, toolProgress, onAnswer } = props;
@@ -27,7 +30,7 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
   }, [turns]);
   const [outOfSight] = useState(() => turnsOutOfSight(turns, firstTurn));
 
-  return turns.map((turn) => {
+  const draw = (turn: Turn) => {
     const active = isLoading && turn === turns.at(-1);
     return (
       <TurnView
@@ -39,5 +42,11 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
         onAnswer={onAnswer}
       />
     );
-  });
+  };
+  return Array.from({ length: Math.ceil(turns.length / STRETCH_TURNS) }, (_, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: turns only come at the end.
+    <div key={index} className="stretch">
+      {turns.slice(index * STRETCH_TURNS, (index + 1) * STRETCH_TURNS).map(draw)}
+    </div>
+  ));
 });

@@ -71,15 +71,17 @@ export function useChatScroll({
   return { container, content, followLatestOnSend };
 }
 
+const turnsOf = (content: Element) => content.querySelectorAll('.exchange');
+
 function positionOf(scroller: Element, content: Element): ChatScrollPosition {
   const edge = scroller.getBoundingClientRect().top;
-  const turns = [...content.children];
+  const turns = [...turnsOf(content)];
   const turn = turns.findIndex((one) => one.getBoundingClientRect().bottom > edge);
   const above = edge - (turns[turn]?.getBoundingClientRect().top ?? edge);
   return { turn, above, atBottom: isAtBottom(scroller) };
 }
 
 function showAgain(scroller: Element, content: Element, { turn, above }: ChatScrollPosition): void {
-  const top = content.children[turn]?.getBoundingClientRect().top;
+  const top = turnsOf(content)[turn]?.getBoundingClientRect().top;
   if (top !== undefined) scroller.scrollTop += top - scroller.getBoundingClientRect().top + above;
 }

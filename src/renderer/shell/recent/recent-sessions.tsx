@@ -32,6 +32,10 @@ export const RecentSessions = memo(function RecentSessions(props: RecentSessions
   const { sessions, hasMore, loadingMore, loadMore, now } = useRecentSessions(props);
   const sections = useOpenSections();
   const groups = useMemo(() => groupSessionsByWorkspace(sessions ?? [], NO_PINS), [sessions]);
+  const times = useMemo(
+    () => new Map(sessions?.map((row) => [row, sidebarTime(sessionActivityTime(row), now, locale, t('chat.justNow'))])),
+    [sessions, now, locale, t],
+  );
   const end = useRef<HTMLDivElement>(null);
   const paging = open && hasMore && (sections.open.projects || sections.open.chats);
 
@@ -64,13 +68,12 @@ export const RecentSessions = memo(function RecentSessions(props: RecentSessions
     list.map((row, index) => {
       const active = row.id === currentSessionId;
       const loading = row.id === resumingSessionId || loadingSessionIds.has(row.id);
-      const time = sidebarTime(sessionActivityTime(row), now, locale, t('chat.justNow'));
       return (
         <SessionRow
           key={row.id}
           row={row}
           title={row.title || t('sessions.newConversation')}
-          time={time ?? undefined}
+          time={times.get(row) ?? undefined}
           loading={loading}
           active={active}
           tabStop={active || (index === 0 && !inProject)}

@@ -62,7 +62,7 @@ export default function AccountRecovery() {
           </p>
         </header>
         <div className="do">
-          <Button kind="primary" size="large" disabled={busy} onClick={restart}>
+          <Button kind="primary" size="large" busy={busy} onClick={restart}>
             {say('Restart and recheck', '重启后重新检查')}
           </Button>
           <Button size="large" onClick={() => window.ostrelAPI.quitApp()}>

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { useI18n } from '../../i18n/index.ts';
 import { Banner, IconButton, type Tone } from '../../ui/index.ts';
 
 interface Announcement {
@@ -9,16 +10,23 @@ interface Announcement {
 
 const tones: Record<Announcement['level'], Tone> = { success: 'ok', warning: 'warn', error: 'bad', info: 'info' };
 
-/** The maker's latest notice, above the main screen until it is closed. */
-export function AnnouncementBanner() {
+/** The maker's latest notice, above the main screen until it is closed. It comes once, so it is kept until it can be `shown`. */
+export function AnnouncementBanner({ shown }: { shown: boolean }) {
+  const { t, locale } = useI18n();
   const [announcement, setAnnouncement] = useState<Announcement | null>(null);
   useEffect(() => window.ostrelAPI.onAnnouncement((next) => setAnnouncement(next as Announcement)), []);
-  if (!announcement) return null;
+  if (!announcement || !shown) return null;
   return (
     <Banner
       tone={tones[announcement.level] ?? 'info'}
       className="announcement"
-      actions={<IconButton icon="close" label="关闭公告" onClick={() => setAnnouncement(null)} />}
+      actions={
+        <IconButton
+          icon="close"
+          label={locale.startsWith('zh') ? '关闭公告' : t('common.dismiss')}
+          onClick={() => setAnnouncement(null)}
+        />
+      }
     >
       {announcement.text}
     </Banner>

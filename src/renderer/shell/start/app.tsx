@@ -2,11 +2,11 @@ import { Direction } from 'radix-ui';
 import { lazy, Suspense, useCallback, useEffect, useRef, useState } from 'react';
 import { directionOf, useI18n } from '../../i18n/index.ts';
 import { ArtifactDistributionContext, SettingsModalProvider } from '../../settings/index.ts';
-import { Toasts, Tooltips, toast } from '../../ui/index.ts';
+import { ErrorBoundary, Toasts, Tooltips, toast } from '../../ui/index.ts';
 import { AnnouncementBanner } from './announcement.tsx';
-import { ErrorBoundary } from './error-boundary.tsx';
 import { Install } from './install.tsx';
 import { checkInstallation, type InstallCheck, type Message, wait } from './install-check.ts';
+import { ScreenFailure } from './screen-failure.tsx';
 import { SplashScreen } from './splash.tsx';
 import { Welcome } from './welcome.tsx';
 
@@ -92,7 +92,7 @@ export default function App() {
             }}
             onRecheck={recheck}
             onSwitchToLocal={async () => {
-              await window.ostrelAPI.setConnectionConfig('local', '', '');
+              await window.ostrelAPI.setConnectionConfig('local', '', '').catch(() => {}); // The check shows what counts.
               recheck();
             }}
           />
@@ -124,8 +124,8 @@ export default function App() {
     <Direction.Provider dir={directionOf(locale)}>
       <ArtifactDistributionContext value={distribution}>
         <SettingsModalProvider>
-          <ErrorBoundary>
-            {screen === 'main' && <AnnouncementBanner />}
+          <ErrorBoundary fallback={(again) => <ScreenFailure again={again} />}>
+            <AnnouncementBanner shown={screen === 'main'} />
             {renderScreen()}
           </ErrorBoundary>
         </SettingsModalProvider>

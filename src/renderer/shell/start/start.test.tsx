@@ -91,12 +91,15 @@ describe('the normal window', () => {
   });
 
   test('the splash stands for three seconds, then comes the main screen', async () => {
-    const { asked } = stubApi({ checkInstall: () => installed, getConnectionConfig: () => ({ mode: 'local' }) });
+    const { asked, tell } = stubApi({ checkInstall: () => installed, getConnectionConfig: () => ({ mode: 'local' }) });
     render(<App />);
     await pass(2900);
     expect(screen.queryByText('Main screen')).toBeNull();
+    await act(async () => tell('onAnnouncement', { id: '1', text: 'Maintenance tonight', level: 'warning' }));
+    expect(screen.queryByText('Maintenance tonight')).toBeNull();
     await pass(200);
     expect(screen.getByText('Main screen')).toBeDefined();
+    expect(screen.getByText('Maintenance tonight')).toBeDefined(); // It is sent once, whatever the window shows then.
     expect(asked).toHaveBeenCalledWith('verifyInstall', [false]);
   });
 

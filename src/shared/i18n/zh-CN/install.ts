@@ -16,7 +16,7 @@ export const installZh = {
   confirmFresh: '这里没有已有的安装，将全新安装。',
   confirmUpdate: '这里已有 Quorvel，将更新到最新版本。',
   confirmReplace: '这里有一个文件夹，但不是有效的 Quorvel 安装；安装会删除并替换它。',
-  confirmNotInherited: '如果你在别处或通过命令行安装过 Quorvel，那份安装不会沿用过来。',
+  confirmNotInherited: '此前在别处或通过命令行安装的 Quorvel 不会沿用。',
   confirmInstallBtn: '安装 Quorvel',
   useExistingBtn: '使用已有的安装',
   useExistingHint: '选择已有 Quorvel 安装所在的文件夹（其中包含 ostrel-agent 文件夹）。',

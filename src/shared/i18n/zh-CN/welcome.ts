@@ -1,10 +1,10 @@
 export const welcomeZh = {
   title: '欢迎使用 Quorvel',
-  subtitle: '助手需要一个运行的地方，之后可以更改。',
+  subtitle: '先确定助手在哪里运行，以后可以更改。',
   getStarted: '开始使用',
   installSizeHint: '将安装所需组件（约 2 GB）。',
   offlineInstallSizeHint: '所需组件已随安装包提供，无需下载。',
-  installIssueTitle: 'Quorvel 还不能启动',
+  installIssueTitle: 'Quorvel 暂时无法启动',
   retryInstall: '重新安装',
   dividerOr: '或',
   terminalInstallHint: '通过终端安装，然后回到这里：',
