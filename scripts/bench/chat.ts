@@ -12,7 +12,8 @@ import { createEngineStore } from '../../src/main/history/engine-store.fixture.t
 import { createUser } from '../../tests/application.ts';
 import { buildApplication } from '../build.ts';
 import { installEngine } from '../engine-payload.ts';
-import type { Measured } from './history.ts';
+import { byTurns, type Measured, report } from './measured.ts';
+import { screen } from './screen.ts';
 
 const RUNS = 15;
 const WORDS_A_SECOND = 2000;
@@ -26,8 +27,8 @@ export async function measureChat(): Promise<Measured[]> {
     await installEngine(user.home);
     writeFileSync(join(user.home, 'config.yaml'), `model: {provider: custom, default: fast, base_url: ${model.url}}\n`);
     fill(user.home);
-    const { page, quit } = await user.start();
-    const measured = [await measureFirstWord(page), await measureStreaming(page)];
+    const { page, quit } = await user.start(screen.env);
+    const measured = [await measureFirstWord(page), ...(await measureStreaming(page))];
     await quit();
     return measured;
   } finally {
@@ -36,21 +37,17 @@ export async function measureChat(): Promise<Measured[]> {
   }
 }
 
-/** By turns, so that whatever else the machine does falls on both. */
 async function measureFirstWord(page: Page): Promise<Measured> {
   await page.getByRole('textbox').waitFor();
   await page.evaluate(watch);
   await ask(page, 'short'); // the first message also starts the engine
   await page.evaluate(connectBareClient);
-  const times: [number, number][] = [];
-  for (let run = 0; run < RUNS; run++) {
-    times.push([await ask(page, 'short'), await page.evaluate(() => globalThis.askBare('short'))]);
-  }
-  return {
-    what: 'first painted word',
-    ours: middle(times.map(([it]) => it)),
-    bare: middle(times.map(([, it]) => it)),
-  };
+  const figures = await byTurns(
+    RUNS,
+    () => ask(page, 'short'),
+    () => askBare(page, 'short'),
+  );
+  return { what: 'Enter to the first painted word (a bare WebSocket)', ...figures, aim: { more: 17 } };
 }
 
 async function ask(page: Page, text: string): Promise<number> {
@@ -62,16 +59,30 @@ async function ask(page: Page, text: string): Promise<number> {
   return time;
 }
 
-async function measureStreaming(page: Page): Promise<Measured> {
+async function askBare(page: Page, text: string): Promise<number> {
+  const painted = page.evaluate((text) => globalThis.answerBare(text), text);
+  await page.keyboard.press('Enter');
+  return painted;
+}
+
+/** Against the same conversation at rest, which tells what the machine itself does to the frames. */
+async function measureStreaming(page: Page): Promise<Measured[]> {
   await page.getByText(LONG).first().click();
   await page.getByText('Question 999').waitFor();
   await wait(1000);
+  const rest = await page.evaluate((ms) => globalThis.watchFrames(ms), STREAM_MS);
   await page.getByRole('textbox').fill('long');
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: '停止' }).waitFor();
-  const longest = await page.evaluate((ms) => globalThis.longestTask(ms), STREAM_MS);
+  const flood = await page.evaluate((ms) => globalThis.watchFrames(ms), STREAM_MS);
   await page.getByRole('button', { name: '停止' }).click();
-  return { what: `longest task at ${WORDS_A_SECOND} words a second`, ours: longest, bare: 50 };
+  const expected = (WORDS_A_SECOND * STREAM_MS) / 1000;
+  if (flood.words < expected * 0.8) throw new Error(`Only ${flood.words} of ${expected} words were drawn`);
+  const what = `at ${WORDS_A_SECOND} words a second (at rest)`;
+  return [
+    { what: `longest task ${what}`, ours: flood.longest, floor: rest.longest, aim: { atMost: 50 } },
+    { what: `dropped frames ${what}`, ours: flood.dropped, floor: rest.dropped, unit: 'frames' },
+  ];
 }
 
 // From here on in the page
@@ -81,8 +92,10 @@ declare global {
   var painted: () => Promise<unknown>;
   /** Resolves when the next answer's first word is painted, with the time since Enter. */
   var firstWord: () => Promise<number>;
-  var askBare: (text: string) => Promise<number>;
-  var longestTask: (ms: number) => Promise<number>;
+  /** The same of the bare client, which asks at the next press of a key. */
+  var answerBare: (text: string) => Promise<number>;
+  /** Milliseconds of the longest task that held the page up, frames that it missed, and words that were added. */
+  var watchFrames: (ms: number) => Promise<{ longest: number; dropped: number; words: number }>;
 }
 
 function watch() {
@@ -115,16 +128,24 @@ function watch() {
       });
       observer.observe(document.body, { childList: true, subtree: true, characterData: true });
     });
-  globalThis.longestTask = async (ms) => {
+  const wordsDrawn = () => answers().at(-1)?.textContent?.split(' ').length ?? 0;
+  globalThis.watchFrames = async (ms) => {
     let longest = 0;
     const observer = new PerformanceObserver((list) => {
       for (const { duration } of list.getEntries()) longest = Math.max(longest, duration);
     });
     observer.observe({ entryTypes: ['longtask'] });
-    await new Promise((resolve) => setTimeout(resolve, ms));
+    const before = wordsDrawn();
+    let dropped = 0;
+    const end = performance.now() + ms;
+    for (let last = await nextFrame(), now = last; now < end; last = now) {
+      now = await nextFrame();
+      dropped += Math.max(0, Math.round(((now - last) * 60) / 1000) - 1);
+    }
     observer.disconnect();
-    return longest;
+    return { longest, dropped, words: wordsDrawn() - before };
   };
+  const nextFrame = () => new Promise<number>(requestAnimationFrame);
 }
 
 /** As little as it takes: one socket, one line of text. */
@@ -148,9 +169,9 @@ async function connectBareClient() {
       socket.send(JSON.stringify({ jsonrpc: '2.0', id, method, params }));
     });
   const { session_id } = await request('session.create', { source: 'desktop' });
-  globalThis.askBare = (text) =>
+  globalThis.answerBare = (text) =>
     new Promise((resolve) => {
-      const start = performance.now();
+      let start = 0;
       let time = 0;
       line.textContent = '';
       onEvent = (type, { text, running }) => {
@@ -160,7 +181,12 @@ async function connectBareClient() {
         }
         if (type === 'session.info' && !running) setTimeout(() => resolve(time), 50);
       };
-      void request('prompt.submit', { session_id, text, queued: true });
+      const onKey = (event: KeyboardEvent) => {
+        event.stopImmediatePropagation();
+        start = performance.now();
+        void request('prompt.submit', { session_id, text, queued: true });
+      };
+      window.addEventListener('keydown', onKey, { capture: true, once: true });
     });
 }
 
@@ -201,6 +227,4 @@ function fill(home: string): void {
   store.close();
 }
 
-const middle = (times: number[]): number => times.sort((a, b) => a - b)[times.length >> 1] ?? 0;
-
-if (import.meta.main) console.table(await measureChat());
+if (import.meta.main) report(await measureChat());

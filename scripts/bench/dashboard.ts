@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { startEngine } from '../../peers/engine/chat.ts';
 import { createDashboards } from '../../src/main/dashboard/index.ts';
-import { buildEnginePayload, installEngine } from '../engine-payload.ts';
-import type { Measured } from './history.ts';
+import { installEngine, listStartUpFiles } from '../engine-payload.ts';
+import { byTurns, type Measured, milliseconds, report } from './measured.ts';
 
 const RUNS = 7;
 const PROFILES = Array.from({ length: 8 }, (_, n) => `profile-${n}`);
@@ -16,14 +16,16 @@ export async function measureDashboard(): Promise<Measured[]> {
   process.env.OSTREL_HOME = process.env.QUORVEL_INSTALL_HOME = home;
   for (const profile of PROFILES) mkdirSync(join(home, 'profiles', profile), { recursive: true });
   try {
-    await Promise.all([installEngine(home), buildEnginePayload(resources)]);
+    await Promise.all([installEngine(home), listStartUpFiles(resources)]);
     const measured: Measured[] = [];
     for (const profiles of [PROFILES.slice(0, 1), PROFILES]) {
-      const times: [number, number][] = [];
-      // By turns, so that whatever else the machine does falls on both.
-      for (let run = 0; run < RUNS; run++) times.push([await ours(resources, profiles), await byHand(home, profiles)]);
       const what = profiles.length === 1 ? 'a dashboard ready' : `${profiles.length} dashboards ready`;
-      measured.push({ what, ours: middle(times.map(([it]) => it)), bare: middle(times.map(([, it]) => it)) });
+      const figures = await byTurns(
+        RUNS,
+        () => ours(resources, profiles),
+        () => byHand(home, profiles),
+      );
+      measured.push({ what: `${what} (the same server by hand)`, ...figures });
     }
     return measured;
   } finally {
@@ -33,12 +35,12 @@ export async function measureDashboard(): Promise<Measured[]> {
 
 async function ours(resources: string, profiles: string[]): Promise<number> {
   const dashboards = createDashboards({ resources });
-  const start = performance.now();
-  const started = await Promise.all(profiles.map((profile) => dashboards.startDashboard(profile)));
-  const time = performance.now() - start;
+  const time = await milliseconds(async () => {
+    const started = await Promise.all(profiles.map((profile) => dashboards.startDashboard(profile)));
+    const failed = started.find(({ running }) => !running);
+    if (failed) throw new Error(failed.error);
+  });
   await dashboards.stopAllDashboards();
-  const failed = started.find(({ running }) => !running);
-  if (failed) throw new Error(failed.error);
   return time;
 }
 
@@ -50,10 +52,4 @@ async function byHand(home: string, profiles: string[]): Promise<number> {
   return time;
 }
 
-const middle = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1] ?? Number.NaN;
-
-if (import.meta.main) {
-  for (const { what, ours, bare } of await measureDashboard()) {
-    console.log(`${what}: ${ours.toFixed(1)} ms, bare ${bare.toFixed(1)} ms: ${(ours / bare).toFixed(2)} times`);
-  }
-}
+if (import.meta.main) report(await measureDashboard());

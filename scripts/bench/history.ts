@@ -6,13 +6,7 @@ import { fileURLToPath } from 'node:url';
 import { closeDbConnection } from '../../src/main/history/index.ts';
 import { openHistoryPage } from '../../src/main/history/page.fixture.ts';
 import { CONVERSATIONS, fillStore, LONG, MESSAGES } from './history-store.ts';
-
-export interface Measured {
-  what: string;
-  /** Milliseconds, the middle one of all runs. */
-  ours: number;
-  bare: number;
-}
+import { byTurns, type Measured, milliseconds, report } from './measured.ts';
 
 const RUNS = 15;
 const WORDS = 'mineru kalo';
@@ -29,7 +23,7 @@ export async function measureHistory(): Promise<Measured[]> {
   const matches = `SELECT m.id, m.session_id, m.content FROM messages_fts f CROSS JOIN messages m ON m.id = f.rowid
     WHERE messages_fts MATCH ? AND m.timestamp >= ? ORDER BY f.rowid DESC`;
   const messages = 'SELECT * FROM messages WHERE session_id = ? ORDER BY timestamp, id';
-  const trials: [string, () => Promise<unknown>, () => unknown][] = [
+  const trials: [what: string, ours: () => Promise<unknown>, bare: () => unknown][] = [
     ['first page of the list', () => page['list-cached-sessions'](50), () => db.prepare(`${newest} LIMIT 50`).all()],
     ['the same from the store', () => page['list-sessions'](50), () => db.prepare(`${newest} LIMIT 50`).all()],
     [
@@ -45,10 +39,12 @@ export async function measureHistory(): Promise<Measured[]> {
   ];
   const measured: Measured[] = [];
   for (const [what, ours, bare] of trials) {
-    const times: [number, number][] = [];
-    // By turns, so that whatever else the machine does falls on both.
-    for (let run = 0; run < RUNS; run++) times.push([await milliseconds(ours), await milliseconds(bare)]);
-    measured.push({ what, ours: middle(times.map(([it]) => it)), bare: middle(times.map(([, it]) => it)) });
+    const figures = await byTurns(
+      RUNS,
+      () => milliseconds(ours),
+      () => milliseconds(bare),
+    );
+    measured.push({ what: `${what} (bare SQL)`, ...figures, aim: { times: 2 } });
   }
   db.close();
   closeDbConnection();
@@ -68,16 +64,4 @@ function storeHome(): string {
   return home;
 }
 
-async function milliseconds(work: () => unknown): Promise<number> {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
-}
-
-const middle = (times: number[]): number => times.sort((a, b) => a - b)[times.length >> 1] ?? 0;
-
-if (import.meta.main) {
-  for (const { what, ours, bare } of await measureHistory()) {
-    console.log(`${what}: ${ours.toFixed(1)} ms, bare ${bare.toFixed(1)} ms: ${(ours / bare).toFixed(2)} times`);
-  }
-}
+if (import.meta.main) report(await measureHistory());

@@ -20,9 +20,12 @@ const RUNS = 7;
 const SETTLED_MS = 6000;
 
 interface Start {
+  /** By the clock of the page, which has another origin than ours. */
+  at: number;
   process: ChildProcess;
   port: number;
 }
+
 interface Figures {
   painted: number;
   megabytes: number;
@@ -35,7 +38,7 @@ export async function measureLaunch(): Promise<Measured[]> {
     await installEngine(user.home);
     const startOurs = async (): Promise<Start> => {
       const port = await freePort();
-      return { process: user.launch([], { ...screen.env, CDP_PORT: String(port) }).process, port };
+      return { at: now(), process: user.launch([], { ...screen.env, CDP_PORT: String(port) }).process, port };
     };
     const figures: [Figures, Figures][] = [];
     // By turns, so that whatever else the machine does falls on both. The first two starts fill folders and caches.
@@ -69,20 +72,36 @@ async function startBlank(profile: string): Promise<Start> {
   });
   const words = [join(import.meta.dirname, 'blank-window.ts'), findBrowser() ?? '', ...flags];
   const env = { ...process.env, NODE_COMPILE_CACHE: compileCache };
-  return { process: spawn(namedRuntime(), words, { env, stdio: 'ignore' }), port };
+  return { at: now(), process: spawn(namedRuntime(), words, { env, stdio: 'ignore' }), port };
 }
 
 async function measure(start: () => Promise<Start>): Promise<Figures> {
-  const { process, port } = await start();
+  const { at, process, port } = await start();
   const ended = once(process, 'exit');
   await wait(SETTLED_MS); // nobody looks on while it starts: that would cost time and memory
   const megabytes = memoryOf(process.pid ?? 0) / 1024;
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
-  const paint = await browser.contexts()[0]?.pages()[0]?.evaluate(
-    () => performance.timeOrigin + (performance.getEntriesByName('first-paint')[0]?.startTime ?? Number.NaN),
-  );
+  const paint = await browser
+    .contexts()[0]
+    ?.pages()[0]
+    ?.evaluate(
+      () => performance.timeOrigin + (performance.getEntriesByName('first-paint')[0]?.startTime ?? Number.NaN),
+    );
   const session = await browser.newBrowserCDPSession();
   await session.send('Browser.close').catch(() => {}); // it goes before it answers
   await ended;
-  return { painted: (paint ?? Number.NaN) - launched, megabytes };
+  return { painted: (paint ?? Number.NaN) - at, megabytes };
 }
+
+const now = (): number => performance.timeOrigin + performance.now();
+
+/** Kilobytes of a process and of all that it started; what several share counts by share. */
+function memoryOf(pid: number): number {
+  const own = Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))?.[1]);
+  const children = readdirSync(`/proc/${pid}/task`).flatMap((thread) =>
+    readFileSync(`/proc/${pid}/task/${thread}/children`, 'utf8').split(' ').filter(Boolean),
+  );
+  return children.reduce((sum, child) => sum + memoryOf(Number(child)), own);
+}
+
+if (import.meta.main) report(await measureLaunch());

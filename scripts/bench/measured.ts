@@ -38,7 +38,9 @@ export function show(rows: Measured[]): void {
   const table = [['', 'ours', 'floor', 'ratio', 'aim', ''], ...rows.map(columns)];
   const widths = table[0]?.map((_, column) => Math.max(...table.map((row) => row[column]?.length ?? 0))) ?? [];
   for (const row of table) {
-    const cells = row.map((text, column) => (column ? text.padStart(widths[column] ?? 0) : text.padEnd(widths[0] ?? 0)));
+    const cells = row.map((text, column) =>
+      column ? text.padStart(widths[column] ?? 0) : text.padEnd(widths[0] ?? 0),
+    );
     console.log(cells.join('   ').trimEnd());
   }
 }

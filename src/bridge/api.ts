@@ -1,6 +1,7 @@
 import type { Call } from './channel.ts';
 import type { Subscriptions } from './channels/events.ts';
 import type { RequestChannel, requestChannels } from './channels/index.ts';
+import type { Sends } from './channels/sends.ts';
 import type { MethodName } from './method-names.ts';
 
 type Method<C> = C extends Call<infer Args, infer Result> ? (...args: Args) => Promise<Result> : never;
@@ -30,5 +31,5 @@ export type OstrelApi = Omit<Methods, keyof Reshaped> &
     readonly dataRootTag: string;
     /** The path of a dropped or picked file, '' for one without. A promise: the browser tells it only after a while. */
     getPathForFile(file: File): Promise<string>;
-    showMediaMenu(source: string, name: string, labels: { open: string; saveAs: string }): void;
+    showMediaMenu(...message: Sends['show-media-menu']): void;
   };

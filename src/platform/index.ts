@@ -16,6 +16,7 @@ export type * from './types.ts';
 const START_FAILED = 'Quorvel 启动失败';
 const BROWSER_NEEDED =
   '请先安装 Chromium、Google Chrome 或 Microsoft Edge，然后重新启动。Quorvel needs Chromium, Google Chrome or Microsoft Edge.';
+const NO_WINDOW = '窗口未能打开，原因见日志。The window could not be opened; the log says why.';
 
 /** The desktop for one process. Nothing is touched before `app.takeInstance` and `app.start`. */
 export function createPlatform(options: PlatformOptions): Platform {
@@ -55,6 +56,9 @@ export function createPlatform(options: PlatformOptions): Platform {
       host.armed.catch((error) => {
         if (error instanceof BrowserTooOld) explainFailedStart(error, output); // else the window closed meanwhile
       });
+      host.browser.ended.then((code) => {
+        if (code !== 0) console.error('[platform] The browser failed:', code ?? 'killed', output);
+      });
       return host;
     } catch (error) {
       explainFailedStart(error as Error, output);
@@ -72,7 +76,7 @@ export function createPlatform(options: PlatformOptions): Platform {
       return;
     }
     console.error('[platform] No window', error, output);
-    dialogs.error(START_FAILED, output.trim() || error.message);
+    dialogs.error(START_FAILED, NO_WINDOW);
     process.exitCode = 1;
     app.quit();
   }

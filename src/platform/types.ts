@@ -86,7 +86,7 @@ export interface AppWindow {
   readonly focused: boolean;
   /** Restores, raises and focuses the window. */
   activate(): void;
-  /** False when the page is gone; never throws. */
+  /** False when the page is gone. */
   send(channel: string, ...values: unknown[]): boolean;
   toggleDevTools(): void;
   /** Loads the page anew, for work on the interface. */

@@ -34,6 +34,8 @@ export interface Events {
   'chat-error': [runId: string, message: string, detail?: { orgId?: string; turnId?: string }];
   'weixin-qr-status': [status: unknown];
   'kavrin-setup-progress': [progress: unknown];
+  'context-menu-copy-chat': [];
+  'context-menu-select-bubble': [];
 }
 
 /** Sends an event to the main window; false when there is none to hear it. */
@@ -71,6 +73,8 @@ export const subscriptions = {
   onChatError: 'chat-error',
   onWeixinQrStatus: 'weixin-qr-status',
   onKavrinSetupProgress: 'kavrin-setup-progress',
+  onContextMenuCopyChat: 'context-menu-copy-chat',
+  onContextMenuSelectBubble: 'context-menu-select-bubble',
 } as const satisfies Record<string, keyof Events>;
 
 export type Subscriptions = {

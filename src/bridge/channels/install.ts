@@ -61,6 +61,8 @@ export const installChannels = {
   /** Installs or repairs the engine; tells its progress by `install-progress`. */
   'start-install': call<[], RunOutcome>(),
   'inspect-install-target': call<[], { repoPath: string }>(),
+  /** Installs the engine from the user's own terminal. Null where the build has no source to fetch it from. */
+  'get-manual-install-command': call<[], string | null>(),
   'validate-quorvel-home': call<[folder: string], boolean>(),
   /** True once the folder is chosen; it takes effect at the next start. */
   'adopt-quorvel-home': call<[folder: string], boolean>(),

@@ -2,6 +2,7 @@ import type { Page } from '../../platform/page/types.ts';
 import type { OstrelApi } from '../api.ts';
 import { subscriptions } from '../channels/events.ts';
 import { requestChannels } from '../channels/index.ts';
+import type { Send, Sends } from '../channels/sends.ts';
 import { methodName } from '../method-names.ts';
 import { reshapedMethods } from './reshaped-methods.ts';
 
@@ -9,11 +10,11 @@ const VOICE_CHANNEL = /^(realtime-voice(-dev)?|live-guard):/;
 
 /** The page's view of the main process: one method a request channel, one subscription an event channel. */
 export function createOstrelApi(page: Page): OstrelApi {
+  const send: Send = page.send;
   const api: Record<string, unknown> = {
     dataRootTag: page.args['quorvel-root-tag'] || 'legacy',
     getPathForFile: (file: File) => page.pathOf(file),
-    showMediaMenu: (source: string, name: string, labels: unknown) =>
-      page.send('show-media-menu', source, name, labels),
+    showMediaMenu: (...message: Sends['show-media-menu']) => send('show-media-menu', ...message),
   };
   for (const channel of Object.keys(requestChannels)) {
     if (VOICE_CHANNEL.test(channel)) continue;

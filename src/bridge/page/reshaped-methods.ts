@@ -48,6 +48,6 @@ export function reshapedMethods(page: Page) {
     removeModel: (id: unknown, profile: unknown) => call('remove-model', ...given([id, profile], 1)),
     updateModel: (id: unknown, fields: unknown, contextLength: unknown, profile: unknown) =>
       call('update-model', ...given([id, fields, contextLength, profile], 3)),
-    watchDirectory: (path: unknown, expanded?: unknown) => call('watch-directory', path, expanded ?? []),
+    watchDirectory: (path: unknown, expanded: unknown = []) => call('watch-directory', path, expanded),
   };
 }

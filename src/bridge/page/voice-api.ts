@@ -1,4 +1,5 @@
 import type { Page } from '../../platform/page/types.ts';
+import type { OpenLine, Send } from '../channels/sends.ts';
 
 /** Time for the last frames of a finished call to leave before its port closes. */
 const FINISH_MS = 5500;
@@ -12,11 +13,12 @@ interface OutputCallMessage {
 
 /** `window.quorvelRealtimeVoice`: voice calls, and the guard of their output where the window was started with it. */
 export function createVoiceApi(page: Page) {
+  const send: Send = page.send;
   const audioGuard = {
     begin: (account: string) => page.call('live-guard:begin', account),
     review: (account: string, token: string, pcm: ArrayBuffer, context: string) =>
       page.call('live-guard:review', account, token, pcm, context),
-    end: (token: string) => page.send('live-guard:end', token),
+    end: (token: string) => send('live-guard:end', token),
   };
   return {
     status: (account: string) => page.call('realtime-voice:status', account),
@@ -55,7 +57,8 @@ export function openOutputCall(
     onReply(reply);
   };
 
-  const port = page.openPort('realtime-voice:output-call', { offer, account, setup });
+  const openLine: OpenLine = page.openPort;
+  const port = openLine('realtime-voice:output-call', { offer, account, setup });
   port.onMessage = (message: OutputCallMessage) => {
     if (closed) return;
     if ('reply' in message && !answered) answer(message.reply);

@@ -37,7 +37,7 @@ import type { Desktop } from './launch.ts';
 import { getAppLocale, localeHandlers } from './locale.ts';
 import { createMainWindow } from './main-window.ts';
 import { createOwnHandlers } from './own-handlers.ts';
-import { createQuitCleanup } from './quit-cleanup.ts';
+import { abortAll, createQuitCleanup } from './quit-cleanup.ts';
 import { registerChannels } from './registry.ts';
 import { createStageLog } from './stages.ts';
 import { explainFailedStart } from './start-failure.ts';
@@ -62,11 +62,17 @@ export function createDesktop(platform: Platform): Desktop {
   const send: SendEvent = (channel, ...payload) => getMainWindow()?.send(channel, ...payload) ?? false;
 
   const cleanup = createQuitCleanup(app, [
-    { name: 'chat-aborts', run: () => activeRuns.forEach((abort) => void abort()) },
+    { name: 'chat-aborts', run: () => abortAll(activeRuns) },
     { name: 'chat-map', run: () => activeRuns.clear() },
-    { name: 'dashboards', run: dashboards.stopAllDashboards, awaited: true },
+    { name: 'dashboards', run: dashboards.stopAllDashboards },
     { name: 'database', run: closeDbConnection },
+    { name: 'dashboards-ended', run: dashboardsEnded, awaited: true },
   ]);
+
+  async function dashboardsEnded(): Promise<void> {
+    const { clean } = await dashboards.stopAllDashboards();
+    if (!clean) console.error('[dashboard-gateway] quit cleanup unverified');
+  }
 
   function openExternalUrl(address: string): void {
     if (!isAllowedExternalUrl(address)) {
@@ -196,5 +202,13 @@ export function createDesktop(platform: Platform): Desktop {
       });
   }
 
-  return { startMainProcess, activateMainWindow };
+  return {
+    startMainProcess,
+    activateMainWindow() {
+      if (!cleanup.quitting()) return activateMainWindow();
+      // Closed and opened again at once: this process can't come back, so another one follows it.
+      app.relaunch();
+      return true;
+    },
+  };
 }

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -16,6 +17,13 @@ test('a text is cut at the limit, never inside a character', async () => {
   expect(await readTextFile(path, 8)).toEqual({ content: 'ab新话', truncated: false });
   expect(await readTextFile(path, 6)).toEqual({ content: 'ab新', truncated: true });
   expect(await readTextFile(`${path}.missing`)).toBeNull();
+});
+
+test.skipIf(process.platform === 'win32')('a pipe is not waited for', async () => {
+  const path = await file('a.txt', '');
+  execFileSync('mkfifo', [`${path}.png`]);
+  expect(await readTextFile(`${path}.png`)).toBeNull();
+  expect(await readImageFile(`${path}.png`)).toBeNull();
 });
 
 test('only images become data URLs', async () => {

@@ -1,3 +1,4 @@
+import type { Stats } from 'node:fs';
 import { open, readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 
@@ -15,9 +16,17 @@ const IMAGE_TYPES: Record<string, string> = {
 const TEXT_LIMIT = 102_400;
 const IMAGE_LIMIT = 25 * 1024 * 1024;
 
+/** Opening a pipe would wait for its other end, and hold up every other file meanwhile. */
+async function statFile(path: string): Promise<Stats> {
+  const found = await stat(path);
+  if (!found.isFile()) throw new Error('not a file');
+  return found;
+}
+
 /** The beginning of a text file; null when it can't be read. */
 export async function readTextFile(path: string, maxBytes = TEXT_LIMIT) {
   try {
+    await statFile(path);
     await using file = await open(path);
     const buffer = Buffer.alloc(maxBytes + 1);
     let length = 0;
@@ -39,7 +48,7 @@ export async function readTextFile(path: string, maxBytes = TEXT_LIMIT) {
 export async function readImageFile(path: string): Promise<string | null> {
   const type = IMAGE_TYPES[extname(path).toLowerCase()];
   try {
-    if (!type || (await stat(path)).size > IMAGE_LIMIT) return null;
+    if (!type || (await statFile(path)).size > IMAGE_LIMIT) return null;
     return `data:${type};base64,${await readFile(path, 'base64')}`;
   } catch {
     return null; // as above

@@ -11,12 +11,9 @@ function readSavedLocale(): AppLocale | undefined {
 }
 
 /** The language of the application: the user's choice, else the one last set. */
-export function getAppLocale(): AppLocale {
-  const locale = readSavedLocale() ?? active;
-  return isAppLocale(locale) ? locale : DEFAULT_ACTIVE_LOCALE;
-}
+export const getAppLocale = (): string => readSavedLocale() ?? (active || DEFAULT_ACTIVE_LOCALE);
 
-/** Takes any value and keeps it; one that isn't a language has no effect. */
+/** Takes any value and keeps it; one that isn't a language lasts no longer than this process. */
 export function setAppLocale(locale: string): string {
   active = locale;
   changeDesktopConfig((config) => ({ ...config, locale }));

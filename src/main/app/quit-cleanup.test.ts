@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { createQuitCleanup } from './quit-cleanup.ts';
+import { abortAll, createQuitCleanup } from './quit-cleanup.ts';
 
 /** Quits like the desktop: asks the listeners, and ends unless one holds it. */
 function shell() {
@@ -14,11 +14,21 @@ function shell() {
 }
 
 test('however often quitting is asked for, one list runs, past every failure, and then the application ends once', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const errors = vi.spyOn(console, 'error').mockImplementation(() => {});
   const app = shell();
   const ran: string[] = [];
   const release = Promise.withResolvers<void>();
+  const runs = new Map([
+    [
+      'one',
+      vi.fn(() => {
+        throw new Error('no');
+      }),
+    ],
+    ['other', vi.fn()],
+  ]);
   const cleanup = createQuitCleanup(app, [
+    { name: 'chat-aborts', run: () => abortAll(runs) },
     {
       name: 'first',
       run: () => {
@@ -36,6 +46,11 @@ test('however often quitting is asked for, one list runs, past every failure, an
   app.quit();
   expect(cleanup.quitting()).toBe(true);
   expect(ran).toEqual(['first']);
+  expect(runs.get('other')).toHaveBeenCalledOnce();
+  expect(errors.mock.calls.map(([line, step]) => `${line} ${step}`)).toEqual([
+    '[MAIN QUIT] Cleanup unverified: chat-abort',
+    '[MAIN QUIT] Cleanup unverified: first',
+  ]);
   release.resolve();
   await vi.waitFor(() => expect(app.ended).toHaveBeenCalledOnce());
   expect(ran).toEqual(['first', 'third']);

@@ -2,7 +2,7 @@ import type { historyChannels } from '../../bridge/channels/history.ts';
 import type { Handlers } from '../../bridge/index.ts';
 import type { ConnectionConfig } from '../../shared/connection.ts';
 import { isSessionSearchScope } from '../../shared/history-sessions.ts';
-import { type AppLocale, t } from '../../shared/i18n/index.ts';
+import { t } from '../../shared/i18n/index.ts';
 import { getConnectionConfig, resolveGatewayProfile } from '../engine-files/index.ts';
 import { createLocalDeletion, finishDeletions } from './deletion/index.ts';
 import {
@@ -24,7 +24,7 @@ import {
 import { createCachedSessions, createSessionSearch, listSessions } from './sessions/index.ts';
 
 export interface HistoryDeps {
-  getAppLocale(): AppLocale;
+  getAppLocale(): string;
   /** Gives a test that holds as long as the data root stays what it is now. */
   captureDeletionContext(): () => boolean;
   getConnectionConfig?(): ConnectionConfig;

@@ -159,6 +159,13 @@ describe('search', () => {
     expect(await page['search-sessions']('qui fox')).toMatchObject([{ snippet: 'The <<quick>> brown <<fox>>' }]);
   });
 
+  test('finds words where no blanks are written between them', async () => {
+    engine.session('garden');
+    engine.message('garden', 'user', '请看我的花园计划。');
+    expect(await page['search-sessions']('计划 花园')).toMatchObject([{ snippet: '请看我的<<花园>><<计划>>。' }]);
+    expect(await find('花园 预算')).toEqual([]);
+  });
+
   test('finds what a message with images says, and not how it is stored', async () => {
     engine.session('pictures');
     const image = { type: 'image_url', image_url: { url: 'data:image/png;base64,QUFB' } };

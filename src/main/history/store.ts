@@ -58,11 +58,11 @@ export function openDatabase(path: string, mode: 'ro' | 'rw' | 'rwc'): DatabaseS
   const open = (as: typeof mode) =>
     new DatabaseSync(databaseUrl(path, as), { readOnly: as === 'ro', timeout: BUSY_WAIT_MS });
   const db = open(mode);
-  if (mode !== 'ro' || !needsWriter(db)) return db;
+  if (mode !== 'ro' || canRead(db)) return db;
   db.close();
-  // A writer was killed half-way. Only another one may undo that, and does so at its first look.
+  // A writer was killed half-way. The next one to look undoes its half, but a mere reader may not.
   const writer = open('rw');
-  needsWriter(writer);
+  canRead(writer);
   writer.close();
   return open(mode);
 }
@@ -75,13 +75,13 @@ export function databaseUrl(path: string, mode: string, windows = process.platfo
 
 const SQLITE_READONLY = 8;
 
-function needsWriter(db: Store): boolean {
+/** False when SQLite would have to write before it can read. Of any other fault the reader's own query tells. */
+function canRead(db: Store): boolean {
   try {
     db.prepare('PRAGMA schema_version').get();
-    return false;
+    return true;
   } catch (error) {
-    // Whatever else is wrong, the reader hears of it from its own query.
-    return (Number((error as { errcode?: number }).errcode) & 0xff) === SQLITE_READONLY;
+    return (Number((error as { errcode?: number }).errcode) & 0xff) !== SQLITE_READONLY;
   }
 }
 

@@ -11,6 +11,7 @@ import { withBackendInstallLog } from './attempt-log/index.ts';
 import { setOstrelHomeOverride, validateOstrelHome } from './engine-home-choice.ts';
 import { createVersionCache, runOstrelDoctor } from './engine-reports.ts';
 import { OWN_LOG, readLogs } from './logs.ts';
+import { manualInstallCommand } from './manual-command.ts';
 import { discoverMemoryProviders } from './memory-providers.ts';
 import { readEngineRelease } from './release.ts';
 import { type EngineServers, installBackend, type ReplacementParts } from './replacement.ts';
@@ -51,7 +52,8 @@ export function createHandlers(deps: InstallDeps, { updateFlag, record }: Instal
   const { setBackendSelfCheck, getBackendSelfCheck, forgetSelfCheck } = record;
   const { getOstrelVersion, clearVersionCache } = createVersionCache();
   const selfCheck = createSelfCheck({ resourceFolders: [resources], setBackendSelfCheck, updateFlag });
-  const ref = () => readEngineRelease(resources, process.platform === 'win32' ? 'windows' : 'unix').ref;
+  const release = () => readEngineRelease(resources, process.platform === 'win32' ? 'windows' : 'unix');
+  const ref = () => release().ref;
   const parts: ReplacementParts = {
     resources,
     ref,
@@ -113,6 +115,7 @@ export function createHandlers(deps: InstallDeps, { updateFlag, record }: Instal
       !rootUnavailable() && getConnectionConfig().mode === 'local' ? getBackendSelfCheck() : null,
     'start-install': { fromPage: startInstall },
     'inspect-install-target': () => ({ repoPath: enginePaths.OSTREL_REPO }),
+    'get-manual-install-command': () => manualInstallCommand(release(), process.platform),
     'validate-quorvel-home': validateOstrelHome,
     'adopt-quorvel-home': (folder) =>
       validateOstrelHome(folder) && setOstrelHomeOverride(folder, deps.userData, updateFlag.isBackendUpdateInFlight()),

@@ -5,6 +5,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { manualInstallCommand } from './manual-command.ts';
 import { shellInstallCommand } from './shell-command.ts';
 
 const run = promisify(execFile);
@@ -13,6 +14,10 @@ const SCRIPT = 'echo "$OSTREL_HOME|$OSTREL_INSTALL_DIR|$*"; exit 3\n\n';
 const mirror = createServer((request, response) => {
   if (request.url === '/good/releases/v9/install.sh') return response.end(SCRIPT);
   if (request.url?.startsWith('/empty')) return response.end();
+  if (request.url?.startsWith('/cut')) {
+    response.writeHead(200, { 'content-length': SCRIPT.length }).write(SCRIPT.slice(0, 20));
+    return setImmediate(() => response.destroy());
+  }
   if (request.url?.startsWith('/changed')) return response.end(`${SCRIPT}rm -rf /tmp/x\n`);
   response.writeHead(500).end('no');
 });
@@ -43,4 +48,28 @@ test.each([
   expect(failure.code).toBe(code);
   const printed = "/home/o'neil $HOME|/p|--skip-setup --branch v9 --update-only --skip-browser\n";
   expect(failure.stdout).toBe(code === 3 ? printed : '');
+});
+
+test.each([
+  ['a download that breaks off, then a whole one', ['cut', 'good'], 3, '||--skip-setup --branch v9\n'],
+  ['a changed installer', ['changed'], 1, ''],
+])('by hand, in a shell: %s', async (_, mirrors, code, printed) => {
+  const release = {
+    ref: 'v9',
+    mirrors: mirrors.map((name) => `${address}/${name}`),
+    installerSha256: createHash('sha256').update(SCRIPT).digest('hex'),
+  };
+  const env = { PATH: process.env.PATH ?? '' };
+  const failure = await run('sh', ['-c', manualInstallCommand(release, 'linux') ?? ''], { env }).catch(
+    (error) => error,
+  );
+  expect([failure.code, failure.stdout]).toEqual([code, printed]);
+});
+
+test('by hand, on Windows: nothing in the line that PowerShell or cmd would replace when it is pasted', () => {
+  const release = { ref: 'v9', mirrors: ['https://a.example', 'https://b.example'], installerSha256: 'f00' };
+  const [before, script, after] = manualInstallCommand(release, 'win32')?.split('"') ?? [];
+  expect([before, after]).toEqual(['powershell -NoProfile -ExecutionPolicy Bypass -c ', '']);
+  expect(script).toContain("irm 'https://b.example/releases/v9/install.ps1'");
+  expect(script).not.toMatch(/[$%`]/);
 });

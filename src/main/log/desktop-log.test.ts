@@ -15,6 +15,8 @@ test.each([
   ['openai said: invalid key sk-proj-1234567890', '1234567890'],
   ['{"api_key": "verysecret"}', 'verysecret'],
   ['API_SERVER_KEY=0123456789abcdef', '0123456789abcdef'],
+  ["{ password: 'my first pet' }", 'pet'],
+  ['proxy http://ada:lovelace@10.0.0.1:3128 refused', 'lovelace'],
 ])('a secret is masked: %s', (line, secret) => {
   expect(maskSecrets(line)).not.toContain(secret);
 });

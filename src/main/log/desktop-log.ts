@@ -8,11 +8,9 @@ export type LogLevel = 'debug' | 'info' | 'warn' | 'error';
 /** Beyond this size the log moves to `desktop.log.1`, in place of the one before. */
 const MAX_BYTES = 4 * 1024 * 1024;
 
-function asText(value: unknown): string {
-  if (typeof value === 'string') return value;
-  if (value instanceof Error) return value.stack ?? value.message;
-  return inspect(value, { breakLength: Number.POSITIVE_INFINITY, depth: 5 });
-}
+/** Errors come with their cause, which often says more than they do. */
+const asText = (value: unknown): string =>
+  typeof value === 'string' ? value : inspect(value, { breakLength: Number.POSITIVE_INFINITY, depth: 5 });
 
 /** Adds one entry to `desktop.log` in the `logs` folder of `home`. Logging never fails its caller. */
 export function appendDesktopLog(level: LogLevel, values: unknown[], home = process.env.OSTREL_HOME): void {

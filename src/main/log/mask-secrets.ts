@@ -4,7 +4,8 @@ const SECRETS: [pattern: RegExp, replacement: string][] = [
   [/\b(Bearer\s+)[\w.~+/=-]+/gi, '$1***'],
   [/\b(sk|pk|rk)-[\w-]{8,}/g, '$1-***'],
   // Begins at the word itself: with the letters before it, a long line would take quadratic time.
-  [/((?:key|token|secret|password)["']?\s*[:=]\s*["']?)[^\s"',}]{6,}/gi, '$1***'],
+  [/((?:key|token|secret|password)["']?\s*[:=]\s*)(?:(["'])[^"'\n]+|[^\s"',}]{6,})/gi, '$1$2***'],
+  [/(\/\/[^\s/@:]*:)[^\s/@]+(?=@)/g, '$1***'],
 ];
 
 /** The text without the keys and tokens in it. */

@@ -1,4 +1,7 @@
-/** How the browser must behave so that its window is ours: quiet, never asleep, without questions of its own. */
+/** Nobody listens there. The browser has no switch to stop these two requests of its own. */
+const NOWHERE = 'https://127.0.0.1:1';
+
+/** How the browser must behave so that its window is ours: never asleep, without questions, and silent on the network. */
 const ALWAYS = [
   '--remote-debugging-pipe',
   '--class=quorvel',
@@ -13,6 +16,9 @@ const ALWAYS = [
   '--disable-sync',
   '--disable-background-networking',
   '--disable-component-update',
+  '--disable-features=NetworkTimeServiceQuerying,OptimizationHints,OptimizationGuideModelDownloading',
+  `--component-updater=url-source=${NOWHERE}`,
+  `--gaia-url=${NOWHERE}`,
 ];
 
 export interface Start {

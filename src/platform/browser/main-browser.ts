@@ -44,10 +44,10 @@ export async function startMainBrowser(options: MainBrowserOptions): Promise<Hos
   return startHost({ ...options, program, flags });
 }
 
-/** Keeps the page's background for the first moment of the next start. */
+/** Keeps the page's background for the first moment of the next start, which does without it where it can't be written. */
 export async function rememberColour(userData: string, colour: unknown): Promise<void> {
   if (typeof colour !== 'string' || !/^[\w(),./ %-]{1,60}$/.test(colour)) return;
-  await writeFile(colourFile(userData), colour);
+  await writeFile(colourFile(userData), colour).catch(() => {});
 }
 
 function rememberedColour(userData: string): string | null {

@@ -1,11 +1,12 @@
 type Settings = { [name: string]: unknown };
 
-/** What the browser must not do in our window: offer to keep passwords and addresses, or to translate. */
+/** What the browser must not do in our window: offer to keep passwords and addresses, translate, fetch a dictionary. */
 const FIXED: [path: string[], value: unknown][] = [
   [['credentials_enable_service'], false],
   [['translate', 'enabled'], false],
   [['autofill', 'profile_enabled'], false],
   [['autofill', 'credit_card_enabled'], false],
+  [['spellcheck', 'dictionary'], ''],
 ];
 
 /** Sets the fixed values, and the window's place where the browser has none yet. False when all was right already. */

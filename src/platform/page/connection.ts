@@ -28,15 +28,22 @@ export function connectWire(line: (text: string) => void): Omit<Page, 'args' | '
         calls.delete(message.id);
         break;
       case 'fetch':
-        read(message.path)
-          .then((answer) => answer.text())
-          .then((text) => receive(unpack(text) as ToPage));
+        fetchAnswer(message.id, message.paths);
         break;
       case 'event':
         for (const listener of [...(listeners.get(message.channel) ?? [])]) tell(listener, message.values);
         break;
       default:
         ports.receive(message);
+    }
+  }
+
+  async function fetchAnswer(id: number, paths: string[]): Promise<void> {
+    try {
+      const pieces = await Promise.all(paths.map((path) => read(path).then((answer) => answer.blob())));
+      receive(unpack(await new Blob(pieces).text()) as ToPage);
+    } catch (error) {
+      receive({ t: 'failure', id, text: `The answer did not arrive: ${error}` });
     }
   }
 

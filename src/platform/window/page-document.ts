@@ -17,16 +17,23 @@ interface DocumentOptions {
   registry: Registry;
   /** Hands a text to the page. */
   deliver(text: string): void;
-  /** Holds a text ready for the page to fetch; gives its path. */
-  offer(text: string): string;
+  /** Holds bytes ready for the page to fetch; gives their path. */
+  offer(bytes: Buffer): string;
 }
 
 /** From this length on, the page fetches an answer: twice as fast as being handed it. */
 const LONG_ANSWER = 256 * 1024;
+/** The browser ends at a message of 100 MB, and bytes grow by a third on their way. */
+const PIECE_BYTES = 32 * 1024 * 1024;
+const LONGEST_MESSAGE = PIECE_BYTES;
 
 export function createPageDocument({ window, number, registry, deliver, offer }: DocumentOptions): PageDocument {
   let gone = false;
-  const post = (message: ToPage) => deliver(pack(message));
+  function post(message: ToPage): void {
+    const text = pack(message);
+    if (text.length > LONGEST_MESSAGE) throw new RangeError('Too long for an event: let the page ask for it');
+    deliver(text);
+  }
   const ports = createPorts(post);
 
   const document: PageDocument = {
@@ -74,8 +81,13 @@ export function createPageDocument({ window, number, registry, deliver, offer }:
     }
     if (gone) return;
     if (text.length < LONG_ANSWER) deliver(text);
-    else post({ t: 'fetch', path: offer(text) });
+    else post({ t: 'fetch', id, paths: inPieces(Buffer.from(text)).map(offer) });
   }
 
   return document;
+}
+
+function inPieces(bytes: Buffer): Buffer[] {
+  const count = Math.ceil(bytes.length / PIECE_BYTES);
+  return Array.from({ length: count }, (_, n) => bytes.subarray(n * PIECE_BYTES, (n + 1) * PIECE_BYTES));
 }

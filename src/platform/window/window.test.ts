@@ -81,6 +81,13 @@ test('a failure names its channel, and a long answer arrives whole', async () =>
   expect(await trial.inPage(`page.call('long').then(({ text }) => text.length)`)).toBe(300_000);
 });
 
+test('an answer beyond what the browser takes at once arrives in pieces', async () => {
+  const picture = '图x'.repeat(10_000_000);
+  trial.platform.requests.handle('huge', () => [picture, picture]);
+  expect(await trial.inPage(`page.call('huge').then(([, last]) => last.length + last.slice(-3))`)).toBe('20000000x图x');
+  expect(() => trial.window.send('huge', picture, picture)).toThrow('Too long');
+});
+
 test('events keep their order, and one failing listener stops no other', async () => {
   await trial.inPage(`globalThis.heard = []; page.on('tick', () => { throw new Error('mine') });
     globalThis.off = page.on('tick', (n) => heard.push(n)); 0`);

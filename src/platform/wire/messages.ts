@@ -8,8 +8,8 @@ export type FromPage =
 export type ToPage =
   | { t: 'answer'; id: number; value: unknown }
   | { t: 'failure'; id: number; text: string }
-  /** The whole message lies ready at this address; large ones travel faster as a response body. */
-  | { t: 'fetch'; path: string }
+  /** The answer to that call lies ready at these addresses, piece by piece; long ones travel faster as response bodies. */
+  | { t: 'fetch'; id: number; paths: string[] }
   | { t: 'event'; channel: string; values: unknown[] }
   | PortMessage;
 

@@ -23,6 +23,9 @@ export interface AppModalProps {
   onExitComplete?(): void;
 }
 
+/** The button in the header would close again what has just opened. */
+const FIRST_CONTROL = ':scope > :is(.body, footer) :is(input, select, textarea, button):not(:disabled)';
+
 /** Who gets the focus back: what had it, or the button of the menu that it was in, since menus are gone by then. */
 function opener(): HTMLElement | null {
   const active = document.activeElement;
@@ -37,11 +40,15 @@ export function AppModal(props: AppModalProps) {
   const blocked = useContext(AppModalBlockedContext);
   const [present, setPresent] = useState(open);
   const [wasOpen, setWasOpen] = useState(open);
+  // Asked before the children are there: one of them may take the focus at once.
+  const [openedBy, setOpenedBy] = useState(() => (open ? opener() : null));
   const scrim = useRef<HTMLDivElement>(null);
-  const openedBy = useRef<HTMLElement>(null);
   if (open !== wasOpen) {
     setWasOpen(open);
-    if (open) setPresent(true);
+    if (open) {
+      setPresent(true);
+      setOpenedBy(opener());
+    }
   }
 
   const leave = useEffectEvent(() => {
@@ -77,12 +84,15 @@ export function AppModal(props: AppModalProps) {
             className={classes('dialog', props.className, props.contentClassName)}
             {...(labelledBy && { 'aria-labelledby': labelledBy })}
             aria-describedby={describedBy}
-            onOpenAutoFocus={() => {
-              openedBy.current = opener();
+            onOpenAutoFocus={(event) => {
+              const first = (event.currentTarget as HTMLElement).querySelector<HTMLElement>(FIRST_CONTROL);
+              if (!first) return;
+              event.preventDefault();
+              first.focus();
             }}
             onCloseAutoFocus={(event) => {
               event.preventDefault();
-              openedBy.current?.focus();
+              openedBy?.focus();
             }}
           >
             {children}

@@ -77,7 +77,7 @@ test('an image that the model couldn’t see is read from the image folder only'
 });
 
 test('of more images than an answer can carry the latest are shown', async () => {
-  const dataUrl = 'x'.repeat(70_000_000);
+  const dataUrl = 'x'.repeat(30_000_000);
   const image = { id: 'x', kind: 'image', name: 'a.png', mime: 'image/png', size: 1, dataUrl } as const;
   const items = ['', 'second', 'third'].map(
     (content, id): HistoryUserItem => ({ kind: 'user', id, content, attachments: [image] }),

@@ -12,9 +12,9 @@ export async function mergeStoredPromptImageAttachments(
   items: readonly HistoryItem[],
   recorded: ReadonlyMap<number, ImageAttachment[]>,
   localProfile?: string,
+  room = createImageRoom(),
 ): Promise<HistoryItem[]> {
   const merged: HistoryItem[] = [];
-  const room = createImageRoom();
   // One after the other, so that a history full of images doesn't hold all of their files open at once.
   for (const item of items.toReversed()) {
     const concerned = item.kind === 'user' && (recorded.has(item.id) || mayNameImages(item)) && !room.isFull();

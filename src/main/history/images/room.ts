@@ -1,17 +1,19 @@
 import type { HistoryItem } from '../../../shared/history.ts';
 
-/** Characters of images that one answer may hold. With some times as many it couldn't even be sent. */
-const MAX_IMAGE_CHARS = 128_000_000;
+/** Characters of images that one answer may hold: one of the largest size, or dozens as they usually are. */
+const MAX_IMAGE_CHARS = 70_000_000;
 
-/** Counts the images of a conversation, so that one with very many can be opened. Begin with its latest message. */
+/**
+ * Counts the images of a conversation. With all of its images, a long one would be too much to be handed to the page at
+ * once, and couldn't be opened. Begin with its latest message.
+ */
 export function createImageRoom() {
   let left = MAX_IMAGE_CHARS;
 
-  /** True for an image that still found a place. */
+  /** True for an image that still finds a place. */
   function take(image: { dataUrl: string }): boolean {
-    const fits = left > 0;
     left -= image.dataUrl.length;
-    return fits;
+    return left >= 0;
   }
 
   return {

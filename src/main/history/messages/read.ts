@@ -29,7 +29,10 @@ export async function getSessionMessages(sessionId: string, profile: string): Pr
       overlays: loadSessionOverlays(db, sessionId, profile),
     };
   });
-  return mergeSessionOverlays(await mergeStoredPromptImageAttachments(items, images, profile), overlays);
+  const room = createImageRoom();
+  const shown = await mergeStoredPromptImageAttachments(items, images, profile, room);
+  const continuation = overlays.continuation.toReversed().map(room.fit).reverse();
+  return mergeSessionOverlays(shown, { ...overlays, continuation });
 }
 
 type Text = string | null;

@@ -1,8 +1,8 @@
 import { decodeContent } from '../messages/index.ts';
 import { isStructuredSql, partTextSql, structuredJsonSql } from '../sql/index.ts';
 import type { Store } from '../store.ts';
-import { likeSql, type SearchQuery } from './search-sessions.ts';
-import { excerpt, excerptWords } from './snippet.ts';
+import { likePatterns, likeSql, type SearchQuery } from './search-sessions.ts';
+import { excerpt, excerptWords, isUnspaced } from './snippet.ts';
 
 const RANGE_MS = 5;
 const FIRST_RANGE = 4000;
@@ -15,57 +15,75 @@ export interface Match {
   snippet: () => string;
 }
 
-type MatchRow = Omit<Match, 'snippet'>;
+interface MatchRow extends Omit<Match, 'snippet'> {
+  /** The index found it in a list of parts. */
+  structured?: number;
+}
 
-/** Messages that hold every word or begin of a word of the query, the newest first. */
-export function* fullTextMatches(db: Store, { words }: SearchQuery): Generator<Match | undefined> {
-  // So many words begin with one or two letters that the index takes long to gather them all. Beside a longer word
-  // they are looked for in what that one finds; alone, they are found by the search for the text as it stands.
-  const short = words.filter((word) => word.length < 3);
-  const indexed = short.length < words.length ? words.filter((word) => word.length >= 3) : words;
-  if (words.length === short.length && words.length < 2) return;
+/** Messages that hold every word or begin of a word of the query, the newest first. For a store with a text index. */
+export function* wordMatches(db: Store, { words }: SearchQuery): Generator<Match | undefined> {
+  // So many words begin with one or two letters that the index would take long to gather them all. And it takes a whole
+  // sentence for one word where there are no blanks.
+  const isIndexed = (word: string) => word.length >= 3 && !isUnspaced(word);
+  const indexed = words.filter(isIndexed);
+  const others = words.filter((word) => !isIndexed(word));
+  if (indexed.length === 0 && others.length < 2) return; // The text as it stands is looked for in any case.
+  const rows = indexed.length > 0 ? readIndex(db, indexed) : scanMessages(db, others);
   const shownText = textReader(db);
+  for (const row of rows) {
+    // The index also holds the names and the image data of a list of parts, which nobody looks for.
+    const unsure = row?.structured ? words : others;
+    const found = row && unsure.every((word) => excerptWords(shownText(row.messageId), [word]) !== '');
+    yield found ? { ...row, snippet: () => excerptWords(shownText(row.messageId), words) } : undefined;
+  }
+}
+
+/** Messages whose text holds the query as it stands, the newest first. */
+export function* contentMatches(db: Store, { text }: SearchQuery): Generator<Match | undefined> {
+  const shownText = textReader(db);
+  for (const row of scanMessages(db, [text])) {
+    yield row && { ...row, snippet: () => excerpt(shownText(row.messageId), text) };
+  }
+}
+
+function readIndex(db: Store, words: readonly string[]): Iterable<MatchRow> {
   const rows = db
     .prepare(`
       SELECT m.id AS messageId, m.session_id AS sessionId, m.timestamp, ${isStructuredSql('m.content')} AS structured
       FROM messages_fts found CROSS JOIN messages m ON m.id = found.rowid
       WHERE messages_fts MATCH ? ORDER BY found.rowid DESC`)
-    .iterate(indexed.map((word) => `"${word}"*`).join(' '));
-  for (const { structured, ...row } of rows as Iterable<unknown> as Iterable<MatchRow & { structured: number }>) {
-    const snippet = () => excerptWords(shownText(row.messageId), words);
-    // The index also holds the names and the image data of a list of parts, which nobody looks for.
-    const unsure = structured ? words : indexed === words ? [] : short;
-    const found = unsure.every((word) => excerptWords(shownText(row.messageId), [word]) !== '');
-    yield found ? { ...row, snippet } : undefined;
-  }
+    .iterate(words.map((word) => `"${word}"*`).join(' '));
+  return rows as Iterable<unknown> as Iterable<MatchRow>;
 }
 
 /**
- * Messages whose text holds the query as it stands, the newest first. Reads a range of messages at a time and yields
- * nothing after a range without a match, so that the caller can do other things meanwhile.
+ * Messages that hold all of these texts. Reads a range of messages at a time and yields nothing after each, so that the
+ * caller can do other things meanwhile.
  */
-export function* contentMatches(db: Store, { patterns, text }: SearchQuery): Generator<Match | undefined> {
-  // Text functions stop at the zero character with which a list of parts begins.
+function* scanMessages(db: Store, texts: readonly string[]): Generator<MatchRow | undefined> {
+  const patterns = texts.map((text, n) => likePatterns(text, `text${n}`));
   const statement = db.prepare(`
     SELECT id AS messageId, session_id AS sessionId, timestamp FROM messages
-    WHERE id > :after AND id <= :last AND (${likeSql('content', patterns)}
-      OR (content < char(1) AND ${isStructuredSql('content')} AND EXISTS (
-        SELECT 1 FROM json_each(${structuredJsonSql('content')}) part WHERE ${likeSql(partTextSql, patterns)})))
-    ORDER BY id DESC`);
-  const shownText = textReader(db);
+    WHERE id > :after AND id <= :last AND ${patterns.map(holdsSql).join(' AND ')} ORDER BY id DESC`);
+  const parameters = Object.assign({}, ...patterns);
   let last = Number(db.prepare('SELECT max(id) AS id FROM messages').get()?.id ?? 0);
   let range = FIRST_RANGE;
   while (last > 0) {
     const after = last - range;
     const begin = performance.now();
-    const rows = statement.all({ ...patterns, after, last }) as unknown as MatchRow[];
+    const rows = statement.all({ ...parameters, after, last }) as unknown as MatchRow[];
     if (performance.now() - begin < RANGE_MS / 2) range *= 2;
     else if (performance.now() - begin > RANGE_MS) range = Math.ceil(range / 2);
-    for (const row of rows) yield { ...row, snippet: () => excerpt(shownText(row.messageId), text) };
+    yield* rows;
     yield undefined;
     last = after;
   }
 }
+
+/** Text functions stop at the zero character with which a list of parts begins. */
+const holdsSql = (patterns: Record<string, string>): string => `(${likeSql('content', patterns)}
+  OR (content < char(1) AND ${isStructuredSql('content')} AND EXISTS (
+    SELECT 1 FROM json_each(${structuredJsonSql('content')}) part WHERE ${likeSql(partTextSql, patterns)})))`;
 
 function textReader(db: Store): (messageId: number) => string {
   const content = db.prepare('SELECT content FROM messages WHERE id = ?');

@@ -25,15 +25,18 @@ export function parseQuery(query: string): SearchQuery | undefined {
     .replaceAll('"', '')
     .split(/\s+/)
     .filter((word) => /[\p{L}\p{N}\p{Co}]/u.test(word));
-  if (!text) return undefined;
+  return text ? { text, patterns: likePatterns(text), words } : undefined;
+}
+
+/** Parameters for `likeSql`; `name` tells them from those of another text in the same statement. */
+export function likePatterns(text: string, name = 'pattern'): Record<string, string> {
   // LIKE knows the two cases of a to z only: other letters are looked for as written, and in lower case.
   const written = text.replace(/[A-Z]/g, (letter) => letter.toLowerCase());
   const forms = [...new Set([written, text.toLowerCase()])];
-  const patterns = forms.map((form, n) => [`pattern${n}`, `%${form.replace(/[\\%_]/g, '\\$&')}%`]);
-  return { text, patterns: Object.fromEntries(patterns), words };
+  return Object.fromEntries(forms.map((form, n) => [`${name}_${n}`, `%${form.replace(/[\\%_]/g, '\\$&')}%`]));
 }
 
-/** Condition: the text holds the query. */
+/** Condition: the value holds the text that the patterns were made of. */
 export const likeSql = (value: string, patterns: SearchQuery['patterns']): string =>
   `(${Object.keys(patterns)
     .map((name) => `${value} LIKE :${name} ESCAPE '\\'`)

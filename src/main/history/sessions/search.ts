@@ -5,7 +5,7 @@ import { hasStore, openDatabase, type Store, storePath } from '../store.ts';
 import { wholeCount } from './list.ts';
 import { createNewestSessions } from './newest-sessions.ts';
 import { createRest } from './rest.ts';
-import { contentMatches, fullTextMatches, type Match } from './search-messages.ts';
+import { contentMatches, type Match, wordMatches } from './search-messages.ts';
 import { type FoundSession, parseQuery, type SearchQuery, searchableSessions } from './search-sessions.ts';
 
 /**
@@ -69,7 +69,7 @@ async function find(
     }
   }
 
-  if (hits.size < limit && hasTable(db, 'messages_fts')) await searchMessages(fullTextMatches(db, query));
+  if (hits.size < limit && hasTable(db, 'messages_fts')) await searchMessages(wordMatches(db, query));
   if (hits.size < limit) await searchMessages(contentMatches(db, query));
   return [...hits.values()];
 }

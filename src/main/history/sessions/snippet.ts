@@ -1,26 +1,31 @@
 const BEFORE = 40;
 const AFTER = 160;
 const LETTER = String.raw`[\p{L}\p{N}\p{M}\p{Co}]`;
+const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u;
 
 /** The part of a text where the query is found as it stands, marked; '' when it isn't there. */
 export const excerpt = (text: string, query: string): string => around(text, new RegExp(RegExp.escape(query), 'iu'));
 
 /** The part of a text where the first of the words begins, with all of them marked; '' when there is none. */
 export function excerptWords(text: string, words: readonly string[]): string {
-  const begins = words.map(wordBegin).filter((begin) => begin !== '');
-  if (begins.length === 0) return '';
-  const pattern = new RegExp(`(?<!${LETTER})(?:${begins.join('|')})${LETTER}*`, 'giu');
+  const patterns = words.map(wordPattern).filter((pattern) => pattern !== '');
+  if (patterns.length === 0) return '';
+  const pattern = new RegExp(patterns.join('|'), 'giu');
   return around(text.normalize('NFD'), pattern).normalize('NFC');
 }
 
+/** True for a word of a script without blanks between the words, which may therefore begin anywhere. */
+export const isUnspaced = (word: string): boolean => UNSPACED.test(word);
+
 /** A word as the store's full-text index finds it: whatever its accents, and with any signs between its parts. */
-function wordBegin(word: string): string {
+function wordPattern(word: string): string {
   const parts =
     word
       .normalize('NFD')
       .replace(/\p{M}/gu, '')
       .match(/[\p{L}\p{N}\p{Co}]+/gu) ?? [];
-  return parts.map((part) => [...part].join(String.raw`\p{M}*`)).join(String.raw`[^\p{L}\p{N}\p{Co}]+`);
+  const begin = parts.map((part) => [...part].join(String.raw`\p{M}*`)).join(String.raw`[^\p{L}\p{N}\p{Co}]+`);
+  return begin === '' || isUnspaced(word) ? begin : `(?<!${LETTER})${begin}${LETTER}*`;
 }
 
 function around(text: string, pattern: RegExp): string {

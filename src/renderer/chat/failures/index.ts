@@ -12,6 +12,7 @@ export {
   QueuedSessionResumeNotSubmittedError,
   SEND_FAILED,
   sendFailureText,
+  signedOutText,
 } from './send-errors.ts';
 export {
   BYOK_CONFLICT_MESSAGE,

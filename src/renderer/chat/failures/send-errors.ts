@@ -28,10 +28,18 @@ export function busyRetryDelay(failures: number): number | undefined {
 
 /** The wording of a message that did not go out. */
 export function sendFailureText(error: unknown): string {
-  const message = (error instanceof Error ? error.message : String(error ?? '')).trim();
+  const message = messageOf(error).trim();
+  return signedOutText(message) ?? (message || SEND_FAILED);
+}
+
+/** The wording of a failure whose cure is to sign in; nothing for any other. */
+export function signedOutText(error: unknown): string | undefined {
+  const message = messageOf(error);
   if (/\blogin-required\b/i.test(message)) return '尚未登录，这条消息没有发出。请先登录后重新发送。';
   if (message.includes('root-locked')) return '当前空间的账号已退出登录，这条消息没有发出。请重新登录后再发送。';
-  return message || SEND_FAILED;
+  return undefined;
 }
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error ?? ''));
 
 export const SEND_FAILED = '发送失败，请重试。';

@@ -162,6 +162,7 @@ export function createChatActions(deps: ChatActionDeps) {
   /** Answers what the agent asked leave for. The draft is the user's next message and stays. */
   async function answerApproval(prefix: 'user-approve' | 'user-deny', answer: '/approve' | '/deny'): Promise<void> {
     if (!activity.claim()) return;
+    deps.composer()?.focus(); // The pressed button goes.
     await carryOut(begin(createTurn(prefix), answer), answer);
   }
 

@@ -71,7 +71,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
                 firstTurn={restorePosition?.atBottom === false ? restorePosition.turn : undefined}
                 isLoading={state.loading}
                 toolProgress={state.progress?.text ?? null}
-                onAnswer={page.handleSubmitOrQueue}
+                onAnswer={page.answerQuestion}
               />
             </ToolDisclosureProvider>
           )}

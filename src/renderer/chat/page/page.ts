@@ -78,13 +78,17 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
   const submissions = createSubmissions({
     queue,
     activity,
-    page: () => ({
-      loading: store.get().loading,
-      outage: around?.outage === true,
-      paused: around?.backendUpdating === true,
-      hasActiveTurn: activeTurn.current !== null,
-      parked: transport().view().queueParked,
-    }),
+    page() {
+      const { queueParked, clarifyPending } = transport().view();
+      return {
+        loading: store.get().loading,
+        outage: around?.outage === true,
+        paused: around?.backendUpdating === true,
+        hasActiveTurn: activeTurn.current !== null,
+        parked: queueParked,
+        asked: clarifyPending,
+      };
+    },
     send: actions.handleSend,
     redirect: actions.handleRedirect,
     onSubmit() {
@@ -94,6 +98,10 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
     },
     tell,
   });
+
+  function handleSubmitOrQueue(text: string, attachments?: readonly ChatAttachment[]): Promise<void> {
+    return submissions.handleSubmitOrQueue(text, attachments).finally(reservation.forget);
+  }
 
   return {
     initialSessionId,
@@ -110,8 +118,12 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
     /** The transport shows a refusal on the turn. */
     reserveChatActivity: reservation.reserve,
 
-    handleSubmitOrQueue(text: string, attachments?: readonly ChatAttachment[]): Promise<void> {
-      return submissions.handleSubmitOrQueue(text, attachments).finally(reservation.forget);
+    handleSubmitOrQueue,
+
+    /** A press on one of the answers that the agent offers. */
+    answerQuestion(text: string): Promise<void> {
+      composer.current?.focus(); // The pressed button goes.
+      return handleSubmitOrQueue(text);
     },
 
     resumeBlockedQueue(): void {

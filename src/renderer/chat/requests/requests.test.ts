@@ -12,7 +12,7 @@ import { createSubmissions } from './submissions.ts';
 
 /** A page whose engine takes one message at a time; `sent` is what reached it. */
 function createPage() {
-  const page = { loading: false, outage: false, paused: false, hasActiveTurn: false, parked: false };
+  const page = { loading: false, outage: false, paused: false, hasActiveTurn: false, parked: false, asked: false };
   const sent: string[] = [];
   const told: string[] = [];
   const refusals: unknown[] = [];
@@ -37,7 +37,7 @@ function createPage() {
   const tell = (text: string) => void told.push(text);
   const queue = createRequestQueue({
     activity,
-    conditions: () => ({ outage: page.outage, occupied: page.loading || page.paused }),
+    conditions: () => ({ outage: page.outage, occupied: page.loading || page.paused || page.asked }),
     send: ({ text }) => send(text),
     tell,
   });
@@ -128,6 +128,20 @@ test('what the running turn didn’t take isn’t overtaken by what it would tak
   engine.redirect = 'redirected';
   await third;
   expect([sent, waiting()]).toEqual([['one'], ['two', 'three']]);
+});
+
+test('the answer to a question goes out at once, though others wait for the turn that asks', async () => {
+  const { page, sent, submit, engine, waiting } = createPage();
+  await submit('one');
+  await submit('two');
+  page.asked = true;
+  engine.finishTurn();
+  await submit('an answer');
+  expect([sent, waiting()]).toEqual([['one', 'an answer'], ['two']]);
+  page.asked = false;
+  engine.finishTurn();
+  await settle();
+  expect(sent).toEqual(['one', 'an answer', 'two']);
 });
 
 test('an outage keeps messages until the user continues', async () => {

@@ -27,6 +27,8 @@ export interface SubmissionDeps {
     hasActiveTurn: boolean;
     /** The queue waits because the user stopped a turn. */
     parked: boolean;
+    /** The agent asks something, and what waits can't go out before it is answered. */
+    asked: boolean;
   };
   send(
     text: string,
@@ -50,9 +52,9 @@ export function createSubmissions({ queue, activity, page, send, redirect, onSub
     queue.runOwnedRequest(request, () => send(request.text, request.attachments, options));
 
   async function handleSubmitOrQueue(text: string, attachments: readonly ChatAttachment[] = []): Promise<void> {
-    const { loading, outage, paused, parked } = page();
+    const { loading, outage, paused, parked, asked } = page();
     if (paused || outage || activity.closing) return;
-    const othersFirst = queue.view().dispatching || (isWaiting() && !parked);
+    const othersFirst = !asked && (queue.view().dispatching || (isWaiting() && !parked));
     onSubmit();
     // Commands are for the engine itself: steering would hand them to the model as words.
     if (text.startsWith('/')) await sendOwned(queue.make(text, attachments), { skipLoadingCheck: true });

@@ -13,7 +13,7 @@ export interface MessageListProps {
   isLoading: boolean;
   toolProgress: string | null;
   /** The user's answer to a question of the agent's. */
-  onAnswer: (answer: string) => void;
+  onAnswer: (answer: string) => Promise<void>;
 }
 
 /** Turns lie in stretches, so that the browser has few boxes to watch, however long the conversation is. */

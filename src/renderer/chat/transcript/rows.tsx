@@ -9,6 +9,7 @@ import type {
   ImageCountRecovery,
   NoticeMessage,
 } from '../rows/index.ts';
+import { useOneAtATime } from '../use-one-at-a-time.ts';
 import { CopyButton } from './copy-button.tsx';
 import { AgentMarkdown } from './markdown.tsx';
 import { Time } from './time.tsx';
@@ -93,9 +94,10 @@ export const Clarify = memo(function Clarify({
   onAnswer,
 }: {
   row: ClarifyMessage;
-  onAnswer: (answer: string) => void;
+  onAnswer: (answer: string) => Promise<void>;
 }) {
   const { t } = useI18n();
+  const [busy, answer] = useOneAtATime();
   return (
     <section className="card ask">
       {!row.resolved && (
@@ -110,7 +112,7 @@ export const Clarify = memo(function Clarify({
         : row.choices.length > 0 && (
             <div>
               {row.choices.map((choice) => (
-                <Button key={choice} onClick={() => onAnswer(choice)}>
+                <Button key={choice} disabled={busy} onClick={() => answer(() => onAnswer(choice))}>
                   {choice}
                 </Button>
               ))}

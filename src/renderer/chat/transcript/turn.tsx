@@ -18,7 +18,7 @@ export interface TurnProps {
   active: boolean;
   /** What the engine says it is doing; only a running turn has it. */
   progress: string | null;
-  onAnswer: (answer: string) => void;
+  onAnswer: (answer: string) => Promise<void>;
 }
 
 /** A question and all that the agent did for it. */
@@ -44,7 +44,7 @@ export const TurnView = memo(function TurnView({ turn, isNear, active, progress,
     <div className="exchange">
       {question && <Question row={question} />}
       {(units.length > 0 || isWaiting) && (
-        <article className="agent">
+        <article className="agent" aria-label="Quorvel">
           <span className="tile mark">
             <Icon name="logo" />
           </span>
@@ -69,7 +69,7 @@ interface UnitProps {
   unit: Unit;
   scope: string;
   active: boolean;
-  onAnswer: (answer: string) => void;
+  onAnswer: (answer: string) => Promise<void>;
 }
 
 const UnitView = memo(function UnitView({ unit, scope, active, onAnswer }: UnitProps) {

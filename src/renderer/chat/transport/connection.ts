@@ -4,6 +4,7 @@ import {
   dashboardIdentity,
 } from '../../../shared/dashboard-connection.ts';
 import type { DashboardNotification, ResumedSession } from '../../../shared/dashboard-protocol.ts';
+import { signedOutText } from '../failures/index.ts';
 import { withdrawQuestions } from './asking.ts';
 import { DashboardGatewayClient } from './client.ts';
 import { pause } from './pause.ts';
@@ -104,7 +105,8 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
       status = await window.ostrelAPI.startDashboard(profile, modelOverride(tab), stored);
     } catch (error) {
       assertWanted(begun);
-      throw local ? new LocalDashboardStartupError({ profileId }, startupFailureMessage, error) : error;
+      if (!local) throw error;
+      throw new LocalDashboardStartupError({ profileId }, signedOutText(error) ?? startupFailureMessage, error);
     }
     assertWanted(begun);
     if (status.running && status.connection?.wsUrl) return status.connection;

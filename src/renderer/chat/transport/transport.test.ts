@@ -296,6 +296,10 @@ test('a local engine that does not start fails the turn and returns the text', a
   expect(chat.read()).toEqual(['user Hi', 'agent  ✗ No engine.']);
   expect(onLocalBackendFailure).toHaveBeenCalledWith(expect.objectContaining({ actualStartupFailure: true }));
   expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledWith('Hi', []);
+
+  main.startDashboard.mockRejectedValue(new Error('root-locked'));
+  await chat.send('Again');
+  expect(chat.read().at(-1)).toBe('agent  ✗ 当前空间的账号已退出登录，这条消息没有发出。请重新登录后再发送。');
 });
 
 test('the next message answers a question, and its files wait for the one after', async () => {

@@ -1,10 +1,9 @@
 import { useCallback, useMemo, useRef, useState, useSyncExternalStore } from 'react';
-import { flushSync } from 'react-dom';
 import { loadingSessionIds, useChatTabs } from '../../chat/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
 import { readItem, writeItem } from '../../storage.ts';
-import { classes, Icon, IconButton, type IconName, shortcut } from '../../ui/index.ts';
+import { classes, Icon, type IconName, shortcut } from '../../ui/index.ts';
 import { PAGES } from '../layout/pages.tsx';
 import type { Workspace } from '../layout/workspace.ts';
 import { RecentSessions } from '../recent/recent-sessions.tsx';
@@ -27,15 +26,13 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
   const inConversation = page === 'chat' && currentSessionId !== null;
   const [collapsed, setCollapsed] = useState(() => readItem(SIDEBAR_COLLAPSED_KEY) === 'true');
   const scrollRoot = useRef<HTMLDivElement>(null);
-  const toggleButton = useRef<HTMLButtonElement>(null);
 
   const openSession = useCallback(
     (sessionId: string, row: SidebarSessionRow) => void tabs.handleResumeSession(sessionId, undefined, row),
     [tabs],
   );
   const toggle = () => {
-    flushSync(() => setCollapsed(!collapsed));
-    toggleButton.current?.focus(); // It is another button now.
+    setCollapsed(!collapsed);
     writeItem(SIDEBAR_COLLAPSED_KEY, String(!collapsed));
   };
   const toggleLabel = t(collapsed ? 'navigation.expandSidebar' : 'navigation.collapseSidebar');
@@ -63,33 +60,26 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
 
   return (
     <nav className={classes('nav', collapsed && 'folded')} aria-label="Quorvel">
-      {collapsed ? (
+      <div className="brand">
+        {!collapsed && (
+          <>
+            <Icon name="logo" size={20} strokeWidth={2.2} className="logo" />
+            <span className="fill">Quorvel</span>
+          </>
+        )}
+        {/* The same button in both states, so that it keeps the focus */}
         <button
-          ref={toggleButton}
           type="button"
-          className="row brand"
+          className={collapsed ? 'row' : 'icon-btn'}
           aria-label={toggleLabel}
-          aria-expanded="false"
+          aria-expanded={!collapsed}
           data-tip={toggleLabel}
           onClick={toggle}
         >
-          <Icon name="logo" size={20} strokeWidth={2.2} className="logo" />
+          {collapsed && <Icon name="logo" size={20} strokeWidth={2.2} className="logo" />}
           <Icon name="panel" className="mirror" />
         </button>
-      ) : (
-        <div className="brand">
-          <Icon name="logo" size={20} strokeWidth={2.2} className="logo" />
-          <span className="fill">Quorvel</span>
-          <IconButton
-            ref={toggleButton}
-            icon="panel"
-            iconClass="mirror"
-            label={toggleLabel}
-            aria-expanded
-            onClick={toggle}
-          />
-        </div>
-      )}
+      </div>
       {item('compose', t('navigation.newChat'), inBlankChat && 'page', tabs.handleNewChat, shortcut('N'))}
       {item('chat', t('navigation.chat'), inConversation && (collapsed ? 'page' : 'location'), () => goTo('chat'))}
       {PAGES.filter(({ place }) => place === 'pinned').map(({ name, icon, labelKey }) =>

@@ -4,6 +4,7 @@ import { useArtifactDistribution } from '../../settings/index.ts';
 import { Button, Icon } from '../../ui/index.ts';
 import { InstallLog } from './install-log.tsx';
 import { OstrelLogo } from './logo.tsx';
+import { ManualInstall, useManualInstallCommand } from './manual-install.tsx';
 
 export interface WelcomeProps {
   /** Why the last attempt led nowhere, what the installer itself said of it, and all that it wrote. */
@@ -52,6 +53,7 @@ function InstallIssue({ error, detail, log, connectionMode, onStart, onRecheck, 
   const { t } = useI18n();
   // An engine elsewhere that can't be reached is most often back in a moment.
   const local = connectionMode === 'local';
+  const command = useManualInstallCommand(useArtifactDistribution() === 'online');
   return (
     <main className="screen">
       <div className="column">
@@ -71,6 +73,7 @@ function InstallIssue({ error, detail, log, connectionMode, onStart, onRecheck, 
           <Button kind={local ? 'primary' : undefined} size="large" onClick={onStart}>
             {t('welcome.retryInstall')}
           </Button>
+          {command && <ManualInstall command={command} />}
           <Button kind={local ? undefined : 'primary'} size="large" onClick={onRecheck}>
             {t('welcome.recheck')}
           </Button>

@@ -119,6 +119,7 @@ function Gallery() {
           </Field>
         </div>
         <Tabs
+          className="pages"
           label="Work scenarios"
           value={on ? 'a' : 'b'}
           onChange={(tab) => setOn(tab === 'a')}

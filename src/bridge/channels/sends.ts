@@ -1,0 +1,16 @@
+import type { Port } from '../../platform/types.ts';
+
+/** What the page says without waiting for an answer. */
+export interface Sends {
+  'show-media-menu': [source: string, name: string, labels: { open: string; saveAs: string }];
+  'live-guard:end': [token: string];
+}
+
+export type Send = <C extends keyof Sends>(channel: C, ...values: Sends[C]) => void;
+
+/** Two-way lines, each with what the page opens it with. */
+export interface Lines {
+  'realtime-voice:output-call': [call: { offer: unknown; account: string; setup: unknown }];
+}
+
+export type OpenLine = <C extends keyof Lines>(channel: C, ...values: Lines[C]) => Port;

@@ -1,0 +1,12 @@
+import { useState } from 'react';
+
+/** Whether something is under way, and a way to begin it. What is asked meanwhile is dropped: a double click counts once. */
+export function useOneAtATime(): [busy: boolean, run: (work: () => Promise<unknown>) => void] {
+  const [busy, setBusy] = useState(false);
+  async function run(work: () => Promise<unknown>) {
+    if (busy) return;
+    setBusy(true);
+    await work().finally(() => setBusy(false));
+  }
+  return [busy, run];
+}
