@@ -17,6 +17,8 @@ declare global {
 export interface Application {
   process: ChildProcess;
   page: Page;
+  /** Where `connect` finds the page of whatever runs there next. */
+  port: number;
   /** All that it wrote to its standard output and error so far. */
   output(): string;
   /** Quits as the user does, and answers the exit code. */
@@ -56,6 +58,7 @@ export async function createUser() {
     return {
       ...application,
       page,
+      port,
       async quit() {
         void page.evaluate(() => ostrelAPI.quitApp()).catch(() => {}); // the page may go before its answer comes
         return application.exit;
@@ -81,7 +84,7 @@ export async function createUser() {
   };
 }
 
-async function connect(port: number): Promise<Page> {
+export async function connect(port: number): Promise<Page> {
   let browser: Browser | undefined;
   while (!browser)
     browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => wait(50).then(() => undefined));

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { installEngine } from '../scripts/engine-payload.ts';
-import { type Application, createUser } from './application.ts';
+import { type Application, connect, createUser } from './application.ts';
 
 let user: Awaited<ReturnType<typeof createUser>>;
 
@@ -38,4 +38,17 @@ test('one engine server for the profile, and none when the application has ended
   expect(servers()).toHaveLength(1);
   expect(await application.quit()).toBe(0);
   expect(servers()).toEqual([]);
+});
+
+test('closed and opened again at once, it comes back', async () => {
+  const closed = await user.start({ OSTREL_STANDIN: 'ignore-term' }); // so that it takes a while to end
+  await startDashboard(closed);
+  const ended = closed.quit();
+  user.launch([], { CDP_PORT: String(closed.port) });
+  await ended;
+
+  const page = await connect(closed.port);
+  const gone = new Promise((resolve) => page.context().browser()?.on('disconnected', resolve));
+  page.evaluate(() => ostrelAPI.quitApp()).catch(() => {});
+  await gone;
 });

@@ -50,7 +50,7 @@ async function loadDesktop() {
   installDesktopLogCapture();
   if (process.env.ENABLE_CDP === '1') app.addSwitch('remote-debugging-port', process.env.CDP_PORT || '9222');
 
-  void app.start(); // the browser needs longer than all of our modules; whoever awaits it hears of a failure
+  app.start().catch(() => {}); // the browser needs longer than all of our modules; whoever awaits it hears of a failure
   const { createDesktop } = await import('./app/desktop.ts');
   return createDesktop(platform);
 }

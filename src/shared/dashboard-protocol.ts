@@ -83,6 +83,8 @@ export interface SeedMessage {
 export interface PromptReceipt {
   /** "queued" behind running work, "streaming" when it runs at once. */
   status?: string;
+  /** Only when asked for. */
+  execution?: { turn_id?: string };
 }
 
 export interface AttachReceipt {
@@ -134,6 +136,7 @@ export interface DashboardMethods {
       queued?: true;
       /** … or be refused while there is some. */
       require_idle?: true;
+      request_execution_receipt?: true;
       desktop_submit_proof?: string;
       profile?: string;
     };

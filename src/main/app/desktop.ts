@@ -69,9 +69,14 @@ export function createDesktop(platform: Platform): Desktop {
     { name: 'dashboards-ended', run: dashboardsEnded, awaited: true },
   ]);
 
+  /** Their end began some steps earlier; only here is it waited for. */
   async function dashboardsEnded(): Promise<void> {
-    const { clean } = await dashboards.stopAllDashboards();
-    if (!clean) console.error('[dashboard-gateway] quit cleanup unverified');
+    try {
+      const { clean } = await dashboards.stopAllDashboards();
+      if (!clean) console.error('[dashboard-gateway] quit cleanup unverified');
+    } catch (error) {
+      console.error('[dashboard-gateway] quit cleanup failed', error);
+    }
   }
 
   function openExternalUrl(address: string): void {

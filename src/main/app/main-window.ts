@@ -1,6 +1,5 @@
 import type { AppWindow, Platform } from '../../platform/types.ts';
 import { forwardRendererSessionRouteDiagnostic } from '../install/index.ts';
-import { maskSecrets } from '../log/index.ts';
 import { CONTENT_POLICY } from './content-policy.ts';
 import type { StageLog } from './stages.ts';
 
@@ -61,7 +60,7 @@ export function createMainWindow({ platform, stages, pageArguments, openExternal
       if (entry.mainFrame) void forwardRendererSessionRouteDiagnostic(entry);
       if (level !== 'error') return;
       stages.fail('renderer-error');
-      console.error(`[RENDERER ERROR] ${maskSecrets(text)} (${maskSecrets(source)}:${line})`);
+      console.error(`[RENDERER ERROR] ${text} (${source}:${line})`);
     });
     opened.on('loadFailed', (code, text) => {
       stages.fail('load-failed');

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, statSync, truncateSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
@@ -33,7 +33,9 @@ test('the log is private, masked, and moves aside when it is full', () => {
   expect(statSync(home).mode & 0o777).toBe(0o700);
   expect(readFileSync(file, 'utf8')).toMatch(/warn \[dashboard\].*token=\*\*\*/);
 
-  appendDesktopLog('info', ['x'.repeat(4 * 1024 * 1024)], home);
+  appendDesktopLog('error', ['x'.repeat(5 * 1024 * 1024)], home);
+  expect(statSync(file).size).toBeLessThan(100_000);
+  truncateSync(file, 5 * 1024 * 1024);
   appendDesktopLog('info', ['[next]'], home);
   expect(readFileSync(file, 'utf8')).toMatch(/^\S+ info \[next\]\n$/);
 });

@@ -7,6 +7,10 @@ export type LogLevel = 'debug' | 'info' | 'warn' | 'error';
 
 /** Beyond this size the log moves to `desktop.log.1`, in place of the one before. */
 const MAX_BYTES = 4 * 1024 * 1024;
+/** A page's error can hold a whole picture as its address. */
+const MAX_ENTRY = 32 * 1024;
+
+const printable = (text: string) => maskSecrets(text.slice(0, MAX_ENTRY));
 
 /** Errors come with their cause, which often says more than they do. */
 const asText = (value: unknown): string =>
@@ -17,7 +21,7 @@ export function appendDesktopLog(level: LogLevel, values: unknown[], home = proc
   if (!home) return;
   const folder = join(home, 'logs');
   const file = join(folder, 'desktop.log');
-  const line = `${new Date().toISOString()} ${level} ${maskSecrets(values.map(asText).join(' '))}\n`;
+  const line = `${new Date().toISOString()} ${level} ${printable(values.map(asText).join(' '))}\n`;
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 }); // often the first thing in a new home, which keeps its mode
     if ((statSync(file, { throwIfNoEntry: false })?.size ?? 0) > MAX_BYTES) renameSync(file, `${file}.1`);
@@ -35,9 +39,9 @@ export function installDesktopLogCapture(target: Console = console): void {
   for (const [method, level] of Object.entries(levels) as [keyof typeof levels, LogLevel][]) {
     const print = target[method].bind(target);
     target[method] = (...values: unknown[]) => {
-      const tagged = typeof values[0] === 'string' && values[0].startsWith('[');
-      print(...values.map((value) => (typeof value === 'string' ? maskSecrets(value) : value)));
-      if (tagged) appendDesktopLog(level, values);
+      const shown = values.map((value) => (typeof value === 'string' ? printable(value) : value));
+      print(...shown);
+      if (typeof values[0] === 'string' && values[0].startsWith('[')) appendDesktopLog(level, shown);
     };
   }
 }

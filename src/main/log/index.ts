@@ -1,2 +1,1 @@
 export { appendDesktopLog, installDesktopLogCapture, type LogLevel } from './desktop-log.ts';
-export { maskSecrets } from './mask-secrets.ts';

@@ -1,6 +1,8 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 
 const WAIT_MS = 450;
+/** Whoever goes on from one hint to the next doesn't wait again. */
+const PAUSE_MS = 300;
 const GAP = 8;
 
 /**
@@ -14,12 +16,16 @@ export function Tooltips() {
   useEffect(() => {
     let timer: number | undefined;
     let current: HTMLElement | null = null;
+    let hiddenAt = Number.NEGATIVE_INFINITY;
     const turnTo = (next: HTMLElement | null) => {
       if (next === current) return;
       current = next;
       clearTimeout(timer);
+      if (bubble.current) hiddenAt = performance.now();
       setTarget(null);
-      if (next) timer = window.setTimeout(() => setTarget(next.isConnected && saysMore(next) ? next : null), WAIT_MS);
+      if (!next) return;
+      const wait = performance.now() - hiddenAt < PAUSE_MS ? 0 : WAIT_MS;
+      timer = window.setTimeout(() => setTarget(next.isConnected && saysMore(next) ? next : null), wait);
     };
     const owner = (event: Event) =>
       event.target instanceof Element ? event.target.closest<HTMLElement>('[data-tip]') : null;

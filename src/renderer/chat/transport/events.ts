@@ -7,16 +7,15 @@ import { describeAttachmentError, isAttachmentContextLimitError } from '../failu
 import { answerForAbsentUser, askApproval, askQuestion, expireQuestion } from './asking.ts';
 import { completeTurn } from './completion.ts';
 import type { Connection } from './connection.ts';
+import { endWork, expectStart } from './lost-work.ts';
 import { clearNotice, showGoal, showNotice } from './notices.ts';
 import { moaProgressText } from './payloads/moa.ts';
 import { parseSessionTitle } from './payloads/notices.ts';
 import { parseAgentStatus } from './payloads/status.ts';
 import { type Payload, recordOf, trimmedText } from './payloads/text.ts';
 import { applyDashboardStreamEvent, endStreaming } from './reducer/apply.ts';
-import { CONNECTION_LOST } from './session/errors.ts';
 import { engineTurn, type Tab } from './tab.ts';
-import { failTurn } from './turn-failure.ts';
-import { abandon, report, start } from './turns.ts';
+import { report, start } from './turns.ts';
 
 /** Acts on one event of the engine. */
 export function handleGatewayEvent(tab: Tab, connection: Connection, event: DashboardNotification): void {
@@ -98,15 +97,14 @@ function takeSessionInfo(tab: Tab, info: Payload): void {
   tab.options.setToolProgress(null);
   // Its end was told while the connection was lost.
   if (turn && !tab.turns.executing) tab.updateBegunRows((rows) => endStreaming(rows, turn));
+  expectStart(tab);
 }
 
 /** Another client has the session now, and hears its events in place of this tab. */
 function reclaim(tab: Tab, sessionId: unknown): void {
   if (tab.session.id === null || sessionId !== tab.session.id) return;
   tab.session.reclaimed = true;
-  const turn = tab.turns.executing?.turn;
-  if (turn?.status === 'running') failTurn(tab, turn, CONNECTION_LOST);
-  tab.setTurns(abandon(tab.turns));
+  endWork(tab);
 }
 
 /** Text that is wanted only while its turn runs, and not after a stop. */

@@ -142,10 +142,11 @@ export function createPromptAttempt(
   };
 }
 
-function takeReceipt(tab: Tab, turn: ChatTurn, { status }: PromptReceipt): void {
+function takeReceipt(tab: Tab, turn: ChatTurn, { status, execution }: PromptReceipt): void {
   const queued = status === 'queued';
   if (status === 'streaming') turn.onImageInterjectionAccepted?.();
-  tab.setTurns(accept(tab.turns, turn, queued));
+  const engineTurnId = execution?.turn_id;
+  tab.setTurns(accept(tab.turns, { turn, ...(engineTurnId && { engineTurnId }) }, queued));
   // The engine is at work for somebody else.
   if (queued && !tab.turns.executing) tab.setTurns(report(tab.turns, true, () => engineTurn(tab)));
 }

@@ -130,6 +130,8 @@ export function createTab(options: DashboardTransportOptions): Tab {
       return asking;
     },
     setTurns(next) {
+      // The page may have begun a turn that isn't known here yet: nothing new must not take it away.
+      if (next === turns) return;
       const left = turns.executing?.turn;
       // Whoever ended it otherwise has said so already.
       if (left?.status === 'running' && left !== next.executing?.turn) left.status = 'completed';

@@ -3,12 +3,12 @@ import { type ChatTurn, markActiveTurnInterrupted } from '../rows/index.ts';
 import { skipPendingClarification } from './asking.ts';
 import { type Connection, createConnection } from './connection.ts';
 import { handleGatewayEvent } from './events.ts';
+import { endWaiting, endWork } from './lost-work.ts';
 import { sendMessage } from './send.ts';
 import { applyContextFolderToSession } from './session/context-folder.ts';
-import { CONNECTION_LOST, errorCode } from './session/errors.ts';
+import { errorCode } from './session/errors.ts';
 import { createTab, runtimeSession, type Tab } from './tab.ts';
-import { failTurn } from './turn-failure.ts';
-import { abandon, NO_TURNS, notBegun, resumeQueue, stop } from './turns.ts';
+import { NO_TURNS, notBegun, resumeQueue, stop } from './turns.ts';
 import type { DashboardTransportActions, DashboardTransportOptions } from './types.ts';
 
 export interface Transport extends DashboardTransportActions {
@@ -33,8 +33,8 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
       // Once: an engine that drops the connection again would be called without end.
       if (own && own !== followed) {
         endWaiting(tab);
-        connection.ensure().catch(() => endAll(tab));
-      } else endAll(tab);
+        connection.ensure().catch(() => endWork(tab));
+      } else endWork(tab);
       followed = own;
       tab.setTurns({ ...tab.turns, running: null, parked: true });
     },
@@ -50,8 +50,9 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
       const otherEngine = before.connectionMode !== options.connectionMode || before.profile !== options.profile;
       if (otherEngine) {
         connection.reset();
-        endAll(tab);
-        forgetSession(tab);
+        // A message may be waiting to know its way: the settings are read while the page already stands.
+        if (tab.turns !== NO_TURNS) endWork(tab);
+        if (tab.session.id !== null) forgetSession(tab);
       }
       if (before.ostrelSessionId !== options.ostrelSessionId && options.ostrelSessionId !== tab.storedSessionId) {
         forgetSession(tab);
@@ -80,7 +81,6 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
         turn.status = 'interrupted';
         tab.options.transcript.update((rows) => markActiveTurnInterrupted(rows, turn));
       }
-      tab.held = null;
       tab.setTurns(stop(tab.turns));
       const { client } = connection;
       const { id } = tab.session;
@@ -89,7 +89,9 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
         await client.request('session.interrupt', { session_id: id });
       } catch {
         // An engine that can't be told to stop gets a fresh connection with the next message.
-        if (client === connection.client) connection.drop();
+        if (client !== connection.client) return;
+        connection.drop();
+        endWork(tab);
       }
     },
 
@@ -142,18 +144,4 @@ function forgetSession(tab: Tab): void {
   tab.recovered = [];
   tab.held = null;
   tab.setAsking({ question: null, approval: null });
-}
-
-/** Ends what the engine was doing for this tab: nothing more will be heard of it here. */
-function endAll(tab: Tab): void {
-  const turn = tab.turns.executing?.turn;
-  if (turn?.status === 'running') failTurn(tab, turn, CONNECTION_LOST);
-  endWaiting(tab);
-  tab.setTurns({ ...abandon(tab.turns), parked: true });
-}
-
-/** While nobody listened, the engine may have answered them, or begun to: which turn is theirs can't be told any more. */
-function endWaiting(tab: Tab): void {
-  for (const turn of tab.turns.waiting) failTurn(tab, turn, CONNECTION_LOST);
-  tab.setTurns({ ...tab.turns, waiting: [], waitingIsNext: false });
 }

@@ -2,7 +2,7 @@ import { memo, type RefObject, useEffect, useEffectEvent, useMemo, useRef } from
 import type { ConnectionMode } from '../../../shared/connection.ts';
 import { sessionActivityTime } from '../../../shared/history-sessions.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { Icon, Spinner, walkWithArrows } from '../../ui/index.ts';
+import { Button, Icon, Spinner, walkWithArrows } from '../../ui/index.ts';
 import { type SectionName, useOpenSections } from './open-sections.ts';
 import { groupSessionsByWorkspace, type SidebarSessionRow } from './rows.ts';
 import { SessionRow } from './session-row.tsx';
@@ -29,7 +29,7 @@ export interface RecentSessionsProps {
 export const RecentSessions = memo(function RecentSessions(props: RecentSessionsProps) {
   const { open, currentSessionId, loadingSessionIds, resumingSessionId, onSelect, scrollRoot } = props;
   const { t, locale } = useI18n();
-  const { sessions, hasMore, loadingMore, loadMore, now } = useRecentSessions(props);
+  const { sessions, failed, hasMore, loadingMore, loadMore, readAgain, now } = useRecentSessions(props);
   const sections = useOpenSections();
   const groups = useMemo(() => groupSessionsByWorkspace(sessions ?? [], NO_PINS), [sessions]);
   const times = useMemo(
@@ -51,7 +51,18 @@ export const RecentSessions = memo(function RecentSessions(props: RecentSessions
     return () => observer.disconnect();
   }, [paging, sessions, scrollRoot]);
 
-  if (!sessions) return open ? <Outline /> : null;
+  if (!sessions && !open) return null;
+  if (failed) {
+    return (
+      <div className="unreadable" role="alert">
+        <p>{t('navigation.chatsUnreadable')}</p>
+        <Button size="small" onClick={readAgain}>
+          {t('common.retry')}
+        </Button>
+      </div>
+    );
+  }
+  if (!sessions) return <Outline />;
 
   const heading = (section: SectionName, label: string) => (
     <button

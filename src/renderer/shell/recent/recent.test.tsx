@@ -105,6 +105,21 @@ describe('the list', () => {
     expect(screen.getByText('No chats yet')).toBeDefined();
   });
 
+  test('a list that can’t be read doesn’t look empty, and can be read again', async () => {
+    let broken = true;
+    const read = async () => {
+      if (broken) throw new Error('history-unreadable');
+      return all;
+    };
+    stubApi({ listCachedSessions: read, syncSessionCache: read });
+    render(<RecentSessions {...props} />);
+    await settle();
+    expect(screen.queryByText('No chats yet')).toBeNull();
+    broken = false;
+    await act(async () => screen.getByText('Retry').click());
+    expect(shown()).toBe(30);
+  });
+
   test('one stop in the Tab order; arrows reach every row, and what is folded stays folded', async () => {
     stubApi({ listCachedSessions: cached, syncSessionCache: () => all });
     render(<RecentSessions {...props} currentSessionId="s4" />);

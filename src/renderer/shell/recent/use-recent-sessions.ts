@@ -19,6 +19,8 @@ export interface RecentSessionsOptions {
 interface Loaded {
   /** Absent until the first answer. */
   sessions?: readonly SidebarSessionRow[];
+  /** There was no answer at all: an empty list would look as if the conversations were gone. */
+  failed?: boolean;
   hasMore: boolean;
 }
 
@@ -29,6 +31,7 @@ interface Loaded {
 export function useRecentSessions(options: RecentSessionsOptions) {
   const { open, profile, source, currentSessionId, loadingSessionIds } = options;
   const [loaded, setLoaded] = useState<Loaded>({ hasMore: false });
+  const [attempt, setAttempt] = useState(0);
   const [loadingMore, setLoadingMore] = useState(false);
   const [now, setNow] = useState(Date.now);
   const refreshedAt = useRef(0);
@@ -85,11 +88,12 @@ export function useRecentSessions(options: RecentSessionsOptions) {
     await sync(current);
   });
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt reads again.
   useEffect(() => {
     if (!open) return;
     let current = true;
     readFirstPage(() => current).catch(
-      () => current && setLoaded((held) => ({ ...held, sessions: held.sessions ?? [] })),
+      () => current && setLoaded((held) => (held.sessions ? held : { ...held, failed: true })),
     );
     const tick = () => {
       setNow(Date.now());
@@ -105,7 +109,7 @@ export function useRecentSessions(options: RecentSessionsOptions) {
       window.removeEventListener('focus', tick);
       window.removeEventListener('ostrel-session-context-folder-changed', folderChanged);
     };
-  }, [open]);
+  }, [open, attempt]);
 
   const wasCurrent = useRef(currentSessionId);
   useEffect(() => {
@@ -135,5 +139,10 @@ export function useRecentSessions(options: RecentSessionsOptions) {
     });
   }
 
-  return { ...loaded, loadingMore, loadMore, now };
+  function readAgain() {
+    setLoaded({ hasMore: false });
+    setAttempt(attempt + 1);
+  }
+
+  return { ...loaded, loadingMore, loadMore, readAgain, now };
 }

@@ -24,7 +24,12 @@ test.each([
 
 test.each([
   ['the engine stays with its profile', () => false, /could not|couldn’t|failed/i],
-  ['the request fails', () => Promise.reject(new Error('The engine is busy')), /The engine is busy/],
+  ['the request fails', () => Promise.reject(new Error('The engine is busy')), /^The engine is busy/],
+  [
+    'the request is refused with a code',
+    () => Promise.reject(new Error("Error invoking remote method 'set-active-profile': root-locked")),
+    /^Could not switch profiles$/,
+  ],
 ])('%s: the menu says so, and nothing is switched', async (_, setActiveProfile, reason) => {
   const onSwitch = vi.fn();
   stubApi({ setActiveProfile });

@@ -1,7 +1,8 @@
 import { useState } from 'react';
 import type { ProfileSummary } from '../../../shared/profiles.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { Icon, type IconName, Menu, MenuDivider, MenuItem, MenuLabel, ProfileAvatar } from '../../ui/index.ts';
+import { refusalOf } from '../../refusal.ts';
+import { Icon, type IconName, Menu, MenuDivider, MenuItem, MenuLabel, ProfileAvatar, Spinner } from '../../ui/index.ts';
 
 export interface ProfileSwitcherProps {
   activeProfile: string;
@@ -31,12 +32,15 @@ export function ProfileSwitcher(props: ProfileSwitcherProps) {
   const { t } = useI18n();
   const [open, setOpen] = useState(false);
   const [error, setError] = useState('');
+  const [switchingTo, setSwitchingTo] = useState<string>();
   const label = managementLabel(profiles, activeProfile, t);
   const active = profiles.find(({ id }) => id === activeProfile);
   const others = profiles.filter(({ id }) => id !== activeProfile);
 
   async function choose(profile: string) {
+    if (switchingTo) return;
     setError('');
+    setSwitchingTo(profile);
     try {
       // False means that the engine stayed with its profile.
       const switched: unknown = await window.ostrelAPI.setActiveProfile(profile);
@@ -44,7 +48,10 @@ export function ProfileSwitcher(props: ProfileSwitcherProps) {
       setOpen(false);
       onSwitch(profile);
     } catch (failure) {
-      setError((failure instanceof Error && failure.message) || t('agents.switchFailed'));
+      const said = refusalOf(failure);
+      setError(said.includes(' ') ? said : t('agents.switchFailed')); // A mere code tells nobody anything.
+    } finally {
+      setSwitchingTo(undefined);
     }
   }
 
@@ -96,7 +103,7 @@ export function ProfileSwitcher(props: ProfileSwitcherProps) {
             choose(profile.id);
           }}
         >
-          <ProfileLine profile={profile} />
+          <ProfileLine profile={profile} busy={profile.id === switchingTo} />
         </MenuItem>
       ))}
       <MenuDivider />
@@ -109,7 +116,7 @@ export function ProfileSwitcher(props: ProfileSwitcherProps) {
   );
 }
 
-function ProfileLine({ profile, large }: { profile: ProfileSummary; large?: boolean }) {
+function ProfileLine({ profile, large, busy }: { profile: ProfileSummary; large?: boolean; busy?: boolean }) {
   const { t } = useI18n();
   const { name, color, avatar, isDefault, model, skillCount, gatewayRunning } = profile;
   return (
@@ -130,6 +137,7 @@ function ProfileLine({ profile, large }: { profile: ProfileSummary; large?: bool
         </div>
       </div>
       {large && <Icon name="check" className="accent" />}
+      {busy && <Spinner />}
     </div>
   );
 }

@@ -23,7 +23,7 @@ export function AnnouncementBanner({ shown }: { shown: boolean }) {
       actions={
         <IconButton
           icon="close"
-          label={locale.startsWith('zh') ? '关闭公告' : t('common.dismiss')}
+          label={locale.startsWith('zh') ? '关闭公告' : t('common.close')}
           onClick={() => setAnnouncement(null)}
         />
       }

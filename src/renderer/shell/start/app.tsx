@@ -130,7 +130,7 @@ export default function App() {
           </ErrorBoundary>
         </SettingsModalProvider>
       </ArtifactDistributionContext>
-      <Toasts closeLabel={t('common.dismiss')} />
+      <Toasts closeLabel={t('common.close')} />
       <Tooltips />
     </Direction.Provider>
   );

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { InstallProgress } from '../../../bridge/channels/install.ts';
 import { useI18n } from '../../i18n/index.ts';
+import { refusalOf } from '../../refusal.ts';
 import { Button } from '../../ui/index.ts';
 import { type InstallFailure, installFailure } from './install-failure.ts';
 import { InstallLog } from './install-log.tsx';
@@ -48,7 +49,7 @@ export function Install({ onComplete, onFailed, onCancel }: InstallProps) {
       setState('done');
       onComplete();
     } catch (error) {
-      onFailed(installFailure(error instanceof Error ? error.message : '', log.current));
+      onFailed(installFailure(refusalOf(error), log.current));
     }
   }
 

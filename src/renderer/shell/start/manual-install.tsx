@@ -33,7 +33,7 @@ export function ManualInstall({ command }: { command: string }) {
     <section className="manual">
       <p className="or note faint">{t('welcome.dividerOr')}</p>
       <p className="soft">{t('welcome.terminalInstallHint')}</p>
-      <div className="input group">
+      <div className="line">
         <code className="fill cut code">{command}</code>
         <IconButton
           icon={copied ? 'check' : 'copy'}

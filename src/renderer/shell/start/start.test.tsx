@@ -141,7 +141,8 @@ describe('the normal window', () => {
   test('from a remote that is away the user gets back to this computer', async () => {
     let connection: unknown = remote;
     const { asked } = stubApi({
-      checkInstall: () => installed,
+      checkInstall: () => ({ installed: true, distribution: 'online' }),
+      getManualInstallCommand: () => 'install --by-hand',
       getConnectionConfig: () => connection,
       testRemoteConnection: async () => false,
       setConnectionConfig: () => {
@@ -151,6 +152,8 @@ describe('the normal window', () => {
     render(<App />);
     await pass(3000);
     expect(screen.getByRole('alert').textContent).toContain('https://atlas.example');
+    await press('Copy install command');
+    expect(asked).toHaveBeenCalledWith('copyToClipboard', ['install --by-hand']);
     await press('Switch to local');
     await pass(3000);
     expect(screen.getByText('Main screen')).toBeDefined();

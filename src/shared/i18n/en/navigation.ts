@@ -14,6 +14,7 @@ export const navigationEn = {
   chats: 'Chats',
   pinned: 'Pinned',
   noChats: 'No chats yet',
+  chatsUnreadable: 'Your chats could not be read.',
   soul: 'Persona',
   memory: 'Memory',
   tools: 'Tools',

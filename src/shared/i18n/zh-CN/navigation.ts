@@ -14,6 +14,7 @@ export const navigationZh = {
   chats: '聊天',
   pinned: '已固定',
   noChats: '暂无聊天',
+  chatsUnreadable: '暂时无法读取聊天列表。',
   soul: '人格',
   memory: '记忆',
   tools: '工具',
