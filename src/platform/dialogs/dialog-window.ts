@@ -26,9 +26,10 @@ export async function showDialog(host: Host, dialog: DialogWindow): Promise<unkn
   const path = origin.offer({ body: dialog.html, type: 'text/html; charset=utf-8', policy: POLICY });
   blockPage(page, true);
   try {
-    const [window] = await Promise.all([host.expectWindow(), openOver(page, path, dialog)]);
+    const [window, scheme] = await Promise.all([host.expectWindow(), openOver(page, path, dialog)]);
     host.cover = window;
-    return await askIn(window, dialog);
+    window.tell('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value: scheme }] });
+    return await Promise.race([askIn(window, dialog), page.closed.then(() => null)]);
   } finally {
     host.cover = undefined;
     blockPage(page, false);
@@ -40,17 +41,18 @@ export function blockPage(page: PageTarget, blocked: boolean): void {
   page.tell('Runtime.evaluate', { expression: `${RECEIVER}.block(${blocked})` });
 }
 
-/** Opened from a world of our own in the page, out of its reach. */
-async function openOver(page: PageTarget, path: string, { width, height }: DialogWindow): Promise<void> {
+/** Opened from a world of our own in the page, out of its reach. Gives the page's colour scheme: its theme may not be the system's. */
+async function openOver(page: PageTarget, path: string, { width, height }: DialogWindow): Promise<string> {
   const { executionContextId } = await page.send('Page.createIsolatedWorld', { frameId: page.id, worldName: WORLD });
   const left = `Math.round(screenX + (outerWidth - ${width}) / 2)`;
   const top = `Math.round(screenY + (outerHeight - ${height}) / 3)`;
   const features = `\`popup,noopener,width=${width},height=${height},left=\${${left}},top=\${${top}}\``;
-  await page.send('Runtime.evaluate', {
+  const { result } = await page.send('Runtime.evaluate', {
     contextId: executionContextId,
     userGesture: true,
-    expression: `void open(${JSON.stringify(ORIGIN + path)}, '_blank', ${features})`,
+    expression: `open(${JSON.stringify(ORIGIN + path)}, '_blank', ${features}), getComputedStyle(document.documentElement).colorScheme`,
   });
+  return result.value;
 }
 
 async function askIn(window: PageTarget, { script, onAsk }: DialogWindow): Promise<unknown> {
@@ -89,8 +91,13 @@ const ask = (value) => new Promise((done) => {
 });
 globalThis.${REPLY} = ({ id, value }) => waiting.get(id)(value);
 const fit = () => {
-  const missing = document.documentElement.scrollHeight - innerHeight;
-  if (missing > 0) resizeBy(0, Math.ceil(missing * outerWidth / innerWidth)); // the page may be zoomed
+  const zoom = outerWidth / innerWidth;
+  const height = Math.min(document.documentElement.scrollHeight * zoom, screen.availHeight * 0.8);
+  const growth = Math.ceil(height - innerHeight * zoom);
+  if (growth <= 0) return;
+  const lowest = screen.availTop + screen.availHeight - height - 40; // room for the frame
+  moveTo(screenX, Math.max(screen.availTop + 40, Math.min(screenY - growth / 3, lowest)));
+  resizeBy(0, growth);
 };
 addEventListener('DOMContentLoaded', () => {
   ${script}

@@ -10,9 +10,13 @@ const STYLE = `
     font: 13px/20px system-ui, "Noto Sans CJK SC", sans-serif; cursor: default; overflow-wrap: anywhere;
     background: light-dark(#fff, #272623); color: light-dark(#1f1e1b, #e9e8e5);
   }
-  h1 { margin: 0; font-size: 15px; line-height: 22px; font-weight: 600; }
-  p { margin: 0; white-space: pre-wrap; color: light-dark(#575550, #b3b1ac); }
-  footer { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 8px; margin-top: auto; padding-top: 12px; }
+  h1, p { margin: 0; white-space: pre-wrap; }
+  h1 { font-size: 15px; line-height: 22px; font-weight: 600; }
+  p { color: light-dark(#575550, #b3b1ac); }
+  footer {
+    display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 8px; margin: auto 0 -20px; padding: 12px 0 20px;
+    position: sticky; bottom: 0; background: inherit; /* a text too long for the screen scrolls behind the buttons */
+  }
   button, input {
     box-sizing: border-box; min-height: 32px; padding: 0 12px; font: inherit; color: inherit;
     border: 1px solid light-dark(#1f1e1b38, #e9e8e538); border-radius: 7px; background: light-dark(#fff, #272623);

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdirSync, realpathSync, rmSync } from 'node:fs';
+import { mkdirSync, realpathSync, rmSync, truncateSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -20,11 +20,16 @@ const TELL_FOR_MS = 2000;
 export function takeInstance(userData: string, onSecondLaunch: () => void): Instance {
   mkdirSync(userData, { recursive: true, mode: 0o700 });
   const address = meetingPoint(realpathSync(userData), process.platform);
-  const lock = new DatabaseSync(join(userData, 'instance.lock'));
+  const lockFile = join(userData, 'instance.lock');
+  const lock = new DatabaseSync(lockFile);
   try {
     lock.exec('PRAGMA locking_mode=EXCLUSIVE; PRAGMA journal_mode=MEMORY; BEGIN EXCLUSIVE');
   } catch (error) {
     lock.close();
+    if (/not a database|malformed/.test((error as Error).message)) {
+      truncateSync(lockFile); // nothing is ever kept in it, so whatever stands there is damage
+      return takeInstance(userData, onSecondLaunch);
+    }
     if (!/locked|busy/.test((error as Error).message)) throw error;
     return { first: false, told: tellHolder(address) };
   }

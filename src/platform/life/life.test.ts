@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import '../testing/patience.ts';
+import { takeInstance } from './instance.ts';
 
 const program = fileURLToPath(new URL('../testing/app.ts', import.meta.url));
 let folder: string;
@@ -92,4 +93,11 @@ test('a relaunch starts the successor once this process is gone', async () => {
   await once(first, 'exit');
   await seen(['open', 'clean up', 'quit', 'closed', 'all closed', 'open']);
   expect(new Set(openPids()).size).toBe(2);
+});
+
+test('a damaged lock file keeps nobody out', () => {
+  writeFileSync(join(folder, 'instance.lock'), 'x'.repeat(5000));
+  const instance = takeInstance(folder, () => {});
+  expect(instance.first).toBe(true);
+  if (instance.first) instance.release();
 });

@@ -24,6 +24,7 @@ test.each([
   ['linux', 'Ctrl+Shift+Delete', 'CmdOrCtrl+Shift+Delete'],
   ['linux', 'Alt+ArrowLeft', 'Alt+ArrowLeft'],
   ['linux', 'F5', 'F5'],
+  ['linux', 'BrowserRefresh', 'BrowserRefresh'],
   ['darwin', 'Meta+K', 'CmdOrCtrl+K'],
 ])('on %s %s is the browser’s %s', (platform, pressed, name) => {
   expect(browserKey(press(pressed), platform)).toBe(name);

@@ -15,7 +15,8 @@ const FUNCTION_KEYS = ['F1', 'F3', 'F5', 'F6', 'F7'];
 export function browserKey(press: KeyPress, platform: string): string | null {
   const mac = platform === 'darwin';
   const command = mac ? press.metaKey : press.ctrlKey;
-  if (FUNCTION_KEYS.includes(press.key)) return press.key;
+  // "BrowserRefresh" and the like: some keyboards have keys of their own for a browser.
+  if (FUNCTION_KEYS.includes(press.key) || press.key.startsWith('Browser')) return press.key;
   if (press.shiftKey && press.key === 'Escape') return 'Shift+Escape';
   if (!mac && press.altKey && (press.key === 'ArrowLeft' || press.key === 'ArrowRight')) return `Alt+${press.key}`;
   if (!command) return null;

@@ -5,7 +5,8 @@ import type { Send } from './connection.ts';
 export function keepPageInPlace(send: Send): void {
   function outside(address: string, event?: Event): null {
     event?.preventDefault();
-    send(OWN.outside, address);
+    // A relative link in a text leads to a page that we don't have, and no other program could find it.
+    if (new URL(address).origin !== location.origin) send(OWN.outside, address);
     return null;
   }
 

@@ -1,6 +1,7 @@
 import { DropdownMenu } from 'radix-ui';
-import type { ReactElement, ReactNode, RefObject } from 'react';
+import { type ReactElement, type ReactNode, type RefObject, useRef } from 'react';
 import { classes } from './classes.ts';
+import { moveFocus } from './focus.ts';
 import { Icon, type IconName } from './icon.tsx';
 
 export interface MenuProps {
@@ -20,10 +21,11 @@ export interface MenuProps {
 }
 
 export function Menu({ trigger, at, open, onOpenChange, label, side, align = 'start', ...rest }: MenuProps) {
-  const returnFocus = at?.returnFocus;
+  const button = useRef<HTMLButtonElement>(null);
+  const leftByPress = useRef(false);
   return (
     <DropdownMenu.Root open={open} onOpenChange={onOpenChange} modal={false}>
-      <DropdownMenu.Trigger asChild>
+      <DropdownMenu.Trigger ref={button} asChild>
         {trigger ?? <span className="menu-point" style={{ left: at?.x, top: at?.y }} />}
       </DropdownMenu.Trigger>
       <DropdownMenu.Portal>
@@ -36,10 +38,14 @@ export function Menu({ trigger, at, open, onOpenChange, label, side, align = 'st
           collisionPadding={8}
           loop
           {...(label && { 'aria-label': label, 'aria-labelledby': undefined })}
+          onInteractOutside={() => {
+            leftByPress.current = true;
+          }}
           onCloseAutoFocus={(event) => {
-            if (!returnFocus) return;
             event.preventDefault();
-            returnFocus.focus();
+            // What was pressed beside the menu keeps the focus.
+            if (at?.returnFocus || !leftByPress.current) moveFocus(at?.returnFocus ?? button.current);
+            leftByPress.current = false;
           }}
         >
           {rest.children}

@@ -1,6 +1,7 @@
 import { Dialog } from 'radix-ui';
 import { createContext, type ReactNode, useContext, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { classes } from './classes.ts';
+import { moveFocus } from './focus.ts';
 
 /** True while the main screen is covered by the sign-in gate: its dialogs close, and none opens. */
 export const AppModalBlockedContext = createContext(false);
@@ -23,8 +24,9 @@ export interface AppModalProps {
   onExitComplete?(): void;
 }
 
+const CONTROL = ':is(input, select, textarea, button):not(:disabled)';
 /** The button in the header would close again what has just opened. */
-const FIRST_CONTROL = ':scope > :is(.body, footer) :is(input, select, textarea, button):not(:disabled)';
+const FIRST_CONTROL = `:scope > :is(.body, footer) ${CONTROL}`;
 
 /** Who gets the focus back: what had it, or the button of the menu that it was in, since menus are gone by then. */
 function opener(): HTMLElement | null {
@@ -85,14 +87,13 @@ export function AppModal(props: AppModalProps) {
             {...(labelledBy && { 'aria-labelledby': labelledBy })}
             aria-describedby={describedBy}
             onOpenAutoFocus={(event) => {
-              const first = (event.currentTarget as HTMLElement).querySelector<HTMLElement>(FIRST_CONTROL);
-              if (!first) return;
+              const dialog = event.currentTarget as HTMLElement;
               event.preventDefault();
-              first.focus();
+              moveFocus(dialog.querySelector<HTMLElement>(FIRST_CONTROL) ?? dialog.querySelector(CONTROL) ?? dialog);
             }}
             onCloseAutoFocus={(event) => {
               event.preventDefault();
-              openedBy?.focus();
+              moveFocus(openedBy);
             }}
           >
             {children}

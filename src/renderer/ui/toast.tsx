@@ -62,17 +62,20 @@ function subscribe(listener: () => void) {
   return () => listeners.delete(listener);
 }
 
-/** Where toasts appear; mounted once. A toast that is pointed at stays. */
+/** Where toasts appear; mounted once. A toast that is pointed at or holds the focus stays. */
 export function Toasts({ closeLabel }: { closeLabel: string }) {
   const shown = useSyncExternalStore(subscribe, () => toasts);
   return (
     <div className="toasts" role="status" aria-live="polite">
       {shown.map(({ id, text, tone = 'info', action, durationMs }) => (
+        // biome-ignore lint/a11y/noStaticElementInteractions: the events only make it stay.
         <div
           key={id}
           className={`toast ${tone}`}
           onPointerEnter={() => keep(id)}
           onPointerLeave={() => countDown(id, durationMs)}
+          onFocus={() => keep(id)}
+          onBlur={() => countDown(id, durationMs)}
         >
           <Icon name={toneIcons[tone]} />
           <span className="fill">{text}</span>

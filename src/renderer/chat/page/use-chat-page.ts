@@ -41,7 +41,7 @@ export function useChatPage(props: ChatPageProps) {
   const waiting = useSyncExternalStore(queue.subscribe, queue.view);
 
   const connection = useChatConnection(queue.disown);
-  const session = useSessionRoute(page.initialSessionId, state.sessionId, activity);
+  const session = useSessionRoute(profile, page.initialSessionId, state.sessionId, activity);
   const draft = useRef(draftBinding);
   draft.current = draftBinding;
   const isUntouched = useCallback(

@@ -1,16 +1,7 @@
 import { QUORVEL_NEWAPI_BASE_URL_DEFAULT } from '../../../shared/cloud-service.ts';
 import { managedProviderSlot } from '../../../shared/managed-route.ts';
 import { type ModelConfig, normalizeOptionalModelApiMode } from '../../../shared/model-route.ts';
-
-/** A route that a conversation has for itself, whatever its profile says. */
-export interface SessionModelOverride {
-  provider: string;
-  model: string;
-  baseUrl: string;
-  /** Absent and empty are two different choices. */
-  apiMode?: string;
-  supportsVision?: boolean;
-}
+import type { SessionModelOverride } from '../../../shared/session-route.ts';
 
 /** The route that a chat runs on, and its model's name for people. */
 export interface ChatRoute extends SessionModelOverride {

@@ -4,7 +4,6 @@ export {
   effectiveOverrideBaseUrl,
   effectiveSessionApiMode,
   isNamedRoute,
-  type SessionModelOverride,
 } from './chat-route.ts';
 export { useModelConfig } from './use-model-config.ts';
 export { useSessionRoute } from './use-session-route.ts';

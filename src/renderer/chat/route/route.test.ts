@@ -2,9 +2,10 @@ import { act, renderHook } from '@testing-library/react';
 import { describe, expect, test } from 'vitest';
 import { QUORVEL_NEWAPI_BASE_URL_DEFAULT } from '../../../shared/cloud-service.ts';
 import type { ModelConfig } from '../../../shared/model-route.ts';
+import type { SessionModelOverride } from '../../../shared/session-route.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { ChatRunActivity } from '../runs/index.ts';
-import { chatRoute, type SessionModelOverride, useModelConfig, useSessionRoute } from './index.ts';
+import { chatRoute, useModelConfig, useSessionRoute } from './index.ts';
 
 const own: SessionModelOverride = { provider: 'custom', model: 'org/mine', baseUrl: 'http://127.0.0.1/v1' };
 const settle = () => act(async () => {});
@@ -26,11 +27,12 @@ describe('the stored route of a conversation', () => {
     const stored: unknown[] = [];
     stubApi({
       getSessionModelOverride: () => read.promise,
-      setSessionModelOverride: (id: string, route: SessionModelOverride) => void stored.push([id, route.model]),
+      setSessionModelOverride: (...[id, route, profile]: [string, SessionModelOverride, string]) =>
+        void stored.push([id, route.model, profile]),
     });
     const activity = new ChatRunActivity();
     activity.claimed = claimed;
-    const { result } = renderHook(() => useSessionRoute('s', 's', activity));
+    const { result } = renderHook(() => useSessionRoute('work', 's', 's', activity));
     return { read, stored, route: () => result.current };
   }
 
@@ -49,7 +51,7 @@ describe('the stored route of a conversation', () => {
     read.resolve(own);
     await settle();
     expect(route().override?.model).toBe('proven');
-    expect(stored).toEqual([['s', 'proven']]);
+    expect(stored).toEqual([['s', 'proven', 'work']]);
   });
 });
 

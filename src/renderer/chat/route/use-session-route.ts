@@ -1,13 +1,19 @@
 import { useEffect, useState } from 'react';
+import type { SessionModelOverride } from '../../../shared/session-route.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
 import type { RoutePin } from '../transport/index.ts';
-import { isNamedRoute, type SessionModelOverride } from './chat-route.ts';
+import { isNamedRoute } from './chat-route.ts';
 
 /**
  * The route that a conversation has for itself: read back when it is opened again, kept whenever it changes.
  * Its setters never change identity.
  */
-export function useSessionRoute(initialSessionId: string | null, sessionId: string | null, activity: ChatRunActivity) {
+export function useSessionRoute(
+  profile: string | undefined,
+  initialSessionId: string | null,
+  sessionId: string | null,
+  activity: ChatRunActivity,
+) {
   const [override, setOverride] = useState<SessionModelOverride | null>(null);
   const [loaded, setLoaded] = useState(initialSessionId === null);
   const [{ pin, followEngine, epoch }] = useState(() => createSetters(setOverride));
@@ -17,7 +23,7 @@ export function useSessionRoute(initialSessionId: string | null, sessionId: stri
     const asked = epoch.current;
     let live = true;
     window.ostrelAPI
-      .getSessionModelOverride(initialSessionId)
+      .getSessionModelOverride(initialSessionId, profile)
       .then((stored: SessionModelOverride | null) => {
         if (live && stored && asked === epoch.current) setOverride(stored);
       })
@@ -26,13 +32,13 @@ export function useSessionRoute(initialSessionId: string | null, sessionId: stri
     return () => {
       live = false;
     };
-  }, [initialSessionId, epoch]);
+  }, [profile, initialSessionId, epoch]);
 
   useEffect(() => {
     if (!sessionId || !loaded || !override || activity.closing || !activity.claimed) return;
     // The conversation runs on as it is; only a later restart would forget its route.
-    window.ostrelAPI.setSessionModelOverride(sessionId, override).catch(() => {});
-  }, [sessionId, loaded, override, activity]);
+    window.ostrelAPI.setSessionModelOverride(sessionId, override, profile).catch(() => {});
+  }, [profile, sessionId, loaded, override, activity]);
 
   return { override, loaded, pin, followEngine };
 }

@@ -59,6 +59,17 @@ test('a stop marks the turn’s answer, or stands where the answer would', () =>
   ]);
 });
 
+test('a turn that goes on after the user approved something is stopped at its latest words', () => {
+  const turn = activateTurn(createTurn('user'), 0);
+  const mine = { turnId: turn.turnId };
+  const rows = markActiveTurnInterrupted(
+    [user(turn.userId), { ...agent('asked'), ...mine }, user('approve'), call('c'), { ...agent('went on'), ...mine }],
+    turn,
+  );
+  expect(rows.filter((row) => 'interrupted' in row).map((row) => row.id)).toEqual(['went on']);
+  expect(ended(rows)).toEqual(['row-c']);
+});
+
 test('a turn that the engine began by itself is stopped without touching earlier answers', () => {
   const turn = activateTurn(createTurn('engine'), 2);
   const rows = markActiveTurnInterrupted([user('u'), agent('earlier')], turn);

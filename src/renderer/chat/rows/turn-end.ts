@@ -22,8 +22,7 @@ export function findActiveAssistantIndex(rows: readonly ChatMessage[], turn: Tur
 
 /** Where a reply to the turn's question goes when it has no agent bubble: after all that belongs to the turn. */
 export function activeTurnInsertIndex(rows: readonly ChatMessage[], turn: TurnKey): number {
-  const next = rows.findIndex((row, index) => index >= turnStart(rows, turn) && row.role === 'user');
-  return next === -1 ? rows.length : next;
+  return turnEnd(rows, turn, turnStart(rows, turn));
 }
 
 /** A turn that the engine started by itself has no user row: it begins where the transcript ended. */
@@ -32,12 +31,18 @@ function turnStart(rows: readonly ChatMessage[], turn: TurnKey): number {
   return user === -1 ? Math.min(turn.startIndex, rows.length) : user + 1;
 }
 
+/** The user may speak within a turn, to approve or to answer: it goes on for as long as rows carry its id. */
+function turnEnd(rows: readonly ChatMessage[], turn: TurnKey, start: number): number {
+  const last = rows.findLastIndex((row) => 'turnId' in row && row.turnId === turn.turnId);
+  const next = rows.findIndex((row, index) => index >= start && index > last && row.role === 'user');
+  return next === -1 ? rows.length : next;
+}
+
 /** Marks the running tool calls of a turn that has ended: no result will come for them. */
 export function closeToolObservations(rows: readonly ChatMessage[], turn?: TurnKey | null): ChatMessage[] {
   const user = turn ? findActiveUserIndex(rows, turn) : rows.findLastIndex((row) => row.role === 'user');
   if (turn && user === -1) return [...rows];
-  const next = rows.findIndex((row, index) => index > user && row.role === 'user');
-  const end = next === -1 ? rows.length : next;
+  const end = turn ? turnEnd(rows, turn, user + 1) : rows.length;
 
   const answered = new Set<string>();
   for (const row of rows.slice(user + 1, end)) if (row.kind === 'tool_result') answered.add(row.callId);

@@ -28,7 +28,14 @@ export function ChatTabBar({ tabs, getAppearance }: ChatTabBarProps) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a newly chosen tab may lie outside.
   useEffect(() => {
-    list.current?.querySelector('[data-selected]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    const bar = list.current;
+    if (!bar) return;
+    // Tells its first size too; later ones when the window or the text changes its size.
+    const sizes = new ResizeObserver(() =>
+      bar.querySelector('[data-selected]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' }),
+    );
+    sizes.observe(bar);
+    return () => sizes.disconnect();
   }, [activeRunId]);
 
   return (

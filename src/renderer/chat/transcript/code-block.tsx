@@ -22,7 +22,7 @@ export const CodeBlock = memo(function CodeBlock({ code, language }: { code: str
   return (
     <div className="block">
       <header>
-        <span className="fill cut">{language}</span>
+        <span className="fill cut">{language || 'text'}</span>
         <CopyButton text={code} />
       </header>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: code that is wider than the page scrolls by keyboard too. */}

@@ -33,6 +33,7 @@ export const ToolSteps = memo(function ToolSteps({ rows, scope }: { rows: readon
         <span className="fill cut">
           {running ? t('chat.execution.currentAction', { action: stepLabel(running, t) }) : summary(steps, t)}
         </span>
+        {steps.some(isSuspicious) && <Suspicion />}
         {failed > 0 && <span className="note bad">{t('chat.execution.failures', { count: failed })}</span>}
         <span className="note faint num">{t('chat.stepCount', { count: steps.length })}</span>
         <Icon name="next" className="turn" />
@@ -76,6 +77,7 @@ const Step = memo(function Step({ step, scope }: { step: ToolStep; scope: string
         <span className="fill cut">
           {action} {target && <span className="code soft">{target}</span>}
         </span>
+        {isSuspicious(step) && <Suspicion />}
         {state === 'failed' && <span className="note bad">{t('chat.execution.state.failed')}</span>}
         {state === 'unknown' && <span className="note faint">{t('chat.execution.state.unknown')}</span>}
         {call.durationSeconds !== undefined && (
@@ -93,6 +95,19 @@ const Step = memo(function Step({ step, scope }: { step: ToolStep; scope: string
     </>
   );
 });
+
+/** The output tried to give the agent orders. */
+const isSuspicious = ({ call }: ToolStep) => call.injectionFindings !== undefined;
+
+function Suspicion() {
+  const { t } = useI18n();
+  return (
+    <span className="badge warn" data-tip={t('chat.toolInjectionTitle')}>
+      <Icon name="shield" size={12} />
+      {t('chat.toolInjectionBadge')}
+    </span>
+  );
+}
 
 function Details({ title, text, cut }: { title: string; text: string; cut?: boolean }) {
   const { t } = useI18n();

@@ -1,4 +1,4 @@
-import { useCallback, useLayoutEffect, useRef } from 'react';
+import { useCallback, useLayoutEffect, useRef, useState } from 'react';
 
 /** What a transcript showed when its page was left. */
 export interface ChatScrollPosition {
@@ -11,11 +11,11 @@ export interface ChatScrollPosition {
 /** Nearer to the end than this counts as being there. */
 const BOTTOM_PX = 60;
 
-const isAtBottom = ({ scrollHeight, scrollTop, clientHeight }: Element) =>
-  scrollHeight - scrollTop - clientHeight < BOTTOM_PX;
+const belowSight = ({ scrollHeight, scrollTop, clientHeight }: Element) => scrollHeight - scrollTop - clientHeight;
+const isAtBottom = (scroller: Element) => belowSight(scroller) < BOTTOM_PX;
 
 /**
- * Keeps the newest row in sight until the user scrolls away from it, and again once they come back.
+ * Keeps the newest row in sight until the user scrolls away from it, and again once they come back or ask for it.
  * `content` holds the turns and grows inside of the scrolling `container`.
  */
 export function useChatScroll({
@@ -28,6 +28,7 @@ export function useChatScroll({
   const container = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const following = useRef(restorePosition?.atBottom ?? true);
+  const [isAway, setIsAway] = useState(!following.current);
   const first = useRef(restorePosition);
 
   useLayoutEffect(() => {
@@ -35,19 +36,24 @@ export function useChatScroll({
     if (!scroller || !grown) return;
     if (first.current && !first.current.atBottom) showAgain(scroller, grown, first.current);
     let last = scroller.scrollTop;
+    let width = scroller.clientWidth;
     const follow = () => {
       if (following.current) scroller.scrollTop = scroller.scrollHeight;
       last = scroller.scrollTop;
+      width = scroller.clientWidth;
     };
     // Runs after layout and before paint, so a streamed line never shows below the edge first.
     const sizes = new ResizeObserver(follow);
     sizes.observe(grown);
     sizes.observe(scroller);
     const onScroll = () => {
-      // Text may have come since the last frame, so being away from the end says nothing. Only a way up does.
-      if (scroller.scrollTop < last) following.current = false;
+      if (scroller.clientWidth !== width) return; // Another zoom or window moves the text by itself; `follow` comes next.
+      // Text may have come since the last frame, so being away from the end says nothing. Only a way up does,
+      // unless the text became shorter and its very end came up by itself. Sizes are whole pixels, offsets aren't.
+      if (scroller.scrollTop < last && belowSight(scroller) > 2) following.current = false;
       else if (isAtBottom(scroller)) following.current = true;
       last = scroller.scrollTop;
+      setIsAway(!following.current && !isAtBottom(scroller));
     };
     const onScrollEnd = () => {
       if (isAtBottom(scroller)) following.current = true;
@@ -63,12 +69,13 @@ export function useChatScroll({
     };
   }, [onLeave]);
 
-  const followLatestOnSend = useCallback(() => {
+  const followLatest = useCallback(() => {
     following.current = true;
+    setIsAway(false);
     container.current?.scrollTo({ top: container.current.scrollHeight });
   }, []);
 
-  return { container, content, followLatestOnSend };
+  return { container, content, isAway, followLatest };
 }
 
 const turnsOf = (content: Element) => content.querySelectorAll('.exchange');

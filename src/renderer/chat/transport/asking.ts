@@ -65,12 +65,23 @@ function approvalText(payload: Payload): string {
 
 /** Fails when the answer didn't reach the engine. The request then still waits, unless its session is gone. */
 export async function answerApproval(tab: Tab, connection: Connection, choice: 'once' | 'deny'): Promise<void> {
+  const { session } = tab;
   const { approval } = tab.asking;
   if (!approval) return;
-  const client = await connection.ensure();
-  if (tab.asking.approval !== approval) throw new Error(CONNECTION_LOST);
-  await client.request('approval.respond', { session_id: approval.sessionId, choice, all: false });
-  tab.setAsking(tab.asking.approval === approval ? { approval: null } : {});
+  const turn = tab.turns.executing?.turn;
+  // Gone at once: a second press would allow what the agent asks next.
+  tab.setAsking({ approval: null });
+  try {
+    const client = await connection.ensure();
+    if (session !== tab.session) throw new Error(CONNECTION_LOST);
+    await client.request('approval.respond', { session_id: approval.sessionId, choice, all: false });
+  } catch (error) {
+    const stillWaits = session === tab.session && turn === tab.turns.executing?.turn;
+    if (stillWaits && !tab.asking.approval) tab.setAsking({ approval });
+    throw error;
+  }
+  // The answer's own turn was the active one until now.
+  tab.setAsking({});
 }
 
 /** A password or key asked of a closed tab is refused, so that the turn can go on without it. */

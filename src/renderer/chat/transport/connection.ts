@@ -17,6 +17,7 @@ import {
 } from './session/errors.ts';
 import { requestStoredSessionResume } from './session/open.ts';
 import { runtimeSession, type Tab } from './tab.ts';
+import { hasWork } from './turns.ts';
 
 const ATTEMPTS = 3;
 const RETRY_STEP_MS = 400;
@@ -217,8 +218,7 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
     },
     async ensure(purpose) {
       assertRunOpen(tab);
-      const busy = tab.turns.executing !== null || tab.turns.waiting.length > 0;
-      if (purpose === 'prompt' && client && !busy && !routes.has(currentRoute())) drop();
+      if (purpose === 'prompt' && client && !hasWork(tab.turns) && !routes.has(currentRoute())) drop();
       if (client?.connected) return client;
       if (unavailable) throw new Error(UNAVAILABLE);
       if (connecting) return connecting;

@@ -7,7 +7,7 @@ import { describeAttachmentError, isAttachmentContextLimitError } from '../failu
 import { answerForAbsentUser, askApproval, askQuestion, expireQuestion } from './asking.ts';
 import { completeTurn } from './completion.ts';
 import type { Connection } from './connection.ts';
-import { endWork, expectStart } from './lost-work.ts';
+import { endWork } from './lost-work.ts';
 import { clearNotice, showGoal, showNotice } from './notices.ts';
 import { moaProgressText } from './payloads/moa.ts';
 import { parseSessionTitle } from './payloads/notices.ts';
@@ -97,7 +97,6 @@ function takeSessionInfo(tab: Tab, info: Payload): void {
   tab.options.setToolProgress(null);
   // Its end was told while the connection was lost.
   if (turn && !tab.turns.executing) tab.updateBegunRows((rows) => endStreaming(rows, turn));
-  expectStart(tab);
 }
 
 /** Another client has the session now, and hears its events in place of this tab. */

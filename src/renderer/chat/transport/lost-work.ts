@@ -1,10 +1,28 @@
+import { pause } from './pause.ts';
 import { CONNECTION_LOST } from './session/errors.ts';
 import type { Tab } from './tab.ts';
 import { failTurn } from './turn-failure.ts';
-import { abandon, hasWork } from './turns.ts';
+import { abandon } from './turns.ts';
 
-/** An idle engine begins the next prompt at once. After this long it has none, whatever became of it. */
-const START_OVERDUE_MS = 30_000;
+const STOP_OVERDUE_MS = 10_000;
+const LOOK_AGAIN_MS = 20;
+
+/**
+ * Waits for the end of a turn that the user stopped. Behind one that doesn't end a prompt would never be answered, so
+ * its session is left.
+ */
+export async function awaitStop(tab: Tab): Promise<void> {
+  const { executing } = tab.turns;
+  if (!executing?.started || executing.turn.status !== 'interrupted') return;
+  const overdue = performance.now() + STOP_OVERDUE_MS;
+  while (tab.turns.executing?.turn === executing.turn) {
+    if (performance.now() < overdue) await pause(LOOK_AGAIN_MS);
+    else {
+      tab.session.mustReopen = true;
+      tab.setTurns(abandon(tab.turns));
+    }
+  }
+}
 
 /** Nothing more will be heard of what the engine does for this tab. Queued messages wait for the user. */
 export function endWork(tab: Tab): void {
@@ -16,15 +34,6 @@ export function endWork(tab: Tab): void {
 
 /** While nobody listened, the engine may have answered them, or begun to. */
 export function endWaiting(tab: Tab): void {
-  for (const { turn } of tab.turns.waiting) failTurn(tab, turn, CONNECTION_LOST);
+  for (const turn of tab.turns.waiting) failTurn(tab, turn, CONNECTION_LOST);
   tab.setTurns({ ...tab.turns, waiting: [], waitingIsNext: false });
-}
-
-/** The engine says that it is idle. If it has taken prompts that it then never begins, the tab must not wait for ever. */
-export function expectStart(tab: Tab): void {
-  const { turns } = tab;
-  if (!hasWork(turns)) return;
-  setTimeout(() => {
-    if (tab.turns === turns) endWork(tab);
-  }, START_OVERDUE_MS);
 }

@@ -142,11 +142,10 @@ export function createPromptAttempt(
   };
 }
 
-function takeReceipt(tab: Tab, turn: ChatTurn, { status, execution }: PromptReceipt): void {
+function takeReceipt(tab: Tab, turn: ChatTurn, { status }: PromptReceipt): void {
   const queued = status === 'queued';
   if (status === 'streaming') turn.onImageInterjectionAccepted?.();
-  const engineTurnId = execution?.turn_id;
-  tab.setTurns(accept(tab.turns, { turn, ...(engineTurnId && { engineTurnId }) }, queued));
+  tab.setTurns(accept(tab.turns, turn, queued));
   // The engine is at work for somebody else.
   if (queued && !tab.turns.executing) tab.setTurns(report(tab.turns, true, () => engineTurn(tab)));
 }

@@ -1,4 +1,4 @@
-import { DASHBOARD_LEVEL } from '../../../shared/dashboard-protocol.ts';
+import { DASHBOARD_ERROR, DASHBOARD_LEVEL } from '../../../shared/dashboard-protocol.ts';
 import { t } from '../../i18n/index.ts';
 import type { DashboardGatewayClient } from './client.ts';
 import { assertRunOpen } from './connection.ts';
@@ -8,7 +8,7 @@ import { DashboardContextFolderUnavailableError } from './session/errors.ts';
 import { ensureDashboardRuntimeSession } from './session/open.ts';
 import { dashboardContinuationItemsFromTranscript, dashboardSeedMessagesFromTranscript } from './session/seed.ts';
 import { engineTurn, runtimeSession, type Tab } from './tab.ts';
-import { report } from './turns.ts';
+import { hasWork, report } from './turns.ts';
 
 /**
  * Gives the tab a runtime session for its conversation, in the chat's folder. `excludeUserId` is the row of the
@@ -85,6 +85,8 @@ export async function reopenRuntimeSession(
   client: DashboardGatewayClient,
   excludeUserId: string | undefined,
 ): Promise<void> {
+  // Closing the session would end that work.
+  if (hasWork(tab.turns)) throw Object.assign(new Error('session busy'), { code: DASHBOARD_ERROR.busy });
   await leaveRuntimeSession(tab, client);
   await ensureRuntimeSession(tab, client, excludeUserId);
 }

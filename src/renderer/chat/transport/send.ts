@@ -8,6 +8,7 @@ import {
 import type { ChatAttachment, ChatTurn } from '../rows/index.ts';
 import { answerApproval, closeQuestion } from './asking.ts';
 import type { Connection } from './connection.ts';
+import { awaitStop } from './lost-work.ts';
 import { createPromptAttempt, type PromptAttempt, pinIdentity } from './prompt-attempt.ts';
 import { DashboardRouteMismatchError } from './route/proof.ts';
 import { dashboardClientRouteIdentity, selectedRoute } from './route/selection.ts';
@@ -24,7 +25,7 @@ import { type SendFailure, sendFailure } from './submit/failure.ts';
 import { submitDashboardPromptWithRecovery } from './submit/prompt.ts';
 import type { Tab } from './tab.ts';
 import { failTurn } from './turn-failure.ts';
-import { prepare, release, resumeQueue } from './turns.ts';
+import { hasWork, prepare, release, resumeQueue } from './turns.ts';
 import type { SendResult } from './types.ts';
 
 const ATTACHMENTS_UNSUPPORTED =
@@ -122,9 +123,11 @@ async function sendPrompt(tab: Tab, connection: Connection, turn: ChatTurn, mess
 
   let attempt: PromptAttempt | null = null;
   try {
+    await awaitStop(tab);
     const client = await connection.ensure('prompt');
     if (identity !== tab.identity) return true;
-    const { mustReopen } = tab.session;
+    // An engine that is at work again can go on, and closing its session would end that work.
+    const mustReopen = tab.session.mustReopen && !hasWork(tab.turns);
     if (mustReopen) await leaveRuntimeSession(tab, client);
     const sessionCreated = await ensureRuntimeSession(tab, client, turn.userId);
     if (mustReopen && sessionCreated) {

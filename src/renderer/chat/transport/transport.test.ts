@@ -120,14 +120,42 @@ test('stopping drops what still streams, parks the queue, and the next message g
   expect(chat.read()).toEqual(['user One', 'agent Par ■']);
   expect(chat.transport.view().queueParked).toBe(true);
 
-  await chat.send('Two');
+  const sent = chat.send('Two');
   complete('t1', 'Partial', { status: 'interrupted' });
   report(false);
+  await sent;
   start('t2');
   complete('t2', 'Second.');
   expect(chat.read()).toEqual(['user One', 'agent Partial ■', 'user Two', 'agent Second.']);
   expect(turn?.status).toBe('interrupted');
   expect(chat.transport.view().queueParked).toBe(false);
+});
+
+test('a turn that does not heed its stop is left behind, and the next message is answered', async () => {
+  const chat = openPage();
+  await chat.send('One');
+  start('t1');
+  vi.useFakeTimers();
+  try {
+    await chat.stop();
+    const sent = chat.send('Two');
+    await vi.advanceTimersByTimeAsync(9000);
+    expect(engine.asked('session.close')).toEqual([]);
+    await vi.advanceTimersByTimeAsync(2000);
+    await sent;
+  } finally {
+    vi.useRealTimers();
+  }
+  expect(engine.asked().slice(-5)).toEqual([
+    'session.close',
+    'session.resume',
+    'session.route',
+    'session.vision',
+    'prompt.submit',
+  ]);
+  start('t2');
+  complete('t2', 'Second.');
+  expect(chat.read().slice(-2)).toEqual(['user Two', 'agent Second.']);
 });
 
 test('a stop while a message is prepared keeps it from leaving', async () => {
@@ -414,4 +442,32 @@ test('a failed answer says why once, and the next message gets a fresh session',
   await chat.send('Two');
   expect(engine.asked('session.close')).toHaveLength(1);
   expect(engine.asked('session.resume')).toHaveLength(1);
+});
+
+test('a session is not left for a fresh one while the engine is at work in it', async () => {
+  const chat = openPage();
+  await chat.send('One');
+  start('t1');
+  complete('t1', '', { status: 'error', error: 'engine trouble' });
+  report(false);
+  start('own');
+  engine.methods['prompt.submit'] = () => ({ status: 'queued' });
+  await chat.send('/status');
+  engine.methods['session.route'] = () => sessionInfo({ route: { ...sessionInfo().route, model: 'older' } });
+  chat.render({ model: 'm3' });
+  await expect(chat.send('/branch')).rejects.toThrow(ContinuousChatBusyError);
+  expect(engine.asked('session.close')).toEqual([]);
+});
+
+test('a prompt that the engine gives up before it begins leaves the tab at rest', async () => {
+  const chat = openPage();
+  await chat.send('One');
+  report(true);
+  engine.say('error', { message: 'no such model' });
+  report(false);
+  expect(chat.page.loading).toBe(false);
+  await chat.send('Two');
+  start('t2');
+  complete('t2', 'Second.');
+  expect(chat.read().slice(-2)).toEqual(['user Two', 'agent Second.']);
 });

@@ -1,18 +1,14 @@
 import type { ChatTurn } from '../rows/index.ts';
 
-/** A turn that the engine has taken. */
-interface Accepted {
-  readonly turn: ChatTurn;
-  /** The engine's own id of the turn, which its events carry. */
-  readonly engineTurnId?: string;
-}
-
 /** The turn that the engine works on. What the engine streams belongs to it, whatever the user does meanwhile. */
-export interface Execution extends Accepted {
+export interface Execution {
+  readonly turn: ChatTurn;
   /** The engine began it by itself, for instance when a background process ended. */
   readonly engineOwn: boolean;
   /** The engine said that it began. Reports from before that are about earlier work. */
   readonly started: boolean;
+  /** The engine's own id of the turn. */
+  readonly engineTurnId?: string;
 }
 
 /**
@@ -24,11 +20,9 @@ export interface Turns {
   readonly preparing: readonly ChatTurn[];
   readonly executing: Execution | null;
   /** Accepted by the engine behind other work, in this order. */
-  readonly waiting: readonly Accepted[];
+  readonly waiting: readonly ChatTurn[];
   /** The work before the first waiting turn has ended: the next start is its own. */
   readonly waitingIsNext: boolean;
-  /** A turn has begun under the id that its receipt gave. So a start under an unknown id is nobody's here. */
-  readonly receiptsNameTurns: boolean;
   /** Whether the engine is busy, in its own words; null while it has said nothing. */
   readonly running: boolean | null;
   /** The user stopped: queued messages wait until the user goes on. */
@@ -42,7 +36,6 @@ export const NO_TURNS: Turns = {
   executing: null,
   waiting: [],
   waitingIsNext: false,
-  receiptsNameTurns: false,
   running: null,
   stopped: false,
   parked: false,
@@ -61,12 +54,13 @@ export function isWorking(turns: Turns, asking: boolean): boolean {
 
 /** Turns whose rows stand in the transcript already, although the engine hasn't begun them. */
 export function notBegun({ preparing, waiting }: Turns): readonly ChatTurn[] {
-  return [...waiting.map(({ turn }) => turn), ...preparing];
+  return [...waiting, ...preparing];
 }
 
-/** Whether the engine has work of this tab, or may have. */
+/** Whether the engine works for this tab, or is about to. */
 export function hasWork({ executing, waiting }: Turns): boolean {
-  return executing !== null || waiting.length > 0;
+  // Of a prompt that was stopped before it began, some engines say nothing more.
+  return waiting.length > 0 || executing?.started === true || executing?.turn.status === 'running';
 }
 
 export function prepare(turns: Turns, turn: ChatTurn): Turns {
@@ -78,43 +72,35 @@ export function release(turns: Turns, turn: ChatTurn): Turns {
 }
 
 /** The engine took the prompt. Behind other work it waits, even if the engine doesn't call it queued. */
-export function accept(turns: Turns, accepted: Accepted, queuedByEngine: boolean): Turns {
-  const released = release(turns, accepted.turn);
-  const { executing, waiting } = turns;
-  // Of a prompt that was stopped before it began, some engines say nothing more.
-  const occupied = executing !== null && (executing.started || executing.turn.status === 'running');
-  if (!queuedByEngine && !occupied && waiting.length === 0) {
-    return { ...released, executing: { ...accepted, engineOwn: false, started: false }, running: true };
+export function accept(turns: Turns, turn: ChatTurn, queuedByEngine: boolean): Turns {
+  const released = release(turns, turn);
+  const { waiting } = turns;
+  if (!queuedByEngine && !hasWork(turns)) {
+    return { ...released, executing: { turn, engineOwn: false, started: false }, running: true };
   }
   // A stop that came after the prompt takes it out of the engine's queue.
-  if (accepted.turn.status !== 'running') return released;
-  return { ...released, waiting: [...waiting, accepted], waitingIsNext: waiting.length > 0 && turns.waitingIsNext };
+  if (turn.status !== 'running') return released;
+  return { ...released, waiting: [...waiting, turn], waitingIsNext: waiting.length > 0 && turns.waitingIsNext };
 }
 
 /** "message.start". `engineTurn` makes the turn when nobody here asked for one. */
 export function start(given: Turns, engineTurnId: string | undefined, engineTurn: () => ChatTurn): Turns {
-  const named = engineTurnId === undefined ? undefined : given.waiting.find((it) => it.engineTurnId === engineTurnId);
-  const turns = named || isOther(given.executing, engineTurnId) ? finish(given) : given;
+  const turns = isOther(given.executing, engineTurnId) ? finish(given) : given;
   const { executing, waitingIsNext, waiting } = turns;
-  const known = named !== undefined || (engineTurnId !== undefined && executing?.engineTurnId === engineTurnId);
-  const receiptsNameTurns = turns.receiptsNameTurns || known;
-
-  const isNext = waitingIsNext && !(receiptsNameTurns && waiting[0]?.engineTurnId);
-  const next = executing ? undefined : (named ?? (isNext ? waiting[0] : undefined));
-  const begun = executing ?? { turn: next?.turn ?? engineTurn(), engineOwn: next === undefined };
+  const next = executing || !waitingIsNext ? undefined : waiting[0];
+  const begun = executing ?? { turn: next ?? engineTurn(), engineOwn: next === undefined };
   return {
     ...turns,
     executing: { ...begun, started: true, ...(engineTurnId !== undefined && { engineTurnId }) },
-    waiting: waiting.filter((it) => it !== next),
+    waiting: waiting.filter((turn) => turn !== next),
     waitingIsNext: false,
-    receiptsNameTurns,
     running: true,
   };
 }
 
 /** An engine runs one turn at a time, so the start of another one means that the end of this one got lost. */
 export function isOther(executing: Execution | null, engineTurnId: string | undefined): boolean {
-  const id = executing?.started ? executing.engineTurnId : undefined;
+  const id = executing?.engineTurnId;
   return id !== undefined && engineTurnId !== undefined && id !== engineTurnId;
 }
 
@@ -131,8 +117,8 @@ export function report(turns: Turns, running: boolean, engineTurn: () => ChatTur
     const idle = ended ? finish(turns) : turns;
     return { ...idle, running: false, parked: turns.stopped };
   }
-  const known = turns.executing !== null || (turns.waiting.length > 0 && turns.waitingIsNext);
-  if (known) return { ...turns, running: true };
+  if (turns.executing) return { ...turns, executing: { ...turns.executing, started: true }, running: true };
+  if (turns.waiting.length > 0 && turns.waitingIsNext) return { ...turns, running: true };
   return { ...turns, executing: { turn: engineTurn(), engineOwn: true, started: true }, running: true };
 }
 

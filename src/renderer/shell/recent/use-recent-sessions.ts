@@ -19,7 +19,7 @@ export interface RecentSessionsOptions {
 interface Loaded {
   /** Absent until the first answer. */
   sessions?: readonly SidebarSessionRow[];
-  /** There was no answer at all: an empty list would look as if the conversations were gone. */
+  /** Nothing could be read: an empty list would look as if the conversations were gone. */
   failed?: boolean;
   hasMore: boolean;
 }
@@ -93,7 +93,7 @@ export function useRecentSessions(options: RecentSessionsOptions) {
     if (!open) return;
     let current = true;
     readFirstPage(() => current).catch(
-      () => current && setLoaded((held) => (held.sessions ? held : { ...held, failed: true })),
+      () => current && setLoaded((held) => (held.sessions?.length ? held : { hasMore: false, failed: true })),
     );
     const tick = () => {
       setNow(Date.now());

@@ -24,7 +24,7 @@ test.each([
 
 test.each([
   ['the engine stays with its profile', () => false, /could not|couldn’t|failed/i],
-  ['the request fails', () => Promise.reject(new Error('The engine is busy')), /^The engine is busy/],
+  ['the request fails', () => Promise.reject(new Error('引擎正忙')), /^引擎正忙$/],
   [
     'the request is refused with a code',
     () => Promise.reject(new Error("Error invoking remote method 'set-active-profile': root-locked")),

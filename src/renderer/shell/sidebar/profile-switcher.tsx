@@ -49,7 +49,7 @@ export function ProfileSwitcher(props: ProfileSwitcherProps) {
       onSwitch(profile);
     } catch (failure) {
       const said = refusalOf(failure);
-      setError(said.includes(' ') ? said : t('agents.switchFailed')); // A mere code tells nobody anything.
+      setError(/^[\w.-]*$/.test(said) ? t('agents.switchFailed') : said); // A mere code tells nobody anything.
     } finally {
       setSwitchingTo(undefined);
     }

@@ -82,8 +82,6 @@ async function submit(
         text,
         // A prompt never interrupts a running turn; steering has methods of its own.
         queued: true,
-        // Names the turn, so that its answer finds its question whatever else the engine does in between.
-        request_execution_receipt: true,
         ...(proof && { desktop_submit_proof: proof }),
         ...(profile && profile !== 'default' && { profile }),
       },
