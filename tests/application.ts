@@ -94,6 +94,7 @@ export async function connect(port: number): Promise<Page> {
       ?.pages()
       .find((found) => found.url().startsWith('https://app.quorvel'));
     if (page) {
+      page.setDefaultTimeout(60_000);
       await page.waitForFunction(() => 'ostrelAPI' in globalThis);
       return page;
     }

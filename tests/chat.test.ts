@@ -17,9 +17,7 @@ const say = async (page: Page, text: string) => {
   await page.keyboard.press('Enter');
 };
 
-test('from an empty home: install, ask, stop, close, and find the conversation again', {
-  timeout: 60_000,
-}, async () => {
+test('from an empty home: install, ask, stop, close, and find the conversation again', async () => {
   const first = await user.start();
   await first.page.getByRole('button', { name: '开始使用' }).click();
   await first.page.getByRole('button', { name: '安装 Quorvel' }).click();

@@ -12,7 +12,7 @@ beforeAll(async () => {
 });
 afterAll(() => user.remove());
 
-function servers(): string[] {
+function engineProcesses(): string[] {
   const listing = execFileSync('ps', ['-ww', '-ax', '-o', 'pid=,args='], { encoding: 'utf8' });
   return listing.split('\n').filter((line) => line.includes(`${user.home}/ostrel-agent/venv`));
 }
@@ -31,13 +31,13 @@ test('one engine server for the profile, and none when the application has ended
     expect(second).toBe(first);
     application.process.kill(signal);
     await once(application.process, 'exit');
-    expect(servers()).toHaveLength(signal === 'SIGKILL' ? 1 : 0);
+    await expect.poll(engineProcesses).toHaveLength(signal === 'SIGKILL' ? 1 : 0);
   }
   const application = await user.start();
   await startDashboard(application);
-  expect(servers()).toHaveLength(1);
+  await expect.poll(engineProcesses).toHaveLength(1);
   expect(await application.quit()).toBe(0);
-  expect(servers()).toEqual([]);
+  await expect.poll(engineProcesses).toEqual([]);
 });
 
 test('closed and opened again at once, it comes back', async () => {

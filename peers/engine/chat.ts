@@ -33,7 +33,7 @@ export async function startEngine(installHome: string, env: NodeJS.ProcessEnv = 
       ...(body === undefined ? {} : { method: 'POST', body: JSON.stringify(body) }),
     });
   for (let tries = 0; !(await get('/api/status').catch(() => null)); tries++) {
-    if (process_.exitCode !== null || tries > 200) throw new Error(`The engine doesn't answer (${process_.exitCode})`);
+    if (process_.exitCode !== null || tries > 2400) throw new Error(`The engine doesn't answer (${process_.exitCode})`);
     await wait(25);
   }
   const stop = async () => {

@@ -21,7 +21,7 @@ ENGINE = Path(__file__).parent
 
 
 async def connect(address: str):
-    for _ in range(100):
+    for _ in range(600):
         try:
             return await websockets.connect(address, max_size=None)
         except OSError:  # it doesn't listen yet

@@ -21,7 +21,8 @@ class Store:
         self.db = sqlite3.connect(home / "state.db", isolation_level=None, timeout=10, check_same_thread=False)
         self.db.row_factory = sqlite3.Row
         self.db.executescript(SCHEMA)
-        last = self.db.execute("SELECT timestamp FROM messages ORDER BY id DESC LIMIT 1").fetchone()
+        last = self.db.execute("SELECT timestamp FROM messages WHERE typeof(timestamp) <> 'text'"  # a damaged row
+                               " ORDER BY id DESC LIMIT 1").fetchone()
         self.latest = last[0] if last else 0.0
 
     def now(self) -> float:

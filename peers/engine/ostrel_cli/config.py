@@ -47,7 +47,7 @@ class Profile:
 
 def read_env(path: Path) -> dict[str, str]:
     try:
-        lines = path.read_text("utf-8-sig", "replace").splitlines()
+        lines = path.read_text("utf-8-sig", "replace").split("\n")  # a value may hold rarer line ends
     except FileNotFoundError:
         return {}
     found = {}

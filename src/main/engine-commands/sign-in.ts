@@ -35,6 +35,8 @@ export function createEngineSignIn() {
       return failed(error instanceof Error ? error.message : String(error));
     }
     active = proc;
+    const cancel = () => void proc.kill();
+    process.once('exit', cancel); // else it would wait for the user for minutes, and tell nobody
     for (const stream of [proc.stdout, proc.stderr]) {
       stream?.setEncoding('utf8').on('data', (chunk: string) => {
         if (active === proc) emit(stripAnsi(chunk));
@@ -42,6 +44,7 @@ export function createEngineSignIn() {
     }
     return new Promise((resolve) => {
       const end = (error?: string) => {
+        process.off('exit', cancel);
         if (active === proc) active = undefined;
         resolve(error === undefined ? { success: true } : { success: false, error });
       };

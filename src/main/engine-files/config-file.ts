@@ -43,7 +43,7 @@ export function changeConfig(
   edit: (text: string | undefined) => string | undefined,
 ): boolean {
   return changeSharedFile(profilePaths(profile).configFile, (text) => {
-    if (text !== undefined) assertParses(text);
+    if (text !== undefined) parsedConfig(text);
     return edit(text);
   });
 }
@@ -80,9 +80,10 @@ function withScalar(text: string, path: YamlPath, literal: string): string {
   return replaceYamlScalar(text, path, literal) ?? editYamlNode(text, path, parseYaml(literal).value);
 }
 
-function assertParses(text: string): void {
+/** What a `config.yaml` holds. The reader's own words for a fault quote the lines around it, and so perhaps a key. */
+export function parsedConfig(text: string): unknown {
   try {
-    parseYaml(text);
+    return parseYaml(text).value;
   } catch (cause) {
     throw new Error('配置 YAML 无法解析，原件已保留', { cause });
   }

@@ -50,3 +50,8 @@ test.each([
   home.write('config.yaml', JSON.stringify(config));
   expect(() => planPersonalBinding({ ...input, ...change }, null, ['box'])).toThrow(message);
 });
+
+test('a damaged file is refused, and none of its lines is quoted', () => {
+  home.write('config.yaml', 'api_key: hush\nmodel: [');
+  expect(() => planPersonalBinding(input, null, [])).toThrow(/^配置 YAML 无法解析，原件已保留$/);
+});

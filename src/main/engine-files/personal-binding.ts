@@ -1,10 +1,10 @@
 import { normalizeModelBaseUrl } from '../../shared/model-route.ts';
 import { personalCredentialSlot, personalEnvKeyForUrl, providerNameKey } from '../../shared/provider-keys.ts';
-import { readConfigDocument } from './config-file.ts';
+import { parsedConfig, readConfigDocument } from './config-file.ts';
 import { profilePaths } from './profile-home.ts';
 import { type FileImage, fileBytes } from './publish.ts';
 import { sharedText } from './shared-file.ts';
-import { isMapping, parseYaml } from './yaml/document.ts';
+import { isMapping } from './yaml/document.ts';
 import { editYamlNode } from './yaml/edit.ts';
 
 export interface PersonalBindingInput {
@@ -59,7 +59,7 @@ export function planPersonalBinding(
 
   const before = fileBytes(configFile);
   const text = before ? sharedText(before) : '';
-  const { value } = parseYaml(text);
+  const value = parsedConfig(text);
   const config = isMapping(value) ? value : {};
   const rows = config.custom_providers ?? [];
   if (!Array.isArray(rows)) throw new Error('custom_providers 需要使用列表格式。');

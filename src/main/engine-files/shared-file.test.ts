@@ -69,7 +69,7 @@ test('a change that is killed anywhere leaves the old file or the new one, and t
   }
   expect(readFileSync(file, 'utf8')).toBe('new: text');
   expect([...seen].sort()).toEqual(['new: text', 'old: text']);
-}, 30_000);
+});
 
 test('two processes that change the same file at once lose nothing', async () => {
   writeFileSync(file, '');
@@ -90,7 +90,7 @@ test('two processes that change the same file at once lose nothing', async () =>
   const entries = readFileSync(file, 'utf8').split(';').slice(0, -1);
   expect(new Set(entries).size).toBe(200);
   expect(entries).toHaveLength(200);
-}, 30_000);
+});
 
 test('whoever planned a change on an older text hears that it changed', () => {
   writeFileSync(file, 'a: 1');

@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs';
+import { closeSync, openSync, statSync } from 'node:fs';
 import { DatabaseSync } from 'node:sqlite';
 import { pathToFileURL } from 'node:url';
 import { activeStateDbPath, profilePaths } from '../engine-files/index.ts';
@@ -53,8 +53,9 @@ export function createStoreConnections() {
   return { getDbConnection, closeDbConnection };
 }
 
-/** Opens an existing file, or with "rwc" one that is created when missing. */
+/** Opens an existing file, or with "rwc" one that is created when missing, for this user alone. */
 export function openDatabase(path: string, mode: 'ro' | 'rw' | 'rwc'): DatabaseSync {
+  if (mode === 'rwc') closeSync(openSync(path, 'a', 0o600));
   const open = (as: typeof mode) =>
     new DatabaseSync(databaseUrl(path, as), { readOnly: as === 'ro', timeout: BUSY_WAIT_MS });
   const db = open(mode);

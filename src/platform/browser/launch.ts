@@ -7,13 +7,15 @@ export interface Browser extends Connection {
   readonly ended: Promise<number | null>;
   /** Asks it to close its windows and end; ends it by force when it doesn't. */
   close(): Promise<void>;
-  kill(): void;
 }
 
 const CLOSES_WITHIN_MS = 3000;
 
 export function launchBrowser(program: string, flags: string[], onErrorOutput: (text: string) => void): Browser {
-  const child = spawn(program, flags, { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] });
+  const { LC_ALL, LC_CTYPE, LANG } = process.env;
+  // Without a locale it can't tell the path of a file whose name isn't plain English.
+  const env = LC_ALL || LC_CTYPE || LANG ? process.env : { ...process.env, LC_CTYPE: 'C.UTF-8' };
+  const child = spawn(program, flags, { env, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] });
   const [, , errors, toBrowser, fromBrowser] = child.stdio as [null, null, Readable, Writable, Readable];
   errors.setEncoding('utf8').on('data', onErrorOutput); // always read, or the browser stops when the pipe is full
   const connection = connectPipe(toBrowser, fromBrowser);
@@ -34,6 +36,5 @@ export function launchBrowser(program: string, flags: string[], onErrorOutput: (
       await ended;
       clearTimeout(timer);
     },
-    kill: () => void child.kill('SIGKILL'),
   };
 }

@@ -5,7 +5,6 @@ import type { BrowserEvent, Connection } from './pipe.ts';
 export interface PageTarget extends Pick<Connection, 'send' | 'tell'> {
   /** Also the id of its top frame. */
   readonly id: string;
-  readonly session: string;
   on(listener: (event: BrowserEvent) => void): Off;
   /** The user closed it, or the browser is gone. */
   readonly closed: Promise<void>;
@@ -20,7 +19,6 @@ export function pageTarget(browser: Connection & { ended: Promise<unknown> }, se
   closed.promise.then(off);
   return {
     id,
-    session,
     closed: closed.promise,
     send: (method, params) => browser.send(method, params, session),
     tell: (method, params) => browser.tell(method, params, session),

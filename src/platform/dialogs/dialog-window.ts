@@ -2,6 +2,7 @@ import type { Host } from '../browser/host.ts';
 import { ORIGIN } from '../browser/origin.ts';
 import type { PageTarget } from '../browser/page-target.ts';
 import { RECEIVER } from '../wire/messages.ts';
+import { dialogScript, REPLY, TELL } from './dialog-script.ts';
 
 /** A small window of our own over the main one, as high as its text. Its page runs no script; ours works from a world beside it. */
 export interface DialogWindow {
@@ -17,8 +18,6 @@ const POLICY =
   "default-src 'none'; style-src 'unsafe-inline'; script-src 'none'; img-src 'none'; connect-src 'none'; " +
   "frame-src 'none'; base-uri 'none'; form-action 'none'";
 const WORLD = 'quorvel-dialog';
-const TELL = '__quorvelTell';
-const REPLY = '__quorvelReply';
 
 /** Shows the dialog and blocks the main window meanwhile. Gives null when the user closes it. */
 export async function showDialog(host: Host, dialog: DialogWindow): Promise<unknown> {
@@ -74,35 +73,9 @@ async function askIn(window: PageTarget, { script, onAsk }: DialogWindow): Promi
   window.tell('Page.enable');
   window.tell('Runtime.enable');
   window.tell('Runtime.addBinding', { name: TELL, executionContextName: WORLD });
-  window.tell('Page.addScriptToEvaluateOnNewDocument', { worldName: WORLD, source: withTalk(script) });
+  window.tell('Page.addScriptToEvaluateOnNewDocument', { worldName: WORLD, source: dialogScript(script) });
   window.tell('Runtime.runIfWaitingForDebugger');
   const given = await answer.promise;
   window.tell('Page.close');
   return given;
-}
-
-function withTalk(script: string): string {
-  return `{
-const waiting = new Map();
-const answer = (value) => ${TELL}(JSON.stringify({ answer: value }));
-const ask = (value) => new Promise((done) => {
-  waiting.set(waiting.size, done);
-  ${TELL}(JSON.stringify({ id: waiting.size - 1, ask: value }));
-});
-globalThis.${REPLY} = ({ id, value }) => waiting.get(id)(value);
-const fit = () => {
-  const zoom = outerWidth / innerWidth;
-  const height = Math.min(document.documentElement.scrollHeight * zoom, screen.availHeight * 0.8);
-  const growth = Math.ceil(height - innerHeight * zoom);
-  if (growth <= 0) return;
-  const lowest = screen.availTop + screen.availHeight - height - 40; // room for the frame
-  moveTo(screenX, Math.max(screen.availTop + 40, Math.min(screenY - growth / 3, lowest)));
-  resizeBy(0, growth);
-};
-addEventListener('DOMContentLoaded', () => {
-  ${script}
-  fit();
-  addEventListener('resize', fit, { once: true }); // without its scroll bar the text may need other lines
-});
-}`;
 }

@@ -23,6 +23,33 @@ test('a question blocks the window until it is answered', async () => {
   expect(await trial.inPage('globalThis.pressed')).toBe(true);
 });
 
+test('a text longer than the screen begins at its start, with the buttons in sight and in the window’s colours', async () => {
+  await trial.inPage(`document.documentElement.style.colorScheme = 'dark'`);
+  const answer = trial.platform.dialogs.ask({ ...question, detail: 'One more line\n'.repeat(500) });
+  const dialog = await trial.dialog();
+  const seen = `(() => {
+    const { top, bottom } = document.querySelector('button').getBoundingClientRect();
+    return [scrollY, top > 0 && bottom < innerHeight, innerHeight < screen.availHeight, matchMedia('(prefers-color-scheme: dark)').matches];
+  })()`;
+  await expect.poll(() => dialog.read(seen)).toEqual([0, true, true, true]);
+  await dialog.act(`document.querySelector('button').click()`);
+  await answer;
+});
+
+test('in a dialog the browser’s keys do nothing, while copying and moving go on', async () => {
+  const answer = trial.platform.dialogs.ask(question);
+  const dialog = await trial.dialog();
+  const stopped = (init: object) =>
+    dialog.read(`!document.body.dispatchEvent(new KeyboardEvent('keydown',
+      { bubbles: true, cancelable: true, ...${JSON.stringify(init)} }))`);
+  expect(await stopped({ key: 'F5', code: 'F5' })).toBe(true);
+  expect(await stopped({ key: 'к', code: 'KeyR', ctrlKey: true })).toBe(true);
+  expect(await stopped({ key: 'c', code: 'KeyC', ctrlKey: true })).toBe(false);
+  expect(await stopped({ key: 'ArrowLeft', code: 'ArrowLeft', ctrlKey: true })).toBe(false);
+  dialog.close();
+  await answer;
+});
+
 test('closing a dialog cancels it, and the next one waits for its turn', async () => {
   const both = Promise.all([
     trial.platform.dialogs.ask({ ...question, cancel: 2 }),

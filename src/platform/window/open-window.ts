@@ -1,12 +1,10 @@
 import type { Host } from '../browser/host.ts';
 import { ORIGIN } from '../browser/origin.ts';
-import type { BrowserEvent } from '../browser/pipe.ts';
 import type { AppWindow, WindowOptions } from '../types.ts';
-import { BINDING, RECEIVER } from '../wire/messages.ts';
 import { raiseWindow } from './bounds.ts';
 import { consoleLine } from './console-lines.ts';
+import { followDocument } from './current-document.ts';
 import { createEmitter, type Emitter } from './events.ts';
-import { createPageDocument, type PageDocument } from './page-document.ts';
 import { preloadSource } from './preload.ts';
 import type { Registry } from './requests.ts';
 
@@ -27,13 +25,11 @@ interface OpenOptions extends WindowOptions {
 }
 
 let windows = 0;
-let documents = 0;
 
 /** Loads our page into the browser's window and keeps its state. The window can be used at once; it fills later. */
 export function openWindow(options: OpenOptions): OpenWindow {
   const { on, emit } = createEmitter();
   let closed = false;
-  let document: (PageDocument & { context: number }) | undefined;
 
   const window: OpenWindow = {
     id: ++windows,
@@ -46,14 +42,14 @@ export function openWindow(options: OpenOptions): OpenWindow {
     emit,
     end() {
       closed = true;
-      leaveDocument();
+      document.leave();
       emit('closed');
     },
     activate() {
       // The window may close meanwhile: then there is nothing to raise.
       options.host.then(raiseWindow).catch(() => {});
     },
-    send: (channel, ...values) => document?.send(channel, ...values) ?? false,
+    send: (channel, ...values) => document.loaded?.send(channel, ...values) ?? false,
     toggleDevTools() {
       options.host.then(toggleDevTools).catch(() => {}); // as above
     },
@@ -61,79 +57,30 @@ export function openWindow(options: OpenOptions): OpenWindow {
       options.host.then(({ page }) => page.tell('Page.reload')).catch(() => {}); // as above
     },
   };
-
-  function leaveDocument(): void {
-    document?.end();
-    document = undefined;
-  }
-
-  function enterDocument({ page, origin }: Host, context: number): void {
-    leaveDocument();
-    const entered = createPageDocument({
-      window,
-      number: ++documents,
-      registry: options.registry,
-      deliver: (text) =>
-        page.tell('Runtime.callFunctionOn', {
-          functionDeclaration: `text => ${RECEIVER}.receive(text)`,
-          executionContextId: context,
-          arguments: [{ value: text }],
-        }),
-      offer: (body) => origin.offer({ body, type: 'text/plain; charset=utf-8' }),
-    });
-    document = Object.assign(entered, { context });
-  }
+  const document = followDocument(window, options.registry);
 
   function follow(host: Host): void {
     const { page, browser } = host;
-    const contexts = new Map<number, string>();
     let shown = false;
 
-    function onPageEvent(event: BrowserEvent): void {
+    page.on((event) => {
       const { method, params } = event;
-      switch (method) {
-        case 'Runtime.executionContextCreated': {
-          const { id, origin, auxData } = params.context;
-          contexts.set(id, auxData.frameId);
-          // Only the top frame's own world on our own page is the application.
-          if (auxData.isDefault && auxData.frameId === page.id && origin === ORIGIN) enterDocument(host, id);
-          break;
-        }
-        case 'Runtime.executionContextDestroyed':
-          contexts.delete(params.executionContextId);
-          if (document?.context === params.executionContextId) leaveDocument();
-          break;
-        case 'Runtime.executionContextsCleared':
-          contexts.clear();
-          leaveDocument();
-          break;
-        case 'Runtime.bindingCalled':
-          if (params.name === BINDING && document?.context === params.executionContextId) {
-            document?.receive(params.payload);
-          }
-          break;
-        case 'Page.frameStartedNavigating':
-          if (params.frameId === page.id && document) emit('left');
-          break;
-        case 'Page.lifecycleEvent':
-          // A page without content never paints, but it loads.
-          if (document && !shown && (params.name === 'firstPaint' || params.name === 'load')) {
-            shown = true;
-            emit('ready');
-          }
-          if (document && params.frameId === page.id && params.name === 'load') emit('loaded');
-          break;
-        default: {
-          const line = consoleLine(event, (context) => contexts.get(context) === page.id);
-          if (line) emit('console', line);
-        }
+      document.follow(host, event);
+      const line = consoleLine(event, (context) => document.isTopFrame(host, context));
+      if (line) emit('console', line);
+      if (!document.loaded) return;
+      if (method === 'Page.frameStartedNavigating' && params.frameId === page.id) emit('left');
+      if (method !== 'Page.lifecycleEvent') return;
+      // A page without content never paints, but it loads.
+      if (!shown && (params.name === 'firstPaint' || params.name === 'load')) {
+        shown = true;
+        emit('ready');
       }
-    }
-
-    page.on(onPageEvent);
+      if (params.frameId === page.id && params.name === 'load') emit('loaded');
+    });
     browser.on(({ method, params }) => {
       if (method !== 'Target.targetCrashed' || params.targetId !== page.id) return;
-      leaveDocument();
+      document.leave();
       emit('crashed', params.status, params.errorCode);
     });
   }

@@ -62,6 +62,19 @@ test('a second request turns the open dialog to its section; Escape gives the fo
   expect(document.activeElement).toBe(screen.getByText('Behind'));
 });
 
+test('opened again while it fades out, it still gives the focus back to where it was', async () => {
+  const fading = Promise.withResolvers<Animation>();
+  Element.prototype.getAnimations = () => [{ finished: fading.promise } as Animation];
+  screen.getByText('Behind').focus();
+  await open();
+  await userEvent.keyboard('{Escape}');
+  await open();
+  await userEvent.keyboard('{Escape}');
+  await act(async () => fading.resolve({} as Animation));
+  await vi.waitFor(() => expect(document.activeElement).toBe(screen.getByText('Behind')));
+  Reflect.deleteProperty(Element.prototype, 'getAnimations');
+});
+
 test('a pane that fails leaves the window standing and can be tried again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   broken = true;

@@ -49,7 +49,7 @@ export function AppModal(props: AppModalProps) {
     setWasOpen(open);
     if (open) {
       setPresent(true);
-      setOpenedBy(opener());
+      if (!present) setOpenedBy(opener()); // While it still fades out, the focus is inside.
     }
   }
 

@@ -31,7 +31,7 @@ test('a random edit of a random document gives the document that was meant, and 
     expect(untouched(text, edited, path), about()).toBe(true);
   }
   expect(refused / DOCUMENTS).toBeLessThan(0.15);
-}, 60_000);
+});
 
 function withValue(value: unknown, path: YamlPath, next: unknown): unknown {
   const [key, ...rest] = path as [string | number, ...YamlPath];

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -40,6 +40,7 @@ test('a task belongs to one conversation, from its start to its answer', () => {
   expect(own('parent', 'task', '  ')).toBe(false);
   expect(state()).toMatchObject({ owned: false });
   expect(own('parent')).toBe(true);
+  if (process.platform !== 'win32') expect(statSync(sidecar).mode & 0o777).toBe(0o600);
   expect(state()).toEqual({
     completed: false,
     owned: true,

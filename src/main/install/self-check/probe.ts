@@ -40,6 +40,8 @@ export function createProbe(platform: NodeJS.Platform = process.platform) {
       const errno = fixedDiagnosticErrno((error as NodeJS.ErrnoException).code);
       return { ...nothing, failure: 'spawn', ...(errno && { errno }) };
     }
+    const end = () => void child.kill('SIGKILL');
+    process.once('exit', end); // it changes nothing, and nobody would hear its answer
     const closed = Promise.withResolvers<void>();
     closing = closed.promise;
     const answer = Promise.withResolvers<BackendProbeResult>();
@@ -72,6 +74,7 @@ export function createProbe(platform: NodeJS.Platform = process.platform) {
     });
     child.on('close', (code, signal) => {
       clearTimeout(late);
+      process.off('exit', end);
       closing = undefined;
       closed.resolve();
       const oversized = stdout.oversized || stderr.oversized;

@@ -21,7 +21,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
   const { tabs, runId, draftBinding, active, backgroundClosed, backendUpdateRunning } = props;
   const { t, locale } = useI18n();
   const { page, state, waiting, transport, readiness, modelName } = useChatPage(props);
-  const { transcript, queue, composer } = page;
+  const { transcript, composer } = page;
   const isEmpty = useSyncExternalStore(transcript.subscribe, () => transcript.rows().length === 0);
 
   const onLeave = useCallback(
@@ -93,7 +93,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
           queue={waiting}
           blocked={waiting.stuck || transport.queueParked}
           resumeDisabled={state.loading || backendUpdateRunning || readiness.code === 'MODEL_OUTAGE'}
-          onRemove={queue.handleRemoveQueued}
+          onRemove={page.removeQueued}
           onResume={page.resumeBlockedQueue}
         />
         <ChatInput

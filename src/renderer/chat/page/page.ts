@@ -126,7 +126,13 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
       return handleSubmitOrQueue(text);
     },
 
+    removeQueued(index: number): void {
+      composer.current?.focus(); // The pressed button goes.
+      queue.handleRemoveQueued(index);
+    },
+
     resumeBlockedQueue(): void {
+      composer.current?.focus(); // The pressed button goes.
       transport().resumeQueue();
       queue.resumeBlockedQueue();
     },

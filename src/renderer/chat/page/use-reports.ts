@@ -47,7 +47,13 @@ function createTitles({ transcript }: ChatPage, tabs: ChatTabs, runId: string) {
       const first = transcript.rows().find((row) => isBubbleMessage(row) && row.role === 'user' && row.content.trim());
       if (!first || !isBubbleMessage(first)) return;
       isNamed = true;
-      tabs.handleRunTitle(runId, tabTitle(first.content).slice(0, 60), 'first-message');
+      tabs.handleRunTitle(
+        runId,
+        tabTitle(first.content)
+          .slice(0, 60)
+          .replace(/[\ud800-\udbff]$/, ''),
+        'first-message',
+      );
     },
     onAgentTitle(title: string): void {
       isNamed = true;

@@ -70,6 +70,12 @@ test('a turn that goes on after the user approved something is stopped at its la
   expect(ended(rows)).toEqual(['row-c']);
 });
 
+test('a turn without an answer is stopped below what the user said to steer it', () => {
+  const turn = activateTurn(createTurn('user'), 0);
+  const rows = markActiveTurnInterrupted([user(turn.userId), user(createTurn('user-redirect').userId)], turn);
+  expect(rows[2]).toMatchObject({ interrupted: true });
+});
+
 test('a turn that the engine began by itself is stopped without touching earlier answers', () => {
   const turn = activateTurn(createTurn('engine'), 2);
   const rows = markActiveTurnInterrupted([user('u'), agent('earlier')], turn);

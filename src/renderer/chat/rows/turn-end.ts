@@ -31,12 +31,14 @@ function turnStart(rows: readonly ChatMessage[], turn: TurnKey): number {
   return user === -1 ? Math.min(turn.startIndex, rows.length) : user + 1;
 }
 
-/** The user may speak within a turn, to approve or to answer: it goes on for as long as rows carry its id. */
+/** What the user says within a turn, to steer it or to answer the agent, doesn't end it. */
 function turnEnd(rows: readonly ChatMessage[], turn: TurnKey, start: number): number {
   const last = rows.findLastIndex((row) => 'turnId' in row && row.turnId === turn.turnId);
-  const next = rows.findIndex((row, index) => index >= start && index > last && row.role === 'user');
+  const next = rows.findIndex((row, index) => index >= start && index > last && beginsTurn(row));
   return next === -1 ? rows.length : next;
 }
+
+const beginsTurn = ({ role, id }: ChatMessage) => role === 'user' && !/^user-(?:redirect|approve|deny)-/.test(id);
 
 /** Marks the running tool calls of a turn that has ended: no result will come for them. */
 export function closeToolObservations(rows: readonly ChatMessage[], turn?: TurnKey | null): ChatMessage[] {

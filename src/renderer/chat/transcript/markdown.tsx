@@ -33,8 +33,9 @@ export const AgentMarkdown = memo(function AgentMarkdown({ text }: { text: strin
 
 const Section = memo(function Section({ text }: { text: string }) {
   const blocks = useMemo(() => markdownBlocks(text), [text]);
+  // Lists and tables run as their text does, whatever the interface's language.
   return (
-    <div>
+    <div dir="auto">
       {blocks.map((block, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: so do the blocks of a section.
         <MarkdownBlock key={index} text={block} />

@@ -37,10 +37,12 @@ export function useChatScroll({
     if (first.current && !first.current.atBottom) showAgain(scroller, grown, first.current);
     let last = scroller.scrollTop;
     let width = scroller.clientWidth;
+    const tell = () => setIsAway(!following.current && !isAtBottom(scroller));
     const follow = () => {
       if (following.current) scroller.scrollTop = scroller.scrollHeight;
       last = scroller.scrollTop;
       width = scroller.clientWidth;
+      tell();
     };
     // Runs after layout and before paint, so a streamed line never shows below the edge first.
     const sizes = new ResizeObserver(follow);
@@ -53,7 +55,7 @@ export function useChatScroll({
       if (scroller.scrollTop < last && belowSight(scroller) > 2) following.current = false;
       else if (isAtBottom(scroller)) following.current = true;
       last = scroller.scrollTop;
-      setIsAway(!following.current && !isAtBottom(scroller));
+      tell();
     };
     const onScrollEnd = () => {
       if (isAtBottom(scroller)) following.current = true;

@@ -123,7 +123,14 @@ test('in whatever order the user sends and stops and the connection breaks, the 
     expect(unanswered, about).toEqual([]);
     const prompts = engine.sent('prompt.submit').map(({ text }) => text);
     expect(prompts, about).toEqual([...new Set(prompts)].sort());
-    if (['stop', 'own', 'lost'].some((it) => did.includes(it))) continue;
-    expect(rows, about).toEqual(did.flatMap((text) => [`user ${text}`, `agent re: ${text}!`]));
+    if (did.includes('own') || did.includes('lost')) continue;
+    const asked = did.filter((it) => it !== 'stop');
+    const answers = rows.map((row) => row.replace(/ ■$/, '')).filter((row) => row.startsWith('agent'));
+    expect(rows, about).toHaveLength(2 * asked.length);
+    expect(
+      asked.filter((text, index) => !`agent re: ${text}!`.startsWith(answers[index] ?? '?')),
+      about,
+    ).toEqual([]);
+    if (!did.includes('stop')) expect(answers, about).toEqual(asked.map((text) => `agent re: ${text}!`));
   }
 });

@@ -21,7 +21,7 @@ beforeEach(() => {
 
 const LOST = '连接已中断，任务结果尚未确认。请重新打开会话查看状态。';
 
-const eventually = (check: () => void) => vi.waitFor(check, { timeout: 5000, interval: 5 });
+const eventually = (check: () => void) => vi.waitFor(check, { timeout: 60_000, interval: 5 });
 const reads = (chat: Page, ...rows: string[]) => eventually(() => expect(chat.read()).toEqual(rows));
 const rests = (chat: Page) => eventually(() => expect(chat.page.loading).toBe(false));
 

@@ -2,7 +2,7 @@ import { pause } from './pause.ts';
 import { CONNECTION_LOST } from './session/errors.ts';
 import type { Tab } from './tab.ts';
 import { failTurn } from './turn-failure.ts';
-import { abandon } from './turns.ts';
+import { abandon, cancelWaiting } from './turns.ts';
 
 const STOP_OVERDUE_MS = 10_000;
 const LOOK_AGAIN_MS = 20;
@@ -35,5 +35,5 @@ export function endWork(tab: Tab): void {
 /** While nobody listened, the engine may have answered them, or begun to. */
 export function endWaiting(tab: Tab): void {
   for (const turn of tab.turns.waiting) failTurn(tab, turn, CONNECTION_LOST);
-  tab.setTurns({ ...tab.turns, waiting: [], waitingIsNext: false });
+  tab.setTurns(cancelWaiting(tab.turns));
 }

@@ -147,7 +147,8 @@ function takeReceipt(tab: Tab, turn: ChatTurn, { status }: PromptReceipt): void 
   if (status === 'streaming') turn.onImageInterjectionAccepted?.();
   tab.setTurns(accept(tab.turns, turn, queued));
   // The engine is at work for somebody else.
-  if (queued && !tab.turns.executing) tab.setTurns(report(tab.turns, true, () => engineTurn(tab)));
+  if (queued && turn.status === 'running' && !tab.turns.executing)
+    tab.setTurns(report(tab.turns, true, () => engineTurn(tab)));
 }
 
 async function requestProof(tab: Tab, server: string, { sessionId, text }: PreparedPrompt): Promise<string | null> {

@@ -57,7 +57,8 @@ export async function sendMessage(tab: Tab, connection: Connection, message: Mes
   tab.setTurns(prepare(tab.turns, turn));
   if (farFolder) return fail(tab, turn, 'remote-mode-folder');
   const { identity } = tab;
-  const sent = tab.lastPrompt.then(() => {
+  const sent = tab.lastPrompt.then(async () => {
+    await awaitStop(tab);
     const wanted = identity === tab.identity && turn.status === 'running';
     return wanted ? sendPrompt(tab, connection, turn, message) : true;
   });
@@ -123,7 +124,6 @@ async function sendPrompt(tab: Tab, connection: Connection, turn: ChatTurn, mess
 
   let attempt: PromptAttempt | null = null;
   try {
-    await awaitStop(tab);
     const client = await connection.ensure('prompt');
     if (identity !== tab.identity) return true;
     // An engine that is at work again can go on, and closing its session would end that work.

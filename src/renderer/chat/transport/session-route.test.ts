@@ -96,7 +96,8 @@ test('an old conversation that knows only its model is told where that runs', as
   const record = { provider: 'custom', model: 'm1', baseUrl: 'http://127.0.0.1:8000/v1', apiModePresent: false };
   main.resolveSessionRouteMigration.mockResolvedValue({ ...record, provenance: 'library-unique' } as never);
   runsOn({ provider: '' });
-  await openPage({ ostrelSessionId: STORED_ID }).send('Go on');
+  await openPage({ ostrelSessionId: STORED_ID, profile: 'work' }).send('Go on');
+  expect(main.resolveSessionRouteMigration).toHaveBeenCalledWith(STORED_ID, 'm1', 'work');
   const { baseUrl: base_url, provider, model } = record;
   expect(engine.sent('config.set')).toEqual([{ session_id: 'a1b2c3d4', provider, model, base_url }]);
   expect(main.setSessionRouteRecord.mock.calls.flat()).toContainEqual(

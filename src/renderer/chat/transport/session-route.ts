@@ -160,6 +160,7 @@ async function migrateRoute(tab: Tab, client: DashboardGatewayClient, route: Dur
   const record: SessionRouteRecord | null = await window.ostrelAPI.resolveSessionRouteMigration(
     tab.storedSessionId,
     model,
+    tab.options.profile,
   );
   if (!record) return undefined;
   await client.request('config.set', {

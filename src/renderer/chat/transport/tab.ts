@@ -2,7 +2,7 @@ import type { DashboardNotification, DashboardRouteEvidence } from '../../../sha
 import type { ContinuationItem } from '../../../shared/history.ts';
 import { type ChatTurn, createTurn } from '../rows/index.ts';
 import type { Rows } from './transcript.ts';
-import { activeTurn, isWorking, NO_TURNS, notBegun, type Turns } from './turns.ts';
+import { activeTurn, isWorking, NO_TURNS, rowsBelow, type Turns } from './turns.ts';
 import type { DashboardTransportOptions, DashboardTransportView, RoutePin } from './types.ts';
 
 /** What holds for one runtime session of the engine. Whoever leaves the session replaces the whole record. */
@@ -144,7 +144,7 @@ export function createTab(options: DashboardTransportOptions): Tab {
     },
     updateBegunRows(change) {
       tab.options.transcript.stream((rows) => {
-        const end = endOfBegunRows(rows, notBegun(turns));
+        const end = endOfBegunRows(rows, rowsBelow(turns));
         if (end === rows.length) return change(rows);
         const begun = rows.slice(0, end);
         const changed = change(begun);
@@ -181,6 +181,6 @@ function viewOf(turns: Turns, { question, approval }: Asking): DashboardTranspor
 
 /** A turn that the engine began by itself. */
 export function engineTurn(tab: Tab): ChatTurn {
-  const startIndex = endOfBegunRows(tab.options.transcript.rows(), notBegun(tab.turns));
+  const startIndex = endOfBegunRows(tab.options.transcript.rows(), rowsBelow(tab.turns));
   return { ...createTurn('engine'), startIndex };
 }

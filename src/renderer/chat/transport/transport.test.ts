@@ -158,6 +158,19 @@ test('a turn that does not heed its stop is left behind, and the next message is
   expect(chat.read().slice(-2)).toEqual(['user Two', 'agent Second.']);
 });
 
+test('what a stopped turn said stands once, above the messages that waited behind it', async () => {
+  const chat = openPage();
+  await chat.send('One');
+  start('t1');
+  engine.words('Par');
+  engine.methods['prompt.submit'] = () => ({ status: 'queued' });
+  await chat.send('/two');
+  await chat.stop();
+  complete('t1', 'Partial', { status: 'interrupted' });
+  report(false);
+  expect(chat.read()).toEqual(['user One', 'agent Partial ■', 'user /two', 'agent  ■']);
+});
+
 test('a stop while a message is prepared keeps it from leaving', async () => {
   const chat = openPage();
   engine.methods['session.route'] = async () => {

@@ -23,6 +23,8 @@ export interface Turns {
   readonly waiting: readonly ChatTurn[];
   /** The work before the first waiting turn has ended: the next start is its own. */
   readonly waitingIsNext: boolean;
+  /** Given up before they began, while the engine still has something to say of the turn before them. */
+  readonly cancelled: readonly ChatTurn[];
   /** Whether the engine is busy, in its own words; null while it has said nothing. */
   readonly running: boolean | null;
   /** The user stopped: queued messages wait until the user goes on. */
@@ -36,6 +38,7 @@ export const NO_TURNS: Turns = {
   executing: null,
   waiting: [],
   waitingIsNext: false,
+  cancelled: [],
   running: null,
   stopped: false,
   parked: false,
@@ -57,6 +60,11 @@ export function notBegun({ preparing, waiting }: Turns): readonly ChatTurn[] {
   return [...waiting, ...preparing];
 }
 
+/** Turns whose rows stand below all that the engine has to say now. */
+export function rowsBelow(turns: Turns): readonly ChatTurn[] {
+  return [...turns.cancelled, ...notBegun(turns)];
+}
+
 /** Whether the engine works for this tab, or is about to. */
 export function hasWork({ executing, waiting }: Turns): boolean {
   // Of a prompt that was stopped before it began, some engines say nothing more.
@@ -76,7 +84,7 @@ export function accept(turns: Turns, turn: ChatTurn, queuedByEngine: boolean): T
   const released = release(turns, turn);
   const { waiting } = turns;
   if (!queuedByEngine && !hasWork(turns)) {
-    return { ...released, executing: { turn, engineOwn: false, started: false }, running: true };
+    return { ...released, executing: { turn, engineOwn: false, started: false }, cancelled: [], running: true };
   }
   // A stop that came after the prompt takes it out of the engine's queue.
   if (turn.status !== 'running') return released;
@@ -106,7 +114,7 @@ export function isOther(executing: Execution | null, engineTurnId: string | unde
 
 /** "message.complete". */
 export function finish(turns: Turns): Turns {
-  return { ...turns, executing: null, waitingIsNext: turns.waiting.length > 0, running: false };
+  return { ...turns, executing: null, waitingIsNext: turns.waiting.length > 0, cancelled: [], running: false };
 }
 
 /** The engine says whether it is busy. */
@@ -124,7 +132,16 @@ export function report(turns: Turns, running: boolean, engineTurn: () => ChatTur
 
 /** The user stopped. What the engine executes ends with the engine's word. */
 export function stop(turns: Turns): Turns {
-  return { ...turns, preparing: [], waiting: [], waitingIsNext: false, stopped: true, parked: true };
+  const [next] = turns.waitingIsNext ? turns.waiting : [];
+  // Between two turns the next one may be on its way already.
+  const executing = turns.executing ?? (next ? { turn: next, engineOwn: false, started: false } : null);
+  const cancelled = executing ? rowsBelow(turns).filter((turn) => turn !== next) : [];
+  const left = { preparing: [], waiting: [], waitingIsNext: false };
+  return { ...turns, ...left, executing, cancelled, stopped: true, parked: true };
+}
+
+export function cancelWaiting(turns: Turns): Turns {
+  return { ...turns, waiting: [], waitingIsNext: false, cancelled: [...turns.cancelled, ...turns.waiting] };
 }
 
 export function resumeQueue(turns: Turns): Turns {
@@ -133,5 +150,5 @@ export function resumeQueue(turns: Turns): Turns {
 
 /** Nothing more will be heard of the engine's work. The prompt being prepared hears of it by its own request. */
 export function abandon(turns: Turns): Turns {
-  return { ...turns, executing: null, waiting: [], waitingIsNext: false, running: null };
+  return { ...turns, executing: null, waiting: [], waitingIsNext: false, cancelled: [], running: null };
 }

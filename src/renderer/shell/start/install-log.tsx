@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { Button, Icon } from '../../ui/index.ts';
 
@@ -14,6 +14,10 @@ export function InstallLog({ log }: { log: string }) {
   useLayoutEffect(() => {
     if (text.current && following.current) text.current.scrollTop = text.current.scrollHeight;
   }, [log, open]);
+
+  useEffect(() => {
+    if (open) text.current?.scrollIntoView({ block: 'nearest' });
+  }, [open]);
 
   async function copy() {
     await window.ostrelAPI.copyToClipboard(log);

@@ -1,6 +1,6 @@
 export const welcomeEn = {
   title: 'Welcome to Quorvel',
-  subtitle: 'Your assistant needs a place to run. You can change this later.',
+  subtitle: 'Your assistant needs a place to run.',
   getStarted: 'Get started',
   installSizeHint: 'This will install the required components (~2 GB).',
   offlineInstallSizeHint: 'Everything needed is included. Nothing is downloaded.',
@@ -21,7 +21,7 @@ export const welcomeEn = {
   connect: 'Connect',
   remoteHint: 'Leave the key empty if the server accepts unauthenticated requests (e.g. via SSH tunnel to localhost).',
   localModeTitle: 'On this computer',
-  localModeDescription: 'Private, and ready without a network.',
+  localModeDescription: 'The assistant runs here, and your conversations are kept here.',
   remoteModeTitle: 'On another machine',
   remoteModeDescription: 'Use a Quorvel that already runs on a server or in your network.',
 };

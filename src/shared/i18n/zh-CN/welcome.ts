@@ -1,6 +1,6 @@
 export const welcomeZh = {
   title: '欢迎使用 Quorvel',
-  subtitle: '先确定助手在哪里运行，以后可以更改。',
+  subtitle: '先给助手安排一个运行的地方。',
   getStarted: '开始使用',
   installSizeHint: '将安装所需组件（约 2 GB）。',
   offlineInstallSizeHint: '所需组件已随安装包提供，无需下载。',
@@ -21,7 +21,7 @@ export const welcomeZh = {
   connect: '连接',
   remoteHint: '如果服务器接受未经验证的请求（例如通过 SSH 隧道连接到 localhost），密钥可以留空。',
   localModeTitle: '在这台电脑上',
-  localModeDescription: '数据留在本机，断网也能用。',
+  localModeDescription: '助手在本机运行，对话记录也保存在本机。',
   remoteModeTitle: '在另一台机器上',
   remoteModeDescription: '使用服务器或局域网中已在运行的 Quorvel。',
 };
