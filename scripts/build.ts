@@ -1,5 +1,16 @@
 /** Builds what the application loads at its start: interface, bridge, manifest and resources. Unchanged parts are kept. */
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { buildEnginePayload, listStartUpFiles } from './engine-payload.ts';
@@ -30,14 +41,34 @@ async function buildPage(): Promise<void> {
   const changed = String(Math.max(...SOURCES.map((source) => newest(join(root, source)))));
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === changed) return;
   rmSync(stamp, { force: true });
+  const next = mkdtempSync(join(dist, 'next-'));
+  try {
+    await buildInto(next);
+    // Exchanged at the end, since another start of this checkout may be reading them.
+    for (const name of readdirSync(next)) {
+      rmSync(join(dist, name), { recursive: true, force: true });
+      renameSync(join(next, name), join(dist, name));
+    }
+  } finally {
+    rmSync(next, { recursive: true });
+  }
+  writeFileSync(stamp, changed);
+}
+
+async function buildInto(folder: string): Promise<void> {
   const { build } = await import('vite');
   await Promise.all([
-    build({ root: join(root, 'src/renderer'), configFile: join(root, 'vite.config.ts'), logLevel: 'error' }),
+    build({
+      root: join(root, 'src/renderer'),
+      configFile: join(root, 'vite.config.ts'),
+      logLevel: 'error',
+      build: { outDir: join(folder, 'interface') },
+    }),
     build({
       configFile: false,
       logLevel: 'error',
       build: {
-        outDir: dist,
+        outDir: folder,
         emptyOutDir: false,
         target: 'esnext',
         lib: {
@@ -49,7 +80,6 @@ async function buildPage(): Promise<void> {
       },
     }),
   ]);
-  writeFileSync(stamp, changed);
 }
 
 /** Manifest and resources of one distribution. The offline one carries the engine; beside it the online one would read as unknown. */

@@ -16,10 +16,11 @@ export function namedRuntime(): string {
   const named = join(dist, process.platform === 'win32' ? 'quorvel.exe' : 'quorvel');
   const [there, wanted] = [statSync(named, { throwIfNoEntry: false }), statSync(runtime)];
   if (there?.size === wanted.size && there.mtimeMs === wanted.mtimeMs) return named;
-  rmSync(named, { force: true });
+  if (there) rmSync(named, { force: true });
   try {
     linkSync(runtime, named);
-  } catch {
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return named; // made by another start meanwhile
     cpSync(runtime, named, { preserveTimestamps: true }); // another file system
   }
   return named;

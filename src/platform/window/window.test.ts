@@ -86,7 +86,7 @@ test('an answer beyond what the browser takes at once arrives in pieces', async 
   trial.platform.requests.handle('huge', () => [picture, picture]);
   expect(await trial.inPage(`page.call('huge').then(([, last]) => last.length + last.slice(-3))`)).toBe('20000000x图x');
   expect(() => trial.window.send('huge', picture, picture)).toThrow('Too long');
-}, 120_000);
+});
 
 test('events keep their order, and one failing listener stops no other', async () => {
   await trial.inPage(`globalThis.heard = []; page.on('tick', () => { throw new Error('mine') });

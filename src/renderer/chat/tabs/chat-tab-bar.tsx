@@ -89,6 +89,7 @@ function Tab({ tabs, run, appearance, selected, restoring }: TabProps) {
         type="button"
         role="tab"
         className="hit fill cut"
+        dir="auto"
         aria-selected={selected}
         tabIndex={selected ? 0 : -1}
         data-tip={title}

@@ -3,7 +3,7 @@ export const welcomeEn = {
   subtitle: 'Your assistant needs a place to run.',
   getStarted: 'Get started',
   installSizeHint: 'This will install the required components (~2 GB).',
-  offlineInstallSizeHint: 'Everything needed is included. Nothing is downloaded.',
+  offlineInstallSizeHint: 'All included, nothing to download.',
   installIssueTitle: 'Quorvel can’t start yet',
   retryInstall: 'Install again',
   dividerOr: 'or',

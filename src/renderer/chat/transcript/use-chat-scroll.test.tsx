@@ -1,0 +1,66 @@
+import { act, fireEvent, render } from '@testing-library/react';
+import { expect, test, vi } from 'vitest';
+import { useChatScroll } from './use-chat-scroll.ts';
+
+const onLeave = () => {};
+
+function Region() {
+  const { container, content, isAway } = useChatScroll({ onLeave });
+  return (
+    <div ref={container} data-away={isAway}>
+      <div ref={content} />
+    </div>
+  );
+}
+
+/** A scrolling region of which only the sizes are real. */
+function open() {
+  let onResize = () => {};
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      constructor(told: () => void) {
+        onResize = told;
+      }
+      observe() {}
+      disconnect() {}
+    },
+  );
+  const region = render(<Region />).container.firstElementChild as HTMLElement;
+  const size = { scrollHeight: 1000, clientHeight: 400, clientWidth: 800 };
+  let top = 0;
+  const end = () => size.scrollHeight - size.clientHeight;
+  for (const name of ['scrollHeight', 'clientHeight', 'clientWidth'] as const)
+    Object.defineProperty(region, name, { get: () => size[name] });
+  Object.defineProperty(region, 'scrollTop', { get: () => Math.min(top, end()), set: (to) => (top = to) });
+  return {
+    scrollTo: (to: number) => fireEvent.scroll(region, { target: { scrollTop: to } }),
+    resize: (change: Partial<typeof size>) => void Object.assign(size, change),
+    settle: () => act(() => onResize()),
+    below: () => end() - region.scrollTop,
+    isAway: () => region.dataset.away === 'true',
+    top: () => region.scrollTop,
+  };
+}
+
+test('the end stays in sight through zoom and folding, until the user goes up', () => {
+  const { scrollTo, resize, settle, below, isAway, top } = open();
+  settle();
+  expect(below()).toBe(0);
+
+  resize({ scrollHeight: 2000, clientHeight: 270, clientWidth: 530 });
+  scrollTo(400); // zoomed: the same place in larger pixels
+  settle();
+  expect([below(), isAway()]).toEqual([0, false]);
+
+  resize({ scrollHeight: 1500 });
+  scrollTo(1230); // something was folded, and the end came up by itself
+  resize({ scrollHeight: 1800 });
+  settle();
+  expect([below(), isAway()]).toEqual([0, false]);
+
+  scrollTo(1300);
+  resize({ scrollHeight: 2500 });
+  settle();
+  expect([top(), isAway()]).toEqual([1300, true]);
+});
