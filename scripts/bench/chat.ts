@@ -52,17 +52,25 @@ async function measureFirstWord(page: Page): Promise<Measured> {
 
 async function ask(page: Page, text: string): Promise<number> {
   await page.getByRole('textbox').fill(text);
-  const painted = page.evaluate(() => globalThis.firstWord());
-  await page.keyboard.press('Enter');
-  const time = await painted;
+  const time = await pressEnter(
+    page,
+    page.evaluate(() => globalThis.firstWord()),
+  );
   await page.getByRole('button', { name: '停止' }).waitFor({ state: 'detached' });
   return time;
 }
 
 async function askBare(page: Page, text: string): Promise<number> {
-  const painted = page.evaluate((text) => globalThis.answerBare(text), text);
+  return pressEnter(
+    page,
+    page.evaluate((text) => globalThis.answerBare(text), text),
+  );
+}
+
+async function pressEnter(page: Page, answered: Promise<number>): Promise<number> {
+  await page.evaluate(() => {}); // a key can overtake the call that is to wait for it
   await page.keyboard.press('Enter');
-  return painted;
+  return answered;
 }
 
 /** Against the same conversation at rest, which tells what the machine itself does to the frames. */
