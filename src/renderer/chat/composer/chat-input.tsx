@@ -109,7 +109,7 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
       </div>
       <div className="hint">
         <span>{t('chat.inputHint')}</span>
-        {usage && <span className="num">{usage}</span>}
+        {usage && <span>{usage}</span>}
       </div>
     </div>
   );
