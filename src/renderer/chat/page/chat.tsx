@@ -1,6 +1,6 @@
 import { memo, useCallback, useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { classes, IconButton } from '../../ui/index.ts';
+import { classes } from '../../ui/index.ts';
 import { ChatInput } from '../composer/index.ts';
 import { formatsOf } from '../formats.ts';
 import { type ChatScrollPosition, MessageList, ToolDisclosureProvider, useChatScroll } from '../transcript/index.ts';
@@ -29,15 +29,10 @@ export const Chat = memo(function Chat(props: ChatProps) {
     [tabs, runId],
   );
   const [restorePosition] = useState(() => tabs.scrollPositions.get(runId));
-  const { container, content, isAway, followLatest } = useChatScroll({ restorePosition, onLeave });
+  const { container, content, followLatest } = useChatScroll({ restorePosition, onLeave });
   useLayoutEffect(() => {
     page.follow.latest = followLatest;
   }, [page, followLatest]);
-
-  function showLatest() {
-    composer.current?.focus(); // The pressed button goes.
-    followLatest();
-  }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another draft is another composer.
   useEffect(() => {
@@ -83,9 +78,6 @@ export const Chat = memo(function Chat(props: ChatProps) {
         </div>
       </section>
       <div className="below">
-        {isAway && !isEmpty && (
-          <IconButton icon="down" label={t('chat.toLatest')} className="latest" onClick={showLatest} />
-        )}
         {transport.approval && (
           <Approval text={transport.approval.text} onApprove={page.handleApprove} onDeny={page.handleDeny} />
         )}

@@ -5,9 +5,9 @@ import { useChatScroll } from './use-chat-scroll.ts';
 const onLeave = () => {};
 
 function Region() {
-  const { container, content, isAway } = useChatScroll({ onLeave });
+  const { container, content } = useChatScroll({ onLeave });
   return (
-    <div ref={container} data-away={isAway}>
+    <div ref={container}>
       <div ref={content} />
     </div>
   );
@@ -38,29 +38,28 @@ function open() {
     resize: (change: Partial<typeof size>) => void Object.assign(size, change),
     settle: () => act(() => onResize()),
     below: () => end() - region.scrollTop,
-    isAway: () => region.dataset.away === 'true',
     top: () => region.scrollTop,
   };
 }
 
 test('the end stays in sight through zoom and folding, until the user goes up', () => {
-  const { scrollTo, resize, settle, below, isAway, top } = open();
+  const { scrollTo, resize, settle, below, top } = open();
   settle();
   expect(below()).toBe(0);
 
   resize({ scrollHeight: 2000, clientHeight: 270, clientWidth: 530 });
   scrollTo(400); // zoomed: the same place in larger pixels
   settle();
-  expect([below(), isAway()]).toEqual([0, false]);
+  expect(below()).toBe(0);
 
   resize({ scrollHeight: 1500 });
   scrollTo(1230); // something was folded, and the end came up by itself
   resize({ scrollHeight: 1800 });
   settle();
-  expect([below(), isAway()]).toEqual([0, false]);
+  expect(below()).toBe(0);
 
   scrollTo(1300);
   resize({ scrollHeight: 2500 });
   settle();
-  expect([top(), isAway()]).toEqual([1300, true]);
+  expect(top()).toBe(1300);
 });

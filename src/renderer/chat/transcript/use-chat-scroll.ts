@@ -1,4 +1,4 @@
-import { useCallback, useLayoutEffect, useRef, useState } from 'react';
+import { useCallback, useLayoutEffect, useRef } from 'react';
 
 /** What a transcript showed when its page was left. */
 export interface ChatScrollPosition {
@@ -28,7 +28,6 @@ export function useChatScroll({
   const container = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const following = useRef(restorePosition?.atBottom ?? true);
-  const [isAway, setIsAway] = useState(!following.current);
   const first = useRef(restorePosition);
 
   useLayoutEffect(() => {
@@ -37,12 +36,10 @@ export function useChatScroll({
     if (first.current && !first.current.atBottom) showAgain(scroller, grown, first.current);
     let last = scroller.scrollTop;
     let width = scroller.clientWidth;
-    const tell = () => setIsAway(!following.current && !isAtBottom(scroller));
     const follow = () => {
       if (following.current) scroller.scrollTop = scroller.scrollHeight;
       last = scroller.scrollTop;
       width = scroller.clientWidth;
-      tell();
     };
     // Runs after layout and before paint, so a streamed line never shows below the edge first.
     const sizes = new ResizeObserver(follow);
@@ -55,7 +52,6 @@ export function useChatScroll({
       if (scroller.scrollTop < last && belowSight(scroller) > 2) following.current = false;
       else if (isAtBottom(scroller)) following.current = true;
       last = scroller.scrollTop;
-      tell();
     };
     const onScrollEnd = () => {
       if (isAtBottom(scroller)) following.current = true;
@@ -73,11 +69,10 @@ export function useChatScroll({
 
   const followLatest = useCallback(() => {
     following.current = true;
-    setIsAway(false);
     container.current?.scrollTo({ top: container.current.scrollHeight });
   }, []);
 
-  return { container, content, isAway, followLatest };
+  return { container, content, followLatest };
 }
 
 const turnsOf = (content: Element) => content.querySelectorAll('.exchange');

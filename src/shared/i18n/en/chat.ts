@@ -345,7 +345,6 @@ export const chatEn = {
   thinking: 'Thinking',
   thought: 'Thoughts',
   historyRegion: 'Chat history',
-  toLatest: 'Go to the latest message',
   stepCount_one: '{{count}} step',
   tokensUsed: '{{used}} tokens used',
   engineTooOld: 'This engine is too old for Quorvel. Your message was not sent. Update the engine and try again.',

@@ -70,7 +70,6 @@ export const chatZh = {
   thinking: '思考中',
   thought: '思考过程',
   historyRegion: '聊天记录',
-  toLatest: '回到最新消息',
   toolInjectionBadge: '可疑内容',
   toolInjectionTitle: '这个工具的输出里有疑似注入的指令。请留意 Agent 接下来的操作。',
   historyNoReply: '没有记录到回复',
