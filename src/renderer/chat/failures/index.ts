@@ -10,12 +10,10 @@ export {
   ContinuousChatBusyError,
   isContinuousChatBusy,
   QueuedSessionResumeNotSubmittedError,
-  SEND_FAILED,
   sendFailureText,
   signedOutText,
 } from './send-errors.ts';
 export {
-  BYOK_CONFLICT_MESSAGE,
   describeAttachmentError,
   describeAuthError,
   formatErrorMessage,

@@ -1,7 +1,9 @@
+import { t } from '../../i18n/index.ts';
+
 /** The engine refused a prompt because its session is busy. The page's queue tries again. */
 export class ContinuousChatBusyError extends Error {
   constructor() {
-    super('Agent 仍在处理上一条，请稍后再发');
+    super(t('errors.stillWorking'));
     this.name = 'ContinuousChatBusyError';
   }
 }
@@ -29,17 +31,15 @@ export function busyRetryDelay(failures: number): number | undefined {
 /** The wording of a message that did not go out. */
 export function sendFailureText(error: unknown): string {
   const message = messageOf(error).trim();
-  return signedOutText(message) ?? (message || SEND_FAILED);
+  return signedOutText(message) ?? (message || t('errors.sendFailed'));
 }
 
 /** The wording of a failure whose cure is to sign in; nothing for any other. */
 export function signedOutText(error: unknown): string | undefined {
   const message = messageOf(error);
-  if (/\blogin-required\b/i.test(message)) return '尚未登录，这条消息没有发出。请先登录后重新发送。';
-  if (message.includes('root-locked')) return '当前空间的账号已退出登录，这条消息没有发出。请重新登录后再发送。';
+  if (/\blogin-required\b/i.test(message)) return t('errors.signedOut');
+  if (message.includes('root-locked')) return t('errors.accountSignedOut');
   return undefined;
 }
 
 const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error ?? ''));
-
-export const SEND_FAILED = '发送失败，请重试。';

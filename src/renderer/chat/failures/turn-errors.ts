@@ -7,18 +7,7 @@ export interface TurnErrorContext {
   requestRoute?: string;
 }
 
-export const BYOK_CONFLICT_MESSAGE =
-  '这个模型的 Key 与登录账号的托管额度冲突，请在『管理 → 模型』里编辑该模型，重新保存一次 Key。';
 const BYOK_CONFLICT_CODE = 'managed_credential_origin_mismatch';
-
-const PAYLOAD_TOO_LARGE =
-  '请求体积过大，未能继续发送。这与上下文 token 上限不同；当前用量可能仍是上一次成功请求的读数或估算。请缩小图片，或分段读取工具输出后重试；当前会话仍保留。';
-const BALANCE_EXHAUSTED = '余额已用尽，这条消息没有得到回复。充值后即可继续。';
-const DAILY_LIMIT = '今日免费额度已用完,次日 00:00(北京时间)恢复。';
-const GATEWAY_AUTH_FAILED =
-  '网关认证失败:桌面无法通过本机网关的鉴权。这是本地凭据 API_SERVER_KEY 的问题,与你的账号和模型供应商无关 —— 请到「设置 → 连接」检查 API_SERVER_KEY。';
-const RELAY_KEY_REFUSED =
-  '模型服务拒绝了当前凭据。Quorvel 的模型额度由登录后下发的中继凭据承载,不需要你自己填 key —— 请重新登录;若刚充值请稍候再试。';
 
 const CONTEXT_LIMIT_LINE =
   /^@ context injection refused: \d+(?:\.\d+)? tokens exceeds the 50% hard limit \(\d+(?:\.\d+)?\)\.$/;
@@ -28,7 +17,7 @@ const UNKNOWN_PROVIDER = /\b(?:unknown|unsupported) provider:? ["'`]?([\w.:-]+)/
 export function formatErrorMessage(error: string, context: TurnErrorContext): string {
   const text = error.trim();
   if (!text) return 'Quorvel reported an error';
-  if (/request payload too large/i.test(text)) return PAYLOAD_TOO_LARGE;
+  if (/request payload too large/i.test(text)) return t('errors.payloadTooLarge');
   return describeAttachmentError(text) ?? describeAuthError(text, context) ?? text;
 }
 
@@ -48,11 +37,11 @@ export function isAttachmentContextLimitError(error: string): boolean {
 export function describeAuthError(error: string | undefined, context: TurnErrorContext): string | undefined {
   const text = error?.trim();
   if (!text) return undefined;
-  if (isByokConflict(text)) return BYOK_CONFLICT_MESSAGE;
-  if (isBalanceExhausted(text)) return BALANCE_EXHAUSTED;
-  if (context.managedRelay && hasCode(text, 'daily_usage_limit')) return DAILY_LIMIT;
-  if (hasCode(text, 'gateway_auth_failed')) return GATEWAY_AUTH_FAILED;
-  if (context.requestRoute === 'managed' && isKeyRefused(text)) return RELAY_KEY_REFUSED;
+  if (isByokConflict(text)) return t('errors.keyConflict');
+  if (isBalanceExhausted(text)) return t('errors.balanceExhausted');
+  if (context.managedRelay && hasCode(text, 'daily_usage_limit')) return t('errors.dailyLimit');
+  if (hasCode(text, 'gateway_auth_failed')) return t('errors.gatewayRefused');
+  if (context.requestRoute === 'managed' && isKeyRefused(text)) return t('errors.relayRefused');
   const provider = refusedProvider(text);
   return provider && t('chat.unsupportedProvider.refused', undefined, { provider });
 }

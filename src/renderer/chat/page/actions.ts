@@ -1,3 +1,4 @@
+import { t } from '../../i18n/index.ts';
 import type { ComposerHandle } from '../composer/handle.ts';
 import {
   ContinuousChatBusyError,
@@ -6,7 +7,6 @@ import {
   type ModelOutageNotSubmitted,
   markActiveTurnFailed,
   QueuedSessionResumeNotSubmittedError,
-  SEND_FAILED,
   sendFailureText,
 } from '../failures/index.ts';
 import type { RedirectOutcome, SendOptions } from '../requests/index.ts';
@@ -101,7 +101,7 @@ export function createChatActions(deps: ChatActionDeps) {
     return notSubmitted;
   }
 
-  function fail(turn: ChatTurn, error = SEND_FAILED) {
+  function fail(turn: ChatTurn, error = t('errors.sendFailed')) {
     if (activeTurn.current !== turn) return;
     if (turn.status !== 'failed') {
       turn.status = 'failed';

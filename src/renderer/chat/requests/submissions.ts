@@ -1,3 +1,4 @@
+import { t } from '../../i18n/index.ts';
 import type { ModelOutageNotSubmitted } from '../failures/index.ts';
 import type { ChatAttachment, ChatTurn } from '../rows/index.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
@@ -41,8 +42,6 @@ export interface SubmissionDeps {
   tell(text: string): void;
 }
 
-const UNCONFIRMED = '（接收状态未确认，未自动重发）';
-
 /** Where a text from the composer or a voice call goes: to the engine, into the running turn, or into the queue. */
 export function createSubmissions({ queue, activity, page, send, redirect, onSubmit, tell }: SubmissionDeps) {
   let steering = Promise.resolve();
@@ -77,8 +76,8 @@ export function createSubmissions({ queue, activity, page, send, redirect, onSub
     const next = planAfterRedirect(outcome);
     if (next === 'queue') queue.enqueue(queue.make(text));
     if (next !== 'hold') return;
-    queue.hold({ ...queue.make(text), displayText: text + UNCONFIRMED });
-    tell('消息接收状态尚未确认，已保留文字。请先查看会话，避免重复发送。');
+    queue.hold({ ...queue.make(text), displayText: text + t('errors.receiptUnknownMark') });
+    tell(t('errors.receiptUnknown'));
   }
 
   /** Takes a task from a voice call. A returned text says why it was refused. */

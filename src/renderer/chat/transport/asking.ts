@@ -1,7 +1,7 @@
+import { t } from '../../i18n/index.ts';
 import type { Connection } from './connection.ts';
 import { type Payload, stableStringify, textFromPayload, trimmedText } from './payloads/text.ts';
 import { resolveClarifyRequest } from './reducer/clarify.ts';
-import { CONNECTION_LOST } from './session/errors.ts';
 import type { Tab } from './tab.ts';
 
 const SKIPPED_ANSWER = '标签已关闭，本次澄清已跳过。';
@@ -73,7 +73,7 @@ export async function answerApproval(tab: Tab, connection: Connection, choice: '
   tab.setAsking({ approval: null });
   try {
     const client = await connection.ensure();
-    if (session !== tab.session) throw new Error(CONNECTION_LOST);
+    if (session !== tab.session) throw new Error(t('errors.connectionLost'));
     await client.request('approval.respond', { session_id: approval.sessionId, choice, all: false });
   } catch (error) {
     const stillWaits = session === tab.session && turn === tab.turns.executing?.turn;

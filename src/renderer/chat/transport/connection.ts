@@ -4,6 +4,7 @@ import {
   dashboardIdentity,
 } from '../../../shared/dashboard-connection.ts';
 import type { DashboardNotification, ResumedSession } from '../../../shared/dashboard-protocol.ts';
+import { t } from '../../i18n/index.ts';
 import { signedOutText } from '../failures/index.ts';
 import { withdrawQuestions } from './asking.ts';
 import { DashboardGatewayClient } from './client.ts';
@@ -22,7 +23,6 @@ import { hasWork } from './turns.ts';
 const ATTEMPTS = 3;
 const RETRY_STEP_MS = 400;
 const UNAVAILABLE = 'Quorvel dashboard transport is unavailable';
-const NOT_RESUMED = '未能恢复当前会话连接，这条消息没有发出。请重试。';
 const STARTUP_FAILURE = 'Local assistant could not start. This message was not sent; check the logs and retry.';
 
 export interface Connection {
@@ -184,7 +184,7 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
       return reply;
     } catch (error) {
       const missing = error instanceof DashboardStoredSessionMissingError && unchanged();
-      if (!missing) throw new DashboardReachableError(NOT_RESUMED, { cause: error });
+      if (!missing) throw new DashboardReachableError(t('errors.notResumed'), { cause: error });
       if (!error.confirmedMissingRow || storedSessionId !== tab.draftSessionId) throw error;
       tab.session = runtimeSession();
       tab.storedSessionId = null;

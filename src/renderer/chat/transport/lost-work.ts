@@ -1,5 +1,5 @@
+import { t } from '../../i18n/index.ts';
 import { pause } from './pause.ts';
-import { CONNECTION_LOST } from './session/errors.ts';
 import type { Tab } from './tab.ts';
 import { failTurn } from './turn-failure.ts';
 import { abandon, cancelWaiting } from './turns.ts';
@@ -27,13 +27,13 @@ export async function awaitStop(tab: Tab): Promise<void> {
 /** Nothing more will be heard of what the engine does for this tab. Queued messages wait for the user. */
 export function endWork(tab: Tab): void {
   const turn = tab.turns.executing?.turn;
-  if (turn?.status === 'running') failTurn(tab, turn, CONNECTION_LOST);
+  if (turn?.status === 'running') failTurn(tab, turn, t('errors.connectionLost'));
   endWaiting(tab);
   tab.setTurns({ ...abandon(tab.turns), parked: true });
 }
 
 /** While nobody listened, the engine may have answered them, or begun to. */
 export function endWaiting(tab: Tab): void {
-  for (const turn of tab.turns.waiting) failTurn(tab, turn, CONNECTION_LOST);
+  for (const turn of tab.turns.waiting) failTurn(tab, turn, t('errors.connectionLost'));
   tab.setTurns(cancelWaiting(tab.turns));
 }

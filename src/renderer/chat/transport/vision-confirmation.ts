@@ -1,8 +1,7 @@
+import { t } from '../../i18n/index.ts';
 import type { DashboardGatewayClient } from './client.ts';
 import { synchronizeSessionVision } from './session/vision.ts';
 import type { Tab } from './tab.ts';
-
-const VISION_UNCONFIRMED = '图片能力未能同步，这条消息尚未发送。请稍后重试。';
 
 /**
  * Lets the session know whether its model takes images. A text can go out without that: the next prompt tries again.
@@ -16,7 +15,7 @@ export async function confirmVision(tab: Tab, client: DashboardGatewayClient, im
     if (identity !== tab.identity) throw new Error('org-context-changed');
     if (!imageAttached) return console.warn('[session.vision] 视觉能力同步失败，继续发送文字', error);
     await synchronize(tab, client, true).catch((cause) => {
-      throw new Error(VISION_UNCONFIRMED, { cause });
+      throw new Error(t('errors.imagesUnconfirmed'), { cause });
     });
   }
 }

@@ -12,4 +12,45 @@ export const errorsEn = {
     "Quorvel is installed, but a health check didn't complete. The app should still work — reinstall if you run into issues.",
   verifyReinstall: 'Reinstall',
   verifyDismiss: 'Dismiss',
+  connectionLost: 'The connection was lost, and how the task ended is unknown. Open the chat again to see.',
+  notSent: 'The connection to the chat was lost. This message was not sent.',
+  notResumed: 'This chat could not be connected again. The message was not sent; please retry.',
+  conversationMissing: 'The earlier chat was not found. This message was not sent; please retry.',
+  folderUnavailable:
+    'The chosen folder can’t be used right now, so this message was not sent. Choose a folder again, or send without one.',
+  modelNotReady: 'The model is not ready yet, so this message was not sent. Try again in a moment.',
+  modelFailed:
+    'Something is wrong with the model’s connection, and it is unknown whether this message arrived. Check the chat before you try again.',
+  otherModelConnected:
+    'Another model than the chosen one is connected, so this message was not sent. Choose the model again and retry.',
+  otherModelAnswered:
+    'Another model is connected, and it is unknown whether this message arrived. Check the chat before you try again.',
+  otherModelInChat:
+    'This chat runs on another model than the chosen one, so this message was not sent. Choose the model again and retry.',
+  modelNotKept:
+    'This chat’s model could not be saved, so the message was not sent. Send it again when this computer can store data.',
+  modelNotChosen: 'This chat has no model yet, so the message was not sent. Choose a model, then send it.',
+  switching: 'An update or a change of account is under way, so this message was not sent. Send it again in a moment.',
+  imagesUnconfirmed:
+    'It could not be confirmed that the model takes images, so this message was not sent. Try again in a moment.',
+  modelNameUnusable:
+    'The name of this model or provider can’t be used, so the message was not sent. Choose another model and retry.',
+  sendFailed: 'Sending failed. Please retry.',
+  stillWorking: 'The agent is still busy with your last message. Send this one in a moment.',
+  signedOut: 'You are not signed in, so this message was not sent. Sign in, then send it again.',
+  accountSignedOut:
+    'The account of this workspace is signed out, so this message was not sent. Sign in, then send it again.',
+  keyConflict:
+    'This model’s key conflicts with the credit of your account. Edit the model under Management → Models and save its key again.',
+  payloadTooLarge:
+    'The request was too large to send. This is not the limit of the context; the usage shown may still be that of the last request that went through. Use smaller images, or read long tool output in parts, and retry. The chat is kept.',
+  balanceExhausted: 'Your balance is used up, so this message got no answer. Top up to go on.',
+  dailyLimit: 'Today’s free credit is used up. It is back at 00:00 (Beijing time).',
+  gatewayRefused:
+    'The gateway on this computer refused the local key API_SERVER_KEY. Your account and your model provider have nothing to do with it. Check API_SERVER_KEY under Settings → Connection.',
+  relayRefused:
+    'The model service refused your sign-in. Quorvel’s own models need no key of yours: sign in again, or wait a moment if you have just topped up.',
+  receiptUnknown:
+    'It is unknown whether this message arrived. Its text is kept; look at the chat first, so that you don’t send it twice.',
+  receiptUnknownMark: ' (may have arrived; not sent again)',
 };

@@ -6,6 +6,7 @@ import {
   normalizeOptionalModelApiMode,
 } from '../../../../shared/model-route.ts';
 import { LOCAL_PRESETS } from '../../../../shared/providers.ts';
+import { t } from '../../../i18n/index.ts';
 
 /** What the page says of its model. */
 export interface RouteInput {
@@ -79,13 +80,11 @@ export function routeParams(route: SelectedRoute): RouteParams {
  * to it is refused.
  */
 export function dashboardModelConfigValue({ provider, model }: SelectedRoute): string {
-  if (![provider, model].every(isPlainId)) throw new Error(UNUSABLE_MODEL_ID);
+  if (![provider, model].every(isPlainId)) throw new Error(t('errors.modelNameUnusable'));
   return `${model} --provider ${provider} --session`;
 }
 
 const isPlainId = (id: string): boolean => !/[\r\n]|^-|\s--/.test(id);
-
-const UNUSABLE_MODEL_ID = '模型或供应商的名称无法使用，这条消息没有发出。请重新选择模型后重试。';
 
 /** Two choices are the same route exactly when these texts are equal. */
 export function dashboardClientRouteIdentity({ provider, model, modelBaseUrl, modelApiMode }: RouteInput): string {

@@ -1,9 +1,7 @@
 import { DASHBOARD_ERROR } from '../../../../shared/dashboard-protocol.ts';
+import { t } from '../../../i18n/index.ts';
 import { DashboardRequestTimeoutError } from '../client.ts';
 import type { LocalBackendFailure } from '../types.ts';
-
-/** Text of a turn whose end nobody has seen. */
-export const CONNECTION_LOST = '连接已中断，任务结果尚未确认。请重新打开会话查看状态。';
 
 /** The conversation can't be resumed, so the message didn't go out. */
 export class DashboardStoredSessionMissingError extends Error {
@@ -11,7 +9,7 @@ export class DashboardStoredSessionMissingError extends Error {
   readonly confirmedMissingRow: boolean;
 
   constructor(cause: unknown) {
-    super('未找到原会话，这条消息没有发出。请重试。', { cause });
+    super(t('errors.conversationMissing'), { cause });
     this.name = 'DashboardStoredSessionMissingError';
     this.confirmedMissingRow = errorCode(cause) === DASHBOARD_ERROR.storedSessionMissing;
   }

@@ -1,3 +1,4 @@
+import { t } from '../../../i18n/index.ts';
 import { isContinuousChatBusy } from '../../failures/index.ts';
 import {
   DashboardConnectionClosedError,
@@ -6,7 +7,6 @@ import {
 } from '../client.ts';
 import { DashboardRouteMismatchError } from '../route/proof.ts';
 import {
-  CONNECTION_LOST,
   DashboardContextFolderUnavailableError,
   DashboardReachableError,
   DashboardStoredSessionMissingError,
@@ -57,31 +57,15 @@ export class AttachmentsUnavailableError extends Error {
   }
 }
 
-const NOT_SENT = '聊天连接已断开，这条消息没有发出。';
-const FOLDER_UNAVAILABLE = '所选目录当前无法使用，这条消息没有发出。请重新选择目录，或解除目录后再发送。';
-
-/** Codes that stand for a refusal, in the user's words before and after the prompt left. */
+/** Codes that stand for a refusal, and the texts for it before and after the prompt left. */
 const TEXTS: Record<string, { before: string; after?: string }> = {
-  'runtime-identity-unavailable': {
-    before: '模型连接尚未准备好，这条消息没有发出。请稍后重试。',
-    after: '模型连接异常，消息发送状态未确认。请检查会话后再试。',
-  },
-  'managed-runtime-owner-unavailable': {
-    before: '模型连接尚未准备好，这条消息没有发出。请稍后重试。',
-    after: '模型连接异常，消息发送状态未确认。请检查会话后再试。',
-  },
-  'runtime-identity-mismatch': {
-    before: '当前模型连接与所选模型不一致，这条消息没有发出。请重新选择模型后重试。',
-    after: '模型连接不一致，消息发送状态未确认。请检查会话后再试。',
-  },
-  'session-route-evidence-mismatch': {
-    before: '当前会话模型与所选模型不一致，这条消息没有发出。请重新选择模型后重试。',
-  },
-  'session-route-persistence-failed': {
-    before: '未能保存本聊天的模型设置，这条消息没有发出。请在本机存储恢复后再发送。',
-  },
-  'model-selection-required': { before: '当前会话还没有选择模型，这条消息没有发出。请选择模型后再发送。' },
-  'switch-busy': { before: '正在更新或切换账号，这条消息没有发出。请稍后再发送。' },
+  'runtime-identity-unavailable': { before: 'errors.modelNotReady', after: 'errors.modelFailed' },
+  'managed-runtime-owner-unavailable': { before: 'errors.modelNotReady', after: 'errors.modelFailed' },
+  'runtime-identity-mismatch': { before: 'errors.otherModelConnected', after: 'errors.otherModelAnswered' },
+  'session-route-evidence-mismatch': { before: 'errors.otherModelInChat' },
+  'session-route-persistence-failed': { before: 'errors.modelNotKept' },
+  'model-selection-required': { before: 'errors.modelNotChosen' },
+  'switch-busy': { before: 'errors.switching' },
 };
 
 /** The connection was given up for another one in the middle of the work. */
@@ -107,22 +91,23 @@ export function sendFailure(error: unknown, situation: SendSituation): SendFailu
 
   if (error instanceof LocalDashboardStartupError) return failed(code, { givesBack: !queued });
   if (error instanceof DashboardConnectionClosedError || SUPERSEDED.includes(code)) {
-    return unsent ? returned(NOT_SENT) : failed(CONNECTION_LOST);
+    return unsent ? returned(t('errors.notSent')) : failed(t('errors.connectionLost'));
   }
   if (connecting) {
     if (error instanceof DashboardStoredSessionMissingError) return returned(code);
     if (fallback && !(error instanceof DashboardReachableError)) return failed(code, { outcome: 'other-road' });
     return failed(code, { givesBack: !queued });
   }
-  if (error instanceof DashboardRequestNotSentError && unsent) return returned(NOT_SENT);
+  if (error instanceof DashboardRequestNotSentError && unsent) return returned(t('errors.notSent'));
   if (isContinuousChatBusy(error, situation.engineRunning)) return failed(code, { outcome: 'busy' });
-  if (error instanceof DashboardContextFolderUnavailableError) return failed(FOLDER_UNAVAILABLE);
+  if (error instanceof DashboardContextFolderUnavailableError) return failed(t('errors.folderUnavailable'));
   if (error instanceof AttachmentsUnavailableError) return failed(code, fallback ? { outcome: 'other-road' } : {});
   if (error instanceof DashboardRouteMismatchError) return failed(code, { reopens: true });
 
   const reopens = needsFreshSession(error, situation);
   const words = TEXTS[code];
-  const text = (unsent ? words?.before : (words?.after ?? words?.before)) ?? code;
+  const key = unsent ? words?.before : (words?.after ?? words?.before);
+  const text = key === undefined ? code : t(key);
   if (unsent && errorCode(error) === 'MODEL_OUTAGE') return failed(text, { outcome: 'model-outage', reopens });
   if (unsent && (error instanceof DashboardStoredSessionMissingError || code === 'session-route-persistence-failed')) {
     return returned(text, { reopens });
