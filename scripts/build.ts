@@ -25,6 +25,7 @@ const SOURCES = [
   'src/shared',
   'src/bridge',
   'src/platform/page',
+  'src/platform/wire',
   'package-lock.json',
   'vite.config.ts',
 ];

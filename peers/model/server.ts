@@ -67,10 +67,8 @@ function textOf(content: string | Part[]): string {
 }
 
 function tokens(asked: string, answered: string) {
-  const [prompt_tokens, completion_tokens] = [asked, answered].map((text) => Math.ceil(text.length / 4)) as [
-    number,
-    number,
-  ];
+  const count = (text: string) => Math.ceil(text.length / 4);
+  const [prompt_tokens, completion_tokens] = [count(asked), count(answered)];
   return { prompt_tokens, completion_tokens, total_tokens: prompt_tokens + completion_tokens };
 }
 

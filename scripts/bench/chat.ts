@@ -21,7 +21,7 @@ const STREAM_MS = 5000;
 const ROWS = 3000;
 const LONG = 'A long conversation';
 
-export async function measureChat(): Promise<Measured[]> {
+async function measureChat(): Promise<Measured[]> {
   const [user, model] = await Promise.all([createUser(), startModel(), buildApplication('offline')]);
   try {
     await installEngine(user.home);
@@ -235,4 +235,4 @@ function fill(home: string): void {
   store.close();
 }
 
-if (import.meta.main) report(await measureChat());
+report(await measureChat());

@@ -10,7 +10,7 @@ import { byTurns, type Measured, milliseconds, report } from './measured.ts';
 const RUNS = 7;
 const PROFILES = Array.from({ length: 8 }, (_, n) => `profile-${n}`);
 
-export async function measureDashboard(): Promise<Measured[]> {
+async function measureDashboard(): Promise<Measured[]> {
   const home = mkdtempSync(join(tmpdir(), 'quorvel-bench-'));
   const resources = join(home, 'resources');
   process.env.OSTREL_HOME = process.env.QUORVEL_INSTALL_HOME = home;
@@ -52,4 +52,4 @@ async function byHand(home: string, profiles: string[]): Promise<number> {
   return time;
 }
 
-if (import.meta.main) report(await measureDashboard());
+report(await measureDashboard());

@@ -11,7 +11,7 @@ import { byTurns, type Measured, milliseconds, report } from './measured.ts';
 const RUNS = 15;
 const WORDS = 'mineru kalo';
 
-export async function measureHistory(): Promise<Measured[]> {
+async function measureHistory(): Promise<Measured[]> {
   process.env.OSTREL_HOME = storeHome();
   const page = openHistoryPage();
   const db = new DatabaseSync(join(storeHome(), 'state.db'), { readOnly: true });
@@ -64,4 +64,4 @@ function storeHome(): string {
   return home;
 }
 
-if (import.meta.main) report(await measureHistory());
+report(await measureHistory());

@@ -31,7 +31,7 @@ interface Figures {
   megabytes: number;
 }
 
-export async function measureLaunch(): Promise<Measured[]> {
+async function measureLaunch(): Promise<Measured[]> {
   const [user] = await Promise.all([createUser(), buildApplication('offline')]);
   const blankProfile = mkdtempSync(join(tmpdir(), 'quorvel-bench-'));
   try {
@@ -104,4 +104,4 @@ function memoryOf(pid: number): number {
   return children.reduce((sum, child) => sum + memoryOf(Number(child)), own);
 }
 
-if (import.meta.main) report(await measureLaunch());
+report(await measureLaunch());

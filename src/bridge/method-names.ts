@@ -1,6 +1,5 @@
 /** Methods whose name isn't the channel's words in camel case. */
-export const methodNames = {
-  'abort-chat': 'abortChat',
+const methodNames = {
   'adopt-quorvel-home': 'adoptOstrelHome',
   'backend-self-check': 'getBackendSelfCheck',
   'bundle-detail': 'getBundleDetail',

@@ -11,7 +11,6 @@ import { createRegistry } from './window/requests.ts';
 import { createWindows } from './window/windows.ts';
 
 export { predecessorGone } from './life/successor.ts';
-export type * from './types.ts';
 
 const START_FAILED = 'Quorvel 启动失败';
 const BROWSER_NEEDED =

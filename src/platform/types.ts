@@ -146,18 +146,19 @@ export interface Requests {
   openPort(channel: string, receive: (from: Caller, port: Port, ...values: Values) => void): void;
 }
 
+export interface Question {
+  message: string;
+  detail?: string;
+  buttons: string[];
+  default?: number;
+  cancel?: number;
+}
+
 export interface Dialogs {
   /** Blocks until the user has read it; works before `start`. */
   error(title: string, text: string): void;
   /** Index of the pressed button; closing the window counts as `cancel`. */
-  ask(question: {
-    window?: AppWindow;
-    message: string;
-    detail?: string;
-    buttons: string[];
-    default?: number;
-    cancel?: number;
-  }): Promise<number>;
+  ask(question: Question & { window?: AppWindow }): Promise<number>;
   password(request: { window?: AppWindow; page: string }): Promise<string | null>;
   folder(options?: { window?: AppWindow }): Promise<string | null>;
   file(options: { window?: AppWindow; name: string; extensions: string[] }): Promise<string | null>;

@@ -1,3 +1,5 @@
+import { isRecord } from './record.ts';
+
 /**
  * What the engine's dashboard server speaks: JSON-RPC 2.0 over one WebSocket, one JSON object a text frame.
  * A runtime session id lives as long as the server's process; a stored id names the conversation for good.
@@ -183,8 +185,4 @@ export function readNotification(frame: unknown): DashboardNotification | undefi
   const { type, session_id, payload } = frame.params;
   if (typeof type !== 'string' || type === '') return undefined;
   return { type, ...(typeof session_id === 'string' && { session_id }), payload };
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -1,3 +1,5 @@
+import { isRecord } from './record.ts';
+
 /**
  * The words in which problems of the engine's installation leave the main process: for logs, status files and the
  * interface. Everything passes through the checks here; what isn't in a list is dropped, never handed on as free text.
@@ -166,5 +168,4 @@ export function parseCoreDiagnostic(line: string): CoreDiagnostic | null {
 
 const isOneOf = <T extends string>(words: readonly T[], value: unknown): value is T => words.includes(value as T);
 const isIssueName = (value: unknown): value is string => typeof value === 'string' && ISSUE_NAME.test(value);
-const fields = (value: unknown): Record<string, unknown> =>
-  typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
+const fields = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});

@@ -38,7 +38,7 @@ export function parseHistoryImageReferences(content: string): HistoryImageRefere
 }
 
 /** The path that an "@image:" line names, bare or in quotes. */
-export function generatedImagePath(line: string): string | undefined {
+function generatedImagePath(line: string): string | undefined {
   if (!line.startsWith(IMAGE_LINE)) return undefined;
   let path = line.slice(IMAGE_LINE.length).trimEnd();
   const quote = path[0] ?? '';
@@ -53,7 +53,7 @@ export function generatedImagePath(line: string): string | undefined {
 }
 
 /** True when a fenced code block is still open after the last line. */
-export function endsInsideCodeFence(lines: readonly string[]): boolean {
+function endsInsideCodeFence(lines: readonly string[]): boolean {
   let open: string | undefined;
   for (const line of lines) {
     const [, run = '', rest = ''] = FENCE_LINE.exec(line) ?? [];

@@ -1,4 +1,5 @@
 import type { VoicePlaybackPart } from './history.ts';
+import { isRecord } from './record.ts';
 
 const MAX_PARTS = 4096;
 
@@ -11,8 +12,8 @@ export function parseVoicePlayback(value: unknown, content: string): VoicePlayba
 }
 
 function readPart(value: unknown): VoicePlaybackPart | undefined {
-  if (typeof value !== 'object' || value === null) return undefined;
-  const { start, end, text, state } = value as Record<string, unknown>;
+  if (!isRecord(value)) return undefined;
+  const { start, end, text, state } = value;
   if (typeof text !== 'string' || text === '') return undefined;
   if (typeof start !== 'number' || typeof end !== 'number' || !Number.isFinite(end)) return undefined;
   if (!(start >= 0 && start <= end)) return undefined;

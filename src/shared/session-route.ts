@@ -1,3 +1,5 @@
+import type { ManagedSlot } from './managed-route.ts';
+
 export const SESSION_ROUTE_KINDS = ['managed', 'byok', 'custom', 'local'] as const;
 export const SESSION_ROUTE_PROVENANCE = [
   'agent-live',
@@ -23,7 +25,7 @@ export interface SessionRouteRecord {
   apiMode: string;
   routeKind: SessionRouteKind;
   /** These three are null but for a managed route. */
-  credentialSlot: 'deepseek' | 'zai' | null;
+  credentialSlot: ManagedSlot | null;
   capabilitySetId: string | null;
   capabilitySetVersion: number | null;
   provenance: SessionRouteProvenance;

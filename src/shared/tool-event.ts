@@ -1,4 +1,5 @@
 import { fileToolTarget } from './file-tool-target.ts';
+import { isRecord } from './record.ts';
 import { extractToolOutcome } from './tool-outcome.ts';
 
 /** One tool activity of a chat run. What isn't known is left out. */
@@ -88,7 +89,7 @@ export const runToolName = (event: Payload): string =>
 /** What the engine says about a refused payment, when that is why a turn stopped. */
 export function billingBlockOf(event: { payload?: Payload }): Payload | undefined {
   const billing = event.payload?.billing;
-  return typeof billing === 'object' && billing !== null && !Array.isArray(billing) ? (billing as Payload) : undefined;
+  return isRecord(billing) ? billing : undefined;
 }
 
 export const stringValue = (value: unknown): string => (typeof value === 'string' ? value : '');

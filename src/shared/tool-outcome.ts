@@ -1,3 +1,5 @@
+import { isRecord } from './record.ts';
+
 /** Tools that report a failure only inside their result. */
 export const BROWSER_OUTCOME_TOOLS = [
   'browser_navigate',
@@ -27,13 +29,12 @@ export const supportsToolOutcome = (name: string): boolean => TOOL_OUTCOME_TOOLS
 export function extractToolOutcome(name: string, result: unknown): 'failed' | undefined {
   if (!supportsToolOutcome(name)) return undefined;
   const value = typeof result === 'string' && SIGNS.some((sign) => result.includes(sign)) ? parse(result) : result;
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) return undefined;
-  const failed = name === 'read_file' ? isReadFileError(value) : 'success' in value && value.success === false;
+  if (!isRecord(value)) return undefined;
+  const failed = name === 'read_file' ? isReadFileError(value) : value.success === false;
   return failed ? 'failed' : undefined;
 }
 
-function isReadFileError(value: object): boolean {
-  const it = value as Record<string, unknown>;
+function isReadFileError(it: Record<string, unknown>): boolean {
   return (
     typeof it.content === 'string' &&
     isCount(it.total_lines) &&

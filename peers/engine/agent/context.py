@@ -24,8 +24,7 @@ def messages(profile: Profile, stored_id: str, seeds: list[dict], route: Route) 
 
 def system_text(profile: Profile) -> str:
     """Read anew for every turn: the application and the user edit these files while the engine runs."""
-    agent = profile.fresh().get("agent")
-    prompt = agent.get("system_prompt") if isinstance(agent, dict) else None
+    prompt = profile.fresh().part("agent").get("system_prompt")
     files = [_text(profile.home / name) for name in ("SOUL.md", "memories/MEMORY.md", "memories/USER.md")]
     prompts = prompt if isinstance(prompt, list) else [prompt or ""]
     return "\n\n".join(filter(None, (str(text).strip() for text in (*files, *prompts))))

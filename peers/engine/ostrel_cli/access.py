@@ -1,11 +1,8 @@
-"""Who may ask: whoever holds the key of this process; and about which profile."""
+"""Who may ask: whoever holds the key of this process."""
 import hmac
 import os
-from dataclasses import replace
 
 from starlette.requests import HTTPConnection
-
-from .config import Profile, profile
 
 OPEN = ("/health", "/api/health")
 
@@ -24,8 +21,3 @@ def _given_key(connection: HTTPConnection) -> str:
         return bearer[7:].strip()
     query = connection.query_params.get("token", "") if connection.scope["type"] == "websocket" else ""
     return connection.headers.get("x-ostrel-session-token") or query
-
-
-def profile_now(name: str) -> Profile:
-    """A profile with its files as they stand, not as this process found them at its start."""
-    return replace(profile(name))

@@ -1,7 +1,7 @@
 """Profiles: where each one lives, and its settings, which are read once a process."""
 import os
 import re
-from dataclasses import dataclass
+from dataclasses import dataclass, replace
 from functools import cache, cached_property
 from pathlib import Path
 
@@ -40,9 +40,9 @@ class Profile:
         """The process's own value wins, so that managed keys hold against the profile's."""
         return os.environ.get(name) or self.env.get(name) or ""
 
-    def fresh(self) -> dict:
-        """`config.yaml` as it stands now, for the few settings that count from the next turn on."""
-        return Profile(self.name, self.home, self.root).config
+    def fresh(self) -> "Profile":
+        """With its files as they stand now, for the few settings that count at once."""
+        return replace(self)
 
 
 def read_env(path: Path) -> dict[str, str]:
@@ -95,4 +95,4 @@ def get_ostrel_home() -> Path:
 
 
 def load_config() -> dict:
-    return profile().fresh()
+    return profile().fresh().config

@@ -6,6 +6,7 @@ import signal
 import sys
 import time
 from collections.abc import Callable
+from contextlib import nullcontext
 
 import uvicorn
 
@@ -23,6 +24,8 @@ class Server(uvicorn.Server):
 
     def install_signal_handlers(self) -> None:
         """This module has its own."""
+
+    capture_signals = nullcontext  # newer releases of uvicorn have this in its place
 
     async def startup(self, sockets=None) -> None:
         await super().startup(sockets)

@@ -52,15 +52,15 @@ async def chat(socket: WebSocket) -> None:
 
 
 @app.get("/api/model/options")
-def model_options(profile: str = "") -> dict:
-    chosen = access.profile_now(profile)
+def model_options(request: Request) -> dict:
+    chosen = profile(request.query_params.get("profile")).fresh()
     return contract.model_options(chosen, choose(chosen))
 
 
 @app.post("/api/model/set")
 async def model_set(request: Request) -> dict:
     body = await request.json()
-    chosen = access.profile_now(request.query_params.get("profile") or body.get("profile") or "")
+    chosen = profile(request.query_params.get("profile") or body.get("profile")).fresh()
     if body.get("scope", "main") != "main" or not body.get("provider") or not body.get("model"):
         raise HTTPException(400, "provider and model are missing")
     try:

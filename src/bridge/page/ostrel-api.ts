@@ -21,8 +21,7 @@ export function createOstrelApi(page: Page): OstrelApi {
     api[methodName(channel)] = (...args: unknown[]) => page.call(channel, ...args);
   }
   for (const [method, channel] of Object.entries(subscriptions)) {
-    api[method] = (callback: (...payload: unknown[]) => void) =>
-      page.on(channel, (...payload) => void callback(...payload));
+    api[method] = (callback: (...payload: unknown[]) => void) => page.on(channel, callback);
   }
   return Object.assign(api, reshapedMethods(page)) as unknown as OstrelApi;
 }

@@ -1,5 +1,5 @@
 import type { DataRootStatus } from '../../bridge/channels/app.ts';
-import type { RootOwner, RootState } from '../roots/index.ts';
+import { ownerAccountId, type RootOwner, type RootState } from '../roots/index.ts';
 
 export interface RootLockParts {
   rootState: () => RootState | null;
@@ -33,7 +33,7 @@ export function createRootLock(parts: RootLockParts) {
     if (!parts.dataRootsActive()) return null;
     const held = currentRootOwner();
     if (held === 'corrupt' || held === 'unknown') return undefined;
-    return held === null || held.kind === 'guest' ? null : held.accountId;
+    return ownerAccountId(held);
   }
 
   /** The full test, which opens the session file. */

@@ -115,7 +115,7 @@ export function createSessionStore({ activeFile, secrets, ready, invalidate }: S
     try {
       replaceFile(file, secrets.encrypt(JSON.stringify(record)));
     } catch {
-      // The copy in memory serves until the application ends.
+      // The copy in memory serves until the application ends, unless the file still holds an earlier login.
     }
   }
 

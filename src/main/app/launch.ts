@@ -18,7 +18,7 @@ export interface LaunchHost {
   loadDesktop(): Promise<Desktop>;
 }
 
-export const isVersionInvocation = (argv: string[]) => argv.slice(1).includes('--version');
+const isVersionInvocation = (argv: string[]) => argv.slice(1).includes('--version');
 
 /**
  * Decides what this start of the program is: a question for the version, a second launch, or the application itself.

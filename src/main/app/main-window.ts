@@ -25,7 +25,7 @@ export function createMainWindow({ platform, stages, pageArguments, openExternal
   }
 
   /** `restricted` shows the recovery screen and nothing of the application. */
-  function createWindow(restricted = false): void {
+  function createWindow(restricted: boolean): void {
     stages.enter('window-create-enter');
     shown = false;
     const opened = platform.windows.open({

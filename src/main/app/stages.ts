@@ -1,11 +1,11 @@
 /** The start-up, step by step, in the log: where it stood when something failed, and where the time went. */
-export function createStageLog(now: () => number = () => performance.now()) {
+export function createStageLog() {
   let stage = 'main-start';
   let startedAt: number | undefined;
 
   function write(text: string): void {
-    startedAt ??= now();
-    console.warn('[MAIN START]', { stage: text, elapsedMs: Math.max(0, Math.floor(now() - startedAt)) });
+    startedAt ??= performance.now();
+    console.warn('[MAIN START]', { stage: text, elapsedMs: Math.max(0, Math.floor(performance.now() - startedAt)) });
   }
 
   return {

@@ -1,7 +1,7 @@
 const EXTERNAL_PROTOCOLS = ['https:', 'http:', 'mailto:'];
 const LOCAL_WEBVIEW_HOSTS = ['localhost', '127.0.0.1', '::1', '[::1]'];
 
-export function parseUrl(raw: unknown): URL | null {
+function parseUrl(raw: unknown): URL | null {
   return typeof raw === 'string' ? URL.parse(raw) : null;
 }
 

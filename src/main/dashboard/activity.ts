@@ -12,7 +12,7 @@ import { readWindowsDashboardRuntime, type WindowsDashboardRuntime } from './win
 const STRANGER = 'not the server that was started';
 
 /** What the servers are doing. "Unknown" is an error, never "idle": callers then leave the server as it is. */
-export function createDashboardActivity(registry: DashboardRegistry, platform: NodeJS.Platform = process.platform) {
+export function createDashboardActivity(registry: DashboardRegistry) {
   const keysOf = (profile?: string) => (profile === undefined ? registry.keys() : [resolveGatewayProfile(profile)]);
   const isStarting = (profile?: string) =>
     registry.isStarting(profile === undefined ? undefined : resolveGatewayProfile(profile));
@@ -75,7 +75,7 @@ export function createDashboardActivity(registry: DashboardRegistry, platform: N
 
   /** On Windows the server may be another process than the one that was started; elsewhere undefined. */
   function serverOf({ launcherIdentity, connection }: ManagedDashboard): WindowsDashboardRuntime | undefined {
-    if (platform !== 'win32') return undefined;
+    if (process.platform !== 'win32') return undefined;
     const found =
       launcherIdentity && readWindowsDashboardRuntime(launcherIdentity, connection.port ?? 0, gatewayOwnershipProbe);
     if (!found) throw new Error(STRANGER);

@@ -2,7 +2,6 @@ import { injectDashboardRuntimeSnapshot, relayInjectionNeedsRestart } from '../c
 import { listProfiles } from '../engine-files/index.ts';
 import { createDashboardActivity } from './activity.ts';
 import { createFirstSubmit } from './first-submit/index.ts';
-import { getFreePort } from './free-port.ts';
 import { isCurrentDashboard } from './identity.ts';
 import { endLeftoverServer } from './leftover.ts';
 import { createDashboardRegistry } from './registry.ts';
@@ -13,19 +12,17 @@ import { createDashboardStop } from './stop.ts';
 export interface DashboardsOptions {
   /** Folder of what ships beside the application; it tells the genuine engine from a changed one. */
   resources?: string;
-  pickPort?(): Promise<number>;
   readyLimitMs?: number;
 }
 
 /** The dashboard servers of this application run: one for each profile that was asked for. */
-export function createDashboards({ resources, pickPort = getFreePort, readyLimitMs = 45_000 }: DashboardsOptions = {}) {
+export function createDashboards({ resources, readyLimitMs = 45_000 }: DashboardsOptions = {}) {
   const registry = createDashboardRegistry();
   const { prepareFirstSubmit, issueDesktopFirstSubmitProof } = createFirstSubmit(registry, resources);
   let closing: Promise<{ clean: boolean }> | undefined;
   const { endServer, endEverything, ...stop } = createDashboardStop(registry);
   const start = createDashboardStart({
     registry,
-    pickPort,
     readyLimitMs,
     endServer,
     closing: () => closing !== undefined,

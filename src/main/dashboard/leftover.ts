@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { profileHome } from '../engine-files/index.ts';
-import { endProcessTrees, findProcess, gatewayOwnershipProbe, isPidTaken } from '../gateway/index.ts';
+import { pidIsAlive, profileHome } from '../engine-files/index.ts';
+import { endProcessTrees, findProcess, gatewayOwnershipProbe } from '../gateway/index.ts';
 import { replaceFile } from '../roots/index.ts';
 import type { DashboardRegistry, ManagedDashboard } from './registry.ts';
 
@@ -68,7 +68,7 @@ const isMark = (value: Partial<Mark> | undefined): value is Mark =>
 
 /** When the process began; undefined when there is none with this pid, null when nobody can say. */
 async function startOf(pid: number): Promise<string | null | undefined> {
-  if (!isPidTaken(pid)) return undefined;
+  if (!pidIsAlive(pid)) return undefined;
   if (process.platform === 'win32') {
     const start = gatewayOwnershipProbe.getProcessStartIdentity(pid);
     if (start === 'dead') return undefined;

@@ -27,6 +27,7 @@ import {
   setBackendSelfCheck,
 } from '../install/index.ts';
 import { captureRootLease, type RootLease } from '../roots/index.ts';
+import { getFreePort } from './free-port.ts';
 import { type LaunchParts, launchDashboard } from './launch.ts';
 import { endLeftoverServer } from './leftover.ts';
 import { unsupportedReasonForLocalSpawn } from './program.ts';
@@ -34,7 +35,6 @@ import type { ManagedDashboard } from './registry.ts';
 import { requestJson } from './requests.ts';
 
 export interface StartParts extends LaunchParts {
-  pickPort(): Promise<number>;
   /** True once the application ends: nothing may be started any more. */
   closing(): boolean;
 }
@@ -128,7 +128,7 @@ export function createDashboardStart(parts: StartParts) {
       return { supported: false, running: false, startupFailed: current(), error };
     }
 
-    const [port] = await Promise.all([parts.pickPort(), endLeftoverServer(key, registry)]);
+    const [port] = await Promise.all([getFreePort(), endLeftoverServer(key, registry)]);
     const late = refusal(start);
     if (late) return refused(late);
     const generation = backendUpdateGeneration();

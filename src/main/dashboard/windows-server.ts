@@ -22,14 +22,13 @@ export interface WindowsDashboardRuntime {
 
 type Probe = Pick<GatewayOwnershipProbe, 'getListeningPids' | 'getProcessStartIdentity' | 'getGatewayProcessPair'>;
 
-const BUDGET_MS = 425;
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0;
 
 export function launcherIdentity(
   { pid, python, args, root, home }: Omit<LauncherIdentity, 'startTime'>,
   probe: Probe,
 ): LauncherIdentity {
-  const startTime = probe.getProcessStartIdentity(pid, BUDGET_MS);
+  const startTime = probe.getProcessStartIdentity(pid);
   const [resolvedPython = python, resolvedRoot = root, resolvedHome = home] = resolved([python, root, home]);
   const paths = { python: resolvedPython, root: resolvedRoot, home: resolvedHome };
   return { pid, args: [...args], ...paths, ...(isCount(startTime) && { startTime }) };
@@ -53,13 +52,13 @@ export function readWindowsDashboardRuntime(
   try {
     const [listener, ...others] = probe.getListeningPids(port) ?? [];
     if (!isCount(listener) || others.length > 0) return null;
-    const launcherStartTime = probe.getProcessStartIdentity(launched.pid, BUDGET_MS);
+    const launcherStartTime = probe.getProcessStartIdentity(launched.pid);
     if (!isCount(launcherStartTime)) return null;
     if (launched.startTime !== undefined && launched.startTime !== launcherStartTime) return null;
 
     const isDirect = listener === launched.pid;
     const parent = isDirect ? ownPid : launched.pid;
-    const pair = probe.getGatewayProcessPair?.(parent, listener, BUDGET_MS);
+    const pair = probe.getGatewayProcessPair?.(parent, listener);
     if (!pair) return null;
     const { launcher, runtime, baseExecutable, desktopSession } = pair;
     const isServer =

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { startEngine } from '../../../peers/engine/chat.ts';
 import { installEngine } from '../../../scripts/engine-payload.ts';
+import { engineCommandHandlers } from './index.ts';
 import { buildSessionExportArgs, exportSession } from './session-export.ts';
 import { createEngineSignIn, detectDeviceCode } from './sign-in.ts';
 
@@ -89,4 +90,17 @@ describe('exporting a conversation', () => {
     expect(existsSync(outputDir) && readdirSync(outputDir)).toHaveLength(1);
     expect(await exportSession({ sessionId: 'nobody', outputDir })).toMatchObject({ ok: false, error: /./ });
   });
+});
+
+test('how hard a model thinks, in the active profile when none is named', () => {
+  const agent = { reasoning_overrides: { m: 'low' } };
+  mkdirSync(join(home, 'profiles/work'), { recursive: true });
+  writeFileSync(join(home, 'profiles/work/config.yaml'), JSON.stringify({ agent }));
+  writeFileSync(join(home, 'active_profile'), 'work');
+  const level = (of: { model: string; profile?: string }) => engineCommandHandlers['get-reasoning-override'](of);
+  expect([level({ model: 'm' }), level({ model: 'm', profile: 'default' }), level({ model: '' })]).toEqual([
+    'low',
+    null,
+    null,
+  ]);
 });

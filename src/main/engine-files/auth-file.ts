@@ -1,7 +1,7 @@
+import { isRecord } from '../../shared/record.ts';
 import { createCachedReader } from './cached-read.ts';
 import { parseJsonObject } from './json-file.ts';
 import { getActiveProfileNameSync, profilePaths } from './profile-home.ts';
-import { isMapping } from './yaml/document.ts';
 
 /** One credential that the engine may use for a provider, as the profile's `auth.json` keeps it. */
 export interface PoolCredential {
@@ -23,8 +23,8 @@ export interface AuthFile {
 const read = createCachedReader((text): AuthFile => {
   const { providers, credential_pool } = parseJsonObject(text) ?? {};
   return {
-    providers: isMapping(providers) ? providers : {},
-    credentialPool: isMapping(credential_pool) ? onlyLists(credential_pool) : {},
+    providers: isRecord(providers) ? providers : {},
+    credentialPool: isRecord(credential_pool) ? onlyLists(credential_pool) : {},
   };
 });
 
@@ -41,7 +41,7 @@ export function readAuthFile(profile?: string): AuthFile {
 export function hasOAuthCredentials(provider: string, profile?: string): boolean {
   const { providers, credentialPool } = readAuthFile(profile);
   const signIn = providers[provider];
-  return (isMapping(signIn) && Object.keys(signIn).length > 0) || (credentialPool[provider]?.length ?? 0) > 0;
+  return (isRecord(signIn) && Object.keys(signIn).length > 0) || (credentialPool[provider]?.length ?? 0) > 0;
 }
 
 function onlyLists(pool: Record<string, unknown>): Record<string, PoolCredential[]> {
@@ -50,5 +50,5 @@ function onlyLists(pool: Record<string, unknown>): Record<string, PoolCredential
 }
 
 function isCredential(entry: unknown): entry is PoolCredential {
-  return isMapping(entry);
+  return isRecord(entry);
 }

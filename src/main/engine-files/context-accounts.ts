@@ -2,7 +2,7 @@ import { isApiMode, type ModelApiMode } from '../../shared/model-route.ts';
 import { providerNameKey } from '../../shared/provider-keys.ts';
 import type { SavedModel } from '../../shared/saved-model.ts';
 import { contextLookupEndpoint, libraryContextEndpoint } from './context-endpoint.ts';
-import { isBoxOwned, parseConfig } from './context-windows.ts';
+import { isBoxOwned, parseContextConfig } from './context-windows.ts';
 import { managedProviderKeys } from './managed-ownership.ts';
 import { isEnabled, type ProviderAccount, providerAccounts, routeNamesProvider } from './provider-accounts.ts';
 import { isMapping } from './yaml/document.ts';
@@ -26,7 +26,7 @@ export function inspectContextAccounts(
   profile: string | null | undefined,
   entry: SavedModel,
 ): ContextAccounts {
-  const config = parseConfig(text);
+  const config = parseContextConfig(text);
   const accounts = providerAccounts(config);
   const endpoint = libraryContextEndpoint(entry);
   const matching = accounts.filter((account) => account.endpoint === endpoint);

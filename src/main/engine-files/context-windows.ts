@@ -33,7 +33,7 @@ export function reconcileProviderContextWindows(
   selectedId?: string,
 ): string {
   if (!selectedId && !text.includes(OWNER)) return text;
-  const accounts = providerAccounts(parseConfig(text));
+  const accounts = providerAccounts(parseContextConfig(text));
   const boxKeys = managedProviderKeys(profile);
   const places = [...affected].flatMap((routeKey): WindowPlace[] => {
     const [endpoint, model] = JSON.parse(routeKey) as [string, string];
@@ -61,7 +61,7 @@ export function reconcileLibraryDefaultWindow(
   selectedId?: string,
 ): string {
   if (!selectedId && !text.includes(OWNER)) return text;
-  const document = parseConfig(text);
+  const document = parseContextConfig(text);
   const settings = document.model;
   if (!isMapping(settings) || typeof settings.provider !== 'string' || typeof settings.default !== 'string')
     return text;
@@ -147,7 +147,7 @@ function ownerAmong(
   return scoped || names(only, account) || only.provider.trim().toLowerCase() === 'custom' ? only : undefined;
 }
 
-export function parseConfig(text: string): Record<string, unknown> {
+export function parseContextConfig(text: string): Record<string, unknown> {
   try {
     const { value } = parseYaml(text);
     return isMapping(value) ? value : {};

@@ -52,6 +52,8 @@ export function engineEnvironment(): NodeJS.ProcessEnv {
   };
 }
 
+const MOST_OUTPUT = 16 * 1024 * 1024;
+
 export interface EngineCommandResult {
   ok: boolean;
   output: string;
@@ -62,14 +64,14 @@ export interface EngineCommandResult {
 /** Runs a short engine command to its end. Never rejects. */
 export function runEngineCommand(
   words: readonly string[],
-  { timeoutMs, maxBytes = 16 * 1024 * 1024 }: { timeoutMs: number; maxBytes?: number },
+  { timeoutMs }: { timeoutMs: number },
 ): Promise<EngineCommandResult> {
   const options = {
     ...HIDDEN_SUBPROCESS_OPTIONS,
     cwd: enginePaths.OSTREL_REPO,
     env: engineEnvironment(),
     timeout: timeoutMs,
-    maxBuffer: maxBytes,
+    maxBuffer: MOST_OUTPUT,
   };
   return new Promise((resolve) => {
     execFile(enginePaths.OSTREL_PYTHON, ostrelCliArgs(words), options, (failure, stdout, stderr) => {

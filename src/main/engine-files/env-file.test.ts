@@ -1,18 +1,9 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { existsSync } from 'node:fs';
+import { expect, test } from 'vitest';
 import { parseEnv, readEnv, setEnvValue } from './env-file.ts';
+import { useTestHome } from './test-home.ts';
 
-let home: string;
-beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), 'quorvel-env-'));
-  vi.stubEnv('OSTREL_HOME', home);
-});
-afterEach(() => {
-  vi.unstubAllEnvs();
-  rmSync(home, { recursive: true });
-});
+const home = useTestHome();
 
 test.each<[name: string, before: string, key: string, value: string, after: string]>([
   ['a commented line comes back to life', 'X=1\n# A_KEY = old # c\n', 'A_KEY', 'new', 'X=1\nA_KEY=new\n'],
@@ -23,17 +14,17 @@ test.each<[name: string, before: string, key: string, value: string, after: stri
   ['an empty credential goes away', '#HF_TOKEN=1\nX=1\nexport HF_TOKEN=2\n', 'HF_TOKEN', '', 'X=1\n'],
   ['an empty setting stays as empty', 'SWITCH=1\n', 'SWITCH', '', 'SWITCH=\n'],
 ])('%s', (_, before, key, value, after) => {
-  writeFileSync(join(home, '.env'), before);
+  home.write('.env', before);
   setEnvValue(key, value);
-  expect(readFileSync(join(home, '.env'), 'utf8')).toBe(after);
+  expect(home.read('.env')).toBe(after);
   expect(readEnv()[key] ?? '').toBe(value);
 });
 
 test('a file is made for a value, never for a removal', () => {
   setEnvValue('A_KEY', '');
-  expect(existsSync(join(home, '.env'))).toBe(false);
+  expect(existsSync(home.path('.env'))).toBe(false);
   setEnvValue('A_KEY', 'x', 'work');
-  expect(readFileSync(join(home, 'profiles', 'work', '.env'), 'utf8')).toBe('A_KEY=x\n');
+  expect(home.read('profiles/work/.env')).toBe('A_KEY=x\n');
 });
 
 test.each([
@@ -41,7 +32,7 @@ test.each([
   ['A', 'x\nB=1'],
 ])('refused: %j=%j', (key, value) => {
   expect(() => setEnvValue(key, value)).toThrow();
-  expect(existsSync(join(home, '.env'))).toBe(false);
+  expect(existsSync(home.path('.env'))).toBe(false);
 });
 
 test('values are read as the engine reads them', () => {

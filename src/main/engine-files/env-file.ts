@@ -46,7 +46,7 @@ export function setEnvValue(key: string, value: string, profile?: string | null)
  * The first assignment of the key, commented out or not, takes the value; later active ones take it too,
  * because the last one is what the engine reads.
  */
-export function withEnvValue(text: string, key: string, value: string): string {
+function withEnvValue(text: string, key: string, value: string): string {
   let found = false;
   const lines = text.split('\n').map((line) => {
     const assignment = assignmentOf(line, key);
@@ -58,7 +58,7 @@ export function withEnvValue(text: string, key: string, value: string): string {
   return lines.join('\n');
 }
 
-export function withoutEnvKey(text: string, key: string): string {
+function withoutEnvKey(text: string, key: string): string {
   return text
     .split('\n')
     .filter((line) => !assignmentOf(line, key))

@@ -37,7 +37,7 @@ export {
   stripAnsi,
 } from './engine-command.ts';
 export { enginePaths } from './engine-paths.ts';
-export { type EnvValues, parseEnv, readEnv, setEnvValue, unquoteDotenvValue } from './env-file.ts';
+export { type EnvValues, readEnv, setEnvValue, unquoteDotenvValue } from './env-file.ts';
 export { expectedEnvKeyForModel } from './expected-key.ts';
 export { parseJson, setAside } from './json-file.ts';
 export {
@@ -69,7 +69,7 @@ export {
   resolveGatewayProfile,
 } from './profile-home.ts';
 export { listProfiles } from './profile-list.ts';
-export { type FileImage, fileBytes, removeLeftovers, safeWriteFile, sameImage } from './publish.ts';
+export { type FileImage, fileBytes, safeWriteFile } from './publish.ts';
 export { getReasoningOverrides, reasoningOverrideForModel } from './reasoning-overrides.ts';
 export { type LibraryWindow, setModelConfig } from './set-model-config.ts';
 export { changeSharedFile, publishIfUnchanged } from './shared-file.ts';

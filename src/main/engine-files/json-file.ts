@@ -1,6 +1,6 @@
+import { isRecord } from '../../shared/record.ts';
 import { createFileOnce } from '../roots/index.ts';
 import { digest } from './digest.ts';
-import { isMapping } from './yaml/document.ts';
 
 /** What a JSON text holds; nothing when it is damaged or half edited, and the caller decides what that means. */
 export function parseJson(text: string | undefined): unknown {
@@ -15,7 +15,7 @@ export function parseJson(text: string | undefined): unknown {
 /** The object that a JSON text holds; nothing for any other text. */
 export function parseJsonObject(text: string | undefined): Record<string, unknown> | undefined {
   const value = parseJson(text);
-  return isMapping(value) ? value : undefined;
+  return isRecord(value) ? value : undefined;
 }
 
 /** Keeps a text that can't be read beside its file, once, so that a new file may take its place. */

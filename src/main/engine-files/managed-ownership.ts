@@ -120,7 +120,7 @@ function assertText(value: unknown): asserts value is string {
 }
 
 /** A key that may stand in a configuration file without meaning anything else there. */
-export function assertSafeKey(value: unknown): asserts value is string {
+function assertSafeKey(value: unknown): asserts value is string {
   assertText(value);
   if (['__proto__', 'constructor', 'prototype'].includes(value) || /[\r\n\0]/.test(value))
     throw new Error('无效配置键');
@@ -131,7 +131,7 @@ export function assertSafeKey(value: unknown): asserts value is string {
  * the same run. Comments, layout and settings that no appliance touches don't change it.
  */
 export function intranetRuntimeVersion(root: string, profileFolder: string): string {
-  const text = (name: string) => Buffer.from(fileBytes(join(profileFolder, name)) ?? '').toString('utf8');
+  const text = (name: string) => fileBytes(join(profileFolder, name))?.toString('utf8') ?? '';
   const { value } = parseYaml(text('config.yaml'));
   const config = isMapping(value) ? value : {};
   const env = parseEnv(text('.env'));
@@ -153,6 +153,6 @@ function canonical(value: unknown): string {
 }
 
 function readJson(file: string): unknown {
-  const bytes = fileBytes(file);
-  return bytes && JSON.parse(Buffer.from(bytes).toString('utf8'));
+  const text = fileBytes(file)?.toString('utf8');
+  return text === undefined ? undefined : JSON.parse(text);
 }

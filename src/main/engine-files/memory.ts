@@ -16,8 +16,8 @@ export const userPath = (profile?: string | null) => join(profileHome(profile), 
 
 /** What the agent remembers, and what it knows of the user. */
 export function readMemory(profile?: string | null): AgentMemory {
-  const memory = textOf(memoryPath(profile));
-  const user = textOf(userPath(profile)) ?? '';
+  const memory = fileBytes(memoryPath(profile))?.toString('utf8');
+  const user = fileBytes(userPath(profile))?.toString('utf8') ?? '';
   const content = memory ?? '';
   return {
     memory: {
@@ -51,7 +51,7 @@ export function serializeEntries(entries: readonly Pick<MemoryEntry, 'content'>[
 
 export function addMemoryEntry(content: string, profile?: string | null): boolean {
   if (content.trim() === '') return false;
-  return changeEntries(profile, (entries) => [...entries, { index: -1, content: content.trim() }]);
+  return changeEntries(profile, (entries) => [...entries, { content: content.trim() }]);
 }
 
 /** False when no entry has this number any more. */
@@ -60,7 +60,7 @@ export function updateMemoryEntry(index: number, content: string, profile?: stri
   let isThere = false;
   changeEntries(profile, (entries) => {
     isThere = entries.some((entry) => entry.index === index);
-    return entries.map((entry) => (entry.index === index ? { index, content: content.trim() } : entry));
+    return entries.map((entry) => (entry.index === index ? { content: content.trim() } : entry));
   });
   return isThere;
 }
@@ -102,11 +102,6 @@ function changeEntries(
     const after = serializeEntries(change(entries));
     return after === before ? undefined : after;
   });
-}
-
-function textOf(file: string): string | undefined {
-  const bytes = fileBytes(file);
-  return bytes && Buffer.from(bytes).toString('utf8');
 }
 
 function limit(key: string, byDefault: number, profile?: string | null): number {

@@ -12,7 +12,7 @@ export function getModelConfig(profile?: string | null): ModelConfig {
   return modelConfigOf(readConfig(profile));
 }
 
-export function modelConfigOf(config: YamlNode | undefined): ModelConfig {
+function modelConfigOf(config: YamlNode | undefined): ModelConfig {
   const field = (name: string) => scalarText(config, ['model', name]) ?? '';
   const vision = field('supports_vision').trim().toLowerCase();
   const apiMode = field('api_mode');

@@ -18,7 +18,7 @@ import { alone } from './write-lock.ts';
 /** The complete bytes of a file, or nothing when it doesn't exist. */
 export type FileImage = Uint8Array | undefined;
 
-export function fileBytes(file: string): FileImage {
+export function fileBytes(file: string): Buffer | undefined {
   try {
     return readFileSync(file);
   } catch (error) {

@@ -14,7 +14,7 @@ const soulPath = (profile?: string | null) => join(profileHome(profile), 'SOUL.m
 
 export function readSoul(profile?: string | null): string {
   try {
-    return Buffer.from(fileBytes(soulPath(profile)) ?? '').toString('utf8');
+    return fileBytes(soulPath(profile))?.toString('utf8') ?? '';
   } catch (error) {
     console.error('[soul] can not be read', error);
     return '';

@@ -33,11 +33,11 @@ export {
 } from './inventory/index.ts';
 export { requireInstalledOrgGatewayCapability } from './org-capability.ts';
 export { allocateFreePort, getExistingProfilePort, getProfilePort } from './ports.ts';
+export { findProcess } from './process-table.ts';
 export { endProcessTrees } from './processes/end-tree.ts';
 export {
   type GatewayOwnershipProbe,
   gatewayOwnershipProbe,
   inspectAccountBrowserProcess,
 } from './processes/ownership-probe.ts';
-export { findProcess, isPidTaken } from './processes/table.ts';
 export { MODEL_ENVIRONMENT_TRANSITIONING, type RuntimeTransitionLease } from './transition.ts';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite';
 
 /** The tables that the engine creates; `old` leaves out everything that an older engine may lack. */
-export function engineSchema(old = false): string {
+function engineSchema(old = false): string {
   const optional = (sql: string) => (old ? '' : sql);
   return `
     PRAGMA journal_mode = WAL;

@@ -23,7 +23,7 @@ import {
 } from './overlays/index.ts';
 import { createCachedSessions, createSessionSearch, listSessions } from './sessions/index.ts';
 
-export interface HistoryDeps {
+interface HistoryDeps {
   getAppLocale(): string;
   /** Gives a test that holds as long as the data root stays what it is now. */
   captureDeletionContext(): () => boolean;

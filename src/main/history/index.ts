@@ -1,3 +1,3 @@
-export { createHistoryHandlers, type HistoryDeps } from './handlers.ts';
+export { createHistoryHandlers } from './handlers.ts';
 export { persistPromptImageAttachments } from './images/index.ts';
 export { closeDbConnection, getDbConnection } from './store.ts';

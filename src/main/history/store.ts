@@ -19,7 +19,7 @@ export type Store = DatabaseSync;
  * The connections to the engine's session store: one for reading and one for writing, each for one profile at a time.
  * Asking for another profile closes the previous connection of that kind, so use it up before the next `await`.
  */
-export function createStoreConnections() {
+function createStoreConnections() {
   const open: { read?: Connection; write?: Connection } = {};
 
   const close = (kind: 'read' | 'write') => {

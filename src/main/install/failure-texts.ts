@@ -17,3 +17,8 @@ export function installExitFailure(kind: 'online' | 'offline', code: number | nu
   if (kind === 'offline') return '离线引擎安装未完成，请查看安装日志并使用完整离线安装包修复，或联系实施人员。';
   return `引擎安装未完成（${code === null ? '进程已中断' : `退出码 ${code}`}），请查看安装日志。`;
 }
+
+/** The same on Windows. */
+export function windowsInstallFailure(code: number | null): string {
+  return code === null ? '引擎安装失败（进程已中断），请查看安装日志。' : `Installation failed (exit code ${code})`;
+}

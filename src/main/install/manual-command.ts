@@ -1,5 +1,6 @@
-import { type EngineRelease, ostrelAgentInstallerObject } from './release.ts';
+import { type EngineRelease, installerAddresses } from './release.ts';
 import { quote } from './shell-command.ts';
+import { quoteForPowerShell } from './windows-command.ts';
 
 /**
  * One line that installs the engine from the user's own terminal; nothing where the build knows no mirrors. The
@@ -7,9 +8,9 @@ import { quote } from './shell-command.ts';
  */
 export function manualInstallCommand(release: EngineRelease, platform: NodeJS.Platform): string | null {
   if (release.mirrors.length === 0) return null;
-  const object = ostrelAgentInstallerObject(platform === 'win32' ? 'windows' : 'unix', release.ref);
-  const addresses = release.mirrors.map((mirror) => `${mirror.replace(/\/+$/, '')}/${object}`);
-  return platform === 'win32' ? forPowerShell(release, addresses) : forShell(release, addresses);
+  return platform === 'win32'
+    ? forPowerShell(release, installerAddresses(release, 'windows'))
+    : forShell(release, installerAddresses(release, 'unix'));
 }
 
 function forShell({ ref, installerSha256 }: EngineRelease, addresses: string[]): string {
@@ -28,17 +29,16 @@ function forShell({ ref, installerSha256 }: EngineRelease, addresses: string[]):
 /** Without a dollar sign, which PowerShell and cmd would read differently when the line is pasted. */
 function forPowerShell({ ref, installerSha256 }: EngineRelease, addresses: string[]): string {
   const file = 'qvoinstall.ps1';
-  const literal = (text: string) => `'${text.replaceAll("'", "''")}'`;
   const hash = `(Get-FileHash ${file} -ea 0).Hash`;
   const script = [
     'cd ([IO.Path]::GetTempPath())',
     `del ${file} -ea 0`,
     ...addresses.map(
       (address) =>
-        `if (${hash} -ne '${installerSha256}') { try { irm ${literal(address)} -UseBasicParsing -OutFile ${file} } catch {} }`,
+        `if (${hash} -ne '${installerSha256}') { try { irm ${quoteForPowerShell(address)} -UseBasicParsing -OutFile ${file} } catch {} }`,
     ),
     `if (${hash} -ne '${installerSha256}') { throw 'Failed to download install.ps1 from any CDN mirror' }`,
-    `& ./${file} -SkipSetup -Branch ${literal(ref)}`,
+    `& ./${file} -SkipSetup -Branch ${quoteForPowerShell(ref)}`,
   ].join('; ');
   return `powershell -NoProfile -ExecutionPolicy Bypass -c "${script}"`;
 }

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { MemoryProviderInfo } from '../../bridge/channels/install.ts';
-import { enginePaths, getConfigValue } from '../engine-files/index.ts';
+import { enginePaths, getConfigValue, resolveGatewayProfile } from '../engine-files/index.ts';
 
 /** Variables of the providers that the interface has words for. */
 const KNOWN: Readonly<Record<string, string[]>> = {
@@ -40,7 +40,7 @@ export async function discoverMemoryProviders(profile?: string): Promise<MemoryP
 
 function getActiveMemoryProvider(profile?: string): string {
   try {
-    return getConfigValue('memory.provider', profile) ?? '';
+    return getConfigValue('memory.provider', resolveGatewayProfile(profile)) ?? '';
   } catch {
     return ''; // a file that can't be read names nobody
   }

@@ -37,8 +37,14 @@ export function readEngineRelease(resources: string, platform: InstallerPlatform
 
 export const installerName = (platform: InstallerPlatform) => (platform === 'windows' ? 'install.ps1' : 'install.sh');
 
+/** Where each mirror has the release's installer. */
+export function installerAddresses({ mirrors, ref }: EngineRelease, platform: InstallerPlatform): string[] {
+  const object = ostrelAgentInstallerObject(platform, ref);
+  return mirrors.map((mirror) => `${mirror.replace(/\/+$/, '')}/${object}`);
+}
+
 /** The installer's place below a mirror's address. */
-export function ostrelAgentInstallerObject(platform: InstallerPlatform, ref: string): string {
+function ostrelAgentInstallerObject(platform: InstallerPlatform, ref: string): string {
   const name = installerName(platform);
   return ref === LEGACY_UNVERSIONED_INSTALLER_REF ? name : `releases/${ref}/${name}`;
 }

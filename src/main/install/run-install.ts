@@ -8,13 +8,13 @@ import { getArtifactCapabilities, type RootLease } from '../roots/index.ts';
 import type { AdministratorAccess } from './administrator/index.ts';
 import { type PreparedAccess, prepareAdministrator } from './administrator/prepare.ts';
 import { captureInstallEventRecorder, type InstallEventRecorder } from './attempt-log/index.ts';
-import { installExitFailure, NO_CURL, NO_SCRIPT, SPAWN_FAILED } from './failure-texts.ts';
+import { installExitFailure, NO_CURL, NO_SCRIPT, SPAWN_FAILED, windowsInstallFailure } from './failure-texts.ts';
 import { createInstallProgress } from './progress.ts';
 import { type EngineRelease, readEngineRelease } from './release.ts';
 import { createSafeOutput, type SafeOutputOptions } from './safe-output.ts';
 import { getShellProfile, NO_CURL_CODE, NO_SCRIPT_CODE, shellInstallCommand } from './shell-command.ts';
 import { type InstallSource, resolveInstallSource } from './source.ts';
-import { windowsInstallCommand, windowsInstallFailure } from './windows-command.ts';
+import { windowsInstallCommand } from './windows-command.ts';
 
 export interface InstallRunParts {
   /** Holds what ships beside the application. */

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { type EngineRelease, ostrelAgentInstallerObject } from './release.ts';
+import { type EngineRelease, installerAddresses } from './release.ts';
 import type { InstallSource } from './source.ts';
 
 /** Exit codes of the online command that are its own, not the installer's. */
@@ -32,8 +32,7 @@ export function shellInstallCommand({
   if (source.kind === 'offline')
     return `${folders} bash ${quote(source.script)} --offline --payload-dir ${quote(source.payload)} ${options}`;
 
-  const object = ostrelAgentInstallerObject('unix', release.ref);
-  const addresses = release.mirrors.map((mirror) => quote(`${mirror.replace(/\/+$/, '')}/${object}`));
+  const addresses = installerAddresses(release, 'unix').map(quote);
   return [
     ...(shellProfile ? [`source ${quote(shellProfile)} 2>/dev/null`] : []),
     `command -v curl >/dev/null || exit ${NO_CURL_CODE}`,

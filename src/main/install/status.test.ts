@@ -94,6 +94,11 @@ test('memory providers: the active one first, then what is installed', async () 
   ]);
   expect(found[0]).toMatchObject({ description: 'memory.providers.mem0', envVars: ['MEM0_API_KEY'] });
   expect(found[2]).toMatchObject({ description: 'own', envVars: [] });
+
+  write('active_profile', 'work');
+  write('profiles/work/config.yaml', 'memory: {provider: own}');
+  const active = async (profile?: string) => (await discoverMemoryProviders(profile)).find((it) => it.active)?.name;
+  expect([await active(), await active('default')]).toEqual(['own', 'mem0']);
 });
 
 test('a version that was read before the engine was replaced is not remembered', async () => {

@@ -18,8 +18,7 @@ export interface StatusParts {
 
 /** What the interface chooses its first screen from. */
 export function checkInstallStatus(parts: StatusParts): InstallStatus {
-  const profile = getActiveProfileNameSync();
-  const activeProfile = profile ?? 'default';
+  const activeProfile = getActiveProfileNameSync();
   const { mode, remoteUrl } = getConnectionConfig();
   if (mode === 'remote' && remoteUrl)
     return { installed: true, configured: true, hasApiKey: true, verified: true, activeProfile };
@@ -30,7 +29,7 @@ export function checkInstallStatus(parts: StatusParts): InstallStatus {
   return {
     installed,
     programIncomplete: programIncomplete(),
-    configured: existsSync(profilePaths(profile).envFile) || existsSync(authFilePath(profile)),
+    configured: existsSync(profilePaths(activeProfile).envFile) || existsSync(authFilePath(activeProfile)),
     hasApiKey: hasApiKey(activeProfile),
     verified: installed && backendUsable(parts),
     activeProfile,

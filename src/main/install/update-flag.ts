@@ -20,7 +20,10 @@ export function createUpdateFlag() {
   /** Changes whenever a replacement begins or ends: who captured it learns that one happened meanwhile. */
   const backendUpdateGeneration = () => generation;
 
-  /** Waits for the replacement to end, then holds the engine for a verification; gives its release. */
+  /**
+   * Waits until no replacement runs, then gives a verification's release. A replacement that begins meanwhile doesn't
+   * wait for the release: whoever verifies asks the flag again.
+   */
   async function acquireBackendVerificationLease(): Promise<() => void> {
     // Another replacement may have begun before this waiter ran.
     while (inFlight) await cleared.promise;

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type EngineRelease, ostrelAgentInstallerObject } from './release.ts';
+import { type EngineRelease, installerAddresses } from './release.ts';
 import type { InstallSource } from './source.ts';
 
 interface WindowsInstall {
@@ -11,8 +11,8 @@ interface WindowsInstall {
 /** Runs the installer's text inside one PowerShell, so that no execution policy of script files is in the way. */
 export function windowsInstallCommand({ source, release, updateOnly }: WindowsInstall) {
   const options = [
-    ...(source.kind === 'offline' ? ['-Offline', '-PayloadDir', quote(source.payload)] : []),
-    ...['-SkipSetup', '-Branch', quote(release.ref)],
+    ...(source.kind === 'offline' ? ['-Offline', '-PayloadDir', quoteForPowerShell(source.payload)] : []),
+    ...['-SkipSetup', '-Branch', quoteForPowerShell(release.ref)],
     ...(updateOnly ? ['-UpdateOnly', '-SkipBrowser'] : []),
   ];
   const program = [
@@ -34,7 +34,7 @@ export function windowsInstallerSourceLines(source: InstallSource, release: Engi
   if (source.kind === 'offline') {
     return [
       'try {',
-      `  $script = [IO.File]::ReadAllText(${quote(source.script)})`,
+      `  $script = [IO.File]::ReadAllText(${quoteForPowerShell(source.script)})`,
       '} catch {',
       '  for ($cause = $_.Exception; $cause; $cause = $cause.InnerException) {',
       '    if ($cause -is [UnauthorizedAccessException]) {',
@@ -46,8 +46,7 @@ export function windowsInstallerSourceLines(source: InstallSource, release: Engi
       '}',
     ];
   }
-  const object = ostrelAgentInstallerObject('windows', release.ref);
-  const addresses = release.mirrors.map((mirror) => quote(`${mirror.replace(/\/+$/, '')}/${object}`));
+  const addresses = installerAddresses(release, 'windows').map(quoteForPowerShell);
   return [
     '$script = $null',
     `foreach ($address in @(${addresses.join(', ')})) {`,
@@ -55,7 +54,7 @@ export function windowsInstallerSourceLines(source: InstallSource, release: Engi
     '    $stream = (Invoke-WebRequest -UseBasicParsing -Uri $address).RawContentStream',
     '    $bytes = $stream.ToArray()',
     '    $digest = [BitConverter]::ToString([Security.Cryptography.SHA256]::Create().ComputeHash($bytes))',
-    `    if ($digest.Replace('-', '') -ne ${quote(release.installerSha256)}) { continue }`,
+    `    if ($digest.Replace('-', '') -ne ${quoteForPowerShell(release.installerSha256)}) { continue }`,
     '    $script = [Text.Encoding]::UTF8.GetString($bytes)',
     '    break',
     '  } catch { continue }',
@@ -64,8 +63,4 @@ export function windowsInstallerSourceLines(source: InstallSource, release: Engi
   ];
 }
 
-export function windowsInstallFailure(code: number | null): string {
-  return code === null ? '引擎安装失败（进程已中断），请查看安装日志。' : `Installation failed (exit code ${code})`;
-}
-
-const quote = (text: string) => `'${text.replaceAll("'", "''")}'`;
+export const quoteForPowerShell = (text: string) => `'${text.replaceAll("'", "''")}'`;

@@ -1,8 +1,8 @@
 import { mkdtempSync, readFileSync, rmSync, statSync, truncateSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, expect, test } from 'vitest';
-import { appendDesktopLog } from './desktop-log.ts';
+import { afterEach, expect, test, vi } from 'vitest';
+import { appendDesktopLog, installDesktopLogCapture } from './desktop-log.ts';
 import { maskSecrets } from './mask-secrets.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'quorvel-log-'));
@@ -38,4 +38,12 @@ test('the log is private, masked, and moves aside when it is full', () => {
   truncateSync(file, 5 * 1024 * 1024);
   appendDesktopLog('info', ['[next]'], home);
   expect(readFileSync(file, 'utf8')).toMatch(/^\S+ info \[next\]\n$/);
+});
+
+test('what goes to the terminal is masked too, errors included', () => {
+  const error = vi.fn();
+  const terminal: Console = Object.assign(Object.create(console), { error });
+  installDesktopLogCapture(terminal);
+  terminal.error('[dashboard]', new Error('ws://127.0.0.1/?token=abcdef'));
+  expect(error).toHaveBeenCalledWith('[dashboard]', expect.stringContaining('token=***'));
 });

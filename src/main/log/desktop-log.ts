@@ -39,7 +39,7 @@ export function installDesktopLogCapture(target: Console = console): void {
   for (const [method, level] of Object.entries(levels) as [keyof typeof levels, LogLevel][]) {
     const print = target[method].bind(target);
     target[method] = (...values: unknown[]) => {
-      const shown = values.map((value) => (typeof value === 'string' ? printable(value) : value));
+      const shown = values.map((value) => printable(asText(value)));
       print(...shown);
       if (typeof values[0] === 'string' && values[0].startsWith('[')) appendDesktopLog(level, shown);
     };

@@ -1,1 +1,1 @@
-export { appendDesktopLog, installDesktopLogCapture, type LogLevel } from './desktop-log.ts';
+export { appendDesktopLog, installDesktopLogCapture } from './desktop-log.ts';

@@ -1,6 +1,7 @@
 import { QUORVEL_NEWAPI_BASE_URL_DEFAULT } from '../../shared/cloud-service.ts';
 import { isLocalBaseUrl } from '../../shared/provider-keys.ts';
 import { canonicalProviderBaseUrl } from '../../shared/providers.ts';
+import { isRecord } from '../../shared/record.ts';
 import { strictHttpsEndpoint } from '../cloud/index.ts';
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -54,7 +55,7 @@ export function namedCustomBaseUrl({ custom_providers: listed, providers }: Fiel
 }
 
 function fieldsOf(value: unknown): Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {};
+  return isRecord(value) ? value : {};
 }
 
 export function providerSlug(name: string): string {

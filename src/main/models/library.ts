@@ -1,10 +1,11 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { normalizeLibraryApiModeField, normalizeModelBaseUrl } from '../../shared/model-route.ts';
+import { isRecord } from '../../shared/record.ts';
 import type { ContextWindowAccount, SavedModel } from '../../shared/saved-model.ts';
 import { changeSharedFile, enginePaths, parseJson, setAside } from '../engine-files/index.ts';
 
-export const modelsFile = () => join(enginePaths.OSTREL_HOME, 'models.json');
+const modelsFile = () => join(enginePaths.OSTREL_HOME, 'models.json');
 
 /** The saved models in file order, duplicates included. A file that can't be read holds none. */
 export function readStoredModels(): SavedModel[] {
@@ -63,7 +64,7 @@ export function resolveLibraryModelEntry(provider: string, model: string, baseUr
 }
 
 /** Keeps the first row of each route, whatever the others are called. */
-export function dedupeSavedModels(rows: SavedModel[]): SavedModel[] {
+function dedupeSavedModels(rows: SavedModel[]): SavedModel[] {
   const seen = new Set<string>();
   return rows.filter((row) => {
     const identity = libraryIdentity(row);
@@ -72,26 +73,14 @@ export function dedupeSavedModels(rows: SavedModel[]): SavedModel[] {
 }
 
 /** Two rows with the same text are the same route. An absent API mode is another one than an empty. */
-export function libraryIdentity({ provider, model, baseUrl, apiMode }: Partial<SavedModel>): string {
-  return JSON.stringify([
-    (provider ?? '').trim().toLowerCase(),
-    (model ?? '').trim(),
-    normalizeModelBaseUrl(baseUrl),
-    apiMode ?? null,
-  ]);
+function libraryIdentity({ provider, model, baseUrl, apiMode }: SavedModel): string {
+  return JSON.stringify([provider.trim().toLowerCase(), model.trim(), normalizeModelBaseUrl(baseUrl), apiMode ?? null]);
 }
 
 /** Null for a row that no engine could use. Fields that this version doesn't know stay as they are. */
 export function normalizeSavedModel(stored: unknown): SavedModel | null {
-  if (typeof stored !== 'object' || stored === null || Array.isArray(stored)) return null;
-  const {
-    apiMode,
-    contextLength,
-    linkedContextAccount: _,
-    contextWindowAccounts,
-    managedEndpoint,
-    ...rest
-  } = stored as Record<string, unknown>;
+  if (!isRecord(stored)) return null;
+  const { apiMode, contextLength, linkedContextAccount: _, contextWindowAccounts, managedEndpoint, ...rest } = stored;
   if (typeof rest.provider !== 'string' || typeof rest.model !== 'string') return null;
   let mode: ReturnType<typeof normalizeLibraryApiModeField>;
   try {

@@ -3,7 +3,7 @@ import type { ConnectionConfig, RemoteChatTransport } from '../../shared/connect
 const ANSWERS_WITHIN_MS = 5_000;
 
 /** The address that paths such as "/health" are appended to; nothing for what can't be asked. */
-export function remoteBaseUrl(address: unknown): string | undefined {
+function remoteBaseUrl(address: unknown): string | undefined {
   const text = typeof address === 'string' ? address.trim() : '';
   if (!URL.canParse(text)) return undefined;
   const { protocol, origin, pathname } = new URL(text);

@@ -28,3 +28,16 @@ export function pageTarget(browser: Connection & { ended: Promise<unknown> }, se
       }),
   };
 }
+
+/** The value of an expression in the page, awaited; fails with the page's own error. It may do what needs a click. */
+// biome-ignore lint/suspicious/noExplicitAny: whoever writes the expression knows what it gives.
+export async function evaluate(page: PageTarget, expression: string): Promise<any> {
+  const { result, exceptionDetails } = await page.send('Runtime.evaluate', {
+    expression,
+    awaitPromise: true,
+    returnByValue: true,
+    userGesture: true,
+  });
+  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+  return result.value;
+}

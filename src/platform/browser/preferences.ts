@@ -1,4 +1,6 @@
-type Settings = { [name: string]: unknown };
+import { isRecord } from '../../shared/record.ts';
+
+type Settings = Record<string, unknown>;
 
 /** What the browser must not do in our window: offer to keep passwords and addresses, translate, fetch a dictionary. */
 const FIXED: [path: string[], value: unknown][] = [
@@ -27,8 +29,4 @@ function at(settings: Settings, path: string[]): Settings {
     record = record[name] = isRecord(next) ? next : {};
   }
   return record;
-}
-
-export function isRecord(value: unknown): value is Settings {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

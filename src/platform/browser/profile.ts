@@ -2,8 +2,9 @@ import { mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSyn
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { isRecord } from '../../shared/record.ts';
 import { commandLine } from './command-line.ts';
-import { adjustPreferences, isRecord } from './preferences.ts';
+import { adjustPreferences } from './preferences.ts';
 
 const LEFTOVER_ENDS_MS = 5000;
 
@@ -41,7 +42,7 @@ export async function leftoverEnded(pid: number, profile: string): Promise<void>
   for (const end = Date.now() + LEFTOVER_ENDS_MS; Date.now() < end; await wait(50)) {
     if (!runsOn(pid, profile)) return;
   }
-  process.kill(pid, 'SIGKILL');
+  if (runsOn(pid, profile)) process.kill(pid, 'SIGKILL');
 }
 
 function lockOf(profile: string): string {

@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process';
-import { type Choice, type ChooserCommand, chooserCommands } from './chooser-commands.ts';
+import { type Choice, chooserCommands } from './chooser-commands.ts';
+import type { DialogCommand } from './dialog-command.ts';
 
 /**
  * Lets the user choose with the system's chooser: the path, null when cancelled, undefined when the system has none.
@@ -15,7 +16,7 @@ export async function chooseWithSystem(choice: Choice, closed?: Promise<void>): 
   return undefined;
 }
 
-function run({ program, args, env }: ChooserCommand, signal: AbortSignal): Promise<string | null | undefined> {
+function run({ program, args, env }: DialogCommand, signal: AbortSignal): Promise<string | null | undefined> {
   return new Promise((resolve) => {
     execFile(program, args, { signal, env: { ...process.env, ...env } }, (error, output) => {
       if (error?.code === ('ENOENT' as unknown)) resolve(undefined);

@@ -1,20 +1,14 @@
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import { chooserTexts } from './chooser-texts.ts';
+import type { DialogCommand } from './dialog-command.ts';
 
 /** What the user shall choose. */
 export type Choice =
   { kind: 'folder' } | { kind: 'file'; name: string; extensions: string[] } | { kind: 'save'; name: string };
 
-export interface ChooserCommand {
-  program: string;
-  args: string[];
-  /** Texts for a script, which must never become part of it. */
-  env?: Record<string, string>;
-}
-
 /** The system's own choosers, the best first. Each prints the path, or ends with an error when the user cancels. */
-export function chooserCommands(choice: Choice, platform: NodeJS.Platform, home = homedir()): ChooserCommand[] {
+export function chooserCommands(choice: Choice, platform: NodeJS.Platform, home = homedir()): DialogCommand[] {
   if (platform === 'darwin') return [{ program: 'osascript', args: macScript(choice) }];
   if (platform === 'win32') return [windowsChooser(choice)];
   const title = chooserTexts()[choice.kind];
@@ -49,7 +43,7 @@ function macScript(choice: Choice): string[] {
   return [...script('choose file of type texts'), ...choice.extensions];
 }
 
-function windowsChooser(choice: Choice): ChooserCommand {
+function windowsChooser(choice: Choice): DialogCommand {
   const [dialog, result, env] = windowsDialog(choice);
   const script =
     'Add-Type -AssemblyName System.Windows.Forms; [Console]::OutputEncoding = [Text.Encoding]::UTF8; ' +

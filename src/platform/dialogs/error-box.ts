@@ -3,17 +3,11 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { findBrowser } from '../browser/find.ts';
+import type { DialogCommand } from './dialog-command.ts';
 import { dialogPage, escapeHtml } from './markup.ts';
 
-interface Command {
-  program: string;
-  args: string[];
-  /** Texts for a script, which must never become part of it. */
-  env?: Record<string, string>;
-}
-
 /** Programs that can show an error without our window, the best first. */
-export function errorBoxCommands(title: string, text: string, platform: NodeJS.Platform): Command[] {
+function errorBoxCommands(title: string, text: string, platform: NodeJS.Platform): DialogCommand[] {
   if (platform === 'darwin') {
     const script = 'on run texts\ndisplay alert (item 1 of texts) message (item 2 of texts) as critical\nend run';
     return [{ program: 'osascript', args: ['-e', script, title, text] }];

@@ -72,7 +72,7 @@ export function pathListDialog(choice: Choice): DialogWindow {
 type ListQuestion = { open: string[] } | { pick: string[] } | { create: string } | { take: string; replace: boolean };
 
 /** What the list shows next; null when the wish can't be met. */
-export async function answerList(question: ListQuestion, choice: Choice, newName: string): Promise<unknown> {
+async function answerList(question: ListQuestion, choice: Choice, newName: string): Promise<unknown> {
   if ('pick' in question) return { done: join(...question.pick) };
   if ('open' in question) return look(resolve(homedir(), ...question.open), choice);
   if ('create' in question) {

@@ -1,13 +1,6 @@
+import type { Question } from '../types.ts';
 import type { DialogWindow } from './dialog-window.ts';
 import { dialogPage, escapeHtml } from './markup.ts';
-
-export interface Question {
-  message: string;
-  detail?: string;
-  buttons: string[];
-  default?: number;
-  cancel?: number;
-}
 
 /** Message, detail and a row of buttons. Escape and closing the window count as null. */
 export function questionDialog(title: string, { message, detail, buttons, ...chosen }: Question): DialogWindow {

@@ -50,7 +50,7 @@ export function takeInstance(userData: string, onSecondLaunch: () => void): Inst
 }
 
 /** A socket beside the lock, or in the temporary folder where its path would be too long for one. */
-export function meetingPoint(userData: string, platform: NodeJS.Platform): string {
+function meetingPoint(userData: string, platform: NodeJS.Platform): string {
   const name = `quorvel-${createHash('sha256').update(userData).digest('hex').slice(0, 16)}`;
   if (platform === 'win32') return String.raw`\\.\pipe\${name}`;
   const beside = join(userData, 'instance.sock');

@@ -5,7 +5,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import '../testing/patience.ts';
 import { takeInstance } from './instance.ts';
 
 const program = fileURLToPath(new URL('../testing/app.ts', import.meta.url));

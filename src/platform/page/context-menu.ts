@@ -1,7 +1,7 @@
 import { OWN } from '../wire/messages.ts';
 import type { Send } from './connection.ts';
 import { type EditCommand, editText } from './edit-texts.ts';
-import { isOwnPage } from './links.ts';
+import { isOwnPage, linkAt } from './links.ts';
 import { showMenu } from './menu.ts';
 
 /**
@@ -13,8 +13,8 @@ export function offerEditing(send: Send): void {
     if (event.defaultPrevented) return;
     event.preventDefault();
     const [target] = event.composedPath();
-    const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement && node.href);
-    const address = link instanceof HTMLAnchorElement && !isOwnPage(link.href) ? link.href : null;
+    const link = linkAt(event);
+    const address = link && !isOwnPage(link.href) ? link.href : null;
     const commands: EditCommand[] = [...editCommands(target), ...(address ? (['copyLink'] as const) : [])];
     if (commands.length === 0) return;
     const chosen = await showMenu(commands.map((command) => editText(command, document.documentElement.lang)));

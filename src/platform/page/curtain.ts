@@ -1,3 +1,5 @@
+import { createClosedBox } from './closed-box.ts';
+
 const STYLE = 'dialog { all: initial; outline: none } dialog::backdrop { background: rgb(0 0 0 / 0.12) }';
 
 /**
@@ -17,11 +19,7 @@ export function createCurtain(): (drawn: boolean) => void {
 }
 
 function draw(): () => void {
-  const host = document.createElement('div');
-  const box = host.attachShadow({ mode: 'closed' });
-  const style = new CSSStyleSheet();
-  style.replaceSync(STYLE);
-  box.adoptedStyleSheets = [style];
+  const { host, box } = createClosedBox(STYLE);
   const curtain = document.createElement('dialog');
   curtain.setAttribute('closedby', 'none');
   box.append(curtain);

@@ -18,9 +18,7 @@ export function keepPageInPlace(send: Send): void {
   for (const type of ['click', 'auxclick'] as const) {
     addEventListener(type, (event) => {
       if (event.defaultPrevented || event.button > 1) return;
-      const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement && node.href) as
-        | HTMLAnchorElement
-        | undefined;
+      const link = linkAt(event);
       if (link && opensWindow(event, link)) outside(link.href, event);
     });
   }
@@ -35,6 +33,13 @@ export function keepPageInPlace(send: Send): void {
       if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
     });
   }
+}
+
+/** The link that the pointer is on. */
+export function linkAt(event: MouseEvent): HTMLAnchorElement | undefined {
+  return event.composedPath().find((node) => node instanceof HTMLAnchorElement && node.href !== '') as
+    | HTMLAnchorElement
+    | undefined;
 }
 
 export function isOwnPage(address: string): boolean {

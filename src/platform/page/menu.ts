@@ -1,3 +1,5 @@
+import { createClosedBox } from './closed-box.ts';
+
 let pointer = { x: 0, y: 0 };
 
 /** Remembers where the pointer was last, for the menu. */
@@ -25,11 +27,7 @@ const STYLE = `
 
 /** A menu at the pointer, out of reach of the page's styles. Gives the index of the chosen label, null when dismissed. */
 export function showMenu(labels: string[]): Promise<number | null> {
-  const host = document.createElement('div');
-  const box = host.attachShadow({ mode: 'closed' });
-  const style = new CSSStyleSheet();
-  style.replaceSync(STYLE);
-  box.adoptedStyleSheets = [style];
+  const { host, box } = createClosedBox(STYLE);
   host.popover = 'auto';
   host.role = 'menu';
   let chosen: number | null = null;

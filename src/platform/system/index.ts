@@ -1,4 +1,5 @@
 import type { Host } from '../browser/host.ts';
+import { evaluate } from '../browser/page-target.ts';
 import type { AppWindow, System } from '../types.ts';
 import { openAddress, openFile, reveal } from './open.ts';
 import { proxyFor } from './proxy.ts';
@@ -12,14 +13,7 @@ export function createSystem({ hostOf }: SystemOptions): System {
   async function inPage(window: AppWindow | undefined, expression: string): Promise<unknown> {
     const host = await hostOf(window);
     if (!host) throw new Error('The window is closed');
-    const { result, exceptionDetails } = await host.page.send('Runtime.evaluate', {
-      expression,
-      awaitPromise: true,
-      returnByValue: true,
-      userGesture: true,
-    });
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-    return result.value;
+    return evaluate(host.page, expression);
   }
 
   return {

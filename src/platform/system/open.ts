@@ -8,14 +8,14 @@ interface Command {
 }
 
 /** Hands an address or a file to whatever the user opens such things with. */
-export function openCommand(target: string, platform: NodeJS.Platform): Command {
+function openCommand(target: string, platform: NodeJS.Platform): Command {
   if (platform === 'darwin') return { program: 'open', args: [target] };
   if (platform !== 'win32') return { program: 'xdg-open', args: [target] };
   // Never through the command interpreter, for which an address may hold commands.
   return { program: 'rundll32.exe', args: ['url.dll,FileProtocolHandler', target] };
 }
 
-export function revealCommand(path: string, platform: NodeJS.Platform): Command {
+function revealCommand(path: string, platform: NodeJS.Platform): Command {
   if (platform === 'darwin') return { program: 'open', args: ['-R', path] };
   if (platform === 'win32') return { program: 'explorer.exe', args: [`/select,${path}`] };
   const file = pathToFileURL(path).href.replaceAll(',', '%2C'); // a comma would begin the next file

@@ -1,11 +1,10 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { PageTarget } from '../browser/page-target.ts';
+import { evaluate, type PageTarget } from '../browser/page-target.ts';
 import { createPlatform } from '../index.ts';
 import type { AppWindow, Platform, WindowEvents } from '../types.ts';
 import type { OpenWindow } from '../window/open-window.ts';
-import './patience.ts';
 import { builtPreload } from './preload.ts';
 
 /** A real window with a page of the trial's own, unseen, used as a person would. */
@@ -60,18 +59,7 @@ export async function startTrial(body: string, policy = ''): Promise<Trial> {
     window.on('loadFailed', (_, text) => reject(new Error(text)));
   });
 
-  async function evaluate(target: PageTarget, expression: string, contextId?: number): Promise<unknown> {
-    const { result, exceptionDetails } = await target.send('Runtime.evaluate', {
-      expression,
-      contextId,
-      awaitPromise: true,
-      returnByValue: true,
-      userGesture: true,
-    });
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-    return result.value;
-  }
-  const inPage = <T>(expression: string) => evaluate(page, expression) as Promise<T>;
+  const inPage = <T>(expression: string): Promise<T> => evaluate(page, expression);
 
   return {
     platform,

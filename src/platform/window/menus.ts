@@ -1,4 +1,5 @@
 import type { Host } from '../browser/host.ts';
+import { evaluate } from '../browser/page-target.ts';
 import type { AppWindow, Menus } from '../types.ts';
 import { RECEIVER } from '../wire/messages.ts';
 
@@ -18,13 +19,7 @@ export function createMenus(hostOf: (window: AppWindow) => Promise<Host> | null)
     async popup(window, labels) {
       try {
         const host = await hostOf(window);
-        const expression = `${RECEIVER}.menu(${JSON.stringify(labels)})`;
-        const answer = await host?.page.send('Runtime.evaluate', {
-          expression,
-          awaitPromise: true,
-          returnByValue: true,
-        });
-        return answer?.result.value ?? null;
+        return host ? await evaluate(host.page, `${RECEIVER}.menu(${JSON.stringify(labels)})`) : null;
       } catch {
         return null; // the page was left with the menu open
       }

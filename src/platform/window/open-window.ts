@@ -69,7 +69,8 @@ export function openWindow(options: OpenOptions): OpenWindow {
       const line = consoleLine(event, (context) => document.isTopFrame(host, context));
       if (line) emit('console', line);
       if (!document.loaded) return;
-      if (method === 'Page.frameStartedNavigating' && params.frameId === page.id) emit('left');
+      const leaves = method === 'Page.frameStartedNavigating' && !/sameDocument$/i.test(params.navigationType);
+      if (leaves && params.frameId === page.id) emit('left');
       if (method !== 'Page.lifecycleEvent') return;
       // A page without content never paints, but it loads.
       if (!shown && (params.name === 'firstPaint' || params.name === 'load')) {

@@ -155,6 +155,18 @@ test.each<[string, string, (trial: Trial) => Promise<unknown>]>([
   expect(visits).toEqual([]);
 });
 
+test('going back inside the page leaves nothing', async () => {
+  const left: string[] = [];
+  const off = trial.window.on('left', () => left.push('left'));
+  await trial.inPage(`location.hash = 'text'`);
+  await trial.inPage(`new Promise((moved) => {
+    addEventListener('popstate', () => moved(), { once: true });
+    history.back();
+  })`);
+  off();
+  expect(left).toEqual([]);
+});
+
 test('what the page leaves of the browser’s keys goes to the menu', async () => {
   const pressed: string[] = [];
   trial.platform.menus.commands({

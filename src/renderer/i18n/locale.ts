@@ -47,7 +47,7 @@ export function setLocale(next: AppLocale): AppLocale {
 }
 
 /** The user's choice: kept by the page and by the application, whose own texts follow it. */
-export function chooseLocale(next: AppLocale): void {
+function chooseLocale(next: AppLocale): void {
   setLocale(next);
   writeItem(LOCALE_STORAGE_KEY, next);
   // A refused save costs nothing but the application's own texts: the page keeps its copy.

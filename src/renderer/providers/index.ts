@@ -1,8 +1,8 @@
 /** What the interface knows of model providers: the choices it offers, and the credentials they need. */
+export { LOCAL_PRESETS } from '../../shared/providers.ts';
 export { type CredentialField, type CredentialSection, SETTINGS_SECTIONS } from './credentials.ts';
 export {
   DASHSCOPE_ENDPOINTS,
-  LOCAL_PRESETS,
   OAUTH_PROVIDERS,
   OPENAI_COMPATIBLE_BASE_URLS,
   PROVIDER_CARDS,

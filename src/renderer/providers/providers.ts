@@ -1,4 +1,4 @@
-import { LOCAL_PRESETS, PROVIDER_BASE_URLS } from '../../shared/providers.ts';
+import { PROVIDER_BASE_URLS } from '../../shared/providers.ts';
 
 /** A provider as the user chooses it. `name` is a key of the texts, or the name itself. */
 export interface ProviderCard {
@@ -73,5 +73,3 @@ export const PROVIDERS = {
   ],
   labels: Object.fromEntries(named.map(({ id, name }) => [id, name])) as Readonly<Record<string, string>>,
 };
-
-export { LOCAL_PRESETS };

@@ -6,16 +6,17 @@ export interface ProfileAvatarProps {
   color?: string;
   avatar?: string;
   size?: number;
-  className?: string;
 }
 
+const letters = new Intl.Segmenter();
+
 /** A profile's picture, or the first letter of its name. Always stands beside the name. */
-export function ProfileAvatar({ name, color, avatar, size = 24, className }: ProfileAvatarProps) {
+export function ProfileAvatar({ name, color, avatar, size = 24 }: ProfileAvatarProps) {
   const style = { inlineSize: size, blockSize: size, '--own': color };
-  if (avatar) return <img className={classes('tile', className)} src={avatar} alt="" style={style} />;
-  const first = new Intl.Segmenter().segment(name.trim())[Symbol.iterator]().next().value?.segment ?? '?';
+  if (avatar) return <img className="tile" src={avatar} alt="" style={style} />;
+  const first = letters.segment(name.trim())[Symbol.iterator]().next().value?.segment ?? '?';
   return (
-    <span className={classes('tile', color && 'own', className)} style={style} aria-hidden="true">
+    <span className={classes('tile', color && 'own')} style={style} aria-hidden="true">
       {first.toUpperCase()}
     </span>
   );

@@ -34,10 +34,9 @@ export interface IconButtonProps extends Omit<ComponentProps<'button'>, 'childre
   /** Says more than the name does. */
   hint?: string;
   kind?: 'primary';
-  iconClass?: string;
 }
 
-export function IconButton({ icon, label, hint, kind, iconClass, className, ...rest }: IconButtonProps) {
+export function IconButton({ icon, label, hint, kind, className, ...rest }: IconButtonProps) {
   return (
     <button
       type="button"
@@ -46,7 +45,7 @@ export function IconButton({ icon, label, hint, kind, iconClass, className, ...r
       {...rest}
       className={classes('icon-btn', kind, className)}
     >
-      <Icon name={icon} className={iconClass} />
+      <Icon name={icon} />
     </button>
   );
 }

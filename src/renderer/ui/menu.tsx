@@ -1,54 +1,46 @@
 import { DropdownMenu } from 'radix-ui';
-import { type ReactElement, type ReactNode, type RefObject, useRef } from 'react';
+import { type ReactElement, type ReactNode, useRef } from 'react';
 import { classes } from './classes.ts';
 import { moveFocus } from './focus.ts';
 import { Icon, type IconName } from './icon.tsx';
 
 export interface MenuProps {
   /** The button that opens the menu. */
-  trigger?: ReactElement;
-  /** Where a menu without a button opens, in pixels of the window, and who gets the focus back. */
-  at?: { x: number; y: number; returnFocus?: HTMLElement | null };
+  trigger: ReactElement;
   open?: boolean;
   onOpenChange?(open: boolean): void;
-  /** Name for screen readers where the button's doesn't fit. */
-  label?: string;
   side?: 'top' | 'bottom';
-  align?: 'start' | 'end';
   className?: string;
-  contentRef?: RefObject<HTMLDivElement | null>;
   children: ReactNode;
 }
 
-export function Menu({ trigger, at, open, onOpenChange, label, side, align = 'start', ...rest }: MenuProps) {
+export function Menu({ trigger, open, onOpenChange, side, className, children }: MenuProps) {
   const button = useRef<HTMLButtonElement>(null);
   const leftByPress = useRef(false);
   return (
     <DropdownMenu.Root open={open} onOpenChange={onOpenChange} modal={false}>
       <DropdownMenu.Trigger ref={button} asChild>
-        {trigger ?? <span className="menu-point" style={{ left: at?.x, top: at?.y }} />}
+        {trigger}
       </DropdownMenu.Trigger>
       <DropdownMenu.Portal>
         <DropdownMenu.Content
-          ref={rest.contentRef}
-          className={classes('menu', rest.className)}
+          className={classes('menu', className)}
           side={side}
-          align={align}
-          sideOffset={at ? 0 : 4}
+          align="start"
+          sideOffset={4}
           collisionPadding={8}
           loop
-          {...(label && { 'aria-label': label, 'aria-labelledby': undefined })}
           onInteractOutside={() => {
             leftByPress.current = true;
           }}
           onCloseAutoFocus={(event) => {
             event.preventDefault();
             // What was pressed beside the menu keeps the focus.
-            if (at?.returnFocus || !leftByPress.current) moveFocus(at?.returnFocus ?? button.current);
+            if (!leftByPress.current) moveFocus(button.current);
             leftByPress.current = false;
           }}
         >
-          {rest.children}
+          {children}
         </DropdownMenu.Content>
       </DropdownMenu.Portal>
     </DropdownMenu.Root>
@@ -98,25 +90,6 @@ export function MenuChoice({ value, onChange, options }: MenuChoiceProps) {
         </DropdownMenu.RadioItem>
       ))}
     </DropdownMenu.RadioGroup>
-  );
-}
-
-export function MenuCheck({
-  checked,
-  onChange,
-  children,
-}: {
-  checked: boolean;
-  onChange(checked: boolean): void;
-  children: ReactNode;
-}) {
-  return (
-    <DropdownMenu.CheckboxItem checked={checked} onCheckedChange={onChange} className="row">
-      <span className="fill">{children}</span>
-      <DropdownMenu.ItemIndicator asChild>
-        <Icon name="check" />
-      </DropdownMenu.ItemIndicator>
-    </DropdownMenu.CheckboxItem>
   );
 }
 

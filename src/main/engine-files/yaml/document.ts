@@ -1,4 +1,5 @@
 import { constructFromEvents, defineScalarTag, type Event, NOT_RESOLVED, YAML11_SCHEMA } from 'js-yaml';
+import { isRecord } from '../../../shared/record.ts';
 import { readEvents } from './events.ts';
 
 const YES = ['yes', 'Yes', 'YES', 'true', 'True', 'TRUE', 'on', 'On', 'ON'];
@@ -37,13 +38,9 @@ export function scalarValue(text: string, events: Event[]): unknown {
   return constructFromEvents(events, { source: text, schema: engineSchema })[0];
 }
 
+/** A date is an object too, but no mapping. */
 export function isMapping(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value) && isPlain(value);
-}
-
-function isPlain(value: object): boolean {
-  const prototype = Object.getPrototypeOf(value);
-  return prototype === Object.prototype || prototype === null;
+  return isRecord(value) && [Object.prototype, null].includes(Object.getPrototypeOf(value));
 }
 
 /** Follows keys and indexes through a parsed document; nothing where the way ends early. */

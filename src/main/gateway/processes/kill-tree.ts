@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { listProcesses, type ProcessRow, survivorsOf } from './table.ts';
+import { listProcesses, type ProcessRow, survivorsOf } from '../process-table.ts';
 
 export interface ProcessOps {
   listProcs(): Promise<ProcessRow[] | null>;
@@ -9,7 +9,7 @@ export interface ProcessOps {
 }
 
 export const psProcessOps: ProcessOps = {
-  listProcs: () => listProcesses(),
+  listProcs: listProcesses,
   kill(pid, signal) {
     try {
       process.kill(pid, signal);

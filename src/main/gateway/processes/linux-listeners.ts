@@ -1,12 +1,10 @@
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
-import { isPort } from './listeners.ts';
 import { PROBE_MS } from './ownership-python.ts';
 
 const LISTENING = '0A';
 
 /** The processes that listen on a TCP port, from the process file system; null when it doesn't tell all of them in time. */
 export function nativeLinuxListeningPids(port: number, proc = '/proc'): number[] | null {
-  if (!isPort(port)) return null;
   const deadline = performance.now() + PROBE_MS;
   const inTime = () => {
     if (performance.now() > deadline) throw new Error('out of time');

@@ -18,7 +18,7 @@ export function probeGatewayListeningPids(port: number, platform: NodeJS.Platfor
   return null;
 }
 
-export const isPort = (port: number) => Number.isInteger(port) && port >= 1 && port <= 65535;
+const isPort = (port: number) => Number.isInteger(port) && port >= 1 && port <= 65535;
 
 function run(command: string, args: string[]): { status: number | null; output: string } {
   const { status, stdout } = spawnSync(command, args, {

@@ -5,12 +5,12 @@ import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
+import { findProcess, type ProcessRow, parseProcStat, parsePsOutput } from '../process-table.ts';
 import { endProcessTrees } from './end-tree.ts';
 import { collectDescendants, killChatWorkers, orchestrateWorkerKill, type ProcessOps } from './kill-tree.ts';
 import { nativeLinuxListeningPids } from './linux-listeners.ts';
 import { parseLsofListenerPids, parseNetstatListenerPids, probeGatewayListeningPids } from './listeners.ts';
 import { createOwnershipProbe, type GatewayOwnershipProbe, inspectAccountBrowserProcess } from './ownership-probe.ts';
-import { findProcess, type ProcessRow, parseProcStat, parsePsOutput } from './table.ts';
 
 /** Processes that end as told: at SIGTERM, at SIGKILL, or never. */
 function machine(rows: ProcessRow[], ends: Record<number, 'SIGTERM' | 'SIGKILL' | 'never'> = {}) {

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { setTimeout as wait } from 'node:timers/promises';
-import { isPidTaken } from './table.ts';
+import { pidIsAlive } from '../../engine-files/index.ts';
 
 export interface WindowsKillOptions {
   /** Ends one tree; resolves to whether it could. */
@@ -22,7 +22,7 @@ export async function killWindowsProcessTrees(
   await Promise.all(roots.map(killRoot));
   stop();
   const wanted = [...verify];
-  for (let waited = 0; wanted.some(isPidTaken); waited += POLL_MS) {
+  for (let waited = 0; wanted.some(pidIsAlive); waited += POLL_MS) {
     if (waited >= LIMIT_MS) return { clean: false };
     await wait(POLL_MS);
   }

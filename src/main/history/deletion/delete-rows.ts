@@ -1,7 +1,7 @@
-import { hasTable } from '../columns.ts';
 import { deleteSessionContextFolderForSession } from '../folders/index.ts';
 import { deletePromptImageAttachmentsForSession } from '../images/index.ts';
 import { deleteSessionBackgroundExchangesForSession, deleteSessionContinuationForSession } from '../overlays/index.ts';
+import { deleteRowsOfSession } from '../own-tables.ts';
 import type { Store } from '../store.ts';
 
 /**
@@ -22,6 +22,5 @@ export function deleteSessionRows(db: Store, sessionId: string, hasParentColumn:
 }
 
 function deleteSessionModelOverrideForSession(db: Store, sessionId: string): void {
-  const table = 'desktop_session_model_overrides';
-  if (hasTable(db, table)) db.prepare(`DELETE FROM ${table} WHERE session_id = ?`).run(sessionId);
+  deleteRowsOfSession(db, 'desktop_session_model_overrides', sessionId);
 }

@@ -1,8 +1,8 @@
 import { hasTable } from '../columns.ts';
+import { NOW } from '../own-tables.ts';
 import type { Store } from '../store.ts';
 
 export const FOLDER_TABLE = 'desktop_session_context_folders';
-const NOW = `CAST(strftime('%s', 'now') AS REAL)`;
 
 export function writeSessionContextFolder(db: Store, sessionId: string, folder: string): void {
   db.exec(`CREATE TABLE IF NOT EXISTS ${FOLDER_TABLE} (

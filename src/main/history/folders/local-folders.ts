@@ -1,4 +1,4 @@
-import { hasTable } from '../columns.ts';
+import { deleteRowsOfSession } from '../own-tables.ts';
 import { getDbConnection, type Store } from '../store.ts';
 import { FOLDER_TABLE, readSessionContextFolders, writeSessionContextFolder } from './folder-table.ts';
 import { assertFolderWritable } from './reservations.ts';
@@ -20,15 +20,11 @@ export function setSessionContextFolder(sessionId: string, folder: string | null
   const db = getDbConnection(false, profile);
   if (!db) return;
   if (folder) writeSessionContextFolder(db, sessionId, folder);
-  else removeFolder(db, sessionId);
+  else deleteRowsOfSession(db, FOLDER_TABLE, sessionId);
 }
 
 /** Part of a conversation's deletion. */
 export function deleteSessionContextFolderForSession(db: Store, sessionId: string): void {
   assertFolderWritable(sessionId);
-  removeFolder(db, sessionId);
-}
-
-function removeFolder(db: Store, sessionId: string): void {
-  if (hasTable(db, FOLDER_TABLE)) db.prepare(`DELETE FROM ${FOLDER_TABLE} WHERE session_id = ?`).run(sessionId);
+  deleteRowsOfSession(db, FOLDER_TABLE, sessionId);
 }

@@ -1,6 +1,7 @@
 import type { ChatAttachment, ImageAttachment } from '../../../shared/chat-attachment.ts';
 import { hasTable } from '../columns.ts';
 import { parseJson } from '../json.ts';
+import { deleteRowsOfSession } from '../own-tables.ts';
 import { getDbConnection, inTransaction, type Store } from '../store.ts';
 
 const TABLE = 'desktop_message_attachments';
@@ -40,7 +41,7 @@ export function persistPromptImageAttachments(
 }
 
 export function deletePromptImageAttachmentsForSession(db: Store, sessionId: string): void {
-  if (hasTable(db, TABLE)) db.prepare(`DELETE FROM ${TABLE} WHERE session_id = ?`).run(sessionId);
+  deleteRowsOfSession(db, TABLE, sessionId);
 }
 
 /** The engine may have put text of its own around the prompt's. */

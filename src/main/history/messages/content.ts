@@ -1,10 +1,9 @@
 import type { ImageAttachment } from '../../../shared/chat-attachment.ts';
-import { fields, parseJson } from '../json.ts';
+import { fields, parseJson, text } from '../json.ts';
+import { IMAGE_TYPES, TEXT_TYPES } from '../sql/index.ts';
 
 /** Begins content that is a JSON list of parts in place of plain text. */
 export const CONTENT_JSON_PREFIX = '\0json:';
-const TEXT_TYPES = ['text', 'input_text', 'output_text'];
-const IMAGE_TYPES = ['image_url', 'input_image'];
 const EXTENSIONS: Record<string, string> = {
   'image/png': 'png',
   'image/jpeg': 'jpg',
@@ -47,16 +46,15 @@ export function imageAttachments(parts: unknown[], messageId: number): ImageAtta
 
 function partText(part: unknown): string {
   if (typeof part === 'string') return part;
-  const { type, text } = fields(part);
-  return TEXT_TYPES.includes(lower(type)) && typeof text === 'string' ? text : '';
+  const { type, text: said } = fields(part);
+  return TEXT_TYPES.includes(lower(type)) ? text(said) : '';
 }
 
 /** The address of an image part, "" when it has none; nothing for other parts. */
 function imageUrl(part: unknown): string | undefined {
   const { type, image_url } = fields(part);
   if (!IMAGE_TYPES.includes(lower(type))) return undefined;
-  const url = typeof image_url === 'string' ? image_url : fields(image_url).url;
-  return typeof url === 'string' ? url : '';
+  return text(image_url) || text(fields(image_url).url);
 }
 
-const lower = (value: unknown): string => (typeof value === 'string' ? value.toLowerCase() : '');
+const lower = (value: unknown): string => text(value).toLowerCase();

@@ -1,4 +1,4 @@
-import { fields, parseJson } from '../json.ts';
+import { fields, parseJson, text } from '../json.ts';
 import type { StoredMessageRow } from './row.ts';
 
 /** What the model thought, '' when the row tells nothing of it. */
@@ -7,15 +7,15 @@ export function pickReasoning(row: StoredMessageRow): string {
   return row.reasoning?.trim() || row.reasoning_content?.trim() || (details && readDetails(details));
 }
 
-function readDetails(text: string): string {
-  const value = parseJson(text);
+function readDetails(details: string): string {
+  const value = parseJson(details);
   if (typeof value === 'string') return value;
   if (!Array.isArray(value)) return '';
   return value
     .map((entry) => {
-      const { text, thinking } = fields(entry);
-      return [text, thinking].find((it) => typeof it === 'string' && it !== '');
+      const part = fields(entry);
+      return text(part.text) || text(part.thinking);
     })
-    .filter((text) => text !== undefined)
+    .filter((part) => part !== '')
     .join('\n\n');
 }

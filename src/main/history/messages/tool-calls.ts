@@ -1,5 +1,5 @@
 import { fileToolTarget } from '../../../shared/file-tool-target.ts';
-import { fields, parseJson } from '../json.ts';
+import { fields, parseJson, text } from '../json.ts';
 
 export interface ParsedToolCall {
   /** Empty when the call has none. */
@@ -10,24 +10,24 @@ export interface ParsedToolCall {
 }
 
 /** The calls that an assistant row asked for; entries without a name are none. */
-export function parseToolCalls(text: string | null): ParsedToolCall[] {
-  const calls = text ? parseJson(text) : undefined;
+export function parseToolCalls(stored: string | null): ParsedToolCall[] {
+  const calls = parseJson(stored);
   return Array.isArray(calls) ? calls.flatMap(parseToolCall) : [];
 }
 
 function parseToolCall(entry: unknown): ParsedToolCall[] {
   const call = fields(entry);
-  const { name, arguments: raw } = fields(call.function);
-  if (typeof name !== 'string' || name === '') return [];
-  const id = [call.call_id, call.id].find((it) => typeof it === 'string' && it !== '');
-  const text = typeof raw === 'string' ? raw : '';
-  const args = parseJson(text);
+  const asked = fields(call.function);
+  const name = text(asked.name);
+  if (name === '') return [];
+  const written = text(asked.arguments);
+  const args = parseJson(written);
   const displayTarget = fileToolTarget(name, args);
   return [
     {
-      callId: typeof id === 'string' ? id : '',
+      callId: text(call.call_id) || text(call.id),
       name,
-      args: args === undefined ? text : JSON.stringify(args, null, 2),
+      args: args === undefined ? written : JSON.stringify(args, null, 2),
       ...(displayTarget && { displayTarget }),
     },
   ];

@@ -3,6 +3,7 @@ import type { ContinuationItem, HistoryItem } from '../../../shared/history.ts';
 import { SYNTHETIC_ID_BASE } from '../../../shared/history-ids.ts';
 import { hasTable } from '../columns.ts';
 import { fields, parseJson, text } from '../json.ts';
+import { deleteRowsOfSession } from '../own-tables.ts';
 import { getDbConnection, inTransaction, type Store } from '../store.ts';
 
 const TABLE = 'desktop_session_continuations';
@@ -33,7 +34,7 @@ export function loadSessionContinuationItems(db: Store, sessionId: string): Hist
 }
 
 export function deleteSessionContinuation(db: Store, sessionId: string): void {
-  if (hasTable(db, TABLE)) db.prepare(`DELETE FROM ${TABLE} WHERE session_id = ?`).run(sessionId);
+  deleteRowsOfSession(db, TABLE, sessionId);
 }
 
 /** Items of the five kinds with members of the right types; everything else is left out. */

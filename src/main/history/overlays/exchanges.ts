@@ -3,6 +3,7 @@ import { BACKGROUND_SYNTHETIC_ID_BASE, SIDECAR_BACKGROUND_SYNTHETIC_ID_BASE } fr
 import { validSessionTime } from '../../../shared/history-sessions.ts';
 import { hasTable } from '../columns.ts';
 import { fields, text } from '../json.ts';
+import { NOW } from '../own-tables.ts';
 import { inTransaction, type Store } from '../store.ts';
 import { deleteFallbackBackgroundOwnership, tombstoneFallbackBackgroundParents } from './ownership-fallback.ts';
 import {
@@ -11,7 +12,6 @@ import {
   BACKGROUND_TABLE,
   backgroundTableHasAnchor,
   ensureBackgroundSidecarSchema,
-  NOW,
   openBackgroundSidecar,
 } from './sidecar.ts';
 import { persistBackgroundTaskOwnershipInDb } from './task-ownership.ts';

@@ -1,6 +1,7 @@
 import type { LocalErrorRecord } from '../../../shared/history.ts';
 import { hasTable, tableColumns } from '../columns.ts';
 import { text } from '../json.ts';
+import { deleteRowsOfSession } from '../own-tables.ts';
 import { getDbConnection, inTransaction, type Store } from '../store.ts';
 
 const ERROR_TABLE = 'desktop_session_local_errors';
@@ -48,7 +49,7 @@ export function loadSessionLocalErrors(db: Store, sessionId: string): SessionLoc
 }
 
 export function deleteSessionLocalErrors(db: Store, sessionId: string): void {
-  if (hasTable(db, ERROR_TABLE)) db.prepare(`DELETE FROM ${ERROR_TABLE} WHERE session_id = ?`).run(sessionId);
+  deleteRowsOfSession(db, ERROR_TABLE, sessionId);
 }
 
 const isPast = (time: unknown): time is number => typeof time === 'number' && time > 0 && time <= Date.now() / 1000;

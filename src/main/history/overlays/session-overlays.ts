@@ -1,12 +1,12 @@
 import type { HistoryItem } from '../../../shared/history.ts';
 import type { Store } from '../store.ts';
-import { loadSessionContinuationItems } from './continuation.ts';
+import { deleteSessionContinuation, loadSessionContinuationItems } from './continuation.ts';
 import {
   type BackgroundExchangeOverlay,
   loadProfileSessionBackgroundExchanges,
   loadSessionBackgroundExchanges,
 } from './exchanges.ts';
-import { loadSessionLocalErrors, type SessionLocalError } from './local-errors.ts';
+import { deleteSessionLocalErrors, loadSessionLocalErrors, type SessionLocalError } from './local-errors.ts';
 import { mergeSessionBackgroundExchanges, mergeStoredSessionBackgroundExchanges } from './merge-exchanges.ts';
 import { mergeSessionLocalErrors } from './merge-local-errors.ts';
 
@@ -17,19 +17,24 @@ export interface SessionOverlays {
   errors: SessionLocalError[];
 }
 
-/** Without a store, only what the sidecar has. */
-export function loadSessionOverlays(db: Store | null, sessionId: string, profile?: string): SessionOverlays {
+export function loadSessionOverlays(db: Store, sessionId: string, profile?: string): SessionOverlays {
   return {
-    continuation: db ? loadSessionContinuationItems(db, sessionId) : [],
+    continuation: loadSessionContinuationItems(db, sessionId),
     exchanges: mergeStoredSessionBackgroundExchanges(
-      db ? loadSessionBackgroundExchanges(db, sessionId) : [],
+      loadSessionBackgroundExchanges(db, sessionId),
       loadProfileSessionBackgroundExchanges(sessionId, profile),
     ),
-    errors: db ? loadSessionLocalErrors(db, sessionId) : [],
+    errors: loadSessionLocalErrors(db, sessionId),
   };
 }
 
 export function mergeSessionOverlays(items: readonly HistoryItem[], overlays: SessionOverlays): HistoryItem[] {
   const all = [...overlays.continuation, ...mergeSessionBackgroundExchanges(items, overlays.exchanges)];
   return overlays.errors.length > 0 ? mergeSessionLocalErrors(all, overlays.errors) : all;
+}
+
+/** Part of a conversation's deletion. */
+export function deleteSessionContinuationForSession(db: Store, sessionId: string): void {
+  deleteSessionContinuation(db, sessionId);
+  deleteSessionLocalErrors(db, sessionId);
 }

@@ -1,16 +1,14 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { profileHome } from '../../engine-files/index.ts';
-import { hasTable, tableColumns } from '../columns.ts';
+import { tableColumns } from '../columns.ts';
+import { deleteRowsOfSession, NOW } from '../own-tables.ts';
 import { openDatabase, type Store } from '../store.ts';
 
 const BACKGROUND_SIDECAR_FILE = 'desktop-session-overlays.db';
 export const BACKGROUND_TABLE = 'desktop_session_background_exchanges';
 export const BACKGROUND_OWNERSHIP_TABLE = 'desktop_background_task_ownership';
 export const BACKGROUND_PARENT_TOMBSTONE_TABLE = 'desktop_background_parent_tombstones';
-
-/** Whole Unix seconds, as every time column here has them. */
-export const NOW = `CAST(strftime('%s', 'now') AS REAL)`;
 
 export const backgroundSidecarExists = (profile?: string): boolean => existsSync(sidecarPath(profile));
 
@@ -70,7 +68,7 @@ export const backgroundOwnershipHasQuestion = (db: Store): boolean =>
 
 /** Removes a session's exchanges from `state.db`, where earlier releases kept them. */
 export function deleteSessionBackgroundExchangesForSession(db: Store, sessionId: string): void {
-  if (hasTable(db, BACKGROUND_TABLE)) db.prepare(`DELETE FROM ${BACKGROUND_TABLE} WHERE session_id = ?`).run(sessionId);
+  deleteRowsOfSession(db, BACKGROUND_TABLE, sessionId);
 }
 
 const sidecarPath = (profile?: string): string => join(profileHome(profile), BACKGROUND_SIDECAR_FILE);

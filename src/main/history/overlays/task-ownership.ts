@@ -1,6 +1,7 @@
 import type { BackgroundTaskState } from '../../../shared/history.ts';
 import { hasTable } from '../columns.ts';
 import { text } from '../json.ts';
+import { NOW } from '../own-tables.ts';
 import type { Store } from '../store.ts';
 import {
   deleteFallbackBackgroundOwnership,
@@ -15,7 +16,6 @@ import {
   backgroundOwnershipHasQuestion,
   backgroundSidecarExists,
   ensureOwnershipTables,
-  NOW,
   openBackgroundSidecar,
 } from './sidecar.ts';
 

@@ -31,11 +31,8 @@ export function* readListableSessions(db: Store): Generator<StoredSession> {
       ? `(SELECT m.timestamp FROM messages m WHERE m.session_id = s.id AND m.timestamp > 0 AND m.timestamp < 1e999
           ORDER BY m.timestamp DESC LIMIT 1)`
       : 'NULL';
-  const folder = hasTable(db, FOLDER_TABLE)
-    ? `(SELECT nullif(f.folder_path, '') FROM ${FOLDER_TABLE} f WHERE f.session_id = s.id)`
-    : 'NULL';
   const statement = db.prepare(`
-    SELECT s.id, ${LISTED_SESSION_COLUMNS}, ${sessionInitiatorColumn(db)}, ${lastActivity}, ${folder}
+    SELECT s.id, ${LISTED_SESSION_COLUMNS}, ${sessionInitiatorColumn(db)}, ${lastActivity}, ${folderColumn(db, 's')}
     FROM sessions s WHERE ${listableSessionSql('s')}`);
   // Values are read twice as fast as named ones, which counts with thousands of rows.
   statement.setReturnArrays(true);
@@ -44,6 +41,12 @@ export function* readListableSessions(db: Store): Generator<StoredSession> {
     yield { id, source, startedAt, messageCount, model, title, initiator, lastActivityAt, folder };
   }
 }
+
+/** The expression for the folder that a session is bound to. */
+const folderColumn = (db: Store, alias: string): string =>
+  hasTable(db, FOLDER_TABLE)
+    ? `(SELECT nullif(folder_path, '') FROM ${FOLDER_TABLE} WHERE session_id = ${alias}.id)`
+    : 'NULL';
 
 type SessionValues = [
   id: string,
@@ -92,19 +95,15 @@ export interface Continuation {
 /** What came after these sessions since they were compressed. */
 export function readContinuations(db: Store, sessionIds: readonly string[]): Continuation[] {
   if (sessionIds.length === 0) return [];
-  const folder = (alias: string) =>
-    hasTable(db, FOLDER_TABLE)
-      ? `(SELECT nullif(folder_path, '') FROM ${FOLDER_TABLE} WHERE session_id = ${alias}.id)`
-      : 'NULL';
   const rows = db
     .prepare(`
       WITH RECURSIVE line(id, origin, same, folder, depth) AS (
-        SELECT s.id, s.id, 1, ${folder('s')}, 0
+        SELECT s.id, s.id, 1, ${folderColumn(db, 's')}, 0
         FROM json_each(?) gone JOIN sessions s ON s.id = gone.value WHERE s.end_reason = 'compression'
         UNION ALL
         SELECT child.id, line.origin,
           line.same AND parent.end_reason = 'compression' AND NOT ${markedSql('child', '_branched_from')},
-          ifnull(${folder('child')}, line.folder), depth + 1
+          ifnull(${folderColumn(db, 'child')}, line.folder), depth + 1
         FROM line JOIN sessions parent ON parent.id = line.id JOIN sessions child ON child.parent_session_id = line.id
         WHERE depth < 64)
       SELECT id, origin, same, folder FROM line WHERE depth > 0`)

@@ -25,12 +25,17 @@ export const canBeCutSql = (content: string): string => `CASE WHEN ${isStructure
     THEN json_type(${afterMarker(content)}) = 'array' AND instr(${afterMarker(content)}, '\\u0000') = 0 ELSE 0 END
   ELSE instr(${content}, char(0)) = 0 END`;
 
-const TEXT_TYPES = `('text', 'input_text', 'output_text')`;
+/** What a part of a structured message may call itself, in any letter case. */
+export const TEXT_TYPES = ['text', 'input_text', 'output_text'];
+export const IMAGE_TYPES = ['image_url', 'input_image'];
+
+const partIsOneOf = (types: readonly string[]): string =>
+  `lower(ifnull(json_extract(part.value, '$.type'), '')) IN (${types.map((type) => `'${type}'`).join(', ')})`;
 
 /** The text of one part, an element `part` of `json_each`; NULL for anything but text. */
 export const partTextSql = `CASE part.type
   WHEN 'text' THEN part.value
-  WHEN 'object' THEN CASE WHEN lower(ifnull(json_extract(part.value, '$.type'), '')) IN ${TEXT_TYPES}
+  WHEN 'object' THEN CASE WHEN ${partIsOneOf(TEXT_TYPES)}
     AND json_type(part.value, '$.text') = 'text' THEN json_extract(part.value, '$.text') END END`;
 
 /**
@@ -56,5 +61,5 @@ export const STRUCTURED_TEXT_SLICE_SQL = `
 export const STRUCTURED_IMAGES_SQL = `
   SELECT part.value AS part FROM messages m, json_each(${structuredJsonSql('m.content')}) part
   WHERE m.id = :message AND m.session_id = :session AND m.role = 'tool' AND part.type = 'object'
-    AND lower(ifnull(json_extract(part.value, '$.type'), '')) IN ('image_url', 'input_image')
+    AND ${partIsOneOf(IMAGE_TYPES)}
   ORDER BY part.key`;

@@ -4,11 +4,13 @@
  */
 export {
   canBeCutSql,
+  IMAGE_TYPES,
   isStructuredSql,
   partTextSql,
   STRUCTURED_IMAGES_SQL,
   STRUCTURED_TEXT_SLICE_SQL,
   structuredJsonSql,
+  TEXT_TYPES,
   WINDOW_CHARS,
 } from './content.ts';
 export { COMPRESSION_DELETION_COLUMNS, EXACT_SESSION_DELETION_SQL, SESSION_DELETION_SQL } from './deletion.ts';

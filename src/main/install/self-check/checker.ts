@@ -1,8 +1,7 @@
-import { createHash } from 'node:crypto';
 import { readFile, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { type CoreIssue, fixedCoreIssues } from '../../../shared/engine-diagnostics.ts';
-import { enginePaths } from '../../engine-files/index.ts';
+import { digest, enginePaths } from '../../engine-files/index.ts';
 
 const CHECKER = 'check-core-deps.py';
 
@@ -23,10 +22,7 @@ export async function coreDependencyGate(resourceFolders: string[]): Promise<str
   return undefined;
 }
 
-const sha256 = async (file: string) =>
-  createHash('sha256')
-    .update(await readFile(file))
-    .digest('hex');
+const sha256 = async (file: string) => digest(await readFile(file));
 
 export interface CoreReport {
   passed: boolean;

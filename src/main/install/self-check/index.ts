@@ -105,7 +105,7 @@ export function createSelfCheck({ resourceFolders, setBackendSelfCheck, updateFl
 
   /** One check. What it finds counts only while `current` holds. */
   async function diagnoseBackend(current: RootLease, afterReplacement: boolean): Promise<boolean> {
-    const profileId = getActiveProfileNameSync() ?? 'default';
+    const profileId = getActiveProfileNameSync();
     recoveryEvidence = undefined;
     setBackendSelfCheck(current, { state: 'running', issues: [], environment: [] });
 

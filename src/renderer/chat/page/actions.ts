@@ -9,7 +9,7 @@ import {
   QueuedSessionResumeNotSubmittedError,
   sendFailureText,
 } from '../failures/index.ts';
-import type { RedirectOutcome, SendOptions } from '../requests/index.ts';
+import type { SendOptions } from '../requests/index.ts';
 import {
   type ActiveTurnRef,
   activateTurn,
@@ -20,7 +20,7 @@ import {
   markActiveTurnInterrupted,
 } from '../rows/index.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
-import type { DashboardChatTransport, Transcript } from '../transport/index.ts';
+import type { DashboardChatTransport, RedirectOutcome, Transcript } from '../transport/index.ts';
 import type { PageStore } from './state.ts';
 
 export interface ChatActionDeps {
@@ -48,8 +48,6 @@ interface Outcome {
 const DELIVERED: Outcome = { delivered: true };
 
 /** What the user does to a conversation: send, steer, stop, approve. */
-export type ChatActions = ReturnType<typeof createChatActions>;
-
 export function createChatActions(deps: ChatActionDeps) {
   const { runId, activity, activeTurn, transcript, store } = deps;
   let identity = 0;

@@ -1,1 +1,1 @@
-export { Chat, type ChatProps } from './chat.tsx';
+export { Chat } from './chat.tsx';

@@ -1,7 +1,12 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { t, useI18n } from '../../i18n/index.ts';
 import { type DraftBinding, hasContent } from '../drafts/index.ts';
-import { type ChatReadinessResult, signalChatReadinessInvalidated, useChatReadiness } from '../readiness/index.ts';
+import {
+  type ChatReadinessResult,
+  signalChatReadinessInvalidated,
+  useChatReadiness,
+  useManagedRelayFlag,
+} from '../readiness/index.ts';
 import { chatRoute, isNamedRoute, useModelConfig, useSessionRoute } from '../route/index.ts';
 import type { ChatMessage } from '../rows/index.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
@@ -56,6 +61,7 @@ export function useChatPage(props: ChatPageProps) {
     ? { ok: false, code: 'BACKEND_UPDATING', message: t('chat.backendUpdating') }
     : routeReadiness;
 
+  const relay = useManagedRelayFlag();
   const transport = useDashboardChatTransport({
     enabled: dashboardChatEnabledForConnection(connection.loaded, connection.mode, connection.preference),
     // There is no other road yet: an unreachable engine fails the turn in the transport's own words.
@@ -70,6 +76,10 @@ export function useChatPage(props: ChatPageProps) {
     sessionRoutePinned: session.override !== null,
     ostrelSessionId: state.sessionId,
     contextFolder: null,
+    // Asked for when a failure is worded, which may be long after this was drawn.
+    get managedRelay() {
+      return relay.current;
+    },
     runActivity: activity,
     activeTurnRef: page.activeTurn,
     transcript,
@@ -77,7 +87,10 @@ export function useChatPage(props: ChatPageProps) {
     setIsLoading: store.setIsLoading,
     setToolProgress: store.setToolProgress,
     setUsage: store.setUsage,
-    onBeforeWorkSubmit: page.reserveChatActivity,
+    onBeforeWorkSubmit() {
+      void relay.refresh();
+      return page.reserveChatActivity();
+    },
     onUnsubmittedMessage: (text, files) => page.composer.current?.restoreDraftIfEmpty(text, files),
     onLocalBackendFailure: props.onLocalBackendFailure,
     onRouteConverged: signalChatReadinessInvalidated,

@@ -8,10 +8,8 @@ export interface ChatReadinessResult {
   ok: boolean;
   code?: string;
   message?: string;
-  fixLocation?: string;
   /** The key that the provider needs. */
   expectedEnvKey?: string;
-  suggestedModel?: { provider: string; model: string; baseUrl: string };
 }
 
 export interface ChatReadinessInput {

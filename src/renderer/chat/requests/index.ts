@@ -1,4 +1,3 @@
-export { createRequestQueue, type PauseReason, type QueueView, type RequestQueue } from './queue.ts';
-export { type OwnedRequest, queuedText } from './request.ts';
-export type { RedirectOutcome } from './steering.ts';
+export { createRequestQueue, type QueueView } from './queue.ts';
+export { queuedText } from './request.ts';
 export { createSubmissions, type SendOptions } from './submissions.ts';

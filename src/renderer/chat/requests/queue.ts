@@ -51,7 +51,6 @@ export type RequestQueue = ReturnType<typeof createRequestQueue>;
 export function createRequestQueue({ activity, conditions, send, tell }: QueueDeps) {
   let entries: readonly OwnedRequest[] = [];
   let pause: PauseReason | undefined;
-  let failedHead: string | undefined;
   let dispatching = false;
   let owned = 0;
   let count = 0;
@@ -65,8 +64,7 @@ export function createRequestQueue({ activity, conditions, send, tell }: QueueDe
     for (const listener of listeners) listener();
   }
 
-  const isStuck = () => pause !== undefined || entries[0]?.held === true || isFailedHead();
-  const isFailedHead = () => entries[0] !== undefined && entries[0].requestId === failedHead;
+  const isStuck = () => pause !== undefined || entries[0]?.held === true;
   const isQueued = ({ requestId }: OwnedRequest) => entries.some((entry) => entry.requestId === requestId);
 
   /** Sends a request under the run's claim. Nothing is sent once the tab is closing. */
@@ -150,10 +148,7 @@ export function createRequestQueue({ activity, conditions, send, tell }: QueueDe
       await runOwnedRequest(head, () => send(head));
     } catch (error) {
       console.warn('[chat] a waiting message could not be sent', error);
-      if (begun === generation && !isQueued(head)) {
-        entries = [head, ...entries];
-        failedHead = head.requestId;
-      }
+      if (begun === generation && !isQueued(head)) entries = [{ ...head, held: true }, ...entries];
     } finally {
       dispatching = false;
       publish();
@@ -185,7 +180,6 @@ export function createRequestQueue({ activity, conditions, send, tell }: QueueDe
     /** Keeps a text whose fate is unknown until the user decides. */
     hold(request: OwnedRequest): void {
       entries = [...entries, { ...request, held: true }];
-      failedHead = request.requestId;
       publish();
     },
     handleRemoveQueued(index: number): void {
@@ -199,7 +193,6 @@ export function createRequestQueue({ activity, conditions, send, tell }: QueueDe
     resumeBlockedQueue(): void {
       const [head, ...rest] = entries;
       if (head) entries = [{ ...head, held: false, retryAt: undefined, busyFailures: 0 }, ...rest];
-      if (head?.requestId === failedHead) failedHead = undefined;
       pause = undefined;
       publish();
       pump();

@@ -6,8 +6,8 @@ import {
 } from '../failures/index.ts';
 import { createTurn } from '../rows/index.ts';
 import { ChatRunActivity } from '../runs/index.ts';
+import type { RedirectOutcome } from '../transport/index.ts';
 import { createRequestQueue } from './queue.ts';
-import type { RedirectOutcome } from './steering.ts';
 import { createSubmissions } from './submissions.ts';
 
 /** A page whose engine takes one message at a time; `sent` is what reached it. */
@@ -183,6 +183,22 @@ test('a failed message blocks the queue instead of being sent again and again', 
   queue.resumeBlockedQueue();
   await settle();
   expect(sent).toEqual(['one', 'two']);
+});
+
+test('a failed message isn’t sent again because another one’s fate is unknown', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { sent, submit, engine, queue, waiting } = createPage();
+  await submit('one');
+  await submit('two');
+  engine.refuse(new Error('broken'));
+  engine.finishTurn();
+  await settle();
+  await submit('three');
+  engine.redirect = 'unknown';
+  await submit('four');
+  engine.finishTurn();
+  await settle();
+  expect([sent, waiting(), queue.view().stuck]).toEqual([['one', 'three'], ['two', 'four'], true]);
 });
 
 describe('a text for the running turn', () => {

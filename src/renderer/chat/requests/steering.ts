@@ -1,5 +1,4 @@
-/** What came of sending a text into a running turn. */
-export type RedirectOutcome = 'redirected' | 'queued' | 'unsupported' | 'unknown';
+import type { RedirectOutcome } from '../transport/index.ts';
 
 /** What the page does next with a text that it offered to the running turn. */
 export function planAfterRedirect(outcome: RedirectOutcome): 'hold' | 'done' | 'queue' {

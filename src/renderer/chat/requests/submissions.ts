@@ -2,9 +2,10 @@ import { t } from '../../i18n/index.ts';
 import type { ModelOutageNotSubmitted } from '../failures/index.ts';
 import type { ChatAttachment, ChatTurn } from '../rows/index.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
+import type { RedirectOutcome } from '../transport/index.ts';
 import type { RequestQueue } from './queue.ts';
 import type { OwnedRequest } from './request.ts';
-import { planAfterRedirect, type RedirectOutcome } from './steering.ts';
+import { planAfterRedirect } from './steering.ts';
 
 export interface SendOptions {
   /** Send although a turn is running. */

@@ -16,14 +16,12 @@ export {
   type ToolCallMessage,
   type ToolResultMessage,
 } from './message.ts';
-export { allocateToolRowId, insertAt, type ToolRowEvent, toolEventArgs, upsertToolResultAfterCall } from './tools.ts';
+export { allocateToolRowId, insertAt, toolEventArgs, upsertToolResultAfterCall } from './tools.ts';
 export {
   type ActiveTurnRef,
   activateTurn,
   type ChatTurn,
   createTurn,
-  type TurnPrefix,
-  type VoiceReceipt,
 } from './turn.ts';
 export {
   activeTurnInsertIndex,

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react';
+import type { ProfileSummary } from '../../../shared/profiles.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { IconButton, ProfileAvatar, Spinner } from '../../ui/index.ts';
 import { type ChatRun, tabTitle } from '../runs/index.ts';
@@ -7,11 +8,7 @@ import { useChatTabs } from './use-chat-tabs.ts';
 import './tabs.css';
 
 /** How a profile shows itself beside its conversations. */
-export interface ProfileAppearance {
-  name?: string;
-  color?: string;
-  avatar?: string;
-}
+type ProfileAppearance = Pick<ProfileSummary, 'name' | 'color' | 'avatar'>;
 
 export interface ChatTabBarProps {
   tabs: ChatTabs;

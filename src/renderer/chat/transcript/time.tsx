@@ -4,7 +4,7 @@ import { formatsOf } from '../formats.ts';
 const EARLIEST = Date.UTC(2020);
 
 /** When a row was written: seconds from stored history, milliseconds from live rows, and what other engines send. */
-export function epochMs(value: number | undefined): number | undefined {
+function epochMs(value: number | undefined): number | undefined {
   if (value === undefined || !Number.isFinite(value)) return undefined;
   const ms = value < 1e12 ? value * 1000 : value < 1e14 ? value : value < 1e17 ? value / 1000 : value / 1e6;
   return ms >= EARLIEST ? ms : undefined;

@@ -25,11 +25,10 @@ export const ToolSteps = memo(function ToolSteps({ rows, scope }: { rows: readon
 
   const running = steps.find((step) => stepState(step) === 'running');
   const failed = steps.filter((step) => stepState(step) === 'failed').length;
-  const lead = running ?? first;
   return (
     <section className="steps">
       <button type="button" className="row" aria-expanded={open} aria-controls={listId} onClick={() => setOpen(!open)}>
-        {running ? <Spinner /> : <Icon name={stepAction(lead, t).icon} />}
+        {running ? <Spinner /> : <Icon name={stepAction(first, t).icon} />}
         <span className="fill cut">
           {running ? t('chat.execution.currentAction', { action: stepLabel(running, t) }) : summary(steps, t)}
         </span>

@@ -2,9 +2,9 @@ import {
   type DashboardMethod,
   type DashboardMethods,
   type DashboardNotification,
-  isRecord,
   readNotification,
 } from '../../../shared/dashboard-protocol.ts';
+import { isRecord } from '../../../shared/record.ts';
 
 const REQUEST_TIMEOUT_MS = 30_000;
 const CONNECT_TIMEOUT_MS = 10_000;

@@ -1,8 +1,5 @@
-import {
-  type DashboardNotification,
-  type DashboardRouteEvidence,
-  isRecord,
-} from '../../../shared/dashboard-protocol.ts';
+import type { DashboardNotification, DashboardRouteEvidence } from '../../../shared/dashboard-protocol.ts';
+import { isRecord } from '../../../shared/record.ts';
 import { describeAttachmentError, isAttachmentContextLimitError } from '../failures/index.ts';
 import { answerForAbsentUser, askApproval, askQuestion, expireQuestion } from './asking.ts';
 import { completeTurn } from './completion.ts';

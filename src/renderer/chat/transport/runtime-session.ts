@@ -17,7 +17,7 @@ import { hasWork, report } from './turns.ts';
 export async function ensureRuntimeSession(
   tab: Tab,
   client: DashboardGatewayClient,
-  excludeUserId: string | undefined,
+  excludeUserId: string,
 ): Promise<boolean> {
   assertRunOpen(tab);
   const created = tab.session.id === null && (await open(tab, client, excludeUserId));
@@ -25,7 +25,7 @@ export async function ensureRuntimeSession(
   return created;
 }
 
-async function open(tab: Tab, client: DashboardGatewayClient, excludeUserId: string | undefined): Promise<boolean> {
+async function open(tab: Tab, client: DashboardGatewayClient, excludeUserId: string): Promise<boolean> {
   const { storedSessionId, options } = tab;
   const rows = options.transcript.rows();
   const opened = await ensureDashboardRuntimeSession({
@@ -35,9 +35,9 @@ async function open(tab: Tab, client: DashboardGatewayClient, excludeUserId: str
     preferStoredRoute: storedSessionId !== null && !options.sessionRoutePinned,
     contextFolder: options.contextFolder,
     rows,
+    excludeSeedUserId: excludeUserId,
     unsubmittedDraft: storedSessionId !== null && storedSessionId === tab.draftSessionId,
     ...(options.profile && { profile: options.profile }),
-    ...(excludeUserId !== undefined && { excludeSeedUserId: excludeUserId }),
   });
   assertRunOpen(tab);
   // Below this the engine can't prove which model answers. Older engines join here.
@@ -83,7 +83,7 @@ async function bindContextFolder(tab: Tab, client: DashboardGatewayClient): Prom
 export async function reopenRuntimeSession(
   tab: Tab,
   client: DashboardGatewayClient,
-  excludeUserId: string | undefined,
+  excludeUserId: string,
 ): Promise<void> {
   // Closing the session would end that work.
   if (hasWork(tab.turns)) throw Object.assign(new Error('session busy'), { code: DASHBOARD_ERROR.busy });

@@ -1,3 +1,4 @@
+import { DASHBOARD_ERROR } from '../../../shared/dashboard-protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { toast } from '../../ui/index.ts';
 import {
@@ -47,7 +48,7 @@ export async function sendMessage(tab: Tab, connection: Connection, message: Mes
   if (!enabled) return false;
   if (!turn) throw new Error('sendMessage needs an active turn');
 
-  const decision = message.directModelPrompt ? undefined : APPROVAL_DECISIONS[message.text];
+  const decision = message.directModelPrompt ? undefined : APPROVAL_DECISIONS.get(message.text);
   if (tab.asking.approval && decision) return decideApproval(tab, connection, turn, decision);
   if (!message.queued) tab.setTurns(resumeQueue(tab.turns));
 
@@ -66,7 +67,10 @@ export async function sendMessage(tab: Tab, connection: Connection, message: Mes
   return sent;
 }
 
-const APPROVAL_DECISIONS: Partial<Record<string, 'once' | 'deny'>> = { '/approve': 'once', '/deny': 'deny' };
+const APPROVAL_DECISIONS = new Map<string, 'once' | 'deny'>([
+  ['/approve', 'once'],
+  ['/deny', 'deny'],
+]);
 
 /** A decision that doesn't arrive leaves the request waiting, so that the user can decide again. */
 async function decideApproval(tab: Tab, connection: Connection, turn: ChatTurn, choice: 'once' | 'deny') {
@@ -105,7 +109,7 @@ async function answerQuestion(tab: Tab, connection: Connection, turn: ChatTurn, 
     return status === 'ok';
   } catch (error) {
     if (identity !== tab.identity) return true;
-    if (errorCode(error) === 4009 || /no pending answer request/i.test(errorMessage(error))) {
+    if (errorCode(error) === DASHBOARD_ERROR.busy || /no pending answer request/i.test(errorMessage(error))) {
       closeQuestion(tab, question);
       return false;
     }

@@ -23,7 +23,7 @@ import { confirmVision } from './vision-confirmation.ts';
 export interface RouteCheck {
   client: DashboardGatewayClient;
   /** Row of the message being sent. */
-  excludeUserId: string | undefined;
+  excludeUserId: string;
   imageAttached: boolean;
   /** Only check: the session was just recovered, or the check is a repetition. */
   verifyOnly?: boolean;
@@ -72,17 +72,14 @@ async function switchRoute(
   mayReopen = true,
 ): Promise<DashboardRouteEvidence> {
   const { client } = check;
-  const reopen = async () => {
-    await reopenRuntimeSession(tab, client, check.excludeUserId);
-    return readRoute(tab, client);
-  };
   let before = tab.session.reportedRoute ?? (await readRoute(tab, client));
   if (!routeMismatch(selected, before)) return before;
 
   // An endpoint of the user's own comes with the opening of a session; the switch names provider and model only.
   const custom = selected.provider === 'custom' || /^custom/i.test(before.route?.provider ?? '');
   if (custom && mayReopen && tab.storedSessionId !== null) {
-    before = await reopen();
+    await reopenRuntimeSession(tab, client, check.excludeUserId);
+    before = await readRoute(tab, client);
     if (!routeMismatch(selected, before)) return before;
   }
   const reply = await requestSwitch(tab, client, selected);

@@ -16,7 +16,10 @@ export interface Transcript {
   subscribe(listener: () => void): () => void;
 }
 
-export function createTranscript(initial: Rows = [], nextFrame: (draw: () => void) => void = onNextFrame): Transcript {
+export function createTranscript(
+  initial: Rows = [],
+  nextFrame: (draw: () => void) => void = requestAnimationFrame,
+): Transcript {
   let rows = initial;
   let drawPending = false;
   const listeners = new Set<() => void>();
@@ -52,10 +55,4 @@ export function createTranscript(initial: Rows = [], nextFrame: (draw: () => voi
 /** The rows to draw. */
 export function useTranscript(transcript: Transcript): Rows {
   return useSyncExternalStore(transcript.subscribe, transcript.rows);
-}
-
-/** A hidden window has no frames, but those who count on the rows (titles, notices) still want to hear of them. */
-function onNextFrame(draw: () => void): void {
-  if (document.hidden) setTimeout(draw, 100);
-  else requestAnimationFrame(draw);
 }

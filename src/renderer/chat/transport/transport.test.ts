@@ -407,6 +407,16 @@ test('a request waits until its answer has arrived', async () => {
   expect(chat.page.loading).toBe(true);
 });
 
+test('only a decision answers a request: “constructor” is a message like any other', async () => {
+  const chat = openPage();
+  await chat.send('Clean up');
+  start('t1');
+  engine.say('approval.request', { command: 'rm -r build' });
+  await chat.send('constructor');
+  expect(engine.asked('approval.respond')).toEqual([]);
+  expect(engine.sent('prompt.submit')[1]).toMatchObject({ text: 'constructor' });
+});
+
 test('another model in the chat makes a new connection, which resumes the session', async () => {
   const chat = openPage();
   await chat.send('One');

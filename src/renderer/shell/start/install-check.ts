@@ -1,7 +1,6 @@
+import type { BuildCapabilities } from '../../../bridge/channels/install.ts';
 import type { OstrelApi } from '../../../bridge/index.ts';
 import type { ConnectionMode, PublicConnectionConfig } from '../../../shared/connection.ts';
-
-export type Distribution = 'online' | 'offline' | 'unknown';
 
 /** A text of the catalog with its values, put into words when it is shown. */
 export interface Message {
@@ -11,7 +10,7 @@ export interface Message {
 
 export interface InstallCheck {
   screen: 'welcome' | 'main';
-  distribution: Distribution;
+  distribution: BuildCapabilities['distribution'];
   connectionMode: ConnectionMode;
   error?: Message;
   /** The engine runs on this computer, so it is worth verifying. */
@@ -72,7 +71,7 @@ export async function checkInstallation(api: Api, report: (step: string) => void
   }
 }
 
-function distributionOf(value: unknown): Distribution {
+function distributionOf(value: unknown): BuildCapabilities['distribution'] {
   return value === 'online' || value === 'offline' ? value : 'unknown';
 }
 

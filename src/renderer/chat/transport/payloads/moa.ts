@@ -1,5 +1,5 @@
 import { t } from '../../../i18n/index.ts';
-import { finiteNumber, recordOf, trimmedText } from './text.ts';
+import { finiteNumber, type Payload, trimmedText } from './text.ts';
 
 /** How far several models are that answer together. */
 interface MoaProgress {
@@ -10,7 +10,7 @@ interface MoaProgress {
 }
 
 /** The progress line for it; nothing for another event. */
-export function moaProgressText(type: string, payload: unknown): string | undefined {
+export function moaProgressText(type: string, payload: Payload): string | undefined {
   const progress = parseMoaProgress(type, payload);
   if (!progress) return undefined;
   const { phase, done, total, label } = progress;
@@ -22,8 +22,7 @@ export function moaProgressText(type: string, payload: unknown): string | undefi
   return label ? `${text} · ${label}` : text;
 }
 
-function parseMoaProgress(type: string, payload: unknown): MoaProgress | undefined {
-  const it = recordOf(payload);
+function parseMoaProgress(type: string, it: Payload): MoaProgress | undefined {
   const done = finiteNumber(it.refs_done);
   const total = finiteNumber(it.refs_total);
   const counts = { ...(done !== undefined && { done }), ...(total !== undefined && { total }) };

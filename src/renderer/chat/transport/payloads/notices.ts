@@ -1,5 +1,4 @@
-import { isRecord } from '../../../../shared/dashboard-protocol.ts';
-import { finiteNumber, recordOf, trimmedText } from './text.ts';
+import { finiteNumber, type Payload, trimmedText } from './text.ts';
 
 /** Something the agent wants the user to notice, shown apart from the conversation. */
 export interface AgentNotice {
@@ -20,8 +19,7 @@ const LEVELS: Record<string, AgentNotice['level']> = {
   ok: 'success',
 };
 
-export function parseAgentNotice(payload: unknown): AgentNotice | undefined {
-  const notice = recordOf(payload);
+export function parseAgentNotice(notice: Payload): AgentNotice | undefined {
   const text = trimmedText(notice, 'text');
   if (text === '') return undefined;
   const ttl = finiteNumber(notice.ttl_ms);
@@ -34,10 +32,10 @@ export function parseAgentNotice(payload: unknown): AgentNotice | undefined {
 }
 
 /** The id of the notice to take away. */
-export function parseAgentNoticeClear(payload: unknown): string | undefined {
-  return (isRecord(payload) && trimmedText(payload, 'key')) || undefined;
+export function parseAgentNoticeClear(payload: Payload): string | undefined {
+  return trimmedText(payload, 'key') || undefined;
 }
 
-export function parseSessionTitle(payload: unknown): string | undefined {
-  return trimmedText(recordOf(payload), 'title') || undefined;
+export function parseSessionTitle(payload: Payload): string | undefined {
+  return trimmedText(payload, 'title') || undefined;
 }

@@ -1,4 +1,5 @@
-import { recordOf, trimmedText } from './text.ts';
+import { parseContextFileTruncation } from '../../../../shared/context-file-warning.ts';
+import { type Payload, recordOf, trimmedText } from './text.ts';
 
 /** What the agent says it is busy with, besides answering. */
 export interface AgentStatus {
@@ -8,16 +9,7 @@ export interface AgentStatus {
 
 export type GoalStatus = 'paused' | 'done' | 'waiting' | 'continuing';
 
-interface ContextFileTruncation {
-  filename: string;
-  actualChars: number;
-  limitChars: number;
-}
-
-const CONTEXT_FILE_TRUNCATION_RE = /Context file (.+?) TRUNCATED:\s*(\d+) chars exceeds limit of (\d+)/;
-
-export function parseAgentStatus(payload: unknown): AgentStatus | undefined {
-  const status = recordOf(payload);
+export function parseAgentStatus(status: Payload): AgentStatus | undefined {
   const kind = trimmedText(status, 'kind') || 'status';
   const text = trimmedText(status, 'text');
   return text !== '' || kind === 'ready' || kind === 'compacted' ? { kind, text } : undefined;
@@ -43,13 +35,6 @@ export function agentStatusProgressText(
   }
   if (isResumingInterruptedTurn(status)) return t('chat.statusResumingInterrupted');
   return isCompactionStatus(status) ? t('chat.statusCompacting') : status.text;
-}
-
-function parseContextFileTruncation(text: string): ContextFileTruncation | undefined {
-  const [, filename = '', actual, limit] = CONTEXT_FILE_TRUNCATION_RE.exec(text) ?? [];
-  const [actualChars, limitChars] = [Number(actual), Number(limit)];
-  if (!Number.isSafeInteger(actualChars) || !Number.isSafeInteger(limitChars)) return undefined;
-  return { filename: filename.trim(), actualChars, limitChars };
 }
 
 function isResumingInterruptedTurn({ kind, text }: AgentStatus): boolean {

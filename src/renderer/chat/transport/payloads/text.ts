@@ -1,4 +1,4 @@
-import { isRecord } from '../../../../shared/dashboard-protocol.ts';
+import { isRecord } from '../../../../shared/record.ts';
 
 export type Payload = Readonly<Record<string, unknown>>;
 

@@ -11,7 +11,7 @@ export function thinkingTextFromPayload(payload: Payload, ...keys: string[]): st
   return keys.map((key) => coerceThinkingText(payload[key])).find(Boolean) ?? '';
 }
 
-export function coerceThinkingText(value: unknown): string {
+function coerceThinkingText(value: unknown): string {
   const text = readText(value).replace(THINKING_PREFIX, '');
   return NO_THOUGHT.test(text) ? '' : text;
 }

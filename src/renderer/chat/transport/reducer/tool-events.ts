@@ -1,7 +1,7 @@
 import { fileToolTarget } from '../../../../shared/file-tool-target.ts';
 import type { ChatToolEvent } from '../../../../shared/tool-event.ts';
 import { extractToolOutcome } from '../../../../shared/tool-outcome.ts';
-import { finiteNumber, type Payload, readText, recordOf, stableStringify, textFromPayload } from '../payloads/text.ts';
+import { finiteNumber, type Payload, recordOf, stableStringify, textFromPayload } from '../payloads/text.ts';
 
 export function toolEventFromGatewayEvent(type: string, payload: Payload): ChatToolEvent {
   const complete = type === 'tool.complete';
@@ -43,9 +43,9 @@ const readResult = (result: unknown): string => (typeof result === 'string' ? re
 
 /** A batch that goes on in the background keeps its list of tasks on its row. */
 function dispatchedTasks(name: string, payload: Payload): string {
+  if (name !== 'delegate_task' || typeof payload.args !== 'object') return '';
   const { status, mode } = recordOf(parsed(payload.result));
-  const dispatched = name === 'delegate_task' && status === 'dispatched' && mode === 'background';
-  return dispatched && typeof payload.args === 'object' ? stableStringify(payload.args) : '';
+  return status === 'dispatched' && mode === 'background' ? stableStringify(payload.args) : '';
 }
 
 function parsed(result: unknown): unknown {
@@ -53,6 +53,6 @@ function parsed(result: unknown): unknown {
   try {
     return JSON.parse(result);
   } catch {
-    return readText(result); // A plain text.
+    return undefined; // A plain text.
   }
 }

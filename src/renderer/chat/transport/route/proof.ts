@@ -1,9 +1,9 @@
-import type {
-  DashboardRouteEvidence,
-  DurableRoute,
-  RuntimeCapabilities,
+import {
+  DASHBOARD_LEVEL,
+  type DashboardRouteEvidence,
+  type DurableRoute,
+  type RuntimeCapabilities,
 } from '../../../../shared/dashboard-protocol.ts';
-import { DASHBOARD_LEVEL } from '../../../../shared/dashboard-protocol.ts';
 import { MANAGED_CAPABILITY_SET, managedProviderSlot } from '../../../../shared/managed-route.ts';
 import { normalizeModelApiMode, normalizeModelBaseUrl } from '../../../../shared/model-route.ts';
 import type { SelectedRoute } from './selection.ts';
@@ -36,7 +36,7 @@ export function routeMismatch(selected: SelectedRoute, evidence: DashboardRouteE
   return sameSlot ? undefined : 'credential-slot';
 }
 
-export function dashboardModelMatches(selected: SelectedRoute, live: DurableRoute): boolean {
+function dashboardModelMatches(selected: SelectedRoute, live: DurableRoute): boolean {
   if (['', 'auto'].includes(selected.provider) || selected.model === '') return true;
   if (!live.provider || !live.model || live.model.trim() !== selected.model.trim()) return false;
   const [wanted, actual] = [selected.provider, live.provider].map((id) => id.trim().toLowerCase()) as [string, string];

@@ -45,12 +45,12 @@ export function namesModel({ provider, model }: SelectedRoute): boolean {
 }
 
 /** The engine knows one of the managed providers by another id than the rest of the world. */
-export function dashboardProviderForAgent(provider: string): string {
+function dashboardProviderForAgent(provider: string): string {
   return managedProviderSlot(provider) === 'zai' ? 'zai' : provider.trim();
 }
 
 /** Servers on the user's machine speak one mode, whatever the engine would make of their address. */
-export function effectiveDashboardApiMode(
+function effectiveDashboardApiMode(
   provider: string,
   baseUrl: string,
   apiMode: string | undefined,

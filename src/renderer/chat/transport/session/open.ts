@@ -20,7 +20,7 @@ export interface OpenSessionParams {
   contextFolder: string | null;
   rows: Rows;
   /** The row of the message that is being sent: the engine gets it with the prompt. */
-  excludeSeedUserId?: string;
+  excludeSeedUserId: string;
   /** The stored conversation never received a prompt, so it may be made anew. */
   unsubmittedDraft: boolean;
   beforeCreate?(): Promise<void>;

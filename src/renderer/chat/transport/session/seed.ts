@@ -7,7 +7,7 @@ import type { Rows } from '../transcript.ts';
  * What a new engine session is told of the conversation so far. An exchange that failed is left out whole: the model
  * would take the question for one that it has ignored.
  */
-export function dashboardSeedMessagesFromTranscript(rows: Rows, excludeUserId?: string): SeedMessage[] {
+export function dashboardSeedMessagesFromTranscript(rows: Rows, excludeUserId: string): SeedMessage[] {
   const failed = new Set(rows.flatMap((row, index) => (isAssistantError(row) ? questionBefore(rows, index) : [])));
   return rows.flatMap((row) => {
     if (!isBubbleMessage(row) || row.id === excludeUserId || failed.has(row.id)) return [];
@@ -23,7 +23,7 @@ function questionBefore(rows: Rows, index: number): string[] {
 }
 
 /** The conversation as it was shown, to stand before the rows of its new engine session. */
-export function dashboardContinuationItemsFromTranscript(rows: Rows, excludeUserId?: string): ContinuationItem[] {
+export function dashboardContinuationItemsFromTranscript(rows: Rows, excludeUserId: string): ContinuationItem[] {
   return rows.flatMap((row) => (row.id === excludeUserId ? [] : (continuationItem(row) ?? [])));
 }
 

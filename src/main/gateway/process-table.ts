@@ -9,18 +9,8 @@ export interface ProcessRow {
 }
 
 /** All processes of this machine; null when they can't be listed. */
-export function listProcesses(platform: NodeJS.Platform = process.platform): Promise<ProcessRow[] | null> {
-  return platform === 'linux' ? listFromProc() : listFromPs();
-}
-
-/** Whether any process has the pid now: the cheapest question of all. */
-export function isPidTaken(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
-  }
+export function listProcesses(): Promise<ProcessRow[] | null> {
+  return process.platform === 'linux' ? listFromProc() : listFromPs();
 }
 
 /** The running process with this pid, if there is one; null when the processes can't be listed. */
