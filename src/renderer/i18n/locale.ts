@@ -1,4 +1,4 @@
-import { useMemo, useSyncExternalStore } from 'react';
+import { useMemo } from 'react';
 import {
   type AppLocale,
   DEFAULT_ACTIVE_LOCALE,
@@ -8,6 +8,7 @@ import {
   type Values,
 } from '../../shared/i18n/index.ts';
 import { readItem, writeItem } from '../storage.ts';
+import { createStore, useStore } from '../store.ts';
 
 const LOCALE_STORAGE_KEY = 'quorvel-locale';
 
@@ -16,19 +17,13 @@ function readStored(): AppLocale | undefined {
   return isAppLocale(stored) ? stored : undefined;
 }
 
-const listeners = new Set<() => void>();
-let current = readStored() ?? DEFAULT_ACTIVE_LOCALE;
+const current = createStore(readStored() ?? DEFAULT_ACTIVE_LOCALE);
+current.subscribe(announce);
 announce();
 
 function announce() {
-  document.documentElement.lang = current;
-  document.documentElement.dir = directionOf(current);
-  for (const listener of listeners) listener();
-}
-
-function subscribe(listener: () => void) {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
+  document.documentElement.lang = current.get();
+  document.documentElement.dir = directionOf(current.get());
 }
 
 export function directionOf(locale: AppLocale): 'ltr' | 'rtl' {
@@ -36,13 +31,12 @@ export function directionOf(locale: AppLocale): 'ltr' | 'rtl' {
 }
 
 export function getLocale(): AppLocale {
-  return current;
+  return current.get();
 }
 
 /** Speaks another language from now on, without keeping it. */
 export function setLocale(next: AppLocale): AppLocale {
-  current = next;
-  announce();
+  current.set(next);
   return next;
 }
 
@@ -58,17 +52,17 @@ function chooseLocale(next: AppLocale): void {
 export async function adoptSavedLocale(): Promise<void> {
   if (readStored()) return;
   const saved: unknown = await window.ostrelAPI.getLocale().catch(() => undefined);
-  if (isAppLocale(saved) && saved !== current && !readStored()) setLocale(saved);
+  if (isAppLocale(saved) && !readStored()) setLocale(saved);
 }
 
 /** The text of `key` for code outside of components: no plurals, no default text. */
-export function t(key: string, lang: string = current, options?: Values): string {
+export function t(key: string, lang: string = current.get(), options?: Values): string {
   return lookUp(key, lang, options);
 }
 
 /** The texts in the user's language; redraws when it changes. */
 export function useI18n() {
-  const locale = useSyncExternalStore(subscribe, getLocale);
+  const locale = useStore(current);
   return useMemo(
     () => ({
       locale,

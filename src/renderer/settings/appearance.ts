@@ -1,5 +1,5 @@
-import { useSyncExternalStore } from 'react';
 import { readItem, writeItem } from '../storage.ts';
+import { createStore, useStore } from '../store.ts';
 
 const THEME_STORAGE_KEY = 'quorvel-theme';
 const FONT_STORAGE_KEY = 'ostrel-font';
@@ -44,11 +44,10 @@ function readAppearance(): Appearance {
   };
 }
 
-let appearance = readAppearance();
-const listeners = new Set<() => void>();
+const chosen = createStore(readAppearance());
 
 /** Writes the choice onto the page, where the style sheets find it. The page's head does the same before the first paint. */
-function show() {
+function show(appearance: Appearance) {
   const { dataset } = document.documentElement;
   if (appearance.theme === 'system') delete dataset.theme;
   else dataset.theme = appearance.theme;
@@ -57,22 +56,16 @@ function show() {
 }
 
 export function changeAppearance(change: Partial<Appearance>): void {
-  appearance = { ...appearance, ...change };
+  const appearance = { ...chosen.get(), ...change };
   writeItem(THEME_STORAGE_KEY, appearance.theme);
   writeItem(FONT_STORAGE_KEY, appearance.font);
   writeItem(RADIUS_STORAGE_KEY, String(appearance.rounded));
-  show();
-  for (const listener of listeners) listener();
+  show(appearance);
+  chosen.set(appearance);
 }
 
 export function useAppearance(): Appearance {
-  return useSyncExternalStore(
-    (listener) => {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
-    () => appearance,
-  );
+  return useStore(chosen);
 }
 
-show();
+show(chosen.get());

@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from 'react';
+import { createStore, useStore } from '../store.ts';
 import { Button, IconButton } from './button.tsx';
 import { type Tone, toneIcons } from './feedback.tsx';
 import { Icon } from './icon.tsx';
@@ -19,28 +19,24 @@ interface Toast extends ToastOptions {
 
 const SHOWN_MS = 5000;
 
-let toasts: readonly Toast[] = [];
+const toasts = createStore<readonly Toast[]>([]);
 let count = 0;
 const timers = new Map<string, ReturnType<typeof setTimeout>>();
-const listeners = new Set<() => void>();
-
-function publish(next: readonly Toast[]) {
-  toasts = next;
-  for (const listener of listeners) listener();
-}
 
 /** Says what was just done, if the screen doesn't show it already. Gives the id that takes it away. */
 export function toast(text: string, options: ToastOptions = {}): string {
   const id = options.id ?? `toast-${++count}`;
   const next = { ...options, id, text };
-  publish(toasts.some((one) => one.id === id) ? toasts.map((one) => (one.id === id ? next : one)) : [...toasts, next]);
+  toasts.update((all) =>
+    all.some((one) => one.id === id) ? all.map((one) => (one.id === id ? next : one)) : [...all, next],
+  );
   countDown(id, options.durationMs);
   return id;
 }
 
 export function dismissToast(id: string): void {
   keep(id);
-  publish(toasts.filter((one) => one.id !== id));
+  toasts.update((all) => all.filter((one) => one.id !== id));
 }
 
 function countDown(id: string, duration: number | null = SHOWN_MS) {
@@ -57,14 +53,9 @@ function keep(id: string) {
   timers.delete(id);
 }
 
-function subscribe(listener: () => void) {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
-
 /** Where toasts appear; mounted once. A toast that is pointed at or holds the focus stays. */
 export function Toasts({ closeLabel }: { closeLabel: string }) {
-  const shown = useSyncExternalStore(subscribe, () => toasts);
+  const shown = useStore(toasts);
   return (
     <div className="toasts" role="status" aria-live="polite">
       {shown.map(({ id, text, tone = 'info', action, durationMs }) => (

@@ -1,6 +1,7 @@
-import { useCallback, useEffect, useState, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { ChatPane, ChatTabBar, RestoreBanner } from '../../chat/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
+import { useStore } from '../../store.ts';
 import { Sidebar } from '../sidebar/sidebar.tsx';
 import { PageStack } from './page-stack.tsx';
 import { PAGES } from './pages.tsx';
@@ -10,7 +11,7 @@ import './layout.css';
 /** The main screen: the sidebar, the open conversations, and one page in front. */
 export default function Layout() {
   const [workspace] = useState(createWorkspace);
-  const view = useSyncExternalStore(workspace.subscribe, workspace.view);
+  const view = useStore(workspace);
   const { openSettings } = useSettingsModal();
   const { tabs } = workspace;
 
@@ -20,7 +21,7 @@ export default function Layout() {
     function onKey(event: KeyboardEvent) {
       if (event.key !== ',' || !(event.ctrlKey || event.metaKey)) return;
       event.preventDefault();
-      openSettings(undefined, { profile: workspace.view().activeProfile });
+      openSettings(undefined, { profile: workspace.get().activeProfile });
     }
     function onGoTo({ detail }: CustomEvent<unknown>) {
       const known = detail === 'chat' || PAGES.some((page) => page.name === detail);

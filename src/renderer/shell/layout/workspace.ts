@@ -1,6 +1,7 @@
 import type { ConnectionMode, PublicConnectionConfig } from '../../../shared/connection.ts';
 import type { ProfileSummary } from '../../../shared/profiles.ts';
 import { createChatTabs, type HistoryConnection } from '../../chat/index.ts';
+import { createStore } from '../../store.ts';
 import { createDraftScopes, isTransportChange } from './draft-scopes.ts';
 
 export interface WorkspaceView {
@@ -24,7 +25,7 @@ export type Workspace = ReturnType<typeof createWorkspace>;
 /** What the main screen works with: page, profile, connection and tabs. Every change counts at once. */
 export function createWorkspace() {
   const api = window.ostrelAPI;
-  let view: WorkspaceView = {
+  const store = createStore<WorkspaceView>({
     page: 'chat',
     visited: ['chat'],
     activeProfile: 'default',
@@ -32,34 +33,33 @@ export function createWorkspace() {
     connection: { epoch: 0 },
     revision: 0,
     identity: '',
-  };
-  const listeners = new Set<() => void>();
+  });
+  const view = store.get;
   const scopeOf = createDraftScopes();
   let known: PublicConnectionConfig | undefined;
   let profileReads = 0;
 
   function change(next: Partial<WorkspaceView>): void {
-    view = { ...view, ...next };
-    for (const listener of listeners) listener();
+    store.set({ ...view(), ...next });
   }
 
   function goTo(page: string): void {
-    if (page === view.page) return;
-    change({ page, visited: view.visited.includes(page) ? view.visited : [...view.visited, page] });
+    if (page === view().page) return;
+    change({ page, visited: view().visited.includes(page) ? view().visited : [...view().visited, page] });
     reloadProfiles();
   }
 
   function setActiveProfile(activeProfile: string): void {
-    if (activeProfile === view.activeProfile) return;
+    if (activeProfile === view().activeProfile) return;
     change({ activeProfile });
     reloadProfiles();
   }
 
   const tabs = createChatTabs({
-    activeProfile: () => view.activeProfile,
+    activeProfile: () => view().activeProfile,
     setActiveProfile,
     showChat: () => goTo('chat'),
-    historyConnection: () => view.connection,
+    historyConnection: () => view().connection,
     readHistory: (sessionId, profile) => api.getSessionMessages(sessionId, profile),
   });
 
@@ -72,18 +72,18 @@ export function createWorkspace() {
 
   async function adoptEngineProfile(): Promise<void> {
     await reloadProfiles();
-    const active = view.profiles.find((profile) => profile.isActive);
+    const active = view().profiles.find((profile) => profile.isActive);
     if (active && active.id !== 'default') tabs.adoptInitialProfile(active.id);
   }
 
   /** What was learned under the connection so far no longer belongs to it. */
   function renewConnection(config?: PublicConnectionConfig): void {
-    const mode = config?.mode ?? view.mode;
+    const mode = config?.mode ?? view().mode;
     change({
       mode,
-      connection: { mode, epoch: view.connection.epoch + 1 },
-      revision: view.revision + 1,
-      identity: config?.identityRevision ?? view.identity,
+      connection: { mode, epoch: view().connection.epoch + 1 },
+      revision: view().revision + 1,
+      identity: config?.identityRevision ?? view().identity,
     });
   }
 
@@ -100,7 +100,7 @@ export function createWorkspace() {
     tabs.drafts.identifyConnection(scopeOf(config));
     known = config;
     const { mode, identityRevision: identity } = config;
-    change({ mode, identity, connection: { mode, epoch: view.connection.epoch + 1 } });
+    change({ mode, identity, connection: { mode, epoch: view().connection.epoch + 1 } });
   }
 
   /** Follows the application until the returned function is called. */
@@ -122,11 +122,8 @@ export function createWorkspace() {
 
   return {
     tabs,
-    view: () => view,
-    subscribe(listener: () => void): () => void {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
+    get: store.get,
+    subscribe: store.subscribe,
     goTo,
     reloadProfiles,
     follow,

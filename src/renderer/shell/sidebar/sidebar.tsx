@@ -1,8 +1,9 @@
-import { useCallback, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { useCallback, useMemo, useRef, useState } from 'react';
 import { loadingSessionIds, useChatTabs } from '../../chat/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
 import { readItem, writeItem } from '../../storage.ts';
+import { useStore } from '../../store.ts';
 import { classes, Icon, type IconName, shortcut } from '../../ui/index.ts';
 import { PAGES } from '../layout/pages.tsx';
 import type { Workspace } from '../layout/workspace.ts';
@@ -16,7 +17,7 @@ const SIDEBAR_COLLAPSED_KEY = 'ostrel.sidebar.collapsed';
 export function Sidebar({ workspace }: { workspace: Workspace }) {
   const { t } = useI18n();
   const { openSettings } = useSettingsModal();
-  const { page, activeProfile, profiles, mode, revision } = useSyncExternalStore(workspace.subscribe, workspace.view);
+  const { page, activeProfile, profiles, mode, revision } = useStore(workspace);
   const { tabs, goTo } = workspace;
   const { runs, activeRunId, resumingSessionId } = useChatTabs(tabs);
   const loading = useMemo(() => loadingSessionIds(runs), [runs]);
