@@ -35,7 +35,7 @@ test('a change that was heard is newer than the first answer', async () => {
   tell('onConnectionConfigChanged', atlas);
   first.resolve(config({}));
   await settle();
-  expect(workspace.view()).toMatchObject({ mode: 'remote', identity: 'r2', revision: 1, connection: { epoch: 1 } });
+  expect(workspace.get()).toMatchObject({ mode: 'remote', identity: 'r2', revision: 1, connection: { epoch: 1 } });
 });
 
 test('the engine’s profile is taken over at the start, but not from a user who has begun', async () => {
@@ -45,7 +45,7 @@ test('the engine’s profile is taken over at the start, but not from a user who
   const fresh = createWorkspace();
   fresh.follow();
   await settle();
-  expect(fresh.view().activeProfile).toBe('research');
+  expect(fresh.get().activeProfile).toBe('research');
 
   stubApi({ getConnectionConfig: () => config({}), listProfiles: () => answer.promise });
   const busy = createWorkspace();
@@ -53,7 +53,7 @@ test('the engine’s profile is taken over at the start, but not from a user who
   busy.tabs.handleNewChat();
   answer.resolve(profiles);
   await settle();
-  expect(busy.view().activeProfile).toBe('default');
+  expect(busy.get().activeProfile).toBe('default');
 });
 
 let made = 0;
