@@ -28,3 +28,9 @@ export type Handler<C> =
 
 /** What a subsystem hands to the registry for its channel table. A channel that isn't served yet is left out. */
 export type Handlers<Table> = { readonly [Channel in keyof Table]?: Handler<Table[Channel]> };
+
+/** Where the engine runs: on this machine, behind an address, or on a host with a login. */
+export type Place = 'local' | 'http' | 'ssh';
+
+/** A subsystem's handlers, by where the engine must run for them to be right. A place's own wins over `everywhere`. */
+export type Served<Table> = { readonly [Where in Place | 'everywhere']?: Handlers<Table> };

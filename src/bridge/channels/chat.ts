@@ -1,9 +1,9 @@
-import type { ConnectionMode, RemoteChatTransport } from '../../shared/connection.ts';
 import type {
   DashboardModelOverride,
   DashboardStatus,
   DesktopFirstSubmitClaim,
-} from '../../shared/dashboard-connection.ts';
+} from '../../shared/dashboard/status.ts';
+import type { ConnectionMode, RemoteChatTransport } from '../../shared/engine/connection.ts';
 import { call, later } from '../channel.ts';
 
 export const chatChannels = {

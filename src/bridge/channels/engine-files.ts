@@ -1,8 +1,8 @@
-import type { ConfigHealthReport } from '../../shared/config-health.ts';
-import type { PublicConnectionConfig } from '../../shared/connection.ts';
-import type { AgentMemory } from '../../shared/memory.ts';
-import type { ProfileSummary } from '../../shared/profiles.ts';
-import type { ReasoningLevel } from '../../shared/reasoning-effort.ts';
+import type { ReasoningLevel } from '../../shared/chat/reasoning-effort.ts';
+import type { ConfigHealthReport } from '../../shared/engine/config-health.ts';
+import type { PublicConnectionConfig } from '../../shared/engine/connection.ts';
+import type { AgentMemory } from '../../shared/engine/memory.ts';
+import type { ProfileSummary } from '../../shared/engine/profiles.ts';
 import { call, later } from '../channel.ts';
 
 export const engineFilesChannels = {

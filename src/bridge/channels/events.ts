@@ -1,5 +1,5 @@
 import type { Off } from '../../platform/types.ts';
-import type { BackendSelfCheck } from '../../shared/engine-diagnostics.ts';
+import type { BackendSelfCheck } from '../../shared/engine/diagnostics.ts';
 import type { InstallProgress } from './install.ts';
 
 /** What the main process tells the page: the payload of each event channel. */

@@ -1,5 +1,5 @@
-import type { RemoteChatTransport } from '../../shared/connection.ts';
-import type { OwnershipRoute, RouteOwnershipEvidence } from '../../shared/route-ownership.ts';
+import type { RemoteChatTransport } from '../../shared/engine/connection.ts';
+import type { OwnershipRoute, RouteOwnershipEvidence } from '../../shared/models/route-ownership.ts';
 import { call, later } from '../channel.ts';
 
 export const gatewayChannels = {

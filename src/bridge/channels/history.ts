@@ -8,15 +8,15 @@ import type {
   SessionDeletionOwnership,
   SessionDeletionPreview,
   SessionDeletionResult,
-} from '../../shared/history.ts';
-import type { HistoryContentPage } from '../../shared/history-pages.ts';
+} from '../../shared/history/items.ts';
+import type { HistoryContentPage } from '../../shared/history/pages.ts';
 import type {
   CachedSession,
   SessionListScope,
   SessionSearchResult,
   SessionSearchScope,
   SessionSummary,
-} from '../../shared/history-sessions.ts';
+} from '../../shared/history/sessions.ts';
 import { call } from '../channel.ts';
 
 export const historyChannels = {

@@ -1,4 +1,4 @@
-import type { BackendSelfCheck } from '../../shared/engine-diagnostics.ts';
+import type { BackendSelfCheck } from '../../shared/engine/diagnostics.ts';
 import { call, later } from '../channel.ts';
 
 /** One line of an installation's output, and where the installation stands. */

@@ -1,7 +1,7 @@
-import type { ChatReadiness } from '../../shared/chat-readiness.ts';
-import type { ModelConfig, ModelRouteOverride } from '../../shared/model-route.ts';
-import type { SavedModel } from '../../shared/saved-model.ts';
-import type { SessionModelOverride, SessionRouteRecord } from '../../shared/session-route.ts';
+import type { ChatReadiness } from '../../shared/chat/readiness.ts';
+import type { ModelConfig, ModelRouteOverride } from '../../shared/models/model-route.ts';
+import type { SavedModel } from '../../shared/models/saved-model.ts';
+import type { SessionModelOverride, SessionRouteRecord } from '../../shared/models/session-route.ts';
 import { call, later } from '../channel.ts';
 
 export const modelsChannels = {

@@ -13,13 +13,13 @@ import { engineCommandHandlers } from '../engine-commands/index.ts';
 import {
   createEngineFilesHandlers,
   enginePaths,
-  getConnectionConfig,
   getPublicConnectionConfig,
   keepRemoteKeyIn,
 } from '../engine-files/index.ts';
+import { enginePlace, isBackendUpdateInFlight, onBackendSelfCheck } from '../engine-state/index.ts';
 import { createGatewayHandlers } from '../gateway/index.ts';
 import { closeDbConnection, createHistoryHandlers } from '../history/index.ts';
-import { createInstallHandlers, isBackendUpdateInFlight, onBackendSelfCheck } from '../install/index.ts';
+import { createInstallHandlers } from '../install/index.ts';
 import { modelsHandlers } from '../models/index.ts';
 import { remoteHandlers } from '../remote/index.ts';
 import {
@@ -113,20 +113,20 @@ export function createDesktop(platform: Platform): Desktop {
     });
     onManagedLoginRequiredChange((required) => send('relay-managed-login-required-changed', required));
     onBackendSelfCheck((record) => {
-      if (!rootUnavailable() && getConnectionConfig().mode === 'local') send('backend-self-check-changed', record);
+      if (!rootUnavailable() && enginePlace() === 'local') send('backend-self-check-changed', record);
     });
 
-    registerChannels(requests, [
-      createOwnHandlers({ platform, openExternalUrl }),
-      chatWork.handlers,
-      localeHandlers,
-      relayHandlers,
+    registerChannels(requests, enginePlace, [
+      { everywhere: createOwnHandlers({ platform, openExternalUrl }) },
+      { everywhere: chatWork.handlers },
+      { everywhere: localeHandlers },
+      { everywhere: relayHandlers },
       createEngineFilesHandlers({ letGoOfProfile }),
-      engineCommandHandlers,
+      { everywhere: engineCommandHandlers },
       modelsHandlers,
-      remoteHandlers,
+      { everywhere: remoteHandlers },
       createHistoryHandlers({ getAppLocale, captureDeletionContext }),
-      createGatewayHandlers({ dashboardRuntimeIdentity: dashboards.dashboardRuntimeIdentity }),
+      { everywhere: createGatewayHandlers({ dashboardRuntimeIdentity: dashboards.dashboardRuntimeIdentity }) },
       createDashboardHandlers({ dashboards, rootUnavailable, getMainWindow, connectionSaved }),
       createInstallHandlers({
         resources: app.resources,

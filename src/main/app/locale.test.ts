@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
-// biome-ignore lint/style/noRestrictedImports: whoever keeps the engine's files knows best how to make a home for tests.
-import { useTestHome } from '../engine-files/test-home.ts';
+import { useTestHome } from '../engine-files/home.fixture.ts';
 import { getAppLocale, setAppLocale } from './locale.ts';
 
 const home = useTestHome();

@@ -1,10 +1,11 @@
-import { type FromPage, type RequestChannel, requestChannels } from '../../bridge/index.ts';
+import { type FromPage, type Place, type RequestChannel, requestChannels } from '../../bridge/index.ts';
 import type { Caller, Requests } from '../../platform/types.ts';
 import { FIXED_ANSWERS } from './fixed-answers.ts';
 
 // biome-ignore lint/suspicious/noExplicitAny: each table was typed by its own channels before it came here.
 type AnyHandler = ((...args: any[]) => unknown) | FromPage<any[], unknown>;
-export type HandlerTable = { readonly [Channel in RequestChannel]?: AnyHandler };
+type Where = Place | 'everywhere';
+export type ServedChannels = { readonly [At in Where]?: { readonly [Channel in RequestChannel]?: AnyHandler } };
 
 function notAvailable(): never {
   throw new Error('not-available');
@@ -12,17 +13,30 @@ function notAvailable(): never {
 
 const fixed = Object.fromEntries(Object.entries(FIXED_ANSWERS).map(([channel, answer]) => [channel, () => answer]));
 
-/** Gives every request channel its one handler; what no subsystem serves yet rejects with "not-available". */
-export function registerChannels(requests: Requests, tables: HandlerTable[]): void {
-  const handlers: Record<string, AnyHandler> = {};
-  for (const [channel, handler] of tables.flatMap((table) => Object.entries(table) as [string, AnyHandler][])) {
-    if (handlers[channel]) throw new Error(`Two handlers for '${channel}'`);
-    handlers[channel] = handler;
+/**
+ * Answers each request by the handler for the place where the engine runs at that moment. What nobody serves there
+ * rejects with "not-available": acting on this machine instead would only look like success.
+ */
+export function registerChannels(
+  requests: Pick<Requests, 'handle'>,
+  enginePlace: () => Place,
+  subsystems: ServedChannels[],
+): void {
+  const handlers = new Map<string, Partial<Record<Where, AnyHandler>>>();
+  for (const [where, table] of subsystems.flatMap((served) => Object.entries(served))) {
+    for (const [channel, handler] of Object.entries(table)) {
+      const known = handlers.get(channel) ?? {};
+      if (where in known) throw new Error(`Two handlers for '${channel}' (${where})`);
+      handlers.set(channel, { ...known, [where]: handler });
+    }
   }
   for (const channel of Object.keys(requestChannels)) {
-    const handler = handlers[channel] ?? fixed[channel] ?? notAvailable;
-    requests.handle(channel, (from: Caller, ...args) =>
-      typeof handler === 'function' ? handler(...args) : handler.fromPage(from, ...args),
-    );
+    const { everywhere = fixed[channel] ?? notAvailable, ...byPlace } = handlers.get(channel) ?? {};
+    // The others must answer also while the connection settings can't be read.
+    const dependsOnPlace = Object.keys(byPlace).length > 0;
+    requests.handle(channel, (from: Caller, ...args) => {
+      const handler = (dependsOnPlace && byPlace[enginePlace()]) || everywhere;
+      return typeof handler === 'function' ? handler(...args) : handler.fromPage(from, ...args);
+    });
   }
 }

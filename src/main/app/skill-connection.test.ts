@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ConnectionConfig } from '../../shared/connection.ts';
+import type { ConnectionConfig } from '../../shared/engine/connection.ts';
 import { skillConnection } from './skill-connection.ts';
 
 const connections = (mode: string, host = 'atlas') => ({

@@ -1,4 +1,4 @@
-import type { ConnectionConfig } from '../../shared/connection.ts';
+import type { ConnectionConfig } from '../../shared/engine/connection.ts';
 
 interface Connections {
   getConnectionConfig(): ConnectionConfig;

@@ -1,4 +1,4 @@
-import { MANAGED_CAPABILITY_SET, type ManagedSlot } from '../../shared/managed-route.ts';
+import { MANAGED_CAPABILITY_SET, type ManagedSlot } from '../../shared/models/managed-route.ts';
 import type { ManagedRuntimeIdentity } from './credential-identity.ts';
 import { RELAY_FAILCLOSED_KEY } from './customer-token.ts';
 import { normalizeBaseUrl } from './endpoints.ts';

@@ -1,4 +1,4 @@
-import { effectiveModelRoute } from '../models/index.ts';
+import { effectiveModelRoute } from '../model-library/index.ts';
 import { normalizeBaseUrl } from './endpoints.ts';
 import { relayProfileKey } from './injected-keys.ts';
 import type { ManagedRouteOverride } from './route-proof.ts';

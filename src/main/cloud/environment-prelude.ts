@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { PROVIDER_BASE_URLS } from '../../shared/providers.ts';
+import { PROVIDER_BASE_URLS } from '../../shared/models/providers.ts';
 import { enginePaths } from '../engine-files/index.ts';
 import { getArtifactCapabilities } from '../roots/index.ts';
 import { cloudSetting } from './endpoints.ts';

@@ -1,7 +1,7 @@
-import { explicitManagedProviderSlot, managedProviderSlot } from '../../shared/managed-route.ts';
-import { canonicalProviderBaseUrl } from '../../shared/providers.ts';
+import { explicitManagedProviderSlot, managedProviderSlot } from '../../shared/models/managed-route.ts';
+import { canonicalProviderBaseUrl } from '../../shared/models/providers.ts';
 import { getModelConfig, readEnv } from '../engine-files/index.ts';
-import { effectiveModelRoute } from '../models/index.ts';
+import { effectiveModelRoute } from '../model-library/index.ts';
 import {
   applyManagedCapabilityBundleAtEndpoint,
   applyManagedRuntimeCapabilityBundle,

@@ -1,4 +1,4 @@
-import { canonicalProviderBaseUrl } from '../../shared/providers.ts';
+import { canonicalProviderBaseUrl } from '../../shared/models/providers.ts';
 import { readAuthFile, readEnv } from '../engine-files/index.ts';
 import { normalizeBaseUrl } from './endpoints.ts';
 

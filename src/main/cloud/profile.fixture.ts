@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { vi } from 'vitest';
-import type { SavedModel } from '../../shared/saved-model.ts';
+import type { SavedModel } from '../../shared/models/saved-model.ts';
 import { invalidateRootOwnerCache } from '../accounts/index.ts';
 import { locateArtifact, OWNER_FILE, type RootOwnerRecord, setRootState } from '../roots/index.ts';
 

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
-import { MANAGED_CAPABILITY_SET } from '../../shared/managed-route.ts';
-import { canonicalProviderBaseUrl } from '../../shared/providers.ts';
+import { MANAGED_CAPABILITY_SET } from '../../shared/models/managed-route.ts';
+import { canonicalProviderBaseUrl } from '../../shared/models/providers.ts';
 import { openProfile, type ProfileFiles, RELAY } from './profile.fixture.ts';
 import {
   computeRouteIsManagedRelay,

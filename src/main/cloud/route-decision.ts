@@ -1,5 +1,5 @@
-import { managedProviderSlot } from '../../shared/managed-route.ts';
-import { effectiveModelRoute } from '../models/index.ts';
+import { managedProviderSlot } from '../../shared/models/managed-route.ts';
+import { effectiveModelRoute } from '../model-library/index.ts';
 import { normalizeBaseUrl, type RelayEnv, rawRelayEnv } from './endpoints.ts';
 import { hasPersonalDeepseekKey } from './personal-key.ts';
 import { relayEnv } from './relay.ts';

@@ -1,7 +1,11 @@
-import { explicitManagedProviderSlot, MANAGED_CAPABILITY_SET, type ManagedSlot } from '../../shared/managed-route.ts';
-import { normalizeModelApiMode } from '../../shared/model-route.ts';
-import type { SavedModel } from '../../shared/saved-model.ts';
-import { effectiveModelRoute, type ModelRouteOverride, readModels } from '../models/index.ts';
+import {
+  explicitManagedProviderSlot,
+  MANAGED_CAPABILITY_SET,
+  type ManagedSlot,
+} from '../../shared/models/managed-route.ts';
+import { type ModelRouteOverride, normalizeModelApiMode } from '../../shared/models/model-route.ts';
+import type { SavedModel } from '../../shared/models/saved-model.ts';
+import { effectiveModelRoute, readModels } from '../model-library/index.ts';
 import { normalizeBaseUrl, rawRelayEnv, strictHttpsEndpoint } from './endpoints.ts';
 import { fingerprint } from './owner-key.ts';
 

@@ -5,9 +5,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { installEngine, listStartUpFiles } from '../../../scripts/engine-payload.ts';
-import { type DashboardStatus, dashboardIdentity } from '../../shared/dashboard-connection.ts';
-import { beginProfileRuntimeTransition } from '../gateway/index.ts';
-import { markBackendUpdateInFlight } from '../install/index.ts';
+import { type DashboardStatus, dashboardIdentity } from '../../shared/dashboard/status.ts';
+import { beginProfileRuntimeTransition, markBackendUpdateInFlight } from '../engine-state/index.ts';
 import { createDashboards, type Dashboards } from './dashboards.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'quorvel-dashboard-'));

@@ -1,6 +1,6 @@
 import { injectDashboardRuntimeSnapshot, relayInjectionNeedsRestart } from '../cloud/index.ts';
 import { listProfiles } from '../engine-files/index.ts';
-import { createDashboardActivity } from './activity.ts';
+import { createDashboardActivity } from './activity/index.ts';
 import { createFirstSubmit } from './first-submit/index.ts';
 import { isCurrentDashboard } from './identity.ts';
 import { endLeftoverServer } from './leftover.ts';

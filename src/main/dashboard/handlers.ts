@@ -1,14 +1,13 @@
 import type { chatChannels } from '../../bridge/channels/chat.ts';
 import type { Handlers } from '../../bridge/index.ts';
 import type { AppWindow } from '../../platform/types.ts';
-import { type ConnectionConfig, normalizeRemoteChatTransport } from '../../shared/connection.ts';
+import { type ConnectionConfig, normalizeRemoteChatTransport } from '../../shared/engine/connection.ts';
 import {
   getConnectionConfig,
   resolveConnectionApiKeyUpdate,
   resolveGatewayProfile,
   setConnectionConfig,
 } from '../engine-files/index.ts';
-import { isRemoteMode } from '../gateway/index.ts';
 import { getSessionRouteRecord } from '../models/index.ts';
 import { captureRootLease } from '../roots/index.ts';
 import type { Dashboards } from './dashboards.ts';
@@ -34,7 +33,7 @@ export function createDashboardHandlers({
     return true;
   }
 
-  return {
+  const local = {
     'start-dashboard': (profile, asked, storedSessionId) => {
       const id = storedSessionId?.trim();
       const stored = asked && id ? getSessionRouteRecord(id, resolveGatewayProfile(profile)) : null;
@@ -42,12 +41,15 @@ export function createDashboardHandlers({
       return dashboards.startDashboard(profile, override, null, captureRootLease(rootUnavailable));
     },
     'dashboard-status': (profile) => dashboards.getDashboardStatus(profile),
-    'stop-dashboard': (profile) => dashboards.stopDashboard(profile),
     'desktop-first-submit-proof': {
       fromPage: ({ window }, claim) =>
-        window === getMainWindow() && !isRemoteMode() ? dashboards.issueDesktopFirstSubmitProof(claim) : null,
+        window === getMainWindow() ? dashboards.issueDesktopFirstSubmitProof(claim) : null,
     },
+  } satisfies Handlers<typeof chatChannels>;
 
+  const everywhere = {
+    'stop-dashboard': (profile) => dashboards.stopDashboard(profile),
+    'desktop-first-submit-proof': () => null,
     'set-connection-config': (mode, remoteUrl, key) => {
       const apiKey = resolveConnectionApiKeyUpdate(getConnectionConfig(), mode, remoteUrl, key);
       return save({ mode, remoteUrl, apiKey });
@@ -59,9 +61,8 @@ export function createDashboardHandlers({
       }),
     'set-ssh-config': (host, port, username, keyPath, remotePort, localPort) =>
       save({ mode: 'ssh', ssh: { host, port, username, keyPath, remotePort, localPort } }),
-    'start-ssh-tunnel': () => {
-      if (getConnectionConfig().mode === 'ssh') throw new Error('not-available');
-      return false;
-    },
   } satisfies Handlers<typeof chatChannels>;
+
+  const noTunnel = { 'start-ssh-tunnel': () => false };
+  return { local: { ...local, ...noTunnel }, http: noTunnel, everywhere };
 }

@@ -1,4 +1,4 @@
-import { dashboardIdentity } from '../../shared/dashboard-connection.ts';
+import { dashboardIdentity } from '../../shared/dashboard/status.ts';
 import type { ManagedDashboard } from './registry.ts';
 
 /** Whether the identity that the page was given names this very server; "default" and nothing name the same profile. */

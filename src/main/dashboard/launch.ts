@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
-import type { DashboardStatus } from '../../shared/dashboard-connection.ts';
+import type { DashboardStatus } from '../../shared/dashboard/status.ts';
 import type { ManagedRouteOverride } from '../cloud/index.ts';
-import { redactInstallerText, setBackendSelfCheck } from '../install/index.ts';
+import { redactInstallerText, setBackendSelfCheck } from '../engine-state/index.ts';
 import type { RootLease } from '../roots/index.ts';
 import { recordServer } from './leftover.ts';
 import { dashboardLogPath } from './log-file.ts';

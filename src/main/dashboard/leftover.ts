@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pidIsAlive, profileHome } from '../engine-files/index.ts';
-import { endProcessTrees, findProcess, gatewayOwnershipProbe } from '../gateway/index.ts';
+import { endProcessTrees, findProcess, gatewayOwnershipProbe } from '../processes/index.ts';
 import { replaceFile } from '../roots/index.ts';
 import type { DashboardRegistry, ManagedDashboard } from './registry.ts';
 

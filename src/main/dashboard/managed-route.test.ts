@@ -5,7 +5,6 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 import { installEngine } from '../../../scripts/engine-payload.ts';
 import { provideSecureStorage, saveSessionForAccount } from '../accounts/index.ts';
 import { clearCustomerToken, setCustomerToken } from '../cloud/index.ts';
-// biome-ignore lint/style/noRestrictedImports: whoever keeps the managed routes knows best how to make a profile with one.
 import { openProfile, RELAY } from '../cloud/profile.fixture.ts';
 import { createGatewayHandlers } from '../gateway/index.ts';
 import { createDashboards, type Dashboards } from './dashboards.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { MANAGED_CAPABILITY_SET } from '../../shared/managed-route.ts';
-import type { SessionRouteRecord } from '../../shared/session-route.ts';
+import { MANAGED_CAPABILITY_SET } from '../../shared/models/managed-route.ts';
+import type { SessionRouteRecord } from '../../shared/models/session-route.ts';
 import { normalizeOverride, withStoredManagedRoute } from './model-override.ts';
 
 const asked = { provider: 'glm', model: ' glm-5 ', baseUrl: ' ' };

@@ -1,7 +1,7 @@
-import type { DashboardModelOverride } from '../../shared/dashboard-connection.ts';
-import { explicitManagedProviderSlot, MANAGED_CAPABILITY_SET } from '../../shared/managed-route.ts';
-import { normalizeOptionalModelApiMode } from '../../shared/model-route.ts';
-import type { SessionRouteRecord } from '../../shared/session-route.ts';
+import type { DashboardModelOverride } from '../../shared/dashboard/status.ts';
+import { explicitManagedProviderSlot, MANAGED_CAPABILITY_SET } from '../../shared/models/managed-route.ts';
+import { normalizeOptionalModelApiMode } from '../../shared/models/model-route.ts';
+import type { SessionRouteRecord } from '../../shared/models/session-route.ts';
 import type { ManagedRouteOverride } from '../cloud/index.ts';
 
 /** The page's request in checked form. An API mode that is absent and one that is empty are two different things. */

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { DashboardConnection } from '../../shared/dashboard-connection.ts';
+import type { DashboardConnection } from '../../shared/dashboard/status.ts';
 import { requestJson } from './requests.ts';
 
 const PAUSE_MS = 500;

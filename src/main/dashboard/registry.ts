@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
-import type { DashboardConnection } from '../../shared/dashboard-connection.ts';
+import type { DashboardConnection } from '../../shared/dashboard/status.ts';
 import type { RuntimeCredentialIdentity } from '../cloud/index.ts';
 import type { LauncherIdentity } from './windows-server.ts';
 

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { type IncomingMessage, request as openHttp, type RequestOptions } from 'node:http';
 import { request as openHttps } from 'node:https';
 import { text } from 'node:stream/consumers';
-import type { DashboardConnection } from '../../shared/dashboard-connection.ts';
+import type { DashboardConnection } from '../../shared/dashboard/status.ts';
 
 /** The address of the chat's WebSocket. It holds the token, so it is never logged. */
 export function dashboardWsUrl(baseUrl: string, token: string): string {

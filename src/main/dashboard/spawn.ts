@@ -10,7 +10,7 @@ import {
   ostrelCliArgs,
   profileHome,
 } from '../engine-files/index.ts';
-import { gatewayOwnershipProbe } from '../gateway/index.ts';
+import { gatewayOwnershipProbe } from '../processes/index.ts';
 import { openLogFile } from './log-file.ts';
 import { buildLocalDashboardCliArgs, webDistFolder } from './program.ts';
 import type { ManagedDashboard } from './registry.ts';

@@ -1,5 +1,5 @@
-import type { DashboardStatus } from '../../shared/dashboard-connection.ts';
-import { diagnosticSessionRoute } from '../../shared/session-route.ts';
+import type { DashboardStatus } from '../../shared/dashboard/status.ts';
+import { diagnosticSessionRoute } from '../../shared/models/session-route.ts';
 import {
   captureOrgRuntimeLease,
   currentOrgRuntimeContext,
@@ -14,18 +14,15 @@ import {
 } from '../cloud/index.ts';
 import { resolveGatewayProfile } from '../engine-files/index.ts';
 import {
+  backendUpdateGeneration,
+  isBackendUpdateInFlight,
   isProfileRuntimeTransitioning,
-  isRemoteMode,
   MODEL_ENVIRONMENT_TRANSITIONING,
   ownsProfileRuntimeTransition,
   type RuntimeTransitionLease,
-} from '../gateway/index.ts';
-import {
-  backendUpdateGeneration,
-  isBackendUpdateInFlight,
   redactInstallerText,
   setBackendSelfCheck,
-} from '../install/index.ts';
+} from '../engine-state/index.ts';
 import { captureRootLease, type RootLease } from '../roots/index.ts';
 import { getFreePort } from './free-port.ts';
 import { type LaunchParts, launchDashboard } from './launch.ts';
@@ -94,7 +91,6 @@ export function createDashboardStart(parts: StartParts) {
   async function startDashboardOnce(start: Start): Promise<DashboardStatus> {
     const { key, override, current, afterReplacement = false } = start;
     if (!current()) return refused(MODEL_ENVIRONMENT_TRANSITIONING);
-    if (!afterReplacement && isRemoteMode()) throw new Error('not-available');
     const early = refusal(start);
     if (early) return refused(early);
 

@@ -1,14 +1,12 @@
-import type { DashboardStatus } from '../../shared/dashboard-connection.ts';
+import type { DashboardStatus } from '../../shared/dashboard/status.ts';
 import { resolveGatewayProfile } from '../engine-files/index.ts';
-import { isRemoteMode } from '../gateway/index.ts';
-import { redactInstallerText } from '../install/index.ts';
+import { redactInstallerText } from '../engine-state/index.ts';
 import { dashboardLogPath } from './log-file.ts';
 import { unsupportedReasonForLocalSpawn } from './program.ts';
 import type { DashboardRegistry } from './registry.ts';
 
 /** What is known of a profile's server; starts nothing. One that isn't proved ready yet counts as not running. */
 export function getDashboardStatus(registry: DashboardRegistry, profile?: string): DashboardStatus {
-  if (isRemoteMode()) throw new Error('not-available');
   const key = resolveGatewayProfile(profile);
   const entry = registry.live(key);
   if (entry?.ready) {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { GatewayOwnershipProbe } from '../gateway/index.ts';
+import type { GatewayOwnershipProbe } from '../processes/index.ts';
 import { readWindowsDashboardRuntime } from './windows-server.ts';
 
 const APP = 10;

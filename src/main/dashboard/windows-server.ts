@@ -1,6 +1,6 @@
 import { realpathSync } from 'node:fs';
 import { win32 } from 'node:path';
-import type { GatewayOwnershipProbe } from '../gateway/index.ts';
+import type { GatewayOwnershipProbe } from '../processes/index.ts';
 
 /** The process that was started on Windows, as it will be recognised again. */
 export interface LauncherIdentity {

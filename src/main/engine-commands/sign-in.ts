@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { OAUTH_LOGIN_PROVIDERS } from '../../shared/providers.ts';
+import { OAUTH_LOGIN_PROVIDERS } from '../../shared/models/providers.ts';
 import {
   engineEnvironment,
   enginePaths,

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import type { engineFilesChannels } from '../../bridge/channels/engine-files.ts';
 import type { Handlers } from '../../bridge/index.ts';
-import { createConnectionSettings } from './connection.ts';
 import { createEngineFilesHandlers } from './handlers.ts';
-import { useTestHome } from './test-home.ts';
+import { useTestHome } from './home.fixture.ts';
+import { createConnectionSettings } from './settings/connection-settings.ts';
 
 const home = useTestHome();
 const settings = createConnectionSettings();
@@ -15,12 +15,12 @@ function ask<Channel extends keyof Channels>(
   channel: Channel,
   ...args: Parameters<Extract<Channels[Channel], (...args: never[]) => unknown>>
 ) {
-  const handlers = createEngineFilesHandlers({
+  const { everywhere, local } = createEngineFilesHandlers({
     ...settings,
     isGatewayRunning: (profile) => profile === 'work',
     letGoOfProfile: (profile) => letGo.push(profile),
   });
-  return (handlers[channel] as (...args: unknown[]) => unknown)(...args);
+  return ({ ...everywhere, ...local }[channel] as (...args: unknown[]) => unknown)(...args);
 }
 
 test('the profiles with their models, skills and looks', async () => {
@@ -78,8 +78,12 @@ test('memory entries keep their places', async () => {
 
 test("over SSH the files here are not the engine's", () => {
   settings.setConnectionConfig({ ...settings.getConnectionConfig(), mode: 'ssh' });
-  home.write('config.yaml', 'a: 1\n');
-  expect(() => ask('set-config', 'a', '2')).toThrow('not-available');
-  expect(home.read('config.yaml')).toBe('a: 1\n');
+  const { everywhere, ssh } = createEngineFilesHandlers(settings);
+  expect({ ...everywhere, ...ssh }).not.toHaveProperty('set-config');
   expect(ask('get-connection-config')).toMatchObject({ mode: 'ssh' });
+});
+
+test('a mode that nobody knows means this machine', () => {
+  home.write('desktop.json', '{"connectionMode": "Local"}');
+  expect(ask('get-connection-config')).toMatchObject({ mode: 'local' });
 });

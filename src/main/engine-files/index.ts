@@ -1,60 +1,24 @@
-import { createConnectionSettings } from './connection.ts';
 import { createEngineFilesHandlers as createHandlers, type EngineFilesDeps } from './handlers.ts';
+import { createConnectionSettings } from './settings/connection-settings.ts';
 
 /** How the application reaches its engine, for the data root that this process opened. */
 export const { getConnectionConfig, getPublicConnectionConfig, setConnectionConfig, keepRemoteKeyIn } =
   createConnectionSettings();
 
-/** Answers the page's channels for these files; over SSH they reject with "not-available". */
+/** Answers the page's channels for these files. */
 export const createEngineFilesHandlers = (deps: Pick<EngineFilesDeps, 'isGatewayRunning' | 'letGoOfProfile'> = {}) =>
-  createHandlers({ getConnectionConfig, getPublicConnectionConfig, ...deps });
+  createHandlers({ getPublicConnectionConfig, ...deps });
 
-export { deleteProfile, setActiveProfile } from './active-profile.ts';
-export { getApiServerKey, getSecret, resolveApiServerKeyWithSource } from './api-server-key.ts';
-export { authFilePath, hasOAuthCredentials, type PoolCredential, readAuthFile } from './auth-file.ts';
-export {
-  changeConfig,
-  getConfigValue,
-  readConfigDocument,
-  setConfigBoolean,
-  setConfigNumber,
-  setConfigValue,
-  writeConfigScalar,
-} from './config-file.ts';
-export { resolveConnectionApiKeyUpdate } from './connection.ts';
-export { inspectContextAccounts } from './context-accounts.ts';
-export { contextLookupEndpoint, libraryContextEndpoint, providerContextRouteKey } from './context-endpoint.ts';
-export { reconcileLibraryDefaultWindow, reconcileProviderContextWindows } from './context-windows.ts';
-export { changeDesktopConfig, type DesktopConfig, readDesktopConfig, writeDesktopConfig } from './desktop-config.ts';
-export { digest } from './digest.ts';
-export {
-  engineEnvironment,
-  getEnhancedPath,
-  HIDDEN_SUBPROCESS_OPTIONS,
-  ostrelCliArgs,
-  PYTHON_UTF8_ENV,
-  runEngineCommand,
-  stripAnsi,
-} from './engine-command.ts';
-export { enginePaths } from './engine-paths.ts';
-export { type EnvValues, readEnv, setEnvValue, unquoteDotenvValue } from './env-file.ts';
-export { expectedEnvKeyForModel } from './expected-key.ts';
-export { parseJson, setAside } from './json-file.ts';
-export {
-  checkedManifest,
-  emptyBinding,
-  intranetProfileKey,
-  intranetRuntimeVersion,
-  type ManagedBinding,
-  managedProviderKeys,
-  type OwnershipManifest,
-  profileOwnership,
-  rootOwnership,
-} from './managed-ownership.ts';
-export { customEndpointKeyResolvable, getModelConfig, getModelContextLengthOverride } from './model-config.ts';
-export { boundPersonalEnvKey, type PersonalBindingPlan, planPersonalBinding } from './personal-binding.ts';
-export { getPlatformEnabled, PLATFORM_RULES, setPlatformEnabled } from './platform-switches.ts';
-export { pidIsAlive, pidIsAliveAs } from './process-image.ts';
+export { getApiServerKey, getSecret, resolveApiServerKeyWithSource } from './keys/api-server-key.ts';
+export { authFilePath, hasOAuthCredentials, type PoolCredential, readAuthFile } from './keys/auth-file.ts';
+export { expectedEnvKeyForModel } from './keys/expected-key.ts';
+export { inspectContextAccounts } from './model/context-accounts.ts';
+export { contextLookupEndpoint, libraryContextEndpoint, providerContextRouteKey } from './model/context-endpoint.ts';
+export { reconcileLibraryDefaultWindow, reconcileProviderContextWindows } from './model/context-windows.ts';
+export { customEndpointKeyResolvable, getModelConfig, getModelContextLengthOverride } from './model/model-config.ts';
+export { boundPersonalEnvKey, type PersonalBindingPlan, planPersonalBinding } from './model/personal-binding.ts';
+export { type LibraryWindow, setModelConfig } from './model/set-model-config.ts';
+export { enginePaths } from './paths/engine-paths.ts';
 export {
   activeStateDbPath,
   getActiveProfileNameSync,
@@ -67,17 +31,58 @@ export {
   profileKey,
   profilePaths,
   resolveGatewayProfile,
-} from './profile-home.ts';
-export { listProfiles } from './profile-list.ts';
-export { type FileImage, fileBytes, safeWriteFile } from './publish.ts';
-export { getReasoningOverrides, reasoningOverrideForModel } from './reasoning-overrides.ts';
-export { type LibraryWindow, setModelConfig } from './set-model-config.ts';
-export { changeSharedFile, publishIfUnchanged } from './shared-file.ts';
+} from './paths/profile-home.ts';
+export { deleteProfile, setActiveProfile } from './profiles/active-profile.ts';
+export { listProfiles } from './profiles/profile-list.ts';
+export {
+  engineEnvironment,
+  getEnhancedPath,
+  HIDDEN_SUBPROCESS_OPTIONS,
+  ostrelCliArgs,
+  PYTHON_UTF8_ENV,
+  runEngineCommand,
+  stripAnsi,
+} from './program/engine-command.ts';
+export { pidIsAlive, pidIsAliveAs } from './program/process-image.ts';
+export {
+  changeConfig,
+  getConfigValue,
+  readConfigDocument,
+  setConfigBoolean,
+  setConfigNumber,
+  setConfigValue,
+  writeConfigScalar,
+} from './settings/config-file.ts';
+export { resolveConnectionApiKeyUpdate } from './settings/connection-settings.ts';
+export {
+  changeDesktopConfig,
+  type DesktopConfig,
+  readDesktopConfig,
+  writeDesktopConfig,
+} from './settings/desktop-config.ts';
+export { type EnvValues, readEnv, setEnvValue, unquoteDotenvValue } from './settings/env-file.ts';
+export {
+  checkedManifest,
+  emptyBinding,
+  intranetProfileKey,
+  intranetRuntimeVersion,
+  type ManagedBinding,
+  managedProviderKeys,
+  type OwnershipManifest,
+  profileOwnership,
+  rootOwnership,
+} from './settings/managed-ownership.ts';
+export { getPlatformEnabled, PLATFORM_RULES, setPlatformEnabled } from './settings/platform-switches.ts';
+export { getReasoningOverrides, reasoningOverrideForModel } from './settings/reasoning-overrides.ts';
+export { digest } from './writing/digest.ts';
+export { parseJson, setAside } from './writing/json-file.ts';
+export { type FileImage, fileBytes, safeWriteFile } from './writing/publish.ts';
+export { changeSharedFile, publishIfUnchanged } from './writing/shared-file.ts';
 export {
   type ExpectedSource,
   prepareFileRemoval,
   prepareFileReplacement,
   removeIfUnchanged,
   type StagedFileChange,
-} from './staged-change.ts';
+} from './writing/staged-change.ts';
 export { editYamlNode, type YamlEditOptions } from './yaml/edit.ts';

@@ -4,9 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import type { RuntimeCredentialIdentity } from '../cloud/index.ts';
+import { useTestHome } from '../engine-files/home.fixture.ts';
 import { getConfigValue, readConfigDocument, readEnv } from '../engine-files/index.ts';
-// biome-ignore lint/style/noRestrictedImports: whoever keeps the engine's files knows best how to make a home for tests.
-import { useTestHome } from '../engine-files/test-home.ts';
 import { ensureApiServerConfig } from './api-server-setup.ts';
 import { buildGatewayEnv, buildGatewayEnvSnapshot, gatewayIdentityEnvironment } from './environment.ts';
 import { planAgainstLiveIdentity, planGatewaySpawnIdentityChange } from './identity-change.ts';

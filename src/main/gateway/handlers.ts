@@ -2,7 +2,7 @@ import type { gatewayChannels } from '../../bridge/channels/gateway.ts';
 import type { Handlers } from '../../bridge/index.ts';
 import type { RuntimeCredentialIdentity } from '../cloud/index.ts';
 import { resolveGatewayProfile } from '../engine-files/index.ts';
-import { isRemoteMode, isRemoteOnlyMode } from './connection-mode.ts';
+import { isRemoteMode, isRemoteOnlyMode } from '../engine-state/index.ts';
 import { runtimeRouteOwnershipEvidence } from './route-ownership.ts';
 
 export interface GatewayHandlersDeps {

@@ -1,16 +1,5 @@
-import { createRuntimeTransitions } from './transition.ts';
-
-export const {
-  beginProfileRuntimeTransition,
-  isProfileRuntimeTransitioning,
-  ownsProfileRuntimeTransition,
-  runtimeTransitionLeaseMatchesProfile,
-  assertProfileRuntimeStartAllowed,
-} = createRuntimeTransitions();
-
-export { readApiGatewayActivity, readDashboardActivity, readDesktopServeActivity } from './activity/index.ts';
+export { readApiGatewayActivity } from './api-activity.ts';
 export { ensureApiServerConfig } from './api-server-setup.ts';
-export { isRemoteMode, isRemoteOnlyMode } from './connection-mode.ts';
 export {
   buildGatewayEnv,
   buildGatewayEnvSnapshot,
@@ -24,20 +13,5 @@ export {
   planAgainstLiveIdentity,
   planGatewaySpawnIdentityChange,
 } from './identity-change.ts';
-export {
-  createInstallDesktopInventoryBudget,
-  type DesktopInventoryResult,
-  type InventoryBudget,
-  type InventoryCause,
-  nativeDesktopInstances,
-} from './inventory/index.ts';
 export { requireInstalledOrgGatewayCapability } from './org-capability.ts';
 export { allocateFreePort, getExistingProfilePort, getProfilePort } from './ports.ts';
-export { findProcess } from './process-table.ts';
-export { endProcessTrees } from './processes/end-tree.ts';
-export {
-  type GatewayOwnershipProbe,
-  gatewayOwnershipProbe,
-  inspectAccountBrowserProcess,
-} from './processes/ownership-probe.ts';
-export { MODEL_ENVIRONMENT_TRANSITIONING, type RuntimeTransitionLease } from './transition.ts';

@@ -1,6 +1,6 @@
-import { explicitManagedProviderSlot } from '../../shared/managed-route.ts';
-import type { OwnershipRoute, RouteOwnershipEvidence } from '../../shared/route-ownership.ts';
-import { diagnosticEndpoint } from '../../shared/session-route.ts';
+import { explicitManagedProviderSlot } from '../../shared/models/managed-route.ts';
+import type { OwnershipRoute, RouteOwnershipEvidence } from '../../shared/models/route-ownership.ts';
+import { diagnosticEndpoint } from '../../shared/models/session-route.ts';
 import {
   currentOrgRuntimeContext,
   type ManagedRouteOverride,
@@ -9,8 +9,8 @@ import {
   rawRelayEnv,
 } from '../cloud/index.ts';
 import { profileKey } from '../engine-files/index.ts';
-import { readModels } from '../models/index.ts';
-import { isRemoteMode } from './connection-mode.ts';
+import { isRemoteMode } from '../engine-state/index.ts';
+import { readModels } from '../model-library/index.ts';
 import { gatewayIdentityEnvironment } from './environment.ts';
 import { planAgainstLiveIdentity } from './identity-change.ts';
 

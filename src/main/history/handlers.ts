@@ -1,7 +1,7 @@
 import type { historyChannels } from '../../bridge/channels/history.ts';
-import type { Handlers } from '../../bridge/index.ts';
-import type { ConnectionConfig } from '../../shared/connection.ts';
-import { isSessionSearchScope } from '../../shared/history-sessions.ts';
+import type { Served } from '../../bridge/index.ts';
+import type { ConnectionConfig } from '../../shared/engine/connection.ts';
+import { isSessionSearchScope } from '../../shared/history/sessions.ts';
 import { t } from '../../shared/i18n/index.ts';
 import { getConnectionConfig, resolveGatewayProfile } from '../engine-files/index.ts';
 import { createLocalDeletion, finishDeletions } from './deletion/index.ts';
@@ -31,20 +31,12 @@ interface HistoryDeps {
 }
 
 /** Answers the page's channels for stored conversations. A call without a profile is about the active one. */
-export function createHistoryHandlers(deps: HistoryDeps): Handlers<typeof historyChannels> {
+export function createHistoryHandlers(deps: HistoryDeps): Served<typeof historyChannels> {
   const connection = deps.getConnectionConfig ?? getConnectionConfig;
   const named = resolveGatewayProfile;
   const cached = createCachedSessions(() => t('sessions.newConversation', deps.getAppLocale()));
   const { searchSessions } = createSessionSearch();
   const deletion = createLocalDeletion(cached.removeSessionsFromCache);
-
-  /** For what an engine on another machine would have to answer, which isn't possible yet. */
-  const local = <Args extends unknown[], Result>(answer: (...args: Args) => Result) => {
-    return (...args: Args): Result => {
-      if (connection().mode !== 'local') throw new Error('not-available');
-      return answer(...args);
-    };
-  };
 
   /** A preview is spent once the connection has changed. */
   function captureContext(): () => boolean {
@@ -54,68 +46,65 @@ export function createHistoryHandlers(deps: HistoryDeps): Handlers<typeof histor
   }
 
   return {
-    'list-sessions': local((limit, offset, profile) => listSessions(limit, offset, named(profile))),
-    'list-cached-sessions': local((limit, offset, profile, scope) =>
-      cached.listCachedSessions(limit, offset, named(profile), scope),
-    ),
-    'sync-session-cache': local((profile, scope, limit) => {
-      try {
-        finishDeletions(named(profile));
-      } catch (error) {
-        console.error('[sessions] the rest of a deletion waits:', error); // For the next sync; the list is sound.
-      }
-      return cached.syncedSessions(named(profile), scope, limit);
-    }),
-    'update-session-title': local((id, title, profile) => cached.updateSessionTitle(id, title, named(profile))),
-    'search-sessions': local((query, limit, profile, scope) =>
-      searchSessions(query, limit, named(profile), isSessionSearchScope(scope) ? scope : undefined),
-    ),
-
-    'get-session-messages': local((id, profile) => getSessionMessages(id, named(profile))),
-    'get-session-message-content-page': (ref, offset) => getSessionMessageContentPage(ref, offset, connection()),
-    'is-finished-history': (id, profile) => connection().mode === 'local' && isFinishedLocalHistory(id, profile),
-
-    // What the application adds to a conversation is kept on this machine, wherever the engine runs.
-    'record-session-continuation': (id, items, profile) => {
-      persistSessionContinuation(id, items, named(profile));
-      return true;
+    local: {
+      'list-sessions': (limit, offset, profile) => listSessions(limit, offset, named(profile)),
+      'list-cached-sessions': (limit, offset, profile, scope) =>
+        cached.listCachedSessions(limit, offset, named(profile), scope),
+      'sync-session-cache': (profile, scope, limit) => {
+        try {
+          finishDeletions(named(profile));
+        } catch (error) {
+          console.error('[sessions] the rest of a deletion waits:', error); // For the next sync; the list is sound.
+        }
+        return cached.syncedSessions(named(profile), scope, limit);
+      },
+      'update-session-title': (id, title, profile) => cached.updateSessionTitle(id, title, named(profile)),
+      'search-sessions': (query, limit, profile, scope) =>
+        searchSessions(query, limit, named(profile), isSessionSearchScope(scope) ? scope : undefined),
+      'get-session-messages': (id, profile) => getSessionMessages(id, named(profile)),
+      'get-session-deletion-ownership': (ids, profile) => deletion.localSessionDeletionOwnership(ids, named(profile)),
+      'preview-session-deletion': (ids, profile) =>
+        deletion.previewLocalSessionDeletion(ids, named(profile), captureContext()),
+      'delete-session': (id, profile, token) => {
+        deletion.deleteSessions([id], named(profile), token);
+      },
+      'delete-sessions': (ids, profile, token) => deletion.deleteSessions(ids, named(profile), token),
+      'is-finished-history': isFinishedLocalHistory,
     },
-    'record-session-local-error': (id, { error, userContent }, profile) => {
-      persistSessionLocalError(id, error, userContent, named(profile));
-      return true;
-    },
-    'record-session-background-exchange': (id, exchange, profile) =>
-      persistSessionBackgroundExchange(id, exchange, named(profile)),
-    'record-session-background-task': (id, taskId, question, profile) =>
-      persistSessionBackgroundTaskOwnership(id, taskId, question, named(profile)),
-    'get-session-background-task-state': (taskId, profile) =>
-      getProfileSessionBackgroundTaskState(taskId, named(profile)),
+    everywhere: {
+      'get-session-message-content-page': (ref, offset) => getSessionMessageContentPage(ref, offset, connection()),
+      'is-finished-history': () => false,
 
-    'get-session-context-folder': (id, profile) => {
-      const target = remoteFolderTarget(connection(), profile);
-      return target
-        ? getTargetSessionContextFolder(id, target.scope, target.kind)
-        : getSessionContextFolder(id, named(profile));
+      // What the application adds to a conversation is kept on this machine, wherever the engine runs.
+      'record-session-continuation': (id, items, profile) => {
+        persistSessionContinuation(id, items, named(profile));
+        return true;
+      },
+      'record-session-local-error': (id, { error, userContent }, profile) => {
+        persistSessionLocalError(id, error, userContent, named(profile));
+        return true;
+      },
+      'record-session-background-exchange': (id, exchange, profile) =>
+        persistSessionBackgroundExchange(id, exchange, named(profile)),
+      'record-session-background-task': (id, taskId, question, profile) =>
+        persistSessionBackgroundTaskOwnership(id, taskId, question, named(profile)),
+      'get-session-background-task-state': (taskId, profile) =>
+        getProfileSessionBackgroundTaskState(taskId, named(profile)),
+      'get-session-context-folder': (id, profile) => {
+        const target = remoteFolderTarget(connection(), profile);
+        return target
+          ? getTargetSessionContextFolder(id, target.scope, target.kind)
+          : getSessionContextFolder(id, named(profile));
+      },
+      'set-session-context-folder': (id, folder, profile) => {
+        const target = remoteFolderTarget(connection(), profile);
+        if (target && !profile) throw new Error('session-deletion-ownership-unavailable');
+        if (target) setTargetSessionContextFolder(id, folder, target.scope, target.kind);
+        else setSessionContextFolder(id, folder, named(profile));
+        return true;
+      },
+      'list-recent-session-context-folders': (limit) =>
+        getRecentSessionContextFolders(limit, () => cached.listCachedSessions(100)),
     },
-    'set-session-context-folder': (id, folder, profile) => {
-      const target = remoteFolderTarget(connection(), profile);
-      if (target && !profile) throw new Error('session-deletion-ownership-unavailable');
-      if (target) setTargetSessionContextFolder(id, folder, target.scope, target.kind);
-      else setSessionContextFolder(id, folder, named(profile));
-      return true;
-    },
-    'list-recent-session-context-folders': (limit) =>
-      getRecentSessionContextFolders(limit, () => cached.listCachedSessions(100)),
-
-    'get-session-deletion-ownership': local((ids, profile) =>
-      deletion.localSessionDeletionOwnership(ids, named(profile)),
-    ),
-    'preview-session-deletion': local((ids, profile) =>
-      deletion.previewLocalSessionDeletion(ids, named(profile), captureContext()),
-    ),
-    'delete-session': local((id, profile, token) => {
-      deletion.deleteSessions([id], named(profile), token);
-    }),
-    'delete-sessions': local((ids, profile, token) => deletion.deleteSessions(ids, named(profile), token)),
   };
 }

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import type { HistoryItem } from '../../shared/history.ts';
+import type { HistoryItem } from '../../shared/history/items.ts';
 import { createEngineStore, type EngineStore, structured } from './engine-store.fixture.ts';
 import { closeDbConnection } from './index.ts';
 import { type HistoryPage, openHistoryPage } from './page.fixture.ts';
@@ -132,7 +132,7 @@ describe('the list', () => {
 
   test('an engine on another machine is not mistaken for this one', async () => {
     const remote = openHistoryPage({ connection: { mode: 'remote' } });
-    await expect(remote['list-sessions']()).rejects.toThrow('not-available');
+    expect(remote).not.toHaveProperty('list-sessions');
     expect(await remote['is-finished-history']('one', 'default')).toBe(false);
   });
 });

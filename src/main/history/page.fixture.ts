@@ -1,6 +1,6 @@
 import type { historyChannels } from '../../bridge/channels/history.ts';
 import type { Call } from '../../bridge/index.ts';
-import type { ConnectionConfig } from '../../shared/connection.ts';
+import type { ConnectionConfig } from '../../shared/engine/connection.ts';
 import { createHistoryHandlers } from './handlers.ts';
 
 type Channels = typeof historyChannels;
@@ -20,11 +20,16 @@ export interface PageOptions {
 
 /** The history channels of a page whose engine runs on this machine. */
 export function openHistoryPage({ connection, isCurrent = () => true }: PageOptions = {}): HistoryPage {
-  const handlers = createHistoryHandlers({
+  const served = createHistoryHandlers({
     getAppLocale: () => 'en',
     captureDeletionContext: () => isCurrent,
     getConnectionConfig: () => ({ mode: 'local', ...connection }) as ConnectionConfig,
-  }) as Record<string, (...args: unknown[]) => unknown>;
+  });
+  const isLocal = (connection?.mode ?? 'local') === 'local';
+  const handlers = { ...served.everywhere, ...(isLocal && served.local) } as Record<
+    string,
+    (...args: unknown[]) => unknown
+  >;
   const call =
     (name: string) =>
     async (...args: unknown[]) =>

@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import type { InstallProgress, installChannels, RunOutcome } from '../../bridge/channels/install.ts';
 import type { Handlers } from '../../bridge/index.ts';
 import type { AppWindow, Caller, Dialogs } from '../../platform/types.ts';
-import { enginePaths, getConnectionConfig } from '../engine-files/index.ts';
+import { enginePaths } from '../engine-files/index.ts';
+import type { createSelfCheckRecord, createUpdateFlag } from '../engine-state/index.ts';
 import { captureRootLease, getArtifactCapabilities, onRootEpochInvalidated } from '../roots/index.ts';
 import { createAdministratorAccess } from './administrator/index.ts';
 import { withBackendInstallLog } from './attempt-log/index.ts';
@@ -16,9 +17,7 @@ import { discoverMemoryProviders } from './memory-providers.ts';
 import { readEngineRelease } from './release.ts';
 import { type EngineServers, installBackend, type ReplacementParts } from './replacement.ts';
 import { createSelfCheck } from './self-check/index.ts';
-import type { createSelfCheckRecord } from './self-check-record.ts';
 import { checkInstallStatus } from './status.ts';
-import type { createUpdateFlag } from './update-flag.ts';
 
 export interface InstallDeps {
   /** Folder of the files that ship beside the application. */
@@ -92,51 +91,44 @@ export function createHandlers(deps: InstallDeps, { updateFlag, record }: Instal
     }
   }
 
-  /** What lies on another machine is read by the subsystem that reaches it. */
-  function requireLocal(): void {
-    const { mode, ssh } = getConnectionConfig();
-    if (mode === 'ssh' && ssh.host) throw new Error('not-available');
-  }
+  /** About the engine that lies on this machine. */
+  const installed = {
+    'run-quorvel-doctor': () => runOstrelDoctor(),
+    'discover-memory-providers': (profile) => discoverMemoryProviders(profile),
+    'read-logs': (file, lines) => readLogs(file, lines),
+  } satisfies Handlers<typeof installChannels>;
 
-  const version = async () => {
-    if (getConnectionConfig().mode === 'remote') throw new Error('not-available');
-    requireLocal();
-    return getOstrelVersion();
-  };
+  const local = {
+    ...installed,
+    'backend-self-check': () => (rootUnavailable() ? null : getBackendSelfCheck()),
+    'get-quorvel-version': () => getOstrelVersion(),
+    'refresh-quorvel-version': () => {
+      clearVersionCache();
+      return getOstrelVersion();
+    },
+  } satisfies Handlers<typeof installChannels>;
 
-  return {
+  const everywhere = {
     'check-install': () => ({
       ...checkInstallStatus({ selfCheck, getBackendSelfCheck }),
       ...getArtifactCapabilities(),
     }),
     'verify-install': (force?: boolean) =>
       selfCheck.verifyInstall(force === true, false, captureRootLease(rootUnavailable)),
-    'backend-self-check': () =>
-      !rootUnavailable() && getConnectionConfig().mode === 'local' ? getBackendSelfCheck() : null,
+    'backend-self-check': () => null,
     'start-install': { fromPage: startInstall },
     'inspect-install-target': () => ({ repoPath: enginePaths.OSTREL_REPO }),
     'get-manual-install-command': () => manualInstallCommand(release(), process.platform),
     'validate-quorvel-home': validateOstrelHome,
     'adopt-quorvel-home': (folder) =>
       validateOstrelHome(folder) && setOstrelHomeOverride(folder, deps.userData, updateFlag.isBackendUpdateInFlight()),
-    'get-quorvel-version': version,
-    'refresh-quorvel-version': () => {
-      clearVersionCache();
-      return version();
-    },
-    'run-quorvel-doctor': () => {
-      requireLocal();
-      return runOstrelDoctor();
-    },
     'get-backend-update-status': () => null,
     'check-openclaw': () => OPENCLAW_DIR_NAMES.some((name) => existsSync(join(homedir(), name))),
-    'discover-memory-providers': (profile) => {
-      requireLocal();
-      return discoverMemoryProviders(profile);
-    },
     'read-logs': (file, lines) => {
-      if (file !== OWN_LOG) requireLocal();
+      if (file !== OWN_LOG) throw new Error('not-available');
       return readLogs(file, lines);
     },
   } satisfies Handlers<typeof installChannels>;
+
+  return { local, http: installed, everywhere };
 }

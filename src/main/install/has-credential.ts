@@ -1,5 +1,5 @@
-import { isLocalBaseUrl } from '../../shared/provider-keys.ts';
-import { OAUTH_LOGIN_PROVIDERS } from '../../shared/providers.ts';
+import { isLocalBaseUrl } from '../../shared/models/provider-keys.ts';
+import { OAUTH_LOGIN_PROVIDERS } from '../../shared/models/providers.ts';
 import {
   customEndpointKeyResolvable,
   expectedEnvKeyForModel,

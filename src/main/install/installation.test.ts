@@ -15,13 +15,12 @@ import { serveMirrors } from '../../../scripts/engine-mirrors.ts';
 import { buildEnginePayload } from '../../../scripts/engine-payload.ts';
 import type { InstallProgress } from '../../bridge/channels/install.ts';
 import type { Caller } from '../../platform/types.ts';
+import { createSelfCheckRecord, createUpdateFlag } from '../engine-state/index.ts';
 import { locateArtifact } from '../roots/index.ts';
 import { installExitFailure } from './failure-texts.ts';
 import { createHandlers } from './handlers.ts';
 import type { EngineServers } from './replacement.ts';
 import { runInstall } from './run-install.ts';
-import { createSelfCheckRecord } from './self-check-record.ts';
-import { createUpdateFlag } from './update-flag.ts';
 
 let folder: string;
 let resources: string;
@@ -55,7 +54,7 @@ const started: EngineServers['startAfterReplacement'] = async () => ({
 
 function application(startAfterReplacement = started) {
   const mine = generation;
-  const handlers = createHandlers(
+  const served = createHandlers(
     {
       resources,
       userData: folder,
@@ -66,6 +65,7 @@ function application(startAfterReplacement = started) {
     },
     { updateFlag: createUpdateFlag(), record: createSelfCheckRecord() },
   );
+  const handlers = { ...served.everywhere, ...served.local };
   const heard: InstallProgress[] = [];
   const page = { gone: false, send: (_: string, progress: InstallProgress) => heard.push(progress) };
   return { handlers, heard, install: () => handlers['start-install'].fromPage(page as unknown as Caller) };

@@ -2,17 +2,17 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { InstallProgress } from '../../bridge/channels/install.ts';
 import type { AppWindow } from '../../platform/types.ts';
-import type { DashboardStatus } from '../../shared/dashboard-connection.ts';
-import type { BackendUpdateDiagnostic } from '../../shared/engine-diagnostics.ts';
+import type { DashboardStatus } from '../../shared/dashboard/status.ts';
+import type { BackendUpdateDiagnostic } from '../../shared/engine/diagnostics.ts';
 import { enginePaths } from '../engine-files/index.ts';
+import type { createUpdateFlag } from '../engine-state/index.ts';
+import { redactInstallerText } from '../engine-state/index.ts';
 import { type RootLease, replaceFile } from '../roots/index.ts';
 import { recordBackendStartup, recordDiagnosticChildNotRetired, recordInstallDiagnostic } from './attempt-log/index.ts';
 import { IN_PROGRESS, OWNER_CHANGED, STARTUP_FAILED } from './failure-texts.ts';
 import { backendProgramPresent } from './program.ts';
-import { redactInstallerText } from './redaction.ts';
 import { type InstallRunParts, runInstall } from './run-install.ts';
 import type { createSelfCheck } from './self-check/index.ts';
-import type { createUpdateFlag } from './update-flag.ts';
 
 /** What a replacement needs of the engine's chat server. */
 export interface EngineServers {

@@ -1,9 +1,13 @@
-import { parseCoreDiagnostic } from '../../shared/engine-diagnostics.ts';
+import { parseCoreDiagnostic } from '../../shared/engine/diagnostics.ts';
+import {
+  type createSelfCheckRecord,
+  logCoreDiagnostic,
+  redactInstallerText,
+  removeControlSequences,
+} from '../engine-state/index.ts';
 import type { RootLease } from '../roots/index.ts';
 import { captureOutputRecorder } from './attempt-log/index.ts';
 import { createLineSplitter } from './output-lines.ts';
-import { redactInstallerText, removeControlSequences } from './redaction.ts';
-import { type createSelfCheckRecord, logCoreDiagnostic } from './self-check-record.ts';
 import { createWindowsHints } from './windows-hints.ts';
 
 export type OutputStream = 'system' | 'stdout' | 'stderr';

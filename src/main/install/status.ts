@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { InstallStatus, RecoveryEvidence } from '../../bridge/channels/install.ts';
-import type { BackendSelfCheck } from '../../shared/engine-diagnostics.ts';
+import type { BackendSelfCheck } from '../../shared/engine/diagnostics.ts';
 import {
   authFilePath,
   enginePaths,

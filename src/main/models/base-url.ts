@@ -1,6 +1,6 @@
 import { QUORVEL_NEWAPI_BASE_URL_DEFAULT } from '../../shared/cloud-service.ts';
-import { isLocalBaseUrl } from '../../shared/provider-keys.ts';
-import { canonicalProviderBaseUrl } from '../../shared/providers.ts';
+import { isLocalBaseUrl } from '../../shared/models/provider-keys.ts';
+import { canonicalProviderBaseUrl } from '../../shared/models/providers.ts';
 import { isRecord } from '../../shared/record.ts';
 import { strictHttpsEndpoint } from '../cloud/index.ts';
 

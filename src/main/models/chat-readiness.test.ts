@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { checkChatReadiness } from './chat-readiness.ts';
+import { useTestProfile } from './profile.fixture.ts';
 import { resolveRequestedModelApiMode } from './requested-api-mode.ts';
-import { useTestProfile } from './test-profile.ts';
 
 const profile = useTestProfile();
 const OPENAI = { provider: ' OpenAI ', default: 'm' };

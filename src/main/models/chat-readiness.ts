@@ -1,7 +1,7 @@
-import type { ChatReadiness } from '../../shared/chat-readiness.ts';
-import type { ModelRouteOverride } from '../../shared/model-route.ts';
-import { expectedEnvKeyForUrl, isLocalBaseUrl, personalCredentialSlot } from '../../shared/provider-keys.ts';
-import { OAUTH_LOGIN_PROVIDERS } from '../../shared/providers.ts';
+import type { ChatReadiness } from '../../shared/chat/readiness.ts';
+import type { ModelRouteOverride } from '../../shared/models/model-route.ts';
+import { expectedEnvKeyForUrl, isLocalBaseUrl, personalCredentialSlot } from '../../shared/models/provider-keys.ts';
+import { OAUTH_LOGIN_PROVIDERS } from '../../shared/models/providers.ts';
 import { loadSession } from '../accounts/index.ts';
 import {
   managedLoginRequired,
@@ -16,7 +16,7 @@ import {
   hasOAuthCredentials,
   readEnv,
 } from '../engine-files/index.ts';
-import { effectiveModelRoute } from './effective-route.ts';
+import { effectiveModelRoute } from '../model-library/index.ts';
 
 const READY: ChatReadiness = { ok: true };
 

@@ -1,5 +1,5 @@
 import { QUORVEL_NEWAPI_BASE_URL_DEFAULT } from '../../shared/cloud-service.ts';
-import { normalizeModelBaseUrl } from '../../shared/model-route.ts';
+import { normalizeModelBaseUrl } from '../../shared/models/model-route.ts';
 import { rawRelayEnv } from '../cloud/index.ts';
 
 /**

@@ -1,13 +1,13 @@
-import type { ConnectionMode } from '../../shared/connection.ts';
+import type { ConnectionMode } from '../../shared/engine/connection.ts';
 import {
   type ModelApiMode,
   normalizeModelApiMode,
   normalizeModelBaseUrl,
   normalizeOptionalModelApiMode,
-} from '../../shared/model-route.ts';
-import { canonicalProviderBaseUrl } from '../../shared/providers.ts';
+} from '../../shared/models/model-route.ts';
+import { canonicalProviderBaseUrl } from '../../shared/models/providers.ts';
 import { getModelConfig, resolveGatewayProfile } from '../engine-files/index.ts';
-import { resolveLibraryModelEntry } from './library.ts';
+import { resolveLibraryModelEntry } from '../model-library/index.ts';
 
 export interface RequestedRoute {
   provider: string;

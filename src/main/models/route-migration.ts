@@ -1,12 +1,12 @@
-import { MANAGED_CAPABILITY_SET } from '../../shared/managed-route.ts';
-import { normalizedModelRouteIdentity, normalizeLibraryApiModeField } from '../../shared/model-route.ts';
-import { isLocalBaseUrl } from '../../shared/provider-keys.ts';
-import { canonicalProviderBaseUrl } from '../../shared/providers.ts';
-import type { SavedModel } from '../../shared/saved-model.ts';
-import type { SessionRouteRecord } from '../../shared/session-route.ts';
+import { MANAGED_CAPABILITY_SET } from '../../shared/models/managed-route.ts';
+import { normalizedModelRouteIdentity, normalizeLibraryApiModeField } from '../../shared/models/model-route.ts';
+import { isLocalBaseUrl } from '../../shared/models/provider-keys.ts';
+import { canonicalProviderBaseUrl } from '../../shared/models/providers.ts';
+import type { SavedModel } from '../../shared/models/saved-model.ts';
+import type { SessionRouteRecord } from '../../shared/models/session-route.ts';
 import { proveManagedModelLibraryRoute } from '../cloud/index.ts';
+import { listModels } from '../model-library/index.ts';
 import { validateModelRouteBaseUrl } from './base-url.ts';
-import { listModels } from './library.ts';
 import { configuredRelay } from './managed-endpoint.ts';
 import { getNearestLineageSessionRouteRecord, getSessionRouteRecord } from './session-record.ts';
 

@@ -1,5 +1,5 @@
-import { normalizeOptionalModelApiMode } from '../../shared/model-route.ts';
-import type { SessionModelOverride } from '../../shared/session-route.ts';
+import { normalizeOptionalModelApiMode } from '../../shared/models/model-route.ts';
+import type { SessionModelOverride } from '../../shared/models/session-route.ts';
 import { getDbConnection } from '../history/index.ts';
 import { isManagedEndpoint } from './managed-endpoint.ts';
 import { getSessionRouteRecord, hasConfirmedRouteIdentity } from './session-record.ts';

@@ -1,12 +1,12 @@
-import { explicitManagedProviderSlot, MANAGED_CAPABILITY_SET } from '../../shared/managed-route.ts';
-import { normalizeOptionalModelApiMode } from '../../shared/model-route.ts';
+import { explicitManagedProviderSlot, MANAGED_CAPABILITY_SET } from '../../shared/models/managed-route.ts';
+import { normalizeOptionalModelApiMode } from '../../shared/models/model-route.ts';
 import {
   SESSION_ROUTE_KINDS,
   SESSION_ROUTE_PROVENANCE,
   type SessionRouteKind,
   type SessionRouteProvenance,
   type SessionRouteRecord,
-} from '../../shared/session-route.ts';
+} from '../../shared/models/session-route.ts';
 import { getDbConnection } from '../history/index.ts';
 import { isManagedEndpoint } from './managed-endpoint.ts';
 import { readRoute, writeRoute } from './session-route-table.ts';

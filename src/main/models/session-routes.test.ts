@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { QUORVEL_NEWAPI_BASE_URL_DEFAULT } from '../../shared/cloud-service.ts';
-import type { SessionRouteRecord } from '../../shared/session-route.ts';
+import type { SessionRouteRecord } from '../../shared/models/session-route.ts';
+import { useTestProfile } from './profile.fixture.ts';
 import { resolveLocalSessionRouteMigration } from './route-migration.ts';
 import { getSessionModelOverride, setSessionModelOverride } from './session-override.ts';
 import {
@@ -9,7 +10,6 @@ import {
   isValidSessionRouteRecord,
   setSessionRouteRecord,
 } from './session-record.ts';
-import { useTestProfile } from './test-profile.ts';
 
 const profile = useTestProfile();
 const picked = { provider: 'openai', model: 'm', baseUrl: '' };

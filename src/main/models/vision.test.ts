@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { SavedModel } from '../../shared/saved-model.ts';
+import type { SavedModel } from '../../shared/models/saved-model.ts';
 import { modelVisionCapabilityFromRecords } from './vision.ts';
 
 const row = (fields: object = {}) =>

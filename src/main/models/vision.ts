@@ -1,7 +1,7 @@
-import { explicitManagedProviderSlot } from '../../shared/managed-route.ts';
-import { normalizeModelApiMode, normalizeModelBaseUrl } from '../../shared/model-route.ts';
-import type { SavedModel } from '../../shared/saved-model.ts';
-import { readModels } from './library.ts';
+import { explicitManagedProviderSlot } from '../../shared/models/managed-route.ts';
+import { normalizeModelApiMode, normalizeModelBaseUrl } from '../../shared/models/model-route.ts';
+import type { SavedModel } from '../../shared/models/saved-model.ts';
+import { readModels } from '../model-library/index.ts';
 
 export interface VisionRoute {
   provider: string;

@@ -1,7 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, expect, test } from 'vitest';
-import type { ConnectionConfig } from '../../shared/connection.ts';
+import type { ConnectionConfig } from '../../shared/engine/connection.ts';
 import { testRemoteConnection } from './test-connection.ts';
 
 const asked: (string | undefined)[] = [];

@@ -1,4 +1,4 @@
-import type { ConnectionConfig, RemoteChatTransport } from '../../shared/connection.ts';
+import type { ConnectionConfig, RemoteChatTransport } from '../../shared/engine/connection.ts';
 
 const ANSWERS_WITHIN_MS = 5_000;
 

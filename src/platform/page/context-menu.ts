@@ -1,6 +1,6 @@
 import { OWN } from '../wire/messages.ts';
-import type { Send } from './connection.ts';
 import { type EditCommand, editText } from './edit-texts.ts';
+import type { Send } from './line-to-main.ts';
 import { isOwnPage, linkAt } from './links.ts';
 import { showMenu } from './menu.ts';
 

@@ -1,7 +1,7 @@
 import { type PageStart, START } from '../wire/messages.ts';
-import { connectWire } from './connection.ts';
 import { offerEditing } from './context-menu.ts';
 import { keepBrowserKeysQuiet } from './keys.ts';
+import { connectWire } from './line-to-main.ts';
 import { keepPageInPlace } from './links.ts';
 import { followPointer } from './menu.ts';
 import { reportWindowState } from './state.ts';

@@ -1,6 +1,6 @@
 import { OWN } from '../wire/messages.ts';
 import { browserKey } from './browser-keys.ts';
-import type { Send } from './connection.ts';
+import type { Send } from './line-to-main.ts';
 
 /** The browser's own keys do nothing in our window; what the page leaves goes to the application's menu. */
 export function keepBrowserKeysQuiet(send: Send, platform: string): void {

@@ -1,5 +1,5 @@
 import { OWN } from '../wire/messages.ts';
-import type { Send } from './connection.ts';
+import type { Send } from './line-to-main.ts';
 
 /** Nothing may replace our page or open a window: addresses go to the main process, which decides about them. */
 export function keepPageInPlace(send: Send): void {

@@ -1,5 +1,5 @@
 import { OWN } from '../wire/messages.ts';
-import type { Send } from './connection.ts';
+import type { Send } from './line-to-main.ts';
 
 const RESIZE_SETTLED_MS = 250;
 

@@ -1,5 +1,5 @@
 /** What the interface knows of model providers: the choices it offers, and the credentials they need. */
-export { LOCAL_PRESETS } from '../../shared/providers.ts';
+export { LOCAL_PRESETS } from '../../shared/models/providers.ts';
 export { type CredentialField, type CredentialSection, SETTINGS_SECTIONS } from './credentials.ts';
 export {
   DASHSCOPE_ENDPOINTS,

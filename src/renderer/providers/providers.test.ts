@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { PROVIDER_ENV_KEYS } from '../../shared/providers.ts';
+import { PROVIDER_ENV_KEYS } from '../../shared/models/providers.ts';
 import { t } from '../i18n/index.ts';
 import { LOCAL_PRESETS, OPENAI_COMPATIBLE_BASE_URLS, PROVIDERS, SETTINGS_SECTIONS } from './index.ts';
 

@@ -1,4 +1,4 @@
-import { PROVIDER_BASE_URLS } from '../../shared/providers.ts';
+import { PROVIDER_BASE_URLS } from '../../shared/models/providers.ts';
 
 /** A provider as the user chooses it. `name` is a key of the texts, or the name itself. */
 export interface ProviderCard {

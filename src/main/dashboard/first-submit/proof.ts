@@ -1,5 +1,5 @@
 import { createHmac } from 'node:crypto';
-import type { DesktopFirstSubmitClaim } from '../../../shared/dashboard-connection.ts';
+import type { DesktopFirstSubmitClaim } from '../../../shared/dashboard/status.ts';
 
 const RULES: Record<keyof DesktopFirstSubmitClaim, RegExp> = {
   profile: /^[a-z0-9][a-z0-9_-]{0,63}$/,

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import type { ConnectionMode } from '../../../shared/connection.ts';
-import type { SessionDeletionPreview } from '../../../shared/history.ts';
+import type { ConnectionMode } from '../../../shared/engine/connection.ts';
+import type { SessionDeletionPreview } from '../../../shared/history/items.ts';
 import { describeSessionDeletion, type SessionDeletionRow } from './plan.ts';
 
 const MAX_PLANS = 32;

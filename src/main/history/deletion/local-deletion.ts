@@ -2,7 +2,7 @@ import type {
   SessionDeletionOwnership,
   SessionDeletionPreview,
   SessionDeletionResult,
-} from '../../../shared/history.ts';
+} from '../../../shared/history/items.ts';
 import { tableColumns } from '../columns.ts';
 import { readSessionContextFolders } from '../folders/index.ts';
 import { deleteProfileSessionBackgroundExchanges } from '../overlays/index.ts';

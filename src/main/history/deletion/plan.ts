@@ -1,4 +1,4 @@
-import type { SessionDeletionOwnership } from '../../../shared/history.ts';
+import type { SessionDeletionOwnership } from '../../../shared/history/items.ts';
 import { tableColumns } from '../columns.ts';
 import { readSessionContextFolders } from '../folders/index.ts';
 import { COMPRESSION_DELETION_COLUMNS, EXACT_SESSION_DELETION_SQL, SESSION_DELETION_SQL } from '../sql/index.ts';

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { ConnectionConfig } from '../../../shared/connection.ts';
+import type { ConnectionConfig } from '../../../shared/engine/connection.ts';
 import { createEngineStore } from '../engine-store.fixture.ts';
 import { openHistoryPage } from '../page.fixture.ts';
 import { closeDbConnection } from '../store.ts';

@@ -1,4 +1,4 @@
-import type { CachedSession } from '../../../shared/history-sessions.ts';
+import type { CachedSession } from '../../../shared/history/sessions.ts';
 import { hasTable } from '../columns.ts';
 import { getDbConnection } from '../store.ts';
 import { FOLDER_TABLE } from './folder-table.ts';

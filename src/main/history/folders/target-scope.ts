@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import type { ConnectionConfig, SshSettings } from '../../../shared/connection.ts';
+import type { ConnectionConfig, SshSettings } from '../../../shared/engine/connection.ts';
 import { profileKey } from '../../engine-files/index.ts';
 import type { RemoteKind, SessionFolderScope } from './reservations.ts';
 

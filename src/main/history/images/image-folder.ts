@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import type { ImageAttachment } from '../../../shared/chat-attachment.ts';
+import type { ImageAttachment } from '../../../shared/chat/attachment.ts';
 import { normalizeProfileName, profileHome } from '../../engine-files/index.ts';
 import { readManagedUpload, sameLocalPath } from './managed-upload.ts';
 

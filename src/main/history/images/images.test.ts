@@ -12,7 +12,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { HistoryUserItem } from '../../../shared/history.ts';
+import type { HistoryUserItem } from '../../../shared/history/items.ts';
 import { mergeStoredPromptImageAttachments } from './merge.ts';
 
 const PNG = Buffer.from('89504e470d0a1a0a00', 'hex');

@@ -1,7 +1,7 @@
 import { constants } from 'node:fs';
 import { type FileHandle, lstat, open, realpath } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
-import type { ImageAttachment } from '../../../shared/chat-attachment.ts';
+import type { ImageAttachment } from '../../../shared/chat/attachment.ts';
 
 const MAX_IMAGE_BYTES = 52_428_800;
 

@@ -1,6 +1,6 @@
-import type { ChatAttachment, ImageAttachment } from '../../../shared/chat-attachment.ts';
-import type { HistoryItem, HistoryUserItem } from '../../../shared/history.ts';
-import { parseHistoryImageEnvelope } from '../../../shared/history-images.ts';
+import type { ChatAttachment, ImageAttachment } from '../../../shared/chat/attachment.ts';
+import { parseHistoryImageEnvelope } from '../../../shared/history/images.ts';
+import type { HistoryItem, HistoryUserItem } from '../../../shared/history/items.ts';
 import { attachmentFromLocalVisionImagePath, loadManagedHistoryUploads } from './image-folder.ts';
 import { createImageRoom } from './room.ts';
 import { extractLeadingVisionImageFallback, stripTrailingImagePlaceholders } from './vision-fallback.ts';

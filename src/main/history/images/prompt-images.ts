@@ -1,4 +1,4 @@
-import type { ChatAttachment, ImageAttachment } from '../../../shared/chat-attachment.ts';
+import type { ChatAttachment, ImageAttachment } from '../../../shared/chat/attachment.ts';
 import { hasTable } from '../columns.ts';
 import { parseJson } from '../json.ts';
 import { deleteRowsOfSession } from '../own-tables.ts';

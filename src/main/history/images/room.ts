@@ -1,4 +1,4 @@
-import type { HistoryItem } from '../../../shared/history.ts';
+import type { HistoryItem } from '../../../shared/history/items.ts';
 
 /** Characters of images that one answer may hold: one of the largest size, or dozens as they usually are. */
 const MAX_IMAGE_CHARS = 70_000_000;

@@ -1,6 +1,6 @@
-import type { ConnectionConfig } from '../../../shared/connection.ts';
-import type { HistoryContentRef } from '../../../shared/history.ts';
-import type { HistoryContentPage } from '../../../shared/history-pages.ts';
+import type { ConnectionConfig } from '../../../shared/engine/connection.ts';
+import type { HistoryContentRef } from '../../../shared/history/items.ts';
+import type { HistoryContentPage } from '../../../shared/history/pages.ts';
 import { getDbConnection } from '../store.ts';
 import { assertHistoryContentSourceCurrent } from './content-source.ts';
 import { readToolContentPage } from './tool-content.ts';

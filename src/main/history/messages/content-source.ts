@@ -1,5 +1,5 @@
-import type { ConnectionConfig } from '../../../shared/connection.ts';
-import type { HistoryContentSource } from '../../../shared/history.ts';
+import type { ConnectionConfig } from '../../../shared/engine/connection.ts';
+import type { HistoryContentSource } from '../../../shared/history/items.ts';
 import { profileKey } from '../../engine-files/index.ts';
 
 export const localHistoryContentSource = (profile?: string): HistoryContentSource => ({

@@ -1,4 +1,4 @@
-import type { ImageAttachment } from '../../../shared/chat-attachment.ts';
+import type { ImageAttachment } from '../../../shared/chat/attachment.ts';
 import { fields, parseJson, text } from '../json.ts';
 import { IMAGE_TYPES, TEXT_TYPES } from '../sql/index.ts';
 

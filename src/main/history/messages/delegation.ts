@@ -1,4 +1,4 @@
-import type { DelegationCompletion } from '../../../shared/history.ts';
+import type { DelegationCompletion } from '../../../shared/history/items.ts';
 import { fields, parseJson } from '../json.ts';
 import type { StoredMessageRow } from './row.ts';
 

@@ -1,7 +1,7 @@
 import { DatabaseSync } from 'node:sqlite';
 import { expect, test } from 'vitest';
-import type { HistoryItem } from '../../../shared/history.ts';
-import { extractToolOutcome } from '../../../shared/tool-outcome.ts';
+import { extractToolOutcome } from '../../../shared/chat/tool-outcome.ts';
+import type { HistoryItem } from '../../../shared/history/items.ts';
 import { structured } from '../engine-store.fixture.ts';
 import { TOOL_OUTCOME_SQL } from '../sql/index.ts';
 import { expandRowsToHistory } from './expand.ts';

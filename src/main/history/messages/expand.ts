@@ -1,13 +1,13 @@
+import { extractToolOutcome, supportsToolOutcome } from '../../../shared/chat/tool-outcome.ts';
 import type {
   HistoryAssistantItem,
   HistoryContentSource,
   HistoryItem,
   HistoryToolResultItem,
   HistoryUserItem,
-} from '../../../shared/history.ts';
-import { type HistoryContentPage, takeHistoryContentPage } from '../../../shared/history-pages.ts';
-import { parseVoicePlayback } from '../../../shared/history-voice.ts';
-import { extractToolOutcome, supportsToolOutcome } from '../../../shared/tool-outcome.ts';
+} from '../../../shared/history/items.ts';
+import { type HistoryContentPage, takeHistoryContentPage } from '../../../shared/history/pages.ts';
+import { parseVoicePlayback } from '../../../shared/history/voice.ts';
 import { fields, parseJson } from '../json.ts';
 import { type DecodedContent, decodeContent, isStructuredContentMarker } from './content.ts';
 import { localHistoryContentSource } from './content-source.ts';

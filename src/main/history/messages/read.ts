@@ -1,5 +1,5 @@
-import type { HistoryItem } from '../../../shared/history.ts';
-import { HISTORY_CONTENT_PAGE_CHARS } from '../../../shared/history-pages.ts';
+import type { HistoryItem } from '../../../shared/history/items.ts';
+import { HISTORY_CONTENT_PAGE_CHARS } from '../../../shared/history/pages.ts';
 import { tableColumns } from '../columns.ts';
 import { createImageRoom, loadPromptImageAttachments, mergeStoredPromptImageAttachments } from '../images/index.ts';
 import { loadSessionOverlays, mergeSessionOverlays } from '../overlays/index.ts';

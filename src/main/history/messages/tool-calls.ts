@@ -1,4 +1,4 @@
-import { fileToolTarget } from '../../../shared/file-tool-target.ts';
+import { fileToolTarget } from '../../../shared/chat/file-tool-target.ts';
 import { fields, parseJson, text } from '../json.ts';
 
 export interface ParsedToolCall {

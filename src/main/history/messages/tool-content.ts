@@ -1,5 +1,5 @@
-import type { ImageAttachment } from '../../../shared/chat-attachment.ts';
-import { type HistoryContentPage, takeHistoryContentPage } from '../../../shared/history-pages.ts';
+import type { ImageAttachment } from '../../../shared/chat/attachment.ts';
+import { type HistoryContentPage, takeHistoryContentPage } from '../../../shared/history/pages.ts';
 import { parseJson } from '../json.ts';
 import {
   canBeCutSql,

@@ -1,6 +1,6 @@
-import type { ChatAttachment } from '../../../shared/chat-attachment.ts';
-import type { ContinuationItem, HistoryItem } from '../../../shared/history.ts';
-import { SYNTHETIC_ID_BASE } from '../../../shared/history-ids.ts';
+import type { ChatAttachment } from '../../../shared/chat/attachment.ts';
+import { SYNTHETIC_ID_BASE } from '../../../shared/history/ids.ts';
+import type { ContinuationItem, HistoryItem } from '../../../shared/history/items.ts';
 import { hasTable } from '../columns.ts';
 import { fields, parseJson, text } from '../json.ts';
 import { deleteRowsOfSession } from '../own-tables.ts';

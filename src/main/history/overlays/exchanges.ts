@@ -1,6 +1,6 @@
-import type { BackgroundExchange, HistoryAssistantItem, HistoryUserItem } from '../../../shared/history.ts';
-import { BACKGROUND_SYNTHETIC_ID_BASE, SIDECAR_BACKGROUND_SYNTHETIC_ID_BASE } from '../../../shared/history-ids.ts';
-import { validSessionTime } from '../../../shared/history-sessions.ts';
+import { BACKGROUND_SYNTHETIC_ID_BASE, SIDECAR_BACKGROUND_SYNTHETIC_ID_BASE } from '../../../shared/history/ids.ts';
+import type { BackgroundExchange, HistoryAssistantItem, HistoryUserItem } from '../../../shared/history/items.ts';
+import { validSessionTime } from '../../../shared/history/sessions.ts';
 import { hasTable } from '../columns.ts';
 import { fields, text } from '../json.ts';
 import { NOW } from '../own-tables.ts';

@@ -1,4 +1,4 @@
-import type { LocalErrorRecord } from '../../../shared/history.ts';
+import type { LocalErrorRecord } from '../../../shared/history/items.ts';
 import { hasTable, tableColumns } from '../columns.ts';
 import { text } from '../json.ts';
 import { deleteRowsOfSession } from '../own-tables.ts';

@@ -1,4 +1,4 @@
-import type { HistoryItem } from '../../../shared/history.ts';
+import type { HistoryItem } from '../../../shared/history/items.ts';
 import type { BackgroundExchangeOverlay } from './exchanges.ts';
 
 /** One list of both places where exchanges are stored; of a task that is in both, the sidecar's version counts. */

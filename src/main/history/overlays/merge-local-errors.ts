@@ -1,10 +1,10 @@
-import type { HistoryAssistantItem, HistoryItem, HistoryUserItem } from '../../../shared/history.ts';
 import {
   ERROR_SYNTHETIC_ID_BASE,
   isBackgroundSessionHistoryRow,
   isContinuationRow,
-} from '../../../shared/history-ids.ts';
-import { validSessionTime } from '../../../shared/history-sessions.ts';
+} from '../../../shared/history/ids.ts';
+import type { HistoryAssistantItem, HistoryItem, HistoryUserItem } from '../../../shared/history/items.ts';
+import { validSessionTime } from '../../../shared/history/sessions.ts';
 import type { SessionLocalError } from './local-errors.ts';
 
 interface Turn {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { HistoryItem } from '../../../shared/history.ts';
+import type { HistoryItem } from '../../../shared/history/items.ts';
 import { continuationItemsToHistory } from './continuation.ts';
 import type { BackgroundExchangeOverlay } from './exchanges.ts';
 import type { SessionLocalError } from './local-errors.ts';

@@ -1,4 +1,4 @@
-import type { HistoryItem } from '../../../shared/history.ts';
+import type { HistoryItem } from '../../../shared/history/items.ts';
 import type { Store } from '../store.ts';
 import { deleteSessionContinuation, loadSessionContinuationItems } from './continuation.ts';
 import {

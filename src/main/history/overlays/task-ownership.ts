@@ -1,4 +1,4 @@
-import type { BackgroundTaskState } from '../../../shared/history.ts';
+import type { BackgroundTaskState } from '../../../shared/history/items.ts';
 import { hasTable } from '../columns.ts';
 import { text } from '../json.ts';
 import { NOW } from '../own-tables.ts';

@@ -5,7 +5,7 @@ import {
   compareSessionActivity,
   hasUnrecognizedSessionInitiator,
   normalizeSessionInitiatorKind,
-} from '../../../shared/history-sessions.ts';
+} from '../../../shared/history/sessions.ts';
 import { profileHome, resolveGatewayProfile, safeWriteFile } from '../../engine-files/index.ts';
 import { fields, parseJson } from '../json.ts';
 

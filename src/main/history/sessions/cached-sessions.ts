@@ -2,7 +2,7 @@ import {
   type CachedSession,
   matchesSessionListScope,
   type SessionListScope,
-} from '../../../shared/history-sessions.ts';
+} from '../../../shared/history/sessions.ts';
 import { loadProfileSessionBackgroundTaskIds } from '../overlays/index.ts';
 import { getDbConnection, hasStore } from '../store.ts';
 import { createSessionCacheFile } from './cache-file.ts';

@@ -1,4 +1,4 @@
-import type { SessionSummary } from '../../../shared/history-sessions.ts';
+import type { SessionSummary } from '../../../shared/history/sessions.ts';
 import { LISTED_SESSION_COLUMNS, sessionInitiatorColumn } from '../columns.ts';
 import { loadProfileSessionBackgroundTaskIds } from '../overlays/index.ts';
 import { listableSessionSql } from '../sql/index.ts';

@@ -2,7 +2,7 @@ import {
   normalizeSessionInitiatorKind,
   type SessionSearchResult,
   type SessionSearchScope,
-} from '../../../shared/history-sessions.ts';
+} from '../../../shared/history/sessions.ts';
 import { LISTED_SESSION_COLUMNS, sessionInitiatorColumn } from '../columns.ts';
 import { listableSessionSql, sessionSearchScopeSql } from '../sql/index.ts';
 import type { Store } from '../store.ts';

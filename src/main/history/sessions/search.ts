@@ -1,4 +1,4 @@
-import type { SessionSearchResult, SessionSearchScope } from '../../../shared/history-sessions.ts';
+import type { SessionSearchResult, SessionSearchScope } from '../../../shared/history/sessions.ts';
 import { hasTable } from '../columns.ts';
 import { loadProfileSessionBackgroundTaskIds } from '../overlays/index.ts';
 import { hasStore, openDatabase, type Store, storePath } from '../store.ts';

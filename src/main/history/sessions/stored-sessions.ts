@@ -1,9 +1,9 @@
-import { parseHistoryImageReferences } from '../../../shared/history-images.ts';
+import { parseHistoryImageReferences } from '../../../shared/history/images.ts';
 import {
   hasUnrecognizedSessionInitiator,
   normalizeSessionInitiatorKind,
   type SessionOrigin,
-} from '../../../shared/history-sessions.ts';
+} from '../../../shared/history/sessions.ts';
 import { hasTable, LISTED_SESSION_COLUMNS, sessionInitiatorColumn, tableColumns } from '../columns.ts';
 import { FOLDER_TABLE } from '../folders/index.ts';
 import { decodeContent } from '../messages/index.ts';

@@ -1,4 +1,4 @@
-import type { CachedSession } from '../../../shared/history-sessions.ts';
+import type { CachedSession } from '../../../shared/history/sessions.ts';
 import { setSessionContextFolder } from '../folders/index.ts';
 import { loadProfileSessionBackgroundTaskIds } from '../overlays/index.ts';
 import { getDbConnection, openDatabase, type Store, storePath } from '../store.ts';

@@ -1,4 +1,4 @@
-import { SESSION_CHANNEL_SOURCES, SESSION_TERMINAL_SOURCES } from '../../../shared/history-sessions.ts';
+import { SESSION_CHANNEL_SOURCES, SESSION_TERMINAL_SOURCES } from '../../../shared/history/sessions.ts';
 
 /**
  * Condition on the sessions alias `s` for a search scope; anything else selects all sessions.

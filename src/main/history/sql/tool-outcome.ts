@@ -1,4 +1,4 @@
-import { TOOL_OUTCOME_TOOLS } from '../../../shared/tool-outcome.ts';
+import { TOOL_OUTCOME_TOOLS } from '../../../shared/chat/tool-outcome.ts';
 
 /** The code points that count as white space in JavaScript. */
 const WHITE_SPACE = [

@@ -1,6 +1,6 @@
 import type { AppWindow } from '../../../platform/types.ts';
+import { redactInstallerText } from '../../engine-state/index.ts';
 import { PASSWORD_CANCELLED } from '../failure-texts.ts';
-import { redactInstallerText } from '../redaction.ts';
 import type { AdministratorAccess } from './index.ts';
 
 export interface PreparedAccess {

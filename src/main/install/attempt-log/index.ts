@@ -1,5 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
-import { fixedBackendUpdateDiagnostic } from '../../../shared/engine-diagnostics.ts';
+import { fixedBackendUpdateDiagnostic } from '../../../shared/engine/diagnostics.ts';
 import { type Attempt, type InstallLogOptions, openAttempt } from './attempt.ts';
 import { vetFields } from './vetting.ts';
 

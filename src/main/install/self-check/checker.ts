@@ -1,6 +1,6 @@
 import { readFile, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { type CoreIssue, fixedCoreIssues } from '../../../shared/engine-diagnostics.ts';
+import { type CoreIssue, fixedCoreIssues } from '../../../shared/engine/diagnostics.ts';
 import { digest, enginePaths } from '../../engine-files/index.ts';
 
 const CHECKER = 'check-core-deps.py';

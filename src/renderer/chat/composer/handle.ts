@@ -1,4 +1,4 @@
-import type { ChatAttachment } from '../../../shared/chat-attachment.ts';
+import type { ChatAttachment } from '../../../shared/chat/attachment.ts';
 
 /** What others may do with a tab's composer. */
 export interface ComposerHandle {

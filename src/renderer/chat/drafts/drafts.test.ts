@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { ChatAttachment } from '../../../shared/chat-attachment.ts';
+import type { ChatAttachment } from '../../../shared/chat/attachment.ts';
 import { DraftRuntime } from './runtime.ts';
 
 const note: ChatAttachment = { id: '1', kind: 'text-file', name: 'a.txt', mime: 'text/plain', size: 1, text: 'a' };

@@ -1,4 +1,4 @@
-import type { ChatAttachment } from '../../../shared/chat-attachment.ts';
+import type { ChatAttachment } from '../../../shared/chat/attachment.ts';
 
 /** A draft belongs to one run, under one profile, under one engine connection. */
 export interface DraftOwner {

@@ -1,4 +1,4 @@
-import type { ModelRoute } from '../../../shared/model-route.ts';
+import type { ModelRoute } from '../../../shared/models/model-route.ts';
 import type { ChatAttachment } from '../rows/index.ts';
 
 /** Answer of a send that an outage of its model stopped before anything left. */

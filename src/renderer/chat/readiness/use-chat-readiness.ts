@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { ModelRoute } from '../../../shared/model-route.ts';
+import type { ModelRoute } from '../../../shared/models/model-route.ts';
 import { all } from '../subscriptions.ts';
 import { subscribeChatReadinessInvalidation, subscribeLoginGateRefresh } from './signals.ts';
 

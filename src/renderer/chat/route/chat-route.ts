@@ -1,7 +1,7 @@
 import { QUORVEL_NEWAPI_BASE_URL_DEFAULT } from '../../../shared/cloud-service.ts';
-import { managedProviderSlot } from '../../../shared/managed-route.ts';
-import { type ModelConfig, normalizeOptionalModelApiMode } from '../../../shared/model-route.ts';
-import type { SessionModelOverride } from '../../../shared/session-route.ts';
+import { managedProviderSlot } from '../../../shared/models/managed-route.ts';
+import { type ModelConfig, normalizeOptionalModelApiMode } from '../../../shared/models/model-route.ts';
+import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
 
 /** The route that a chat runs on, and its model's name for people. */
 export interface ChatRoute extends SessionModelOverride {

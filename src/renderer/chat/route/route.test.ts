@@ -1,8 +1,8 @@
 import { act, renderHook } from '@testing-library/react';
 import { describe, expect, test } from 'vitest';
 import { QUORVEL_NEWAPI_BASE_URL_DEFAULT } from '../../../shared/cloud-service.ts';
-import type { ModelConfig } from '../../../shared/model-route.ts';
-import type { SessionModelOverride } from '../../../shared/session-route.ts';
+import type { ModelConfig } from '../../../shared/models/model-route.ts';
+import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { ChatRunActivity } from '../runs/index.ts';
 import { chatRoute, useModelConfig, useSessionRoute } from './index.ts';

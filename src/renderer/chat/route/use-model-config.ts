@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { Events } from '../../../bridge/index.ts';
-import type { ModelConfig } from '../../../shared/model-route.ts';
+import type { ModelConfig } from '../../../shared/models/model-route.ts';
 import { all } from '../subscriptions.ts';
 
 type LibraryChange = Events['model-library-changed'][0];

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { SessionModelOverride } from '../../../shared/session-route.ts';
+import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
 import type { RoutePin } from '../transport/index.ts';
 import { isNamedRoute } from './chat-route.ts';

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
-import type { HistoryItem } from '../../../shared/history.ts';
-import { BACKGROUND_SYNTHETIC_ID_BASE } from '../../../shared/history-ids.ts';
+import { BACKGROUND_SYNTHETIC_ID_BASE } from '../../../shared/history/ids.ts';
+import type { HistoryItem } from '../../../shared/history/items.ts';
 import { dbItemsToChatMessages } from './from-history.ts';
 
 const ask = (id: number, content = 'Why?'): HistoryItem => ({ kind: 'user', id, content, timestamp: 100 });

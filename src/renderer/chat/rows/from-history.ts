@@ -1,7 +1,7 @@
-import type { HistoryAssistantItem, HistoryItem, HistoryUserItem } from '../../../shared/history.ts';
-import { isBackgroundSessionHistoryRow } from '../../../shared/history-ids.ts';
-import { parseHistoryImageReferences } from '../../../shared/history-images.ts';
-import { parseVoicePlayback } from '../../../shared/history-voice.ts';
+import { isBackgroundSessionHistoryRow } from '../../../shared/history/ids.ts';
+import { parseHistoryImageReferences } from '../../../shared/history/images.ts';
+import type { HistoryAssistantItem, HistoryItem, HistoryUserItem } from '../../../shared/history/items.ts';
+import { parseVoicePlayback } from '../../../shared/history/voice.ts';
 import type { BubbleMessage, ChatMessage, NoticeMessage } from './message.ts';
 
 /** What the store holds as the text of a voice reply that was cut off before it said anything. */

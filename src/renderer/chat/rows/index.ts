@@ -1,4 +1,4 @@
-export type { ChatAttachment } from '../../../shared/chat-attachment.ts';
+export type { ChatAttachment } from '../../../shared/chat/attachment.ts';
 export { dbItemsToChatMessages, processNotificationFromHistory } from './from-history.ts';
 export {
   type BubbleMessage,

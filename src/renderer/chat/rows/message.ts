@@ -1,5 +1,5 @@
-import type { ChatAttachment } from '../../../shared/chat-attachment.ts';
-import type { DelegationCompletion, HistoryContentRef, VoicePlaybackPart } from '../../../shared/history.ts';
+import type { ChatAttachment } from '../../../shared/chat/attachment.ts';
+import type { DelegationCompletion, HistoryContentRef, VoicePlaybackPart } from '../../../shared/history/items.ts';
 
 interface Row {
   /** Unique within one transcript. */

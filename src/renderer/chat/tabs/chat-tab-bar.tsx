@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react';
-import type { ProfileSummary } from '../../../shared/profiles.ts';
+import type { ProfileSummary } from '../../../shared/engine/profiles.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { IconButton, ProfileAvatar, Spinner } from '../../ui/index.ts';
 import { type ChatRun, tabTitle } from '../runs/index.ts';

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import type { HistoryItem } from '../../../shared/history.ts';
+import type { HistoryItem } from '../../../shared/history/items.ts';
 import { createChatTabs } from './tabs.ts';
 
 const stored = (text: string): HistoryItem[] => [

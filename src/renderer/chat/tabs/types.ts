@@ -1,5 +1,5 @@
-import type { ConnectionMode } from '../../../shared/connection.ts';
-import type { HistoryItem } from '../../../shared/history.ts';
+import type { ConnectionMode } from '../../../shared/engine/connection.ts';
+import type { HistoryItem } from '../../../shared/history/items.ts';
 
 /**
  * What session ids and stored history belong to. Every change of connection, data root or sign-in replaces the record,

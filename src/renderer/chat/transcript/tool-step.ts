@@ -1,4 +1,4 @@
-import { supportsToolOutcome } from '../../../shared/tool-outcome.ts';
+import { supportsToolOutcome } from '../../../shared/chat/tool-outcome.ts';
 import type { IconName } from '../../ui/index.ts';
 import type { ToolCallMessage, ToolResultMessage } from '../rows/index.ts';
 import type { ToolRow } from './layout.ts';

@@ -3,7 +3,7 @@ import {
   type DashboardMethods,
   type DashboardNotification,
   readNotification,
-} from '../../../shared/dashboard-protocol.ts';
+} from '../../../shared/dashboard/protocol.ts';
 import { isRecord } from '../../../shared/record.ts';
 
 const REQUEST_TIMEOUT_MS = 30_000;

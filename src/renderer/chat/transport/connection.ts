@@ -1,9 +1,5 @@
-import {
-  type DashboardConnection,
-  type DashboardStatus,
-  dashboardIdentity,
-} from '../../../shared/dashboard-connection.ts';
-import type { DashboardNotification, ResumedSession } from '../../../shared/dashboard-protocol.ts';
+import type { DashboardNotification, ResumedSession } from '../../../shared/dashboard/protocol.ts';
+import { type DashboardConnection, type DashboardStatus, dashboardIdentity } from '../../../shared/dashboard/status.ts';
 import { t } from '../../i18n/index.ts';
 import { signedOutText } from '../failures/index.ts';
 import { withdrawQuestions } from './asking.ts';

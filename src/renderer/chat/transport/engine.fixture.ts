@@ -1,5 +1,5 @@
 import { vi } from 'vitest';
-import type { SessionInfo } from '../../../shared/dashboard-protocol.ts';
+import type { SessionInfo } from '../../../shared/dashboard/protocol.ts';
 
 type Params = Record<string, unknown>;
 type Answer = object | Promise<object>;

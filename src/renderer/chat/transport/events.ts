@@ -1,4 +1,4 @@
-import type { DashboardNotification, DashboardRouteEvidence } from '../../../shared/dashboard-protocol.ts';
+import type { DashboardNotification, DashboardRouteEvidence } from '../../../shared/dashboard/protocol.ts';
 import { isRecord } from '../../../shared/record.ts';
 import { describeAttachmentError, isAttachmentContextLimitError } from '../failures/index.ts';
 import { answerForAbsentUser, askApproval, askQuestion, expireQuestion } from './asking.ts';

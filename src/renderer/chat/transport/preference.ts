@@ -1,4 +1,4 @@
-import type { ConnectionMode, RemoteChatTransport } from '../../../shared/connection.ts';
+import type { ConnectionMode, RemoteChatTransport } from '../../../shared/engine/connection.ts';
 
 /** Whether a chat goes over the dashboard; false until the connection's settings have been read. */
 export function dashboardChatEnabledForConnection(

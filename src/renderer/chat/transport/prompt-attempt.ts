@@ -1,4 +1,4 @@
-import { DASHBOARD_ERROR, DASHBOARD_LEVEL, type PromptReceipt } from '../../../shared/dashboard-protocol.ts';
+import { DASHBOARD_ERROR, DASHBOARD_LEVEL, type PromptReceipt } from '../../../shared/dashboard/protocol.ts';
 import { assertModelHealthAvailable } from '../failures/index.ts';
 import type { ChatAttachment, ChatTurn } from '../rows/index.ts';
 import type { DashboardGatewayClient } from './client.ts';

@@ -1,4 +1,4 @@
-import { DASHBOARD_ERROR, DASHBOARD_LEVEL } from '../../../shared/dashboard-protocol.ts';
+import { DASHBOARD_ERROR, DASHBOARD_LEVEL } from '../../../shared/dashboard/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import type { DashboardGatewayClient } from './client.ts';
 import { assertRunOpen } from './connection.ts';

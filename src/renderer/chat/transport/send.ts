@@ -1,4 +1,4 @@
-import { DASHBOARD_ERROR } from '../../../shared/dashboard-protocol.ts';
+import { DASHBOARD_ERROR } from '../../../shared/dashboard/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import { toast } from '../../ui/index.ts';
 import {

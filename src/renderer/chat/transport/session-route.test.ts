@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { DurableRoute } from '../../../shared/dashboard-protocol.ts';
+import type { DurableRoute } from '../../../shared/dashboard/protocol.ts';
 import { refuse, type ScriptedEngine, STORED_ID, scriptEngine, sessionInfo } from './engine.fixture.ts';
 import { openPage, stubMainProcess } from './page.fixture.ts';
 

@@ -1,10 +1,10 @@
-import { DASHBOARD_LEVEL, type DashboardRouteEvidence, type DurableRoute } from '../../../shared/dashboard-protocol.ts';
-import { MANAGED_CAPABILITY_SET } from '../../../shared/managed-route.ts';
+import { DASHBOARD_LEVEL, type DashboardRouteEvidence, type DurableRoute } from '../../../shared/dashboard/protocol.ts';
+import { MANAGED_CAPABILITY_SET } from '../../../shared/models/managed-route.ts';
 import {
   diagnosticSessionRoute,
   type SessionRouteKind,
   type SessionRouteRecord,
-} from '../../../shared/session-route.ts';
+} from '../../../shared/models/session-route.ts';
 import type { DashboardGatewayClient } from './client.ts';
 import { DashboardRouteMismatchError, managedRuntimeCapabilityOwnsRoute, routeMismatch } from './route/proof.ts';
 import {

@@ -1,5 +1,5 @@
-import type { DashboardNotification, DashboardRouteEvidence } from '../../../shared/dashboard-protocol.ts';
-import type { ContinuationItem } from '../../../shared/history.ts';
+import type { DashboardNotification, DashboardRouteEvidence } from '../../../shared/dashboard/protocol.ts';
+import type { ContinuationItem } from '../../../shared/history/items.ts';
 import { type ChatTurn, createTurn } from '../rows/index.ts';
 import type { Rows } from './transcript.ts';
 import { activeTurn, isWorking, NO_TURNS, rowsBelow, type Turns } from './turns.ts';

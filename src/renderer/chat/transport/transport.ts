@@ -1,4 +1,4 @@
-import { DASHBOARD_ERROR, type DashboardNotification } from '../../../shared/dashboard-protocol.ts';
+import { DASHBOARD_ERROR, type DashboardNotification } from '../../../shared/dashboard/protocol.ts';
 import { type ChatTurn, markActiveTurnInterrupted } from '../rows/index.ts';
 import { skipPendingClarification } from './asking.ts';
 import { type Connection, createConnection } from './connection.ts';

@@ -1,5 +1,5 @@
-import type { ConnectionMode } from '../../../shared/connection.ts';
-import type { CommandCatalog } from '../../../shared/dashboard-protocol.ts';
+import type { CommandCatalog } from '../../../shared/dashboard/protocol.ts';
+import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import type { ModelOutageNotSubmitted } from '../failures/index.ts';
 import type { ActiveTurnRef, ChatAttachment } from '../rows/index.ts';
 import type { ChatRunActivity } from '../runs/index.ts';

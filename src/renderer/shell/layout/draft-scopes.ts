@@ -1,4 +1,4 @@
-import type { PublicConnectionConfig } from '../../../shared/connection.ts';
+import type { PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 
 /** Equal for equal records, whatever the order of their fields. */
 function canonical(value: unknown): string {

@@ -1,7 +1,7 @@
 import { act, render, screen } from '@testing-library/react';
 import { useState } from 'react';
 import { expect, test } from 'vitest';
-import type { PublicConnectionConfig } from '../../../shared/connection.ts';
+import type { PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { createDraftScopes, isTransportChange } from './draft-scopes.ts';
 import { PageStack } from './page-stack.tsx';

@@ -1,5 +1,5 @@
-import type { ConnectionMode, PublicConnectionConfig } from '../../../shared/connection.ts';
-import type { ProfileSummary } from '../../../shared/profiles.ts';
+import type { ConnectionMode, PublicConnectionConfig } from '../../../shared/engine/connection.ts';
+import type { ProfileSummary } from '../../../shared/engine/profiles.ts';
 import { createChatTabs, type HistoryConnection } from '../../chat/index.ts';
 import { createStore } from '../../store.ts';
 import { createDraftScopes, isTransportChange } from './draft-scopes.ts';

@@ -1,6 +1,6 @@
 import { memo, type RefObject, useEffect, useEffectEvent, useMemo, useRef } from 'react';
-import type { ConnectionMode } from '../../../shared/connection.ts';
-import { sessionActivityTime } from '../../../shared/history-sessions.ts';
+import type { ConnectionMode } from '../../../shared/engine/connection.ts';
+import { sessionActivityTime } from '../../../shared/history/sessions.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Button, Icon, Spinner, walkWithArrows } from '../../ui/index.ts';
 import { type SectionName, useOpenSections } from './open-sections.ts';

@@ -1,6 +1,6 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import type { CachedSession } from '../../../shared/history-sessions.ts';
+import type { CachedSession } from '../../../shared/history/sessions.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
 import { RecentSessions, type RecentSessionsProps } from './recent-sessions.tsx';

@@ -1,4 +1,4 @@
-import { type CachedSession, compareSessionActivity, sessionActivityTime } from '../../../shared/history-sessions.ts';
+import { type CachedSession, compareSessionActivity, sessionActivityTime } from '../../../shared/history/sessions.ts';
 
 /** What the sidebar keeps of a conversation. */
 export type SidebarSessionRow = Pick<

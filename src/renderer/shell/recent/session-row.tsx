@@ -1,5 +1,5 @@
 import { memo } from 'react';
-import { sessionActivityTime } from '../../../shared/history-sessions.ts';
+import { sessionActivityTime } from '../../../shared/history/sessions.ts';
 import { getLocale } from '../../i18n/index.ts';
 import { Spinner } from '../../ui/index.ts';
 import type { SidebarSessionRow } from './rows.ts';

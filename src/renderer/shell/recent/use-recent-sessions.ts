@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import type { ConnectionMode } from '../../../shared/connection.ts';
-import type { CachedSession } from '../../../shared/history-sessions.ts';
+import type { ConnectionMode } from '../../../shared/engine/connection.ts';
+import type { CachedSession } from '../../../shared/history/sessions.ts';
 import { type SidebarSessionRow, sameSessions, sidebarRow } from './rows.ts';
 
 const PAGE_SIZE = 30;

@@ -1,7 +1,7 @@
 import { act, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { ProfileSummary } from '../../../shared/profiles.ts';
+import type { ProfileSummary } from '../../../shared/engine/profiles.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
 import { managementLabel, ProfileSwitcher } from './profile-switcher.tsx';

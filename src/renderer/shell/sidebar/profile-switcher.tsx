@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { ProfileSummary } from '../../../shared/profiles.ts';
+import type { ProfileSummary } from '../../../shared/engine/profiles.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { Icon, type IconName, Menu, MenuDivider, MenuItem, MenuLabel, ProfileAvatar, Spinner } from '../../ui/index.ts';

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/index.ts';
 import { OstrelLogo } from './logo.tsx';
 import { accountPortConflictHint } from './port-conflict.ts';
 

@@ -1,6 +1,6 @@
 import type { BuildCapabilities } from '../../../bridge/channels/install.ts';
 import type { OstrelApi } from '../../../bridge/index.ts';
-import type { ConnectionMode, PublicConnectionConfig } from '../../../shared/connection.ts';
+import type { ConnectionMode, PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 
 /** A text of the catalog with its values, put into words when it is shown. */
 export interface Message {

@@ -1,4 +1,4 @@
-import { Icon } from '../../ui/icon.tsx';
+import { Icon } from '../../ui/index.ts';
 
 /** The mark of the product, and its name for those who can't see it. */
 export function OstrelLogo({ size = 32 }: { size?: number }) {

@@ -1,4 +1,4 @@
-import type { ConnectionMode } from '../../../shared/connection.ts';
+import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { useArtifactDistribution } from '../../settings/index.ts';
 import { Button, Icon } from '../../ui/index.ts';

@@ -1,4 +1,4 @@
-import { parseContextFileTruncation } from '../../../../shared/context-file-warning.ts';
+import { parseContextFileTruncation } from '../../../../shared/chat/context-file-warning.ts';
 import { type Payload, recordOf, trimmedText } from './text.ts';
 
 /** What the agent says it is busy with, besides answering. */

@@ -1,4 +1,4 @@
-import type { DashboardNotification } from '../../../../shared/dashboard-protocol.ts';
+import type { DashboardNotification } from '../../../../shared/dashboard/protocol.ts';
 import { type ChatTurn, closeToolObservations, withActiveAssistant } from '../../rows/index.ts';
 import { readImageCountRecovery } from '../payloads/completion.ts';
 import { type Payload, recordOf, textFromPayload } from '../payloads/text.ts';

@@ -1,4 +1,4 @@
-import type { ChatToolEvent } from '../../../../shared/tool-event.ts';
+import type { ChatToolEvent } from '../../../../shared/chat/tool-event.ts';
 import { t } from '../../../i18n/index.ts';
 import { finiteNumber, type Payload, trimmedText } from '../payloads/text.ts';
 

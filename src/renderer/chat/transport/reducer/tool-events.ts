@@ -1,6 +1,6 @@
-import { fileToolTarget } from '../../../../shared/file-tool-target.ts';
-import type { ChatToolEvent } from '../../../../shared/tool-event.ts';
-import { extractToolOutcome } from '../../../../shared/tool-outcome.ts';
+import { fileToolTarget } from '../../../../shared/chat/file-tool-target.ts';
+import type { ChatToolEvent } from '../../../../shared/chat/tool-event.ts';
+import { extractToolOutcome } from '../../../../shared/chat/tool-outcome.ts';
 import { finiteNumber, type Payload, recordOf, stableStringify, textFromPayload } from '../payloads/text.ts';
 
 export function toolEventFromGatewayEvent(type: string, payload: Payload): ChatToolEvent {

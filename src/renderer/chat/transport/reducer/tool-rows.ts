@@ -1,4 +1,4 @@
-import type { ChatToolEvent } from '../../../../shared/tool-event.ts';
+import type { ChatToolEvent } from '../../../../shared/chat/tool-event.ts';
 import {
   allocateToolRowId,
   type ChatMessage,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { DurableRoute } from '../../../../shared/dashboard-protocol.ts';
+import type { DurableRoute } from '../../../../shared/dashboard/protocol.ts';
 import { managedRuntimeCapabilityOwnsRoute, routeMismatch } from './proof.ts';
 import {
   dashboardClientRouteIdentity,

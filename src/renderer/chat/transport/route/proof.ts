@@ -3,9 +3,9 @@ import {
   type DashboardRouteEvidence,
   type DurableRoute,
   type RuntimeCapabilities,
-} from '../../../../shared/dashboard-protocol.ts';
-import { MANAGED_CAPABILITY_SET, managedProviderSlot } from '../../../../shared/managed-route.ts';
-import { normalizeModelApiMode, normalizeModelBaseUrl } from '../../../../shared/model-route.ts';
+} from '../../../../shared/dashboard/protocol.ts';
+import { MANAGED_CAPABILITY_SET, managedProviderSlot } from '../../../../shared/models/managed-route.ts';
+import { normalizeModelApiMode, normalizeModelBaseUrl } from '../../../../shared/models/model-route.ts';
 import type { SelectedRoute } from './selection.ts';
 
 export type RouteMismatch =

@@ -1,11 +1,11 @@
-import type { RouteParams } from '../../../../shared/dashboard-protocol.ts';
-import { managedProviderSlot } from '../../../../shared/managed-route.ts';
+import type { RouteParams } from '../../../../shared/dashboard/protocol.ts';
+import { managedProviderSlot } from '../../../../shared/models/managed-route.ts';
 import {
   type ModelApiMode,
   normalizeModelBaseUrl,
   normalizeOptionalModelApiMode,
-} from '../../../../shared/model-route.ts';
-import { LOCAL_PRESETS } from '../../../../shared/providers.ts';
+} from '../../../../shared/models/model-route.ts';
+import { LOCAL_PRESETS } from '../../../../shared/models/providers.ts';
 import { t } from '../../../i18n/index.ts';
 
 /** What the page says of its model. */

@@ -1,4 +1,4 @@
-import { DASHBOARD_ERROR } from '../../../../shared/dashboard-protocol.ts';
+import { DASHBOARD_ERROR } from '../../../../shared/dashboard/protocol.ts';
 import type { DashboardGatewayClient } from '../client.ts';
 import { pause } from '../pause.ts';
 import { errorCode } from './errors.ts';

@@ -3,7 +3,7 @@ import {
   type ResumedSession,
   type RouteParams,
   type SessionInfo,
-} from '../../../../shared/dashboard-protocol.ts';
+} from '../../../../shared/dashboard/protocol.ts';
 import type { DashboardGatewayClient } from '../client.ts';
 import { routeParams, type SelectedRoute } from '../route/selection.ts';
 import type { Rows } from '../transcript.ts';

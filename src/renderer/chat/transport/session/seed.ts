@@ -1,5 +1,5 @@
-import type { SeedMessage } from '../../../../shared/dashboard-protocol.ts';
-import type { ContinuationItem } from '../../../../shared/history.ts';
+import type { SeedMessage } from '../../../../shared/dashboard/protocol.ts';
+import type { ContinuationItem } from '../../../../shared/history/items.ts';
 import { type BubbleMessage, type ChatMessage, isAssistantError, isBubbleMessage } from '../../rows/index.ts';
 import type { Rows } from '../transcript.ts';
 

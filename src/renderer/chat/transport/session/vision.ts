@@ -1,4 +1,4 @@
-import { DASHBOARD_LEVEL } from '../../../../shared/dashboard-protocol.ts';
+import { DASHBOARD_LEVEL } from '../../../../shared/dashboard/protocol.ts';
 import type { DashboardGatewayClient } from '../client.ts';
 import type { RoutePin } from '../types.ts';
 

@@ -1,4 +1,4 @@
-import type { AttachReceipt } from '../../../../shared/dashboard-protocol.ts';
+import type { AttachReceipt } from '../../../../shared/dashboard/protocol.ts';
 import type { ChatAttachment } from '../../rows/index.ts';
 import type { DashboardGatewayClient } from '../client.ts';
 import { errorMessage } from '../session/errors.ts';

@@ -1,4 +1,4 @@
-import { DASHBOARD_ERROR, type PromptReceipt, type SessionInfo } from '../../../../shared/dashboard-protocol.ts';
+import { DASHBOARD_ERROR, type PromptReceipt, type SessionInfo } from '../../../../shared/dashboard/protocol.ts';
 import type { DashboardGatewayClient } from '../client.ts';
 import { routeParams, type SelectedRoute } from '../route/selection.ts';
 import { errorCode, isDashboardSessionNotFoundError } from '../session/errors.ts';

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import { importCircles, importFault } from './rules.ts';
+
+test.each([
+  ['main/history/sessions/list.ts', 'main/history/store.ts', true],
+  ['main/history/sessions/list.ts', 'main/engine-files/index.ts', true],
+  ['main/history/sessions/list.ts', 'main/engine-files/paths/profile-home.ts', false],
+  ['renderer/shell/layout/layout.tsx', 'renderer/chat/tabs/index.ts', false],
+  ['renderer/shell/layout/layout.tsx', 'renderer/storage.ts', true],
+  ['renderer/chat/index.ts', 'main/history/index.ts', false],
+  ['shared/record.ts', 'bridge/index.ts', false],
+  ['main/gateway/ports.test.ts', 'main/engine-files/home.fixture.ts', true],
+  ['main/engine-files/index.ts', 'main/engine-files/home.fixture.ts', false],
+])('%s importing %s: allowed is %s', (from, to, allowed) => {
+  expect(importFault({ from, to, eager: true }) === undefined).toBe(allowed);
+});
+
+test('a circle is found, unless only types or a later import close it', () => {
+  const ring = (eager: boolean) => [
+    { from: 'entry', to: 'a', eager: true },
+    { from: 'entry', to: 'b', eager: true },
+    { from: 'a', to: 'b', eager: true },
+    { from: 'b', to: 'a', eager },
+  ];
+  expect(importCircles(ring(true))).toEqual([['a', 'b', 'a']]);
+  expect(importCircles(ring(false))).toEqual([]);
+});

@@ -1,0 +1,30 @@
+import { getConfigValue } from '../settings/config-file.ts';
+import { readEnv } from '../settings/env-file.ts';
+
+export type ApiServerKeySource = 'envProfile' | 'envDefault' | 'configTopLevelProfile' | 'apiServerTokenProfile';
+
+export interface ApiServerKey {
+  key: string;
+  source: ApiServerKeySource;
+}
+
+/** The key of the engine's own API server. The two `.env` files come first: the engine reads nothing else. */
+export function resolveApiServerKeyWithSource(profile?: string | null): ApiServerKey | undefined {
+  const candidates: [ApiServerKeySource, string | null | undefined][] = [
+    ['envProfile', readEnv(profile).API_SERVER_KEY],
+    ['envDefault', readEnv().API_SERVER_KEY],
+    ['configTopLevelProfile', getConfigValue('API_SERVER_KEY', profile)],
+    ['apiServerTokenProfile', getConfigValue('api_server.token', profile)],
+  ];
+  const found = candidates.find(([, key]) => key?.trim());
+  return found && { source: found[0], key: found[1]?.trim() ?? '' };
+}
+
+export function getApiServerKey(profile?: string | null): string {
+  return resolveApiServerKeyWithSource(profile)?.key ?? '';
+}
+
+/** A secret by its environment name: a variable of the process wins over the profile's `.env`. */
+export function getSecret(key: string, profile?: string | null): string {
+  return process.env[key] || readEnv(profile)[key] || '';
+}

@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest';
+import { useTestHome } from '../home.fixture.ts';
+import { publishIfUnchanged } from '../writing/shared-file.ts';
+import { parseYaml } from '../yaml/document.ts';
+import { boundPersonalEnvKey, planPersonalBinding } from './personal-binding.ts';
+
+const home = useTestHome();
+const input = { provider: 'custom', baseUrl: 'https://api.deepseek.com/v1/', model: ' chat ', key: 'sk' };
+
+test('a new provider is named after its host, and its key stays out of the file', () => {
+  home.write('config.yaml', '# mine\nmodel: x\n');
+  const plan = planPersonalBinding(input, null, []);
+  expect(plan).toMatchObject({ provider: 'custom:api.deepseek.com', keyEnv: 'QUORVEL_BYOK_DEEPSEEK_API_KEY' });
+  expect(plan.content).toMatch(/^# mine\nmodel: x\n/);
+  expect(plan.content).not.toContain('sk');
+  expect(publishIfUnchanged(plan.configFile, plan.before, plan.content)).toBe(true);
+  expect(boundPersonalEnvKey(plan.provider, 'https://API.deepseek.com/v1')).toBe(plan.keyEnv);
+  expect(boundPersonalEnvKey(plan.provider, 'https://other.example')).toBeUndefined();
+});
+
+test('the same provider again keeps what the user wrote, and loses its clear key to the new one', () => {
+  const row = '{name: Mine, base_url: https://api.deepseek.com/v1, model: old, api_key: clear, x: 1, models: [old]}';
+  home.write('config.yaml', `custom_providers:\n  - ${row}\n`);
+  const rows = (key?: string) =>
+    parseYaml(planPersonalBinding({ ...input, provider: 'custom:mine', key }, null, []).content).value;
+  const kept = { name: 'mine', base_url: 'https://api.deepseek.com/v1', model: 'old', x: 1, models: ['old', 'chat'] };
+  expect(rows('sk')).toEqual({ custom_providers: [{ ...kept, key_env: 'QUORVEL_BYOK_DEEPSEEK_API_KEY' }] });
+  expect(rows()).toMatchObject({ custom_providers: [{ ...kept, api_key: 'clear' }] });
+});
+
+test.each([
+  ['no model', {}, { model: ' ' }, '请填写模型和有效的 HTTP 接口地址。'],
+  ['a password in the address', {}, { baseUrl: 'https://a:b@c.example' }, '请填写模型和有效的 HTTP 接口地址。'],
+  ['accounts that are no list', { custom_providers: {} }, {}, 'custom_providers 需要使用列表格式。'],
+  ['a name without letters', {}, { provider: 'custom:' }, '请填写提供商名称。'],
+  [
+    'a name of another account',
+    { providers: { x: { name: 'Mine' } } },
+    { provider: 'mine' },
+    '提供商名称已被其他账号占用，请选择对应的自配账号。',
+  ],
+  ["an appliance's name", {}, { provider: 'box' }, '提供商名称已被其他账号占用，请选择对应的自配账号。'],
+  [
+    'another endpoint under the name',
+    { custom_providers: [{ name: 'mine', base_url: 'https://x.example' }] },
+    { provider: 'mine' },
+    '同名提供商使用了不同的接口地址。',
+  ],
+])('refused: %s', (_, config, change, message) => {
+  home.write('config.yaml', JSON.stringify(config));
+  expect(() => planPersonalBinding({ ...input, ...change }, null, ['box'])).toThrow(message);
+});
+
+test('a damaged file is refused, and none of its lines is quoted', () => {
+  home.write('config.yaml', 'api_key: hush\nmodel: [');
+  expect(() => planPersonalBinding(input, null, [])).toThrow(/^配置 YAML 无法解析，原件已保留$/);
+});

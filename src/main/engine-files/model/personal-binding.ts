@@ -1,0 +1,119 @@
+import { normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
+import { personalCredentialSlot, personalEnvKeyForUrl, providerNameKey } from '../../../shared/models/provider-keys.ts';
+import { profilePaths } from '../paths/profile-home.ts';
+import { parsedConfig, readConfigDocument } from '../settings/config-file.ts';
+import { type FileImage, fileBytes } from '../writing/publish.ts';
+import { sharedText } from '../writing/shared-file.ts';
+import { isMapping } from '../yaml/document.ts';
+import { editYamlNode } from '../yaml/edit.ts';
+
+export interface PersonalBindingInput {
+  /** "custom" names the provider after its host. */
+  provider: string;
+  baseUrl: string;
+  model: string;
+  key?: string;
+  apiMode?: string;
+}
+
+/** A change of the profile's `config.yaml` that is still to be published. */
+export interface PersonalBindingPlan {
+  configFile: string;
+  /** The file that was planned on. Publish with `publishIfUnchanged`, so that nobody's change in between is lost. */
+  before: FileImage;
+  content: string;
+  provider: string;
+  /** Where the key belongs in `.env`; it never gets into `content`. */
+  keyEnv: string;
+}
+
+/** The `.env` key of a provider that the user named and bound to this endpoint; nothing when none is, or several are. */
+export function boundPersonalEnvKey(provider: string, baseUrl: string, profile?: string | null): string | undefined {
+  if (!provider.startsWith('custom:') || !baseUrl) return undefined;
+  const name = providerNameKey(provider);
+  const rows = customProviders(profile);
+  const [row, ...others] = Array.isArray(rows) ? rows.filter((it) => isNamed(it, name)) : [];
+  if (!row || others.length > 0 || normalizeModelBaseUrl(row.base_url) !== normalizeModelBaseUrl(baseUrl))
+    return undefined;
+  const key = personalEnvKeyForUrl(name, baseUrl);
+  return row.key_env === key ? key : undefined;
+}
+
+function customProviders(profile: string | null | undefined): unknown {
+  try {
+    return readConfigDocument(profile).custom_providers;
+  } catch {
+    return undefined; // A file that can't be opened binds nothing.
+  }
+}
+
+/** Plans the `custom_providers` row of a provider of the user's own. Throws what the user is to read. */
+export function planPersonalBinding(
+  input: PersonalBindingInput,
+  profile: string | null | undefined,
+  boxKeys: readonly string[],
+): PersonalBindingPlan {
+  const { configFile } = profilePaths(profile);
+  const model = input.model.trim();
+  if (!model || !isPlainHttpUrl(input.baseUrl)) throw new Error('请填写模型和有效的 HTTP 接口地址。');
+
+  const before = fileBytes(configFile);
+  const text = before ? sharedText(before) : '';
+  const value = parsedConfig(text);
+  const config = isMapping(value) ? value : {};
+  const rows = config.custom_providers ?? [];
+  if (!Array.isArray(rows)) throw new Error('custom_providers 需要使用列表格式。');
+
+  const name = providerNameKey(input.provider === 'custom' ? new URL(input.baseUrl).hostname : input.provider);
+  if (!name) throw new Error('请填写提供商名称。');
+  const named = rows.filter((row) => isNamed(row, name));
+  if (named.length > 1 || isTaken(name, config.providers, boxKeys)) {
+    throw new Error('提供商名称已被其他账号占用，请选择对应的自配账号。');
+  }
+
+  const baseUrl = normalizeModelBaseUrl(input.baseUrl);
+  const old = named[0];
+  if (old && normalizeModelBaseUrl(old.base_url) !== baseUrl) throw new Error('同名提供商使用了不同的接口地址。');
+
+  const keepsSlot = !input.key && typeof old?.key_env === 'string' && old.key_env !== '';
+  const keyEnv = keepsSlot ? personalCredentialSlot(String(old.key_env)) : personalEnvKeyForUrl(name, input.baseUrl);
+  const { api_key: clearKey, ...kept } = old ?? {};
+  const row = {
+    ...kept,
+    ...(clearKey !== undefined && !input.key && { api_key: clearKey }),
+    name,
+    base_url: baseUrl,
+    model: kept.model || model,
+    key_env: keyEnv,
+    ...(input.apiMode && { api_mode: input.apiMode }),
+    models: withModel(kept.models, model),
+  };
+  const index = old ? rows.indexOf(old) : rows.length;
+  const content = editYamlNode(text, ['custom_providers', index], row, {
+    replaceInlineMapping: true,
+    preserveCollectionLayout: true,
+  });
+  return { configFile, before, content, provider: `custom:${name}`, keyEnv };
+}
+
+function isNamed(row: unknown, name: string): boolean {
+  return isMapping(row) && typeof row.name === 'string' && providerNameKey(row.name) === name;
+}
+
+function isTaken(name: string, providers: unknown, boxKeys: readonly string[]): boolean {
+  const keyed = isMapping(providers) ? Object.entries(providers) : [];
+  const names = keyed.flatMap(([key, fields]) => [key, isMapping(fields) ? fields.name : undefined]);
+  return [...names, ...boxKeys].some((taken) => typeof taken === 'string' && providerNameKey(taken) === name);
+}
+
+function withModel(models: unknown, model: string): unknown {
+  if (!Array.isArray(models)) return isMapping(models) ? { ...models, [model]: models[model] ?? {} } : { [model]: {} };
+  const isListed = models.some((it) => it === model || (isMapping(it) && (it.id === model || it.name === model)));
+  return isListed ? models : [...models, model];
+}
+
+function isPlainHttpUrl(text: string): boolean {
+  if (!URL.canParse(text)) return false;
+  const { protocol, username, password } = new URL(text);
+  return ['http:', 'https:'].includes(protocol) && !username && !password;
+}

@@ -1,0 +1,43 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { enginePaths } from '../paths/engine-paths.ts';
+import {
+  getActiveProfileNameSync,
+  isValidNamedProfileName,
+  isValidProfileName,
+  PROFILE_NAME_ERROR,
+  profileHome,
+} from '../paths/profile-home.ts';
+import { runEngineCommand } from '../program/engine-command.ts';
+import { safeWriteFile } from '../writing/publish.ts';
+
+/** Makes a profile the engine's active one; true only if the engine's record then names it. */
+export async function setActiveProfile(name: string): Promise<boolean> {
+  if (!isValidProfileName(name)) throw new Error(PROFILE_NAME_ERROR);
+  await runEngineCommand(['profile', 'use', name], { timeoutMs: 10_000 });
+  const isActive = () => getActiveProfileNameSync() === name;
+  // Where the engine can't run the record is written here, but never for a profile that doesn't exist.
+  if (!isActive() && existsSync(profileHome(name))) {
+    try {
+      safeWriteFile(join(enginePaths.OSTREL_HOME, 'active_profile'), `${name}\n`);
+    } catch (error) {
+      console.error('[profiles] the active profile can not be recorded', error);
+    }
+  }
+  return isActive();
+}
+
+/**
+ * Has the engine delete a profile with everything in it. `letGoOf` ends the application's own use of its files first:
+ * Windows deletes none that is open, and a server that goes on would write them anew.
+ */
+export async function deleteProfile(
+  name: string,
+  letGoOf: (profile: string) => unknown = () => {},
+): Promise<{ success: boolean; error?: string }> {
+  if (name === 'default') return { success: false, error: 'Cannot delete the default profile' };
+  if (!isValidNamedProfileName(name)) return { success: false, error: PROFILE_NAME_ERROR };
+  await letGoOf(name);
+  const { ok, output, error } = await runEngineCommand(['profile', 'delete', name, '--yes'], { timeoutMs: 30_000 });
+  return ok ? { success: true } : { success: false, error: output.trim() || error };
+}

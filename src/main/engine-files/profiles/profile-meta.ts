@@ -1,0 +1,35 @@
+import { join } from 'node:path';
+import { profileHome } from '../paths/profile-home.ts';
+import { createCachedReader } from '../writing/cached-read.ts';
+import { parseJsonObject } from '../writing/json-file.ts';
+import { changeSharedFile } from '../writing/shared-file.ts';
+
+/** How the interface shows a profile. */
+export interface ProfileMeta {
+  color?: string;
+  /** The picture itself, as a data URL. */
+  avatar?: string;
+  [other: string]: unknown;
+}
+
+const read = createCachedReader((text): ProfileMeta => parseJsonObject(text) ?? {});
+const metaPath = (profile: string) => join(profileHome(profile), 'desktop-profile.json');
+
+export function readProfileMeta(profile: string): ProfileMeta {
+  return read(metaPath(profile));
+}
+
+/** Lays the patch over the profile's record; an undefined field is taken out of it. */
+export function writeProfileMeta(profile: string, patch: ProfileMeta): void {
+  changeSharedFile(metaPath(profile), (text) => JSON.stringify({ ...parseJsonObject(text), ...patch }, null, 2));
+}
+
+export function setProfileColor(profile: string, color: string): void {
+  if (!/^#[0-9a-f]{6}$/i.test(color)) throw new Error('invalid-profile-color');
+  writeProfileMeta(profile, { color });
+}
+
+export function setProfileAvatar(profile: string, dataUrl: string): void {
+  if (!/^data:image\/[a-z0-9.+-]+;base64,[A-Za-z0-9+/=]+$/.test(dataUrl)) throw new Error('invalid-profile-avatar');
+  writeProfileMeta(profile, { avatar: dataUrl });
+}

@@ -1,0 +1,91 @@
+import { execFile } from 'node:child_process';
+import { homedir } from 'node:os';
+import { delimiter, join, posix, win32 } from 'node:path';
+import { type ArtifactCapabilities, getArtifactCapabilities } from '../../roots/index.ts';
+import { enginePaths } from '../paths/engine-paths.ts';
+
+/** Makes Python take and give UTF-8 whatever the system's language is. */
+export const PYTHON_UTF8_ENV = { PYTHONUTF8: '1', PYTHONIOENCODING: 'utf-8' };
+
+/** No console window on Windows. */
+export const HIDDEN_SUBPROCESS_OPTIONS = { windowsHide: true };
+
+/** What `OSTREL_PYTHON` is given to run the engine's command line with these words. */
+export function ostrelCliArgs(words: readonly string[] = [], platform: NodeJS.Platform = process.platform): string[] {
+  return [...(platform === 'win32' ? ['-m', 'ostrel_cli.main'] : [enginePaths.OSTREL_SCRIPT]), ...words];
+}
+
+/** The search path for engine processes. An application started from the desktop lacks what a terminal's profile adds. */
+export function getEnhancedPath(platform: NodeJS.Platform = process.platform): string {
+  const isWindows = platform === 'win32';
+  const added = isWindows
+    ? []
+    : [join(homedir(), '.local', 'bin'), '/opt/homebrew/bin', '/usr/local/bin', '/usr/bin', '/bin'];
+  const tools = join(enginePaths.OSTREL_VENV, isWindows ? 'Scripts' : 'bin');
+  const present = (process.env.PATH ?? '').split(delimiter).filter(Boolean);
+  const shipped = offlineToolPaths(enginePaths.INSTALL_HOME, platform, getArtifactCapabilities().distribution);
+  return [...new Set([tools, ...present, ...shipped, ...added])].join(delimiter);
+}
+
+/** Folders of the tools that the offline distribution brings along for the engine. */
+export function offlineToolPaths(
+  installHome: string,
+  platform: NodeJS.Platform,
+  distribution: ArtifactCapabilities['distribution'],
+): string[] {
+  if (distribution !== 'offline') return [];
+  if (platform === 'linux') return ['office-tools/bin', 'node/bin', 'bin'].map((it) => posix.join(installHome, it));
+  if (platform !== 'win32') return [];
+  return ['libreoffice/program', 'poppler/Library/bin', 'qpdf/bin'].map((it) =>
+    win32.join(installHome, 'office-tools', it),
+  );
+}
+
+/** The environment of every engine process; callers add what theirs needs. */
+export function engineEnvironment(): NodeJS.ProcessEnv {
+  return {
+    ...process.env,
+    ...PYTHON_UTF8_ENV,
+    PATH: getEnhancedPath(),
+    HOME: homedir(),
+    OSTREL_HOME: enginePaths.OSTREL_HOME,
+  };
+}
+
+const MOST_OUTPUT = 16 * 1024 * 1024;
+
+export interface EngineCommandResult {
+  ok: boolean;
+  output: string;
+  /** What went wrong, in the command's own words where it has any. */
+  error: string;
+}
+
+/** Runs a short engine command to its end. Never rejects. */
+export function runEngineCommand(
+  words: readonly string[],
+  { timeoutMs }: { timeoutMs: number },
+): Promise<EngineCommandResult> {
+  const options = {
+    ...HIDDEN_SUBPROCESS_OPTIONS,
+    cwd: enginePaths.OSTREL_REPO,
+    env: engineEnvironment(),
+    timeout: timeoutMs,
+    maxBuffer: MOST_OUTPUT,
+  };
+  return new Promise((resolve) => {
+    execFile(enginePaths.OSTREL_PYTHON, ostrelCliArgs(words), options, (failure, stdout, stderr) => {
+      const output = stripAnsi(stdout);
+      const error = failure ? stripAnsi(stderr).trim() || failure.message || 'Command failed' : '';
+      resolve({ ok: !failure, output, error });
+    });
+  });
+}
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: terminal control sequences are made of them.
+const ANSI_RE = /\x1b\[[\d;]*[A-Za-z]|\x1b\][^\x07]*\x07|\x1b\(B|\r/g;
+
+/** The text without terminal control sequences. */
+export function stripAnsi(text: string): string {
+  return text.replace(ANSI_RE, '');
+}

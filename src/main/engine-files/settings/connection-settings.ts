@@ -1,0 +1,130 @@
+import { randomBytes } from 'node:crypto';
+import type { Secrets } from '../../../platform/types.ts';
+import {
+  type ConnectionConfig,
+  type ConnectionMode,
+  normalizeConnectionMode,
+  normalizeRemoteChatTransport,
+  type PublicConnectionConfig,
+} from '../../../shared/engine/connection.ts';
+import { normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
+import { enginePaths } from '../paths/engine-paths.ts';
+import { changeDesktopConfig, type DesktopConfig, readDesktopConfig } from './desktop-config.ts';
+
+/** The connection settings of the active data root. `secrets` keeps the remote key once secure storage may be asked. */
+export function createConnectionSettings() {
+  let secrets: Secrets | undefined;
+  let opened: { sealed: string; key: string } | undefined;
+  let revisionsHome = '';
+  const revisions = new Map<string, { identity: string; revision: string }>();
+
+  function getConnectionConfig(): ConnectionConfig {
+    const stored = readDesktopConfig();
+    const ssh = stored.sshConfig ?? {};
+    return {
+      mode: normalizeConnectionMode(stored.connectionMode),
+      remoteUrl: text(stored.remoteUrl),
+      apiKey: remoteKey(stored),
+      remoteChatTransport: normalizeRemoteChatTransport(stored.remoteChatTransport),
+      sshChatTransport: normalizeRemoteChatTransport(stored.sshChatTransport),
+      ssh: {
+        host: text(ssh.host),
+        port: Number(ssh.port) || 22,
+        username: text(ssh.username),
+        keyPath: text(ssh.keyPath),
+        remotePort: Number(ssh.remotePort) || 8642,
+        localPort: Number(ssh.localPort) || 18642,
+      },
+    };
+  }
+
+  function getPublicConnectionConfig(): PublicConnectionConfig {
+    const { apiKey, ...config } = getConnectionConfig();
+    const identityRevision = revisionOf({ apiKey, ...config });
+    return { identityRevision, ...config, hasApiKey: apiKey !== '', apiKeyLength: apiKey.length };
+  }
+
+  function setConnectionConfig(config: ConnectionConfig): void {
+    const sealed = config.apiKey && secrets?.available() ? secrets.encrypt(config.apiKey) : undefined;
+    const key = sealed
+      ? { remoteApiKeySealed: Buffer.from(sealed).toString('base64') }
+      : { remoteApiKey: config.apiKey };
+    changeDesktopConfig((stored) => {
+      const { remoteApiKey: _clear, remoteApiKeySealed, ...others } = stored;
+      return {
+        ...others,
+        connectionMode: config.mode,
+        remoteUrl: config.remoteUrl,
+        ...(isKeptClosed(stored, config) ? { remoteApiKeySealed } : key),
+        remoteChatTransport: config.remoteChatTransport,
+        sshChatTransport: config.sshChatTransport,
+        sshConfig: { ...config.ssh },
+      };
+    });
+  }
+
+  /** While the keyring is locked the key reads as empty, and saving another setting must not lose it. */
+  function isKeptClosed(stored: DesktopConfig, { apiKey, remoteUrl }: ConnectionConfig): boolean {
+    const isSameServer = normalizeModelBaseUrl(stored.remoteUrl) === normalizeModelBaseUrl(remoteUrl);
+    return apiKey === '' && isSameServer && text(stored.remoteApiKeySealed) !== '' && remoteKey(stored) === '';
+  }
+
+  function remoteKey(stored: DesktopConfig): string {
+    const sealed = text(stored.remoteApiKeySealed);
+    if (!sealed) return text(stored.remoteApiKey);
+    if (opened?.sealed === sealed) return opened.key;
+    if (!secrets?.available()) return '';
+    try {
+      opened = { sealed, key: secrets.decrypt(Buffer.from(sealed, 'base64')) };
+    } catch (error) {
+      // Sealed on another machine, or the keyring was reset: the user has to enter the key again.
+      console.warn('[connection] the stored remote key can not be opened', error);
+      opened = { sealed, key: '' };
+    }
+    return opened.key;
+  }
+
+  /** Stays the same while the mode's endpoint does, through a switch to another mode and back too. */
+  function revisionOf({ mode, remoteUrl, apiKey, ssh }: ConnectionConfig): string {
+    const home = enginePaths.OSTREL_HOME;
+    if (revisionsHome !== home) revisions.clear();
+    revisionsHome = home;
+    const endpoint = mode === 'remote' ? [home, remoteUrl, apiKey] : [home, ssh];
+    const identity = mode === 'local' ? home : JSON.stringify(endpoint);
+    const known = revisions.get(mode);
+    if (known?.identity === identity) return known.revision;
+    const revision = randomBytes(24).toString('hex');
+    revisions.set(mode, { identity, revision });
+    return revision;
+  }
+
+  return {
+    getConnectionConfig,
+    getPublicConnectionConfig,
+    setConnectionConfig,
+    /** To be called once the system's secure storage may be asked; before that the remote key reads as empty. */
+    keepRemoteKeyIn(storage: Secrets): void {
+      secrets = storage;
+      opened = undefined;
+    },
+  };
+}
+
+/**
+ * The remote key to store. The interface never knows the key: what it leaves empty, or sends back as the dots it shows,
+ * keeps the stored key – but only for the address that the key was entered for.
+ */
+export function resolveConnectionApiKeyUpdate(
+  current: ConnectionConfig,
+  _mode: ConnectionMode,
+  remoteUrl: string,
+  key?: string,
+): string {
+  const typed = key?.trim() ?? '';
+  if (typed && !/^[•*]+$/.test(typed)) return typed;
+  return normalizeModelBaseUrl(remoteUrl) === normalizeModelBaseUrl(current.remoteUrl) ? current.apiKey : '';
+}
+
+function text(value: unknown): string {
+  return typeof value === 'string' ? value : '';
+}

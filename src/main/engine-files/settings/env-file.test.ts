@@ -1,0 +1,41 @@
+import { existsSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { useTestHome } from '../home.fixture.ts';
+import { parseEnv, readEnv, setEnvValue } from './env-file.ts';
+
+const home = useTestHome();
+
+test.each<[name: string, before: string, key: string, value: string, after: string]>([
+  ['a commented line comes back to life', 'X=1\n# A_KEY = old # c\n', 'A_KEY', 'new', 'X=1\nA_KEY=new\n'],
+  ['a later active line would win, so it follows', 'A=1\n#A=2\nA=3\n', 'A', '9', 'A=9\n#A=2\nA=9\n'],
+  ['an exported line stays exported', 'export A=1\n', 'A', '2', 'export A=2\n'],
+  ['a new key goes to the end', 'X=1\n', 'A', '2', 'X=1\n\nA=2'],
+  ['a longer name is another key', 'MY_A=1\nA_B=1', 'A', '2', 'MY_A=1\nA_B=1\nA=2'],
+  ['an empty credential goes away', '#HF_TOKEN=1\nX=1\nexport HF_TOKEN=2\n', 'HF_TOKEN', '', 'X=1\n'],
+  ['an empty setting stays as empty', 'SWITCH=1\n', 'SWITCH', '', 'SWITCH=\n'],
+])('%s', (_, before, key, value, after) => {
+  home.write('.env', before);
+  setEnvValue(key, value);
+  expect(home.read('.env')).toBe(after);
+  expect(readEnv()[key] ?? '').toBe(value);
+});
+
+test('a file is made for a value, never for a removal', () => {
+  setEnvValue('A_KEY', '');
+  expect(existsSync(home.path('.env'))).toBe(false);
+  setEnvValue('A_KEY', 'x', 'work');
+  expect(home.read('profiles/work/.env')).toBe('A_KEY=x\n');
+});
+
+test.each([
+  ['A-B', 'x'],
+  ['A', 'x\nB=1'],
+])('refused: %j=%j', (key, value) => {
+  expect(() => setEnvValue(key, value)).toThrow();
+  expect(existsSync(home.path('.env'))).toBe(false);
+});
+
+test('values are read as the engine reads them', () => {
+  const text = '\uFEFFA= "x y" \r\n#B=1\nexport C=\'\'\nD="\nE=a=b # c\nA=2\n';
+  expect(parseEnv(text)).toEqual({ A: '2', C: '', D: '"', E: 'a=b # c' });
+});

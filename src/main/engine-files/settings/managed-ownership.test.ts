@@ -1,0 +1,86 @@
+import { expect, test } from 'vitest';
+import { useTestHome } from '../home.fixture.ts';
+import {
+  checkedManifest,
+  emptyBinding,
+  intranetProfileKey,
+  intranetRuntimeVersion,
+  profileOwnership,
+  rootOwnership,
+} from './managed-ownership.ts';
+
+const home = useTestHome();
+const owner = { key: 'quorvel-box', boxSerialNumber: 's', groupKey: null };
+const flat = { schemaVersion: 1, activeBoxSerial: 's', models: [owner], mcpServers: [], sharedSkills: { a: 1 } };
+
+test('the older form becomes the default binding of the present one', () => {
+  const remembered = { address: '10.0.0.1', serialNumber: 's' };
+  const { sharedSkills, ...binding } = flat;
+  expect(rootOwnership({ ...flat, remembered })).toEqual({
+    schemaVersion: 1,
+    sharedSkills,
+    deviceBox: remembered,
+    profileBindings: { default: binding },
+  });
+  expect(rootOwnership({ ...flat, remembered, deviceBox: 'kept' }).deviceBox).toBe('kept');
+});
+
+test.each([
+  [{ ...flat, schemaVersion: '1' }],
+  [[flat]],
+  [{ schemaVersion: 1, profileBindings: null }],
+  [{ schemaVersion: 1, profileBindings: [] }],
+  [{ schemaVersion: 1, models: [] }],
+])('no manifest: %j', (document) => {
+  expect(() => rootOwnership(document)).toThrow('manifest-invalid');
+});
+
+test("a named profile's own file counts until the root has an entry for it", () => {
+  const [root, work] = [home.path(), home.path('profiles', 'work')];
+  expect(profileOwnership(root, work)).toEqual(emptyBinding());
+  home.write('profiles/work/intranet-managed.json', JSON.stringify(flat));
+  home.write('intranet-managed.json', '{"schemaVersion": 1, "profileBindings": {}}');
+  expect(profileOwnership(root, root)).toEqual(emptyBinding());
+  expect(profileOwnership(root, work)).toMatchObject({ models: [owner] });
+  home.write('intranet-managed.json', '{"schemaVersion": 1, "profileBindings": {"work": {"models": []}}}');
+  expect(profileOwnership(root, work)).toEqual({ models: [] });
+});
+
+test.each([
+  ['.', 'default'],
+  ['profiles/..', 'default'],
+  ['profiles/work', 'work'],
+  ['profiles', null],
+  ['profiles/work/deep', null],
+  ['work', null],
+  ['..', null],
+])('the key of the folder %s', (folder, key) => {
+  const ask = () => intranetProfileKey(home.path(), home.path(folder));
+  if (key) expect(ask()).toBe(key);
+  else expect(ask).toThrow('profile-outside-root');
+});
+
+test.each([
+  [{ models: [owner, owner] }, '重复所有权'],
+  [{ models: [{ ...owner, groupKey: undefined }] }, '无效字符串'],
+  [{ models: [{ ...owner, key: '__proto__' }] }, '无效配置键'],
+  [{ models: ['x'] }, '无效对象'],
+  [{ activeBoxSerial: 1 }, '无效受管清单'],
+])('a binding that nobody may plan with: %j', (change, message) => {
+  expect(checkedManifest({ ...flat, mcpServers: [{ ...owner, name: 'n' }] })).toMatchObject({ models: [owner] });
+  expect(() => checkedManifest({ ...flat, ...change })).toThrow(message);
+});
+
+test("only what an appliance configures changes an engine's version", () => {
+  const version = () => intranetRuntimeVersion(home.path(), home.path());
+  const secrets = [{ variable: 'BOX_TOKEN' }];
+  home.write('intranet-managed.json', JSON.stringify({ ...flat, secrets }));
+  home.write('.env', 'BOX_TOKEN=1\n');
+  home.write('config.yaml', 'model: {a: 1, b: 2}\n');
+  const before = version();
+  home.write('config.yaml', '# c\nother: 1\nmodel:\n  b: 2\n  a: 1\n');
+  home.write('.env', 'X=1\nBOX_TOKEN=1\n');
+  expect(version()).toBe(before);
+  home.write('.env', 'BOX_TOKEN=2\n');
+  expect(version()).not.toBe(before);
+});

@@ -1,0 +1,158 @@
+import { join, relative, resolve, sep } from 'node:path';
+import { enginePaths } from '../paths/engine-paths.ts';
+import { profileHome } from '../paths/profile-home.ts';
+import { digest } from '../writing/digest.ts';
+import { fileBytes } from '../writing/publish.ts';
+import { isMapping, parseYaml } from '../yaml/document.ts';
+import { parseEnv } from './env-file.ts';
+
+/** What an appliance on the network wrote into one profile. Whatever isn't listed here belongs to the user. */
+export interface ManagedBinding {
+  schemaVersion: 1;
+  /** The appliance whose configuration is applied; null when there is none. */
+  activeBoxSerial: string | null;
+  models: { key: string; boxSerialNumber: string; groupKey: string | null }[];
+  mcpServers: { key: string; boxSerialNumber: string; name: string }[];
+  secrets?: { variable: string; boxSerialNumber: string; revision: unknown; consumers: string[]; lineHash: string }[];
+  packages?: Record<string, unknown>[];
+  skillDirectory?: string;
+  sourceDigest?: string;
+  remembered?: DeviceBox;
+}
+
+export interface DeviceBox {
+  address: string;
+  serialNumber: string;
+}
+
+/** The ownership manifest of a data root. Fields that this version doesn't know stay in it. */
+export interface OwnershipManifest {
+  schemaVersion: 1;
+  profileBindings: Record<string, ManagedBinding>;
+  deviceBox?: DeviceBox;
+  [other: string]: unknown;
+}
+
+const MANIFEST = 'intranet-managed.json';
+const BINDING_FIELDS = ['activeBoxSerial', 'models', 'mcpServers', 'secrets', 'packages', 'skillDirectory'];
+
+export function emptyBinding(): ManagedBinding {
+  return { schemaVersion: 1, activeBoxSerial: null, models: [], mcpServers: [] };
+}
+
+/** The name under which a profile's binding is kept. Throws "profile-outside-root" for any other folder. */
+export function intranetProfileKey(root: string, profileFolder: string): string {
+  const path = relative(resolve(root), resolve(profileFolder));
+  if (path === '') return 'default';
+  const [parent, name, ...deeper] = path.split(sep);
+  if (parent !== 'profiles' || !name || name === '..' || deeper.length > 0) throw new Error('profile-outside-root');
+  return name;
+}
+
+/** A copy of a parsed manifest in today's form; the older one held the default profile's binding at its top level. */
+export function rootOwnership(document: unknown): OwnershipManifest {
+  if (!isMapping(document) || document.schemaVersion !== 1) throw new Error('manifest-invalid');
+  const copy = structuredClone(document);
+  if (Object.hasOwn(copy, 'profileBindings')) {
+    if (!isMapping(copy.profileBindings)) throw new Error('manifest-invalid');
+    return copy as OwnershipManifest;
+  }
+  if (!Array.isArray(copy.models) || !Array.isArray(copy.mcpServers)) throw new Error('manifest-invalid');
+  const { remembered, ...fields } = copy;
+  const entries = Object.entries(fields);
+  const binding = {
+    schemaVersion: 1,
+    ...Object.fromEntries(entries.filter(([name]) => BINDING_FIELDS.includes(name))),
+  };
+  return {
+    ...Object.fromEntries(entries.filter(([name]) => !BINDING_FIELDS.includes(name))),
+    profileBindings: { default: binding },
+    ...(remembered !== undefined && !fields.deviceBox && { deviceBox: remembered }),
+  } as unknown as OwnershipManifest;
+}
+
+/** One profile's binding as it is stored: whoever uses a field of it checks the field's type first. */
+export function profileOwnership(root: string, profileFolder: string): ManagedBinding {
+  const manifest = rootOwnership(readJson(join(root, MANIFEST)) ?? emptyBinding());
+  const key = intranetProfileKey(root, profileFolder);
+  if (Object.hasOwn(manifest.profileBindings, key)) return manifest.profileBindings[key] as ManagedBinding;
+  // Earlier versions kept a named profile's binding in the profile's own folder.
+  const own = key === 'default' ? undefined : readJson(join(profileFolder, MANIFEST));
+  return (own as ManagedBinding | undefined) ?? emptyBinding();
+}
+
+/** The provider accounts of a profile that an appliance owns, and that the user's own changes so leave alone. */
+export function managedProviderKeys(profile?: string | null): string[] {
+  const { models } = profileOwnership(enginePaths.OSTREL_HOME, profileHome(profile));
+  return Array.isArray(models) ? models.map(({ key }) => key) : [];
+}
+
+/** A copy of a binding that is fit to plan changes with. */
+export function checkedManifest(binding: unknown): ManagedBinding {
+  assertRecord(binding);
+  const { schemaVersion, activeBoxSerial, models, mcpServers } = binding;
+  const hasSerial = activeBoxSerial === null || typeof activeBoxSerial === 'string';
+  if (schemaVersion !== 1 || !hasSerial) throw new Error('无效受管清单');
+  checkOwners(models, ({ groupKey }) => groupKey === null || assertSafeKey(groupKey));
+  checkOwners(mcpServers, ({ name }) => assertSafeKey(name));
+  return structuredClone(binding) as unknown as ManagedBinding;
+}
+
+function checkOwners(owners: unknown, checkRest: (owner: Record<string, unknown>) => unknown): void {
+  if (!Array.isArray(owners)) throw new Error('无效受管清单');
+  const seen = new Set<unknown>();
+  for (const owner of owners) {
+    assertRecord(owner);
+    assertSafeKey(owner.key);
+    if (seen.has(owner.key)) throw new Error('重复所有权');
+    seen.add(owner.key);
+    assertText(owner.boxSerialNumber);
+    checkRest(owner);
+  }
+}
+
+function assertRecord(value: unknown): asserts value is Record<string, unknown> {
+  if (!isMapping(value)) throw new Error('无效对象');
+}
+
+function assertText(value: unknown): asserts value is string {
+  if (typeof value !== 'string' || value.trim() === '') throw new Error('无效字符串');
+}
+
+/** A key that may stand in a configuration file without meaning anything else there. */
+function assertSafeKey(value: unknown): asserts value is string {
+  assertText(value);
+  if (['__proto__', 'constructor', 'prototype'].includes(value) || /[\r\n\0]/.test(value))
+    throw new Error('无效配置键');
+}
+
+/**
+ * What an engine of this profile would take from an appliance's configuration, as one value to compare with another of
+ * the same run. Comments, layout and settings that no appliance touches don't change it.
+ */
+export function intranetRuntimeVersion(root: string, profileFolder: string): string {
+  const text = (name: string) => fileBytes(join(profileFolder, name))?.toString('utf8') ?? '';
+  const { value } = parseYaml(text('config.yaml'));
+  const config = isMapping(value) ? value : {};
+  const env = parseEnv(text('.env'));
+  const owned = profileOwnership(root, profileFolder).secrets ?? [];
+  return digest(
+    canonical({
+      model: config.model ?? null,
+      providers: config.custom_providers ?? [],
+      mcp: config.mcp_servers ?? {},
+      secrets: Object.fromEntries(owned.map(({ variable }) => [variable, env[variable] ?? null])),
+    }),
+  );
+}
+
+function canonical(value: unknown): string {
+  return JSON.stringify(value, (_, item) =>
+    isMapping(item) ? Object.fromEntries(Object.entries(item).sort(([a], [b]) => (a < b ? -1 : 1))) : item,
+  );
+}
+
+function readJson(file: string): unknown {
+  const text = fileBytes(file)?.toString('utf8');
+  return text === undefined ? undefined : JSON.parse(text);
+}

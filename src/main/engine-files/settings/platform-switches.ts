@@ -1,0 +1,68 @@
+import { editYamlNode, emptyYamlNode } from '../yaml/edit.ts';
+import { atPath, parseNodes, type YamlNode } from '../yaml/nodes.ts';
+import { changeConfig, readConfig } from './config-file.ts';
+import { readEnv } from './env-file.ts';
+
+/** For each messaging platform the `.env` key without which the engine can't connect it. */
+export const PLATFORM_RULES: Readonly<Record<string, { envKey?: string; configKey?: string }>> = {
+  telegram: { envKey: 'TELEGRAM_BOT_TOKEN' },
+  discord: { envKey: 'DISCORD_BOT_TOKEN' },
+  slack: { envKey: 'SLACK_BOT_TOKEN' },
+  mattermost: { envKey: 'MATTERMOST_TOKEN' },
+  matrix: { envKey: 'MATRIX_ACCESS_TOKEN' },
+  whatsapp: { envKey: 'WHATSAPP_ENABLED' },
+  signal: { envKey: 'SIGNAL_ACCOUNT' },
+  bluebubbles: { envKey: 'BLUEBUBBLES_PASSWORD' },
+  homeassistant: { envKey: 'HASS_TOKEN' },
+  email: { envKey: 'EMAIL_ADDRESS' },
+  sms: { envKey: 'TWILIO_AUTH_TOKEN' },
+  dingtalk: { envKey: 'DINGTALK_CLIENT_ID' },
+  feishu: { envKey: 'FEISHU_APP_ID' },
+  wecom: { envKey: 'WECOM_BOT_ID' },
+  wecom_callback: { envKey: 'WECOM_CALLBACK_CORP_ID' },
+  weixin: { envKey: 'WEIXIN_ACCOUNT_ID' },
+  qqbot: { envKey: 'QQ_APP_ID' },
+  yuanbao: {},
+  api_server: { envKey: 'API_SERVER_ENABLED' },
+  webhook: { envKey: 'WEBHOOK_ENABLED' },
+};
+
+const TRUTHY_VALUES = ['true', '1', 'yes', 'on'];
+
+/** What the platform's own block in `config.yaml` says; nothing when it leaves the choice to the engine. */
+export function readPlatformOverride(config: YamlNode | undefined, configKey: string): boolean | undefined {
+  const value = atPath(config, [configKey, 'enabled'])?.value;
+  return typeof value === 'boolean' ? value : undefined;
+}
+
+/** Each platform's switch; without one the platform is on when its credential is set. */
+export function getPlatformEnabled(profile?: string | null): Record<string, boolean> {
+  const config = readConfig(profile);
+  const env = readEnv(profile);
+  return Object.fromEntries(
+    Object.entries(PLATFORM_RULES).map(([id, { envKey = '', configKey = id }]) => {
+      const value = env[envKey]?.trim().toLowerCase() ?? '';
+      const isSetUp = envKey.endsWith('_ENABLED') ? TRUTHY_VALUES.includes(value) : value !== '';
+      return [id, readPlatformOverride(config, configKey) ?? isSetUp];
+    }),
+  );
+}
+
+/** Switching off writes the switch; switching on takes it away, so that the engine's own rule decides again. */
+export function setPlatformEnabled(platform: string, enabled: boolean, profile?: string | null): void {
+  if (!Object.hasOwn(PLATFORM_RULES, platform)) return;
+  const key = PLATFORM_RULES[platform]?.configKey ?? platform;
+  changeConfig(profile, (text) => (text === undefined && enabled ? undefined : withSwitch(text ?? '', key, enabled)));
+}
+
+function withSwitch(text: string, key: string, enabled: boolean): string {
+  const block = atPath(parseNodes(text), [key]);
+  const fields = block?.kind === 'mapping' ? block.children.length / 2 : undefined;
+  // "{}" was written by somebody who wants the platform to be set up here, so it gets its switch in either case.
+  if (fields === 0) return editYamlNode(emptyYamlNode(text, [key]), [key, 'enabled'], enabled);
+  if (!enabled) return editYamlNode(text, [key, 'enabled'], false, { preserveCollectionLayout: true });
+  const isAlone = fields === 1 && atPath(block, ['enabled']) !== undefined;
+  return isAlone
+    ? emptyYamlNode(text, [key])
+    : editYamlNode(text, [key, 'enabled'], undefined, { preserveCollectionLayout: true });
+}

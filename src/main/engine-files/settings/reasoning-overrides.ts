@@ -1,0 +1,33 @@
+import { canonicalizeReasoningEffort, type ReasoningLevel } from '../../../shared/chat/reasoning-effort.ts';
+import { isMapping, valueAt } from '../yaml/document.ts';
+import { readConfigDocument } from './config-file.ts';
+
+/** How hard a model thinks, where the profile says so for that model alone. */
+export interface ReasoningOverride {
+  model: string;
+  level: ReasoningLevel;
+}
+
+/** The profile's `agent.reasoning_overrides`, in the order of the file. */
+export function getReasoningOverrides(profile?: string | null): ReasoningOverride[] {
+  const overrides = valueAt(readConfigDocument(profile), ['agent', 'reasoning_overrides']);
+  const entries = isMapping(overrides) ? Object.entries(overrides) : [];
+  // A bare "off" arrives as a boolean.
+  return entries.flatMap(([model, value]) =>
+    model && value !== null && value !== '' ? [{ model, level: canonicalizeReasoningEffort(String(value)) }] : [],
+  );
+}
+
+/** The override for a model; "glm-4-6" also finds "glm-4.6". */
+export function reasoningOverrideForModel(
+  overrides: readonly ReasoningOverride[],
+  model: string,
+): ReasoningOverride | undefined {
+  const wanted = model.trim().toLowerCase();
+  if (!wanted) return undefined;
+  const loose = (name: string) => name.trim().toLowerCase().replaceAll('.', '-');
+  return (
+    overrides.find((override) => override.model.toLowerCase() === wanted) ??
+    overrides.find((override) => loose(override.model) === loose(wanted))
+  );
+}

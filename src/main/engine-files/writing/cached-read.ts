@@ -1,0 +1,33 @@
+import { readFileSync, statSync } from 'node:fs';
+import { isMissing } from '../../roots/index.ts';
+
+/** Longer than the tick of a file system's clock: two contents of the same tick can look like one. */
+const TICK_MS = 50;
+
+/**
+ * A reader that parses a file anew only when it is another file than last time. Asking the file system costs next to
+ * nothing, so a change by another process shows at once. Callers treat the result as read-only.
+ */
+export function createCachedReader<T>(parse: (text: string | undefined) => T): (file: string) => T {
+  const known = new Map<string, { stamp: string; value: T }>();
+  return (file) => {
+    const { stamp, changedAt } = look(file);
+    const cached = known.get(file);
+    if (cached?.stamp === stamp) return cached.value;
+    const mayChangeUnseen = Date.now() - changedAt < TICK_MS;
+    const value = parse(stamp === '' ? undefined : readFileSync(file, 'utf8'));
+    if (mayChangeUnseen) known.delete(file);
+    else known.set(file, { stamp, value });
+    return value;
+  };
+}
+
+function look(file: string): { stamp: string; changedAt: number } {
+  try {
+    const { ino, size, mtimeNs, ctimeNs, ctimeMs } = statSync(file, { bigint: true });
+    return { stamp: `${ino} ${size} ${mtimeNs} ${ctimeNs}`, changedAt: Number(ctimeMs) };
+  } catch (error) {
+    if (isMissing(error)) return { stamp: '', changedAt: 0 };
+    throw error;
+  }
+}

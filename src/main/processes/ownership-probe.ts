@@ -1,0 +1,114 @@
+import { runsInDesktopShell } from './desktop-shell.ts';
+import {
+  type DesktopInstance,
+  type DesktopInventoryResult,
+  type InventoryBudget,
+  nativeDesktopInventoryResult,
+} from './inventory/index.ts';
+import { probeGatewayListeningPids } from './listeners.ts';
+import {
+  COMMAND_LINE,
+  type OwnershipPython,
+  PROBE_MS,
+  PROCESS_PAIR,
+  runOwnershipPython,
+  START_IDENTITY,
+} from './ownership-python.ts';
+
+/** When a process was created, in hundredths of a second since 1970; "dead" when it is proved gone; null when unknown. */
+export type ProcessStartIdentity = number | 'dead' | null;
+
+export interface GatewayProcessNode {
+  pid: number;
+  parent: number;
+  startTime: number;
+  exe: string;
+  argv: string[];
+  /** Its `OSTREL_HOME`, resolved. */
+  home: string;
+  session: number;
+}
+
+/** On Windows an engine process may be two: the one that was started, and the one that serves. */
+export interface GatewayProcessPair {
+  launcher: GatewayProcessNode;
+  runtime: GatewayProcessNode;
+  /** What the interpreter of the engine's environment was made from. */
+  baseExecutable: string;
+  desktopSession: number;
+}
+
+/** Questions about other processes. Every answer may be "unknown", which no caller may take for "dead" or "idle". */
+export interface GatewayOwnershipProbe {
+  /** Windows only. */
+  getGatewayProcessPair?(launcher: number | null, runtime: number, budgetMs?: number): GatewayProcessPair | null;
+  getProcessStartIdentity(pid: number, budgetMs?: number): ProcessStartIdentity;
+  getListeningPids(port: number): number[] | null;
+  getOtherDesktopInstances(budget?: InventoryBudget): DesktopInstance[] | null;
+  getDesktopInventoryResult(budget?: InventoryBudget): DesktopInventoryResult;
+  getProcessCommandLine(pid: number, budgetMs?: number): string[] | null;
+}
+
+export function createOwnershipProbe(
+  runPython: OwnershipPython = runOwnershipPython,
+  platform: NodeJS.Platform = process.platform,
+): GatewayOwnershipProbe {
+  const getDesktopInventoryResult = (budget?: InventoryBudget): DesktopInventoryResult =>
+    runsInDesktopShell() ? nativeDesktopInventoryResult(budget) : { instances: [], cause: 'exclusive' };
+
+  return {
+    ...(platform === 'win32' && {
+      getGatewayProcessPair: (launcher, runtime, budgetMs) => {
+        const args = [launcher ?? '', runtime, process.pid].map(String);
+        return parsed(runPython(PROCESS_PAIR, args, budgetMs)) as GatewayProcessPair | null;
+      },
+    }),
+    getProcessStartIdentity: (pid, budgetMs) => {
+      const answer = runPython(START_IDENTITY, [String(pid)], budgetMs);
+      if (answer === 'dead') return answer;
+      const started = /^\d+$/.test(answer ?? '') ? Number(answer) : 0;
+      return Number.isSafeInteger(started) && started > 0 ? started : null;
+    },
+    getListeningPids: (port) => probeGatewayListeningPids(port, platform),
+    getDesktopInventoryResult,
+    getOtherDesktopInstances: (budget) => getDesktopInventoryResult(budget).instances,
+    getProcessCommandLine: (pid, budgetMs) => {
+      const words = parsed(runPython(COMMAND_LINE, [String(pid)], budgetMs));
+      return Array.isArray(words) && words.every((word) => typeof word === 'string') ? words : null;
+    },
+  };
+}
+
+function parsed(answer: string | null): unknown {
+  try {
+    return JSON.parse(answer || 'null');
+  } catch {
+    return null; // half an answer is none
+  }
+}
+
+export const gatewayOwnershipProbe = createOwnershipProbe();
+
+/** A process with its arguments, proved to be one and the same at both ends of the look at it. */
+export type ProcessSnapshot = { start: number; argv: string[] } | 'dead' | null;
+
+/** One deadline may serve for many processes. */
+export function inspectAccountBrowserProcess(
+  pid: number,
+  deadline = performance.now() + 3 * PROBE_MS,
+  probe: GatewayOwnershipProbe = gatewayOwnershipProbe,
+): ProcessSnapshot {
+  /** An answer that comes after the deadline is none. */
+  const inTime = <T>(ask: (budgetMs: number) => T): T | null => {
+    const left = () => Math.max(0, deadline - performance.now());
+    if (left() < 1) return null;
+    const answer = ask(left());
+    return left() < 1 ? null : answer;
+  };
+  const start = inTime((budget) => probe.getProcessStartIdentity(pid, budget));
+  if (start === null || start === 'dead') return start;
+  const argv = inTime((budget) => probe.getProcessCommandLine(pid, budget));
+  const again = inTime((budget) => probe.getProcessStartIdentity(pid, budget));
+  if (again === 'dead') return again;
+  return argv && again === start ? { start, argv } : null;
+}

@@ -1,0 +1,83 @@
+import { spawnSync } from 'node:child_process';
+import { enginePaths, HIDDEN_SUBPROCESS_OPTIONS } from '../engine-files/index.ts';
+import { runsInDesktopShell } from './desktop-shell.ts';
+
+/** What one question about another process may take. */
+export const PROBE_MS = 425;
+
+export type OwnershipPython = (program: string, args: string[], budgetMs?: number) => string | null;
+
+/**
+ * Runs a short program with the engine's interpreter, which has psutil, and waits for it: between its answer and what
+ * is done upon it nothing else may happen. Null for every kind of failure.
+ */
+export const runOwnershipPython: OwnershipPython = (program, args, budgetMs = PROBE_MS) => {
+  if (!runsInDesktopShell() || !(budgetMs >= 1)) return null;
+  const { status, stdout } = spawnSync(enginePaths.OSTREL_PYTHON, ['-c', program, ...args], {
+    ...HIDDEN_SUBPROCESS_OPTIONS,
+    cwd: enginePaths.OSTREL_REPO,
+    stdio: ['ignore', 'pipe', 'ignore'],
+    encoding: 'utf8',
+    timeout: Math.floor(Math.min(budgetMs, PROBE_MS)),
+    killSignal: 'SIGKILL',
+  });
+  return status === 0 ? stdout.trim() : null;
+};
+
+/** Prints when the process was created, in hundredths of a second since 1970. */
+export const START_IDENTITY = `
+import psutil, sys
+try:
+    print(round(psutil.Process(int(sys.argv[1])).create_time() * 100))
+except psutil.NoSuchProcess:
+    print("dead")
+except Exception:
+    print("unavailable")
+`;
+
+/** Prints the process's arguments as JSON. */
+export const COMMAND_LINE = `
+import json, psutil, sys
+try:
+    print(json.dumps(psutil.Process(int(sys.argv[1])).cmdline()))
+except Exception:
+    print("null")
+`;
+
+/** Windows: describes a launcher and the process that it started, and proves by a second look that they were both there. */
+export const PROCESS_PAIR = `
+import ctypes, json, os, psutil, sys
+
+def session(pid):
+    found = ctypes.c_ulong()
+    if not ctypes.windll.kernel32.ProcessIdToSessionId(pid, ctypes.byref(found)):
+        raise OSError("no session")
+    return found.value
+
+def started(process):
+    return round(process.create_time() * 100)
+
+def describe(process):
+    with process.oneshot():
+        return {
+            "pid": process.pid, "parent": process.ppid(), "startTime": started(process),
+            "exe": os.path.realpath(process.exe()), "argv": process.cmdline(),
+            "home": os.path.realpath(process.environ().get("OSTREL_HOME", "")), "session": session(process.pid),
+        }
+
+try:
+    launcher, runtime, desktop = sys.argv[1:]
+    runtime = psutil.Process(int(runtime))
+    launcher = psutil.Process(int(launcher or runtime.ppid()))
+    times = started(launcher), started(runtime)
+    pair = {"launcher": describe(launcher), "runtime": describe(runtime)}
+    again = psutil.Process(launcher.pid), psutil.Process(runtime.pid)
+    assert tuple(map(started, again)) == times
+    assert again[0].ppid() == pair["launcher"]["parent"]
+    assert again[1].ppid() == launcher.pid == pair["runtime"]["parent"]
+    pair["baseExecutable"] = os.path.realpath(getattr(sys, "_base_executable", sys.executable))
+    pair["desktopSession"] = session(int(desktop))
+    print(json.dumps(pair))
+except Exception:
+    print("null")
+`;

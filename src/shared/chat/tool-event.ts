@@ -1,0 +1,107 @@
+import { isRecord } from '../record.ts';
+import { fileToolTarget } from './file-tool-target.ts';
+import { extractToolOutcome } from './tool-outcome.ts';
+
+/** One tool activity of a chat run. What isn't known is left out. */
+export interface ChatToolEvent {
+  /** The engine's call id, or one made of what is known of the call. */
+  callId: string;
+  /** `callId` is the engine's own. */
+  hasStableCallId: boolean;
+  name: string;
+  status: 'running' | 'completed' | 'failed';
+  phase?: 'start' | 'progress' | 'complete';
+  /** The call was completed, but its result says that the work failed. */
+  outcome?: 'failed';
+  args?: string;
+  displayPreview?: string;
+  /** File name to show for a file tool. */
+  displayTarget?: string;
+  durationSeconds?: number;
+  resultSummary?: string;
+  label?: string;
+  emoji?: string;
+  preview?: string;
+  result?: string;
+  /** Of a sub-agent's work. */
+  delegationId?: string;
+  activity?: string;
+}
+
+type Payload = Record<string, unknown>;
+
+export interface GatewayEvent {
+  type: string;
+  session_id?: string;
+  payload?: Payload;
+}
+
+/** A tool record of the engine's API stream. */
+export function chatToolEventFromPayload(payload: Payload): ChatToolEvent {
+  const tool = stringValue(payload.tool);
+  const label = stringValue(payload.label) || tool;
+  const name = tool || label || 'tool';
+  const id = stringValue(payload.toolCallId) || stringValue(payload.tool_call_id) || stringValue(payload.callId);
+  const result = stringValue(payload.result);
+  return present({
+    callId: id || `${name}:${label}`,
+    hasStableCallId: id !== '',
+    name,
+    status: payload.status === 'completed' || payload.status === 'failed' ? payload.status : 'running',
+    label: label || undefined,
+    emoji: stringValue(payload.emoji) || undefined,
+    preview: stringValue(payload.preview) || undefined,
+    result: result || undefined,
+    outcome: result ? extractToolOutcome(name, result) : undefined,
+  });
+}
+
+/** A `tool.start` or `tool.complete` event of the gateway stream; nothing for others. */
+export function gatewayToolEvent(event: GatewayEvent): ChatToolEvent | undefined {
+  if (event.type !== 'tool.start' && event.type !== 'tool.complete') return undefined;
+  const payload = event.payload ?? {};
+  const complete = event.type === 'tool.complete';
+  const name = stringValue(payload.name) || 'tool';
+  const failed = complete && (Boolean(payload.error) || payload.status === 'failed');
+  const duration = payload.duration_s;
+  return present({
+    callId: stringValue(payload.tool_id) || `${event.session_id || 'gateway'}:${name}`,
+    hasStableCallId: Boolean(payload.tool_id),
+    name,
+    status: failed ? 'failed' : complete ? 'completed' : 'running',
+    phase: complete ? 'complete' : 'start',
+    outcome: complete ? extractToolOutcome(name, payload.result) : undefined,
+    args: asText(payload.args) || stringValue(payload.args_text) || undefined,
+    displayPreview: stringValue(payload.context) || stringValue(payload.preview) || undefined,
+    displayTarget: fileToolTarget(name, payload.args),
+    durationSeconds: typeof duration === 'number' && Number.isFinite(duration) && duration >= 0 ? duration : undefined,
+    resultSummary: typeof payload.summary === 'string' ? payload.summary : undefined,
+    label: name,
+    preview: previewText(payload) || undefined,
+    result: (complete && asText(payload.result)) || undefined,
+  });
+}
+
+/** The tool that an event of the API stream is about. */
+export const runToolName = (event: Payload): string =>
+  stringValue(event.tool) || stringValue(event.tool_name) || 'tool';
+
+/** What the engine says about a refused payment, when that is why a turn stopped. */
+export function billingBlockOf(event: { payload?: Payload }): Payload | undefined {
+  const billing = event.payload?.billing;
+  return isRecord(billing) ? billing : undefined;
+}
+
+export const stringValue = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+const asText = (value: unknown): string =>
+  typeof value === 'string' ? value : value === undefined || value === null ? '' : JSON.stringify(value);
+
+const previewText = (payload: Payload): string =>
+  (stringValue(payload.preview) || stringValue(payload.context) || stringValue(payload.summary))
+    .trim()
+    .replace(/\s+/g, ' ');
+
+function present<T extends object>(record: { [K in keyof T]: T[K] | undefined }): T {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
+}
