@@ -1,4 +1,4 @@
-/** Builds what the application loads at its start: interface, bridge, manifest and resources. Unchanged parts are kept. */
+/** Builds what the application loads at its start: main process, interface, bridge, manifest and resources. Unchanged parts are kept. */
 import {
   cpSync,
   existsSync,
@@ -18,17 +18,12 @@ import { buildEnginePayload, listStartUpFiles } from './engine-payload.ts';
 export const root = fileURLToPath(new URL('..', import.meta.url));
 export const dist = join(root, 'dist');
 
+/** How Node starts the main process: bundled, so that a start doesn't grow with the number of files. */
+export const mainProcess = ['--enable-source-maps', join(dist, 'main/main.js')];
+
 export type Distribution = 'offline' | 'online';
 
-const SOURCES = [
-  'src/renderer',
-  'src/shared',
-  'src/bridge',
-  'src/platform/page',
-  'src/platform/wire',
-  'package-lock.json',
-  'vite.config.ts',
-];
+const SOURCES = ['src', 'package-lock.json', 'vite.config.ts'];
 
 /** Newest change below `path`. A removed file shows in the time of its folder. */
 function newest(path: string): number {
@@ -37,7 +32,7 @@ function newest(path: string): number {
   return readdirSync(path).reduce((latest, name) => Math.max(latest, newest(join(path, name))), stat.mtimeMs);
 }
 
-async function buildPage(): Promise<void> {
+async function buildCode(): Promise<void> {
   const stamp = join(dist, 'built');
   const changed = String(Math.max(...SOURCES.map((source) => newest(join(root, source)))));
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === changed) return;
@@ -64,6 +59,25 @@ async function buildInto(folder: string): Promise<void> {
       configFile: join(root, 'vite.config.ts'),
       logLevel: 'error',
       build: { outDir: join(folder, 'interface') },
+    }),
+    build({
+      configFile: false,
+      logLevel: 'error',
+      // The keyring brings a binary, which can't be bundled.
+      ssr: { noExternal: true, external: ['@napi-rs/keyring'] },
+      build: {
+        ssr: join(root, 'src/main/main.ts'),
+        outDir: join(folder, 'main'),
+        target: 'esnext',
+        sourcemap: true,
+        rolldownOptions: {
+          output: {
+            sourcemapExcludeSources: true,
+            // The bundle is made one folder deeper than it will lie.
+            sourcemapPathTransform: (path) => path.replace(/^\.\.[\\/]/, ''),
+          },
+        },
+      },
     }),
     build({
       configFile: false,
@@ -100,7 +114,7 @@ async function layOutDistribution(distribution: Distribution): Promise<string> {
 /** Answers the application's own folder: the one with its manifest. */
 export async function buildApplication(distribution: Distribution): Promise<string> {
   mkdirSync(dist, { recursive: true });
-  await buildPage();
+  await buildCode();
   return layOutDistribution(distribution);
 }
 

@@ -7,7 +7,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { cpSync, linkSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { withPracticeModel, writeFirstConfig } from '../peers/model/checkout.ts';
-import { buildApplication, dist, root } from './build.ts';
+import { buildApplication, dist, mainProcess, root } from './build.ts';
 import { serveMirrors } from './engine-mirrors.ts';
 
 /** The application runs under a name of its own: it knows other running instances by their executable. */
@@ -50,6 +50,6 @@ if (import.meta.main) {
   };
   if (!words.includes('--version')) await writeFirstConfig(env.OSTREL_HOME);
   const rest = words.filter((word) => word !== '--online');
-  const command = [...withPracticeModel, join(root, 'src/main/main.ts'), ...rest];
+  const command = [...withPracticeModel, ...mainProcess, ...rest];
   follow(spawn(namedRuntime(), command, { env, stdio: 'inherit' }));
 }

@@ -11,6 +11,7 @@ await predecessorGone();
 keepLoopbackDirect();
 assertCommercialBundleEndpoints();
 
+/** Right from the sources and from the bundle, which both lie two folders deep. */
 const built = join(import.meta.dirname, '../../dist');
 /** Holds the manifest of the build, and what ships beside it. */
 const application = process.env.QUORVEL_APPLICATION || join(built, 'offline');

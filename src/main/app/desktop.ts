@@ -22,22 +22,14 @@ import { closeDbConnection, createHistoryHandlers } from '../history/index.ts';
 import { createInstallHandlers } from '../install/index.ts';
 import { modelsHandlers } from '../models/index.ts';
 import { remoteHandlers } from '../remote/index.ts';
-import {
-  captureRootLease,
-  consumeInstallationOrigin,
-  deferRootBusinessStartup,
-  getArtifactCapabilities,
-  getRootState,
-  onRootEpochInvalidated,
-  rootTag,
-  sameDir,
-} from '../roots/index.ts';
+import { captureRootLease, getRootState, onRootEpochInvalidated, rootTag, sameDir } from '../roots/index.ts';
 import { createChatWork } from './chat-work.ts';
 import type { Desktop } from './launch.ts';
 import { getAppLocale, localeHandlers } from './locale.ts';
 import { createMainWindow } from './main-window.ts';
 import { createOwnHandlers } from './own-handlers.ts';
 import { abortAll, createQuitCleanup } from './quit-cleanup.ts';
+import { runReadyChain } from './ready-chain.ts';
 import { registerChannels } from './registry.ts';
 import { createStageLog } from './stages.ts';
 import { explainFailedStart } from './start-failure.ts';
@@ -45,7 +37,7 @@ import { isAllowedExternalUrl } from './web-addresses.ts';
 
 /** The application, put together from its subsystems. Nothing happens before `startMainProcess`. */
 export function createDesktop(platform: Platform): Desktop {
-  const { app, dialogs, menus, requests, system } = platform;
+  const { app, dialogs, requests, system } = platform;
   const stages = createStageLog();
   /** Answers on the gateway's road that are running, each with what stops it. */
   const activeRuns = new Map<string, () => void>();
@@ -149,33 +141,6 @@ export function createDesktop(platform: Platform): Desktop {
     });
   }
 
-  async function runReadyChain(): Promise<void> {
-    const quitting = () => {
-      if (cleanup.quitting()) stages.note('quit-startup-skip');
-      return cleanup.quitting();
-    };
-    stages.enter('ready-enter');
-    if (quitting()) return;
-
-    const root = getRootState();
-    if (root?.recoveryReason || root?.upgradeAdoptionPending) {
-      deferRootBusinessStartup();
-      stages.enter('recovery-window');
-      openWindows(true);
-      return;
-    }
-
-    if (getArtifactCapabilities().distribution === 'offline')
-      consumeInstallationOrigin(enginePaths.OSTREL_HOME, captureRootLease(cleanup.quitting));
-
-    openWindows(false);
-    stages.enter('post-window-startup');
-    const announce = (event: 'menu-new-chat' | 'menu-search-sessions') => () => void send(event);
-    menus.commands({ 'CmdOrCtrl+N': announce('menu-new-chat'), 'CmdOrCtrl+K': announce('menu-search-sessions') });
-    void dashboards.endLeftoverServers();
-    stages.enter('ready-chain-return');
-  }
-
   function startMainProcess(): void {
     const root = getRootState();
     if (!root || !sameDir(root.decision.root, enginePaths.OSTREL_HOME)) throw new Error('data-root-boot-mismatch');
@@ -200,7 +165,7 @@ export function createDesktop(platform: Platform): Desktop {
     stages.enter('ready-wait');
     app
       .start()
-      .then(runReadyChain)
+      .then(() => runReadyChain({ platform, stages, quitting: cleanup.quitting, openWindows, send, dashboards }))
       .catch((error) => {
         stages.fail('ready-rejected');
         if (!cleanup.quitting()) explainFailedStart(platform, '[MAIN BOOT] Desktop startup failed safely', error);

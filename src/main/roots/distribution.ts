@@ -21,6 +21,9 @@ export function locateArtifact(found: ArtifactFolders): void {
   folders = found;
 }
 
+/** The folder of what ships beside the application; undefined before the launch has named it. */
+export const shippedResources = () => folders?.resources;
+
 /** Which build this is, read afresh on each call. */
 export function getArtifactCapabilities(): ArtifactCapabilities {
   return folders ? readArtifact(folders, process.platform) : { distribution: 'unknown', offlineResourcesReady: false };

@@ -28,7 +28,12 @@ export const { captureInstallationOrigin, consumeInstallationOrigin, getInstalla
   createInstallationOrigin();
 
 export { ensureRoot, findAccountRoot, linkSharedProgram, SHARED_PROGRAM_ENTRIES } from './create-root.ts';
-export { type ArtifactCapabilities, getArtifactCapabilities, locateArtifact } from './distribution.ts';
+export {
+  type ArtifactCapabilities,
+  getArtifactCapabilities,
+  locateArtifact,
+  shippedResources,
+} from './distribution.ts';
 export { defaultOstrelHome, ostrelHomeOverrideFile, readOstrelHomeOverride } from './engine-home.ts';
 export { createFileOnce, isMissing, type Presence, presence, replaceFile, stageFile } from './files.ts';
 export {

@@ -1,0 +1,54 @@
+import type { SendEvent } from '../../bridge/index.ts';
+import type { Platform } from '../../platform/types.ts';
+import type { createDashboards } from '../dashboard/index.ts';
+import { enginePaths } from '../engine-files/index.ts';
+import {
+  captureRootLease,
+  consumeInstallationOrigin,
+  deferRootBusinessStartup,
+  getArtifactCapabilities,
+  getRootState,
+} from '../roots/index.ts';
+import type { StageLog } from './stages.ts';
+
+export interface ReadyChainParts {
+  platform: Platform;
+  stages: StageLog;
+  quitting(): boolean;
+  /** `restricted` shows the recovery screen and nothing of the application. */
+  openWindows(restricted: boolean): void;
+  send: SendEvent;
+  dashboards: ReturnType<typeof createDashboards>;
+}
+
+/** Everything that happens once the desktop is ready, in its order. After each wait, a quit ends the chain. */
+export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
+  const { platform, stages, openWindows, send, dashboards } = parts;
+  const quitting = () => {
+    if (parts.quitting()) stages.note('quit-startup-skip');
+    return parts.quitting();
+  };
+  stages.enter('ready-enter');
+  if (quitting()) return;
+
+  const root = getRootState();
+  if (root?.recoveryReason || root?.upgradeAdoptionPending) {
+    deferRootBusinessStartup();
+    stages.enter('recovery-window');
+    openWindows(true);
+    return;
+  }
+
+  if (getArtifactCapabilities().distribution === 'offline')
+    consumeInstallationOrigin(enginePaths.OSTREL_HOME, captureRootLease(parts.quitting));
+
+  openWindows(false);
+  stages.enter('post-window-startup');
+  const announce = (event: 'menu-new-chat' | 'menu-search-sessions') => () => void send(event);
+  platform.menus.commands({
+    'CmdOrCtrl+N': announce('menu-new-chat'),
+    'CmdOrCtrl+K': announce('menu-search-sessions'),
+  });
+  void dashboards.endLeftoverServers();
+  stages.enter('ready-chain-return');
+}
