@@ -79,7 +79,7 @@ test('a pane that fails leaves the window standing and can be tried again', asyn
   vi.spyOn(console, 'error').mockImplementation(() => {});
   broken = true;
   await open('language');
-  await vi.waitFor(() => expect(screen.getByRole('alertdialog').textContent).toContain('Something went wrong'));
+  await vi.waitFor(() => expect(screen.getByRole('dialog').textContent).toContain('Something went wrong'));
   expect(screen.getByText('Behind')).toBeDefined();
   broken = false;
   await userEvent.click(screen.getByText('Try again'));

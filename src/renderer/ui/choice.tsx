@@ -50,7 +50,11 @@ export interface TabsProps<Value extends string> {
 /** Pages of one place. */
 export function Tabs<Value extends string>({ value, onChange, label, tabs, children, className }: TabsProps<Value>) {
   return (
-    <Radix.Root value={value} onValueChange={(next) => onChange(next as Value)} className={className}>
+    <Radix.Root
+      value={value}
+      onValueChange={(next) => onChange(next as Value)}
+      className={classes('tabbed', className)}
+    >
       <Radix.List className="tabs" aria-label={label}>
         {tabs.map((tab) => (
           <Radix.Trigger key={tab.value} value={tab.value}>
@@ -58,7 +62,9 @@ export function Tabs<Value extends string>({ value, onChange, label, tabs, child
           </Radix.Trigger>
         ))}
       </Radix.List>
-      <Radix.Content value={value}>{children}</Radix.Content>
+      <Radix.Content value={value} tabIndex={-1}>
+        {children}
+      </Radix.Content>
     </Radix.Root>
   );
 }

@@ -1,4 +1,6 @@
 import type { ReactNode } from 'react';
+import { useI18n } from '../i18n/index.ts';
+import { Button } from './button.tsx';
 import { classes } from './classes.ts';
 import { Icon, type IconName } from './icon.tsx';
 
@@ -44,5 +46,53 @@ export function Empty({ icon, title, children }: EmptyProps) {
       <strong>{title}</strong>
       {children}
     </div>
+  );
+}
+
+/** A word on a thing's state. A tone only for what is not as expected. */
+export function Badge({ tone, children }: { tone?: Exclude<Tone, 'info'> | 'accent'; children: ReactNode }) {
+  return <span className={classes('badge', tone)}>{children}</span>;
+}
+
+export interface ProgressProps {
+  label: string;
+  value: number;
+  max?: number;
+  /** For how full something is; the figure then stands beside it. */
+  tone?: Exclude<Tone, 'info'>;
+}
+
+export function Progress({ label, value, max = 100, tone }: ProgressProps) {
+  return <progress className={classes('progress', tone)} aria-label={label} value={value} max={max} />;
+}
+
+/** The shape of a list whose rows are still being read. */
+export function Skeleton({ rows = 4 }: { rows?: number }) {
+  const { t } = useI18n();
+  return (
+    <div className="list awaited" role="status" aria-label={t('common.loadingShort')}>
+      {[...Array(rows).keys()].map((row) => (
+        <div key={row} className="row still">
+          <span className="skeleton" />
+        </div>
+      ))}
+    </div>
+  );
+}
+
+/** Says in the content's place that it couldn't be read, and offers another try. */
+export function LoadFailure({ onRetry, children }: { onRetry(): void; children: ReactNode }) {
+  const { t } = useI18n();
+  return (
+    <Banner
+      tone="bad"
+      actions={
+        <Button size="small" onClick={() => onRetry()}>
+          {t('common.retry')}
+        </Button>
+      }
+    >
+      {children}
+    </Banner>
   );
 }

@@ -67,7 +67,8 @@ export function useFieldGroup() {
   return field ? { 'aria-labelledby': field.labelId, 'aria-describedby': field.describedBy } : {};
 }
 
-function useFieldControl() {
+/** Ties one control to the field around it. */
+export function useFieldControl() {
   const field = useContext(FieldContext);
   return field ? { id: field.id, 'aria-describedby': field.describedBy, 'aria-invalid': field.invalid } : {};
 }
@@ -78,21 +79,6 @@ export function Input({ className, ...rest }: ComponentProps<'input'>) {
 
 export function TextArea({ className, ...rest }: ComponentProps<'textarea'>) {
   return <textarea {...useFieldControl()} {...rest} className={classes('input', className)} />;
-}
-
-export interface SelectProps extends Omit<ComponentProps<'select'>, 'onChange'> {
-  onChange(value: string): void;
-}
-
-export function Select({ className, onChange, children, ...rest }: SelectProps) {
-  return (
-    <span className={classes('select', className)}>
-      <select {...useFieldControl()} {...rest} className="input" onChange={(event) => onChange(event.target.value)}>
-        {children}
-      </select>
-      <Icon name="down" />
-    </span>
-  );
 }
 
 export interface SwitchProps extends Omit<ComponentProps<'input'>, 'onChange' | 'type'> {

@@ -6,3 +6,15 @@ addEventListener('keydown', () => (pressed = false), true);
 export function moveFocus(to: HTMLElement | null | undefined): void {
   to?.focus(pressed && !to.matches('input, textarea') ? { focusVisible: false } : {});
 }
+
+/** What each menu that has no button was opened from. */
+export const menuOpeners = new WeakMap<Element, HTMLElement>();
+
+/** Who gets the focus back from a dialog: what has it now, or what opened its menu, since menus are gone by then. */
+export function opener(): HTMLElement | null {
+  let element = document.activeElement;
+  for (let menu = element?.closest('[role="menu"]'); menu; menu = element?.closest('[role="menu"]')) {
+    element = menuOpeners.get(menu) ?? document.getElementById(menu.getAttribute('aria-labelledby') ?? '');
+  }
+  return element instanceof HTMLElement ? element : null;
+}

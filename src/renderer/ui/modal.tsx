@@ -1,7 +1,10 @@
 import { Dialog } from 'radix-ui';
 import { createContext, type ReactNode, useContext, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useI18n } from '../i18n/index.ts';
+import { Button } from './button.tsx';
 import { classes } from './classes.ts';
-import { moveFocus } from './focus.ts';
+import { ErrorBoundary } from './error-boundary.tsx';
+import { moveFocus, opener } from './focus.ts';
 
 /** True while the main screen is covered by the sign-in gate: its dialogs close, and none opens. */
 export const AppModalBlockedContext = createContext(false);
@@ -24,17 +27,32 @@ export interface AppModalProps {
   onExitComplete?(): void;
 }
 
-const CONTROL = ':is(input, select, textarea, button):not(:disabled)';
+const CONTROL = ':is(input, select, textarea, button):not(:disabled, [hidden])';
 /** The button in the header would close again what has just opened. */
 const FIRST_CONTROL = `:scope > :is(.body, footer) ${CONTROL}`;
 
-/** Who gets the focus back: what had it, or the button of the menu that it was in, since menus are gone by then. */
-function opener(): HTMLElement | null {
-  const active = document.activeElement;
-  const menuButton = active?.closest('[role="menu"]')?.getAttribute('aria-labelledby');
-  const element = menuButton ? document.getElementById(menuButton) : active;
-  return element instanceof HTMLElement ? element : null;
+/** In place of a dialog's content that failed to draw: it still has a name and a way out. */
+function FailedContent({ again, onClose }: { again(): void; onClose(): void }) {
+  const { t } = useI18n();
+  return (
+    <>
+      <header>
+        <Dialog.Title>{t('common.errorTitle')}</Dialog.Title>
+      </header>
+      <div className="body" role="alert">
+        {t('common.errorMessage')}
+      </div>
+      <footer>
+        <Button onClick={onClose}>{t('common.close')}</Button>
+        <Button kind="primary" onClick={again}>
+          {t('common.tryAgain')}
+        </Button>
+      </footer>
+    </>
+  );
 }
+
+const isIn = (selector: string, { target }: Event) => target instanceof Element && target.closest(selector) !== null;
 
 /** A dialog over everything else of the window. Its children hold an `AppModalTitle`. */
 export function AppModal(props: AppModalProps) {
@@ -86,6 +104,10 @@ export function AppModal(props: AppModalProps) {
             className={classes('dialog', props.className, props.contentClassName)}
             {...(labelledBy && { 'aria-labelledby': labelledBy })}
             aria-describedby={describedBy}
+            onEscapeKeyDown={(event) =>
+              (event.isComposing || isIn('[data-takes-escape]', event)) && event.preventDefault()
+            }
+            onInteractOutside={(event) => isIn('.toasts', event) && event.preventDefault()}
             onOpenAutoFocus={(event) => {
               const dialog = event.currentTarget as HTMLElement;
               event.preventDefault();
@@ -96,7 +118,9 @@ export function AppModal(props: AppModalProps) {
               moveFocus(openedBy);
             }}
           >
-            {children}
+            <ErrorBoundary fallback={(again) => <FailedContent again={again} onClose={() => onOpenChange(false)} />}>
+              {children}
+            </ErrorBoundary>
           </Dialog.Content>
         </Dialog.Overlay>
       </Dialog.Portal>

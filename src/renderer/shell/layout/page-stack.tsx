@@ -1,4 +1,5 @@
 import { Suspense } from 'react';
+import { Boundary, Skeleton } from '../../ui/index.ts';
 import type { PageEntry } from './pages.tsx';
 import type { WorkspaceView } from './workspace.ts';
 
@@ -12,9 +13,17 @@ export function PageStack({ pages, view }: { pages: readonly PageEntry[]; view: 
     .filter(({ name }) => visited.includes(name))
     .map(({ name, Page }) => (
       <div key={JSON.stringify([name, profile, mode, identity])} className="scroll" hidden={name !== shown}>
-        <Suspense>
-          <Page profile={profile} visible={name === shown} />
-        </Suspense>
+        <Boundary>
+          <Suspense
+            fallback={
+              <div className="sheet">
+                <Skeleton />
+              </div>
+            }
+          >
+            <Page profile={profile} visible={name === shown} />
+          </Suspense>
+        </Boundary>
       </div>
     ));
 }

@@ -2,11 +2,10 @@ import { Direction } from 'radix-ui';
 import { lazy, Suspense, useCallback, useEffect, useRef, useState } from 'react';
 import { directionOf, useI18n } from '../../i18n/index.ts';
 import { ArtifactDistributionContext, SettingsModalProvider } from '../../settings/index.ts';
-import { ErrorBoundary, Toasts, Tooltips, toast } from '../../ui/index.ts';
+import { Boundary, Toasts, Tooltips, toast } from '../../ui/index.ts';
 import { AnnouncementBanner } from './announcement.tsx';
 import { Install } from './install.tsx';
 import { checkInstallation, type InstallCheck, type Message, wait } from './install-check.ts';
-import { ScreenFailure } from './screen-failure.tsx';
 import { SplashScreen } from './splash.tsx';
 import { Welcome } from './welcome.tsx';
 
@@ -124,10 +123,10 @@ export default function App() {
     <Direction.Provider dir={directionOf(locale)}>
       <ArtifactDistributionContext value={distribution}>
         <SettingsModalProvider>
-          <ErrorBoundary fallback={(again) => <ScreenFailure again={again} />}>
+          <Boundary>
             <AnnouncementBanner shown={screen === 'main'} />
             {renderScreen()}
-          </ErrorBoundary>
+          </Boundary>
         </SettingsModalProvider>
       </ArtifactDistributionContext>
       <Toasts closeLabel={t('common.close')} />

@@ -1,12 +1,11 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { Button, Icon } from '../../ui/index.ts';
+import { Button, CopyButton, Icon } from '../../ui/index.ts';
 
 /** What the installer wrote, for those who want to see it. Follows the end unless the user has scrolled away. */
 export function InstallLog({ log }: { log: string }) {
   const { t } = useI18n();
   const [open, setOpen] = useState(false);
-  const [copied, setCopied] = useState(false);
   const text = useRef<HTMLPreElement>(null);
   const following = useRef(true);
 
@@ -19,11 +18,6 @@ export function InstallLog({ log }: { log: string }) {
     if (open) text.current?.scrollIntoView({ block: 'nearest' });
   }, [open]);
 
-  async function copy() {
-    await window.ostrelAPI.copyToClipboard(log);
-    setCopied(true);
-  }
-
   return (
     <div className="install-log">
       <div className="ends">
@@ -31,11 +25,7 @@ export function InstallLog({ log }: { log: string }) {
           <Icon name="next" className="turn" />
           {t('install.showLog')}
         </Button>
-        {open && (
-          <Button kind="quiet" onClick={copy}>
-            {t(copied ? 'install.copied' : 'install.copyLogs')}
-          </Button>
-        )}
+        {open && <CopyButton worded text={log} label={t('install.copyLogs')} />}
       </div>
       {open && (
         <pre

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { IconButton } from '../../ui/index.ts';
+import { CopyButton } from '../../ui/index.ts';
 
 /** The line that installs the engine from a terminal; nothing until it is known, and in builds without one. */
 export function useManualInstallCommand(wanted: boolean): string | null {
@@ -22,25 +22,13 @@ export function useManualInstallCommand(wanted: boolean): string | null {
 /** For those who would rather install by hand. */
 export function ManualInstall({ command }: { command: string }) {
   const { t } = useI18n();
-  const [copied, setCopied] = useState(false);
-
-  async function copy() {
-    await window.ostrelAPI.copyToClipboard(command);
-    setCopied(true);
-  }
-
   return (
     <section className="manual">
       <p className="or note faint">{t('welcome.dividerOr')}</p>
       <p className="soft">{t('welcome.terminalInstallHint')}</p>
       <div className="line">
         <code className="fill cut code">{command}</code>
-        <IconButton
-          icon={copied ? 'check' : 'copy'}
-          label={t('welcome.copyInstallCommand')}
-          hint={copied ? t('common.copied') : undefined}
-          onClick={copy}
-        />
+        <CopyButton text={command} label={t('welcome.copyInstallCommand')} />
       </div>
     </section>
   );

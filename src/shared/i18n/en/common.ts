@@ -51,6 +51,10 @@ export const commonEn = {
   edit: 'Edit',
   change: 'Change',
   dismiss: 'Dismiss',
+  clearSearch: 'Clear search',
+  copyFailed: 'Could not copy. Select the text and copy it by hand.',
+  resize: 'Drag to resize',
+  pager: { size: 'Per page', previous: 'Previous', next: 'Next' },
   showMore: 'Show more',
   showLess: 'Show less',
   backendUpdate: {

@@ -51,6 +51,10 @@ export const commonZh = {
   edit: '编辑',
   change: '更改',
   dismiss: '忽略',
+  clearSearch: '清除搜索',
+  copyFailed: '未能复制，请选中文字后手动复制。',
+  resize: '拖动调整宽度',
+  pager: { size: '每页', previous: '上一页', next: '下一页' },
   showMore: '展开更多',
   showLess: '收起',
   backendUpdate: {

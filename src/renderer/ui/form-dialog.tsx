@@ -1,0 +1,62 @@
+import { type ReactNode, useId } from 'react';
+import { useI18n } from '../i18n/index.ts';
+import { Button, IconButton } from './button.tsx';
+import { Banner } from './feedback.tsx';
+import { useSubmission } from './form.tsx';
+import { AppModal, AppModalTitle } from './modal.tsx';
+
+export interface FormDialogProps {
+  open: boolean;
+  onClose(): void;
+  title: string;
+  /** As a `Form`'s. Closing the dialog after a success is its job. */
+  onSubmit(): unknown;
+  submitLabel: string;
+  submitDisabled?: boolean;
+  danger?: boolean;
+  /** A failure that belongs to no single field. */
+  error?: ReactNode;
+  /** Further buttons, at the start of the footer. */
+  actions?: ReactNode;
+  className?: string;
+  onExitComplete?(): void;
+  children: ReactNode;
+}
+
+/** A dialog that is a `Form`. It stays while it is being sent, so that a failure finds what was typed. */
+export function FormDialog(props: FormDialogProps) {
+  const { t } = useI18n();
+  const id = useId();
+  const { busy, form } = useSubmission(props.onSubmit);
+  const close = () => {
+    if (!busy) props.onClose();
+  };
+  return (
+    <AppModal open={props.open} onOpenChange={close} className={props.className} onExitComplete={props.onExitComplete}>
+      <header>
+        <AppModalTitle className="fill">{props.title}</AppModalTitle>
+        <IconButton icon="close" label={t('common.close')} disabled={busy} onClick={close} />
+      </header>
+      <form {...form} id={id} className="body">
+        {props.error && <Banner tone="bad">{props.error}</Banner>}
+        {props.children}
+        <input type="submit" hidden disabled={props.submitDisabled} />
+      </form>
+      <footer>
+        {props.actions && <div className="ends fill">{props.actions}</div>}
+        <Button disabled={busy} onClick={close}>
+          {t('common.cancel')}
+        </Button>
+        <Button
+          type="submit"
+          form={id}
+          kind={props.danger ? 'danger' : 'primary'}
+          busy={busy}
+          disabled={props.submitDisabled}
+        >
+          {props.submitLabel}
+        </Button>
+      </footer>
+    </AppModal>
+  );
+}

@@ -1,0 +1,74 @@
+import {
+  type ComponentProps,
+  createContext,
+  type KeyboardEvent,
+  type SyntheticEvent,
+  useContext,
+  useEffect,
+  useRef,
+  useState,
+} from 'react';
+import { Button, type ButtonProps } from './button.tsx';
+import { classes } from './classes.ts';
+
+const INVALID = '[aria-invalid="true"]';
+
+/** What makes a `<form>` behave as `Form` says, for those whose buttons stand outside of it. */
+export function useSubmission(submit: () => unknown) {
+  const ref = useRef<HTMLFormElement>(null);
+  const [busy, setBusy] = useState(false);
+  const [ended, setEnded] = useState(0);
+
+  // After the drawing that shows the errors which the attempt has set.
+  useEffect(() => {
+    const invalid = ended > 0 && ref.current?.querySelector<HTMLElement>(INVALID);
+    if (invalid) invalid.focus();
+  }, [ended]);
+
+  async function onSubmit(event: SyntheticEvent) {
+    event.preventDefault();
+    event.stopPropagation(); // React would pass it from a dialog to the form that opened it.
+    if (busy) return;
+    setBusy(true);
+    try {
+      await submit();
+    } finally {
+      setBusy(false);
+      setEnded((count) => count + 1);
+    }
+  }
+
+  function onKeyDown(event: KeyboardEvent<HTMLFormElement>) {
+    const sends = event.key === 'Enter' && (event.ctrlKey || event.metaKey) && !event.nativeEvent.isComposing;
+    if (!sends || event.defaultPrevented) return;
+    event.preventDefault();
+    const button = [...event.currentTarget.elements].find((control) => control.matches('[type="submit"]'));
+    if (!button?.matches(':disabled')) event.currentTarget.requestSubmit();
+  }
+
+  return { busy, form: { ref, noValidate: true, onSubmit, onKeyDown } };
+}
+
+const BusyContext = createContext(false);
+
+export interface FormProps extends Omit<ComponentProps<'form'>, 'onSubmit' | 'ref'> {
+  /** Checks and saves, and sets the `error` of each `Field` that is wrong. It isn't called again until it has ended. */
+  onSubmit(): unknown;
+}
+
+/** Enter sends it (in a text of several lines Ctrl+Enter); afterwards the first field with an error has the focus. */
+export function Form({ onSubmit, className, children, ...rest }: FormProps) {
+  const { busy, form } = useSubmission(onSubmit);
+  return (
+    <form {...rest} {...form} className={classes('form', className)}>
+      <BusyContext value={busy}>{children}</BusyContext>
+      {/* Without a button of this type, Enter does nothing in a form of several fields */}
+      <input type="submit" hidden />
+    </form>
+  );
+}
+
+/** The main button of a `Form`; it turns while the form is being sent. */
+export function SubmitButton(props: ButtonProps) {
+  return <Button kind="primary" busy={useContext(BusyContext)} {...props} type="submit" />;
+}
