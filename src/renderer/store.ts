@@ -36,6 +36,12 @@ export function createStore<T>(initial: T): Store<T> {
   };
 }
 
+/** The record with these fields changed; the very same one when they hold that already, so that nobody is told. */
+export function withChanges<T extends object>(record: T, changes: Partial<T>): T {
+  const changed = Object.entries(changes).some(([name, value]) => !Object.is(Reflect.get(record, name), value));
+  return changed ? { ...record, ...changes } : record;
+}
+
 /**
  * The store's value; redraws when it changes. With `select`, only when that part does: it must give something that
  * the value holds, or a primitive, never a new object.

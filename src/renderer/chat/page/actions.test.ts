@@ -2,7 +2,13 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { ContinuousChatBusyError } from '../failures/index.ts';
 import { type ActiveTurnRef, isBubbleMessage } from '../rows/index.ts';
 import { ChatRunActivity } from '../runs/index.ts';
-import { createTranscript, type RedirectOutcome, type SendResult } from '../transport/index.ts';
+import {
+  type AnswerOutcome,
+  createTranscript,
+  type DashboardTransportView,
+  type RedirectOutcome,
+  type SendResult,
+} from '../transport/index.ts';
 import { createChatActions } from './actions.ts';
 import { createPageStore } from './state.ts';
 
@@ -17,6 +23,8 @@ function openPage() {
     sendMessage: vi.fn(async (): Promise<SendResult> => true),
     redirect: vi.fn(async (): Promise<RedirectOutcome> => 'redirected'),
     abort: vi.fn(async () => {}),
+    answerQuestion: vi.fn(async (): Promise<AnswerOutcome> => 'taken'),
+    view: () => ({ question: 'q1' }) as DashboardTransportView,
   };
   const enqueueMessage = vi.fn();
   const actions = createChatActions({

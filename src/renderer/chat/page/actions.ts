@@ -1,5 +1,6 @@
 import { t } from '../../i18n/index.ts';
-import type { ComposerHandle } from '../composer/handle.ts';
+import { toast } from '../../ui/index.ts';
+import type { ComposerHandle } from '../composer/index.ts';
 import {
   ContinuousChatBusyError,
   isModelOutageNotSubmitted,
@@ -31,7 +32,10 @@ export interface ChatActionDeps {
   store: PageStore;
   composer(): ComposerHandle | null;
   /** The tab's connection to the engine, as it is now. */
-  transport(): Pick<DashboardChatTransport, 'enabled' | 'sendMessage' | 'redirect' | 'abort'>;
+  transport(): Pick<
+    DashboardChatTransport,
+    'enabled' | 'sendMessage' | 'redirect' | 'abort' | 'answerQuestion' | 'view'
+  >;
   /** Settles once it is known how to connect. */
   connected(): Promise<void>;
   canStartModelRequest(): boolean;
@@ -129,6 +133,26 @@ export function createChatActions(deps: ChatActionDeps) {
     return carryOut(turn, text, attachments, options);
   }
 
+  /** Takes what was typed as the answer to the agent's question. False: nobody waits for it, so it is a message. */
+  async function handleAnswer(text: string, attachments: readonly ChatAttachment[]): Promise<boolean> {
+    const { view, answerQuestion } = deps.transport();
+    const { question } = view();
+    if (question === null) return false;
+    let unsent = '';
+    try {
+      // Files alone say nothing, and to the engine an empty answer means "decide yourself".
+      if (text !== '' && (await answerQuestion(question, text)) === 'over') return false;
+      if (attachments.length > 0) toast(t('chat.clarify.attachmentsKept'), { tone: 'warn' });
+    } catch {
+      // The question still waits, and so does the text.
+      toast(t('chat.clarify.error'), { tone: 'bad' });
+      unsent = text;
+    }
+    // An answer is text alone. Its files wait in the composer for the next message.
+    if (unsent !== '' || attachments.length > 0) deps.composer()?.restoreDraftIfEmpty(unsent, attachments);
+    return true;
+  }
+
   /** Gives the running turn another word. */
   async function handleRedirect(text: string): Promise<RedirectOutcome> {
     const words = text.trim();
@@ -166,6 +190,7 @@ export function createChatActions(deps: ChatActionDeps) {
 
   return {
     handleSend,
+    handleAnswer,
     handleRedirect,
     handleAbort,
     handleApprove: () => answerApproval('user-approve', '/approve'),

@@ -8,6 +8,7 @@ import { createTranscript, type DashboardChatTransport } from '../transport/inde
 import { createChatActions } from './actions.ts';
 import { createReservation } from './reservation.ts';
 import { createPageStore } from './state.ts';
+import { isInTurn, type Work, workOf } from './work.ts';
 
 /** What changes around a page while its work goes on. */
 export interface Surroundings {
@@ -45,6 +46,14 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
   };
   const tell = (text: string) => void toast(text, { id: `chat-${runId}` });
 
+  const work = (): Work =>
+    workOf({
+      loading: store.get().loading,
+      engine: transport().view(),
+      queue: queue.view(),
+      dispatching: activity.dispatching,
+    });
+
   const actions = createChatActions({
     runId,
     activity,
@@ -61,9 +70,8 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
   const queue = createRequestQueue({
     activity,
     conditions() {
-      const { engineTurn, queueParked, clarifyPending, approval } = transport().view();
-      const isBusy = store.get().loading || engineTurn || clarifyPending || approval !== null;
-      return { outage: around?.outage === true, occupied: isBusy || queueParked || around?.backendUpdating === true };
+      const occupied = isInTurn(work()) || transport().view().queueParked || around?.backendUpdating === true;
+      return { outage: around?.outage === true, occupied };
     },
     send: ({ text, attachments, directModelPrompt, voiceTurn }) =>
       actions.handleSend(text, attachments, {
@@ -79,18 +87,19 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
     queue,
     activity,
     page() {
-      const { queueParked, clarifyPending } = transport().view();
+      const { queueParked, question } = transport().view();
       return {
         loading: store.get().loading,
         outage: around?.outage === true,
         paused: around?.backendUpdating === true,
-        hasActiveTurn: activeTurn.current !== null,
+        inTurn: isInTurn(work()),
         parked: queueParked,
-        asked: clarifyPending,
+        asked: question !== null,
       };
     },
     send: actions.handleSend,
     redirect: actions.handleRedirect,
+    answer: actions.handleAnswer,
     onSubmit() {
       if (!store.get().loading) reservation.askEarly();
       follow.latest();
@@ -163,13 +172,11 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
     },
     /** The work that closing this tab would touch, as of now. */
     readCloseWork(): TabCloseWork {
-      const { entries, owned, dispatching } = queue.view();
-      const { engineTurn, backgroundPending } = transport().view();
-      const isBusy = store.get().loading || owned > 0 || dispatching || activity.dispatching > 0;
+      const now = work();
       return {
-        running: transport().runningForClose(),
-        otherWork: isBusy || engineTurn || backgroundPending,
-        queuedIds: entries.map((entry) => entry.requestId),
+        running: transport().view().engineRunning,
+        otherWork: now !== 'queued' && now !== 'none',
+        queuedIds: queue.view().entries.map((entry) => entry.requestId),
       };
     },
   };

@@ -1,3 +1,4 @@
+import { createStore, withChanges } from '../../store.ts';
 import type { AgentStatus, ChatUsage } from '../transport/index.ts';
 import { type ProgressLine, progressAfterStatus, toolProgress } from './progress.ts';
 
@@ -15,28 +16,20 @@ export type PageStore = ReturnType<typeof createPageStore>;
 
 /** Lives outside the page, so that whoever writes finds it current at once. */
 export function createPageStore(sessionId: string | null) {
-  let state: PageState = { loading: false, sessionId, usage: null, progress: null };
-  const listeners = new Set<() => void>();
+  const { get, update, subscribe } = createStore<PageState>({ loading: false, sessionId, usage: null, progress: null });
   function set(change: Partial<PageState>): void {
-    const next = { ...state, ...change };
     // Progress is a running turn's.
-    if (!next.loading) next.progress = null;
-    if ((Object.keys(next) as (keyof PageState)[]).every((name) => next[name] === state[name])) return;
-    state = next;
-    for (const listener of listeners) listener();
+    update((state) => withChanges(state, (change.loading ?? state.loading) ? change : { ...change, progress: null }));
   }
   return {
-    get: (): PageState => state,
+    get,
+    subscribe,
     set,
     setIsLoading: (loading: boolean) => set({ loading }),
     setSessionId: (id: string | null) => set({ sessionId: id }),
-    setUsage: (change: (usage: ChatUsage | null) => ChatUsage) => set({ usage: change(state.usage) }),
+    setUsage: (change: (usage: ChatUsage | null) => ChatUsage) => set({ usage: change(get().usage) }),
     setToolProgress: (text: string | null) => set({ progress: toolProgress(text) }),
     setAgentStatus: (status: AgentStatus, t: (key: string) => string) =>
-      set({ progress: progressAfterStatus(state.progress, status, t) }),
-    subscribe(listener: () => void): () => void {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
+      set({ progress: progressAfterStatus(get().progress, status, t) }),
   };
 }

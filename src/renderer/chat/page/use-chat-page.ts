@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { t, useI18n } from '../../i18n/index.ts';
+import { useStore } from '../../store.ts';
 import { type DraftBinding, hasContent } from '../drafts/index.ts';
 import {
   type ChatReadinessResult,
@@ -20,6 +21,7 @@ import { playFinishChime } from './chime.ts';
 import { useChatConnection } from './connection.ts';
 import { createPage } from './page.ts';
 import { useReports } from './use-reports.ts';
+import { workOf } from './work.ts';
 
 export interface ChatPageProps {
   tabs: ChatTabs;
@@ -42,7 +44,7 @@ export function useChatPage(props: ChatPageProps) {
   const { t } = useI18n();
   const [page] = useState(() => createPage(props));
   const { store, queue, transcript } = page;
-  const state = useSyncExternalStore(store.subscribe, store.get);
+  const state = useStore(store);
   const waiting = useSyncExternalStore(queue.subscribe, queue.view);
 
   const connection = useChatConnection(queue.disown);
@@ -105,34 +107,18 @@ export function useChatPage(props: ChatPageProps) {
     page.update({ transport, connected: connection.loaded, outage, backendUpdating: backendUpdateRunning }),
   );
 
-  const pendingWork =
-    state.loading ||
-    transport.runningForClose() ||
-    waiting.dispatching ||
-    waiting.owned > 0 ||
-    waiting.entries.length > 0 ||
-    transport.backgroundPending;
+  const work = workOf({ loading: state.loading, engine: transport, queue: waiting, dispatching: 0 });
   const reports = useReports(page, {
     runId,
     tabs,
     activity,
     sessionId: state.sessionId,
-    pendingWork,
+    pendingWork: work !== 'none',
     activityKnown: transport.activityKnown,
   });
 
-  const { engineTurn, queueParked, clarifyPending, approval } = transport;
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of these may have cleared the way for the queue.
-  useEffect(queue.pump, [
-    queue,
-    state.loading,
-    engineTurn,
-    queueParked,
-    clarifyPending,
-    approval,
-    outage,
-    backendUpdateRunning,
-  ]);
+  useEffect(queue.pump, [queue, work, transport.queueParked, outage, backendUpdateRunning]);
   useEffect(() => page.start(), [page]);
   useLayoutEffect(() => {
     if (backgroundClosed) page.leaveToBackground();

@@ -1,3 +1,4 @@
+import { createStore } from '../../store.ts';
 import {
   busyRetryDelay,
   ContinuousChatBusyError,
@@ -56,14 +57,9 @@ export function createRequestQueue({ activity, conditions, send, tell }: QueueDe
   let count = 0;
   let generation = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let view: QueueView = { entries, stuck: false, dispatching, owned };
-  const listeners = new Set<() => void>();
+  const view = createStore<QueueView>({ entries, stuck: false, dispatching, owned });
 
-  function publish() {
-    view = { entries, pause, stuck: isStuck(), dispatching, owned };
-    for (const listener of listeners) listener();
-  }
-
+  const publish = () => view.set({ entries, pause, stuck: isStuck(), dispatching, owned });
   const isStuck = () => pause !== undefined || entries[0]?.held === true;
   const isQueued = ({ requestId }: OwnedRequest) => entries.some((entry) => entry.requestId === requestId);
 
@@ -112,7 +108,7 @@ export function createRequestQueue({ activity, conditions, send, tell }: QueueDe
   function retryLater(request: OwnedRequest, error: Error) {
     const busyFailures = (request.busyFailures ?? 0) + 1;
     const delay = busyRetryDelay(busyFailures);
-    const retryAt = delay === undefined ? undefined : Date.now() + delay;
+    const retryAt = delay === undefined ? undefined : performance.now() + delay;
     if (!isQueued(request)) entries = [{ ...request, busyFailures, retryAt, held: delay === undefined }, ...entries];
     if (delay === undefined) tell(error.message);
   }
@@ -134,7 +130,7 @@ export function createRequestQueue({ activity, conditions, send, tell }: QueueDe
       publish();
     }
     if (outage || occupied || dispatching || isStuck()) return;
-    const wait = (head.retryAt ?? 0) - Date.now();
+    const wait = (head.retryAt ?? 0) - performance.now();
     if (wait > 0) timer = setTimeout(pump, wait);
     else void dispatch(head);
   }
@@ -157,11 +153,8 @@ export function createRequestQueue({ activity, conditions, send, tell }: QueueDe
   }
 
   return {
-    view: (): QueueView => view,
-    subscribe(listener: () => void): () => void {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
+    view: view.get,
+    subscribe: view.subscribe,
     /** A new request, the latest in order. */
     make(text: string, attachments?: readonly ChatAttachment[]): OwnedRequest {
       count += 1;

@@ -9,7 +9,7 @@ export interface OwnedRequest {
   readonly order: number;
   /** Waits for the user; at the head it holds up the whole queue. */
   readonly held?: boolean;
-  /** Not to be sent before this time. */
+  /** Not to be sent before this reading of `performance.now()`, which no change of the clock moves. */
   readonly retryAt?: number;
   /** How often the engine was too busy for it. */
   readonly busyFailures?: number;

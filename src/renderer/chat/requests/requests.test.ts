@@ -12,7 +12,7 @@ import { createSubmissions } from './submissions.ts';
 
 /** A page whose engine takes one message at a time; `sent` is what reached it. */
 function createPage() {
-  const page = { loading: false, outage: false, paused: false, hasActiveTurn: false, parked: false, asked: false };
+  const page = { loading: false, outage: false, paused: false, parked: false, asked: false };
   const sent: string[] = [];
   const told: string[] = [];
   const refusals: unknown[] = [];
@@ -44,7 +44,8 @@ function createPage() {
   const { handleSubmitOrQueue: submit, submitVoice } = createSubmissions({
     queue,
     activity,
-    page: () => page,
+    page: () => ({ ...page, inTurn: page.loading || page.asked }),
+    answer: async () => false,
     send,
     redirect: async () => engine.redirect,
     onSubmit: () => {},

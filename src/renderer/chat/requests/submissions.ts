@@ -26,7 +26,8 @@ export interface SubmissionDeps {
     outage: boolean;
     /** The engine is being updated, or the model switched. */
     paused: boolean;
-    hasActiveTurn: boolean;
+    /** A turn runs, or waits for the user. */
+    inTurn: boolean;
     /** The queue waits because the user stopped a turn. */
     parked: boolean;
     /** The agent asks something, and what waits can't go out before it is answered. */
@@ -38,13 +39,15 @@ export interface SubmissionDeps {
     options?: SendOptions,
   ): Promise<ModelOutageNotSubmitted | undefined>;
   redirect(text: string): Promise<RedirectOutcome>;
+  /** False: the agent no longer waits for an answer. */
+  answer(text: string, attachments: readonly ChatAttachment[]): Promise<boolean>;
   /** The user sent something: show the newest row, and let a stopped queue run again. */
   onSubmit(): void;
   tell(text: string): void;
 }
 
 /** Where a text from the composer or a voice call goes: to the engine, into the running turn, or into the queue. */
-export function createSubmissions({ queue, activity, page, send, redirect, onSubmit, tell }: SubmissionDeps) {
+export function createSubmissions({ queue, activity, page, send, redirect, answer, onSubmit, tell }: SubmissionDeps) {
   let steering = Promise.resolve();
 
   const isWaiting = () => queue.view().entries.length > 0 && !queue.view().stuck;
@@ -52,12 +55,15 @@ export function createSubmissions({ queue, activity, page, send, redirect, onSub
     queue.runOwnedRequest(request, () => send(request.text, request.attachments, options));
 
   async function handleSubmitOrQueue(text: string, attachments: readonly ChatAttachment[] = []): Promise<void> {
-    const { loading, outage, paused, parked, asked } = page();
+    const { outage, paused, parked, asked } = page();
     if (paused || outage || activity.closing) return;
     const othersFirst = !asked && (queue.view().dispatching || (isWaiting() && !parked));
     onSubmit();
+    const isCommand = text.startsWith('/');
+    if (asked && !isCommand && (await answer(text, attachments))) return;
+    const { loading } = page();
     // Commands are for the engine itself: steering would hand them to the model as words.
-    if (text.startsWith('/')) await sendOwned(queue.make(text, attachments), { skipLoadingCheck: true });
+    if (isCommand) await sendOwned(queue.make(text, attachments), { skipLoadingCheck: true });
     else if (loading && attachments.length === 0) await steerInOrder(text);
     else if (loading || othersFirst) queue.enqueue(queue.make(text, attachments));
     else await sendOwned(queue.make(text, attachments));
@@ -83,12 +89,12 @@ export function createSubmissions({ queue, activity, page, send, redirect, onSub
 
   /** Takes a task from a voice call. A returned text says why it was refused. */
   function submitVoice(text: string, turn: ChatTurn): string | undefined {
-    const { loading, outage, paused, hasActiveTurn } = page();
+    const { outage, paused, inTurn } = page();
     if (paused || outage || !activity.claim()) return '当前聊天暂时不能提交任务。';
     onSubmit();
     const request = { ...queue.make(text), requestId: turn.turnId, voiceTurn: turn, directModelPrompt: true };
     const { entries, dispatching } = queue.view();
-    if (loading || hasActiveTurn || entries.length > 0 || dispatching) {
+    if (inTurn || entries.length > 0 || dispatching) {
       queue.enqueue(request);
     } else {
       sendOwned(request, { skipLoadingCheck: true, directModelPrompt: true, turn }).catch(() =>

@@ -1,8 +1,11 @@
+import { DASHBOARD_ERROR } from '../../../shared/dashboard/protocol.ts';
 import { t } from '../../i18n/index.ts';
 import type { Connection } from './connection.ts';
 import { type Payload, stableStringify, textFromPayload, trimmedText } from './payloads/text.ts';
 import { resolveClarifyRequest } from './reducer/clarify.ts';
+import { errorCode, errorMessage } from './session/errors.ts';
 import type { Tab } from './tab.ts';
+import type { AnswerOutcome } from './types.ts';
 
 const SKIPPED_ANSWER = '标签已关闭，本次澄清已跳过。';
 
@@ -19,11 +22,32 @@ export function expireQuestion(tab: Tab, payload: Payload): void {
   closeQuestion(tab, trimmedText(payload, 'request_id'));
 }
 
+/** Closes the card, unless the answer didn't get through: then it fails, and the question still waits. */
+export async function answerQuestion(
+  tab: Tab,
+  connection: Connection,
+  requestId: string,
+  answer: string,
+): Promise<AnswerOutcome> {
+  const { identity } = tab;
+  const client = await connection.ensure();
+  const { status } = await client.request('clarify.respond', { request_id: requestId, answer }).catch((error) => {
+    const nobodyWaits =
+      errorCode(error) === DASHBOARD_ERROR.busy || /no pending answer request/i.test(errorMessage(error));
+    if (nobodyWaits) return { status: 'expired' };
+    throw error;
+  });
+  if (status !== 'ok' && status !== 'expired') {
+    throw new Error('Unexpected clarify.respond response; please retry your answer.');
+  }
+  if (identity === tab.identity) closeQuestion(tab, requestId, status === 'ok' ? answer : undefined);
+  return status === 'ok' ? 'taken' : 'over';
+}
+
 /** Closes the question's card, and lets the tab work on if nothing else is asked. */
-export function closeQuestion(tab: Tab, requestId: string, answer?: string): void {
+function closeQuestion(tab: Tab, requestId: string, answer?: string): void {
   tab.updateBegunRows((rows) => resolveClarifyRequest(rows, requestId, answer));
-  // Shown again in any case: the answer's own turn is the active one until then.
-  tab.setAsking(tab.asking.question === requestId ? { question: null } : {});
+  if (tab.asking.question === requestId) tab.setAsking({ question: null });
 }
 
 /** The agent waits for no answer any more. */

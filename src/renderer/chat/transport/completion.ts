@@ -71,10 +71,11 @@ function lastBubbleOf(rows: Rows, turn: ChatTurn | null): string | undefined {
  * the answer.
  */
 async function showProcessNotices(tab: Tab, turn: ChatTurn | null): Promise<void> {
-  const { identity, storedSessionId, options } = tab;
-  if (!storedSessionId) return;
-  const history = await window.ostrelAPI.getSessionMessages(storedSessionId, options.profile).catch(() => []);
-  if (identity !== tab.identity || storedSessionId !== tab.storedSessionId) return;
+  const { identity, options } = tab;
+  const { storedId } = tab.conversation;
+  if (!storedId) return;
+  const history = await window.ostrelAPI.getSessionMessages(storedId, options.profile).catch(() => []);
+  if (identity !== tab.identity || storedId !== tab.conversation.storedId) return;
   const notices = history.flatMap((item) =>
     item.kind === 'process_notification' ? (processNotificationFromHistory(item) ?? []) : [],
   );

@@ -4,6 +4,7 @@ import { t } from '../../i18n/index.ts';
 import { signedOutText } from '../failures/index.ts';
 import { withdrawQuestions } from './asking.ts';
 import { DashboardGatewayClient } from './client.ts';
+import { named } from './conversation.ts';
 import { pause } from './pause.ts';
 import { dashboardClientRouteIdentity, selectedRoute } from './route/selection.ts';
 import {
@@ -13,7 +14,7 @@ import {
   LocalDashboardStartupError,
 } from './session/errors.ts';
 import { requestStoredSessionResume } from './session/open.ts';
-import { runtimeSession, type Tab } from './tab.ts';
+import { assertRunOpen, runtimeSession, type Tab } from './tab.ts';
 import { hasWork } from './turns.ts';
 
 const ATTEMPTS = 3;
@@ -98,7 +99,7 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
     const profileId = profile || 'default';
     let status: DashboardStatus;
     try {
-      const stored = tab.storedSessionId ?? undefined;
+      const stored = tab.conversation.storedId ?? undefined;
       status = await window.ostrelAPI.startDashboard(profile, modelOverride(tab), stored);
     } catch (error) {
       assertWanted(begun);
@@ -169,22 +170,21 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
 
   /** Nothing when the conversation was an unused one that the engine no longer has: the next prompt makes another. */
   async function resume(made: DashboardGatewayClient, begun: object): Promise<Resumed | undefined> {
-    const { session, storedSessionId } = tab;
+    const { session } = tab;
+    const { storedId } = tab.conversation;
     const unchanged = () =>
-      begun === era && made.connected && session === tab.session && storedSessionId === tab.storedSessionId;
+      begun === era && made.connected && session === tab.session && storedId === tab.conversation.storedId;
     try {
-      if (storedSessionId === null) throw new Error('session-reconnect-unconfirmed');
-      const reply = await requestStoredSessionResume(made, storedSessionId, tab.options.profile);
+      if (storedId === null) throw new Error('session-reconnect-unconfirmed');
+      const reply = await requestStoredSessionResume(made, storedId, tab.options.profile);
       if (!unchanged()) throw new Error('session-reconnect-unconfirmed');
-      tab.draftSessionId = null;
       return reply;
     } catch (error) {
       const missing = error instanceof DashboardStoredSessionMissingError && unchanged();
       if (!missing) throw new DashboardReachableError(t('errors.notResumed'), { cause: error });
-      if (!error.confirmedMissingRow || storedSessionId !== tab.draftSessionId) throw error;
+      if (!error.confirmedMissingRow || !tab.conversation.unused) throw error;
       tab.session = runtimeSession();
-      tab.storedSessionId = null;
-      tab.draftSessionId = null;
+      tab.setConversation(named(null));
       return undefined;
     }
   }
@@ -252,8 +252,4 @@ function modelOverride(tab: Tab) {
   const { provider, model, baseUrl, apiMode } = selectedRoute(tab.options);
   if (!provider || !model) return undefined;
   return { provider, model, baseUrl, ...(apiMode !== undefined && { apiMode }) };
-}
-
-export function assertRunOpen(tab: Tab): void {
-  if (tab.options.runActivity?.closing) throw new Error('chat-run-closing');
 }

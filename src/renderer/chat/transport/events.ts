@@ -4,6 +4,7 @@ import { describeAttachmentError, isAttachmentContextLimitError } from '../failu
 import { answerForAbsentUser, askApproval, askQuestion, expireQuestion } from './asking.ts';
 import { completeTurn } from './completion.ts';
 import type { Connection } from './connection.ts';
+import { continuedAs } from './conversation.ts';
 import { endWork } from './lost-work.ts';
 import { clearNotice, showGoal, showNotice } from './notices.ts';
 import { moaProgressText } from './payloads/moa.ts';
@@ -11,8 +12,8 @@ import { parseSessionTitle } from './payloads/notices.ts';
 import { parseAgentStatus } from './payloads/status.ts';
 import { type Payload, recordOf, trimmedText } from './payloads/text.ts';
 import { applyDashboardStreamEvent, endStreaming } from './reducer/apply.ts';
-import { engineTurn, type Tab } from './tab.ts';
-import { report, start } from './turns.ts';
+import { engineTurn, reportRunning, type Tab } from './tab.ts';
+import { start } from './turns.ts';
 
 /** Acts on one event of the engine. */
 export function handleGatewayEvent(tab: Tab, connection: Connection, event: DashboardNotification): void {
@@ -21,7 +22,7 @@ export function handleGatewayEvent(tab: Tab, connection: Connection, event: Dash
   if (type === 'session.reclaimed') reclaim(tab, payload.session_id ?? sessionId);
   else if (sessionId !== undefined && sessionId !== tab.session.id) return;
   else if (tab.session.id === null && type.startsWith('message.')) return;
-  else if (tab.held !== null && sessionId === tab.held.sessionId) tab.held.events.push(event);
+  else if (tab.unreceipted && sessionId === tab.unreceipted.sessionId) tab.unreceipted.events.push(event);
   else if (HANDLERS[type]) HANDLERS[type](tab, payload, connection, type);
   else stream(tab, event);
 }
@@ -80,16 +81,11 @@ function takeRefusal(tab: Tab, payload: Payload): void {
 
 function takeSessionInfo(tab: Tab, info: Payload): void {
   const storedId = trimmedText(info, 'stored_session_id');
-  // A compression or a branch goes on in a conversation of its own.
-  if (storedId !== '' && storedId !== tab.storedSessionId) {
-    tab.storedSessionId = storedId;
-    tab.draftSessionId = null;
-    tab.options.setOstrelSessionId(storedId);
-  }
+  if (storedId !== '') tab.setConversation(continuedAs(tab.conversation, storedId));
   if (tab.session.pin && isRecord(info.route)) tab.session.reportedRoute = info as DashboardRouteEvidence;
   if (typeof info.running !== 'boolean') return;
   const turn = tab.turns.executing?.turn;
-  tab.setTurns(report(tab.turns, info.running, () => engineTurn(tab)));
+  reportRunning(tab, info.running);
   if (info.running) return;
   tab.options.setToolProgress(null);
   // Its end was told while the connection was lost.

@@ -1,15 +1,16 @@
 export { type AgentStatus, agentStatusProgressText, isCompactionStatus } from './payloads/status.ts';
 export type { ChatUsage } from './payloads/usage.ts';
 export { dashboardChatEnabledForConnection } from './preference.ts';
-export type { RouteInput } from './route/selection.ts';
+export type { RouteInput, RoutePin } from './route/selection.ts';
 export type { ContextFolderResult } from './session/context-folder.ts';
 export { createTranscript, type Rows, type Transcript, useTranscript } from './transcript.ts';
 export type {
+  AnswerOutcome,
   DashboardChatTransport,
   DashboardTransportOptions,
+  DashboardTransportView,
   LocalBackendFailure,
   RedirectOutcome,
-  RoutePin,
   RunActivity,
   SendResult,
 } from './types.ts';

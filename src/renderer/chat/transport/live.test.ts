@@ -106,8 +106,8 @@ test('the conversation goes on after a crash of the engine and after the loss of
 test('the agent asks, and goes on with the answer', async () => {
   const chat = openPage();
   await chat.send('!clarify');
-  await eventually(() => expect(chat.transport.view().clarifyPending).toBe(true));
-  await chat.send('The second');
+  await eventually(() => expect(chat.transport.view().question).not.toBeNull());
+  await chat.transport.answerQuestion(chat.transport.view().question ?? '', 'The second');
   await eventually(() => expect(chat.read().at(-1)).toBe('agent So it is The second.'));
   await chat.send('!approve');
   await eventually(() => expect(chat.transport.view().approval?.text).toBe('Deletes a folder\nrm -r build'));

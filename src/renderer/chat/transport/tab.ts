@@ -1,9 +1,12 @@
 import type { DashboardNotification, DashboardRouteEvidence } from '../../../shared/dashboard/protocol.ts';
-import type { ContinuationItem } from '../../../shared/history/items.ts';
+import { createStore, type ReadableStore, withChanges } from '../../store.ts';
+
 import { type ChatTurn, createTurn } from '../rows/index.ts';
+import { type Conversation, named } from './conversation.ts';
+import type { RoutePin } from './route/selection.ts';
 import type { Rows } from './transcript.ts';
-import { activeTurn, isWorking, NO_TURNS, rowsBelow, type Turns } from './turns.ts';
-import type { DashboardTransportOptions, DashboardTransportView, RoutePin } from './types.ts';
+import { activeTurn, isWorking, NO_TURNS, report, rowsBelow, type Turns } from './turns.ts';
+import type { DashboardTransportOptions, DashboardTransportView } from './types.ts';
 
 /** What holds for one runtime session of the engine. Whoever leaves the session replaces the whole record. */
 export interface RuntimeSession {
@@ -66,6 +69,13 @@ export interface Asking {
 
 const NOTHING_ASKED: Asking = { question: null, approval: null };
 
+/** A prompt between its departure and its receipt, which says whose the events are that came meanwhile. */
+export interface Unreceipted {
+  readonly turn: ChatTurn;
+  readonly sessionId: string;
+  readonly events: DashboardNotification[];
+}
+
 /** All that a tab's transport remembers. The parts of the transport share it, and `index.ts` keeps it to them. */
 export interface Tab {
   /** The page's present values. */
@@ -73,61 +83,58 @@ export interface Tab {
   /** Another object once the signed-in identity or the data root has changed: work begun before is void. */
   identity: object;
   session: RuntimeSession;
-  /** The conversation's id in the engine's store. */
-  storedSessionId: string | null;
-  /** Id of a conversation that was made for a prompt that never went out. */
-  draftSessionId: string | null;
-  /** The conversation as it was before its draft had to be made anew, still to be recorded. */
-  recovered: ContinuationItem[];
-  /** Events of a session between a prompt's departure and its receipt, which says whose they are. */
-  held: { sessionId: string; events: DashboardNotification[] } | null;
-  /** Settles when the prompt before has been taken or refused: they reach the engine one by one, in their order. */
-  lastPrompt: Promise<unknown>;
+  unreceipted: Unreceipted | null;
   /** The model on which each turn was sent. */
   readonly routeOfTurn: WeakMap<ChatTurn, string>;
+  readonly conversation: Conversation;
   readonly turns: Turns;
   readonly asking: Asking;
+  readonly view: ReadableStore<DashboardTransportView>;
+  /** The page hears of a new stored id. */
+  setConversation(next: Conversation): void;
   /** Takes the new state and shows it: the active turn, whether the tab works, and the view. */
   setTurns(next: Turns): void;
   setAsking(next: Partial<Asking>): void;
   /** Changes rows, but for those of turns that the engine hasn't begun: these stay below what it is working on. */
   updateBegunRows(change: (rows: Rows) => Rows): void;
-  view(): DashboardTransportView;
-  subscribe(listener: () => void): () => void;
+  /** Runs `work` when what was lined up before it has been taken or refused: the engine gets it in the user's order. */
+  inLine<T>(work: () => Promise<T>): Promise<T>;
 }
 
 export function createTab(options: DashboardTransportOptions): Tab {
-  const listeners = new Set<() => void>();
+  let conversation = named(options.ostrelSessionId);
   let turns = NO_TURNS;
   let asking = NOTHING_ASKED;
-  let view = viewOf(turns, asking);
+  let line: Promise<unknown> = Promise.resolve();
+  const view = createStore(viewOf(turns, asking));
 
   function show(): void {
     const { activeTurnRef, setIsLoading } = tab.options;
     activeTurnRef.current = activeTurn(turns);
     setIsLoading(isWorking(turns, isAsking(asking)));
-    const next = viewOf(turns, asking);
-    const keys = Object.keys(next) as (keyof DashboardTransportView)[];
-    if (keys.every((key) => next[key] === view[key])) return;
-    view = next;
-    for (const listener of [...listeners]) listener();
+    view.update((before) => withChanges(before, viewOf(turns, asking)));
   }
 
   const tab: Tab = {
     options,
     identity: {},
     session: runtimeSession(),
-    storedSessionId: options.ostrelSessionId,
-    draftSessionId: null,
-    recovered: [],
-    held: null,
-    lastPrompt: Promise.resolve(),
+    unreceipted: null,
     routeOfTurn: new WeakMap(),
+    view,
+    get conversation() {
+      return conversation;
+    },
     get turns() {
       return turns;
     },
     get asking() {
       return asking;
+    },
+    setConversation(next) {
+      const isOther = next.storedId !== conversation.storedId;
+      conversation = next;
+      if (isOther && next.storedId !== null) tab.options.setOstrelSessionId(next.storedId);
     },
     setTurns(next) {
       // The page may have begun a turn that isn't known here yet: nothing new must not take it away.
@@ -151,10 +158,10 @@ export function createTab(options: DashboardTransportOptions): Tab {
         return changed === begun ? rows : [...changed, ...rows.slice(end)];
       });
     },
-    view: () => view,
-    subscribe(listener) {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
+    inLine(work) {
+      const done = line.then(work);
+      line = done.catch(() => {}); // Its own caller hears of the failure.
+      return done;
     },
   };
   return tab;
@@ -173,7 +180,8 @@ function viewOf(turns: Turns, { question, approval }: Asking): DashboardTranspor
     activityKnown: turns.running !== null,
     engineTurn: turns.executing?.engineOwn === true,
     queueParked: turns.parked,
-    clarifyPending: question !== null,
+    engineRunning: turns.running === true,
+    question,
     approval,
     backgroundPending: false,
   };
@@ -183,4 +191,18 @@ function viewOf(turns: Turns, { question, approval }: Asking): DashboardTranspor
 export function engineTurn(tab: Tab): ChatTurn {
   const startIndex = endOfBegunRows(tab.options.transcript.rows(), rowsBelow(tab.turns));
   return { ...createTurn('engine'), startIndex };
+}
+
+/** The engine says whether it is busy. */
+export function reportRunning(tab: Tab, running: boolean): void {
+  tab.setTurns(report(tab.turns, running, () => engineTurn(tab)));
+}
+
+export function assertRunOpen(tab: Tab): void {
+  if (tab.options.runActivity?.closing) throw new Error('chat-run-closing');
+}
+
+/** Requests that give the engine work name the profile, unless it is the default one. */
+export function profileParam({ options: { profile } }: Tab): { profile?: string } {
+  return profile && profile !== 'default' ? { profile } : {};
 }

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react';
+import { createStore } from '../../store.ts';
 import type { ChatMessage } from '../rows/index.ts';
 
 export type Rows = readonly ChatMessage[];
@@ -22,11 +23,12 @@ export function createTranscript(
 ): Transcript {
   let rows = initial;
   let drawPending = false;
-  const listeners = new Set<() => void>();
+  /** The rows as they were last handed to those who draw. */
+  const drawn = createStore(initial);
 
   function draw(): void {
     drawPending = false;
-    for (const listener of [...listeners]) listener();
+    drawn.set(rows);
   }
 
   return {
@@ -45,10 +47,7 @@ export function createTranscript(
       drawPending = true;
       nextFrame(() => drawPending && draw());
     },
-    subscribe(listener) {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
+    subscribe: drawn.subscribe,
   };
 }
 

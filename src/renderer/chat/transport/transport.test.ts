@@ -306,6 +306,8 @@ test('a conversation that never got a prompt is made anew when the engine no lon
   engine.methods['session.route'] = () => refuse(5000, 'out of order');
   await chat.send('One');
   engine.methods['session.route'] = () => sessionInfo();
+  engine.drop();
+  await chat.transport.getCommandCatalog(); // Resumed while it is alive, it still has no row in the store.
   engine.methods['session.resume'] = () => refuse(4007, 'no such session');
   engine.drop();
   await chat.send('Two');
@@ -343,23 +345,20 @@ test('a local engine that does not start fails the turn and returns the text', a
   expect(chat.read().at(-1)).toBe('agent  ✗ 当前空间的账号已退出登录，这条消息没有发出。请重新登录后再发送。');
 });
 
-test('the next message answers a question, and its files wait for the one after', async () => {
+test('an answer closes its card and stands there only; one that fails leaves it open', async () => {
   const chat = openPage();
   await chat.send('Plan');
   start('t1');
   engine.say('clarify.request', { request_id: 'q1', question: 'Where?', choices: ['Here'] });
-  expect(chat.transport.view().clarifyPending).toBe(true);
   expect(chat.page.loading).toBe(false);
 
-  const file = { id: 'f', kind: 'path-ref', name: 'a.txt', mime: '', size: 1, path: '/a.txt' } as const;
-  engine.methods['clarify.respond'] = () => ({ status: 'ok' });
-  await chat.send('', { attachments: [file] });
-  expect(engine.asked('clarify.respond')).toEqual([]);
-  expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledWith('', [file]);
+  engine.methods['clarify.respond'] = () => refuse(5000, 'engine trouble');
+  await expect(chat.transport.answerQuestion('q1', 'There')).rejects.toThrow('engine trouble');
+  expect(chat.transport.view().question).toBe('q1');
 
-  await chat.send('There');
-  expect(engine.sent('clarify.respond')).toEqual([{ request_id: 'q1', answer: 'There' }]);
-  expect(chat.read()).toEqual(['user Plan', 'question Where? → There', 'user There']);
+  engine.methods['clarify.respond'] = () => ({ status: 'ok' });
+  expect(await chat.transport.answerQuestion('q1', 'There')).toBe('taken');
+  expect(chat.read()).toEqual(['user Plan', 'question Where? → There']);
   expect(chat.page.loading).toBe(true);
   complete('t1', 'Done.');
   expect(chat.page.loading).toBe(false);
@@ -373,18 +372,17 @@ test('a stop ends the question, too', async () => {
   engine.say('clarify.request', { request_id: 'q1', question: 'Where?' });
   await chat.stop();
   complete('t1', '', { status: 'interrupted' });
-  expect(chat.transport.view().clarifyPending).toBe(false);
+  expect(chat.transport.view().question).toBeNull();
   expect(chat.read()).toEqual(['user Plan', 'question Where? → closed', 'agent  ■']);
 });
 
-test('an answer to a question that is over goes out as a prompt', async () => {
+test('an answer to a question that is over closes its card', async () => {
   const chat = openPage();
   await chat.send('Plan');
   start('t1');
   engine.say('clarify.request', { request_id: 'q1', question: 'Where?' });
   engine.methods['clarify.respond'] = () => refuse(4009, 'no pending answer request');
-  await chat.send('There');
-  expect(engine.sent('prompt.submit')[1]).toMatchObject({ text: 'There' });
+  expect(await chat.transport.answerQuestion('q1', 'There')).toBe('over');
   expect(chat.read()[1]).toBe('question Where? → closed');
 });
 

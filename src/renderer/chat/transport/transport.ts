@@ -1,7 +1,8 @@
 import { DASHBOARD_ERROR, type DashboardNotification } from '../../../shared/dashboard/protocol.ts';
 import { type ChatTurn, markActiveTurnInterrupted } from '../rows/index.ts';
-import { skipPendingClarification } from './asking.ts';
+import { answerQuestion, skipPendingClarification } from './asking.ts';
 import { type Connection, createConnection } from './connection.ts';
+import { named } from './conversation.ts';
 import { handleGatewayEvent } from './events.ts';
 import { endWaiting, endWork } from './lost-work.ts';
 import { sendMessage } from './send.ts';
@@ -41,8 +42,8 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
   });
 
   return {
-    view: tab.view,
-    subscribe: tab.subscribe,
+    view: tab.view.get,
+    subscribe: tab.view.subscribe,
 
     update(options) {
       const before = tab.options;
@@ -54,9 +55,9 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
         if (tab.turns !== NO_TURNS) endWork(tab);
         if (tab.session.id !== null) forgetSession(tab);
       }
-      if (before.ostrelSessionId !== options.ostrelSessionId && options.ostrelSessionId !== tab.storedSessionId) {
+      if (before.ostrelSessionId !== options.ostrelSessionId && options.ostrelSessionId !== tab.conversation.storedId) {
         forgetSession(tab);
-        tab.storedSessionId = options.ostrelSessionId;
+        tab.setConversation(named(options.ostrelSessionId));
       }
     },
 
@@ -75,6 +76,8 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
 
     sendMessage: (text, attachments = [], queued = false, directModelPrompt = false) =>
       sendMessage(tab, connection, { text, attachments, queued, directModelPrompt }),
+
+    answerQuestion: (requestId, answer) => answerQuestion(tab, connection, requestId, answer),
 
     async abort() {
       for (const turn of notBegun(tab.turns)) {
@@ -129,19 +132,12 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
       if (result.ok && client === connection.client && session === tab.session) session.contextFolder = folder;
       return result;
     },
-
-    runningForClose: () =>
-      connection.client?.connected === true &&
-      tab.session.id !== null &&
-      !tab.session.reclaimed &&
-      tab.turns.running === true,
   };
 }
 
 function forgetSession(tab: Tab): void {
   tab.session = runtimeSession();
-  tab.draftSessionId = null;
-  tab.recovered = [];
-  tab.held = null;
+  tab.unreceipted = null;
+  tab.setConversation(named(tab.conversation.storedId));
   tab.setAsking({ question: null, approval: null });
 }

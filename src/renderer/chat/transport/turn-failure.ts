@@ -19,10 +19,11 @@ function errorContext({ session, options }: Tab): TurnErrorContext {
 
 /** The engine may not store a turn that failed: then only this tells of it when the conversation is opened again. */
 function recordLocalError(tab: Tab, turn: ChatTurn, error: string): void {
-  const { storedSessionId, options } = tab;
+  const { options } = tab;
+  const { storedId } = tab.conversation;
   const question = options.transcript.rows().find((row) => row.id === turn.userId);
-  if (!storedSessionId || !question || !isBubbleMessage(question) || !question.content) return;
+  if (!storedId || !question || !isBubbleMessage(question) || !question.content) return;
   window.ostrelAPI
-    .recordSessionLocalError(storedSessionId, { userContent: question.content, error }, options.profile)
+    .recordSessionLocalError(storedId, { userContent: question.content, error }, options.profile)
     .catch(() => {}); // The failure is on the screen; its record is an extra.
 }

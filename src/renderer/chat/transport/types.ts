@@ -5,21 +5,11 @@ import type { ActiveTurnRef, ChatAttachment } from '../rows/index.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
 import type { AgentStatus } from './payloads/status.ts';
 import type { ChatUsage } from './payloads/usage.ts';
-import type { RouteInput } from './route/selection.ts';
+import type { RouteInput, RoutePin } from './route/selection.ts';
 import type { ContextFolderResult } from './session/context-folder.ts';
 import type { Transcript } from './transcript.ts';
 
 export type RunActivity = Pick<ChatRunActivity, 'closing' | 'backgroundClosed' | 'claim'>;
-
-/** The route that the engine proved for a conversation. */
-export interface RoutePin {
-  provider: string;
-  model: string;
-  /** Empty for a managed route. */
-  baseUrl: string;
-  /** Only when the route names one. */
-  apiMode?: string;
-}
 
 export interface LocalBackendFailure {
   profileId: string;
@@ -72,14 +62,26 @@ export interface DashboardTransportOptions extends RouteInput {
   startupFailureMessage?: string;
 }
 
+export interface Message {
+  text: string;
+  attachments: readonly ChatAttachment[];
+  /** From the page's queue. */
+  queued: boolean;
+  /** Goes to the model even if it reads like a command. */
+  directModelPrompt: boolean;
+}
+
 /**
- * True: the message was handled, be it sent, taken as an answer or failed in the transcript.
+ * True: the message was handled, be it sent or failed in the transcript.
  * False: it was not, and may go another way.
  */
 export type SendResult = boolean | ModelOutageNotSubmitted;
 
 /** "unknown": it may or may not have reached the engine. */
 export type RedirectOutcome = 'redirected' | 'queued' | 'unsupported' | 'unknown';
+
+/** "over": the agent no longer waited for it. */
+export type AnswerOutcome = 'taken' | 'over';
 
 /** What the page shows of the transport. */
 export interface DashboardTransportView {
@@ -89,8 +91,10 @@ export interface DashboardTransportView {
   engineTurn: boolean;
   /** Queued messages must wait: the user stopped, or the connection is lost. */
   queueParked: boolean;
-  /** A question waits for the user; the next message is its answer. */
-  clarifyPending: boolean;
+  /** Request id of a question that waits for the user; the next message is its answer. */
+  question: string | null;
+  /** The engine says that it runs a turn, be it one that the user has stopped. */
+  engineRunning: boolean;
   /** A request waits for "/approve" or "/deny". */
   approval: { text: string } | null;
   /** Background prompts aren't offered yet. */
@@ -108,6 +112,8 @@ export interface DashboardTransportActions {
     queued?: boolean,
     directModelPrompt?: boolean,
   ): Promise<SendResult>;
+  /** Answers the agent's question; an empty answer leaves the decision to it. Fails when that didn't get through. */
+  answerQuestion(requestId: string, answer: string): Promise<AnswerOutcome>;
   /** Stops the running turn, and with it the page's queue. */
   abort(): Promise<void>;
   /** Steers the running turn. */
@@ -118,8 +124,6 @@ export interface DashboardTransportActions {
   /** The engine's slash commands; nothing without a connection, which only `allowStart` opens. */
   getCommandCatalog(allowStart?: boolean): Promise<CommandCatalog | undefined>;
   switchContextFolder(folder: string | null): Promise<ContextFolderResult>;
-  /** Whether closing the tab would cut running work. */
-  runningForClose(): boolean;
   /** What holds at this moment. The fields of the same names are those of the last render. */
   view(): DashboardTransportView;
 }

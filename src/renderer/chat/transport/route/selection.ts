@@ -26,6 +26,16 @@ export interface SelectedRoute {
   supportsVision?: boolean;
 }
 
+/** The route that the engine proved for a conversation. */
+export interface RoutePin {
+  provider: string;
+  model: string;
+  /** Empty for a managed route. */
+  baseUrl: string;
+  /** Only when the route names one. */
+  apiMode?: string;
+}
+
 export function selectedRoute(input: RouteInput): SelectedRoute {
   const provider = dashboardProviderForAgent(input.provider ?? '');
   const baseUrl = (input.modelBaseUrl ?? '').trim();
@@ -94,4 +104,14 @@ export function dashboardClientRouteIdentity({ provider, model, modelBaseUrl, mo
     normalizeModelBaseUrl(modelBaseUrl),
     modelApiMode ?? '<api-mode-omitted>',
   ].join('\n');
+}
+
+/** The page's text for a proven route, once it has made it its own. */
+export function pinIdentity({ provider, model, baseUrl, apiMode }: RoutePin): string {
+  return dashboardClientRouteIdentity({
+    provider,
+    model,
+    modelBaseUrl: baseUrl,
+    ...(apiMode !== undefined && { modelApiMode: apiMode }),
+  });
 }

@@ -1,97 +1,145 @@
-import { DASHBOARD_ERROR, type PromptReceipt, type SessionInfo } from '../../../../shared/dashboard/protocol.ts';
+import { DASHBOARD_ERROR, type PromptReceipt } from '../../../../shared/dashboard/protocol.ts';
+import { assertModelHealthAvailable } from '../../failures/index.ts';
+import type { ChatAttachment, ChatTurn } from '../../rows/index.ts';
+
 import type { DashboardGatewayClient } from '../client.ts';
-import { routeParams, type SelectedRoute } from '../route/selection.ts';
+import type { Connection } from '../connection.ts';
+import { used } from '../conversation.ts';
+import { handleGatewayEvent } from '../events.ts';
+import { dashboardClientRouteIdentity, pinIdentity } from '../route/selection.ts';
 import { errorCode, isDashboardSessionNotFoundError } from '../session/errors.ts';
-import { requestStoredSessionResume } from '../session/open.ts';
+import { inReadySession } from '../session/ready.ts';
+import { profileParam, reportRunning, type Tab, type Unreceipted } from '../tab.ts';
+import { accept } from '../turns.ts';
+import { dashboardPromptTextWithAttachmentRefs, syncDashboardAttachmentsForSubmit } from './attachments.ts';
+import { AttachmentsUnavailableError } from './failure.ts';
 
-export interface PreparedPrompt {
-  /** May be another session than before: the model's check can open a fresh one. */
-  sessionId: string;
-  text: string;
+export interface Prompt {
+  readonly turn: ChatTurn;
+  readonly text: string;
+  readonly attachments: readonly ChatAttachment[];
+  /** How far it has come, which decides what a failure means. "sent": the engine hasn't said that it refused it. */
+  stage: 'connecting' | 'preparing' | 'sent';
 }
 
-/** What the sender does around the prompt, in this order. Throwing keeps the prompt back. */
-export interface PromptSteps {
-  /** Readies the session and the final text. `recovered`: the session was lost and has just been resumed. */
-  prepare(sessionId: string, recovered: boolean): Promise<PreparedPrompt>;
-  /** Last look before the engine gets work. */
-  beforeSubmit(): Promise<void>;
-  /** A proof that the user of this application wrote the first prompt of a conversation. */
-  proof(prompt: PreparedPrompt, recovered: boolean): Promise<string | null>;
-  /** Just before the frame is written. */
-  beforeDispatch(sessionId: string): void;
-  /** The frame is on its way: from here on the prompt may have reached the engine. */
-  dispatched(sessionId: string): void;
-  /** The engine said that it hasn't taken the prompt, as it no longer knows the session. */
-  rejected(sessionId: string): void;
-  /** The engine's answer; null when it took no prompt, or none came. */
-  receipt(receipt: PromptReceipt | null): void;
-  /** The conversation goes on in this session. */
-  recovered(sessionId: string, info: SessionInfo): void;
+/** What all steps of one prompt work with. */
+interface Way {
+  tab: Tab;
+  connection: Connection;
+  client: DashboardGatewayClient;
+  prompt: Prompt;
+  /** The user, and the connection, are still those for whom it began. */
+  isCurrent(): boolean;
 }
 
-export interface PromptParams {
-  sessionId: string;
-  storedSessionId: string | null;
-  profile?: string;
-  /** The model to resume with; null leaves the conversation its own. */
-  selected: SelectedRoute | null;
-  steps: PromptSteps;
+/** Takes one prompt to the engine, step by step, and ends with its receipt. Any step may throw to keep it back. */
+export async function submitPrompt(tab: Tab, connection: Connection, prompt: Prompt): Promise<void> {
+  const { identity } = tab;
+  const client = await connection.ensure('prompt');
+  const isCurrent = () => identity === tab.identity && client === connection.client;
+  const way: Way = { tab, connection, client, prompt, isCurrent };
+  assertCurrent(way);
+  prompt.stage = 'preparing';
+
+  const imageAttached = prompt.attachments.some((it) => it.kind === 'image');
+  await inReadySession(tab, { client, excludeUserId: prompt.turn.userId, imageAttached }, async (sessionId) => {
+    assertCurrent(way);
+    await askLeave(way);
+    const text = await attach(way, sessionId);
+    const proof = await proveFirstPrompt(way, sessionId, text);
+    await dispatch(way, sessionId, text, proof);
+  });
+  if (identity === tab.identity) handOverRoute(way);
 }
 
-/**
- * Sends one prompt. When the engine has lost the runtime session, the conversation is resumed and the prompt goes
- * out there, once: an engine that loses it again has a fault that repetition won't mend.
- */
-export async function submitDashboardPromptWithRecovery(
-  client: DashboardGatewayClient,
-  params: PromptParams,
-): Promise<void> {
-  const { storedSessionId, selected, steps, profile } = params;
-  try {
-    await submit(client, params, params.sessionId, false);
-  } catch (error) {
-    if (!storedSessionId || !isDashboardSessionNotFoundError(error)) throw error;
-    const route = selected ? routeParams(selected) : {};
-    const { session_id, info } = await requestStoredSessionResume(client, storedSessionId, profile, route);
-    steps.recovered(session_id, info ?? {});
-    await submit(client, params, session_id, true);
-  }
+function assertCurrent({ isCurrent }: Way): void {
+  if (!isCurrent()) throw new Error('org-context-changed');
 }
 
-async function submit(
-  client: DashboardGatewayClient,
-  { steps, profile }: PromptParams,
-  given: string,
-  recovered: boolean,
-): Promise<void> {
-  const prompt = await steps.prepare(given, recovered);
-  await steps.beforeSubmit();
-  const proof = await steps.proof(prompt, recovered);
-  const { sessionId, text } = prompt;
+/** Comes before the files: what is attached to the session would go out with the next prompt, if this one stays back. */
+async function askLeave(way: Way): Promise<void> {
+  const { options, session, routeOfTurn } = way.tab;
+  await assertModelHealthAvailable(options.profile, session.pin ?? undefined);
+  await options.onBeforeWorkSubmit?.();
+  assertCurrent(way);
+  routeOfTurn.set(way.prompt.turn, session.pin ? pinIdentity(session.pin) : dashboardClientRouteIdentity(options));
+}
+
+/** Hands the files to the session, and gives the text that names them. */
+async function attach({ client, prompt }: Way, sessionId: string): Promise<string> {
+  const { handled, refs } = await syncDashboardAttachmentsForSubmit(client, sessionId, prompt.attachments);
+  if (!handled) throw new AttachmentsUnavailableError();
+  return dashboardPromptTextWithAttachmentRefs(prompt.text, refs);
+}
+
+/** A proof that the user of this application wrote the first prompt of a conversation. */
+async function proveFirstPrompt({ tab, connection }: Way, sessionId: string, text: string): Promise<string | null> {
+  const { session, options } = tab;
+  const { storedId } = tab.conversation;
+  if (!session.firstPrompt || storedId === null || options.connectionMode !== 'local') return null;
+  const claim = { identity: connection.server, runtimeSessionId: sessionId, storedSessionId: storedId, text };
+  // Without a proof the engine just doesn't note who began the conversation.
+  const proof = await window.ostrelAPI
+    .issueDesktopFirstSubmitProof({ profile: options.profile || 'default', ...claim })
+    .catch(() => null);
+  return session === tab.session ? proof : null;
+}
+
+async function dispatch(way: Way, sessionId: string, text: string, proof: string | null): Promise<void> {
+  const { tab, client, prompt, isCurrent } = way;
+  const unreceipted: Unreceipted = { turn: prompt.turn, sessionId, events: [] };
   const boundary = {
-    beforeSend: () => steps.beforeDispatch(sessionId),
-    onSent: () => steps.dispatched(sessionId),
+    beforeSend() {
+      const wanted = prompt.turn.status === 'running' && isCurrent() && sessionId === tab.session.id;
+      if (!wanted) throw new Error('prompt-dispatch-superseded');
+    },
+    onSent() {
+      prompt.stage = 'sent';
+      tab.session.firstPrompt = false;
+      tab.unreceipted = unreceipted;
+    },
   };
-  let receipt: PromptReceipt;
+  // A prompt never interrupts a running turn; steering has methods of its own.
+  const params = { session_id: sessionId, text, queued: true as const, ...profileParam(tab) };
+  let receipt: PromptReceipt | undefined;
   try {
     receipt = await client.request(
       'prompt.submit',
-      {
-        session_id: sessionId,
-        text,
-        // A prompt never interrupts a running turn; steering has methods of its own.
-        queued: true,
-        ...(proof && { desktop_submit_proof: proof }),
-        ...(profile && profile !== 'default' && { profile }),
-      },
+      { ...params, ...(proof && { desktop_submit_proof: proof }) },
       { boundary },
     );
   } catch (error) {
-    const lost = errorCode(error) === DASHBOARD_ERROR.sessionNotFound && isDashboardSessionNotFoundError(error);
-    if (lost) steps.rejected(sessionId);
-    steps.receipt(null);
+    const refused = errorCode(error) === DASHBOARD_ERROR.sessionNotFound && isDashboardSessionNotFoundError(error);
+    if (refused && isCurrent()) prompt.stage = 'preparing';
     throw error;
+  } finally {
+    if (tab.unreceipted === unreceipted) takeReceipt(way, unreceipted, receipt);
   }
-  steps.receipt(receipt);
+}
+
+/** Without a receipt the engine took no prompt, or never said so. */
+function takeReceipt(way: Way, { turn, sessionId, events }: Unreceipted, receipt: PromptReceipt | undefined): void {
+  const { tab, connection } = way;
+  tab.unreceipted = null;
+  if (!way.isCurrent() || sessionId !== tab.session.id) return;
+  if (receipt) {
+    const queued = receipt.status === 'queued';
+    if (receipt.status === 'streaming') turn.onImageInterjectionAccepted?.();
+    tab.setConversation(used(tab.conversation));
+    tab.setTurns(accept(tab.turns, turn, queued));
+    // The engine is at work for somebody else.
+    if (queued && turn.status === 'running' && !tab.turns.executing) reportRunning(tab, true);
+  }
+  // Only now it is known whose these are: the new turn's, or those of the work before it.
+  for (const event of events) handleGatewayEvent(tab, connection, event);
+}
+
+/** The page takes the proven model as the conversation's own, which doesn't change the connection's route. */
+function handOverRoute({ tab: { session, options }, connection }: Way): void {
+  const { pin } = session;
+  if (!pin) return;
+  const identity = pinIdentity(pin);
+  if (options.sessionRoutePinned && identity === dashboardClientRouteIdentity(options)) return;
+  connection.expectRoute(identity);
+  options.onSessionRoutePinned?.(pin);
 }

@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { DurableRoute } from '../../../shared/dashboard/protocol.ts';
-import { refuse, type ScriptedEngine, STORED_ID, scriptEngine, sessionInfo } from './engine.fixture.ts';
-import { openPage, stubMainProcess } from './page.fixture.ts';
+
+import type { DurableRoute } from '../../../../shared/dashboard/protocol.ts';
+import { refuse, type ScriptedEngine, STORED_ID, scriptEngine, sessionInfo } from '../engine.fixture.ts';
+import { openPage, stubMainProcess } from '../page.fixture.ts';
 
 let engine: ScriptedEngine;
 let main: ReturnType<typeof stubMainProcess>;

@@ -1,49 +1,65 @@
-import { DASHBOARD_LEVEL, type DashboardRouteEvidence, type DurableRoute } from '../../../shared/dashboard/protocol.ts';
-import { MANAGED_CAPABILITY_SET } from '../../../shared/models/managed-route.ts';
+import {
+  DASHBOARD_LEVEL,
+  type DashboardRouteEvidence,
+  type DurableRoute,
+} from '../../../../shared/dashboard/protocol.ts';
+import { MANAGED_CAPABILITY_SET } from '../../../../shared/models/managed-route.ts';
+
 import {
   diagnosticSessionRoute,
   type SessionRouteKind,
   type SessionRouteRecord,
-} from '../../../shared/models/session-route.ts';
-import type { DashboardGatewayClient } from './client.ts';
-import { DashboardRouteMismatchError, managedRuntimeCapabilityOwnsRoute, routeMismatch } from './route/proof.ts';
+} from '../../../../shared/models/session-route.ts';
+
+import type { DashboardGatewayClient } from '../client.ts';
+import { errorMessage } from '../session/errors.ts';
+import type { Tab } from '../tab.ts';
+import { DashboardRouteMismatchError, managedRuntimeCapabilityOwnsRoute, routeMismatch } from './proof.ts';
+
 import {
   dashboardClientRouteIdentity,
   dashboardModelConfigValue,
   namesModel,
+  type RoutePin,
   type SelectedRoute,
   selectedRoute,
-} from './route/selection.ts';
-import { reopenRuntimeSession } from './runtime-session.ts';
-import { errorMessage } from './session/errors.ts';
-import type { Tab } from './tab.ts';
-import type { RoutePin } from './types.ts';
-import { confirmVision } from './vision-confirmation.ts';
+} from './selection.ts';
+import { confirmVision } from './vision.ts';
 
 export interface RouteCheck {
   client: DashboardGatewayClient;
-  /** Row of the message being sent. */
-  excludeUserId: string;
   imageAttached: boolean;
-  /** Only check: the session was just recovered, or the check is a repetition. */
-  verifyOnly?: boolean;
-  /** The check is against the chat's choice, also in a chat that has no route of its own. */
-  requireSelectedRoute?: boolean;
 }
 
 /**
  * Makes sure that the tab's session answers with the right model: the chat's choice, or for a conversation that is
- * opened again without one, the model it had. Gives nothing back; the session may be another one afterwards.
+ * opened again without one, the model it had. Some choices take only in a session that is opened with them.
  */
-export async function ensureSelectedModel(tab: Tab, check: RouteCheck): Promise<void> {
+export async function ensureSelectedModel(tab: Tab, check: RouteCheck): Promise<'confirmed' | 'needs-fresh-session'> {
   const selected = selectedRoute(tab.options);
-  if (check.verifyOnly) {
-    const authority = check.requireSelectedRoute || tab.options.sessionRoutePinned ? selected : null;
-    return confirmRoute(tab, check, await readRoute(tab, check.client), authority);
+  if (tab.session.keepsStoredRoute) await restoreStoredRoute(tab, check, selected);
+  else if (namesModel(selected)) {
+    const before = tab.session.reportedRoute ?? (await readRoute(tab, check.client));
+    // An endpoint of the user's own comes with the opening of a session; the switch names provider and model only.
+    const custom = selected.provider === 'custom' || /^custom/i.test(before.route?.provider ?? '');
+    const live = custom ? before : await switchRoute(tab, check.client, selected, before);
+    if (routeMismatch(selected, live)) return 'needs-fresh-session';
+    await confirmRoute(tab, check, live, selected);
   }
-  if (tab.session.keepsStoredRoute) return restoreStoredRoute(tab, check, selected);
-  if (!namesModel(selected)) return;
-  return confirmRoute(tab, check, await switchRoute(tab, check, selected), selected);
+  return 'confirmed';
+}
+
+/** The last try at the chat's choice. */
+export async function switchInFreshSession(tab: Tab, check: RouteCheck): Promise<void> {
+  const selected = selectedRoute(tab.options);
+  const live = await switchRoute(tab, check.client, selected, await readRoute(tab, check.client));
+  if (routeMismatch(selected, live)) throw new DashboardRouteMismatchError(selected, live.route ?? {});
+  await confirmRoute(tab, check, live, selected);
+}
+
+/** Only checks: against the chat's choice, or that the session's own route is whole. */
+export async function verifyRoute(tab: Tab, check: RouteCheck, againstChoice: boolean): Promise<void> {
+  await confirmRoute(tab, check, await readRoute(tab, check.client), againstChoice ? selectedRoute(tab.options) : null);
 }
 
 async function readRoute(tab: Tab, client: DashboardGatewayClient): Promise<DashboardRouteEvidence> {
@@ -64,38 +80,21 @@ async function restoreStoredRoute(tab: Tab, check: RouteCheck, selected: Selecte
   session.keepsStoredRoute = false;
 }
 
-/** Switches the session to the chosen model and gives the engine's account of it. One fresh session is tried. */
+/** Asks for the chosen model, unless the session runs it, and gives the engine's account of what it runs then. */
 async function switchRoute(
   tab: Tab,
-  check: RouteCheck,
+  client: DashboardGatewayClient,
   selected: SelectedRoute,
-  mayReopen = true,
+  before: DashboardRouteEvidence,
 ): Promise<DashboardRouteEvidence> {
-  const { client } = check;
-  let before = tab.session.reportedRoute ?? (await readRoute(tab, client));
   if (!routeMismatch(selected, before)) return before;
-
-  // An endpoint of the user's own comes with the opening of a session; the switch names provider and model only.
-  const custom = selected.provider === 'custom' || /^custom/i.test(before.route?.provider ?? '');
-  if (custom && mayReopen && tab.storedSessionId !== null) {
-    await reopenRuntimeSession(tab, client, check.excludeUserId);
-    before = await readRoute(tab, client);
-    if (!routeMismatch(selected, before)) return before;
-  }
   const reply = await requestSwitch(tab, client, selected);
   if (reply.confirm_required) {
     const note = reply.confirm_message || reply.warning || '';
     throw new DashboardRouteMismatchError(selected, before.route ?? {}, note);
   }
   if (reply.warning) console.warn('[dashboard] model switch:', reply.warning);
-
-  const live = await readRoute(tab, client);
-  if (!routeMismatch(selected, live)) return live;
-  if (mayReopen) {
-    await reopenRuntimeSession(tab, client, check.excludeUserId);
-    return switchRoute(tab, check, selected, false);
-  }
-  throw new DashboardRouteMismatchError(selected, live.route ?? {});
+  return readRoute(tab, client);
 }
 
 function requestSwitch(tab: Tab, client: DashboardGatewayClient, selected: SelectedRoute) {
@@ -153,9 +152,10 @@ const isNamed = (route: DurableRoute | undefined): route is DurableRoute =>
 /** An old conversation may know its model but not where it runs. The saved models tell, if just one fits. */
 async function migrateRoute(tab: Tab, client: DashboardGatewayClient, route: DurableRoute | undefined) {
   const model = route?.model?.trim();
-  if (tab.options.connectionMode !== 'local' || !tab.storedSessionId || !model) return undefined;
+  const { storedId } = tab.conversation;
+  if (tab.options.connectionMode !== 'local' || !storedId || !model) return undefined;
   const record: SessionRouteRecord | null = await window.ostrelAPI.resolveSessionRouteMigration(
-    tab.storedSessionId,
+    storedId,
     model,
     tab.options.profile,
   );
@@ -189,7 +189,7 @@ async function proveManagedOwner(tab: Tab, client: DashboardGatewayClient, route
     stage: 'renderer-runtime-ownership',
     code,
     sessionId: tab.session.id,
-    storedSessionId: tab.storedSessionId,
+    storedSessionId: tab.conversation.storedId,
     route: diagnosticOf(route),
   });
   throw new Error(code);
@@ -197,7 +197,8 @@ async function proveManagedOwner(tab: Tab, client: DashboardGatewayClient, route
 
 /** Keeps the proven route with the conversation, so that it goes on with this model wherever it is opened. */
 async function storeRoute(tab: Tab, route: DurableRoute, migrated: SessionRouteRecord | undefined): Promise<void> {
-  const { storedSessionId, options, session } = tab;
+  const { options, session } = tab;
+  const storedSessionId = tab.conversation.storedId;
   if (!storedSessionId || !route.route_kind) return;
   const managed = route.route_kind === 'managed';
   const { provider, model, baseUrl, apiMode } = routePin(route);
@@ -246,7 +247,7 @@ function reportMismatch(tab: Tab, selected: SelectedRoute, route: DurableRoute, 
     stage: 'renderer-session-route',
     code: 'session-route-evidence-mismatch',
     sessionId: tab.session.id,
-    storedSessionId: tab.storedSessionId,
+    storedSessionId: tab.conversation.storedId,
     reason,
     requested: diagnosticSessionRoute(provider, model, baseUrl, apiMode),
     observed: diagnosticOf(route),

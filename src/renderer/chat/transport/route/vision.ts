@@ -1,7 +1,7 @@
-import { t } from '../../i18n/index.ts';
-import type { DashboardGatewayClient } from './client.ts';
-import { synchronizeSessionVision } from './session/vision.ts';
-import type { Tab } from './tab.ts';
+import { t } from '../../../i18n/index.ts';
+import type { DashboardGatewayClient } from '../client.ts';
+import { synchronizeSessionVision } from '../session/vision.ts';
+import type { Tab } from '../tab.ts';
 
 /**
  * Lets the session know whether its model takes images. A text can go out without that: the next prompt tries again.

@@ -1,0 +1,35 @@
+import type { ContinuationItem } from '../../../shared/history/items.ts';
+
+/** The tab's conversation in the engine's store. All changes are the functions below; each gives a new record. */
+export interface Conversation {
+  /** Null until the engine has named one. */
+  readonly storedId: string | null;
+  /** The engine has taken no work for it yet, so its store may never have heard of it: it may be made anew. */
+  readonly unused: boolean;
+  /** What was shown of the conversation in whose place this one was made, still to be recorded. */
+  readonly inherited: readonly ContinuationItem[];
+}
+
+/** The conversation that the page names; none for a new chat. */
+export function named(storedId: string | null): Conversation {
+  return { storedId, unused: false, inherited: [] };
+}
+
+/** The engine made a conversation, which goes on from `inherited`. */
+export function created(storedId: string, inherited: readonly ContinuationItem[] = []): Conversation {
+  return { storedId, unused: true, inherited };
+}
+
+/** The engine says under which id the conversation goes on: after a compression or a branch it is another. */
+export function continuedAs(conversation: Conversation, storedId: string): Conversation {
+  return storedId === conversation.storedId ? conversation : { ...conversation, storedId, unused: false };
+}
+
+/** The engine took work for it, and so has stored it. That it can be resumed proves nothing: it may only be alive. */
+export function used(conversation: Conversation): Conversation {
+  return conversation.unused ? { ...conversation, unused: false } : conversation;
+}
+
+export function inheritanceRecorded(conversation: Conversation): Conversation {
+  return { ...conversation, inherited: [] };
+}

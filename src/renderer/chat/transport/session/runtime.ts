@@ -1,0 +1,114 @@
+import { DASHBOARD_ERROR, DASHBOARD_LEVEL } from '../../../../shared/dashboard/protocol.ts';
+import { t } from '../../../i18n/index.ts';
+import type { DashboardGatewayClient } from '../client.ts';
+import { continuedAs, created } from '../conversation.ts';
+import { routeParams, selectedRoute } from '../route/selection.ts';
+import { assertRunOpen, reportRunning, runtimeSession, type Tab } from '../tab.ts';
+import { hasWork } from '../turns.ts';
+import { applyContextFolderToSession, sameContextFolder } from './context-folder.ts';
+import { DashboardContextFolderUnavailableError } from './errors.ts';
+import { ensureDashboardRuntimeSession, requestStoredSessionResume } from './open.ts';
+import { dashboardContinuationItemsFromTranscript } from './seed.ts';
+
+/**
+ * Gives the tab a runtime session for its conversation, in the chat's folder. `excludeUserId` is the row of the
+ * message being sent. True when the conversation was newly made.
+ */
+export async function ensureRuntimeSession(
+  tab: Tab,
+  client: DashboardGatewayClient,
+  excludeUserId: string,
+): Promise<boolean> {
+  assertRunOpen(tab);
+  // An engine that is at work again can go on, and closing its session would end that work.
+  if (tab.session.mustReopen && !hasWork(tab.turns)) await leave(tab, client);
+  const isNew = tab.session.id === null && (await open(tab, client, excludeUserId));
+  await bindContextFolder(tab, client);
+  return isNew;
+}
+
+/** Leaves the runtime session and opens the conversation in a fresh one. */
+export async function reopenRuntimeSession(
+  tab: Tab,
+  client: DashboardGatewayClient,
+  excludeUserId: string,
+): Promise<void> {
+  // Closing the session would end that work.
+  if (hasWork(tab.turns)) throw Object.assign(new Error('session busy'), { code: DASHBOARD_ERROR.busy });
+  await leave(tab, client);
+  await ensureRuntimeSession(tab, client, excludeUserId);
+}
+
+/** The engine no longer knows the runtime session: the conversation goes on in another. */
+export async function resumeLostSession(tab: Tab, client: DashboardGatewayClient, storedId: string): Promise<void> {
+  const { options } = tab;
+  const route = options.sessionRoutePinned ? routeParams(selectedRoute(options)) : {};
+  const { session_id, info = {} } = await requestStoredSessionResume(client, storedId, options.profile, route);
+  const level = info.desktop_contract ?? 0;
+  if (level < DASHBOARD_LEVEL.durableRoute) throw new Error('recovered-session-route-proof-unavailable');
+  tab.session = { ...runtimeSession(session_id), level };
+  if (typeof info.running === 'boolean') reportRunning(tab, info.running);
+  await bindContextFolder(tab, client);
+}
+
+async function open(tab: Tab, client: DashboardGatewayClient, excludeUserId: string): Promise<boolean> {
+  const { conversation, options } = tab;
+  const { storedId } = conversation;
+  const rows = options.transcript.rows();
+  const opened = await ensureDashboardRuntimeSession({
+    client,
+    storedSessionId: storedId,
+    selected: selectedRoute(options),
+    preferStoredRoute: storedId !== null && !options.sessionRoutePinned,
+    contextFolder: options.contextFolder,
+    rows,
+    excludeSeedUserId: excludeUserId,
+    unsubmittedDraft: conversation.unused,
+    ...(options.profile && { profile: options.profile }),
+  });
+  assertRunOpen(tab);
+  // Below this the engine can't prove which model answers. Older engines join here.
+  if (opened.level < DASHBOARD_LEVEL.durableRoute) throw new Error(t('chat.engineTooOld'));
+
+  const folder = options.contextFolder;
+  const inFolder = folder !== null && opened.cwd !== null && sameContextFolder(folder, opened.cwd);
+  if (opened.created && folder && !inFolder) {
+    await closeSession(client, opened.runtimeSessionId);
+    throw new DashboardContextFolderUnavailableError(folder);
+  }
+
+  tab.session = {
+    ...runtimeSession(opened.runtimeSessionId),
+    level: opened.level,
+    firstPrompt: opened.created && storedId === null,
+    keepsStoredRoute: !opened.created && !options.sessionRoutePinned,
+    contextFolder: inFolder ? folder : null,
+  };
+  if (opened.created) {
+    const inherited = storedId === null ? [] : dashboardContinuationItemsFromTranscript(rows, excludeUserId);
+    tab.setConversation(created(opened.storedSessionId, inherited));
+  } else tab.setConversation(continuedAs(conversation, opened.storedSessionId));
+
+  const running = opened.created ? false : opened.running;
+  if (running !== undefined) reportRunning(tab, running);
+  return opened.created;
+}
+
+async function bindContextFolder(tab: Tab, client: DashboardGatewayClient): Promise<void> {
+  const { session } = tab;
+  const folder = tab.options.contextFolder;
+  if (!folder || session.id === null || session.contextFolder === folder) return;
+  const { ok } = await applyContextFolderToSession(client, session.id, folder);
+  session.contextFolder = ok ? folder : null;
+  if (!ok) throw new DashboardContextFolderUnavailableError(folder);
+}
+
+async function leave(tab: Tab, client: DashboardGatewayClient): Promise<void> {
+  if (tab.session.id !== null) await closeSession(client, tab.session.id);
+  tab.session = runtimeSession();
+}
+
+async function closeSession(client: DashboardGatewayClient, sessionId: string): Promise<void> {
+  // The engine may have lost it already; all that matters is that it isn't used again.
+  await client.request('session.close', { session_id: sessionId }).catch(() => {});
+}

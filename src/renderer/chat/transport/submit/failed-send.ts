@@ -1,0 +1,83 @@
+import {
+  ContinuousChatBusyError,
+  MODEL_OUTAGE_NOT_SUBMITTED,
+  QueuedSessionResumeNotSubmittedError,
+} from '../../failures/index.ts';
+import type { ChatTurn } from '../../rows/index.ts';
+import { DashboardRouteMismatchError } from '../route/proof.ts';
+import { DashboardContextFolderUnavailableError, LocalDashboardStartupError } from '../session/errors.ts';
+import type { Tab } from '../tab.ts';
+import { failTurn } from '../turn-failure.ts';
+import { release } from '../turns.ts';
+import type { Message, SendResult } from '../types.ts';
+import { type SendFailure, sendFailure } from './failure.ts';
+import type { Prompt } from './prompt.ts';
+
+/** Does what is due to a message whose prompt failed: shows why, gives it back, or leaves it to the queue. */
+export function endFailedSend(
+  tab: Tab,
+  { text, attachments, queued }: Message,
+  { turn, stage }: Prompt,
+  error: unknown,
+): SendResult {
+  const { options, session, turns } = tab;
+  const failure = sendFailure(error, {
+    connecting: stage === 'connecting',
+    dispatched: stage === 'sent',
+    queued,
+    engineRunning: turns.running === true,
+    fallback: options.fallbackOnUnavailable,
+    keepsStoredRoute: session.keepsStoredRoute,
+  });
+  if (failure.reopens) session.mustReopen = true;
+  tellPage(tab, error);
+
+  switch (failure.outcome) {
+    case 'busy':
+      takeBack(tab, turn);
+      throw new ContinuousChatBusyError();
+    case 'queue-pauses':
+      takeBack(tab, turn);
+      throw new QueuedSessionResumeNotSubmittedError(failure.text);
+    case 'other-road':
+      console.warn('Falling back to legacy chat transport.', error);
+      tab.setTurns(release(turns, turn));
+      return false;
+    default:
+      if (failure.givesBack) options.onUnsubmittedMessage?.(text, attachments);
+      failSend(tab, turn, failureText(tab, error, failure));
+      return failure.outcome === 'model-outage' ? MODEL_OUTAGE_NOT_SUBMITTED : true;
+  }
+}
+
+function tellPage({ options }: Tab, error: unknown): void {
+  if (error instanceof LocalDashboardStartupError && error.failure.actualStartupFailure) {
+    options.onLocalBackendFailure?.(error.failure);
+  }
+  if (error instanceof DashboardContextFolderUnavailableError) options.onContextFolderUnavailable?.(error.folder);
+  if (error instanceof DashboardRouteMismatchError) options.onRouteMismatch?.(liveRoute(error));
+}
+
+function failureText({ options }: Tab, error: unknown, { text }: SendFailure): string {
+  if (!(error instanceof DashboardRouteMismatchError)) return text;
+  const live = liveRoute(error);
+  const fallback = `模型没有切换成功,这条消息没有发出去。当前实际在用:${live.model}。请重新选择模型或新建对话再试。`;
+  return [options.routeMismatchMessage?.(live) ?? fallback, error.gatewayNote].filter(Boolean).join('\n');
+}
+
+const liveRoute = ({ liveProvider, liveModel }: DashboardRouteMismatchError) => ({
+  provider: liveProvider,
+  model: liveModel,
+});
+
+export function failSend(tab: Tab, turn: ChatTurn, error: string): true {
+  failTurn(tab, turn, error);
+  tab.setTurns(release(tab.turns, turn));
+  return true;
+}
+
+/** The message was not sent and will come again as a new turn: its rows go. */
+function takeBack(tab: Tab, turn: ChatTurn): void {
+  tab.options.transcript.update((rows) => rows.filter((row) => !('turnId' in row) || row.turnId !== turn.turnId));
+  tab.setTurns(release(tab.turns, turn));
+}
