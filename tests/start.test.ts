@@ -20,7 +20,7 @@ describe('a running application', () => {
       tag: ostrelAPI.dataRootTag,
       status: await ostrelAPI.dataRootStatus(),
       missing: (await ostrelAPI.readFile('/no/such/file')) === null,
-      refused: await ostrelAPI.sendMessage().catch((error: Error) => error.message),
+      refused: await ostrelAPI.sendMessage('Hello').catch((error: Error) => error.message),
     }));
     expect(answer).toEqual({
       tag: 'legacy',

@@ -21,6 +21,8 @@ def level() -> int:
 
 
 def has_method(name: str) -> bool:
+    if name in ("file.attach", "image.attach_bytes") and switches.on("no-attach"):
+        return False
     return level() >= METHODS_SINCE.get(name, 0)
 
 

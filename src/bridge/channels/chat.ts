@@ -1,3 +1,4 @@
+import type { LegacyAnswer, LegacySend, RedirectOutcome } from '../../shared/chat/legacy-road.ts';
 import type {
   DashboardModelOverride,
   DashboardStatus,
@@ -7,10 +8,13 @@ import type { ConnectionMode, RemoteChatTransport } from '../../shared/engine/co
 import { call, later } from '../channel.ts';
 
 export const chatChannels = {
-  'send-message': later(),
-  'abort-chat': later(),
-  'redirect-chat': later(),
-  'clarify-respond': later(),
+  /** Settles when the turn has ended, after its last event. */
+  'send-message': call<LegacySend, LegacyAnswer>(),
+  /** With a turn id: stops that turn for a closing tab, and answers whether it ended cleanly. */
+  'abort-chat': call<[runId?: string, closeTurnId?: string], boolean | undefined>(),
+  'redirect-chat': call<[request: { runId: string; text: string }], RedirectOutcome>(),
+  /** False when no such question waits. */
+  'clarify-respond': call<[reply: { requestId: string; answer: string }], boolean>(),
   'start-gateway': later(),
   'restart-gateway': later(),
   /** Starts nothing. */

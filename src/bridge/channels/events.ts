@@ -1,4 +1,6 @@
 import type { Off } from '../../platform/types.ts';
+import type { LegacyQuestion, LegacyUsage } from '../../shared/chat/legacy-road.ts';
+import type { ChatToolEvent } from '../../shared/chat/tool-event.ts';
 import type { BackendSelfCheck } from '../../shared/engine/diagnostics.ts';
 import type { InstallProgress } from './install.ts';
 
@@ -26,10 +28,10 @@ export interface Events {
   'chat-chunk': [runId: string, text: string];
   'chat-reasoning-chunk': [runId: string, text: string];
   'chat-session-started': [runId: string, sessionId: string];
-  'chat-tool-progress': [runId: string, progress: unknown];
-  'chat-tool-event': [runId: string, event: unknown];
-  'chat-usage': [runId: string, usage: unknown];
-  'chat-clarify-request': [runId: string, question: unknown];
+  'chat-tool-progress': [runId: string, progress: string];
+  'chat-tool-event': [runId: string, event: ChatToolEvent];
+  'chat-usage': [runId: string, usage: LegacyUsage];
+  'chat-clarify-request': [runId: string, question: LegacyQuestion];
   'chat-done': [runId: string, sessionId: string];
   'chat-error': [runId: string, message: string, detail?: { orgId?: string; turnId?: string }];
   'weixin-qr-status': [status: unknown];

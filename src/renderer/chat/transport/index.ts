@@ -1,3 +1,4 @@
+export type { RedirectOutcome } from '../../../shared/chat/legacy-road.ts';
 export { type AgentStatus, agentStatusProgressText, isCompactionStatus } from './payloads/status.ts';
 export type { ChatUsage } from './payloads/usage.ts';
 export { dashboardChatEnabledForConnection } from './preference.ts';
@@ -10,7 +11,6 @@ export type {
   DashboardTransportOptions,
   DashboardTransportView,
   LocalBackendFailure,
-  RedirectOutcome,
   RunActivity,
   SendResult,
 } from './types.ts';

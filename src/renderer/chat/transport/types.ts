@@ -1,3 +1,4 @@
+import type { RedirectOutcome } from '../../../shared/chat/legacy-road.ts';
 import type { CommandCatalog } from '../../../shared/dashboard/protocol.ts';
 import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import type { ModelOutageNotSubmitted } from '../failures/index.ts';
@@ -76,9 +77,6 @@ export interface Message {
  * False: it was not, and may go another way.
  */
 export type SendResult = boolean | ModelOutageNotSubmitted;
-
-/** "unknown": it may or may not have reached the engine. */
-export type RedirectOutcome = 'redirected' | 'queued' | 'unsupported' | 'unknown';
 
 /** "over": the agent no longer waited for it. */
 export type AnswerOutcome = 'taken' | 'over';
