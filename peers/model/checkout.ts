@@ -17,6 +17,10 @@ model:
   provider: custom
   default: practice
   base_url: http://127.0.0.1:${PORT}/v1
+custom_providers:
+  - name: Practice
+    model: practice
+    base_url: http://127.0.0.1:${PORT}/v1
 `;
 
 /** Writes the home's `config.yaml` unless it has one. */

@@ -22,7 +22,10 @@ export const practiceModel = createServer((request, response) => {
 
 async function respond(request: IncomingMessage, response: ServerResponse) {
   if (request.url === '/v1/models')
-    return reply(response, 200, { object: 'list', data: MODELS.map((id) => ({ id, object: 'model' })) });
+    return reply(response, 200, {
+      object: 'list',
+      data: MODELS.map((id) => ({ id, object: 'model', context_length: 32_768 })),
+    });
   if (request.url !== '/v1/chat/completions') return fail(response, 404, `No such address: ${request.url}`);
   const question = await read(request);
   if (!question) return fail(response, 400, 'The body is no chat request.');

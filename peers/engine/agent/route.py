@@ -62,13 +62,13 @@ def choose(profile: Profile, asked: dict | None = None, remembered: dict | None 
 
 
 def of_profile(profile: Profile) -> dict:
-    model = profile.part("model")
+    model = profile.model()
     return {**model, "model": model.get("default") or model.get("model") or ""}
 
 
 def _own(profile: Profile, route: Route) -> Route:
     """A route that the user pays for: its address and key come from the profile."""
-    settings = profile.part("model")
+    settings = profile.model()
     if route.provider in ("", "auto"):
         if not (route.base_url or settings.get("base_url")):
             return Route()

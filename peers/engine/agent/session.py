@@ -1,6 +1,7 @@
 """A conversation as long as the process lives: its connection, its route, and one turn at a time."""
 import asyncio
 import json
+import logging
 import secrets
 import uuid
 from collections import deque
@@ -14,6 +15,7 @@ from .route import Route
 from .store import new_id, store
 from .turn import Turn
 
+log = logging.getLogger("agent")
 live: dict[str, "Session"] = {}
 
 
@@ -40,6 +42,7 @@ class Session:
         self.images: list[str] = []  # for the next prompt
         self.chores: list[Coroutine] = []  # for when the turn has ended
         live[self.id] = self
+        log.info("conversation %s opened: source=%s model=%s", self.id, source, route.model)
 
     # Events
 
@@ -116,6 +119,7 @@ class Session:
 
     def close(self, reason: str) -> None:
         live.pop(self.id, None)
+        log.info("conversation %s closed: source=%s model=%s", self.id, self.source, self.route.model)
         self.interrupt()
         self.store.end_session(self.stored_id, reason)
 

@@ -36,6 +36,13 @@ class Profile:
         found = self.config.get(name)
         return found if isinstance(found, dict) else {}
 
+    def model(self) -> dict:
+        """The `model` block as it stands now: a change of the model alone restarts nothing."""
+        try:
+            return self.fresh().part("model")
+        except ValueError:  # half edited by hand
+            return self.part("model")
+
     def variable(self, name: str) -> str:
         """The process's own value wins, so that managed keys hold against the profile's."""
         return os.environ.get(name) or self.env.get(name) or ""

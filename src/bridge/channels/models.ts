@@ -1,22 +1,52 @@
 import type { ChatReadiness } from '../../shared/chat/readiness.ts';
+import type {
+  CredentialPoolEntry,
+  ModelRuntimeTransactionOutcome,
+  PersonalProvider,
+} from '../../shared/models/model-change.ts';
+import type { CatalogRefreshStatus, ProviderModelDiscovery } from '../../shared/models/model-discovery.ts';
 import type { ModelConfig, ModelRouteOverride } from '../../shared/models/model-route.ts';
-import type { SavedModel } from '../../shared/models/saved-model.ts';
+import type {
+  ContextAccountOffer,
+  ContextAccountQuery,
+  ListedModel,
+  SavedModel,
+  SavedModelFields,
+} from '../../shared/models/saved-model.ts';
 import type { SessionModelOverride, SessionRouteRecord } from '../../shared/models/session-route.ts';
-import { call, later } from '../channel.ts';
+import { call } from '../channel.ts';
+
+type NewDefault = [provider: string, model: string, baseUrl: string, profile?: string, apiMode?: string];
 
 export const modelsChannels = {
-  'bind-personal-provider': later(),
-  'set-env': later(),
+  /** The provider's id, "custom:NAME". Rejects with what the user is to read. See `set-env` for running answers. */
+  'bind-personal-provider': call<[input: PersonalProvider, profile?: string], string | null>(),
+  /**
+   * Writes at once. A credential also renews the profile's engine processes: now, or without being waited for as soon
+   * as no chat is at work. False when they couldn't be renewed.
+   */
+  'set-env': call<[key: string, value: string, profile?: string], boolean>(),
+  /** Whether a saved change waits for a running answer to end. Setting a default model then waits for it too. */
+  'is-engine-renewal-waiting': call<[profile?: string], boolean>(),
   'validate-chat-readiness': call<[profile?: string, override?: ModelRouteOverride], ChatReadiness>(),
-  'get-model-config': call<[profile?: string], ModelConfig>(),
-  'set-model-config': later(),
-  'set-model-config-detailed': later(),
-  'generate-api-server-key': later(),
-  'discover-provider-models': later(),
-  'get-model-context-window': later(),
-  'prepare-model-context-window': later(),
-  'get-model-context-account': later(),
-  'bind-model-context-account': later(),
+  'get-model-config': call<[profile?: string], ModelConfig & { intranetReadOnly?: true }>(),
+  /** True once the engine has proved the route. Without an API mode the saved model's is taken; '' takes it away. */
+  'set-model-config': call<[...NewDefault, onlyIfUnconfigured?: boolean], boolean>(),
+  'set-model-config-detailed': call<NewDefault, ModelRuntimeTransactionOutcome>(),
+  'generate-api-server-key': call<[profile?: string], { key: string }>(),
+  /** Without a key the profile's is used, if it belongs to this address. */
+  'discover-provider-models': call<
+    [provider: string, baseUrl?: string, apiKey?: string, profile?: string],
+    ProviderModelDiscovery
+  >(),
+  'get-model-context-window': call<
+    [provider: string, model: string, baseUrl?: string, profile?: string],
+    number | null
+  >(),
+  'prepare-model-context-window':
+    call<[provider: string, model: string, baseUrl: string, profile?: string, apiMode?: string]>(),
+  'get-model-context-account': call<[query: ContextAccountQuery, profile?: string], ContextAccountOffer | null>(),
+  'bind-model-context-account': call<[token: string, provider: string], boolean>(),
   /** Null when nobody has said. */
   'get-model-vision-capability': call<
     [provider: string, model: string, baseUrl: string, profile?: string, apiMode?: string],
@@ -33,12 +63,32 @@ export const modelsChannels = {
     [sessionId: string, model: string, profile?: string],
     SessionRouteRecord | null
   >(),
-  'get-credential-pool': later(),
-  'set-credential-pool': later(),
-  'add-credential-pool-entry': later(),
-  'refresh-model-catalog': later(),
-  'list-models': call<[profile?: string], SavedModel[]>(),
-  'add-model': later(),
-  'remove-model': later(),
-  'update-model': later(),
+  'get-credential-pool': call<[profile?: string], Record<string, CredentialPoolEntry[]>>(),
+  'set-credential-pool': call<[provider: string, entries: CredentialPoolEntry[], profile?: string], true>(),
+  'add-credential-pool-entry': call<
+    [provider: string, apiKey: string, label: string, profile?: string],
+    CredentialPoolEntry[]
+  >(),
+  'refresh-model-catalog': call<[profile?: string], { status: CatalogRefreshStatus }>(),
+  'list-models': call<[profile?: string], ListedModel[]>(),
+  /** A route that is saved already is answered as it stands; only its vision flag follows. */
+  'add-model': call<
+    [
+      name: string,
+      provider: string,
+      model: string,
+      baseUrl: string,
+      contextLength?: number | null,
+      apiMode?: string,
+      profile?: string,
+      supportsVision?: boolean | null,
+    ],
+    SavedModel
+  >(),
+  'remove-model': call<[id: string, profile?: string], boolean>(),
+  /** A context length of null takes it away. */
+  'update-model': call<
+    [id: string, fields: SavedModelFields, contextLength?: number | null, profile?: string],
+    boolean
+  >(),
 };

@@ -20,7 +20,7 @@ import { enginePlace, isBackendUpdateInFlight, onBackendSelfCheck } from '../eng
 import { createGatewayHandlers } from '../gateway/index.ts';
 import { closeDbConnection, createHistoryHandlers } from '../history/index.ts';
 import { createInstallHandlers } from '../install/index.ts';
-import { modelsHandlers } from '../models/index.ts';
+import { createLibraryHandlers, modelsHandlers } from '../models/index.ts';
 import { remoteHandlers } from '../remote/index.ts';
 import { captureRootLease, getRootState, onRootEpochInvalidated, rootTag, sameDir } from '../roots/index.ts';
 import { createChatWork } from './chat-work.ts';
@@ -116,6 +116,7 @@ export function createDesktop(platform: Platform): Desktop {
       createEngineFilesHandlers({ letGoOfProfile }),
       { everywhere: engineCommandHandlers },
       modelsHandlers,
+      createLibraryHandlers({ send, captureContext: captureDeletionContext }),
       { everywhere: remoteHandlers },
       createHistoryHandlers({ getAppLocale, captureDeletionContext }),
       { everywhere: createGatewayHandlers({ dashboardRuntimeIdentity: dashboards.dashboardRuntimeIdentity }) },

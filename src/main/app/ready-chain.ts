@@ -1,7 +1,9 @@
 import type { SendEvent } from '../../bridge/index.ts';
 import type { Platform } from '../../platform/types.ts';
+import { rawRelayEnv } from '../cloud/index.ts';
 import type { createDashboards } from '../dashboard/index.ts';
 import { enginePaths } from '../engine-files/index.ts';
+import { ensureManagedModel } from '../model-library/index.ts';
 import {
   captureRootLease,
   consumeInstallationOrigin,
@@ -42,6 +44,8 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   if (getArtifactCapabilities().distribution === 'offline')
     consumeInstallationOrigin(enginePaths.OSTREL_HOME, captureRootLease(parts.quitting));
 
+  restoreShippedModels();
+
   openWindows(false);
   stages.enter('post-window-startup');
   const announce = (event: 'menu-new-chat' | 'menu-search-sessions') => () => void send(event);
@@ -51,4 +55,13 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   });
   void dashboards.endLeftoverServers();
   stages.enter('ready-chain-return');
+}
+
+function restoreShippedModels(): void {
+  try {
+    ensureManagedModel(rawRelayEnv()?.newApiBaseUrl);
+  } catch (error) {
+    // A library that can't be written must not keep the window shut.
+    console.warn('[models] the shipped models were not saved:', (error as Error).message);
+  }
 }

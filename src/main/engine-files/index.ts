@@ -11,13 +11,15 @@ export const createEngineFilesHandlers = (deps: Pick<EngineFilesDeps, 'isGateway
 
 export { getApiServerKey, getSecret, resolveApiServerKeyWithSource } from './keys/api-server-key.ts';
 export { authFilePath, hasOAuthCredentials, type PoolCredential, readAuthFile } from './keys/auth-file.ts';
+export { addCredentialPoolEntry, getCredentialPool, setCredentialPool } from './keys/credential-pool.ts';
 export { expectedEnvKeyForModel } from './keys/expected-key.ts';
 export { inspectContextAccounts } from './model/context-accounts.ts';
 export { contextLookupEndpoint, libraryContextEndpoint, providerContextRouteKey } from './model/context-endpoint.ts';
 export { reconcileLibraryDefaultWindow, reconcileProviderContextWindows } from './model/context-windows.ts';
 export { customEndpointKeyResolvable, getModelConfig, getModelContextLengthOverride } from './model/model-config.ts';
 export { boundPersonalEnvKey, type PersonalBindingPlan, planPersonalBinding } from './model/personal-binding.ts';
-export { type LibraryWindow, setModelConfig } from './model/set-model-config.ts';
+export { providerAccounts, routeNamesProvider } from './model/provider-accounts.ts';
+export { type NewModelConfig, setModelConfig } from './model/set-model-config.ts';
 export { enginePaths } from './paths/engine-paths.ts';
 export {
   activeStateDbPath,

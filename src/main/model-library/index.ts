@@ -1,3 +1,21 @@
 /** The saved models, and the route that a profile really uses. Lies below `cloud` and `models`, which both ask it. */
+export {
+  isIntranetModelRoute,
+  isOwnedIntranetProviderAlias,
+  listIntranetModels,
+  type PublishedModels,
+  readableIntranetModels,
+} from './box-rows.ts';
+export {
+  bindLegacyContextWindowAccount,
+  type ContextWindowAccountProof,
+  getLegacyContextWindowAccount,
+} from './context-windows/accounts.ts';
+export { readContextWindowModels, resolveLibraryContextEntry } from './context-windows/links.ts';
+export { prepareLibraryModelContextWindow } from './context-windows/write.ts';
+export { addModel, removeModel, updateModel } from './editing.ts';
 export { effectiveModelRoute } from './effective-route.ts';
-export { changeModels, listModels, readModels, resolveLibraryModelEntry, writeModels } from './library.ts';
+export { changeModels, normalizeContextLength, readModels, resolveLibraryModelEntry, writeModels } from './library.ts';
+export { listModels } from './listing.ts';
+export { type CatalogEntry, ensureCatalogModels, ensureManagedModel } from './managed-rows.ts';
+export { DEFAULT_MODELS, matchesShippedModelRoute } from './shipped.ts';

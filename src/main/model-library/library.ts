@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { normalizeLibraryApiModeField, normalizeModelBaseUrl } from '../../shared/models/model-route.ts';
 import type { ContextWindowAccount, SavedModel } from '../../shared/models/saved-model.ts';
@@ -29,9 +29,12 @@ export function readModels({ preserveDuplicates = false } = {}): SavedModel[] {
   return preserveDuplicates ? rows : dedupeSavedModels(rows);
 }
 
-/** The rows as the pickers offer them: which account holds a context window is the library's own business. */
-export function listModels(): SavedModel[] {
-  return readModels().map(({ contextWindowAccounts: _, ...row }) => row);
+export const libraryExists = () => existsSync(modelsFile());
+
+/** The rows with the first one of that id replaced. */
+export function withRow(rows: SavedModel[], row: SavedModel): SavedModel[] {
+  const index = rows.findIndex(({ id }) => id === row.id);
+  return index < 0 ? rows : rows.with(index, row);
 }
 
 /**
@@ -64,7 +67,7 @@ export function resolveLibraryModelEntry(provider: string, model: string, baseUr
 }
 
 /** Keeps the first row of each route, whatever the others are called. */
-function dedupeSavedModels(rows: SavedModel[]): SavedModel[] {
+export function dedupeSavedModels<Row extends SavedModel>(rows: Row[]): Row[] {
   const seen = new Set<string>();
   return rows.filter((row) => {
     const identity = libraryIdentity(row);
@@ -73,7 +76,7 @@ function dedupeSavedModels(rows: SavedModel[]): SavedModel[] {
 }
 
 /** Two rows with the same text are the same route. An absent API mode is another one than an empty. */
-function libraryIdentity({ provider, model, baseUrl, apiMode }: SavedModel): string {
+export function libraryIdentity({ provider, model, baseUrl, apiMode }: SavedModel): string {
   return JSON.stringify([provider.trim().toLowerCase(), model.trim(), normalizeModelBaseUrl(baseUrl), apiMode ?? null]);
 }
 

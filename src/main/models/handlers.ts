@@ -1,7 +1,13 @@
 import type { modelsChannels } from '../../bridge/channels/models.ts';
 import type { Served } from '../../bridge/index.ts';
-import { getModelConfig, resolveGatewayProfile } from '../engine-files/index.ts';
-import { listModels } from '../model-library/index.ts';
+import {
+  addCredentialPoolEntry,
+  getCredentialPool,
+  getModelConfig,
+  resolveGatewayProfile,
+  setCredentialPool,
+} from '../engine-files/index.ts';
+import { isIntranetModelRoute, listModels } from '../model-library/index.ts';
 import { checkChatReadiness } from './chat-readiness.ts';
 import { resolveLocalSessionRouteMigration } from './route-migration.ts';
 import { getSessionModelOverride, setSessionModelOverride } from './session-override.ts';
@@ -11,8 +17,11 @@ import { modelVisionCapabilityFromRecords } from './vision.ts';
 /** Answers the page's channels for models and routes. A call without a profile is about the active one. */
 export const modelsHandlers: Served<typeof modelsChannels> = {
   local: {
-    'get-model-config': (profile) => getModelConfig(resolveGatewayProfile(profile)),
-    'list-models': () => listModels(),
+    'get-model-config': (profile) => {
+      const name = resolveGatewayProfile(profile);
+      const route = getModelConfig(name);
+      return isIntranetModelRoute(route, name) ? { ...route, intranetReadOnly: true } : route;
+    },
     'get-model-vision-capability': (provider, model, baseUrl, _profile, apiMode) =>
       modelVisionCapabilityFromRecords(listModels(), { provider, model, baseUrl, apiMode }) ?? null,
     'resolve-session-route-migration': (id, model, profile) =>
@@ -31,5 +40,13 @@ export const modelsHandlers: Served<typeof modelsChannels> = {
       return setSessionRouteRecord(record, resolveGatewayProfile(profile));
     },
     'resolve-session-route-migration': () => null,
+
+    'get-credential-pool': (profile) => getCredentialPool(resolveGatewayProfile(profile)),
+    'set-credential-pool': (provider, entries, profile) => {
+      setCredentialPool(provider, entries, resolveGatewayProfile(profile));
+      return true;
+    },
+    'add-credential-pool-entry': (provider, apiKey, label, profile) =>
+      addCredentialPoolEntry(provider, apiKey, label, resolveGatewayProfile(profile)),
   },
 };

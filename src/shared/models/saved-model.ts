@@ -27,3 +27,52 @@ export interface SavedModel {
   createdAt: number;
   [other: string]: unknown;
 }
+
+/** A provider account of `config.yaml` that can hold a saved model's context window. */
+export interface ContextAccountChoice {
+  /** "custom:" and the account's name. */
+  provider: string;
+  label: string;
+  apiMode: string;
+}
+
+/** A saved model as the pickers get it, with what is never stored. */
+export interface ListedModel extends SavedModel {
+  linkedContextAccount?: ContextAccountChoice;
+  /** Published by a box on the network: it can be neither changed nor removed. */
+  intranetReadOnly?: true;
+  intranetSource?: { serialNumber: string; groupKey: string | null; siteName?: string; displayName?: string };
+  /** False for a managed model that the catalogue has withdrawn. */
+  catalogAvailable?: boolean;
+  managedCatalogCurrent?: true;
+  health?: 'outage' | 'available';
+  healthMessage?: string;
+  /** Has the name of a managed model, but can't be proved to be one. */
+  managedSourceUnverified?: true;
+  suggestedManagedRecordIds?: string[];
+}
+
+/** What an editor may change of a saved model. Null takes the vision flag away. */
+export interface SavedModelFields {
+  name?: string;
+  provider?: string;
+  model?: string;
+  baseUrl?: string;
+  apiMode?: string;
+  supportsVision?: boolean | null;
+}
+
+export type ContextAccountQuery =
+  { id: string } | { route: Pick<SavedModel, 'provider' | 'model' | 'baseUrl' | 'apiMode'> };
+
+/** What can be done about a saved model whose endpoint several accounts share. */
+export interface ContextAccountOffer {
+  /** The one saved model that can be linked. */
+  rowId?: string;
+  /** The accounts that it can be linked to. */
+  choices: ContextAccountChoice[];
+  /** The accounts under which the picker offers the model already. */
+  menuProviders: string[];
+  /** Good for one attempt to link; only for a query by id. */
+  token?: string;
+}

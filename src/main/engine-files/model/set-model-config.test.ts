@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { useTestHome } from '../home.fixture.ts';
+import { getConfigValue } from '../settings/config-file.ts';
 import { customEndpointKeyResolvable, getModelConfig, getModelContextLengthOverride } from './model-config.ts';
-import { setModelConfig } from './set-model-config.ts';
+import { type NewModelConfig, setModelConfig } from './set-model-config.ts';
 
 const home = useTestHome();
 const config = (text: string) => home.write('config.yaml', text);
@@ -21,7 +22,7 @@ const ROUTE = `model:
 test('a profile without a file has no model, and gets one', () => {
   expect(getModelConfig()).toEqual({ provider: 'auto', model: '', baseUrl: '' });
   expect(existsSync(home.path('config.yaml'))).toBe(false);
-  setModelConfig('deepseek', 'chat', '', 'work');
+  setModelConfig({ provider: 'deepseek', model: 'chat', baseUrl: '' }, 'work');
   expect(getModelConfig('work')).toEqual({
     provider: 'deepseek',
     model: 'chat',
@@ -32,7 +33,7 @@ test('a profile without a file has no model, and gets one', () => {
 
 test('the same route again changes nothing', () => {
   config(ROUTE);
-  setModelConfig('deepseek', 'chat', '');
+  setModelConfig({ provider: 'deepseek', model: 'chat', baseUrl: '' });
   expect(home.read('config.yaml')).toBe(ROUTE);
   expect(getModelConfig()).toMatchObject({
     apiMode: 'chat_completions',
@@ -43,7 +44,7 @@ test('the same route again changes nothing', () => {
 
 test('another model loses what belonged to the old one', () => {
   config(ROUTE);
-  setModelConfig('deepseek', 'reasoner', '');
+  setModelConfig({ provider: 'deepseek', model: 'reasoner', baseUrl: '' });
   expect(home.read('config.yaml')).toBe(`model:
   provider: deepseek
   default: "reasoner" # mine
@@ -53,32 +54,25 @@ test('another model loses what belonged to the old one', () => {
 `);
 });
 
-test.each<
+test.each<[name: string, rest: Partial<NewModelConfig>, expected: object]>([
   [
-    name: string,
-    rest: Parameters<typeof setModelConfig> extends [string, string, string, ...infer Rest] ? Rest : never,
-    expected: object,
-  ]
->([
-  ['null takes away', [undefined, null, null, null, null], { window: null }],
+    'null takes away',
+    { contextLength: null, apiMode: null, supportsVision: null, managedDefaultProof: null },
+    { window: null },
+  ],
   [
     'values are written',
-    [undefined, 5000.7, ' anthropic_messages ', false, 'other'],
-    {
-      window: 5000,
-      apiMode: 'anthropic_messages',
-      supportsVision: false,
-      managedDefaultProof: 'other',
-    },
+    { contextLength: 5000.7, apiMode: ' anthropic_messages ', supportsVision: false, managedDefaultProof: 'other' },
+    { window: 5000, apiMode: 'anthropic_messages', supportsVision: false, managedDefaultProof: 'other' },
   ],
   [
     'a length of zero is none',
-    [undefined, 0],
+    { contextLength: 0 },
     { window: null, apiMode: 'chat_completions', supportsVision: true, managedDefaultProof: 'proof' },
   ],
-])('the optional arguments: %s', (_, rest, { window, ...fields }: { window?: number | null }) => {
+])('the optional fields: %s', (_, rest, { window, ...fields }: { window?: number | null }) => {
   config(ROUTE);
-  setModelConfig('deepseek', 'chat', '', ...rest);
+  setModelConfig({ provider: 'deepseek', model: 'chat', baseUrl: '', ...rest });
   const route = { provider: 'deepseek', model: 'chat', baseUrl: 'https://api.deepseek.com/v1' };
   expect(getModelConfig()).toEqual({ ...route, ...fields });
   expect(getModelContextLengthOverride(undefined, route)?.contextLength ?? null).toBe(window);
@@ -89,7 +83,7 @@ test("the user's choice is not overruled, and answers stream", () => {
   config(
     'smart_model_routing:\n  # c\n  enabled: true\ndisplay: {streaming: no}\ntts:\n  streaming: false\nmodel: old\n',
   );
-  setModelConfig('openrouter', 'm', '');
+  setModelConfig({ provider: 'openrouter', model: 'm', baseUrl: '' });
   expect(home.read('config.yaml')).toBe(
     'smart_model_routing:\n  # c\n  enabled: false\ndisplay: {streaming: true}\ntts:\n  streaming: false\n' +
       'model:\n  provider: openrouter\n  default: m\n  base_url: https://openrouter.ai/api/v1\n',
@@ -99,23 +93,25 @@ test("the user's choice is not overruled, and answers stream", () => {
 test('a custom endpoint gets its key when the engine would not find it', () => {
   home.write('.env', 'GROQ_API_KEY=gsk\nCUSTOM_API_KEY=other\n');
   const apiKey = () => /api_key: (.*)/.exec(home.read('config.yaml'))?.[1];
-  setModelConfig('custom', 'm', 'https://api.groq.com/openai/v1');
+  setModelConfig({ provider: 'custom', model: 'm', baseUrl: 'https://api.groq.com/openai/v1' });
   expect(apiKey()).toBe('gsk');
-  setModelConfig('custom', 'm', 'https://llm.example/v1');
+  setModelConfig({ provider: 'custom', model: 'm', baseUrl: 'https://llm.example/v1' });
   expect(apiKey()).toBeUndefined();
 });
 
 test("the user's own key stays with its server", () => {
   config('model: {provider: custom, default: a, base_url: "https://llm.example/v1", api_key: mine}\n');
-  setModelConfig('custom', 'b', 'https://llm.example/v1/');
+  setModelConfig({ provider: 'custom', model: 'b', baseUrl: 'https://llm.example/v1/' });
   expect(home.read('config.yaml')).toContain('api_key: mine');
-  setModelConfig('custom', 'b', 'https://other.example/v1');
+  setModelConfig({ provider: 'custom', model: 'b', baseUrl: 'https://other.example/v1' });
   expect(home.read('config.yaml')).not.toContain('mine');
 });
 
 test('a configuration that does not parse stays as it is', () => {
   config('model: {a: 1\nb: [');
-  expect(() => setModelConfig('openai', 'm', '')).toThrow('配置 YAML 无法解析，原件已保留');
+  expect(() => setModelConfig({ provider: 'openai', model: 'm', baseUrl: '' })).toThrow(
+    '配置 YAML 无法解析，原件已保留',
+  );
   expect(home.read('config.yaml')).toBe('model: {a: 1\nb: [');
   expect(getModelConfig().provider).toBe('auto');
 });
@@ -125,4 +121,18 @@ test('which endpoints find a key under a general name', () => {
   expect(customEndpointKeyResolvable(' Custom ', 'https://api.groq.com/openai/v1')).toBe(true);
   expect(customEndpointKeyResolvable('custom', 'https://api.mistral.ai/v1')).toBe(false);
   expect(customEndpointKeyResolvable('custom:groq', 'https://api.groq.com/openai/v1')).toBe(false);
+});
+
+test('an inherited key or API mode does not go to the new vendor, and no platform is switched to streaming', () => {
+  config(`base: &base {api_key: old, api_mode: anthropic_messages}
+platforms: {chat: {streaming: false}}
+model:
+  <<: *base
+  provider: anthropic
+  default: a
+`);
+  setModelConfig({ provider: 'openai', model: 'b', baseUrl: '', apiMode: '' });
+  expect(getModelConfig()).toEqual({ provider: 'openai', model: 'b', baseUrl: 'https://api.openai.com/v1' });
+  const read = ['model.api_key', 'base.api_key', 'platforms.chat.streaming'].map((key) => getConfigValue(key));
+  expect(read).toEqual([null, 'old', 'false']);
 });

@@ -15,27 +15,23 @@ import { pathsOfKey, scalarText } from '../yaml/scalars.ts';
 import { contextLookupEndpoint, providerContextRouteKey } from './context-endpoint.ts';
 import { reconcileLibraryDefaultWindow, reconcileProviderContextWindows } from './context-windows.ts';
 
-/** The saved models, and the one whose context window the profile is to take over. */
-export interface LibraryWindow {
-  models: readonly SavedModel[];
-  selected?: SavedModel;
+/** What is left out stays as it is, or goes when it belonged to the old route; null or an empty text takes it away. */
+export interface NewModelConfig {
+  provider: string;
+  model: string;
+  /** Empty for the provider's own endpoint. */
+  baseUrl: string;
+  contextLength?: number | null;
+  apiMode?: string | null;
+  supportsVision?: boolean | null;
+  managedDefaultProof?: string | null;
+  /** The saved models, and the one whose context window the profile is to take over. */
+  library?: { models: readonly SavedModel[]; selected?: SavedModel };
 }
 
-/**
- * Makes a route the profile's active one. What is left out of the optional arguments stays as it is, or goes when it
- * belonged to the old route; null or an empty text takes it away.
- */
-export function setModelConfig(
-  provider: string,
-  model: string,
-  baseUrl: string,
-  profile?: string | null,
-  contextLength?: number | null,
-  apiMode?: string | null,
-  supportsVision?: boolean | null,
-  managedDefaultProof?: string | null,
-  library?: LibraryWindow,
-): void {
+/** Makes a route the profile's active one. */
+export function setModelConfig(route: NewModelConfig, profile?: string | null): void {
+  const { provider, model, baseUrl, contextLength, apiMode, supportsVision, managedDefaultProof, library } = route;
   const effectiveUrl = baseUrl || canonicalProviderBaseUrl(provider) || '';
   const apiKey = pickAutoApiKeyForCustomProvider(provider, baseUrl, profile);
   changeConfig(profile, (text = '') => {
@@ -80,6 +76,9 @@ export function setModelConfig(
   });
 }
 
+/** Where the switch for the engine's own answers may stand. Platforms have switches of the same name. */
+const OWN_STREAMING = [['streaming'], ['model', 'streaming'], ['display', 'streaming'], ['agent', 'streaming']];
+
 type ModelFields = Partial<Record<string, string>>;
 
 function modelFields(config: YamlNode | undefined): ModelFields {
@@ -94,10 +93,13 @@ function withModelFields(text: string, fields: Record<string, unknown>): string 
   // A single name in place of the block, or nothing at all: there is nothing to keep.
   if (!isMapping(block) || Object.keys(block).length === 0)
     return editYamlNode(emptyYamlNode(text, ['model']), ['model'], given);
-  return Object.entries(fields).reduce(
-    (edited, [name, value]) => editYamlNode(edited, ['model', name], value, { preserveCollectionLayout: true }),
-    text,
-  );
+  const set = (before: string, name: string, value: unknown) =>
+    editYamlNode(before, ['model', name], value, { preserveCollectionLayout: true });
+  const edited = Object.entries(fields).reduce((before, [name, value]) => set(before, name, value), text);
+  // What the block inherits (`<<: *base`) can't be removed, only overruled: else the old key goes to the new vendor.
+  const left = atPath(parseNodes(edited), ['model'])?.value;
+  const inherited = Object.keys(fields).filter((name) => !(name in given) && isMapping(left) && left[name] != null);
+  return inherited.reduce((before, name) => set(before, name, null), edited);
 }
 
 /** The user's choice of a model must not be overruled by the engine's own routing, and answers have to stream. */
@@ -106,7 +108,7 @@ function withRoutingSwitches(text: string): string {
   const routing = pathsOfKey(root, 'smart_model_routing')
     .map((path) => [...path, 'enabled'])
     .filter((path) => atPath(root, path)?.value === true);
-  const streaming = pathsOfKey(root, 'streaming').find((path) => atPath(root, path)?.kind === 'scalar');
+  const streaming = OWN_STREAMING.find((path) => atPath(root, path)?.kind === 'scalar');
   const switched = routing.reduce((edited, path) => editYamlNode(edited, path, false), text);
   return streaming ? editYamlNode(switched, streaming, true) : switched;
 }

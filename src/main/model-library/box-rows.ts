@@ -1,0 +1,91 @@
+import { normalizeModelBaseUrl } from '../../shared/models/model-route.ts';
+import type { ListedModel, SavedModel } from '../../shared/models/saved-model.ts';
+import { isRecord } from '../../shared/record.ts';
+import { enginePaths, profileHome, profileKey, profileOwnership, readConfigDocument } from '../engine-files/index.ts';
+
+/** What the library needs to know of the last synchronisation with a box. */
+export interface PublishedModels {
+  contextId?: string | null;
+  profile?: string;
+  snapshot?: {
+    box: { serialNumber: string; siteName?: string };
+    models: readonly {
+      providerKey?: string;
+      groupKey?: string | null;
+      modelName: string;
+      baseUrl?: string;
+      displayName?: string;
+    }[];
+  } | null;
+}
+
+type Route = Pick<SavedModel, 'provider' | 'model' | 'baseUrl'>;
+
+/**
+ * The models that a box on the network wrote into the profile, as rows that are never stored.
+ * Throws "manifest-invalid" or "managed-model-config-unavailable" when its records don't agree.
+ */
+export function listIntranetModels(profile?: string, status?: PublishedModels): ListedModel[] {
+  const { activeBoxSerial, models } = profileOwnership(enginePaths.OSTREL_HOME, profileHome(profile));
+  if (!Array.isArray(models)) throw new Error('manifest-invalid');
+  const owned = models.filter((owner) => activeBoxSerial && owner?.boxSerialNumber === activeBoxSerial);
+  const name = profileKey(profile);
+  return owned.map(({ key, boxSerialNumber: serialNumber, groupKey }) => {
+    const row = ownedRoute(key, profile);
+    const snapshot = status?.contextId && status.profile === name ? status.snapshot : undefined;
+    const published = (snapshot?.box.serialNumber === serialNumber ? snapshot.models : []).find(
+      (it) =>
+        it.groupKey === groupKey &&
+        isRoute(row, { provider: it.providerKey ?? '', model: it.modelName, baseUrl: it.baseUrl ?? '' }),
+    );
+    const siteName = published && snapshot?.box.siteName;
+    const displayName = published?.displayName;
+    return {
+      ...row,
+      id: `intranet:${JSON.stringify([name, serialNumber, key])}`,
+      name: row.model,
+      intranetSource: { serialNumber, groupKey, ...(siteName && { siteName }), ...(displayName && { displayName }) },
+      intranetReadOnly: true,
+      createdAt: 0,
+    };
+  });
+}
+
+/** The same, but a box whose records can't be read only loses its own rows. */
+export function readableIntranetModels(profile?: string, status?: PublishedModels): ListedModel[] {
+  try {
+    return listIntranetModels(profile, status);
+  } catch (error) {
+    console.warn("[models] the box's models are left out:", (error as Error).message);
+    return [];
+  }
+}
+
+export function isIntranetModelRoute(route: Route, profile?: string): boolean {
+  return readableIntranetModels(profile).some((row) => isRoute(row, route));
+}
+
+/** Whether `runtimeProvider` is the engine's own way of naming this model of a box. */
+export function isOwnedIntranetProviderAlias(route: Route, runtimeProvider: string, profile?: string): boolean {
+  const isAlias =
+    !route.provider.startsWith('custom:') && ['custom', `custom:${route.provider}`].includes(runtimeProvider);
+  return isAlias && isIntranetModelRoute(route, profile);
+}
+
+function ownedRoute(key: string, profile?: string): Route & { supportsVision?: boolean } {
+  const listed = readConfigDocument(profile).custom_providers;
+  const [entry, ...others] = (Array.isArray(listed) ? listed.filter(isRecord) : []).filter(({ name }) => name === key);
+  const { model, base_url: baseUrl, supports_vision: supportsVision } = entry ?? {};
+  if (typeof key !== 'string' || others.length > 0 || typeof model !== 'string' || typeof baseUrl !== 'string') {
+    throw new Error('managed-model-config-unavailable');
+  }
+  return { provider: key, model, baseUrl, ...(typeof supportsVision === 'boolean' && { supportsVision }) };
+}
+
+function isRoute(row: Route, { provider, model, baseUrl }: Route): boolean {
+  return (
+    [row.provider, `custom:${row.provider}`].includes(provider) &&
+    row.model === model &&
+    normalizeModelBaseUrl(row.baseUrl) === normalizeModelBaseUrl(baseUrl)
+  );
+}

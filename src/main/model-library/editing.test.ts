@@ -1,0 +1,120 @@
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
+import { describe, expect, test, vi } from 'vitest';
+import { useTestHome } from '../engine-files/home.fixture.ts';
+import { readEnv } from '../engine-files/index.ts';
+import {
+  addModel,
+  bindLegacyContextWindowAccount,
+  ensureCatalogModels,
+  getLegacyContextWindowAccount,
+  isIntranetModelRoute,
+  listModels,
+  readableIntranetModels,
+  removeModel,
+  updateModel,
+} from './index.ts';
+
+const home = useTestHome();
+const AT = 'https://llm.acme.example/v1';
+const route = { name: 'M', provider: 'custom', model: 'm', baseUrl: AT };
+const account = (name: string) => `  - {name: ${name}, base_url: "${AT}", model: m, api_mode: chat_completions}\n`;
+
+test("the first listing adopts the profile's providers, and their keys whole", () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  home.write('.env', 'ACME_API_KEY=mine\n');
+  home.write(
+    'config.yaml',
+    `custom_providers:
+  - {name: my llm, model: a, base_url: "${AT}", api_key: "ab#cd"} # model: not-this
+  - {name: odd, model: b, base_url: "${AT}", api_key: k, api_mode: telepathy}
+  - {name: nowhere, model: c}
+`,
+  );
+  expect(listModels()).toMatchObject([{ name: 'my llm', provider: 'custom', model: 'a', baseUrl: AT }]);
+  expect(readEnv()).toEqual({ ACME_API_KEY: 'mine', CUSTOM_PROVIDER_MY_LLM_KEY: 'ab#cd' });
+});
+
+test('a damaged library lists as empty, and is not seeded', () => {
+  home.write('models.json', '[{');
+  expect(listModels()).toEqual([]);
+  expect(home.read('models.json')).toBe('[{');
+});
+
+test('a route is saved once; an empty API mode is another route', () => {
+  const { id } = addModel({ ...route, supportsVision: true }, 'default');
+  expect(addModel({ ...route, name: 'other', supportsVision: null }, 'default')).toMatchObject({ id, name: 'M' });
+  addModel({ ...route, apiMode: '' }, 'default');
+  expect(listModels().map((row) => [row.apiMode, row.supportsVision])).toEqual([
+    [undefined, undefined],
+    ['', undefined],
+  ]);
+  expect([removeModel(id, 'default'), removeModel(id, 'default')]).toEqual([true, false]);
+});
+
+test("the catalogue changes a row's texts, never its name; another address makes it the user's own", () => {
+  ensureCatalogModels([{ ...route, badge: 'new', managedEndpoint: AT }]);
+  ensureCatalogModels([{ ...route, name: 'renamed', description: ' good ' }]);
+  const { id = '', createdAt: _, ...row } = listModels()[0] ?? {};
+  expect(row).toEqual({ ...route, description: 'good', managedEndpoint: AT });
+  updateModel(id, { baseUrl: 'https://other.example' }, 'default');
+  expect(listModels()[0]?.managedEndpoint).toBeUndefined();
+});
+
+describe('context windows', () => {
+  const config = (...names: string[]) => {
+    home.write('models.json', '[]');
+    home.write('config.yaml', `custom_providers:\n${names.map(account).join('')}`);
+  };
+
+  test('follow their row in and out of the configuration', () => {
+    config('one');
+    const { id } = addModel({ ...route, contextLength: 4096 }, 'default');
+    expect(home.read('config.yaml')).toMatch(/context_length\W+4096/);
+    updateModel(id, { contextLength: 8192 }, 'default');
+    expect(home.read('config.yaml')).toMatch(/context_length\W+8192/);
+    removeModel(id, 'default');
+    expect(home.read('config.yaml')).not.toContain('context_length');
+  });
+
+  test("are taken back when the library can't be written", () => {
+    config('one');
+    const before = home.read('config.yaml');
+    rmSync(home.path('models.json'));
+    mkdirSync(home.path('models.json'));
+    expect(() => addModel({ ...route, contextLength: 4096 }, 'default')).toThrow();
+    expect(home.read('config.yaml')).toBe(before);
+  });
+
+  test('go to the account that the user chose, unless the files changed since the offer', () => {
+    config('one', 'two');
+    const { id } = addModel({ ...route, apiMode: 'chat_completions', contextLength: 4096 }, 'default');
+    const offer = () => getLegacyContextWindowAccount({ id }, 'default') ?? expect.unreachable();
+    const early = offer();
+    expect(early.choices.map(({ provider }) => provider)).toEqual(['custom:one', 'custom:two']);
+    home.write('config.yaml', `# by hand\n${home.read('config.yaml')}`);
+    expect(bindLegacyContextWindowAccount(early, 'custom:two', 'default')).toBe(false);
+
+    expect(bindLegacyContextWindowAccount(offer(), 'custom:two', 'default')).toBe(true);
+    expect(home.read('config.yaml')).toMatch(/name: two[\s\S]*desktop_route_context_length\W+4096/);
+    expect(listModels()).toMatchObject([{ provider: 'custom', linkedContextAccount: { provider: 'custom:two' } }]);
+    expect(offer()).toMatchObject({ choices: [], menuProviders: ['custom:two'] });
+  });
+});
+
+test("a box's models are read-only, and left out when its records don't agree", () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const models = [{ key: 'box', boxSerialNumber: 'S', groupKey: null }];
+  home.write(
+    'intranet-managed.json',
+    JSON.stringify({ schemaVersion: 1, activeBoxSerial: 'S', models, mcpServers: [] }),
+  );
+  home.write('config.yaml', `custom_providers:\n${account('box')}`);
+  const id = 'intranet:["default","S","box"]';
+  expect(readableIntranetModels()).toMatchObject([{ id, provider: 'box', model: 'm', intranetReadOnly: true }]);
+  expect(isIntranetModelRoute({ provider: 'custom:box', model: 'm', baseUrl: `${AT}/` })).toBe(true);
+  expect(() => removeModel(id, 'default')).toThrow('一体机受管模型为只读');
+  expect(existsSync(home.path('models.json'))).toBe(false);
+
+  home.write('config.yaml', `custom_providers:\n${account('box')}${account('box')}`);
+  expect(readableIntranetModels()).toEqual([]);
+});

@@ -1,0 +1,32 @@
+import { randomUUID } from 'node:crypto';
+import { normalizedModelRouteIdentity } from '../../shared/models/model-route.ts';
+import type { SavedModel } from '../../shared/models/saved-model.ts';
+import { getArtifactCapabilities } from '../roots/index.ts';
+
+/** The first one is what a new installation begins with. */
+export const DEFAULT_MODELS = [
+  { name: 'DeepSeek V4 Flash Vision', model: 'deepseek-v4-flash-vision-exp', supportsVision: true },
+  { name: 'DeepSeek V4 Flash', model: 'deepseek-v4-flash', supportsVision: false },
+  { name: 'DeepSeek V4 Pro', model: 'deepseek-v4-pro', supportsVision: false },
+].map((row) => ({ ...row, provider: 'deepseek', baseUrl: '' }));
+
+type Route = Pick<SavedModel, 'provider' | 'model' | 'baseUrl'>;
+
+/** The models that ship with the application, as new rows; none in a build without the cloud. */
+export function shippedRows(relayEndpoint: string): SavedModel[] {
+  if (getArtifactCapabilities().distribution !== 'online') return [];
+  const managedEndpoint = relayEndpoint.trim().replace(/\/+$/, '');
+  return DEFAULT_MODELS.map((row) => ({
+    id: randomUUID(),
+    ...row,
+    ...(managedEndpoint && { managedEndpoint }),
+    createdAt: Date.now(),
+  }));
+}
+
+/** A row that names an API mode, even an empty one, is the user's own. */
+export function matchesShippedModelRoute(row: SavedModel, shipped: Route): boolean {
+  const identity = ({ provider, model, baseUrl }: Route) =>
+    JSON.stringify(normalizedModelRouteIdentity({ provider, model, baseUrl }));
+  return row.apiMode === undefined && identity(row) === identity(shipped);
+}

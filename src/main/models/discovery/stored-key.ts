@@ -1,0 +1,48 @@
+import { normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
+import {
+  envKeyForCustomProvider,
+  isLocalBaseUrl,
+  personalCredentialSlot,
+} from '../../../shared/models/provider-keys.ts';
+import { PROVIDER_ENV_KEYS } from '../../../shared/models/providers.ts';
+import {
+  getConfigValue,
+  getModelConfig,
+  providerAccounts,
+  readAuthFile,
+  readConfigDocument,
+  readEnv,
+  routeNamesProvider,
+} from '../../engine-files/index.ts';
+import { readModels } from '../../model-library/index.ts';
+import { validateModelRouteBaseUrl } from '../base-url.ts';
+
+/**
+ * The profile's key for listing the models at this address; empty when it has none that belongs there. The address may
+ * be half typed, so it has to be the provider's own, or one that was saved with the key.
+ */
+export function storedKeyFor(provider: string, baseUrl: string, profile: string): string {
+  const config = readConfigDocument(profile);
+  if (validateModelRouteBaseUrl(provider, baseUrl, config) !== null) return '';
+  const isHere = (url: string) => normalizeModelBaseUrl(url) === normalizeModelBaseUrl(baseUrl);
+  const env = readEnv(profile);
+  const inEnv = (name: unknown) => (typeof name === 'string' ? [env[personalCredentialSlot(name)], env[name]] : []);
+
+  const isCustom = provider === 'custom';
+  const accounts = providerAccounts(config).filter(
+    (account) => isHere(account.endpoint) && (isCustom || routeNamesProvider(provider, account)),
+  );
+  const active = getModelConfig(profile);
+  const isActive = active.provider.trim().toLowerCase() === provider && isHere(active.baseUrl);
+  const keys: unknown[] = [
+    ...accounts.flatMap(({ fields }) => [fields.api_key, ...inEnv(fields.key_env)]),
+    isActive && getConfigValue('model.api_key', profile),
+  ];
+  if (!isCustom) {
+    keys.push(...inEnv(PROVIDER_ENV_KEYS[provider]), readAuthFile(profile).credentialPool[provider]?.[0]?.access_token);
+  } else if (isActive || accounts.length > 0 || readModels().some((row) => isHere(row.baseUrl))) {
+    // The general key is meant for somebody's service, not for whatever listens nearby.
+    if (!isLocalBaseUrl(baseUrl)) keys.push(...inEnv(envKeyForCustomProvider('', baseUrl)));
+  }
+  return keys.map((key) => (typeof key === 'string' ? key.trim() : '')).find(Boolean) ?? '';
+}

@@ -1,0 +1,54 @@
+import type { modelsChannels } from '../../bridge/channels/models.ts';
+import type { SendEvent, Served } from '../../bridge/index.ts';
+import { resolveGatewayProfile as named } from '../engine-files/index.ts';
+import {
+  addModel,
+  listModels,
+  prepareLibraryModelContextWindow,
+  readableIntranetModels,
+  removeModel,
+  updateModel,
+} from '../model-library/index.ts';
+import { createContextAccountHandlers } from './context-account-handlers.ts';
+import { createModelDiscovery } from './discovery/discovery.ts';
+
+export interface LibraryHandlersDeps {
+  send: SendEvent;
+  /** Holds while the data root and the connection stay as they are now. */
+  captureContext(): () => boolean;
+}
+
+/** Answers the page's channels for saved models, their context windows, and what providers offer. */
+export function createLibraryHandlers({ send, captureContext }: LibraryHandlersDeps): Served<typeof modelsChannels> {
+  const { discoverProviderModels, getModelContextWindow } = createModelDiscovery();
+  const libraryChanged = () => void send('model-library-changed');
+  function announced<Result>(result: Result): Result {
+    if (result) libraryChanged();
+    return result;
+  }
+
+  return {
+    local: {
+      'list-models': (profile) => [...listModels(named(profile)), ...readableIntranetModels(named(profile))],
+      'add-model': (name, provider, model, baseUrl, contextLength, apiMode, profile, supportsVision) =>
+        announced(addModel({ name, provider, model, baseUrl, contextLength, apiMode, supportsVision }, named(profile))),
+      'update-model': (id, fields, contextLength, profile) =>
+        announced(updateModel(id, { ...fields, contextLength }, named(profile))),
+      'remove-model': (id, profile) => announced(removeModel(id, named(profile))),
+      'prepare-model-context-window': (provider, model, baseUrl, profile, apiMode) =>
+        prepareLibraryModelContextWindow({ provider, model, baseUrl, apiMode }, named(profile)),
+      ...createContextAccountHandlers({ captureContext, libraryChanged }),
+    },
+    everywhere: {
+      'refresh-model-catalog': () => ({ status: 'unavailable' }),
+      'discover-provider-models': (provider, baseUrl, apiKey, profile) =>
+        discoverProviderModels(provider, baseUrl ?? '', apiKey ?? '', named(profile)),
+      'get-model-context-window': (provider, model, baseUrl, profile) =>
+        getModelContextWindow(provider, model, baseUrl ?? '', named(profile)),
+      // An engine elsewhere keeps its own windows.
+      'prepare-model-context-window': () => {},
+      'get-model-context-account': () => null,
+      'bind-model-context-account': () => false,
+    },
+  };
+}

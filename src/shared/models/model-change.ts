@@ -1,0 +1,69 @@
+import type { ModelConfig } from './model-route.ts';
+
+/** Where a change of the default model stopped. */
+export type ModelChangeStage =
+  | 'preflight'
+  | 'worker-stop'
+  | 'gateway-stop'
+  | 'config-write'
+  | 'readback'
+  | 'managed-provision'
+  | 'gateway-restart'
+  | 'dashboard-ready'
+  | 'dashboard-transport'
+  | 'dashboard-session-create'
+  | 'dashboard-session-info'
+  | 'dashboard-route-mismatch';
+
+/** What helps. */
+export type ModelChangeRecovery =
+  | 'none'
+  | 'retry'
+  | 'retry-dashboard'
+  | 'wait-or-restart-desktop'
+  | 'restart-desktop'
+  | 'restart-gateway'
+  | 'inspect-gateway-owner'
+  | 'close-other-desktop'
+  | 'check-remote-runtime';
+
+/** How a change of a profile's default model ended. Nothing is ever rolled back: this says what was left. */
+export interface ModelRuntimeTransactionOutcome {
+  /** True only when the engine proved the route, or nothing had to change. */
+  ok: boolean;
+  code: string;
+  stage: ModelChangeStage;
+  runtimeState: 'unchanged' | 'pending' | 'conflicted' | 'stopped' | 'converged';
+  recovery: ModelChangeRecovery;
+  /** The route that was read back last. */
+  authoritativeConfig: ModelConfig | null;
+  /** Whether that is the route asked for, the one before, or neither. */
+  configState: 'new' | 'old' | 'unknown';
+  /** Milliseconds by stage, and their `total`. */
+  timings: Record<string, number>;
+}
+
+/** A provider of the user's own, to be kept under its name. */
+export interface PersonalProvider {
+  /** "custom" names the provider after its host. */
+  provider: string;
+  baseUrl: string;
+  model: string;
+  apiMode?: string;
+  /** The empty text takes the stored key away; without one it stays. */
+  key?: string;
+}
+
+/** One pooled credential as the engine keeps it. Fields that this version doesn't know go back unchanged. */
+export interface CredentialPoolEntry {
+  id?: string;
+  label?: string;
+  auth_type?: string;
+  priority?: number;
+  source?: string;
+  base_url?: string;
+  /** The secret is the first of these three that isn't empty. */
+  access_token?: string;
+  api_key?: string;
+  key?: string;
+}

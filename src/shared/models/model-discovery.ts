@@ -1,0 +1,11 @@
+/** The models that a provider offers at an endpoint. */
+export interface ProviderModelDiscovery {
+  models: string[];
+  status: 'ok' | 'no-key' | 'error' | 'unsupported';
+  /** Answered from a listing of the last five minutes. */
+  cached: boolean;
+  freeModels?: string[];
+}
+
+/** "cached" and "none" mean that no new catalogue could be had. */
+export type CatalogRefreshStatus = 'fresh' | 'cached' | 'none' | 'unavailable';
