@@ -113,6 +113,12 @@ async function layOutDistribution(distribution: Distribution): Promise<string> {
 
 /** Answers the application's own folder: the one with its manifest. */
 export async function buildApplication(distribution: Distribution): Promise<string> {
+  // The bundler reads paths as addresses, which end at these signs.
+  const sign = /[#?]/.exec(root)?.[0];
+  if (sign) {
+    console.error(`Quorvel can't be built in a folder whose path has "${sign}" in it. Move or rename ${root}`);
+    process.exit(1);
+  }
   mkdirSync(dist, { recursive: true });
   await buildCode();
   return layOutDistribution(distribution);

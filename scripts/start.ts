@@ -35,7 +35,21 @@ function follow(application: ChildProcess): void {
   application.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)));
 }
 
+/**
+ * npm hands a signal to its shell, which may die of it without passing it on. `exec` in the script would cure that, but
+ * Windows has none.
+ */
+function endWithParent(): void {
+  const parent = process.ppid;
+  const watch = setInterval(() => {
+    if (process.ppid === parent) return;
+    clearInterval(watch);
+    process.kill(process.pid, 'SIGTERM');
+  }, 250).unref();
+}
+
 if (import.meta.main) {
+  if (process.env.npm_lifecycle_event === 'start') endWithParent();
   const words = process.argv.slice(2);
   const online = words.includes('--online');
   const application = await buildApplication(online ? 'online' : 'offline');

@@ -19,6 +19,7 @@ export interface Events {
   'update-downloaded': [];
   'update-error': [message: string];
   'menu-new-chat': [];
+  'menu-close-tab': [];
   'menu-search-sessions': [];
   'ssh-model-route-new-sessions-only': [];
   'install-progress': [progress: InstallProgress];
@@ -58,6 +59,7 @@ export const subscriptions = {
   onUpdateDownloaded: 'update-downloaded',
   onUpdateError: 'update-error',
   onMenuNewChat: 'menu-new-chat',
+  onMenuCloseTab: 'menu-close-tab',
   onMenuSearchSessions: 'menu-search-sessions',
   onSshModelRouteNewSessionsOnly: 'ssh-model-route-new-sessions-only',
   onInstallProgress: 'install-progress',

@@ -1,6 +1,7 @@
 import type { SendEvent } from '../../bridge/index.ts';
 import type { Platform } from '../../platform/types.ts';
 import { rawRelayEnv } from '../cloud/index.ts';
+import { checkRootLogin, sessionRecoveryReason } from '../accounts/index.ts';
 import type { createDashboards } from '../dashboard/index.ts';
 import { enginePaths } from '../engine-files/index.ts';
 import { ensureManagedModel } from '../model-library/index.ts';
@@ -10,6 +11,7 @@ import {
   deferRootBusinessStartup,
   getArtifactCapabilities,
   getRootState,
+  requireRootRecovery,
 } from '../roots/index.ts';
 import type { StageLog } from './stages.ts';
 
@@ -33,6 +35,9 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   stages.enter('ready-enter');
   if (quitting()) return;
 
+  checkRootLogin();
+  const unreadable = sessionRecoveryReason();
+  if (unreadable) requireRootRecovery(unreadable);
   const root = getRootState();
   if (root?.recoveryReason || root?.upgradeAdoptionPending) {
     deferRootBusinessStartup();
@@ -48,9 +53,10 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
 
   openWindows(false);
   stages.enter('post-window-startup');
-  const announce = (event: 'menu-new-chat' | 'menu-search-sessions') => () => void send(event);
+  const announce = (event: 'menu-new-chat' | 'menu-close-tab' | 'menu-search-sessions') => () => void send(event);
   platform.menus.commands({
     'CmdOrCtrl+N': announce('menu-new-chat'),
+    'CmdOrCtrl+W': announce('menu-close-tab'),
     'CmdOrCtrl+K': announce('menu-search-sessions'),
   });
   void dashboards.endLeftoverServers();

@@ -5,6 +5,7 @@ const NOWHERE = 'https://127.0.0.1:1';
 const ALWAYS = [
   '--remote-debugging-pipe',
   '--class=quorvel',
+  '--test-type', // no bar that warns of the other flags
   '--no-first-run',
   '--no-default-browser-check',
   '--hide-crash-restore-bubble',
@@ -36,7 +37,7 @@ export function browserFlags({ profile, firstPage, headless, switches, platform,
   return [
     ...ALWAYS,
     ...(platform === 'darwin' ? ['--use-mock-keychain'] : []),
-    ...(root ? ['--no-sandbox', '--test-type'] : []),
+    ...(root ? ['--no-sandbox'] : []),
     ...(headless ? ['--headless=new'] : []),
     ...[...switches].map(([name, value]) => (value === undefined ? `--${name}` : `--${name}=${value}`)),
     `--user-data-dir=${profile}`,

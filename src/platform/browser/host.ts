@@ -29,7 +29,7 @@ const PERMISSIONS = [
   { name: 'loopback-network' },
   { name: 'microphone' },
   { name: 'notifications' },
-  { name: 'clipboard-write', allowWithoutSanitization: true },
+  { name: 'clipboard-write' }, // With `allowWithoutSanitization` it would let every script read, too.
 ];
 
 const OPENS_WITHIN_MS = 5000;

@@ -2,12 +2,14 @@ import { isRecord } from '../../shared/record.ts';
 
 type Settings = Record<string, unknown>;
 
-/** What the browser must not do in our window: offer to keep passwords and addresses, translate, fetch a dictionary. */
+/** What the browser must not do in our window: offer to keep passwords and addresses, translate, fetch a dictionary, load ahead. */
 const FIXED: [path: string[], value: unknown][] = [
   [['credentials_enable_service'], false],
   [['translate', 'enabled'], false],
   [['autofill', 'profile_enabled'], false],
   [['autofill', 'credit_card_enabled'], false],
+  // Speculation rules would reach hosts that the page's policy forbids. 2 is "never".
+  [['net', 'network_prediction_options'], 2],
   [['spellcheck', 'dictionary'], ''],
 ];
 

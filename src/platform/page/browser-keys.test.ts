@@ -20,6 +20,8 @@ test.each([
   ['linux', 'Ctrl+Shift+N', 'CmdOrCtrl+Shift+N'],
   ['linux', 'Ctrl+т@N', 'CmdOrCtrl+N'], // Cyrillic layout
   ['linux', 'Ctrl+K@V', 'CmdOrCtrl+K'], // another Latin layout
+  ['linux', 'Ctrl+W', 'CmdOrCtrl+W'],
+  ['win32', 'Ctrl+F4', 'CmdOrCtrl+W'],
   ['linux', 'Ctrl+1', 'CmdOrCtrl+1'],
   ['linux', 'Ctrl+Shift+Delete', 'CmdOrCtrl+Shift+Delete'],
   ['linux', 'Alt+ArrowLeft', 'Alt+ArrowLeft'],

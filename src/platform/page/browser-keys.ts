@@ -7,8 +7,8 @@ export interface KeyPress {
   shiftKey: boolean;
 }
 
-/** With Ctrl or Command these open browser windows, bookmarks, history, downloads, printing and so on. */
-const TAKEN = /^[BDGHJKLNOPRSTU1-9]$/;
+/** With Ctrl or Command these open and close browser windows, bookmarks, history, downloads, printing and so on. */
+const TAKEN = /^[BDGHJKLNOPRSTUW1-9]$/;
 const FUNCTION_KEYS = ['F1', 'F3', 'F5', 'F6', 'F7'];
 
 /** Name of a key combination that a browser would use for itself, like "CmdOrCtrl+N"; null for all others. */
@@ -25,6 +25,7 @@ export function browserKey(press: KeyPress, platform: string): string | null {
   if (press.shiftKey && letter === 'J') return null; // developer tools
   const modifiers = `CmdOrCtrl+${press.altKey ? 'Alt+' : ''}${press.shiftKey ? 'Shift+' : ''}`;
   if (press.shiftKey && press.key === 'Delete') return `${modifiers}Delete`; // deletes the browsing data
+  if (press.key === 'F4') return `${modifiers}W`; // the other key that closes a tab
   return letter !== null && TAKEN.test(letter) ? modifiers + letter : null;
 }
 

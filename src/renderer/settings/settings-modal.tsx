@@ -1,6 +1,6 @@
 import { useMemo, useRef, useState } from 'react';
 import { useI18n } from '../i18n/index.ts';
-import { AppModal, AppModalTitle, Icon, IconButton } from '../ui/index.ts';
+import { AppModal, AppModalTitle, Boundary, Icon, IconButton } from '../ui/index.ts';
 import { type CloseInterceptor, SettingsCloseGuardContext } from './close-guard.ts';
 import { NAV_GROUP_ORDER, resolveSection, SETTINGS_NAV, type SettingsSection } from './navigation.ts';
 import { AppearancePane } from './panes/appearance.tsx';
@@ -74,7 +74,9 @@ export default function SettingsModal({ open, initialSection, openSeq, onClose, 
       </header>
       <div className="pane">
         <SettingsCloseGuardContext value={guard}>
-          <Pane />
+          <Boundary key={section}>
+            <Pane />
+          </Boundary>
         </SettingsCloseGuardContext>
       </div>
     </AppModal>

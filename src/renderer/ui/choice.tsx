@@ -5,7 +5,7 @@ import { useFieldGroup } from './field.tsx';
 
 export interface ChoiceProps<Value extends string> {
   value: Value;
-  onChange(value: Value): void;
+  onChange(value: NoInfer<Value>): void;
   options: readonly { value: Value; label: ReactNode; className?: string; disabled?: boolean }[];
   /** Needed outside a `Field`. */
   label?: string;
@@ -38,7 +38,7 @@ export function Choice<Value extends string>({ value, onChange, options, label, 
 
 export interface TabsProps<Value extends string> {
   value: Value;
-  onChange(value: Value): void;
+  onChange(value: NoInfer<Value>): void;
   /** What the tabs are pages of, for screen readers. */
   label: string;
   tabs: readonly { value: Value; label: ReactNode }[];

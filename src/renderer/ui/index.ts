@@ -1,7 +1,7 @@
 /** The shared pieces that every screen is made of. What is only looks are class names: see the style sheets here. */
 
 export { ProfileAvatar } from './avatar.tsx';
-export { Boundary } from './boundary.tsx';
+export { Boundary, DrawingFailure } from './boundary.tsx';
 export { Button, IconButton } from './button.tsx';
 export { Card, Facts } from './card.tsx';
 export { Choice, Tabs } from './choice.tsx';

@@ -10,7 +10,7 @@ export interface PageFrameProps<Tab extends string> {
   description?: ReactNode;
   /** Buttons beside the title, the main one last. */
   actions?: ReactNode;
-  tabs?: Pick<TabsProps<Tab>, 'value' | 'onChange' | 'tabs'>;
+  tabs?: { value: Tab; onChange(value: NoInfer<Tab>): void; tabs: TabsProps<Tab>['tabs'] };
   /** The one `Banner`. */
   banner?: ReactNode;
   /** Search and filters. */

@@ -1,6 +1,6 @@
 import { memo, useCallback, useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { classes } from '../../ui/index.ts';
+import { Boundary, classes } from '../../ui/index.ts';
 import { ChatInput } from '../composer/index.ts';
 import { formatsOf } from '../formats.ts';
 import { type ChatScrollPosition, MessageList, ToolDisclosureProvider, useChatScroll } from '../transcript/index.ts';
@@ -65,15 +65,17 @@ export const Chat = memo(function Chat(props: ChatProps) {
           {isEmpty ? (
             <ChatEmptyState />
           ) : (
-            <ToolDisclosureProvider key={`${runId}:${props.profile}`}>
-              <MessageList
-                transcript={transcript}
-                firstTurn={restorePosition?.atBottom === false ? restorePosition.turn : undefined}
-                isLoading={state.loading}
-                toolProgress={state.progress?.text ?? null}
-                onAnswer={page.answerQuestion}
-              />
-            </ToolDisclosureProvider>
+            <Boundary>
+              <ToolDisclosureProvider key={`${runId}:${props.profile}`}>
+                <MessageList
+                  transcript={transcript}
+                  firstTurn={restorePosition?.atBottom === false ? restorePosition.turn : undefined}
+                  isLoading={state.loading}
+                  toolProgress={state.progress?.text ?? null}
+                  onAnswer={page.answerQuestion}
+                />
+              </ToolDisclosureProvider>
+            </Boundary>
           )}
         </div>
       </section>

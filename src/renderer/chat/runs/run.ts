@@ -41,6 +41,8 @@ export interface ChatRun {
   loadingEpoch?: number;
   /** On a run from stored history: nobody has said yet whether the engine still works on it. */
   closeUnknown?: boolean;
+  /** How often its page was made anew after it had failed to draw. */
+  revivals?: number;
   /** Seconds since 1970. */
   startedAt?: number;
   /** Rows that the page starts with. Taken away as soon as the page stands. */

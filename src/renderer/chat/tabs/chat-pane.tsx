@@ -1,6 +1,8 @@
 import { useLayoutEffect } from 'react';
+import { DrawingFailure, ErrorBoundary } from '../../ui/index.ts';
 import { Chat } from '../page/index.ts';
 import type { LocalBackendFailure } from '../transport/index.ts';
+import { panelId, tabId } from './element-ids.ts';
 import type { ChatTabs } from './tabs.ts';
 import { useChatTabs } from './use-chat-tabs.ts';
 import './tabs.css';
@@ -22,20 +24,32 @@ export function ChatPane({ tabs, shown, backendUpdateRunning = false, onLocalBac
       {mounted.map((run) => {
         const active = run.runId === activeRunId;
         return (
-          <div key={run.runId} inert={!(shown && active)}>
-            <Chat
-              tabs={tabs}
-              runId={run.runId}
-              profile={run.profile}
-              activity={run.activity}
-              draftBinding={tabs.draftOf(run)}
-              initialMessages={run.seed}
-              initialSessionId={run.sessionId}
-              active={active}
-              backgroundClosed={run.activity.backgroundClosed}
-              backendUpdateRunning={backendUpdateRunning}
-              onLocalBackendFailure={onLocalBackendFailure}
-            />
+          <div
+            key={run.runId}
+            id={panelId(run.runId)}
+            role="tabpanel"
+            aria-labelledby={tabId(run.runId)}
+            inert={!(shown && active)}
+          >
+            <ErrorBoundary
+              key={run.revivals}
+              onFailure={() => tabs.handleRunLoading(run.runId, false)}
+              fallback={() => <DrawingFailure again={() => tabs.reviveRun(run.runId)} />}
+            >
+              <Chat
+                tabs={tabs}
+                runId={run.runId}
+                profile={run.profile}
+                activity={run.activity}
+                draftBinding={tabs.draftOf(run)}
+                initialMessages={run.seed}
+                initialSessionId={run.sessionId}
+                active={active}
+                backgroundClosed={run.activity.backgroundClosed}
+                backendUpdateRunning={backendUpdateRunning}
+                onLocalBackendFailure={onLocalBackendFailure}
+              />
+            </ErrorBoundary>
           </div>
         );
       })}

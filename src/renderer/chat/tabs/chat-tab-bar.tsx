@@ -3,6 +3,7 @@ import type { ProfileSummary } from '../../../shared/engine/profiles.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { IconButton, ProfileAvatar, Spinner } from '../../ui/index.ts';
 import { type ChatRun, tabTitle } from '../runs/index.ts';
+import { panelId, tabId } from './element-ids.ts';
 import type { ChatTabs } from './tabs.ts';
 import { useChatTabs } from './use-chat-tabs.ts';
 import './tabs.css';
@@ -85,6 +86,8 @@ function Tab({ tabs, run, appearance, selected, restoring }: TabProps) {
       <button
         type="button"
         role="tab"
+        id={tabId(run.runId)}
+        aria-controls={selected ? panelId(run.runId) : undefined}
         className="hit fill cut"
         dir="auto"
         aria-selected={selected}

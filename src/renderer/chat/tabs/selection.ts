@@ -190,6 +190,17 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     }
   }
 
+  /** Gives a tab whose page broke down a new one, with what is stored of its conversation. */
+  async function reviveRun(runId: string): Promise<void> {
+    const generation = beginSelectionIntent(runId);
+    const stored = state.find(runId)?.sessionId;
+    const seed = stored ? await loadRestorableHistory({ kind: 'run', runId }, generation, runId) : undefined;
+    const run = state.find(runId);
+    if (!run || (stored && !seed)) return;
+    state.change({ restoreError: null });
+    state.patch(runId, { ...(seed && remountHistory(seed)), revivals: (run.revivals ?? 0) + 1 });
+  }
+
   /** Repeats what the restore banner is about. */
   async function retryRestore(): Promise<void> {
     const failed = state.view().restoreError;
@@ -208,6 +219,7 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     handleChatWithProfile,
     handleActivateRun,
     handleResumeSession,
+    reviveRun,
     retryRestore,
   };
 }

@@ -1,5 +1,5 @@
 import { memo, useEffect, useState } from 'react';
-import { CopyButton } from './copy-button.tsx';
+import { CopyButton } from '../../ui/index.ts';
 import { type CodeToken, highlightCode } from './highlight.ts';
 
 /** A block of code with its language, a way to copy it and, once it is complete, its colours. */

@@ -1,6 +1,6 @@
 import { memo } from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { Button, Icon } from '../../ui/index.ts';
+import { Button, CopyButton, Icon } from '../../ui/index.ts';
 import type {
   BubbleMessage,
   ChatAttachment,
@@ -10,7 +10,6 @@ import type {
   NoticeMessage,
 } from '../rows/index.ts';
 import { useOneAtATime } from '../use-one-at-a-time.ts';
-import { CopyButton } from './copy-button.tsx';
 import { AgentMarkdown } from './markdown.tsx';
 import { Time } from './time.tsx';
 

@@ -1,8 +1,7 @@
 import { memo, useId, useMemo } from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { classes, Icon, Spinner } from '../../ui/index.ts';
+import { CopyButton, classes, Icon, Spinner } from '../../ui/index.ts';
 import { formatsOf } from '../formats.ts';
-import { CopyButton } from './copy-button.tsx';
 import { useToolDisclosure } from './disclosure.tsx';
 import type { ToolRow } from './layout.ts';
 import { pairToolSteps, stepAction, stepReason, stepState, stepTarget, type ToolStep } from './tool-step.ts';

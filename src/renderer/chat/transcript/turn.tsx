@@ -1,8 +1,7 @@
 import { memo, startTransition, useEffect, useRef, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { Icon } from '../../ui/index.ts';
+import { CopyButton, Icon } from '../../ui/index.ts';
 import { isBubbleMessage } from '../rows/index.ts';
-import { CopyButton } from './copy-button.tsx';
 import type { Turn, Unit } from './layout.ts';
 import { Reasoning } from './reasoning.tsx';
 import { Answer, Clarify, GoalStatus, Notice, Question } from './rows.tsx';

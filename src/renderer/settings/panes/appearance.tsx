@@ -1,5 +1,5 @@
 import { useI18n } from '../../i18n/index.ts';
-import { Choice, Field, Switch } from '../../ui/index.ts';
+import { Choice, Field, Icon, Switch } from '../../ui/index.ts';
 import { changeAppearance, FONT_OPTIONS, THEMES, type ThemeChoice, useAppearance } from '../appearance.ts';
 
 export function AppearancePane() {
@@ -19,6 +19,7 @@ export function AppearancePane() {
             label: (
               <>
                 <ThemePreview theme={id} />
+                {id === theme && <Icon name="check" size={18} strokeWidth={2.4} className="chosen" />}
                 {t(labelKey)}
               </>
             ),

@@ -2,13 +2,14 @@ import { useCallback, useEffect, useState } from 'react';
 import { ChatPane, ChatTabBar, RestoreBanner } from '../../chat/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
 import { useStore } from '../../store.ts';
+import { Boundary } from '../../ui/index.ts';
 import { Sidebar } from '../sidebar/sidebar.tsx';
 import { PageStack } from './page-stack.tsx';
 import { PAGES } from './pages.tsx';
 import { createWorkspace } from './workspace.ts';
 import './layout.css';
 
-/** The main screen: the sidebar, the open conversations, and one page in front. */
+/** The main screen: the sidebar, the open conversations, and one page in front. The workspace stands above all their boundaries. */
 export default function Layout() {
   const [workspace] = useState(createWorkspace);
   const view = useStore(workspace);
@@ -42,8 +43,12 @@ export default function Layout() {
 
   return (
     <div className="window">
-      <Sidebar workspace={workspace} />
-      <ChatTabBar tabs={tabs} getAppearance={getAppearance} />
+      <Boundary slim="nav">
+        <Sidebar workspace={workspace} />
+      </Boundary>
+      <Boundary slim="tabbar">
+        <ChatTabBar tabs={tabs} getAppearance={getAppearance} />
+      </Boundary>
       <main className="page stage">
         <RestoreBanner tabs={tabs} />
         <ChatPane tabs={tabs} shown={view.page === 'chat'} />

@@ -103,6 +103,11 @@ export function createWorkspace() {
     change({ mode, identity, connection: { mode, epoch: view().connection.epoch + 1 } });
   }
 
+  function closeActiveTab(): void {
+    // Behind a dialog, nobody would see which tab goes.
+    if (!document.querySelector('.scrim')) void tabs.closeTab(tabs.view().activeRunId);
+  }
+
   /** Follows the application until the returned function is called. */
   function follow(): () => void {
     const renew = () => renewConnection();
@@ -110,6 +115,7 @@ export function createWorkspace() {
       api.onConnectionConfigChanged((config) => onConnectionChanged(config as PublicConnectionConfig)),
       api.onRootContextInvalidated(renew),
       api.onMenuNewChat(tabs.handleNewChat),
+      api.onMenuCloseTab(closeActiveTab),
     ];
     window.addEventListener('auth:changed', renew);
     readConnection();

@@ -76,22 +76,26 @@ export const RecentSessions = memo(function RecentSessions(props: RecentSessions
     </button>
   );
   const rows = (list: SidebarSessionRow[], inProject = false) =>
-    list.map((row, index) => {
-      const active = row.id === currentSessionId;
-      const loading = row.id === resumingSessionId || loadingSessionIds.has(row.id);
-      return (
-        <SessionRow
-          key={row.id}
-          row={row}
-          title={row.title || t('sessions.newConversation')}
-          time={times.get(row) ?? undefined}
-          loading={loading}
-          active={active}
-          tabStop={active || (index === 0 && !inProject)}
-          onSelect={onSelect}
-        />
-      );
-    });
+    list.length > 0 && (
+      <ul>
+        {list.map((row, index) => {
+          const active = row.id === currentSessionId;
+          const loading = row.id === resumingSessionId || loadingSessionIds.has(row.id);
+          return (
+            <SessionRow
+              key={row.id}
+              row={row}
+              title={row.title || t('sessions.newConversation')}
+              time={times.get(row) ?? undefined}
+              loading={loading}
+              active={active}
+              tabStop={active || (index === 0 && !inProject)}
+              onSelect={onSelect}
+            />
+          );
+        })}
+      </ul>
+    );
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys only move between the buttons inside.

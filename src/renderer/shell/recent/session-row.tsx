@@ -21,30 +21,32 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   const { row, title, time, loading, active, tabStop, onSelect } = props;
   const seconds = sessionActivityTime(row);
   return (
-    <button
-      type="button"
-      className="row session"
-      data-tip={title}
-      aria-current={active || undefined}
-      tabIndex={tabStop ? 0 : -1}
-      onClick={() => onSelect(row.id, row)}
-    >
-      <span className="fill cut" dir="auto">
-        {title}
-      </span>
-      {loading ? (
-        <Spinner />
-      ) : (
-        time && (
-          <time
-            className="note faint"
-            dateTime={new Date(seconds * 1000).toISOString()}
-            data-tip={fullTime(seconds, getLocale())}
-          >
-            {time}
-          </time>
-        )
-      )}
-    </button>
+    <li>
+      <button
+        type="button"
+        className="row session"
+        data-tip={title}
+        aria-current={active || undefined}
+        tabIndex={tabStop ? 0 : -1}
+        onClick={() => onSelect(row.id, row)}
+      >
+        <span className="fill cut" dir="auto">
+          {title}
+        </span>
+        {loading ? (
+          <Spinner />
+        ) : (
+          time && (
+            <time
+              className="note faint"
+              dateTime={new Date(seconds * 1000).toISOString()}
+              data-tip={fullTime(seconds, getLocale())}
+            >
+              {time}
+            </time>
+          )
+        )}
+      </button>
+    </li>
   );
 });

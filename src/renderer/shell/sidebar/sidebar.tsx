@@ -32,6 +32,7 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
     (sessionId: string, row: SidebarSessionRow) => void tabs.handleResumeSession(sessionId, undefined, row),
     [tabs],
   );
+  const continueChat = () => void tabs.handleActivateRun(activeRunId);
   const toggle = () => {
     setCollapsed(!collapsed);
     writeItem(SIDEBAR_COLLAPSED_KEY, String(!collapsed));
@@ -82,7 +83,7 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
         </button>
       </div>
       {item('compose', t('navigation.newChat'), inBlankChat && 'page', tabs.handleNewChat, shortcut('N'))}
-      {item('chat', t('navigation.chat'), inConversation && (collapsed ? 'page' : 'location'), () => goTo('chat'))}
+      {item('chat', t('navigation.chat'), inConversation && (collapsed ? 'page' : 'location'), continueChat)}
       {PAGES.filter(({ place }) => place === 'pinned').map(({ name, icon, labelKey }) =>
         item(icon, t(labelKey), page === name && 'page', () => goTo(name)),
       )}

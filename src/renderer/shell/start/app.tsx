@@ -2,7 +2,7 @@ import { Direction } from 'radix-ui';
 import { lazy, Suspense, useCallback, useEffect, useRef, useState } from 'react';
 import { directionOf, useI18n } from '../../i18n/index.ts';
 import { ArtifactDistributionContext, SettingsModalProvider } from '../../settings/index.ts';
-import { Boundary, Toasts, Tooltips, toast } from '../../ui/index.ts';
+import { Boundary, ErrorBoundary, Toasts, Tooltips, toast } from '../../ui/index.ts';
 import { AnnouncementBanner } from './announcement.tsx';
 import { Install } from './install.tsx';
 import { checkInstallation, type InstallCheck, type Message, wait } from './install-check.ts';
@@ -123,10 +123,10 @@ export default function App() {
     <Direction.Provider dir={directionOf(locale)}>
       <ArtifactDistributionContext value={distribution}>
         <SettingsModalProvider>
-          <Boundary>
+          <ErrorBoundary fallback={() => null}>
             <AnnouncementBanner shown={screen === 'main'} />
-            {renderScreen()}
-          </Boundary>
+          </ErrorBoundary>
+          <Boundary> {renderScreen()}</Boundary>
         </SettingsModalProvider>
       </ArtifactDistributionContext>
       <Toasts closeLabel={t('common.close')} />

@@ -51,9 +51,10 @@ function Choices({ onStart }: Omit<WelcomeProps, 'error'>) {
 
 function InstallIssue({ error, detail, log, connectionMode, onStart, onRecheck, onSwitchToLocal }: WelcomeProps) {
   const { t } = useI18n();
-  // An engine elsewhere that can't be reached is most often back in a moment.
+  // An engine elsewhere that can't be reached is most often back in a moment; installing one here doesn't reach it.
   const local = connectionMode === 'local';
   const command = useManualInstallCommand(useArtifactDistribution() === 'online');
+  const manual = command && <ManualInstall command={command} />;
   return (
     <main className="screen">
       <div className="column">
@@ -70,10 +71,12 @@ function InstallIssue({ error, detail, log, connectionMode, onStart, onRecheck, 
           )}
         </header>
         <div className="do">
-          <Button kind={local ? 'primary' : undefined} size="large" onClick={onStart}>
-            {t('welcome.retryInstall')}
-          </Button>
-          {command && <ManualInstall command={command} />}
+          {local && (
+            <Button kind="primary" size="large" onClick={onStart}>
+              {t('welcome.retryInstall')}
+            </Button>
+          )}
+          {local && manual}
           <Button kind={local ? undefined : 'primary'} size="large" onClick={onRecheck}>
             {t('welcome.recheck')}
           </Button>
@@ -82,6 +85,7 @@ function InstallIssue({ error, detail, log, connectionMode, onStart, onRecheck, 
               {t('welcome.switchToLocal')}
             </Button>
           )}
+          {!local && manual}
         </div>
         {log && <InstallLog log={log} />}
       </div>
