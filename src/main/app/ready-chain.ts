@@ -1,7 +1,7 @@
 import type { SendEvent } from '../../bridge/index.ts';
 import type { Platform } from '../../platform/types.ts';
-import { rawRelayEnv } from '../cloud/index.ts';
 import { checkRootLogin, sessionRecoveryReason } from '../accounts/index.ts';
+import { rawRelayEnv } from '../cloud/index.ts';
 import type { createDashboards } from '../dashboard/index.ts';
 import { enginePaths } from '../engine-files/index.ts';
 import { ensureManagedModel } from '../model-library/index.ts';
