@@ -1,6 +1,7 @@
-import { constructFromEvents, defineScalarTag, type Event, NOT_RESOLVED, YAML11_SCHEMA } from 'js-yaml';
+import { constructFromEvents, defineScalarTag, type Event, NOT_RESOLVED, YAML11_SCHEMA, YAMLException } from 'js-yaml';
 import { isRecord } from '../../../shared/record.ts';
 import { readEvents } from './events.ts';
+import { YamlFault } from './fault.ts';
 
 const YES = ['yes', 'Yes', 'YES', 'true', 'True', 'TRUE', 'on', 'On', 'ON'];
 const NO = ['no', 'No', 'NO', 'false', 'False', 'FALSE', 'off', 'Off', 'OFF'];
@@ -25,12 +26,23 @@ export interface YamlReadOptions {
   repeatedKeys?: boolean;
 }
 
-/** Reads a text as the engine does. Throws for a text that it couldn't read either. */
+/** Reads a text as the engine does. Throws a `YamlFault` for a text that it couldn't read either. */
 export function parseYaml(text: string, { repeatedKeys = false }: YamlReadOptions = {}): ParsedYaml {
-  const events = readEvents(text);
-  const documents = constructFromEvents(events, { source: text, schema: engineSchema, json: repeatedKeys });
-  if (documents.length > 1) throw new Error('more than one YAML document');
-  return { value: documents[0] ?? null, events };
+  try {
+    const events = readEvents(text);
+    const documents = constructFromEvents(events, { source: text, schema: engineSchema, json: repeatedKeys });
+    if (documents.length > 1) throw new YamlFault('yaml-unreadable');
+    return { value: documents[0] ?? null, events };
+  } catch (error) {
+    throw error instanceof YAMLException ? faultOf(error, text) : error;
+  }
+}
+
+function faultOf({ reason, mark }: YAMLException, text: string): YamlFault {
+  const line = mark ? mark.line + 1 : undefined;
+  if (!mark || reason !== 'duplicated mapping key') return new YamlFault('yaml-unreadable', { line });
+  const key = /^["']?([^\n:"']*)/.exec(text.slice(mark.position))?.[1]?.trim();
+  return new YamlFault('yaml-repeated-key', { line, key });
 }
 
 /** The value of one scalar event, apart from its document. */

@@ -1,32 +1,50 @@
-import { skipTrivia, type YamlNode } from './nodes.ts';
+/** Members come and go in a collection in brackets or braces. */
+import { beginsLine, lineEnd, lineStart, skipTrivia } from './lines.ts';
+import { isOld, type MemberPlan, type NewMember, type OldMember } from './members.ts';
 import { renderInline } from './render.ts';
+import { cut, insert, type Splice } from './splice.ts';
 
-/** Adds a field before the closing brace; a comma that stands there already is used. */
-export function insertField(
-  text: string,
-  mapping: YamlNode,
-  key: string | number,
-  value: unknown,
-  separator: string,
-): string {
-  const field = `${renderInline(String(key))}: ${renderInline(value)}`;
-  const brace = mapping.end - 1;
-  const last = mapping.children.at(-1);
-  const head = text.slice(0, brace);
-  if (!last) return head + field + text.slice(brace);
-  const hasComma = text[skipTrivia(text, last.end, brace)] === ',';
-  return head + (hasComma ? `${field},` : separator + field) + text.slice(brace);
+/** At least one member stays. */
+export function flowSplices(text: string, plan: MemberPlan): Splice[] {
+  const old = plan.filter(isOld);
+  const kept = old.filter((member) => member.stays);
+  const last = old.at(-1) as OldMember;
+  const endsInComma = commaAfter(text, last).length > 0 && fillsLine(text, last);
+  let anchor: OldMember | undefined;
+
+  return plan.flatMap((member) => {
+    if (!isOld(member)) {
+      const source = memberSource(member);
+      return anchor ? insert(anchor.node.end, `, ${source}`) : insert((kept[0] as OldMember).start, `${source}, `);
+    }
+    if (member.stays) {
+      anchor = member;
+      return [];
+    }
+    // Those at the end take the comma before them along, so that none is left before the bracket.
+    const isAtEnd = anchor === kept.at(-1) && !endsInComma;
+    const comma = commaAfter(text, isAtEnd ? (old[old.indexOf(member) - 1] as OldMember) : member);
+    const { start, node } = member;
+    if (fillsLine(text, member)) return [...comma, cut(lineStart(text, start), lineEnd(text, node.end))];
+    if (isAtEnd) return [...comma, cut(start - blanksBefore(text, start), node.end)];
+    return [cut(start, node.end), ...comma.map(({ start, end }) => cut(start, end + (text[end] === ' ' ? 1 : 0)))];
+  });
 }
 
-/** Removes a field with one of the commas beside it; everything else between the braces stays. */
-export function removeField(text: string, mapping: YamlNode, value: YamlNode): string {
-  const { children } = mapping;
-  const at = children.indexOf(value);
-  const key = children[at - 1] as YamlNode;
-  const comma = skipTrivia(text, value.end, children[at + 1]?.start ?? mapping.end - 1);
-  if (text[comma] === ',') return text.slice(0, key.start) + text.slice(value.end, comma) + text.slice(comma + 1);
-  if (children.length === 2) return text.slice(0, key.start) + text.slice(value.end);
-  const before = at > 2 ? skipTrivia(text, (children[at - 2] as YamlNode).end, key.start) : -1;
-  if (text[before] !== ',') throw new Error('流式映射分隔符无法确认');
-  return text.slice(0, before) + text.slice(before + 1, key.start) + text.slice(value.end);
+function memberSource({ key, value }: NewMember): string {
+  return key === undefined ? renderInline(value) : `${renderInline(key)}: ${renderInline(value)}`;
+}
+
+function commaAfter(text: string, { node }: OldMember): Splice[] {
+  const at = skipTrivia(text, node.end);
+  return text[at] === ',' ? [cut(at, at + 1)] : [];
+}
+
+function fillsLine(text: string, { start, node }: OldMember): boolean {
+  return beginsLine(text, start) && /^[ \t]*,?[ \t]*(#.*)?\r?\n$/.test(text.slice(node.end, lineEnd(text, node.end)));
+}
+
+function blanksBefore(text: string, at: number): number {
+  const lead = text.slice(lineStart(text, at), at);
+  return lead.length - lead.trimEnd().length;
 }

@@ -8,6 +8,7 @@ import {
   type SequenceEvent,
 } from 'js-yaml';
 import { parseYaml, scalarValue, type YamlReadOptions } from './document.ts';
+import { skipTrivia } from './lines.ts';
 
 export type YamlPath = readonly (string | number)[];
 
@@ -48,27 +49,6 @@ function childAt(node: YamlNode, key: string | number): YamlNode | undefined {
   if (node.kind !== 'mapping') return undefined;
   const at = node.children.findLastIndex((child, index) => index % 2 === 0 && child.value === key);
   return at < 0 ? undefined : node.children[at + 1];
-}
-
-/** The first character from here that is neither blank nor inside a comment. */
-export function skipTrivia(text: string, from: number, to = text.length): number {
-  let at = from;
-  while (at < to) {
-    if (text[at] === '#') at = lineEnd(text, at);
-    else if (/\s|\uFEFF/.test(text[at] as string)) at += 1;
-    else break;
-  }
-  return Math.min(at, to);
-}
-
-/** The place after the next line feed. */
-export function lineEnd(text: string, at: number): number {
-  const feed = text.indexOf('\n', at);
-  return feed < 0 ? text.length : feed + 1;
-}
-
-export function lineStart(text: string, at: number): number {
-  return text.lastIndexOf('\n', at - 1) + 1;
 }
 
 /** Walks the reader's events beside the parsed value, and gives each node its bounds. */

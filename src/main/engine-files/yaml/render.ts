@@ -11,11 +11,11 @@ export function renderBlock(value: unknown, indent: number, newline: string): st
 
 /** A value on one line: JSON, but for what YAML readers would take for something else. */
 export function renderInline(value: unknown): string {
-  if (Array.isArray(value)) return `[${value.map(renderInline).join(',')}]`;
+  if (Array.isArray(value)) return `[${value.map(renderInline).join(', ')}]`;
   if (isMapping(value)) {
     return `{${Object.entries(value)
-      .map(([key, item]) => `${renderInline(key)}:${renderInline(item)}`)
-      .join(',')}}`;
+      .map(([key, item]) => `${renderInline(key)}: ${renderInline(item)}`)
+      .join(', ')}}`;
   }
   // Without a point 1e+21 is a text, and dates have a form of their own.
   if (typeof value !== 'string') return dump(value, { lineWidth: -1 }).trimEnd();

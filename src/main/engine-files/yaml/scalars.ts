@@ -1,5 +1,4 @@
-import { parseYaml, valueAt } from './document.ts';
-import { expectedDocument, readsAs } from './expected.ts';
+import { valueAt } from './document.ts';
 import { atPath, parseNodes, type YamlNode, type YamlPath } from './nodes.ts';
 
 /**
@@ -15,18 +14,6 @@ export function scalarText(root: YamlNode | undefined, path: YamlPath): string |
 
 export function readYamlScalar(text: string, path: YamlPath): string | undefined {
   return scalarText(parseNodes(text), path);
-}
-
-/** Writes a literal in place of a scalar, however that is written now. Nothing when no scalar stands at the path. */
-export function replaceYamlScalar(text: string, path: YamlPath, literal: string): string | undefined {
-  const root = parseNodes(text);
-  const node = atPath(root, path);
-  if (node?.kind !== 'scalar') return undefined;
-  const edited = text.slice(0, node.start) + literal + text.slice(node.end);
-  if (!readsAs(edited, expectedDocument(root?.value, path, parseYaml(literal).value))) {
-    throw new Error('YAML 窄修改核对失败');
-  }
-  return edited;
 }
 
 /** The paths of every key with this name, in the order of the document. */

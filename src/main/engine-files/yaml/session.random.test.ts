@@ -1,36 +1,36 @@
 import { expect, test } from 'vitest';
 import { parseYaml } from './document.ts';
-import { editYamlNode } from './edit.ts';
-import { atPath, lineEnd, parseNodes, type YamlPath } from './nodes.ts';
+import { lineEnd } from './lines.ts';
+import { atPath, parseNodes, type YamlPath } from './nodes.ts';
 import { createRandom, pathsIn, randomDocument, randomValue } from './random-document.ts';
+import { openYaml } from './session.ts';
 
 /** QUORVEL_YAML_DOCUMENTS=10000 makes a long run of it. */
 const DOCUMENTS = Number(process.env.QUORVEL_YAML_DOCUMENTS ?? 400);
 
-/** What can't be done without touching more than was asked. Every other refusal is a fault of the editor. */
-const REFUSALS = ['流式容器撤回需人工确认', '不支持向非空 flow provider 序列追加'];
-
-test('a random edit of a random document gives the document that was meant, and leaves all other lines alone', () => {
-  let refused = 0;
+test('random edits of a random document give the document that was meant, and leave all other lines alone', () => {
   for (let seed = 1; seed <= DOCUMENTS; seed += 1) {
     const random = createRandom(seed);
     const { text, value } = randomDocument(random);
-    const path = random.pick(pathsIn(value));
-    const next = random.chance(30) ? undefined : randomValue(random, 2);
-    const options = { preserveCollectionLayout: random.chance(50), replaceInlineMapping: random.chance(50) };
-    const about = () => `seed ${seed}, ${JSON.stringify(path)} = ${JSON.stringify(next)} in\n${text}`;
-    let edited: string;
-    try {
-      edited = editYamlNode(text, path, next, options);
-    } catch (error) {
-      expect(REFUSALS, about()).toContain((error as Error).message);
-      refused += 1;
-      continue;
-    }
-    expect(parseYaml(edited).value, about()).toEqual(withValue(value, path, next));
-    expect(untouched(text, edited, path), about()).toBe(true);
+    const session = openYaml(text);
+    const edits: [YamlPath, unknown][] = [];
+    let meant: unknown = value;
+    do {
+      const path = random.pick(pathsIn(meant));
+      const next = random.chance(30) ? undefined : randomValue(random, 2);
+      edits.push([path, next]);
+      session.set(path, next);
+      meant = withValue(meant, path, next);
+    } while (random.chance(60));
+
+    const about = `seed ${seed}, ${JSON.stringify(edits)} in\n${text}`;
+    let edited = '';
+    expect(() => {
+      edited = session.text();
+    }, about).not.toThrow();
+    expect(parseYaml(edited).value ?? {}, about).toEqual(meant);
+    if (edits.length === 1) expect(untouched(text, edited, edits[0]?.[0] ?? []), about).toBe(true);
   }
-  expect(refused / DOCUMENTS).toBeLessThan(0.15);
 });
 
 function withValue(value: unknown, path: YamlPath, next: unknown): unknown {
