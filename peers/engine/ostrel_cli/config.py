@@ -7,6 +7,8 @@ from pathlib import Path
 
 import yaml
 
+from .env_file import read_env
+
 NAME = re.compile(r"[a-z0-9][a-z0-9_-]{0,63}")
 
 
@@ -50,22 +52,6 @@ class Profile:
     def fresh(self) -> "Profile":
         """With its files as they stand now, for the few settings that count at once."""
         return replace(self)
-
-
-def read_env(path: Path) -> dict[str, str]:
-    try:
-        lines = path.read_text("utf-8-sig", "replace").split("\n")  # a value may hold rarer line ends
-    except FileNotFoundError:
-        return {}
-    found = {}
-    for line in lines:
-        name, equals, value = line.strip().removeprefix("export ").partition("=")
-        if equals and not name.startswith("#"):
-            value = value.strip()
-            if len(value) > 1 and value[0] == value[-1] and value[0] in "\"'":
-                value = value[1:-1]
-            found[name.strip()] = value
-    return found
 
 
 @cache

@@ -7,13 +7,21 @@ from pathlib import Path
 from agent.store import Store
 
 from .config import profile
+from .env_file import read_env
 
-KEYS = re.compile(r"\b(?:sk-[\w-]{8,}|(?:api[_-]?key|token|password|secret)\s*[:=]\s*\S+)", re.IGNORECASE)
+KEYS = re.compile(r"""
+    -----BEGIN[A-Z ]*PRIVATE\ KEY-----.*?(?:-----END[A-Z ]*PRIVATE\ KEY-----|\Z)
+    | \b(?:[spr]k-[\w-]{8,} | (?:gsk_|gh[pousr]_|github_pat_|glpat-|hf_|xai-|xox[abprs]-|AIza|AKIA|eyJ)[\w.-]{12,})
+    | \b(?:Bearer|Authorization["']?\s*[:=]\s*["']?\w+)\s+[\w.~+/=-]+
+    | (?:key|token|password|secret)\\?["']?\s*[:=]\s*(?:\\?"[^"\n]*" | '[^'\n]*' | \S+)
+    | (?<=:)[^\s/@:]+(?=@)
+    """, re.IGNORECASE | re.VERBOSE | re.DOTALL)
 
 
 def export(stored_id: str, form: str, folder: Path) -> None:
-    rows = _find(stored_id)
-    lines = [{"role": row["role"], "content": KEYS.sub("…", row["content"] or "")} for row in rows]
+    rows, home = _find(stored_id)
+    own = _own_keys(home)
+    lines = [{"role": row["role"], "content": _redacted(row["content"] or "", own)} for row in rows]
     texts = {"jsonl": lambda: "".join(json.dumps(line, ensure_ascii=False) + "\n" for line in lines),
              "md": lambda: "".join(f"## {line['role']}\n\n{line['content']}\n\n" for line in lines),
              "html": lambda: "<!doctype html><meta charset=utf-8>" + "".join(
@@ -24,12 +32,24 @@ def export(stored_id: str, form: str, folder: Path) -> None:
     print(file)
 
 
-def _find(stored_id: str) -> list:
+def _own_keys(home: Path) -> list[str]:
+    """Whatever form they have. The longest first, since one may be a part of another."""
+    named = [value for name, value in read_env(home / ".env").items() if re.search("KEY|TOKEN|SECRET|PASSWORD", name)]
+    return sorted((value for value in named if len(value) >= 8), key=len, reverse=True)
+
+
+def _redacted(text: str, own: list[str]) -> str:
+    for key in own:
+        text = text.replace(key, "…")
+    return KEYS.sub("…", text)
+
+
+def _find(stored_id: str) -> tuple[list, Path]:
     """Nobody says which profile the conversation belongs to."""
     root = profile().root
     for home in (root, *sorted((root / "profiles").glob("*"))):
         if (home / "state.db").exists():
             store = Store(home)
             if store.session(stored_id):
-                return store.messages(stored_id)
+                return store.messages(stored_id), home
     raise ValueError(f"Session not found: {stored_id}")

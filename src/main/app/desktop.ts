@@ -13,6 +13,7 @@ import { engineCommandHandlers } from '../engine-commands/index.ts';
 import {
   createEngineFilesHandlers,
   enginePaths,
+  explainFileErrorsIn,
   getPublicConnectionConfig,
   keepRemoteKeyIn,
 } from '../engine-files/index.ts';
@@ -157,6 +158,7 @@ export function createDesktop(platform: Platform): Desktop {
 
     provideSecureStorage(platform);
     keepRemoteKeyIn(readySafeStorage);
+    explainFileErrorsIn(getAppLocale);
     registerHandlers();
     app.onAllWindowsClosed(() => {
       if (process.platform !== 'darwin') app.quit();

@@ -48,12 +48,12 @@ export {
 export { pidIsAlive, pidIsAliveAs } from './program/process-image.ts';
 export {
   changeConfig,
+  editConfig,
   getConfigValue,
   readConfigDocument,
   setConfigBoolean,
   setConfigNumber,
   setConfigValue,
-  writeConfigScalar,
 } from './settings/config-file.ts';
 export { resolveConnectionApiKeyUpdate } from './settings/connection-settings.ts';
 export {
@@ -62,7 +62,8 @@ export {
   readDesktopConfig,
   writeDesktopConfig,
 } from './settings/desktop-config.ts';
-export { type EnvValues, readEnv, setEnvValue, unquoteDotenvValue } from './settings/env-file.ts';
+export { readEnv, setEnvValue, setEnvValues } from './settings/env-file.ts';
+export { type EnvValues, envStatements, parseEnv, withEnvValues } from './settings/env-text.ts';
 export {
   checkedManifest,
   emptyBinding,
@@ -77,8 +78,10 @@ export {
 export { getPlatformEnabled, PLATFORM_RULES, setPlatformEnabled } from './settings/platform-switches.ts';
 export { getReasoningOverrides, reasoningOverrideForModel } from './settings/reasoning-overrides.ts';
 export { digest } from './writing/digest.ts';
+export { EngineFileError, explainFileErrorsIn, inYamlFile } from './writing/file-error.ts';
 export { parseJson, setAside } from './writing/json-file.ts';
 export { type FileImage, fileBytes, safeWriteFile } from './writing/publish.ts';
+export { settledBytes } from './writing/settled-read.ts';
 export { changeSharedFile, publishIfUnchanged } from './writing/shared-file.ts';
 export {
   type ExpectedSource,
@@ -87,4 +90,5 @@ export {
   removeIfUnchanged,
   type StagedFileChange,
 } from './writing/staged-change.ts';
-export { editYamlNode, type YamlEditOptions } from './yaml/edit.ts';
+export { isMapping } from './yaml/document.ts';
+export { editYamlNode, openYaml, type SettingPath, type YamlSession } from './yaml/session.ts';

@@ -8,7 +8,7 @@ export function ensureApiServerConfig(profile?: string): void {
     changeConfig(profile, (text) => {
       if (text === undefined || /api_server/i.test(text)) return undefined;
       const block = { enabled: true, extra: { port: getProfilePort(profile), host: '127.0.0.1' } };
-      return editYamlNode(text, ['platforms', 'api_server'], block, { preserveCollectionLayout: true });
+      return editYamlNode(text, ['platforms', 'api_server'], block);
     });
   } catch (error) {
     // The gateway takes its port from the environment as well, and the user's file stays as it is.

@@ -3,6 +3,7 @@ import { chatEn } from './en/chat.ts';
 import { commonEn } from './en/common.ts';
 import { constantsEn } from './en/constants.ts';
 import { errorsEn } from './en/errors.ts';
+import { filesEn } from './en/files.ts';
 import { installEn } from './en/install.ts';
 import { navigationEn } from './en/navigation.ts';
 import { providersEn } from './en/providers.ts';
@@ -15,6 +16,7 @@ import { chatZh } from './zh-CN/chat.ts';
 import { commonZh } from './zh-CN/common.ts';
 import { constantsZh } from './zh-CN/constants.ts';
 import { errorsZh } from './zh-CN/errors.ts';
+import { filesZh } from './zh-CN/files.ts';
 import { installZh } from './zh-CN/install.ts';
 import { navigationZh } from './zh-CN/navigation.ts';
 import { providersZh } from './zh-CN/providers.ts';
@@ -31,6 +33,7 @@ export const resources: Readonly<Record<string, { readonly translation: UiCatalo
       common: commonEn,
       constants: constantsEn,
       errors: errorsEn,
+      files: filesEn,
       install: installEn,
       navigation: navigationEn,
       providers: providersEn,
@@ -46,6 +49,7 @@ export const resources: Readonly<Record<string, { readonly translation: UiCatalo
       common: commonZh,
       constants: constantsZh,
       errors: errorsZh,
+      files: filesZh,
       install: installZh,
       navigation: navigationZh,
       providers: providersZh,

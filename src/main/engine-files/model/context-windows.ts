@@ -4,8 +4,8 @@ import { profileKey } from '../paths/profile-home.ts';
 import { managedProviderKeys } from '../settings/managed-ownership.ts';
 import { digest } from '../writing/digest.ts';
 import { isMapping, parseYaml } from '../yaml/document.ts';
-import { editYamlNode } from '../yaml/edit.ts';
 import type { YamlPath } from '../yaml/nodes.ts';
+import { editYamlNode } from '../yaml/session.ts';
 import { libraryContextEndpoint, providerContextRouteKey } from './context-endpoint.ts';
 import { type ProviderAccount, providerAccounts, routeNamesProvider } from './provider-accounts.ts';
 
@@ -113,7 +113,7 @@ function reconcileWindow(text: string, place: WindowPlace, selectedId?: string):
     revised[scoped ? SCOPED_WINDOW : WINDOW] = tokens;
     revised[OWNER] = JSON.stringify([scoped ? scopedBinding : binding, owner.id, tokens]);
   }
-  return editYamlNode(text, place.path, revised, { replaceInlineMapping: true });
+  return editYamlNode(text, place.path, revised);
 }
 
 /** Who wrote a window and how long it was; nothing for a marker of another place. */

@@ -53,5 +53,7 @@ test.each([
 
 test('a damaged file is refused, and none of its lines is quoted', () => {
   home.write('config.yaml', 'api_key: hush\nmodel: [');
-  expect(() => planPersonalBinding(input, null, [])).toThrow(/^配置 YAML 无法解析，原件已保留$/);
+  expect(() => planPersonalBinding(input, null, [])).toThrow(
+    /^配置 YAML 无法解析，原件已保留（.*config.yaml 第 \d+ 行）$/,
+  );
 });

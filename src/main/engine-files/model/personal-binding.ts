@@ -1,11 +1,13 @@
 import { normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
 import { personalCredentialSlot, personalEnvKeyForUrl, providerNameKey } from '../../../shared/models/provider-keys.ts';
 import { profilePaths } from '../paths/profile-home.ts';
-import { parsedConfig, readConfigDocument } from '../settings/config-file.ts';
-import { type FileImage, fileBytes } from '../writing/publish.ts';
+import { readConfigDocument } from '../settings/config-file.ts';
+import { inYamlFile } from '../writing/file-error.ts';
+import type { FileImage } from '../writing/publish.ts';
+import { settledBytes } from '../writing/settled-read.ts';
 import { sharedText } from '../writing/shared-file.ts';
 import { isMapping } from '../yaml/document.ts';
-import { editYamlNode } from '../yaml/edit.ts';
+import { openYaml } from '../yaml/session.ts';
 
 export interface PersonalBindingInput {
   /** "custom" names the provider after its host. */
@@ -57,17 +59,15 @@ export function planPersonalBinding(
   const model = input.model.trim();
   if (!model || !isPlainHttpUrl(input.baseUrl)) throw new Error('请填写模型和有效的 HTTP 接口地址。');
 
-  const before = fileBytes(configFile);
-  const text = before ? sharedText(before) : '';
-  const value = parsedConfig(text);
-  const config = isMapping(value) ? value : {};
-  const rows = config.custom_providers ?? [];
+  const before = settledBytes(configFile);
+  const config = inYamlFile(configFile, () => openYaml(before ? sharedText(before, configFile) : ''));
+  const rows = config.get('custom_providers') ?? [];
   if (!Array.isArray(rows)) throw new Error('custom_providers 需要使用列表格式。');
 
   const name = providerNameKey(input.provider === 'custom' ? new URL(input.baseUrl).hostname : input.provider);
   if (!name) throw new Error('请填写提供商名称。');
   const named = rows.filter((row) => isNamed(row, name));
-  if (named.length > 1 || isTaken(name, config.providers, boxKeys)) {
+  if (named.length > 1 || isTaken(name, config.get('providers'), boxKeys)) {
     throw new Error('提供商名称已被其他账号占用，请选择对应的自配账号。');
   }
 
@@ -89,9 +89,9 @@ export function planPersonalBinding(
     models: withModel(kept.models, model),
   };
   const index = old ? rows.indexOf(old) : rows.length;
-  const content = editYamlNode(text, ['custom_providers', index], row, {
-    replaceInlineMapping: true,
-    preserveCollectionLayout: true,
+  const content = inYamlFile(configFile, () => {
+    config.set(['custom_providers', index], row);
+    return config.text();
   });
   return { configFile, before, content, provider: `custom:${name}`, keyEnv };
 }

@@ -9,9 +9,8 @@ import type { SavedModel } from '../../../shared/models/saved-model.ts';
 import { changeConfig } from '../settings/config-file.ts';
 import { readEnv } from '../settings/env-file.ts';
 import { isMapping } from '../yaml/document.ts';
-import { editYamlNode, emptyYamlNode } from '../yaml/edit.ts';
-import { atPath, parseNodes, type YamlNode } from '../yaml/nodes.ts';
-import { pathsOfKey, scalarText } from '../yaml/scalars.ts';
+import { pathsOfKey } from '../yaml/scalars.ts';
+import { openYaml, type YamlSession } from '../yaml/session.ts';
 import { contextLookupEndpoint, providerContextRouteKey } from './context-endpoint.ts';
 import { reconcileLibraryDefaultWindow, reconcileProviderContextWindows } from './context-windows.ts';
 
@@ -35,7 +34,8 @@ export function setModelConfig(route: NewModelConfig, profile?: string | null): 
   const effectiveUrl = baseUrl || canonicalProviderBaseUrl(provider) || '';
   const apiKey = pickAutoApiKeyForCustomProvider(provider, baseUrl, profile);
   changeConfig(profile, (text = '') => {
-    const old = modelFields(parseNodes(text));
+    const config = openYaml(text);
+    const old = modelFields(config);
     const mode = apiMode === undefined ? old.api_mode : apiMode?.trim() || undefined;
     const oldUrl = old.base_url || canonicalProviderBaseUrl(old.provider ?? '') || '';
     const isSameServer =
@@ -49,7 +49,7 @@ export function setModelConfig(route: NewModelConfig, profile?: string | null): 
       old.api_mode === mode;
 
     const keepsWindow = contextLength === undefined && isSameWindow;
-    let edited = withModelFields(text, {
+    setModelFields(config, {
       provider,
       default: model,
       base_url: effectiveUrl || undefined,
@@ -66,7 +66,8 @@ export function setModelConfig(route: NewModelConfig, profile?: string | null): 
         (managedDefaultProof === undefined && isSameRoute && old.desktop_managed_default_proof) ||
         undefined,
     });
-    edited = withRoutingSwitches(edited);
+    setRoutingSwitches(config);
+    let edited = config.text();
     if (!library) return edited;
 
     const affected = new Set([providerContextRouteKey({ provider, model, baseUrl: effectiveUrl })]);
@@ -81,36 +82,26 @@ const OWN_STREAMING = [['streaming'], ['model', 'streaming'], ['display', 'strea
 
 type ModelFields = Partial<Record<string, string>>;
 
-function modelFields(config: YamlNode | undefined): ModelFields {
+function modelFields(config: YamlSession): ModelFields {
   const names = ['provider', 'default', 'base_url', 'api_mode', 'desktop_managed_default_proof'];
-  return Object.fromEntries(names.map((name) => [name, scalarText(config, ['model', name]) || undefined]));
+  return Object.fromEntries(names.map((name) => [name, config.getText(['model', name]) || undefined]));
 }
 
 /** Sets the fields of the `model` block, and removes those without a value. */
-function withModelFields(text: string, fields: Record<string, unknown>): string {
-  const given = Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
-  const block = atPath(parseNodes(text), ['model'])?.value;
-  // A single name in place of the block, or nothing at all: there is nothing to keep.
-  if (!isMapping(block) || Object.keys(block).length === 0)
-    return editYamlNode(emptyYamlNode(text, ['model']), ['model'], given);
-  const set = (before: string, name: string, value: unknown) =>
-    editYamlNode(before, ['model', name], value, { preserveCollectionLayout: true });
-  const edited = Object.entries(fields).reduce((before, [name, value]) => set(before, name, value), text);
-  // What the block inherits (`<<: *base`) can't be removed, only overruled: else the old key goes to the new vendor.
-  const left = atPath(parseNodes(edited), ['model'])?.value;
-  const inherited = Object.keys(fields).filter((name) => !(name in given) && isMapping(left) && left[name] != null);
-  return inherited.reduce((before, name) => set(before, name, null), edited);
+function setModelFields(config: YamlSession, fields: Record<string, unknown>): void {
+  // A single name in place of the block: there is nothing to keep.
+  if (!isMapping(config.get('model'))) config.set('model', {});
+  for (const [name, value] of Object.entries(fields)) config.set(['model', name], value);
 }
 
 /** The user's choice of a model must not be overruled by the engine's own routing, and answers have to stream. */
-function withRoutingSwitches(text: string): string {
-  const root = parseNodes(text);
-  const routing = pathsOfKey(root, 'smart_model_routing')
-    .map((path) => [...path, 'enabled'])
-    .filter((path) => atPath(root, path)?.value === true);
-  const streaming = OWN_STREAMING.find((path) => atPath(root, path)?.kind === 'scalar');
-  const switched = routing.reduce((edited, path) => editYamlNode(edited, path, false), text);
-  return streaming ? editYamlNode(switched, streaming, true) : switched;
+function setRoutingSwitches(config: YamlSession): void {
+  const document = config.get([]);
+  for (const path of pathsOfKey(document, 'smart_model_routing')) {
+    if (config.get([...path, 'enabled']) === true) config.set([...path, 'enabled'], false);
+  }
+  const streaming = OWN_STREAMING.find((path) => config.getText(path) !== undefined);
+  if (streaming) config.set(streaming, true);
 }
 
 /**

@@ -1,11 +1,11 @@
 import { profilePaths } from '../paths/profile-home.ts';
 import { createCachedReader } from '../writing/cached-read.ts';
+import { EngineFileError, inYamlFile } from '../writing/file-error.ts';
 import { changeSharedFile } from '../writing/shared-file.ts';
-import { isMapping, parseYaml } from '../yaml/document.ts';
-import { editYamlNode } from '../yaml/edit.ts';
-import { atPath, parseNodes, type YamlNode, type YamlPath } from '../yaml/nodes.ts';
-import { renderInline } from '../yaml/render.ts';
-import { replaceYamlScalar, scalarText } from '../yaml/scalars.ts';
+import { isMapping } from '../yaml/document.ts';
+import { parseNodes, type YamlNode } from '../yaml/nodes.ts';
+import { scalarText } from '../yaml/scalars.ts';
+import { openYaml, type YamlSession } from '../yaml/session.ts';
 
 /** The parsed `config.yaml`: nothing for a missing or empty one, and for one that the engine couldn't read either. */
 const read = createCachedReader((text): YamlNode | undefined => {
@@ -35,56 +35,44 @@ export function getConfigValue(key: string, profile?: string | null): string | n
 }
 
 /**
- * Changes the profile's `config.yaml`. The edit gets a text that parses (nothing when there is no file) and must come
- * from the node editor, which proves each of its steps. True when the file was written.
+ * The way to change a profile's `config.yaml`: any number of changes, one write. `edit` is asked again when somebody
+ * else writes meanwhile, so it must be free of effects. A missing file is made only with `create`. True when the file
+ * was written; an `EngineFileError` says why it was left as it is.
  */
+export function editConfig(
+  profile: string | null | undefined,
+  edit: (config: YamlSession) => void,
+  { create = false } = {},
+): boolean {
+  return changeConfig(profile, (text) => {
+    if (text === undefined && !create) return undefined;
+    const config = openYaml(text ?? '');
+    edit(config);
+    const edited = config.text();
+    return edited === (text ?? '') ? undefined : edited;
+  });
+}
+
+/** For a change in several stages, each of which is a session of its own. There is no text when there is no file. */
 export function changeConfig(
   profile: string | null | undefined,
   edit: (text: string | undefined) => string | undefined,
 ): boolean {
-  return changeSharedFile(profilePaths(profile).configFile, (text) => {
-    if (text !== undefined) parsedConfig(text);
-    return edit(text);
+  const file = profilePaths(profile).configFile;
+  return inYamlFile(file, () => changeSharedFile(file, edit));
+}
+
+/** Writes the scalar at a dotted key. A missing file isn't made, a mapping or list never replaced. */
+export function setConfigValue(key: string, value: string | number | boolean, profile?: string | null): void {
+  if (key.replaceAll('.', '') === '') return;
+  editConfig(profile, (config) => {
+    const old = config.get(key);
+    if (Array.isArray(old) || isMapping(old)) {
+      throw new EngineFileError('yaml-no-scalar', { file: profilePaths(profile).configFile, key });
+    }
+    config.set(key, value);
   });
 }
 
-export function setConfigValue(key: string, value: string, profile?: string | null): void {
-  writeConfigScalar(key, renderInline(value), profile);
-}
-
-export function setConfigNumber(key: string, value: number, profile?: string | null): void {
-  writeConfigScalar(key, String(value), profile);
-}
-
-export function setConfigBoolean(key: string, value: boolean, profile?: string | null): void {
-  writeConfigScalar(key, String(value), profile);
-}
-
-/** Writes a piece of YAML as the scalar at a dotted key. A missing file isn't made, a mapping or list never replaced. */
-export function writeConfigScalar(key: string, literal: string, profile?: string | null): void {
-  const path = key.split('.').filter(Boolean);
-  if (path.length === 0) return;
-  changeConfig(profile, (text) => (text === undefined ? undefined : withScalar(text, path, literal)));
-}
-
-function withScalar(text: string, path: YamlPath, literal: string): string {
-  const root = parseNodes(text);
-  const isOpen = path.every((_, depth) => {
-    const above = atPath(root, path.slice(0, depth));
-    return !above || above.value === null || above.kind === 'mapping';
-  });
-  const target = atPath(root, path);
-  if (!isOpen || (target && target.kind !== 'scalar' && target.value !== null)) {
-    throw new Error('配置目标不是可替换标量，原件已保留');
-  }
-  return replaceYamlScalar(text, path, literal) ?? editYamlNode(text, path, parseYaml(literal).value);
-}
-
-/** What a `config.yaml` holds. The reader's own words for a fault quote the lines around it, and so perhaps a key. */
-export function parsedConfig(text: string): unknown {
-  try {
-    return parseYaml(text).value;
-  } catch (cause) {
-    throw new Error('配置 YAML 无法解析，原件已保留', { cause });
-  }
-}
+export const setConfigNumber: (key: string, value: number, profile?: string | null) => void = setConfigValue;
+export const setConfigBoolean: (key: string, value: boolean, profile?: string | null) => void = setConfigValue;

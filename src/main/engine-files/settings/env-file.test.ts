@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { useTestHome } from '../home.fixture.ts';
-import { parseEnv, readEnv, setEnvValue } from './env-file.ts';
+import { readEnv, setEnvValue, setEnvValues } from './env-file.ts';
+import { parseEnv } from './env-text.ts';
 
 const home = useTestHome();
 
@@ -9,8 +10,11 @@ test.each<[name: string, before: string, key: string, value: string, after: stri
   ['a commented line comes back to life', 'X=1\n# A_KEY = old # c\n', 'A_KEY', 'new', 'X=1\nA_KEY=new\n'],
   ['a later active line would win, so it follows', 'A=1\n#A=2\nA=3\n', 'A', '9', 'A=9\n#A=2\nA=9\n'],
   ['an exported line stays exported', 'export A=1\n', 'A', '2', 'export A=2\n'],
-  ['a new key goes to the end', 'X=1\n', 'A', '2', 'X=1\n\nA=2'],
-  ['a longer name is another key', 'MY_A=1\nA_B=1', 'A', '2', 'MY_A=1\nA_B=1\nA=2'],
+  ['a new key goes to the end', 'X=1\n', 'A', '2', 'X=1\nA=2\n'],
+  ['a note stays', 'A=1 # why\r\n', 'A', 'x y', "A='x y' # why\r\n"],
+  ['a value over lines goes whole', 'A_KEY="-- BEGIN\nabc\n-- END"\nX=1\n', 'A_KEY', '', 'X=1\n'],
+  ['a line inside a value is no key', 'X="a\nA=1\n"\n', 'A', '2', 'X="a\nA=1\n"\nA=2\n'],
+  ['a longer name is another key', 'MY_A=1\nA_B=1', 'A', '2', 'MY_A=1\nA_B=1\nA=2\n'],
   ['an empty credential goes away', '#HF_TOKEN=1\nX=1\nexport HF_TOKEN=2\n', 'HF_TOKEN', '', 'X=1\n'],
   ['an empty setting stays as empty', 'SWITCH=1\n', 'SWITCH', '', 'SWITCH=\n'],
 ])('%s', (_, before, key, value, after) => {
@@ -36,6 +40,18 @@ test.each([
 });
 
 test('values are read as the engine reads them', () => {
-  const text = '\uFEFFA= "x y" \r\n#B=1\nexport C=\'\'\nD="\nE=a=b # c\nA=2\n';
-  expect(parseEnv(text)).toEqual({ A: '2', C: '', D: '"', E: 'a=b # c' });
+  const text = `\uFEFFA= "x y" \r\n#B=1\nexport C="" # none yet\nE=a=b#c # d\nF="1\\n\${E}"\nnot a line\nD="\nG=2`;
+  expect(parseEnv(text)).toEqual({ A: 'x y', C: '', E: 'a=b#c', F: '1\na=b#c', G: '2' });
+});
+
+test('any values come back from one write', () => {
+  const values = { A: ' x ', B: `it's "so" # not`, C: 'C:\\My files\\', D: `\${HOME}`, E: '"', F: 'a\\nb' };
+  setEnvValues(values);
+  expect(readEnv()).toEqual(values);
+});
+
+test('a quote that was left open is named, and nothing is written into it', () => {
+  home.write('.env', "X=1\nOPEN='abc\n");
+  const fault = expect.objectContaining({ code: 'env-unreadable', line: 2, key: 'OPEN' });
+  expect(() => setEnvValues({ A: '#x' })).toThrow(fault);
 });

@@ -1,11 +1,10 @@
 import { profilePaths } from '../paths/profile-home.ts';
 import { createCachedReader } from '../writing/cached-read.ts';
+import { EngineFileError } from '../writing/file-error.ts';
 import { changeSharedFile } from '../writing/shared-file.ts';
+import { type EnvValues, envStatements, parseEnv, withEnvValues } from './env-text.ts';
 
 const ENV_KEY_RE = /^[A-Za-z_][A-Za-z0-9_]*$/;
-const ASSIGNMENT_RE = /^\s*(#?)\s*(export\s+)?([A-Za-z_][A-Za-z0-9_]*)\s*=(.*)$/;
-
-export type EnvValues = Readonly<Record<string, string>>;
 
 const read = createCachedReader((text) => parseEnv(text ?? ''));
 
@@ -14,62 +13,50 @@ export function readEnv(profile?: string | null): EnvValues {
   return read(profilePaths(profile).envFile);
 }
 
-/** The last active assignment of a key holds, as it does for the engine. */
-export function parseEnv(text: string): EnvValues {
-  const values: Record<string, string> = {};
-  for (const line of text.replace(/^\uFEFF/, '').split('\n')) {
-    const [, comment, , key, value] = ASSIGNMENT_RE.exec(line.trimEnd()) ?? [];
-    if (key && !comment) values[key] = unquoteDotenvValue(value ?? '');
-  }
-  return values;
-}
-
-/** The trimmed value without one pair of matching quotes around it. */
-export function unquoteDotenvValue(raw: string): string {
-  const value = raw.trim();
-  const quote = value[0];
-  return value.length > 1 && (quote === '"' || quote === "'") && value.at(-1) === quote ? value.slice(1, -1) : value;
-}
-
 /** Sets a key in the profile's `.env`; an empty credential is taken out of it altogether. */
 export function setEnvValue(key: string, value: string, profile?: string | null): void {
-  if (!ENV_KEY_RE.test(key)) throw new Error(`"${key}" can not be the name of an environment variable`);
-  if (/[\r\n]/.test(value)) throw new Error(`The value of ${key} must stand on one line`);
-  const removes = value === '' && isCredentialKey(key);
-  changeSharedFile(profilePaths(profile).envFile, (text) => {
-    if (text === undefined) return removes ? undefined : `${key}=${value}\n`;
-    return removes ? withoutEnvKey(text, key) : withEnvValue(text, key, value);
-  });
+  setEnvValues({ [key]: value }, profile);
 }
+
+type EnvChanges = Readonly<Record<string, string | undefined>>;
 
 /**
- * The first assignment of the key, commented out or not, takes the value; later active ones take it too,
- * because the last one is what the engine reads.
+ * Several keys in one write: all of them or none. A key without a value is taken out, and so is an empty credential.
+ * Changes that depend on what the file holds are given as a function, which may be asked again. True when it wrote.
  */
-function withEnvValue(text: string, key: string, value: string): string {
-  let found = false;
-  const lines = text.split('\n').map((line) => {
-    const assignment = assignmentOf(line, key);
-    if (!assignment || (found && assignment.commented)) return line;
-    found = true;
-    return `${assignment.exported ? 'export ' : ''}${key}=${value}`;
+export function setEnvValues(
+  changes: EnvChanges | ((present: EnvValues) => EnvChanges),
+  profile?: string | null,
+): boolean {
+  const file = profilePaths(profile).envFile;
+  return changeSharedFile(file, (text = '') => {
+    const values = checked(typeof changes === 'function' ? changes(parseEnv(text)) : changes, file);
+    const edited = withEnvValues(text, values);
+    if (edited === text) return undefined;
+    // A quote that somebody left open above would swallow what is written here.
+    const [before, after] = [parseEnv(text), parseEnv(edited)];
+    const isLost = (key: string) => (Object.hasOwn(values, key) ? after[key] !== values[key] : !(key in after));
+    if (
+      Object.keys({ ...before, ...values }).some(isLost) ||
+      Object.keys(after).some((key) => !(key in before || key in values))
+    ) {
+      throw unreadableEnv(file, text) ?? new EngineFileError('env-unreadable', { file });
+    }
+    return edited;
   });
-  if (!found) lines.push(`${key}=${value}`);
-  return lines.join('\n');
 }
 
-function withoutEnvKey(text: string, key: string): string {
-  return text
-    .split('\n')
-    .filter((line) => !assignmentOf(line, key))
-    .join('\n');
+/** The first line of a `.env` text that the engine skips; nothing when there is none. */
+export function unreadableEnv(file: string, text: string): EngineFileError | undefined {
+  const broken = envStatements(text).find((statement) => statement.broken);
+  return broken && new EngineFileError('env-unreadable', { file, line: broken.line, key: broken.key });
 }
 
-function assignmentOf(line: string, key: string): { commented: boolean; exported: boolean } | undefined {
-  const [, comment, exported, name] = ASSIGNMENT_RE.exec(line.replace(/^\uFEFF/, '').trimEnd()) ?? [];
-  return name === key ? { commented: comment !== '', exported: exported !== undefined && comment === '' } : undefined;
-}
-
-function isCredentialKey(key: string): boolean {
-  return key.endsWith('_KEY') || key.endsWith('_TOKEN');
+function checked(changes: EnvChanges, file: string): EnvChanges {
+  const entries = Object.entries(changes).map(([key, value]) => {
+    if (!ENV_KEY_RE.test(key)) throw new EngineFileError('env-bad-key', { file, key });
+    if (/[\r\n\0]/.test(value ?? '')) throw new EngineFileError('env-bad-value', { file, key });
+    return [key, value === '' && /_(KEY|TOKEN)$/.test(key) ? undefined : value];
+  });
+  return Object.fromEntries(entries);
 }

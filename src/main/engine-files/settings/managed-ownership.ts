@@ -4,7 +4,7 @@ import { profileHome } from '../paths/profile-home.ts';
 import { digest } from '../writing/digest.ts';
 import { fileBytes } from '../writing/publish.ts';
 import { isMapping, parseYaml } from '../yaml/document.ts';
-import { parseEnv } from './env-file.ts';
+import { parseEnv } from './env-text.ts';
 
 /** What an appliance on the network wrote into one profile. Whatever isn't listed here belongs to the user. */
 export interface ManagedBinding {

@@ -6,11 +6,11 @@ import { getPlatformEnabled, setPlatformEnabled } from './platform-switches.ts';
 const home = useTestHome();
 
 test.each<[name: string, before: string, enabled: boolean, after: string]>([
-  ['no block, off', 'a: 1', false, 'a: 1\nslack:\n  enabled: false\n'],
+  ['no block, off', 'a: 1', false, 'a: 1\nslack:\n  enabled: false'],
   ['no block, on', 'a: 1\n', true, 'a: 1\n'],
   ['bare header, off', 'slack: # c\nb: 1\n', false, 'slack: # c\n  enabled: false\nb: 1\n'],
   ['the only setting, on', 'slack:\n  enabled: false\nb: 1\n', true, 'slack:\nb: 1\n'],
-  ['empty braces, on', 'slack: {}  # c\nb: 1\n', true, 'slack:  # c\n  enabled: true\nb: 1\n'],
+  ['empty braces, on', 'slack: {}  # c\nb: 1\n', true, 'slack: {enabled: true}  # c\nb: 1\n'],
   [
     'a switch deeper down',
     'slack:\n   dm:\n      enabled: true\n',
@@ -18,7 +18,7 @@ test.each<[name: string, before: string, enabled: boolean, after: string]>([
     'slack:\n   dm:\n      enabled: true\n   enabled: false\n',
   ],
   ['a switch with a comment', 'slack:\n  enabled: true # c\n  x: 1\n', false, 'slack:\n  enabled: false # c\n  x: 1\n'],
-  ['braces', 'slack: {enabled: false, x: 1}\n', true, 'slack: { x: 1}\n'],
+  ['braces', 'slack: {enabled: false, x: 1}\n', true, 'slack: {x: 1}\n'],
   ['lines that end in CR LF', 'slack:\r\n  x: 1\r\n  enabled: false\r\nb: 1\r\n', true, 'slack:\r\n  x: 1\r\nb: 1\r\n'],
 ])('%s', (_, before, enabled, after) => {
   home.write('config.yaml', before);

@@ -1,6 +1,7 @@
-import { editYamlNode, emptyYamlNode } from '../yaml/edit.ts';
-import { atPath, parseNodes, type YamlNode } from '../yaml/nodes.ts';
-import { changeConfig, readConfig } from './config-file.ts';
+import { isMapping } from '../yaml/document.ts';
+import { atPath, type YamlNode } from '../yaml/nodes.ts';
+import type { YamlSession } from '../yaml/session.ts';
+import { editConfig, readConfig } from './config-file.ts';
 import { readEnv } from './env-file.ts';
 
 /** For each messaging platform the `.env` key without which the engine can't connect it. */
@@ -52,17 +53,14 @@ export function getPlatformEnabled(profile?: string | null): Record<string, bool
 export function setPlatformEnabled(platform: string, enabled: boolean, profile?: string | null): void {
   if (!Object.hasOwn(PLATFORM_RULES, platform)) return;
   const key = PLATFORM_RULES[platform]?.configKey ?? platform;
-  changeConfig(profile, (text) => (text === undefined && enabled ? undefined : withSwitch(text ?? '', key, enabled)));
+  editConfig(profile, (config) => setSwitch(config, key, enabled), { create: !enabled });
 }
 
-function withSwitch(text: string, key: string, enabled: boolean): string {
-  const block = atPath(parseNodes(text), [key]);
-  const fields = block?.kind === 'mapping' ? block.children.length / 2 : undefined;
+function setSwitch(config: YamlSession, key: string, enabled: boolean): void {
+  const block = config.get([key]);
+  const fields = isMapping(block) ? Object.keys(block) : undefined;
   // "{}" was written by somebody who wants the platform to be set up here, so it gets its switch in either case.
-  if (fields === 0) return editYamlNode(emptyYamlNode(text, [key]), [key, 'enabled'], enabled);
-  if (!enabled) return editYamlNode(text, [key, 'enabled'], false, { preserveCollectionLayout: true });
-  const isAlone = fields === 1 && atPath(block, ['enabled']) !== undefined;
-  return isAlone
-    ? emptyYamlNode(text, [key])
-    : editYamlNode(text, [key, 'enabled'], undefined, { preserveCollectionLayout: true });
+  if (!enabled || fields?.length === 0) config.set([key, 'enabled'], enabled);
+  else if (fields?.join() === 'enabled') config.set([key], null);
+  else config.remove([key, 'enabled']);
 }

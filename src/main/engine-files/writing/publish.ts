@@ -13,6 +13,8 @@ import {
 import { dirname, join, resolve } from 'node:path';
 import { isMissing, stageFile } from '../../roots/index.ts';
 import { pidIsAlive } from '../program/process-image.ts';
+import { digest } from './digest.ts';
+import { EngineFileError } from './file-error.ts';
 import { alone } from './write-lock.ts';
 
 /** The complete bytes of a file, or nothing when it doesn't exist. */
@@ -31,12 +33,32 @@ export function sameImage(one: FileImage, other: FileImage): boolean {
   return one === undefined || other === undefined ? one === other : Buffer.compare(one, other) === 0;
 }
 
+/** What this process last published, by file: nobody is still saving that. */
+const ownWrites = new Map<string, string>();
+
+export function isOwnWrite(file: string, bytes: Buffer): boolean {
+  return ownWrites.get(linkTarget(file)) === digest(bytes);
+}
+
+/** Holds the thread: reading, changing and publishing a file is one step, which no other request may get into. */
+export function pause(ms: number): void {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+}
+
+/** A rename asks only the folder for leave, so it would replace a file that its owner has protected. */
+function refuseReadOnly(file: string): void {
+  const mode = statSync(file, { throwIfNoEntry: false })?.mode;
+  if (mode !== undefined && (mode & 0o200) === 0) throw new EngineFileError('file-read-only', { file });
+}
+
 /** Puts the staged file in place if the target is still the file that was read. The staged file is gone afterwards. */
 export function swapIn(staged: string, file: string, previous: FileImage): boolean {
   try {
     return alone(file, () => {
       if (!sameImage(fileBytes(file), previous)) return false;
+      const stamp = digest(readFileSync(staged));
       moveOver(staged, file);
+      ownWrites.set(linkTarget(file), stamp);
       return true;
     });
   } finally {
@@ -59,6 +81,7 @@ export function safeWriteFile(file: string, text: string, mode?: number): void {
 
 /** Windows refuses the rename while another program reads the target, which is over in a moment. */
 function moveOver(staged: string, file: string): void {
+  refuseReadOnly(file);
   for (let attempt = 1; ; attempt += 1) {
     try {
       renameSync(staged, file);
@@ -66,7 +89,7 @@ function moveOver(staged: string, file: string): void {
     } catch (error) {
       const code = error instanceof Error && 'code' in error ? String(error.code) : '';
       if (process.platform !== 'win32' || !['EPERM', 'EACCES', 'EBUSY'].includes(code) || attempt === 10) throw error;
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 20);
+      pause(20);
     }
   }
 }

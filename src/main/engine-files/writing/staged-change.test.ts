@@ -1,11 +1,13 @@
 import {
   chmodSync,
   existsSync,
+  lstatSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
   rmSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -89,4 +91,16 @@ test('only the expected bytes are removed', () => {
   expect(removeIfUnchanged(file, undefined)).toBe(false);
   writeFileSync(file, 'old');
   expect([removeIfUnchanged(file, bytes('other')), removeIfUnchanged(file, bytes('old'))]).toEqual([false, true]);
+});
+
+test('a link stays a link through a change and its rollback', () => {
+  const real = join(folder, 'real');
+  writeFileSync(real, 'old');
+  symlinkSync(real, file);
+  const state = () => [lstatSync(file).isSymbolicLink(), readFileSync(real, 'utf8')];
+  const change = prepareFileReplacement(file, bytes('new'));
+  expect([change.publish(), ...state()]).toEqual([true, true, 'new']);
+  expect([change.rollback(), ...state()]).toEqual([true, true, 'old']);
+  const removal = prepareFileRemoval(file);
+  expect([removal.publish(), removal.rollback(), ...state()]).toEqual([true, true, true, 'old']);
 });

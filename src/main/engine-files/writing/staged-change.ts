@@ -1,6 +1,6 @@
-import { readFileSync, rmSync, unlinkSync } from 'node:fs';
+import { lstatSync, readFileSync, readlinkSync, rmSync, symlinkSync, unlinkSync } from 'node:fs';
 import { stageFile } from '../../roots/index.ts';
-import { type FileImage, fileBytes, sameImage, swapIn } from './publish.ts';
+import { type FileImage, fileBytes, linkTarget, sameImage, swapIn } from './publish.ts';
 
 /** What the caller knew of the file before it staged a change. */
 export interface ExpectedSource {
@@ -30,11 +30,12 @@ export interface ReplacementOptions {
 
 /** Throws "staged-source-changed" or "staged-record-unverified"; then no staging file is left. */
 export function prepareFileReplacement(
-  file: string,
+  path: string,
   bytes: Uint8Array,
   { verify = () => true, expected }: ReplacementOptions = {},
 ): StagedFileChange {
   if (expected && !expected.current()) throw new Error('staged-source-changed');
+  const file = linkTarget(path);
   const previous = expected ? expected.bytes : fileBytes(file);
   const staged = stageFile(file, bytes);
   try {
@@ -79,7 +80,9 @@ export function prepareFileReplacement(
   };
 }
 
+/** Of a link only the link goes, and a rollback brings it back as one. */
 export function prepareFileRemoval(file: string): StagedFileChange {
+  const link = lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink() ? readlinkSync(file) : undefined;
   const previous = fileBytes(file);
   let published = false;
   const matches = () => published && fileBytes(file) === undefined;
@@ -96,7 +99,8 @@ export function prepareFileRemoval(file: string): StagedFileChange {
       holds(() => {
         if (!published) return true;
         if (!matches()) return false;
-        if (previous && !restore(file, previous)) return false;
+        if (previous && link) symlinkSync(link, file);
+        else if (previous && !restore(file, previous)) return false;
         published = false;
         return true;
       }),

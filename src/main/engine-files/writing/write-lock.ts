@@ -1,5 +1,6 @@
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { EngineFileError } from './file-error.ts';
 
 const SQLITE_BUSY = 5;
 
@@ -24,7 +25,8 @@ function take(path: string): DatabaseSync | undefined {
     return lock;
   } catch (error) {
     lock?.close();
-    if (error instanceof Error && 'errcode' in error && error.errcode === SQLITE_BUSY) throw new Error('file-busy');
+    if (error instanceof Error && 'errcode' in error && error.errcode === SQLITE_BUSY)
+      throw new EngineFileError('file-busy', { file: dirname(path) });
     // A folder that knows no locks, as some network drives: the comparison before the rename has to do.
     return undefined;
   }

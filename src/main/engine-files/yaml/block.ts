@@ -2,7 +2,7 @@
 import { beginsLine, column, lineEnd, lineStart } from './lines.ts';
 import { isOld, type MemberPlan, type NewMember, type OldMember } from './members.ts';
 import type { YamlNode } from './nodes.ts';
-import { renderBlock, renderInline } from './render.ts';
+import { renderBlock, renderInline, renderKey } from './render.ts';
 import { cut, insert, type Page, type Splice } from './splice.ts';
 
 export function blockSplices(page: Page, collection: YamlNode, plan: MemberPlan): Splice[] {
@@ -30,5 +30,5 @@ export function blockSplices(page: Page, collection: YamlNode, plan: MemberPlan)
 
 export function memberLines({ newline, oneLineTexts }: Page, { key, value }: NewMember, indent: number): string {
   if (!oneLineTexts) return renderBlock(key === undefined ? [value] : { [key]: value }, indent, newline);
-  return `${' '.repeat(indent)}${key === undefined ? '-' : `${renderInline(key)}:`} ${renderInline(value)}${newline}`;
+  return `${' '.repeat(indent)}${key === undefined ? '-' : `${renderKey(key)}:`} ${renderInline(value)}${newline}`;
 }

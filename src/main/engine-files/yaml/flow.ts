@@ -1,7 +1,7 @@
 /** Members come and go in a collection in brackets or braces. */
 import { beginsLine, lineEnd, lineStart, skipTrivia } from './lines.ts';
 import { isOld, type MemberPlan, type NewMember, type OldMember } from './members.ts';
-import { renderInline } from './render.ts';
+import { renderInline, renderKey } from './render.ts';
 import { cut, insert, type Splice } from './splice.ts';
 
 /** At least one member stays. */
@@ -27,12 +27,15 @@ export function flowSplices(text: string, plan: MemberPlan): Splice[] {
     const { start, node } = member;
     if (fillsLine(text, member)) return [...comma, cut(lineStart(text, start), lineEnd(text, node.end))];
     if (isAtEnd) return [...comma, cut(start - blanksBefore(text, start), node.end)];
-    return [cut(start, node.end), ...comma.map(({ start, end }) => cut(start, end + (text[end] === ' ' ? 1 : 0)))];
+    return [
+      cut(start, node.end),
+      ...comma.map(({ start, end }) => cut(start, end + (/^ [^#]/.test(text.slice(end, end + 2)) ? 1 : 0))),
+    ];
   });
 }
 
 function memberSource({ key, value }: NewMember): string {
-  return key === undefined ? renderInline(value) : `${renderInline(key)}: ${renderInline(value)}`;
+  return key === undefined ? renderInline(value) : `${renderKey(key)}: ${renderInline(value)}`;
 }
 
 function commaAfter(text: string, { node }: OldMember): Splice[] {

@@ -25,7 +25,9 @@ function inlineSource(source: string, old: string, next: string, newline: string
   // Bare words are too easily read as something else: they stay bare only for the sake of a paragraph below them.
   if (!quote && !(old + next).includes('\n')) return undefined;
   const encode: Encode =
-    quote === '"' ? (piece) => renderInline(piece).slice(1, -1) : (piece) => fold(quote ? piece.replaceAll("'", "''") : piece);
+    quote === '"'
+      ? (piece) => renderInline(piece).slice(1, -1)
+      : (piece) => fold(quote ? piece.replaceAll("'", "''") : piece);
   const body = withOtherEnd(source.slice(0, source.length - quote.length), old, next, encode);
   return body === undefined ? undefined : body + quote;
 }

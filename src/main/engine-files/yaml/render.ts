@@ -14,7 +14,7 @@ export function renderInline(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(renderInline).join(', ')}]`;
   if (isMapping(value)) {
     return `{${Object.entries(value)
-      .map(([key, item]) => `${renderInline(key)}: ${renderInline(item)}`)
+      .map(([key, item]) => `${renderKey(key)}: ${renderInline(item)}`)
       .join(', ')}}`;
   }
   // Without a point 1e+21 is a text, and dates have a form of their own.
@@ -23,6 +23,10 @@ export function renderInline(value: unknown): string {
     /[\u007f-\u009f\u2028\u2029\ufeff]/g,
     (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
   );
+}
+
+export function renderKey(key: string): string {
+  return /^(?!(?:y|n|yes|no|on|off|true|false|null)$)[a-z_][\w-]*$/i.test(key) ? key : renderInline(key);
 }
 
 /** The line end that new lines get: the existing ones keep their own. */

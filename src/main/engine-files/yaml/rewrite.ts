@@ -49,7 +49,8 @@ function replacement(page: Page, node: YamlNode, wanted: unknown, parent?: YamlN
   }
   // A header whose block goes stays as a bare key.
   if (wanted === null && node.kind !== 'scalar') return inPlace(page, node, '');
-  const restyled = typeof wanted === 'string' && !page.oneLineTexts ? restyledText(page, node, wanted, indent) : undefined;
+  const restyled =
+    typeof wanted === 'string' && !page.oneLineTexts ? restyledText(page, node, wanted, indent) : undefined;
   return inPlace(page, node, restyled ?? renderInline(wanted));
 }
 

@@ -1,4 +1,4 @@
-import { valueAt } from './document.ts';
+import { isMapping, valueAt } from './document.ts';
 import { atPath, parseNodes, type YamlNode, type YamlPath } from './nodes.ts';
 
 /**
@@ -17,14 +17,10 @@ export function readYamlScalar(text: string, path: YamlPath): string | undefined
 }
 
 /** The paths of every key with this name, in the order of the document. */
-export function pathsOfKey(node: YamlNode | undefined, name: string, path: YamlPath = []): YamlPath[] {
-  if (!node) return [];
-  return node.children.flatMap((child, index) => {
-    if (node.kind === 'sequence') return pathsOfKey(child, name, [...path, index]);
-    if (index % 2 === 0) return [];
-    const key = node.children[index - 1]?.value;
-    if (typeof key !== 'string' && typeof key !== 'number') return [];
-    const below = pathsOfKey(child, name, [...path, key]);
-    return key === name ? [[...path, key], ...below] : below;
-  });
+export function pathsOfKey(value: unknown, name: string, path: YamlPath = []): YamlPath[] {
+  if (Array.isArray(value)) return value.flatMap((item, index) => pathsOfKey(item, name, [...path, index]));
+  return Object.entries(isMapping(value) ? value : {}).flatMap(([key, item]) => [
+    ...(key === name ? [[...path, key]] : []),
+    ...pathsOfKey(item, name, [...path, key]),
+  ]);
 }

@@ -29,7 +29,7 @@ describe('an edit changes its node and nothing else', () => {
       'a:\n  b: 1\n    # c\n',
       ['a', 'c'],
       'x\ny\n',
-      'a:\n  b: 1\n  "c": "x\\ny\\n"\n    # c\n',
+      'a:\n  b: 1\n  c: "x\\ny\\n"\n    # c\n',
     ],
     ['new key in a header without body', 'a:  # c\n\nb: 1\n', ['a', 'c'], 3, 'a:  # c\n  c: 3\n\nb: 1\n'],
     ['parents that are missing', 'a: 1\n', ['b', 'c', 'd'], 'x', 'a: 1\nb:\n  c:\n    d: x\n'],
@@ -62,23 +62,23 @@ describe('an edit changes its node and nothing else', () => {
 
   test.each<Case>([
     ['merge', 'a:\n  b: 1 # one\n  c: 2\n', ['a'], { b: 1, d: 3 }, 'a:\n  b: 1 # one\n  d: 3\n'],
-    ['mapping on one line, merged', 'a: {b: 1}\n', ['a'], { b: 1, c: 2 }, 'a: {b: 1, "c": 2}\n'],
-    ['mapping in a list', 'a:\n- {b: 1}\n', ['a', 0], { b: 1, c: 2 }, 'a:\n- {b: 1, "c": 2}\n'],
+    ['mapping on one line, merged', 'a: {b: 1}\n', ['a'], { b: 1, c: 2 }, 'a: {b: 1, c: 2}\n'],
+    ['mapping in a list', 'a:\n- {b: 1}\n', ['a', 0], { b: 1, c: 2 }, 'a:\n- {b: 1, c: 2}\n'],
     ['mapping in braces over lines', 'a: {b: 1,\n  c: 2}\n', ['a'], { b: 1, c: 3 }, 'a: {b: 1,\n  c: 3}\n'],
-    ['field before the brace', '{a: 1}\n', ['b'], 2, '{a: 1, "b": 2}\n'],
-    ['field after a last comma', 'x: {a: 1, }\n', ['x', 'b'], 2, 'x: {a: 1, "b": 2, }\n'],
+    ['field before the brace', '{a: 1}\n', ['b'], 2, '{a: 1, b: 2}\n'],
+    ['field after a last comma', 'x: {a: 1, }\n', ['x', 'b'], 2, 'x: {a: 1, b: 2, }\n'],
     ['field out of braces', 'x: {a: 1, b: 2, c: 3}\n', ['x', 'b'], undefined, 'x: {a: 1, c: 3}\n'],
     ['last field out of braces', 'x: {a: 1, b: 2}\n', ['x', 'b'], undefined, 'x: {a: 1}\n'],
-    [
-      'appended item',
-      'a:\n  -   1\n  -   2 # c\nb: 1\n',
-      ['a'],
-      [1, 2, 3],
-      'a:\n  -   1\n  -   2 # c\n  - 3\nb: 1\n',
-    ],
+    ['appended item', 'a:\n  -   1\n  -   2 # c\nb: 1\n', ['a'], [1, 2, 3], 'a:\n  -   1\n  -   2 # c\n  - 3\nb: 1\n'],
     ['dropped item', 'a:\n- 1\n- 2\nb: 1\n', ['a'], [1], 'a:\n- 1\nb: 1\n'],
     ['item of an empty list', 'a:\n  b: []  # c\n', ['a', 'b', 0], 'x', 'a:\n  b:  # c\n    - x\n'],
-    ['items beside comments', 'a:\n- b # 1\n- c # 2\n- e # 3\n', ['a'], ['a', 'b', 'e', 'f'], 'a:\n- a\n- b # 1\n- e # 3\n- f\n'],
+    [
+      'items beside comments',
+      'a:\n- b # 1\n- c # 2\n- e # 3\n',
+      ['a'],
+      ['a', 'b', 'e', 'f'],
+      'a:\n- a\n- b # 1\n- e # 3\n- f\n',
+    ],
     ['items on one line', 'a: [b, c, e] # 1\n', ['a'], ['a', 'b', 'e', 'f'], 'a: ["a", b, e, "f"] # 1\n'],
     ['items in brackets over lines', 'a: [\n  b, # 1\n  c, # 2\n]\n', ['a'], ['b'], 'a: [\n  b, # 1\n]\n'],
     ['text of several lines', 'a: | # c\n    x\n    y\nb: 1\n', ['a'], 'z\n\ny\n', 'a: | # c\n    z\n\n    y\nb: 1\n'],
@@ -114,6 +114,12 @@ test.each<[name: string, text: string, path: YamlPath, value: unknown, fault: ob
 });
 
 test('thousands of brackets that close at the margin are read in one pass', () => {
-  const blocks = Array.from({ length: 2000 }, (_, at) => `  s${at}:\n    note: it's [not\n      "a list\n    args: [\n"x"\n]\n`);
-  expect(openYaml(`servers:\n${blocks.join('')}`).get('servers.s1999')).toEqual({ note: 'it\'s [not "a list', args: ['x'] });
+  const blocks = Array.from(
+    { length: 2000 },
+    (_, at) => `  s${at}:\n    note: it's [not\n      "a list\n    args: [\n"x"\n]\n`,
+  );
+  expect(openYaml(`servers:\n${blocks.join('')}`).get('servers.s1999')).toEqual({
+    note: 'it\'s [not "a list',
+    args: ['x'],
+  });
 });

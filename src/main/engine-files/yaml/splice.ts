@@ -19,7 +19,9 @@ export const cut = (start: number, end: number): Splice => ({ start, end, source
 /** Insertions at one place keep their order and come before a cut there; cuts may overlap. */
 export function applySplices(text: string, splices: readonly Splice[]): string {
   let [edited, done] = ['', 0];
-  for (const { start, end, source } of splices.toSorted((one, other) => one.start - other.start || one.end - other.end)) {
+  for (const { start, end, source } of splices.toSorted(
+    (one, other) => one.start - other.start || one.end - other.end,
+  )) {
     edited += text.slice(done, Math.max(done, start)) + source;
     done = Math.max(done, end);
   }
