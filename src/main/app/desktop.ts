@@ -15,6 +15,7 @@ import {
   enginePaths,
   explainFileErrorsIn,
   getPublicConnectionConfig,
+  keepReasoningPreferenceIn,
   keepRemoteKeyIn,
 } from '../engine-files/index.ts';
 import { enginePlace, isBackendUpdateInFlight, onBackendSelfCheck } from '../engine-state/index.ts';
@@ -159,6 +160,7 @@ export function createDesktop(platform: Platform): Desktop {
     provideSecureStorage(platform);
     keepRemoteKeyIn(readySafeStorage);
     explainFileErrorsIn(getAppLocale);
+    keepReasoningPreferenceIn(app.userData);
     registerHandlers();
     app.onAllWindowsClosed(() => {
       if (process.platform !== 'darwin') app.quit();

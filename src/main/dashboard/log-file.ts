@@ -1,11 +1,11 @@
 import { fchmodSync, mkdirSync, openSync } from 'node:fs';
 import { join } from 'node:path';
-import { profileHome } from '../engine-files/index.ts';
+import { profileHome, profileKey } from '../engine-files/index.ts';
 
-/** Where a profile's server writes all that it prints. Makes the profile's home when it is missing. */
+/** Where a profile's server writes all that it prints. A named profile's home is never made here: it would bring back one that was deleted. */
 export function dashboardLogPath(profile?: string): string {
   const home = profileHome(profile);
-  mkdirSync(home, { recursive: true });
+  if (profileKey(profile) === 'default') mkdirSync(home, { recursive: true });
   return join(home, 'dashboard-stderr.log');
 }
 

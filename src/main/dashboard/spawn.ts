@@ -4,6 +4,7 @@ import { closeSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { injectDashboardRuntimeSnapshot, type ManagedRouteOverride } from '../cloud/index.ts';
 import {
+  addCommandSecrets,
   engineEnvironment,
   enginePaths,
   HIDDEN_SUBPROCESS_OPTIONS,
@@ -34,6 +35,7 @@ export function prepareServer({ key, port, override, logPath, prebuilt, prepareF
   const token = randomBytes(24).toString('hex');
   const env = serverEnvironment(token, prebuilt);
   const given = injectDashboardRuntimeSnapshot(env, key, override);
+  addCommandSecrets(env, key);
   const desktopInitiatorKey = prepareFirstSubmit(env);
   const args = ostrelCliArgs(buildLocalDashboardCliArgs(profile, port, { skipBuild: prebuilt }));
   const [identityRoot, home] = [enginePaths.OSTREL_HOME, profileHome(profile)];

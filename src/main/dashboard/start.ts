@@ -12,7 +12,7 @@ import {
   requireOrgRuntimeCapability,
   runtimeCredentialIdentityEquals,
 } from '../cloud/index.ts';
-import { resolveGatewayProfile } from '../engine-files/index.ts';
+import { prepareProfileForStart, profileExists, resolveGatewayProfile } from '../engine-files/index.ts';
 import {
   backendUpdateGeneration,
   isBackendUpdateInFlight,
@@ -124,7 +124,7 @@ export function createDashboardStart(parts: StartParts) {
       return { supported: false, running: false, startupFailed: current(), error };
     }
 
-    const [port] = await Promise.all([getFreePort(), endLeftoverServer(key, registry)]);
+    const [port] = await Promise.all([getFreePort(), endLeftoverServer(key, registry), prepareProfileForStart(key)]);
     const late = refusal(start);
     if (late) return refused(late);
     const generation = backendUpdateGeneration();
@@ -136,6 +136,7 @@ export function createDashboardStart(parts: StartParts) {
   function refusal({ key, fence, current, afterReplacement }: Start): string | undefined {
     const held = fence ? !ownsProfileRuntimeTransition(fence, key) : isProfileRuntimeTransitioning(key);
     if (!current() || parts.closing() || held) return MODEL_ENVIRONMENT_TRANSITIONING;
+    if (!profileExists(key)) return 'profile-not-found';
     return !afterReplacement && isBackendUpdateInFlight() ? 'Quorvel backend update in progress' : undefined;
   }
 

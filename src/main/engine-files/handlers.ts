@@ -3,6 +3,7 @@ import type { Handlers, Served } from '../../bridge/index.ts';
 import type { ConfigHealthReport } from '../../shared/engine/config-health.ts';
 import type { PublicConnectionConfig } from '../../shared/engine/connection.ts';
 import { resolveApiServerKeyWithSource } from './keys/api-server-key.ts';
+import { invalidateSecretsCache } from './keys/command-secrets.ts';
 import { profileHome, resolveGatewayProfile } from './paths/profile-home.ts';
 import { deleteProfile, setActiveProfile } from './profiles/active-profile.ts';
 import {
@@ -67,8 +68,7 @@ export function createEngineFilesHandlers(deps: EngineFilesDeps): Served<typeof 
     // An engine behind an address shows no files: profiles and their settings stay those of this machine.
     http: files,
     everywhere: {
-      // Secrets are read from their files each time, so there is nothing to forget.
-      'invalidate-secrets-cache': () => {},
+      'invalidate-secrets-cache': invalidateSecretsCache,
       // Nothing is checked yet; a profile without a report would count as a fault of its own.
       'get-config-health': (profile) => emptyHealthReport(named(profile)),
       'rerun-config-health': (profile) => emptyHealthReport(named(profile)),

@@ -9,10 +9,12 @@ export const { getConnectionConfig, getPublicConnectionConfig, setConnectionConf
 export const createEngineFilesHandlers = (deps: Pick<EngineFilesDeps, 'isGatewayRunning' | 'letGoOfProfile'> = {}) =>
   createHandlers({ getPublicConnectionConfig, ...deps });
 
-export { getApiServerKey, getSecret, resolveApiServerKeyWithSource } from './keys/api-server-key.ts';
+export { getApiServerKey, resolveApiServerKeyWithSource } from './keys/api-server-key.ts';
 export { authFilePath, hasOAuthCredentials, type PoolCredential, readAuthFile } from './keys/auth-file.ts';
+export { loadCommandSecrets, resolvedSecretMap } from './keys/command-secrets.ts';
 export { addCredentialPoolEntry, getCredentialPool, setCredentialPool } from './keys/credential-pool.ts';
 export { expectedEnvKeyForModel } from './keys/expected-key.ts';
+export { addCommandSecrets, getSecret } from './keys/secrets.ts';
 export { inspectContextAccounts } from './model/context-accounts.ts';
 export { contextLookupEndpoint, libraryContextEndpoint, providerContextRouteKey } from './model/context-endpoint.ts';
 export { reconcileLibraryDefaultWindow, reconcileProviderContextWindows } from './model/context-windows.ts';
@@ -23,18 +25,21 @@ export { type NewModelConfig, setModelConfig } from './model/set-model-config.ts
 export { enginePaths } from './paths/engine-paths.ts';
 export {
   activeStateDbPath,
+  assertProfileExists,
   getActiveProfileNameSync,
   isValidNamedProfileName,
   isValidProfileName,
   normalizeProfileName,
   PROFILE_NAME_ERROR,
   type ProfilePaths,
+  profileExists,
   profileHome,
   profileKey,
   profilePaths,
   resolveGatewayProfile,
 } from './paths/profile-home.ts';
 export { deleteProfile, setActiveProfile } from './profiles/active-profile.ts';
+export { prepareProfileForStart } from './profiles/before-start.ts';
 export { listProfiles } from './profiles/profile-list.ts';
 export {
   engineEnvironment,
@@ -46,6 +51,12 @@ export {
   stripAnsi,
 } from './program/engine-command.ts';
 export { pidIsAlive, pidIsAliveAs } from './program/process-image.ts';
+export {
+  getAuxiliaryConfig,
+  resetAuxiliaryToAuto,
+  setAuxiliaryRoute,
+  setAuxiliaryTask,
+} from './settings/auxiliary-tasks.ts';
 export {
   changeConfig,
   editConfig,
@@ -76,6 +87,12 @@ export {
   rootOwnership,
 } from './settings/managed-ownership.ts';
 export { getPlatformEnabled, PLATFORM_RULES, setPlatformEnabled } from './settings/platform-switches.ts';
+export {
+  getChineseReasoningEnabled,
+  keepReasoningPreferenceIn,
+  setChineseReasoningEnabled,
+  syncChineseReasoningPrompt,
+} from './settings/reasoning-language.ts';
 export { getReasoningOverrides, reasoningOverrideForModel } from './settings/reasoning-overrides.ts';
 export { digest } from './writing/digest.ts';
 export { EngineFileError, explainFileErrorsIn, inYamlFile } from './writing/file-error.ts';

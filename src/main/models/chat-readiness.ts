@@ -13,8 +13,8 @@ import {
   customEndpointKeyResolvable,
   expectedEnvKeyForModel,
   getConnectionConfig,
+  getSecret,
   hasOAuthCredentials,
-  readEnv,
 } from '../engine-files/index.ts';
 import { effectiveModelRoute } from '../model-library/index.ts';
 
@@ -68,11 +68,10 @@ function checkRoute(profile: string, override?: ModelRouteOverride): ChatReadine
 }
 
 function hasCredential(key: string, provider: string, baseUrl: string, profile: string): boolean {
-  const values = readEnv(profile);
   const isOwnKey = provider.startsWith('custom:') && expectedEnvKeyForUrl(baseUrl) === key;
   return Boolean(
-    values[key]?.trim() ||
-      (isOwnKey && values[personalCredentialSlot(key)]?.trim()) ||
+    getSecret(key, profile) ||
+      (isOwnKey && getSecret(personalCredentialSlot(key), profile)) ||
       customEndpointKeyResolvable(provider, baseUrl, profile) ||
       hasOAuthCredentials(provider, profile) ||
       (key === 'DASHSCOPE_API_KEY' && revealManagedDashscopeKey()),

@@ -4,6 +4,7 @@ import {
   addCredentialPoolEntry,
   getCredentialPool,
   getModelConfig,
+  loadCommandSecrets,
   resolveGatewayProfile,
   setCredentialPool,
 } from '../engine-files/index.ts';
@@ -28,7 +29,11 @@ export const modelsHandlers: Served<typeof modelsChannels> = {
       resolveLocalSessionRouteMigration(id, model, resolveGatewayProfile(profile)),
   },
   everywhere: {
-    'validate-chat-readiness': (profile, override) => checkChatReadiness(resolveGatewayProfile(profile), override),
+    'validate-chat-readiness': async (profile, override) => {
+      const key = resolveGatewayProfile(profile);
+      await loadCommandSecrets(key);
+      return checkChatReadiness(key, override);
+    },
     // A conversation's route is kept on this machine, wherever the engine runs.
     'get-session-model-override': (id, profile) => getSessionModelOverride(id, resolveGatewayProfile(profile)),
     'set-session-model-override': (id, override, profile) => {

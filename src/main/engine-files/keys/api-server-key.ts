@@ -23,8 +23,3 @@ export function resolveApiServerKeyWithSource(profile?: string | null): ApiServe
 export function getApiServerKey(profile?: string | null): string {
   return resolveApiServerKeyWithSource(profile)?.key ?? '';
 }
-
-/** A secret by its environment name: a variable of the process wins over the profile's `.env`. */
-export function getSecret(key: string, profile?: string | null): string {
-  return process.env[key] || readEnv(profile)[key] || '';
-}

@@ -1,8 +1,8 @@
 import type { ModelConfig, ModelRoute } from '../../../shared/models/model-route.ts';
 import { CUSTOM_API_KEY_ENV, expectedEnvKeyForUrl } from '../../../shared/models/provider-keys.ts';
 import { canonicalProviderBaseUrl, OPENAI_COMPAT_PROVIDERS } from '../../../shared/models/providers.ts';
+import { getSecret } from '../keys/secrets.ts';
 import { readConfig } from '../settings/config-file.ts';
-import { readEnv } from '../settings/env-file.ts';
 import type { YamlNode } from '../yaml/nodes.ts';
 import { scalarText } from '../yaml/scalars.ts';
 import { contextLookupEndpoint } from './context-endpoint.ts';
@@ -53,6 +53,5 @@ function isActiveRoute(active: ModelConfig, route: ModelRoute): boolean {
 /** Whether an OpenAI-compatible endpoint finds a key under one of the names that the engine tries for it. */
 export function customEndpointKeyResolvable(provider: string, baseUrl: string, profile?: string | null): boolean {
   if (!baseUrl || !OPENAI_COMPAT_PROVIDERS.includes(provider.trim().toLowerCase())) return false;
-  const values = readEnv(profile);
-  return [expectedEnvKeyForUrl(baseUrl), CUSTOM_API_KEY_ENV, 'OPENAI_API_KEY'].some((key) => values[key]?.trim());
+  return [expectedEnvKeyForUrl(baseUrl), CUSTOM_API_KEY_ENV, 'OPENAI_API_KEY'].some((key) => getSecret(key, profile));
 }

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { enginePaths } from './engine-paths.ts';
 
@@ -30,6 +30,15 @@ export function profileKey(profile?: string | null): string {
 export function profileHome(profile?: string | null): string {
   const name = normalizeProfileName(profile);
   return name ? join(enginePaths.PROFILES_DIR, name) : enginePaths.OSTREL_HOME;
+}
+
+/** The default profile always exists; a named one for as long as its folder does. */
+export function profileExists(profile?: string | null): boolean {
+  return !normalizeProfileName(profile) || existsSync(profileHome(profile));
+}
+
+export function assertProfileExists(profile?: string | null): void {
+  if (!profileExists(profile)) throw new Error('profile-not-found');
 }
 
 export interface ProfilePaths {

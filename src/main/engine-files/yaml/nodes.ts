@@ -7,7 +7,7 @@ import {
   type ScalarEvent,
   type SequenceEvent,
 } from 'js-yaml';
-import { parseYaml, scalarValue, type YamlReadOptions } from './document.ts';
+import { parseYaml, scalarValue, valueAt, type YamlReadOptions } from './document.ts';
 import { skipTrivia } from './lines.ts';
 
 export type YamlPath = readonly (string | number)[];
@@ -44,6 +44,14 @@ export function atPath(node: YamlNode | undefined, path: YamlPath): YamlNode | u
   return atPath(childAt(node, key), rest);
 }
 
+/** Whether the mapping would have this field without writing it, through a merge (`<<: *base`). */
+export function inherits(mapping: YamlNode | undefined, key: string | number): boolean {
+  if (mapping?.kind !== 'mapping') return false;
+  const merge = mapping.children.find((_, at) => at % 2 === 1 && mapping.children[at - 1]?.text === '<<');
+  const bases = merge?.kind === 'sequence' ? merge.children : [merge];
+  return bases.some((base) => valueAt(base?.value, [key]) !== undefined);
+}
+
 function childAt(node: YamlNode, key: string | number): YamlNode | undefined {
   if (node.kind === 'sequence') return typeof key === 'number' ? node.children[key] : undefined;
   if (node.kind !== 'mapping') return undefined;
@@ -55,6 +63,7 @@ function childAt(node: YamlNode, key: string | number): YamlNode | undefined {
 class NodeReader {
   private readonly text: string;
   private readonly events: Event[];
+  private readonly anchors = new Map<string, unknown>();
   private next = 1;
 
   constructor(text: string, events: Event[]) {
@@ -64,11 +73,20 @@ class NodeReader {
 
   read(from: number, value: unknown): YamlNode {
     const event = this.events[this.next++] as Event;
+    const anchor =
+      'anchorStart' in event && event.anchorStart >= 0 ? this.text.slice(event.anchorStart, event.anchorEnd) : '';
+    if (anchor && event.type !== EVENT_ID.ALIAS) this.anchors.set(anchor, value);
     switch (event.type) {
       case EVENT_ID.SCALAR:
         return this.scalar(event, from, value);
       case EVENT_ID.ALIAS:
-        return { from, ...span(event.anchorStart - 1, event.anchorEnd), flow: false, value, children: [] };
+        return {
+          from,
+          ...span(event.anchorStart - 1, event.anchorEnd),
+          flow: false,
+          value: this.anchors.get(anchor) ?? value,
+          children: [],
+        };
       case EVENT_ID.SEQUENCE:
       case EVENT_ID.MAPPING:
         return this.collection(event, from, value);

@@ -82,6 +82,13 @@ describe('an edit changes its node and nothing else', () => {
     ['items on one line', 'a: [b, c, e] # 1\n', ['a'], ['a', 'b', 'e', 'f'], 'a: ["a", b, e, "f"] # 1\n'],
     ['items in brackets over lines', 'a: [\n  b, # 1\n  c, # 2\n]\n', ['a'], ['b'], 'a: [\n  b, # 1\n]\n'],
     ['text of several lines', 'a: | # c\n    x\n    y\nb: 1\n', ['a'], 'z\n\ny\n', 'a: | # c\n    z\n\n    y\nb: 1\n'],
+    [
+      'removed value that is inherited too',
+      'x: &x {b: 1}\na:\n  <<: [*x]\n  b: 2\n',
+      ['a', 'b'],
+      undefined,
+      'x: &x {b: 1}\na:\n  <<: [*x]\n  b: null\n',
+    ],
     ['key with a dot', 'a:\n  gpt-4.1: 1\n', ['a', 'gpt-4.1'], 2, 'a:\n  gpt-4.1: 2\n'],
     ['inherited value', 'x: &x {b: 1}\na:\n  <<: *x\n', ['a', 'b'], 2, 'x: &x {b: 1}\na:\n  <<: *x\n  b: 2\n'],
   ])('%s', (_, before, path, value, after) => {

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { isMapping, parseYaml, valueAt } from './document.ts';
 import { lineNumber, YamlFault } from './fault.ts';
-import { atPath, parseNodes, type YamlNode, type YamlPath } from './nodes.ts';
+import { atPath, inherits, parseNodes, type YamlNode, type YamlPath } from './nodes.ts';
 import { newlineOf } from './render.ts';
 import { rewrite } from './rewrite.ts';
 import { scalarText } from './scalars.ts';
@@ -17,6 +17,7 @@ export interface YamlSession {
   getText(path: SettingPath): string | undefined;
   /** Makes the parents that are missing. A mapping or list is changed by its members; `undefined` removes. */
   set(path: SettingPath, value: unknown): void;
+  /** What a mapping inherits can't be taken out of it, so it is overruled by null. */
   remove(path: SettingPath): void;
   /** Whether the text as it came has this collection in brackets or braces. */
   isInline(path: SettingPath): boolean;
@@ -33,11 +34,13 @@ export function openYaml(source: string): YamlSession {
   const wanted = independentValues(before);
   const changed: YamlPath[] = [];
 
-  function set(at: SettingPath, value: unknown): void {
+  function set(at: SettingPath, given: unknown): void {
     const path = pathOf(at);
     if (path.length === 0 || path.some((key) => ['__proto__', 'constructor', 'prototype'].includes(String(key)))) {
       throw new YamlFault('yaml-bad-path');
     }
+    const isInherited = inherits(atPath(root, path.slice(0, -1)), path.at(-1) as string | number);
+    const value = given === undefined && isInherited ? null : given;
     if (isDeepStrictEqual(valueAt(wanted, path), value)) return;
     if (leadsThroughAlias(root, path) || !put(wanted, path, independentValues(value))) {
       throw faultAt('yaml-no-container', path);

@@ -1,0 +1,101 @@
+/** Keys that a program of the user's prints, as lines of a `.env`: `secrets.command` in `config.yaml` names it. */
+import { spawn } from 'node:child_process';
+import { profileHome } from '../paths/profile-home.ts';
+import { getEnhancedPath, HIDDEN_SUBPROCESS_OPTIONS } from '../program/engine-command.ts';
+import { readConfigDocument } from '../settings/config-file.ts';
+import { type EnvValues, parseEnv } from '../settings/env-text.ts';
+import { valueAt } from '../yaml/document.ts';
+
+const COMMAND_TIMEOUT_MS = 3000;
+const MAX_OUTPUT_BYTES = 1_048_576;
+/** A vault that was locked may be open by now; but one that hangs must not cost every message its three seconds. */
+const RETRY_AFTER_MS = 30_000;
+
+export interface CommandSecrets {
+  values: EnvValues;
+  /** Why the command gave nothing. What it printed is never told: it may hold a key. */
+  failure?: 'not-a-list' | 'not-started' | 'timeout' | 'too-much-output' | 'failed';
+}
+
+interface Asking {
+  command: string;
+  at: number;
+  answer: Promise<CommandSecrets>;
+  /** The newest answer of this command; the one before while it runs again. */
+  known?: CommandSecrets;
+}
+
+/** By the profile's home. */
+const askings = new Map<string, Asking>();
+
+/** Runs the profile's command, unless its answer is known and young enough. Never rejects. */
+export function loadCommandSecrets(
+  profile?: string | null,
+  maxAgeMs = Number.POSITIVE_INFINITY,
+): Promise<CommandSecrets> {
+  const words = commandOf(profile);
+  if (words === undefined || words === null) return Promise.resolve({ values: {} });
+  const last = lastAsking(profile);
+  const age = performance.now() - (last?.at ?? 0);
+  if (last && age < Math.min(maxAgeMs, last.known?.failure ? RETRY_AFTER_MS : maxAgeMs)) return last.answer;
+
+  const home = profileHome(profile);
+  const answer = run(words, home).then((secrets) => {
+    if (secrets.failure) console.warn('[secrets] the command gave no keys:', secrets.failure);
+    asking.known = secrets;
+    return secrets;
+  });
+  const asking: Asking = { command: JSON.stringify(words), at: performance.now(), answer, known: last?.known };
+  askings.set(home, asking);
+  return answer;
+}
+
+/** What the command printed last; empty until `loadCommandSecrets` has asked it. */
+export function resolvedSecretMap(profile?: string | null): EnvValues {
+  return lastAsking(profile)?.known?.values ?? {};
+}
+
+export function invalidateSecretsCache(): void {
+  askings.clear();
+}
+
+const commandOf = (profile?: string | null) => valueAt(readConfigDocument(profile), ['secrets', 'command']);
+
+function lastAsking(profile?: string | null): Asking | undefined {
+  const last = askings.get(profileHome(profile));
+  return last && last.command === JSON.stringify(commandOf(profile)) ? last : undefined;
+}
+
+async function run(words: unknown, cwd: string): Promise<CommandSecrets> {
+  const isList =
+    Array.isArray(words) && words.every((word) => typeof word !== 'object' && !String(word).includes('\0'));
+  const [program, ...args] = isList ? words.map(String) : [];
+  if (!program) return { values: {}, failure: 'not-a-list' };
+  const { promise, resolve } = Promise.withResolvers<CommandSecrets>();
+  const fail = (failure: CommandSecrets['failure']) => resolve({ values: {}, failure });
+  const env = { ...process.env, PATH: getEnhancedPath() };
+  const timer = setTimeout(() => fail('timeout'), COMMAND_TIMEOUT_MS);
+  try {
+    const child = spawn(program, args, { ...HIDDEN_SUBPROCESS_OPTIONS, cwd, env, stdio: ['ignore', 'pipe', 'ignore'] });
+    const chunks: Buffer[] = [];
+    let size = 0;
+    child.stdout.on('data', (chunk: Buffer) => {
+      size += chunk.length;
+      if (size > MAX_OUTPUT_BYTES) fail('too-much-output');
+      else chunks.push(chunk);
+    });
+    child.on('error', () => fail('not-started'));
+    child.on('close', (code) =>
+      code === 0 ? resolve({ values: parseEnv(Buffer.concat(chunks).toString()) }) : fail('failed'),
+    );
+    const secrets = await promise;
+    child.kill('SIGKILL');
+    child.stdout.destroy();
+    return secrets;
+  } catch {
+    // Windows refuses at once to run a batch file without a shell.
+    return { values: {}, failure: 'not-started' };
+  } finally {
+    clearTimeout(timer);
+  }
+}

@@ -1,0 +1,32 @@
+import { expect, test, vi } from 'vitest';
+import { useTestHome } from '../home.fixture.ts';
+import { invalidateSecretsCache, loadCommandSecrets } from './command-secrets.ts';
+import { addCommandSecrets, getSecret } from './secrets.ts';
+
+const home = useTestHome();
+const useCommand = (command: unknown) => home.write('config.yaml', JSON.stringify({ secrets: { command } }));
+const script = (source: string) => [process.execPath, '-e', source];
+
+test('keys of a command count where no others are, and it runs once', async () => {
+  useCommand(script(`fs.appendFileSync('runs', 'x'); console.log('A_KEY=a\\nB_KEY="b" # c\\nC_KEY=c')`));
+  home.write('.env', 'A_KEY=own\n');
+  vi.stubEnv('C_KEY', 'exported');
+  await Promise.all([loadCommandSecrets(), loadCommandSecrets()]);
+  expect(['A_KEY', 'B_KEY', 'C_KEY'].map((key) => getSecret(key))).toEqual(['own', 'b', 'exported']);
+  const env = { C_KEY: 'exported' };
+  addCommandSecrets(env);
+  expect([env, home.read('runs')]).toEqual([{ B_KEY: 'b', C_KEY: 'exported' }, 'x']);
+  invalidateSecretsCache();
+  expect(getSecret('B_KEY')).toBe('');
+});
+
+test.each([
+  ['not-a-list', 'echo A_KEY=a'],
+  ['not-started', ['no-such-program; echo A_KEY=a']],
+  ['failed', script(`console.log('A_KEY=a'); process.exitCode = 1`)],
+  ['too-much-output', script(`console.log('A_KEY=' + 'a'.repeat(2e6))`)],
+  ['timeout', script(`process.on('SIGTERM', () => {}); setTimeout(() => {}, 60_000)`)],
+])('a command gives nothing: %s', async (failure, command) => {
+  useCommand(command);
+  expect(await loadCommandSecrets()).toEqual({ values: {}, failure });
+});

@@ -1,0 +1,32 @@
+import type { ReasoningLevel } from '../chat/reasoning-effort.ts';
+
+/** The side tasks for which the engine can use another model than the chat's. */
+export const AUX_TASK_SLOTS = [
+  'vision',
+  'web_extract',
+  'compression',
+  'skills_hub',
+  'approval',
+  'mcp',
+  'title_generation',
+  'triage_specifier',
+  'kanban_decomposer',
+  'profile_describer',
+  'curator',
+] as const;
+
+export type AuxSlot = (typeof AUX_TASK_SLOTS)[number];
+
+export const isAuxSlot = (task: unknown): task is AuxSlot => AUX_TASK_SLOTS.includes(task as AuxSlot);
+
+export interface AuxiliaryRoute {
+  /** "auto" lets the engine choose. */
+  provider: string;
+  model: string;
+  baseUrl: string;
+}
+
+export interface AuxiliaryTaskConfig extends AuxiliaryRoute {
+  task: AuxSlot;
+  reasoningEffort: ReasoningLevel;
+}
