@@ -31,7 +31,7 @@ describe.concurrent('faults on demand', () => {
 
   test('an older engine, another model, no confirmation', () =>
     faulty(
-      'level=5,no-policy,no-voice,other-model=m9,confirm,no-steer,oauth,busy,late-set=0.2',
+      'level=5,no-policy,other-model=m9,confirm,no-steer,no-attach,oauth,busy,late-set=0.2',
       async (engine, own) => {
         writeFileSync(
           join(own, 'config.yaml'),
@@ -52,7 +52,8 @@ describe.concurrent('faults on demand', () => {
         });
         await expect(chat.request('session.steer', { session_id, text: 'x' })).rejects.toMatchObject({ code: 4010 });
         expect(await chat.request('desktop.activity')).toEqual({ active: true });
-        expect(await chat.request('runtime.capabilities')).toMatchObject({ realtime_voice_history: 0 });
+        expect((await engine.get('/api/no/such/route', {})).status).toBe(404);
+        await expect(chat.request('file.attach', { session_id })).rejects.toMatchObject({ code: -32601 });
         await engine.get('/api/model/set', { provider: 'custom', model: 'late', base_url: 'http://127.0.0.1:1' });
         expect(readFileSync(join(own, 'config.yaml'), 'utf8')).not.toContain('late');
         await until(() => readFileSync(join(own, 'config.yaml'), 'utf8').includes('late'));

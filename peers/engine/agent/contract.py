@@ -44,9 +44,7 @@ def session_info(profile: Profile, route: Route, cwd: str, running: bool) -> dic
 
 
 def runtime() -> dict:
-    voice = 0 if switches.on("no-voice") else 1
-    return {"desktop_contract": level(), "managed": managed.capabilities(), "realtime_voice_history": voice,
-            "owned_turn_redirect": voice, "voice_playback_history": voice}
+    return {"desktop_contract": level(), "managed": managed.capabilities()}
 
 
 def model_options(profile: Profile, route: Route) -> dict:

@@ -2,6 +2,7 @@
 import asyncio
 import json
 import logging
+import sqlite3
 import time
 import uuid
 from contextlib import aclosing
@@ -44,6 +45,8 @@ class Turn:
             self._complete("error", error=str(error), **error.details)
         except Refused as error:
             self.session.emit("error", message=str(error))
+        except sqlite3.Error as error:
+            self._complete("error", error=str(error))
         except Exception:  # a fault of the engine ends this turn, not the conversation
             log.exception("turn %s failed", self.id)
             self._complete("error", error="The engine failed; its log tells why.")
@@ -129,11 +132,15 @@ class Turn:
     def _complete(self, status: str, **more) -> None:
         text, reasoning = self.text, self.reasoning
         self.outcome = text or more.get("error", "")
-        if text:
-            self._store()
+        try:
+            if text:
+                self._store()
+            usage = self._usage()
+        except sqlite3.Error as error:  # a full disk, for instance: the turn ends all the same
+            status, usage, more = "error", {}, {"error": str(error)}
         log.info("turn %s of %s: %s", self.id, self.session.stored_id, status)
         self.session.emit("message.complete", turn_id=self.id, text=text, reasoning=reasoning, status=status,
-                          usage=self._usage(), **more)
+                          usage=usage, **more)
 
     def _store(self, **columns) -> None:
         """The answer so far becomes a row of its own."""

@@ -80,8 +80,8 @@ export function createHistoryHandlers(deps: HistoryDeps): Served<typeof historyC
         persistSessionContinuation(id, items, named(profile));
         return true;
       },
-      'record-session-local-error': (id, { error, userContent }, profile) => {
-        persistSessionLocalError(id, error, userContent, named(profile));
+      'record-session-local-error': (id, record, profile) => {
+        persistSessionLocalError(id, record, named(profile));
         return true;
       },
       'record-session-background-exchange': (id, exchange, profile) =>

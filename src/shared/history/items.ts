@@ -116,6 +116,10 @@ export type ContinuationItem =
 export interface LocalErrorRecord {
   userContent: string;
   error: string;
+  /** When the prompt left for the engine, in Unix seconds; absent when it never did. */
+  sentAt?: number;
+  /** Nobody heard how the turn ended: the error no longer counts once an answer is stored. */
+  outcomeUnknown?: boolean;
 }
 
 export interface BackgroundExchange {

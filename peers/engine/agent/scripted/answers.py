@@ -39,17 +39,7 @@ async def drop(turn, argument):
     for number in range(1, 7):
         turn.say(f"part {number} ")
         if number == 3 and turn.session.connection:
-            await lose_connection(turn.session)
-        await asyncio.sleep(0.05)
-
-
-async def lose_connection(session):
-    """Waits a while for somebody to come back, too: they hear the rest, however slow the machine."""
-    lost = session.connection
-    lost.close()
-    for _ in range(100):
-        if session.connection not in (None, lost):
-            break
+            turn.session.connection.close()
         await asyncio.sleep(0.05)
 
 

@@ -5,6 +5,8 @@ import { deleteRowsOfSession } from '../own-tables.ts';
 import { getDbConnection, inTransaction, type Store } from '../store.ts';
 
 const ERROR_TABLE = 'desktop_session_local_errors';
+/** Tables of earlier releases lack these. */
+const LATER_COLUMNS = { created_at: 'REAL', sent_at: 'REAL', outcome_unknown: 'INTEGER' };
 
 export interface SessionLocalError extends LocalErrorRecord {
   /** Unix seconds, when known. */
@@ -14,8 +16,7 @@ export interface SessionLocalError extends LocalErrorRecord {
 /** Keeps a failed turn and the error that was shown for it. */
 export function persistSessionLocalError(
   sessionId: string,
-  error: string,
-  userContent: string,
+  { userContent, error, sentAt, outcomeUnknown }: LocalErrorRecord,
   profile?: string,
 ): void {
   const db = getDbConnection(false, profile);
@@ -24,26 +25,32 @@ export function persistSessionLocalError(
     db.exec(`CREATE TABLE IF NOT EXISTS ${ERROR_TABLE} (
       id INTEGER PRIMARY KEY AUTOINCREMENT, session_id TEXT NOT NULL, user_content TEXT NOT NULL,
       error_text TEXT NOT NULL, created_at REAL)`);
-    db.prepare(`INSERT INTO ${ERROR_TABLE} (session_id, user_content, error_text, created_at) VALUES (?, ?, ?, ?)`).run(
+    const columns = tableColumns(db, ERROR_TABLE);
+    for (const [name, type] of Object.entries(LATER_COLUMNS)) {
+      if (!columns.has(name)) db.exec(`ALTER TABLE ${ERROR_TABLE} ADD COLUMN ${name} ${type}`);
+    }
+    db.prepare(`INSERT INTO ${ERROR_TABLE} (session_id, user_content, error_text, created_at, sent_at, outcome_unknown)
+      VALUES (?, ?, ?, ?, ?, ?)`).run(
       sessionId,
       userContent,
       error,
       Date.now() / 1000,
+      sentAt ?? null,
+      outcomeUnknown ? 1 : 0,
     );
   });
 }
 
 export function loadSessionLocalErrors(db: Store, sessionId: string): SessionLocalError[] {
   if (!hasTable(db, ERROR_TABLE)) return [];
-  const createdAt = tableColumns(db, ERROR_TABLE).has('created_at') ? 'created_at' : 'NULL';
   return db
-    .prepare(`SELECT user_content, error_text, ${createdAt} AS created_at FROM ${ERROR_TABLE}
-      WHERE session_id = ? ORDER BY id`)
+    .prepare(`SELECT * FROM ${ERROR_TABLE} WHERE session_id = ? ORDER BY id`)
     .all(sessionId)
     .map((row) => ({
       userContent: text(row.user_content),
       error: text(row.error_text),
       ...(isPast(row.created_at) && { createdAt: row.created_at }),
+      ...(isPast(row.sent_at) && { sentAt: row.sent_at, outcomeUnknown: row.outcome_unknown === 1 }),
     }))
     .filter((row) => row.userContent.trim() !== '' && row.error.trim() !== '');
 }

@@ -4,6 +4,7 @@ import {
   isContinuationRow,
 } from '../../../shared/history/ids.ts';
 import type { HistoryAssistantItem, HistoryItem, HistoryUserItem } from '../../../shared/history/items.ts';
+import { normalizeBubbleContentForMatch } from '../../../shared/history/prompt-text.ts';
 import { validSessionTime } from '../../../shared/history/sessions.ts';
 import type { SessionLocalError } from './local-errors.ts';
 
@@ -13,6 +14,8 @@ interface Turn {
   end: number;
   errors: Set<string>;
   answered: boolean;
+  /** The last thing in it is the agent's word. */
+  finished: boolean;
   /** 0 when the turn isn't a stored one with a time. */
   time: number;
 }
@@ -30,12 +33,13 @@ export function mergeSessionLocalErrors(
     inserted.set(position, [...(inserted.get(position) ?? []), ...rows]);
 
   for (const [n, error] of errors.entries()) {
-    const turn = turnOf(error, dated);
-    if (isVisible(error, turn, turns)) continue;
+    const taken = turnOfPrompt(error, dated);
+    const turn = error.sentAt === undefined ? turnOf(error, dated) : taken;
+    if (isVisible(error, turn, turns) || (error.outcomeUnknown && taken?.finished)) continue;
     const id = ERROR_SYNTHETIC_ID_BASE - 2 * n;
     const answer: HistoryAssistantItem = { kind: 'assistant', id: id - 1, content: '', error: error.error };
     if (error.createdAt) answer.timestamp = error.createdAt;
-    if (turn && !turn.answered && turn.errors.size === 0 && !attached.has(turn)) {
+    if (turn && (taken || !turn.answered) && turn.errors.size === 0 && !attached.has(turn)) {
       attached.add(turn);
       insert(turn.end, answer);
     } else {
@@ -59,13 +63,31 @@ function findTurns(items: readonly HistoryItem[]): Turn[] {
     if (item.kind === 'user' && !item.delegationCompletion) {
       if (turn) turn.end = position;
       const time = item.id >= 0 ? validSessionTime(item.timestamp) : 0;
-      turns.push({ user: item, start: position, end: items.length, errors: new Set(), answered: false, time });
+      turns.push({
+        user: item,
+        start: position,
+        end: items.length,
+        errors: new Set(),
+        answered: false,
+        finished: false,
+        time,
+      });
     } else if (turn && item.kind === 'assistant') {
       if (item.error) turn.errors.add(item.error);
       if (item.content.trim() !== '' || item.attachments?.length) turn.answered = true;
-    }
+      turn.finished = turn.answered;
+    } else if (turn && (item.kind === 'tool_call' || item.kind === 'tool_result')) turn.finished = false;
   }
   return turns;
+}
+
+/** The turn that the engine made of a prompt: the first with its words since it left. */
+function turnOfPrompt({ sentAt, userContent }: SessionLocalError, dated: readonly Turn[]): Turn | undefined {
+  if (sentAt === undefined) return undefined;
+  const words = normalizeBubbleContentForMatch(userContent);
+  return dated.find(
+    ({ time, user }) => untilOf(time) >= sentAt && normalizeBubbleContentForMatch(user.content) === words,
+  );
 }
 
 /** The stored turn that failed: the one with its text that was the present one when the error was recorded. */

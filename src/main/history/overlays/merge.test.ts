@@ -88,3 +88,18 @@ test('an earlier transcript keeps its places, whatever is left out', () => {
     { kind: 'reasoning', id: -900_000_002, assistantId: -900_000_002, text: 'b', timestamp: 2 },
   ]);
 });
+
+test.each<[string, HistoryItem[], boolean, string]>([
+  ['goes once an answer is stored', [user(5, '@file:"/a"\n\npay'), answer(9, 'paid')], true, '@file:"/a"\n\npay paid'],
+  ['stays on a turn without one', [user(5, 'pay')], true, 'pay !lost'],
+  ['is not settled by an earlier turn with its words', [user(1, 'pay'), answer(2, 'paid')], true, 'pay paid pay !lost'],
+  [
+    'that is certain follows what was said, under the one question',
+    [user(5, 'pay'), answer(6, 'so')],
+    false,
+    'pay so !lost',
+  ],
+])('an error after the prompt left %s', (_, items, outcomeUnknown, shown) => {
+  const error = { userContent: 'pay', error: 'lost', sentAt: 4.5, createdAt: 7.5, outcomeUnknown };
+  expect(text(mergeSessionLocalErrors(items, [error]))).toBe(shown);
+});

@@ -1,4 +1,4 @@
-import { type ChatMessage, type ChatTurn, withActiveAssistant } from '../rows/index.ts';
+import { type ChatMessage, type ChatTurn, closeToolObservations, withActiveAssistant } from '../rows/index.ts';
 import { formatErrorMessage, refusedProvider, type TurnErrorContext } from './turn-errors.ts';
 
 /** Shows the turn as failed, in the words for its failure. */
@@ -9,10 +9,11 @@ export function markActiveTurnFailed(
   context: TurnErrorContext,
 ): ChatMessage[] {
   const provider = refusedProvider(error);
-  return withActiveAssistant(rows, turn, 'failed', {
+  return withActiveAssistant(closeToolObservations(rows, turn), turn, 'failed', {
     error: formatErrorMessage(error, context),
     pending: false,
     localOnly: true,
+    ...(context.outcomeUnknown && { outcomeUnknown: true }),
     ...(provider && { errorAction: { kind: 'switch-to-custom', provider } }),
   });
 }

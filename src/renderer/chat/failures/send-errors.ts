@@ -1,4 +1,5 @@
 import { t } from '../../i18n/index.ts';
+import { refusalOf } from '../../refusal.ts';
 
 /** The engine refused a prompt because its session is busy. The page's queue tries again. */
 export class ContinuousChatBusyError extends Error {
@@ -42,4 +43,4 @@ export function signedOutText(error: unknown): string | undefined {
   return undefined;
 }
 
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error ?? ''));
+const messageOf = (error: unknown): string => (error instanceof Error ? refusalOf(error) : String(error ?? ''));

@@ -5,6 +5,8 @@ export interface TurnErrorContext {
   managedRelay: boolean;
   /** "managed" when the turn was sent on the managed route. */
   requestRoute?: string;
+  /** Nobody heard how the turn ended. */
+  outcomeUnknown?: boolean;
 }
 
 const BYOK_CONFLICT_CODE = 'managed_credential_origin_mismatch';
@@ -18,6 +20,7 @@ export function formatErrorMessage(error: string, context: TurnErrorContext): st
   const text = error.trim();
   if (!text) return 'Quorvel reported an error';
   if (/request payload too large/i.test(text)) return t('errors.payloadTooLarge');
+  if (isDiskFull(text)) return t('errors.diskFull');
   return describeAttachmentError(text) ?? describeAuthError(text, context) ?? text;
 }
 
@@ -66,7 +69,10 @@ export function noteTurnFailure(error: string): void {
   if (isBalanceExhausted(error)) window.dispatchEvent(new Event('balance:refresh'));
 }
 
-const isBalanceExhausted = (text: string): boolean => hasCode(text, 'insufficient_balance');
+const isDiskFull = (text: string): boolean => /database or disk is full|no space left on device|\bENOSPC\b/i.test(text);
+
+const isBalanceExhausted = (text: string): boolean =>
+  hasCode(text, 'insufficient_balance') || (hasCode(text, '402') && /insufficient balance|余额不足/i.test(text));
 
 const isKeyRefused = (text: string): boolean =>
   hasCode(text, 'invalid_api_key') || /incorrect api key provided/i.test(text);

@@ -51,6 +51,11 @@ export const Chat = memo(function Chat(props: ChatProps) {
     return () => window.removeEventListener('keydown', onKeyDown);
   }, [active, tabs]);
 
+  const { catchUp } = transport;
+  useEffect(() => {
+    if (active) void catchUp();
+  }, [active, catchUp]);
+
   if (backgroundClosed) return null;
   return (
     <div className="chat">

@@ -1,5 +1,5 @@
 import { useI18n } from '../../i18n/index.ts';
-import { Button, Icon, IconButton } from '../../ui/index.ts';
+import { Button, Icon, IconButton, Spinner } from '../../ui/index.ts';
 import { type QueueView, queuedText } from '../requests/index.ts';
 
 export interface QueuedMessagesProps {
@@ -14,7 +14,7 @@ export interface QueuedMessagesProps {
 /** The messages that wait for their turn, in order. */
 export function QueuedMessages({ queue, blocked, resumeDisabled, onRemove, onResume }: QueuedMessagesProps) {
   const { t } = useI18n();
-  if (queue.entries.length === 0) return null;
+  if (queue.entries.length + queue.offered.length === 0) return null;
   return (
     <section className="queued" aria-label={t('chat.queuedStatus')}>
       <ol>
@@ -30,8 +30,16 @@ export function QueuedMessages({ queue, blocked, resumeDisabled, onRemove, onRes
             </li>
           );
         })}
+        {queue.offered.map(({ requestId, text }) => (
+          <li key={requestId} className="row still">
+            <Spinner />
+            <span className="fill cut" data-tip={text}>
+              {text}
+            </span>
+          </li>
+        ))}
       </ol>
-      {blocked && (
+      {blocked && queue.entries.length > 0 && (
         <Button size="small" disabled={resumeDisabled} onClick={onResume}>
           {t('chat.catalog.resumeQueue')}
         </Button>

@@ -29,7 +29,7 @@ export function workOf({ loading, engine, queue, dispatching }: WorkSigns): Work
   if (engine.question !== null || engine.approval !== null) return 'asking';
   if (loading) return 'answering';
   if (engine.engineRunning) return 'stopping';
-  if (queue.dispatching || queue.owned > 0 || dispatching > 0) return 'sending';
+  if (queue.dispatching || queue.owned + queue.offered.length > 0 || dispatching > 0) return 'sending';
   if (engine.backgroundPending) return 'aside';
   return queue.entries.length > 0 ? 'queued' : 'none';
 }

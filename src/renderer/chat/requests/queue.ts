@@ -34,6 +34,8 @@ export interface QueueDeps {
 /** What the page shows of the queue; a new record after every change. */
 export interface QueueView {
   readonly entries: readonly OwnedRequest[];
+  /** Offered to the running turn, which hasn't said yet whether it takes them. */
+  readonly offered: readonly OwnedRequest[];
   readonly pause?: PauseReason;
   /** The head won't go by itself. */
   readonly stuck: boolean;
@@ -51,15 +53,16 @@ export type RequestQueue = ReturnType<typeof createRequestQueue>;
 
 export function createRequestQueue({ activity, conditions, send, tell }: QueueDeps) {
   let entries: readonly OwnedRequest[] = [];
+  let offered: readonly OwnedRequest[] = [];
   let pause: PauseReason | undefined;
   let dispatching = false;
   let owned = 0;
   let count = 0;
   let generation = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const view = createStore<QueueView>({ entries, stuck: false, dispatching, owned });
+  const view = createStore<QueueView>({ entries, offered, stuck: false, dispatching, owned });
 
-  const publish = () => view.set({ entries, pause, stuck: isStuck(), dispatching, owned });
+  const publish = () => view.set({ entries, offered, pause, stuck: isStuck(), dispatching, owned });
   const isStuck = () => pause !== undefined || entries[0]?.held === true;
   const isQueued = ({ requestId }: OwnedRequest) => entries.some((entry) => entry.requestId === requestId);
 
@@ -169,6 +172,15 @@ export function createRequestQueue({ activity, conditions, send, tell }: QueueDe
       publish();
       pump();
       return true;
+    },
+    /** Shows a request as waiting until `offer` has settled its fate. */
+    async whileOffered(request: OwnedRequest, offer: Promise<void>): Promise<void> {
+      offered = [...offered, request];
+      publish();
+      await offer.finally(() => {
+        offered = offered.filter((it) => it !== request);
+        publish();
+      });
     },
     /** Keeps a text whose fate is unknown until the user decides. */
     hold(request: OwnedRequest): void {

@@ -71,7 +71,7 @@ export function createSubmissions({ queue, activity, page, send, redirect, answe
 
   function steerInOrder(text: string): Promise<void> {
     steering = steering.then(() => steerOrQueue(text));
-    return steering;
+    return queue.whileOffered(queue.make(text), steering);
   }
 
   /** Offers a text to the running turn; what the turn doesn't take is sent after it. */

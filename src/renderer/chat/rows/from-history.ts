@@ -3,6 +3,7 @@ import { parseHistoryImageReferences } from '../../../shared/history/images.ts';
 import type { HistoryAssistantItem, HistoryItem, HistoryUserItem } from '../../../shared/history/items.ts';
 import { parseVoicePlayback } from '../../../shared/history/voice.ts';
 import type { BubbleMessage, ChatMessage, NoticeMessage } from './message.ts';
+import { QUESTION_TOOL, storedQuestionRow } from './questions.ts';
 
 /** What the store holds as the text of a voice reply that was cut off before it said anything. */
 const INTERRUPTED_VOICE_REPLY = '（语音回复已打断）';
@@ -16,7 +17,31 @@ export function dbItemsToChatMessages(
   { restored = false }: { restored?: boolean } = {},
 ): ChatMessage[] {
   const unanswered = restored ? unansweredQuestion(items) : undefined;
-  return items.flatMap((item) => toRow(item, item === unanswered) ?? []);
+  const rows: ChatMessage[] = [];
+  // A side question that was answered in the middle of a turn stands below that turn, as it did live.
+  let asides: ChatMessage[] = [];
+  for (const [index, item] of items.entries()) {
+    const row = isQuestionItem(item) ? toQuestionRow(items, index) : toRow(item, item === unanswered);
+    if (!row) continue;
+    if (isBackgroundSessionHistoryRow(item.id) && row.kind === undefined) asides.push({ ...row, aside: {} });
+    else if (row.role === 'user' || row.kind === 'process_notification') {
+      rows.push(...asides, row);
+      asides = [];
+    } else rows.push(row);
+  }
+  return [...rows, ...asides];
+}
+
+const isQuestionItem = (item: HistoryItem): boolean =>
+  (item.kind === 'tool_call' || item.kind === 'tool_result') && item.name === QUESTION_TOOL;
+
+/** The call becomes the question's card, with its result for an answer. */
+function toQuestionRow(items: readonly HistoryItem[], index: number): ChatMessage | undefined {
+  const call = items[index];
+  if (call?.kind !== 'tool_call') return undefined;
+  const result = items.find((it, at) => at > index && it.kind === 'tool_result' && it.callId === call.callId);
+  const answer = result?.kind === 'tool_result' ? (result.content ?? '') : undefined;
+  return storedQuestionRow(`db-${call.id}-${call.callId}`, call.args ?? '', answer);
 }
 
 function toRow(item: HistoryItem, noReply: boolean): ChatMessage | undefined {

@@ -1,5 +1,6 @@
 export type { ChatAttachment } from '../../../shared/chat/attachment.ts';
 export { dbItemsToChatMessages, processNotificationFromHistory } from './from-history.ts';
+export { reconcileAfterDbRefresh } from './merge/reconcile.ts';
 export {
   type BubbleMessage,
   type ChatMessage,
@@ -16,6 +17,8 @@ export {
   type ToolCallMessage,
   type ToolResultMessage,
 } from './message.ts';
+export { asideRow, endOfTurnRows, isAside } from './place.ts';
+export { QUESTION_TOOL, questionRow } from './questions.ts';
 export { allocateToolRowId, insertAt, toolEventArgs, upsertToolResultAfterCall } from './tools.ts';
 export {
   type ActiveTurnRef,

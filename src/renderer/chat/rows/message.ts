@@ -22,10 +22,16 @@ export interface BubbleMessage extends Row {
   /** Takes no further streamed text. */
   sealed?: boolean;
   error?: string;
+  /** The failure only says that nobody heard how the turn ended: it goes once the store holds an answer. */
+  outcomeUnknown?: true;
   errorAction?: { kind: 'switch-to-custom'; provider: string };
   interrupted?: boolean;
   /** Known to this interface only; stored history never holds it. */
   localOnly?: boolean;
+  /** What the engine got in place of the content, which is the command that made it. */
+  prompt?: string;
+  /** Belongs to no turn. `during` is the id of the turn that ran when it was made. */
+  aside?: { during?: string };
   spoken?: boolean;
   voicePlayback?: readonly VoicePlaybackPart[];
   historyImages?: { caption: string; count: number };
@@ -101,6 +107,8 @@ export interface ClarifyMessage extends Row {
   choices: readonly string[];
   resolved?: boolean;
   answer?: string;
+  /** Its turn ended while it waited: nobody decided anything. */
+  unanswered?: true;
 }
 
 export interface GoalStatusMessage extends Row {

@@ -1,5 +1,6 @@
 import { type BubbleMessage, type ChatMessage, isBubbleMessage, type ToolCallMessage } from './message.ts';
-import { insertAt } from './tools.ts';
+import { isAside } from './place.ts';
+import { allocateToolRowId, insertAt } from './tools.ts';
 import type { ChatTurn } from './turn.ts';
 
 type TurnKey = Pick<ChatTurn, 'turnId' | 'userId' | 'startIndex'>;
@@ -38,7 +39,8 @@ function turnEnd(rows: readonly ChatMessage[], turn: TurnKey, start: number): nu
   return next === -1 ? rows.length : next;
 }
 
-const beginsTurn = ({ role, id }: ChatMessage) => role === 'user' && !/^user-(?:redirect|approve|deny)-/.test(id);
+const beginsTurn = (row: ChatMessage) =>
+  isAside(row) || (row.role === 'user' && !/^user-(?:redirect|approve|deny)-/.test(row.id));
 
 /** Marks the running tool calls of a turn that has ended: no result will come for them. */
 export function closeToolObservations(rows: readonly ChatMessage[], turn?: TurnKey | null): ChatMessage[] {
@@ -79,7 +81,7 @@ export function withActiveAssistant(
   const index = findActiveAssistantIndex(rows, turn);
   const row = rows[index];
   if (row && isBubbleMessage(row)) return rows.with(index, { ...row, turnId: row.turnId ?? turn.turnId, ...change });
-  const id = `${idPrefix}-${Date.now()}`;
+  const id = allocateToolRowId(`${idPrefix}-${Date.now()}`, rows);
   const bubble: BubbleMessage = { id, role: 'agent', content: '', turnId: turn.turnId, ...change };
   return insertAt(rows, activeTurnInsertIndex(rows, turn), [bubble]);
 }

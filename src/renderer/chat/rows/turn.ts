@@ -12,6 +12,8 @@ export interface ChatTurn {
   /** The transcript's length when the turn became active. */
   startIndex: number;
   status: 'running' | 'completed' | 'failed' | 'interrupted';
+  /** When its prompt left for the engine, in seconds since 1970. */
+  sentAt?: number;
   /** The engine took an image that was sent into a running turn. */
   onImageInterjectionAccepted?: () => void;
   onVoiceReceipt?: (receipt: VoiceReceipt) => void;

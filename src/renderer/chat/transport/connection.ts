@@ -14,7 +14,7 @@ import {
   LocalDashboardStartupError,
 } from './session/errors.ts';
 import { requestStoredSessionResume } from './session/open.ts';
-import { assertRunOpen, runtimeSession, type Tab } from './tab.ts';
+import { assertRunOpen, noteMissed, runtimeSession, type Tab } from './tab.ts';
 import { hasWork } from './turns.ts';
 
 const ATTEMPTS = 3;
@@ -163,6 +163,7 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
     if (resumed) takeResumedSession(resumed, sameServer);
     else if (!sameServer) tab.session = runtimeSession();
     tab.session.vision = undefined;
+    if (resumed) noteMissed(tab);
     if (resumed) onEvent(resumedSessionInfo(resumed));
     tab.session.reportedRoute = undefined;
     intake.open();

@@ -2,6 +2,7 @@ import type { DashboardNotification, DashboardRouteEvidence } from '../../../sha
 import { isRecord } from '../../../shared/record.ts';
 import { describeAttachmentError, isAttachmentContextLimitError } from '../failures/index.ts';
 import { answerForAbsentUser, askApproval, askQuestion, expireQuestion } from './asking.ts';
+import { catchUp } from './catch-up.ts';
 import { completeTurn } from './completion.ts';
 import type { Connection } from './connection.ts';
 import { continuedAs } from './conversation.ts';
@@ -12,7 +13,7 @@ import { parseSessionTitle } from './payloads/notices.ts';
 import { parseAgentStatus } from './payloads/status.ts';
 import { type Payload, recordOf, trimmedText } from './payloads/text.ts';
 import { applyDashboardStreamEvent, endStreaming } from './reducer/apply.ts';
-import { engineTurn, reportRunning, type Tab } from './tab.ts';
+import { engineTurn, noteMissed, reportRunning, type Tab } from './tab.ts';
 import { start } from './turns.ts';
 
 /** Acts on one event of the engine. */
@@ -88,14 +89,16 @@ function takeSessionInfo(tab: Tab, info: Payload): void {
   reportRunning(tab, info.running);
   if (info.running) return;
   tab.options.setToolProgress(null);
-  // Its end was told while the connection was lost.
+  // The engine gave it up without a word.
   if (turn && !tab.turns.executing) tab.updateBegunRows((rows) => endStreaming(rows, turn));
+  void catchUp(tab);
 }
 
 /** Another client has the session now, and hears its events in place of this tab. */
 function reclaim(tab: Tab, sessionId: unknown): void {
   if (tab.session.id === null || sessionId !== tab.session.id) return;
   tab.session.reclaimed = true;
+  noteMissed(tab);
   endWork(tab);
 }
 

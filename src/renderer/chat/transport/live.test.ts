@@ -78,13 +78,10 @@ test('an engine that is busy twice gets the message once', async () => {
   await eventually(() => expect(chat.read()).toHaveLength(2));
 });
 
-test('after a dropped connection the whole answer arrives with the next message', async () => {
+test('a dropped connection is made anew, and the whole answer arrives', async () => {
   const chat = openPage();
   await chat.send('!drop');
-  await reads(chat, 'user !drop', `agent part 1 part 2 part 3  ✗ ${LOST}`);
-  await chat.send('!show:title');
-  await eventually(() => expect(chat.read().at(-1)).toBe('agent You have seen: title.'));
-  expect(chat.read()[2]).toBe('agent part 1 part 2 part 3 part 4 part 5 part 6');
+  await reads(chat, 'user !drop', 'agent part 1 part 2 part 3 part 4 part 5 part 6');
   await rests(chat);
 });
 

@@ -27,13 +27,13 @@ export async function awaitStop(tab: Tab): Promise<void> {
 /** Nothing more will be heard of what the engine does for this tab. Queued messages wait for the user. */
 export function endWork(tab: Tab): void {
   const turn = tab.turns.executing?.turn;
-  if (turn?.status === 'running') failTurn(tab, turn, t('errors.connectionLost'));
+  if (turn?.status === 'running') failTurn(tab, turn, t('errors.connectionLost'), 'unknown');
   endWaiting(tab);
   tab.setTurns({ ...abandon(tab.turns), parked: true });
 }
 
 /** While nobody listened, the engine may have answered them, or begun to. */
 export function endWaiting(tab: Tab): void {
-  for (const turn of tab.turns.waiting) failTurn(tab, turn, t('errors.connectionLost'));
+  for (const turn of tab.turns.waiting) failTurn(tab, turn, t('errors.connectionLost'), 'unknown');
   tab.setTurns(cancelWaiting(tab.turns));
 }

@@ -1,4 +1,4 @@
-import { vi } from 'vitest';
+import { onTestFinished, vi } from 'vitest';
 import {
   type ActiveTurnRef,
   activateTurn,
@@ -52,6 +52,7 @@ export function openPage(changes: Partial<DashboardTransportOptions> = {}) {
     ...changes,
   };
   const transport = createTransport(options);
+  onTestFinished(transport.close);
 
   function render(next: Partial<DashboardTransportOptions>) {
     options = { ...options, ...next };

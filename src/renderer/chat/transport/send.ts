@@ -53,6 +53,8 @@ async function sendPrompt(tab: Tab, connection: Connection, turn: ChatTurn, mess
   } catch (error) {
     // After a stop, or a change of account, the failure is nobody's business any more.
     if (identity !== tab.identity || turn.status === 'interrupted') return true;
+    // It left before the connection was lost: whoever connects anew follows it.
+    if (!tab.turns.preparing.includes(turn)) return true;
     return endFailedSend(tab, message, prompt, error);
   }
 }

@@ -1,7 +1,7 @@
 import type { DashboardNotification, DashboardRouteEvidence } from '../../../shared/dashboard/protocol.ts';
 import { createStore, type ReadableStore, withChanges } from '../../store.ts';
 
-import { type ChatTurn, createTurn } from '../rows/index.ts';
+import { type ChatTurn, createTurn, endOfTurnRows } from '../rows/index.ts';
 import { type Conversation, named } from './conversation.ts';
 import type { RoutePin } from './route/selection.ts';
 import type { Rows } from './transcript.ts';
@@ -84,6 +84,8 @@ export interface Tab {
   identity: object;
   session: RuntimeSession;
   unreceipted: Unreceipted | null;
+  /** Whether the store may hold what the tab didn't hear, and whether it is being read for that. */
+  missed: 'nothing' | 'something' | 'reading';
   /** The model on which each turn was sent. */
   readonly routeOfTurn: WeakMap<ChatTurn, string>;
   readonly conversation: Conversation;
@@ -95,7 +97,7 @@ export interface Tab {
   /** Takes the new state and shows it: the active turn, whether the tab works, and the view. */
   setTurns(next: Turns): void;
   setAsking(next: Partial<Asking>): void;
-  /** Changes rows, but for those of turns that the engine hasn't begun: these stay below what it is working on. */
+  /** Changes rows, but for those that stay below what the engine works on: asides, and turns that it hasn't begun. */
   updateBegunRows(change: (rows: Rows) => Rows): void;
   /** Runs `work` when what was lined up before it has been taken or refused: the engine gets it in the user's order. */
   inLine<T>(work: () => Promise<T>): Promise<T>;
@@ -120,6 +122,7 @@ export function createTab(options: DashboardTransportOptions): Tab {
     identity: {},
     session: runtimeSession(),
     unreceipted: null,
+    missed: 'nothing',
     routeOfTurn: new WeakMap(),
     view,
     get conversation() {
@@ -151,7 +154,7 @@ export function createTab(options: DashboardTransportOptions): Tab {
     },
     updateBegunRows(change) {
       tab.options.transcript.stream((rows) => {
-        const end = endOfBegunRows(rows, rowsBelow(turns));
+        const end = endOfBegunRows(rows, turns);
         if (end === rows.length) return change(rows);
         const begun = rows.slice(0, end);
         const changed = change(begun);
@@ -167,10 +170,10 @@ export function createTab(options: DashboardTransportOptions): Tab {
   return tab;
 }
 
-function endOfBegunRows(rows: Rows, turns: readonly ChatTurn[]): number {
-  if (turns.length === 0) return rows.length;
-  const first = rows.findIndex((row) => turns.some((turn) => turn.userId === row.id));
-  return first === -1 ? rows.length : first;
+function endOfBegunRows(rows: Rows, turns: Turns): number {
+  const below = rowsBelow(turns);
+  const first = below.length === 0 ? -1 : rows.findIndex((row) => below.some((turn) => turn.userId === row.id));
+  return Math.min(first === -1 ? rows.length : first, endOfTurnRows(rows, turns.executing?.turn));
 }
 
 const isAsking = ({ question, approval }: Asking): boolean => question !== null || approval !== null;
@@ -189,13 +192,17 @@ function viewOf(turns: Turns, { question, approval }: Asking): DashboardTranspor
 
 /** A turn that the engine began by itself. */
 export function engineTurn(tab: Tab): ChatTurn {
-  const startIndex = endOfBegunRows(tab.options.transcript.rows(), rowsBelow(tab.turns));
+  const startIndex = endOfBegunRows(tab.options.transcript.rows(), tab.turns);
   return { ...createTurn('engine'), startIndex };
 }
 
 /** The engine says whether it is busy. */
 export function reportRunning(tab: Tab, running: boolean): void {
   tab.setTurns(report(tab.turns, running, () => engineTurn(tab)));
+}
+
+export function noteMissed(tab: Tab): void {
+  if (tab.missed === 'nothing') tab.missed = 'something';
 }
 
 export function assertRunOpen(tab: Tab): void {

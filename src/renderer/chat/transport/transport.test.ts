@@ -183,14 +183,75 @@ test('a stop while a message is prepared keeps it from leaving', async () => {
   expect(chat.page.loading).toBe(false);
 });
 
-test('a lost connection fails the turn; the next message resumes the conversation', async () => {
+const LOST = '连接已中断，任务结果尚未确认。请重新打开会话查看状态。';
+const store = (...texts: string[]) =>
+  main.getSessionMessages.mockResolvedValue(
+    texts.map((content, id) => ({ kind: id % 2 ? 'assistant' : 'user', id, content })) as never,
+  );
+
+test('a prompt whose receipt is lost is not sent again: its answer comes from the store', async () => {
+  const chat = openPage();
+  engine.methods['prompt.submit'] = () => {
+    store('Send the invoice', 'Sent.');
+    engine.drop();
+    return {};
+  };
+  await chat.send('Send the invoice');
+  await vi.waitFor(() => expect(chat.page.loading).toBe(false));
+  expect(chat.read()).toEqual(['user Send the invoice', 'agent Sent.']);
+  expect(engine.asked('prompt.submit')).toHaveLength(1);
+  expect(main.recordSessionLocalError).not.toHaveBeenCalled();
+  expect(chat.transport.view().queueParked).toBe(false);
+});
+
+test('an error whose outcome was unknown goes once the store holds an answer', async () => {
   const chat = openPage();
   await chat.send('One');
   start('t1');
   engine.words('Half');
+  engine.methods['session.resume'] = () => refuse(5000, 'out of order');
   engine.drop();
-  expect(chat.read()).toEqual(['user One', 'agent Half ✗ 连接已中断，任务结果尚未确认。请重新打开会话查看状态。']);
+  await vi.waitFor(() => expect(chat.read()).toEqual(['user One', `agent Half ✗ ${LOST}`]));
+  store('One', 'Half and whole');
+  await chat.transport.catchUp();
+  await vi.waitFor(() => expect(chat.read()).toEqual(['user One', 'agent Half and whole']));
+});
+
+test('an engine that dies under a question takes it along, and the next answer stands under the next message', async () => {
+  const chat = openPage();
+  await chat.send('One');
+  start('t1');
+  engine.say('clarify.request', { request_id: 'q1', question: 'Where?' });
+  engine.methods['prompt.submit'] = () => ({ status: 'queued' });
+  await chat.send('Two');
+  engine.drop();
+  await vi.waitFor(() => expect(chat.transport.view().question).toBeNull());
+  engine.methods['prompt.submit'] = () => ({ status: 'streaming' });
+  await chat.send('Three');
+  start('t3');
+  complete('t3', 'Third.');
+  const lost = `agent  ✗ ${LOST}`;
+  expect(chat.read()).toEqual([
+    'user One',
+    'question Where? → closed',
+    lost,
+    'user Two',
+    lost,
+    'user Three',
+    'agent Third.',
+  ]);
+});
+
+test('a turn of which the store holds no answer after a lost connection fails; the next message goes on', async () => {
+  const chat = openPage();
+  await chat.send('One');
+  start('t1');
+  engine.words('Half');
+  store('One');
+  engine.drop();
+  await vi.waitFor(() => expect(chat.read()).toEqual(['user One', `agent Half ✗ ${LOST}`]));
   expect(chat.page.loading).toBe(false);
+  expect(chat.transport.view().queueParked).toBe(true);
   expect(main.recordSessionLocalError).toHaveBeenCalledOnce();
 
   await chat.send('Two');
@@ -251,7 +312,7 @@ test('a connection lost while a message is prepared returns it; after that its f
     return {};
   };
   await chat.send('Two');
-  expect(chat.read()[3]).toBe('agent  ✗ 连接已中断，任务结果尚未确认。请重新打开会话查看状态。');
+  await vi.waitFor(() => expect(chat.read()[3]).toBe(`agent  ✗ ${LOST}`));
   expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledOnce();
 });
 
@@ -459,7 +520,11 @@ test('a failed answer says why once, and the next message gets a fresh session',
   complete('t1', '', { status: 'error', error: 'HTTP 402: insufficient_balance' });
   const error = '余额已用尽，这条消息没有得到回复。充值后即可继续。';
   expect(chat.read()).toEqual(['user One', `agent So far ✗ ${error}`]);
-  expect(main.recordSessionLocalError).toHaveBeenCalledWith(STORED_ID, { userContent: 'One', error }, undefined);
+  expect(main.recordSessionLocalError).toHaveBeenCalledWith(
+    STORED_ID,
+    expect.objectContaining({ userContent: 'One', error }),
+    undefined,
+  );
   await chat.send('Two');
   expect(engine.asked('session.close')).toHaveLength(1);
   expect(engine.asked('session.resume')).toHaveLength(1);

@@ -1,10 +1,12 @@
 import { DASHBOARD_ERROR, type DashboardNotification } from '../../../shared/dashboard/protocol.ts';
-import { type ChatTurn, markActiveTurnInterrupted } from '../rows/index.ts';
+import { markActiveTurnInterrupted } from '../rows/index.ts';
 import { answerQuestion, skipPendingClarification } from './asking.ts';
+import { resolveDoubts } from './catch-up.ts';
 import { type Connection, createConnection } from './connection.ts';
 import { named } from './conversation.ts';
 import { handleGatewayEvent } from './events.ts';
-import { endWaiting, endWork } from './lost-work.ts';
+import { endWork } from './lost-work.ts';
+import { createReconnect } from './reconnect.ts';
 import { sendMessage } from './send.ts';
 import { applyContextFolderToSession } from './session/context-folder.ts';
 import { errorCode } from './session/errors.ts';
@@ -24,21 +26,10 @@ export interface Transport extends DashboardTransportActions {
 /** The connection of one chat tab to its engine. */
 export function createTransport(initial: DashboardTransportOptions): Transport {
   const tab = createTab(initial);
-  /** The turn of the engine's own for which a lost connection was made anew. */
-  let followed: ChatTurn | null = null;
+  const reconnect = createReconnect(tab);
   const connection: Connection = createConnection(tab, {
     onEvent: (event: DashboardNotification) => handleGatewayEvent(tab, connection, event),
-    onLost() {
-      const { executing } = tab.turns;
-      const own = executing?.engineOwn ? executing.turn : null;
-      // Once: an engine that drops the connection again would be called without end.
-      if (own && own !== followed) {
-        endWaiting(tab);
-        connection.ensure().catch(() => endWork(tab));
-      } else endWork(tab);
-      followed = own;
-      tab.setTurns({ ...tab.turns, running: null, parked: true });
-    },
+    onLost: () => reconnect(connection),
   });
 
   return {
@@ -85,6 +76,8 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
         tab.options.transcript.update((rows) => markActiveTurnInterrupted(rows, turn));
       }
       tab.setTurns(stop(tab.turns));
+      // The stop must reach a turn whose connection is just being made anew, too.
+      if (!connection.client && tab.turns.executing?.torn) await connection.ensure();
       const { client } = connection;
       const { id } = tab.session;
       if (!tab.options.enabled || !client || id === null) return;
@@ -111,6 +104,8 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
         return errorCode(error) === DASHBOARD_ERROR.steeringUnsupported ? 'unsupported' : 'unknown';
       }
     },
+
+    catchUp: () => resolveDoubts(tab),
 
     resumeQueue: () => tab.setTurns(resumeQueue(tab.turns)),
 

@@ -2,13 +2,16 @@ import { formatErrorMessage, markActiveTurnFailed, noteTurnFailure, type TurnErr
 import { type ChatTurn, isBubbleMessage } from '../rows/index.ts';
 import type { Tab } from './tab.ts';
 
-/** Ends the turn as failed, with its reason in the transcript and in the conversation's history. */
-export function failTurn(tab: Tab, turn: ChatTurn, error: string): void {
+/**
+ * Ends the turn as failed, with its reason in the transcript and in the conversation's history. With an "unknown"
+ * outcome the engine may carry it out all the same.
+ */
+export function failTurn(tab: Tab, turn: ChatTurn, error: string, outcome: 'failed' | 'unknown' = 'failed'): void {
   turn.status = 'failed';
   noteTurnFailure(error);
-  const context = errorContext(tab);
+  const context = { ...errorContext(tab), outcomeUnknown: outcome === 'unknown' };
   tab.options.transcript.update((rows) => markActiveTurnFailed(rows, error, turn, context));
-  recordLocalError(tab, turn, formatErrorMessage(error, context));
+  recordLocalError(tab, turn, formatErrorMessage(error, context), context.outcomeUnknown);
   tab.options.setToolProgress(null);
 }
 
@@ -18,12 +21,17 @@ function errorContext({ session, options }: Tab): TurnErrorContext {
 }
 
 /** The engine may not store a turn that failed: then only this tells of it when the conversation is opened again. */
-function recordLocalError(tab: Tab, turn: ChatTurn, error: string): void {
+function recordLocalError(tab: Tab, turn: ChatTurn, error: string, outcomeUnknown: boolean): void {
   const { options } = tab;
   const { storedId } = tab.conversation;
   const question = options.transcript.rows().find((row) => row.id === turn.userId);
   if (!storedId || !question || !isBubbleMessage(question) || !question.content) return;
+  const sent = turn.sentAt !== undefined && { sentAt: turn.sentAt, outcomeUnknown };
   window.ostrelAPI
-    .recordSessionLocalError(storedId, { userContent: question.content, error }, options.profile)
+    .recordSessionLocalError(
+      storedId,
+      { userContent: question.prompt ?? question.content, error, ...sent },
+      options.profile,
+    )
     .catch(() => {}); // The failure is on the screen; its record is an extra.
 }

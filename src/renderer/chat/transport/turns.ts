@@ -7,6 +7,8 @@ export interface Execution {
   readonly engineOwn: boolean;
   /** The engine said that it began. Reports from before that are about earlier work. */
   readonly started: boolean;
+  /** The connection was lost under it: its end may have been told to nobody. */
+  readonly torn?: boolean;
   /** The engine's own id of the turn. */
   readonly engineTurnId?: string;
 }
@@ -71,6 +73,11 @@ export function hasWork({ executing, waiting }: Turns): boolean {
   return waiting.length > 0 || executing?.started === true || executing?.turn.status === 'running';
 }
 
+/** The engine streams nothing, and is about to stream nothing that it has taken already. */
+export function isQuiet({ executing, waiting, running }: Turns): boolean {
+  return waiting.length === 0 && (executing === null || (executing.torn === true && running === false));
+}
+
 export function prepare(turns: Turns, turn: ChatTurn): Turns {
   return turns.preparing.includes(turn) ? turns : { ...turns, preparing: [...turns.preparing, turn] };
 }
@@ -93,7 +100,8 @@ export function accept(turns: Turns, turn: ChatTurn, queuedByEngine: boolean): T
 
 /** "message.start". `engineTurn` makes the turn when nobody here asked for one. */
 export function start(given: Turns, engineTurnId: string | undefined, engineTurn: () => ChatTurn): Turns {
-  const turns = isOther(given.executing, engineTurnId) ? finish(given) : given;
+  const ended = isOther(given.executing, engineTurnId) || (given.executing?.torn && given.running === false);
+  const turns = ended ? finish(given) : given;
   const { executing, waitingIsNext, waiting } = turns;
   const next = executing || !waitingIsNext ? undefined : waiting[0];
   const begun = executing ?? { turn: next ?? engineTurn(), engineOwn: next === undefined };
@@ -120,6 +128,8 @@ export function finish(turns: Turns): Turns {
 /** The engine says whether it is busy. */
 export function report(turns: Turns, running: boolean, engineTurn: () => ChatTurn): Turns {
   if (!running) {
+    // Only the store knows how it ended.
+    if (turns.executing?.torn) return { ...turns, running: false };
     // A turn that hasn't begun is still to come: this report is older than its prompt.
     const ended = turns.executing === null || turns.executing.started;
     const idle = ended ? finish(turns) : turns;
@@ -146,6 +156,12 @@ export function cancelWaiting(turns: Turns): Turns {
 
 export function resumeQueue(turns: Turns): Turns {
   return turns.stopped || turns.parked ? { ...turns, stopped: false, parked: false } : turns;
+}
+
+/** The connection is lost: what the engine does is unknown until it says so again. */
+export function disconnect(turns: Turns): Turns {
+  const executing = turns.executing && { ...turns.executing, torn: true };
+  return { ...turns, executing, running: null, parked: true };
 }
 
 /** Nothing more will be heard of the engine's work. The prompt being prepared hears of it by its own request. */

@@ -116,6 +116,8 @@ export interface DashboardTransportActions {
   abort(): Promise<void>;
   /** Steers the running turn. */
   redirect(text: string): Promise<RedirectOutcome>;
+  /** Looks into the store for the end of turns whose connection was lost. */
+  catchUp(): Promise<void>;
   resumeQueue(): void;
   /** Answers a waiting question for a tab that was closed. */
   skipPendingClarification(): Promise<void>;

@@ -19,6 +19,7 @@ export const errorsZh = {
   otherModelAnswered: '模型连接不一致，消息发送状态未确认。请检查会话后再试。',
   otherModelInChat: '当前会话模型与所选模型不一致，这条消息没有发出。请重新选择模型后重试。',
   modelNotKept: '未能保存本聊天的模型设置，这条消息没有发出。请在本机存储恢复后再发送。',
+  diskFull: '磁盘已满，无法再保存内容。请腾出一些空间后重新发送。',
   modelNotChosen: '当前会话还没有选择模型，这条消息没有发出。请选择模型后再发送。',
   switching: '正在更新或切换账号，这条消息没有发出。请稍后再发送。',
   imagesUnconfirmed: '图片能力未能同步，这条消息尚未发送。请稍后重试。',

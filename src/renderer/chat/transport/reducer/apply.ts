@@ -1,5 +1,5 @@
 import type { DashboardNotification } from '../../../../shared/dashboard/protocol.ts';
-import { type ChatTurn, closeToolObservations, withActiveAssistant } from '../../rows/index.ts';
+import { type ChatTurn, closeToolObservations, QUESTION_TOOL, withActiveAssistant } from '../../rows/index.ts';
 import { readImageCountRecovery } from '../payloads/completion.ts';
 import { type Payload, recordOf, textFromPayload } from '../payloads/text.ts';
 import type { Rows } from '../transcript.ts';
@@ -60,7 +60,7 @@ export function applyDashboardStreamEvent(
     case 'tool.complete': {
       const tool = toolEventFromGatewayEvent(event.type, payload);
       // The question has a row of its own.
-      return closed(tool.name === 'clarify' ? rows : appendToolEvent(rows, tool, now, activeTurn?.turnId));
+      return closed(tool.name === QUESTION_TOOL ? rows : appendToolEvent(rows, tool, now, activeTurn?.turnId));
     }
     case 'subagent.start':
     case 'subagent.thinking':

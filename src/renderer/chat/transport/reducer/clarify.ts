@@ -1,4 +1,4 @@
-import { type ClarifyMessage, insertAt } from '../../rows/index.ts';
+import { type ClarifyMessage, questionRow } from '../../rows/index.ts';
 import { type Payload, readText, textFromPayload } from '../payloads/text.ts';
 import type { Rows } from '../transcript.ts';
 
@@ -7,22 +7,16 @@ export function appendClarifyRequest(rows: Rows, payload: Payload): Rows {
   const requestId = textFromPayload(payload, 'request_id');
   const known = rows.some((row) => row.kind === 'clarify' && row.requestId === requestId);
   if (requestId === '' || known) return rows;
-  const choices = Array.isArray(payload.choices) ? payload.choices.map(readText).filter((choice) => choice.trim()) : [];
-  const row: ClarifyMessage = {
-    id: `clarify-${requestId}`,
-    role: 'agent',
-    kind: 'clarify',
-    requestId,
-    question: textFromPayload(payload, 'question', 'text'),
-    choices,
-  };
-  return insertAt(rows, rows.length, [row]);
+  const choices = Array.isArray(payload.choices) ? payload.choices.map(readText) : [];
+  return [...rows, questionRow(requestId, textFromPayload(payload, 'question', 'text'), choices)];
 }
 
-/** Closes the question: it was answered, or its time is over. */
-export function resolveClarifyRequest(rows: Rows, requestId: string, answer?: string): Rows {
+export type QuestionEnd = Pick<ClarifyMessage, 'answer' | 'unanswered'>;
+
+/** Closes the question: with the user's answer, without one when its time is over, or as left unanswered. */
+export function resolveClarifyRequest(rows: Rows, requestId: string, end: QuestionEnd = {}): Rows {
   const index = rows.findLastIndex((row) => row.kind === 'clarify' && row.requestId === requestId);
   const row = rows[index];
   if (row?.kind !== 'clarify') return rows;
-  return rows.with(index, { ...row, resolved: true, ...(answer !== undefined && { answer }) });
+  return rows.with(index, { ...row, resolved: true, ...end });
 }

@@ -107,7 +107,7 @@ test('an old conversation that knows only its model is told where that runs', as
 });
 
 test.each(['remote', 'local'] as const)('a route that can’t be kept stops the message only here: %s', async (mode) => {
-  main.setSessionRouteRecord.mockResolvedValue(false);
+  main.setSessionRouteRecord.mockRejectedValue(new Error('Error invoking remote method: disk I/O error'));
   const chat = openPage({ connectionMode: mode });
   await chat.send('Hi');
   expect(engine.asked('prompt.submit')).toHaveLength(mode === 'remote' ? 1 : 0);

@@ -220,7 +220,12 @@ async function storeRoute(tab: Tab, route: DurableRoute, migrated: SessionRouteR
   };
   const text = JSON.stringify(record);
   if (text === session.storedRoute) return;
-  const stored = await window.ostrelAPI.setSessionRouteRecord(storedSessionId, record, options.profile);
+  const stored = await window.ostrelAPI
+    .setSessionRouteRecord(storedSessionId, record, options.profile)
+    .catch((error) => {
+      console.warn('[dashboard] the route could not be stored', error);
+      return false;
+    });
   // An engine elsewhere keeps its conversations there, and this machine may have no store at all.
   if (!stored && options.connectionMode === 'local') throw new Error('session-route-persistence-failed');
   session.storedRoute = text;

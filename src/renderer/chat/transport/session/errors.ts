@@ -1,5 +1,6 @@
 import { DASHBOARD_ERROR } from '../../../../shared/dashboard/protocol.ts';
 import { t } from '../../../i18n/index.ts';
+import { refusalOf } from '../../../refusal.ts';
 import { DashboardRequestTimeoutError } from '../client.ts';
 import type { LocalBackendFailure } from '../types.ts';
 
@@ -44,7 +45,7 @@ export function errorCode(error: unknown): unknown {
 }
 
 export function errorMessage(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
+  return error instanceof Error ? refusalOf(error) : String(error);
 }
 
 /** The runtime session is gone. A time-out never says so, whatever its text. */

@@ -6,7 +6,7 @@ import {
 import type { ChatTurn } from '../../rows/index.ts';
 import { DashboardRouteMismatchError } from '../route/proof.ts';
 import { DashboardContextFolderUnavailableError, LocalDashboardStartupError } from '../session/errors.ts';
-import type { Tab } from '../tab.ts';
+import { noteMissed, type Tab } from '../tab.ts';
 import { failTurn } from '../turn-failure.ts';
 import { release } from '../turns.ts';
 import type { Message, SendResult } from '../types.ts';
@@ -30,6 +30,7 @@ export function endFailedSend(
     keepsStoredRoute: session.keepsStoredRoute,
   });
   if (failure.reopens) session.mustReopen = true;
+  if (stage === 'sent') noteMissed(tab);
   tellPage(tab, error);
 
   switch (failure.outcome) {
@@ -45,7 +46,7 @@ export function endFailedSend(
       return false;
     default:
       if (failure.givesBack) options.onUnsubmittedMessage?.(text, attachments);
-      failSend(tab, turn, failureText(tab, error, failure));
+      failSend(tab, turn, failureText(tab, error, failure), stage === 'sent' ? 'unknown' : 'failed');
       return failure.outcome === 'model-outage' ? MODEL_OUTAGE_NOT_SUBMITTED : true;
   }
 }
@@ -70,8 +71,8 @@ const liveRoute = ({ liveProvider, liveModel }: DashboardRouteMismatchError) => 
   model: liveModel,
 });
 
-export function failSend(tab: Tab, turn: ChatTurn, error: string): true {
-  failTurn(tab, turn, error);
+export function failSend(tab: Tab, turn: ChatTurn, error: string, outcome?: 'failed' | 'unknown'): true {
+  failTurn(tab, turn, error, outcome);
   tab.setTurns(release(tab.turns, turn));
   return true;
 }

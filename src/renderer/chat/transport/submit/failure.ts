@@ -100,9 +100,11 @@ export function sendFailure(error: unknown, situation: SendSituation): SendFailu
   }
   if (error instanceof DashboardRequestNotSentError && unsent) return returned(t('errors.notSent'));
   if (isContinuousChatBusy(error, situation.engineRunning)) return failed(code, { outcome: 'busy' });
-  if (error instanceof DashboardContextFolderUnavailableError) return failed(t('errors.folderUnavailable'));
-  if (error instanceof AttachmentsUnavailableError) return failed(code, fallback ? { outcome: 'other-road' } : {});
-  if (error instanceof DashboardRouteMismatchError) return failed(code, { reopens: true });
+  if (error instanceof DashboardContextFolderUnavailableError)
+    return failed(t('errors.folderUnavailable'), { givesBack: !queued });
+  if (error instanceof AttachmentsUnavailableError)
+    return failed(code, fallback ? { outcome: 'other-road' } : { givesBack: !queued });
+  if (error instanceof DashboardRouteMismatchError) return failed(code, { reopens: true, givesBack: !queued });
 
   const reopens = needsFreshSession(error, situation);
   const words = TEXTS[code];
@@ -112,7 +114,7 @@ export function sendFailure(error: unknown, situation: SendSituation): SendFailu
   if (unsent && (error instanceof DashboardStoredSessionMissingError || code === 'session-route-persistence-failed')) {
     return returned(text, { reopens });
   }
-  return failed(text, { reopens, givesBack: unsent && !queued && words !== undefined });
+  return failed(text, { reopens, givesBack: unsent && !queued });
 }
 
 function needsFreshSession(error: unknown, { dispatched, keepsStoredRoute }: SendSituation): boolean {

@@ -1,4 +1,4 @@
-import { DASHBOARD_ERROR, type PromptReceipt } from '../../../../shared/dashboard/protocol.ts';
+import type { PromptReceipt } from '../../../../shared/dashboard/protocol.ts';
 import { assertModelHealthAvailable } from '../../failures/index.ts';
 import type { ChatAttachment, ChatTurn } from '../../rows/index.ts';
 
@@ -7,7 +7,7 @@ import type { Connection } from '../connection.ts';
 import { used } from '../conversation.ts';
 import { handleGatewayEvent } from '../events.ts';
 import { dashboardClientRouteIdentity, pinIdentity } from '../route/selection.ts';
-import { errorCode, isDashboardSessionNotFoundError } from '../session/errors.ts';
+import { errorCode } from '../session/errors.ts';
 import { inReadySession } from '../session/ready.ts';
 import { profileParam, reportRunning, type Tab, type Unreceipted } from '../tab.ts';
 import { accept } from '../turns.ts';
@@ -19,7 +19,7 @@ export interface Prompt {
   readonly text: string;
   readonly attachments: readonly ChatAttachment[];
   /** How far it has come, which decides what a failure means. "sent": the engine hasn't said that it refused it. */
-  stage: 'connecting' | 'preparing' | 'sent';
+  stage: 'connecting' | 'preparing' | 'sent' | 'refused';
 }
 
 /** What all steps of one prompt work with. */
@@ -44,6 +44,7 @@ export async function submitPrompt(tab: Tab, connection: Connection, prompt: Pro
   const imageAttached = prompt.attachments.some((it) => it.kind === 'image');
   await inReadySession(tab, { client, excludeUserId: prompt.turn.userId, imageAttached }, async (sessionId) => {
     assertCurrent(way);
+    prompt.stage = 'preparing';
     await askLeave(way);
     const text = await attach(way, sessionId);
     const proof = await proveFirstPrompt(way, sessionId, text);
@@ -95,6 +96,7 @@ async function dispatch(way: Way, sessionId: string, text: string, proof: string
     },
     onSent() {
       prompt.stage = 'sent';
+      prompt.turn.sentAt = Date.now() / 1000;
       tab.session.firstPrompt = false;
       tab.unreceipted = unreceipted;
     },
@@ -109,8 +111,7 @@ async function dispatch(way: Way, sessionId: string, text: string, proof: string
       { boundary },
     );
   } catch (error) {
-    const refused = errorCode(error) === DASHBOARD_ERROR.sessionNotFound && isDashboardSessionNotFoundError(error);
-    if (refused && isCurrent()) prompt.stage = 'preparing';
+    if (typeof errorCode(error) === 'number') prompt.stage = 'refused';
     throw error;
   } finally {
     if (tab.unreceipted === unreceipted) takeReceipt(way, unreceipted, receipt);

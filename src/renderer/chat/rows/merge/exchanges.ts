@@ -1,0 +1,95 @@
+import { type ChatMessage, isAssistantError, isBubbleMessage } from '../message.ts';
+import { beginsExchange } from '../place.ts';
+import { reconciliationKey } from './keys.ts';
+
+/** A question, or a notice that the engine answers, and all that follows it up to the next one. */
+export interface Exchange {
+  /** Absent for the rows before the first question. */
+  readonly opener?: ChatMessage;
+  readonly rest: ChatMessage[];
+}
+
+export function exchangesOf(rows: readonly ChatMessage[]): Exchange[] {
+  const exchanges: Exchange[] = [];
+  for (const row of rows) {
+    const last = exchanges.at(-1);
+    if (beginsExchange(row)) exchanges.push({ opener: row, rest: [] });
+    else if (last) last.rest.push(row);
+    else exchanges.push({ rest: [row] });
+  }
+  return exchanges;
+}
+
+export const rowsOf = ({ opener, rest }: Exchange): ChatMessage[] => (opener ? [opener, ...rest] : rest);
+
+export const isAnswer = (row: ChatMessage | undefined): boolean =>
+  row !== undefined && isBubbleMessage(row) && row.role === 'agent' && row.content.trim() !== '';
+
+/** A stored exchange that came to its end: the last thing in it is the agent's word. */
+export const isAnswered = ({ rest }: Exchange): boolean =>
+  isAnswer(rest.findLast((row) => row.kind !== 'context_compaction'));
+
+/**
+ * For each live exchange the index of its stored record, if it has one; both keep their order. Those that were read
+ * from the store are known by their ids, the others between them by what was asked.
+ */
+export function alignExchanges(live: readonly Exchange[], stored: readonly Exchange[]): (number | undefined)[] {
+  const byId = new Map(stored.map(({ opener }, index) => [opener?.id, index]));
+  const twins: (number | undefined)[] = [];
+  let from = 0;
+  const alignUpTo = (liveEnd: number, storedEnd: number) => {
+    const found = bestAlignment(live.slice(twins.length, liveEnd).map(traitsOf), stored.slice(from, storedEnd));
+    for (const index of found) twins.push(index === undefined ? undefined : from + index);
+  };
+  for (const [at, { opener }] of live.entries()) {
+    const twin = opener && byId.get(opener.id);
+    if (twin === undefined || twin < from) continue;
+    alignUpTo(at, twin);
+    twins.push(twin);
+    from = twin + 1;
+  }
+  alignUpTo(live.length, stored.length);
+  return twins;
+}
+
+interface Traits {
+  asked: string | undefined;
+  answer: string | undefined;
+  failed: boolean;
+}
+
+function traitsOf({ opener, rest }: Exchange): Traits {
+  const answer = rest.findLast(isAnswer);
+  return {
+    asked: opener && reconciliationKey(opener),
+    answer: answer && reconciliationKey(answer),
+    failed: rest.some(isAssistantError),
+  };
+}
+
+/** People say "go on" many times: of the pairings by question, that one counts in which most ended alike. */
+function likeness(live: Traits, stored: Traits): number {
+  if (live.asked === undefined || live.asked !== stored.asked) return 0;
+  return 2 + Number(live.answer === stored.answer) + Number(live.failed === stored.failed);
+}
+
+function bestAlignment(live: readonly Traits[], storedExchanges: readonly Exchange[]): (number | undefined)[] {
+  if (live.length === 0) return [];
+  const stored = storedExchanges.map(traitsOf);
+  const width = stored.length + 1;
+  const best = new Uint32Array((live.length + 1) * width);
+  const bestOf = (lives: number, storeds: number) => best[lives * width + storeds] ?? 0;
+  for (const [i, one] of live.entries()) {
+    for (const [j, other] of stored.entries()) {
+      best[(i + 1) * width + j + 1] = Math.max(bestOf(i, j) + likeness(one, other), bestOf(i, j + 1), bestOf(i + 1, j));
+    }
+  }
+  // Of equally good records the earliest: a later one would leave a stranger between them.
+  const twins: (number | undefined)[] = live.map(() => undefined);
+  for (let i = live.length, j = stored.length; i > 0 && j > 0; ) {
+    if (bestOf(i, j) === bestOf(i, j - 1)) j--;
+    else if (bestOf(i, j) === bestOf(i - 1, j)) i--;
+    else twins[--i] = --j;
+  }
+  return twins;
+}

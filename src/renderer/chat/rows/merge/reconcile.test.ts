@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest';
+import type { BubbleMessage, ChatMessage } from '../message.ts';
+import { isLossyChunkCopy } from './keys.ts';
+import { reconcileAfterDbRefresh } from './reconcile.ts';
+
+/** Rows in short: `Q text`, `A text`, `T callId`, `R callId`, `N notice`; `✗` fails, `?` fails in doubt, `■` is stopped, `~` stands aside. */
+function rows(side: 'live' | 'db', lines: string): ChatMessage[] {
+  return lines.split(' | ').map((line, index): ChatMessage => {
+    const [, kind, content = '', mark = ''] = /^(\w) ?(.*?) ?([✗?■~]?)$/s.exec(line) ?? [];
+    const id = `${side}-${index}`;
+    const tool = { id, role: 'agent', callId: content, name: 'read' } as const;
+    if (kind === 'T') return { ...tool, kind: 'tool_call', args: '' };
+    if (kind === 'R') return { ...tool, kind: 'tool_result', content: 'ok' };
+    if (kind === 'N') return { id, role: 'agent', kind: 'process_notification', content };
+    const marks: Record<string, Partial<BubbleMessage>> = {
+      '✗': { error: 'failed' },
+      '?': { error: 'lost', outcomeUnknown: true },
+      '■': { interrupted: true },
+      '~': { aside: {} },
+    };
+    return {
+      id,
+      role: kind === 'Q' ? 'user' : 'agent',
+      content,
+      ...(side === 'live' && { turnId: 't' }),
+      ...marks[mark],
+    };
+  });
+}
+
+function short(row: ChatMessage): string {
+  if (row.kind === 'tool_call') return `T ${row.callId}`;
+  if (row.kind === 'tool_result') return `R ${row.callId}`;
+  if (row.kind !== undefined) return `N ${'content' in row ? row.content : ''}`;
+  const mark = row.outcomeUnknown ? '?' : row.error ? '✗' : row.interrupted ? '■' : row.aside ? '~' : '';
+  return [row.role === 'user' ? 'Q' : 'A', row.content, mark].filter(Boolean).join(' ');
+}
+
+test.each([
+  [
+    'a doubt goes once the answer is stored',
+    'Q pay | A ?',
+    'Q pay | T c1 | R c1 | A Paid',
+    'Q pay | T c1 | R c1 | A Paid',
+  ],
+  ['half an answer becomes the whole', 'Q hi | A Hel ?', 'Q hi | A Hello', 'Q hi | A Hello'],
+  ['a doubt stays, after what was done', 'Q pay | A ?', 'Q pay | A I pay | T c1', 'Q pay | A I pay | T c1 | A ?'],
+  ['a doubt stays on words that were never stored', 'Q hi | A Hel ?', 'Q hi', 'Q hi | A Hel ?'],
+  ['a failure stays, and once', 'Q hi | A So far ✗', 'Q hi | A So far | A ✗', 'Q hi | A So far ✗'],
+  ['a stop stays', 'Q hi | A Par ■', 'Q hi | A Partial', 'Q hi | A Partial ■'],
+  ['an answer stored in pieces stands once', 'Q hi | A one two', 'Q hi | A one | A two', 'Q hi | A one | A two'],
+  ['a second "OK" that isn’t stored yet stays', 'Q OK | A a | Q OK', 'Q OK | A a', 'Q OK | A a | Q OK'],
+  ['the answer stays with the "OK" that got it', 'Q OK | A ? | Q OK | A b', 'Q OK | A b', 'Q OK | A ? | Q OK | A b'],
+  ['answers go under their questions', 'Q a | A ? | Q b | A ? | A B', 'Q a | A A | Q b | A B', 'Q a | A A | Q b | A B'],
+  [
+    'a turn of the engine’s own gets its notice',
+    'Q a | A A | T c1 | A B',
+    'Q a | A A | N done | T c1 | A B',
+    'Q a | A A | N done | T c1 | A B',
+  ],
+  ['files don’t hide a question', 'Q read | A ?', 'Q @file:"/a b"\n\nread\n@image:/c.png | A Done', 'Q read | A Done'],
+  ['a made-up call id gives way', 'Q a | T read:x | T read:y | A A', 'Q a | T c1 | A A', 'Q a | T c1 | T read:y | A A'],
+  [
+    'steering leaves a result with its call',
+    'Q a | T c1 | R c1 | Q b | A B',
+    'Q a | T c1 | Q b | R c1 | A B',
+    'Q a | T c1 | R c1 | Q b | A B',
+  ],
+  [
+    'a command keeps its place',
+    'Q a | A ? | Q /help ~ | A help ~ | Q b',
+    'Q a | A A',
+    'Q a | A A | Q /help ~ | A help ~ | Q b',
+  ],
+  ['earlier history isn’t pulled in', 'Q b | A B', 'Q a | A A | Q b | A B', 'Q b | A B'],
+])('%s', (_, live, stored, merged) => {
+  const once = reconcileAfterDbRefresh(rows('live', live), rows('db', stored));
+  expect(once.map(short).join(' | ')).toBe(merged);
+  expect(reconcileAfterDbRefresh(once, rows('db', stored)).map(short).join(' | ')).toBe(merged);
+  expect(new Set(once.map((row) => row.id)).size).toBe(once.length);
+});
+
+test('rows that both have keep their live ids, so that nothing jumps', () => {
+  const merged = reconcileAfterDbRefresh(
+    rows('live', 'Q a | T c1 | A Hel ?'),
+    rows('db', 'Q a | T c1 | R c1 | A Hello'),
+  );
+  expect(merged.map((row) => row.id)).toEqual(['live-0', 'live-1', 'db-2', 'live-2']);
+});
+
+test.each([
+  ['First I look then answer', true],
+  ['First I loo', false],
+  ['then answer First I look', false],
+])('a lossy copy: %s', (partial, is) => {
+  expect(isLossyChunkCopy(partial, 'First I look at it, and then answer')).toBe(is);
+});

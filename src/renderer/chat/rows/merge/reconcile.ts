@@ -1,0 +1,80 @@
+import { type ChatMessage, isBubbleMessage } from '../message.ts';
+import { beginsExchange, isAside } from '../place.ts';
+import { alignExchanges, type Exchange, exchangesOf, rowsOf } from './exchanges.ts';
+import { reconciliationKey } from './keys.ts';
+import { reconcileStreamedWithDb } from './one-exchange.ts';
+
+/**
+ * The transcript with what the store knows better: each question and each answer once, in the store's order, and all
+ * that only this interface knows in its place. `stored` may be the newest part of the conversation alone. No turn may
+ * be streaming: its events would say again what is taken from the store here.
+ */
+export function reconcileAfterDbRefresh(
+  current: readonly ChatMessage[],
+  stored: readonly ChatMessage[],
+): ChatMessage[] {
+  const live = exchangesOf(current.filter((row) => !isAside(row)));
+  const recorded = exchangesOf(withResultsAtCalls(stored.filter((row) => !isAside(row))));
+  const twins = alignExchanges(live, recorded);
+
+  const rows: ChatMessage[] = [];
+  // What lies before the first shared exchange is earlier history, which is none of this merge's business.
+  let next = twins.find((twin) => twin !== undefined) ?? recorded.length;
+  const lastShared = twins.findLastIndex((twin) => twin !== undefined);
+  for (const [index, exchange] of live.entries()) {
+    const twin = twins[index];
+    const record = twin === undefined ? undefined : recorded[twin];
+    if (twin === undefined || !record) {
+      rows.push(...rowsOf(exchange));
+      continue;
+    }
+    const later = index === lastShared ? recorded.slice(twin + 1) : [];
+    const following = twins.slice(index + 1).find((it) => it !== undefined) ?? recorded.length;
+    rows.push(...recorded.slice(next, twin).flatMap(rowsOf));
+    rows.push(...reconcileStreamedWithDb(withoutRowsOf(exchange, recorded.slice(twin + 1, following), record), record));
+    rows.push(...later.flatMap(rowsOf));
+    next = twin + 1;
+  }
+  return withAsides(dedupeMessageIds(rows), current).map(clearPending);
+}
+
+/** A turn whose question never came in is streamed into the exchange before it. The store has it in its own place. */
+function withoutRowsOf(exchange: Exchange, strangers: readonly Exchange[], record: Exchange): Exchange {
+  if (strangers.length === 0) return exchange;
+  const theirs = new Set(strangers.flatMap(({ rest }) => rest.map(reconciliationKey)));
+  for (const key of [undefined, ...record.rest.map(reconciliationKey)]) theirs.delete(key);
+  return { ...exchange, rest: exchange.rest.filter((row) => !theirs.has(reconciliationKey(row))) };
+}
+
+/** Live, a result follows its call, even if the user has steered in between. */
+function withResultsAtCalls(stored: readonly ChatMessage[]): ChatMessage[] {
+  const rows: ChatMessage[] = [];
+  for (const row of stored) {
+    const call =
+      row.kind === 'tool_result' ? rows.findLastIndex((it) => it.kind === 'tool_call' && it.callId === row.callId) : -1;
+    rows.splice(call === -1 ? rows.length : call + 1, 0, row);
+  }
+  return rows;
+}
+
+/** Puts commands and side questions back before the exchange that followed them. */
+function withAsides(rows: readonly ChatMessage[], current: readonly ChatMessage[]): ChatMessage[] {
+  const before = new Map<string, ChatMessage[]>();
+  let asides: ChatMessage[] = [];
+  for (const row of current) {
+    if (isAside(row)) asides.push(row);
+    else if (beginsExchange(row) && asides.length > 0) {
+      before.set(row.id, asides);
+      asides = [];
+    }
+  }
+  return [...rows.flatMap((row) => [...(before.get(row.id) ?? []), row]), ...asides];
+}
+
+function dedupeMessageIds(rows: readonly ChatMessage[]): ChatMessage[] {
+  const seen = new Set<string>();
+  return rows.filter(({ id }) => !seen.has(id) && seen.add(id));
+}
+
+const clearPending = (row: ChatMessage): ChatMessage =>
+  isBubbleMessage(row) && row.pending ? { ...row, pending: false } : row;

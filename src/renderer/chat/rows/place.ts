@@ -1,0 +1,26 @@
+import { type BubbleMessage, type ChatMessage, isBubbleMessage } from './message.ts';
+import type { ChatTurn } from './turn.ts';
+
+/** A command, a side question or the answer to one: it stands in the transcript, but belongs to no turn. */
+export const isAside = (row: ChatMessage): boolean => isBubbleMessage(row) && row.aside !== undefined;
+
+/** The user's word on a request of the agent's, which the engine doesn't store as a message. */
+const isDecision = ({ id }: ChatMessage): boolean => /^user-(?:approve|deny)-/.test(id);
+
+/** Whether the engine's store begins a new exchange with this row. */
+export const beginsExchange = (row: ChatMessage): boolean =>
+  row.kind === 'process_notification' || (row.role === 'user' && !isDecision(row));
+
+/** A row beside the conversation. Made while a turn runs, it stays below all that this turn still says. */
+export function asideRow(
+  row: Pick<BubbleMessage, 'id' | 'role' | 'content' | 'isSlashLoader'>,
+  during: ChatTurn | null,
+): BubbleMessage {
+  return { ...row, timestamp: Date.now(), localOnly: true, aside: during ? { during: during.turnId } : {} };
+}
+
+/** Index of the first row that stays below the turn; the length of the transcript when there is none. */
+export function endOfTurnRows(rows: readonly ChatMessage[], turn: ChatTurn | null | undefined): number {
+  const index = turn ? rows.findIndex((row) => isBubbleMessage(row) && row.aside?.during === turn.turnId) : -1;
+  return index === -1 ? rows.length : index;
+}

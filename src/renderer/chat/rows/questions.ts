@@ -1,0 +1,29 @@
+import { isRecord } from '../../../shared/record.ts';
+import type { ClarifyMessage } from './message.ts';
+
+/** The tool by which the agent asks the user. Live and stored, it is shown as a question, never as a step. */
+export const QUESTION_TOOL = 'clarify';
+
+export function questionRow(requestId: string, question: string, choices: readonly string[]): ClarifyMessage {
+  const offered = choices.filter((choice) => choice.trim() !== '');
+  return { id: `clarify-${requestId}`, role: 'agent', kind: 'clarify', requestId, question, choices: offered };
+}
+
+/** A question as the store has it: the tool's arguments, and its result if it came to one. */
+export function storedQuestionRow(id: string, args: string, result: string | undefined): ClarifyMessage {
+  const { question, choices } = fieldsOf(args);
+  const texts = Array.isArray(choices) ? choices.filter((choice) => typeof choice === 'string') : [];
+  const row = { ...questionRow(id, typeof question === 'string' ? question : '', texts), resolved: true };
+  if (result === undefined) return { ...row, unanswered: true };
+  const { answer } = fieldsOf(result, { answer: result });
+  return typeof answer === 'string' ? { ...row, answer } : row;
+}
+
+function fieldsOf(text: string, otherwise: Record<string, unknown> = {}): Record<string, unknown> {
+  try {
+    const value: unknown = JSON.parse(text);
+    return isRecord(value) ? value : otherwise;
+  } catch {
+    return otherwise; // A plain text.
+  }
+}

@@ -1,0 +1,69 @@
+import type { HistoryItem } from '../../../shared/history/items.ts';
+import { t } from '../../i18n/index.ts';
+import {
+  type ChatTurn,
+  dbItemsToChatMessages,
+  isBubbleMessage,
+  reconcileAfterDbRefresh,
+  withActiveAssistant,
+} from '../rows/index.ts';
+import { withdrawQuestions } from './asking.ts';
+import { readNewestItems } from './history.ts';
+import { endStreaming } from './reducer/apply.ts';
+import type { Tab } from './tab.ts';
+import type { Rows } from './transcript.ts';
+import { failTurn } from './turn-failure.ts';
+import { finish, isQuiet } from './turns.ts';
+
+/**
+ * Takes from the store what the tab didn't hear while its connection was lost. It does so only while the engine is
+ * quiet, since events and store would tell the same twice; the end of the engine's work asks again.
+ */
+export async function catchUp(tab: Tab): Promise<void> {
+  if (tab.missed !== 'something') return;
+  const { identity } = tab;
+  tab.missed = 'reading';
+  while (identity === tab.identity && isQuiet(tab.turns) && !tab.unreceipted) {
+    const { turns } = tab;
+    const { storedId } = tab.conversation;
+    const items = await readNewestItems(storedId, tab.options.profile);
+    if (turns !== tab.turns || storedId !== tab.conversation.storedId || tab.unreceipted) continue;
+    if (identity !== tab.identity) break;
+    tab.missed = 'nothing';
+    return merge(tab, items);
+  }
+  tab.missed = 'something';
+}
+
+/** Asks the store once more about turns of which nobody heard the end. */
+export async function resolveDoubts(tab: Tab): Promise<void> {
+  if (tab.missed === 'nothing' && tab.options.transcript.rows().some(isInDoubt)) tab.missed = 'something';
+  await catchUp(tab);
+}
+
+const isInDoubt = (row: Rows[number]): boolean => isBubbleMessage(row) && row.outcomeUnknown === true;
+
+function merge(tab: Tab, items: readonly HistoryItem[]): void {
+  const stored = dbItemsToChatMessages(items);
+  const ended = tab.turns.executing?.turn;
+  if (ended) settleUnheardEnd(tab, ended, stored);
+  tab.updateBegunRows((rows) => reconcileAfterDbRefresh(rows, stored));
+}
+
+/** The turn ended while nobody listened: it went well if the store holds its answer. */
+function settleUnheardEnd(tab: Tab, turn: ChatTurn, stored: Rows): void {
+  withdrawQuestions(tab);
+  tab.updateBegunRows((rows) => endStreaming(rows, turn));
+  const lost = t('errors.connectionLost');
+  const doubted = withActiveAssistant(tab.options.transcript.rows(), turn, 'failed', {
+    error: lost,
+    outcomeUnknown: true,
+  });
+  const failed =
+    turn.status === 'running' &&
+    reconcileAfterDbRefresh(doubted, stored).some(
+      (row) => isInDoubt(row) && 'turnId' in row && row.turnId === turn.turnId,
+    );
+  if (failed) failTurn(tab, turn, lost, 'unknown');
+  tab.setTurns({ ...finish(tab.turns), parked: failed || tab.turns.stopped });
+}

@@ -1,0 +1,7 @@
+import type { HistoryItem } from '../../../shared/history/items.ts';
+
+/** The end of a stored conversation. Nothing when there is none, or it can't be read: what is shown then stands. */
+export async function readNewestItems(storedId: string | null, profile: string | undefined): Promise<HistoryItem[]> {
+  if (storedId === null) return [];
+  return window.ostrelAPI.getSessionMessages(storedId, profile).catch(() => []);
+}

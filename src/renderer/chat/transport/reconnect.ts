@@ -1,0 +1,56 @@
+import { resolveDoubts } from './catch-up.ts';
+import type { Connection } from './connection.ts';
+import { handleGatewayEvent } from './events.ts';
+import { endWaiting, endWork } from './lost-work.ts';
+import { pause } from './pause.ts';
+import type { Tab } from './tab.ts';
+import { accept, disconnect } from './turns.ts';
+
+/** A connection that doesn't hold this long isn't made anew by itself: an engine that drops it would be called for ever. */
+const HOLDS_MS = 10_000;
+/** Without a connection the store is looked at after these pauses, for an answer that came all the same. */
+const LOOK_AFTER_MS = [0, 1000, 3000, 10_000, 30_000, 60_000];
+
+/** What a tab does when its connection is lost: the engine works on, so it connects once more and follows that work. */
+export function createReconnect(tab: Tab): (connection: Connection) => void {
+  let madeAnewAt = Number.NEGATIVE_INFINITY;
+
+  return (connection) => {
+    takeUnreceipted(tab, connection);
+    endWaiting(tab);
+    tab.setTurns(disconnect(tab.turns));
+
+    const atWork = tab.turns.executing?.turn.status === 'running';
+    if (!atWork || performance.now() - madeAnewAt < HOLDS_MS) return void giveUp(tab);
+    madeAnewAt = performance.now();
+    void follow(tab, connection);
+  };
+}
+
+/** A prompt that left may be carried out, receipt or not: it counts as taken until the store says otherwise. */
+function takeUnreceipted(tab: Tab, connection: Connection): void {
+  const { unreceipted } = tab;
+  if (!unreceipted) return;
+  tab.unreceipted = null;
+  tab.setTurns(accept(tab.turns, unreceipted.turn, false));
+  for (const event of unreceipted.events) handleGatewayEvent(tab, connection, event);
+}
+
+/** The resumed session says whether it still works; its events, or the store, then end the turn. */
+async function follow(tab: Tab, connection: Connection): Promise<void> {
+  const { identity } = tab;
+  const turn = tab.turns.executing?.turn;
+  await connection.ensure().catch(() => {}); // Then the engine has said nothing, which is seen below.
+  const unheard = tab.turns.running === null && tab.turns.executing?.turn === turn;
+  if (identity === tab.identity && unheard) await giveUp(tab);
+}
+
+async function giveUp(tab: Tab): Promise<void> {
+  const { identity } = tab;
+  endWork(tab);
+  for (const ms of LOOK_AFTER_MS) {
+    await pause(ms);
+    if (identity !== tab.identity) return;
+    await resolveDoubts(tab);
+  }
+}
