@@ -1,6 +1,6 @@
 export type Off = () => void;
 
-export function onWindowEvent(name: string, listener: () => void): Off {
+export function onWindowEvent(name: string, listener: (event: Event) => void): Off {
   window.addEventListener(name, listener);
   return () => window.removeEventListener(name, listener);
 }

@@ -1,5 +1,11 @@
 /** What the interface knows of model providers: the choices it offers, and the credentials they need. */
 export { LOCAL_PRESETS } from '../../shared/models/providers.ts';
+export {
+  type CatalogRefreshResult,
+  invalidateCatalogRefresh,
+  MODEL_CATALOG_REFRESH_RESULT,
+  refreshScopedModelCatalog,
+} from './catalog-refresh.ts';
 export { type CredentialField, type CredentialSection, SETTINGS_SECTIONS } from './credentials.ts';
 export {
   DASHSCOPE_ENDPOINTS,
@@ -9,3 +15,5 @@ export {
   PROVIDERS,
   type ProviderCard,
 } from './providers.ts';
+export { modelSwitchFailureText } from './switch-texts.ts';
+export { type DiscoveredModels, useDiscoveredModels } from './use-discovered-models.ts';

@@ -5,6 +5,7 @@ import { constantsEn } from './en/constants.ts';
 import { errorsEn } from './en/errors.ts';
 import { filesEn } from './en/files.ts';
 import { installEn } from './en/install.ts';
+import { modelChoiceEn } from './en/model-choice.ts';
 import { navigationEn } from './en/navigation.ts';
 import { providersEn } from './en/providers.ts';
 import { sessionsEn } from './en/sessions.ts';
@@ -18,6 +19,7 @@ import { constantsZh } from './zh-CN/constants.ts';
 import { errorsZh } from './zh-CN/errors.ts';
 import { filesZh } from './zh-CN/files.ts';
 import { installZh } from './zh-CN/install.ts';
+import { modelChoiceZh } from './zh-CN/model-choice.ts';
 import { navigationZh } from './zh-CN/navigation.ts';
 import { providersZh } from './zh-CN/providers.ts';
 import { sessionsZh } from './zh-CN/sessions.ts';
@@ -35,6 +37,7 @@ export const resources: Readonly<Record<string, { readonly translation: UiCatalo
       errors: errorsEn,
       files: filesEn,
       install: installEn,
+      modelChoice: modelChoiceEn,
       navigation: navigationEn,
       providers: providersEn,
       sessions: sessionsEn,
@@ -51,6 +54,7 @@ export const resources: Readonly<Record<string, { readonly translation: UiCatalo
       errors: errorsZh,
       files: filesZh,
       install: installZh,
+      modelChoice: modelChoiceZh,
       navigation: navigationZh,
       providers: providersZh,
       sessions: sessionsZh,

@@ -19,7 +19,7 @@ function open(props: Partial<ChatInputProps> = {}) {
   const draftBinding = new DraftRuntime().bindRun('r', 'default');
   const onSubmit = vi.fn();
   const handle: { current: ComposerHandle | null } = { current: null };
-  const given = { draftBinding, onSubmit, readiness: { ok: true }, isLoading: false, modelName: 'm', ...props };
+  const given = { draftBinding, onSubmit, readiness: { ok: true }, isLoading: false, ...props };
   render(<ChatInput ref={handle} canSubmit={() => true} onAbort={() => {}} {...given} />);
   const field = screen.getByRole<HTMLTextAreaElement>('textbox');
   return {

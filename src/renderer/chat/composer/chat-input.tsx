@@ -1,4 +1,4 @@
-import { type KeyboardEvent, memo, type Ref, useId, useImperativeHandle, useRef } from 'react';
+import { type KeyboardEvent, memo, type ReactNode, type Ref, useId, useImperativeHandle, useRef } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { Icon, IconButton } from '../../ui/index.ts';
 import type { DraftBinding } from '../drafts/index.ts';
@@ -19,13 +19,15 @@ export interface ChatInputProps {
   canSubmit: () => boolean;
   onSubmit: (text: string, attachments: readonly ChatAttachment[]) => void;
   onAbort: () => void;
-  modelName: string;
+  modelPicker?: ReactNode;
+  toolbarExtras?: ReactNode;
   /** How much the conversation has used. */
   usage?: string;
 }
 
 export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
-  const { ref, draftBinding, isLoading, readiness, canSubmit, onSubmit, onAbort, modelName, usage } = props;
+  const { ref, draftBinding, isLoading, readiness, canSubmit, onSubmit, onAbort, modelPicker, toolbarExtras, usage } =
+    props;
   const { t } = useI18n();
   const { text, attachments, commit } = useBoundDraft(draftBinding);
   const field = useRef<HTMLTextAreaElement>(null);
@@ -93,9 +95,8 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
           onKeyDown={onKeyDown}
         />
         <div className="tools">
-          <span className="model cut soft" data-tip={t('chat.model')}>
-            {modelName}
-          </span>
+          {modelPicker}
+          {toolbarExtras}
           <span className="fill" />
           {isLoading && <IconButton icon="stop" label={t('chat.stop')} className="stop" onClick={onAbort} />}
           <IconButton

@@ -36,6 +36,7 @@ function openPage() {
     composer: () => null,
     transport: () => transport,
     connected: async () => {},
+    modelSettled: () => true,
     canStartModelRequest: () => true,
     enqueueMessage,
   });

@@ -38,6 +38,8 @@ export interface ChatActionDeps {
   >;
   /** Settles once it is known how to connect. */
   connected(): Promise<void>;
+  /** Waits for a switch of the model that is under way; false when that fails. */
+  modelSettled(): boolean | Promise<boolean>;
   canStartModelRequest(): boolean;
   /** Keeps a message for after the running turn. */
   enqueueMessage(text: string, attachments: readonly ChatAttachment[]): void;
@@ -76,8 +78,15 @@ export function createChatActions(deps: ChatActionDeps) {
     const isStale = () => begun !== identity || activity.closing;
     activity.dispatching += 1;
     try {
+      const turn = activeTurn.current;
       await deps.connected();
+      const isOnRoute = await deps.modelSettled();
       if (isStale()) return DELIVERED;
+      if (!isOnRoute) {
+        turn?.onVoiceReceipt?.('not-submitted');
+        deps.composer()?.restoreDraftIfEmpty(text, attachments);
+        return { delivered: false, error: t('modelChoice.heldBack') };
+      }
       const transport = deps.transport();
       const result = transport.enabled && (await transport.sendMessage(text, attachments, queued, directModelPrompt));
       if (isStale() || result === true) return DELIVERED;

@@ -7,6 +7,7 @@ import { type ChatScrollPosition, MessageList, ToolDisclosureProvider, useChatSc
 import type { ChatUsage } from '../transport/index.ts';
 import { Approval } from './approval.tsx';
 import { ChatEmptyState } from './empty-state.tsx';
+import { useModelControls } from './model-controls.tsx';
 import { QueuedMessages } from './queued-messages.tsx';
 import { type ChatPageProps, useChatPage } from './use-chat-page.ts';
 import './page.css';
@@ -20,7 +21,8 @@ export interface ChatProps extends ChatPageProps {
 export const Chat = memo(function Chat(props: ChatProps) {
   const { tabs, runId, draftBinding, active, backgroundClosed, backendUpdateRunning } = props;
   const { t, locale } = useI18n();
-  const { page, state, waiting, transport, readiness, modelName } = useChatPage(props);
+  const { page, state, waiting, transport, readiness, model } = useChatPage(props);
+  const controls = useModelControls(model, state.usage, props);
   const { transcript, composer } = page;
   const isEmpty = useSyncExternalStore(transcript.subscribe, () => transcript.rows().length === 0);
 
@@ -103,7 +105,8 @@ export const Chat = memo(function Chat(props: ChatProps) {
           canSubmit={page.canSubmit}
           onSubmit={page.handleSubmitOrQueue}
           onAbort={page.handleAbort}
-          modelName={modelName}
+          modelPicker={controls.modelPicker}
+          toolbarExtras={controls.thinkingControls}
           usage={usageText(state.usage, locale, t)}
         />
       </div>

@@ -1,6 +1,7 @@
 import { toast } from '../../ui/index.ts';
 import type { ComposerHandle } from '../composer/index.ts';
 import { createRequestQueue, createSubmissions } from '../requests/index.ts';
+import { createSwitchBarrier } from '../route/index.ts';
 import type { ActiveTurnRef, ChatAttachment, ChatMessage } from '../rows/index.ts';
 import type { ChatRunActivity, TabCloseWork } from '../runs/index.ts';
 import { all, onWindowEvent } from '../subscriptions.ts';
@@ -38,6 +39,7 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
   const follow: { latest: () => void } = { latest: () => {} };
   const connected = Promise.withResolvers<void>();
   const reservation = createReservation(runId, activity);
+  const modelBarrier = createSwitchBarrier();
   let around: Surroundings | undefined;
 
   const transport = () => {
@@ -63,6 +65,7 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
     composer: () => composer.current,
     transport,
     connected: () => connected.promise,
+    modelSettled: modelBarrier.passed,
     canStartModelRequest: () => !around?.outage,
     enqueueMessage: (text, attachments) => void queue.enqueue(queue.make(text, attachments)),
   });
@@ -120,9 +123,10 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
     composer,
     follow,
     queue,
+    modelBarrier,
     ...actions,
     ...submissions,
-    canSubmit: () => !activity.closing && !around?.outage && !around?.backendUpdating,
+    canSubmit: () => !activity.closing && !modelBarrier.get() && !around?.outage && !around?.backendUpdating,
 
     /** The transport shows a refusal on the turn. */
     reserveChatActivity: reservation.reserve,

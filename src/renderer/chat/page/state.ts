@@ -28,6 +28,10 @@ export function createPageStore(sessionId: string | null) {
     setIsLoading: (loading: boolean) => set({ loading }),
     setSessionId: (id: string | null) => set({ sessionId: id }),
     setUsage: (change: (usage: ChatUsage | null) => ChatUsage) => set({ usage: change(get().usage) }),
+    forgetWindowGuess() {
+      const { usage } = get();
+      if (usage?.contextWindowFallback) set({ usage: { ...usage, contextWindowFallback: undefined } });
+    },
     setToolProgress: (text: string | null) => set({ progress: toolProgress(text) }),
     setAgentStatus: (status: AgentStatus, t: (key: string) => string) =>
       set({ progress: progressAfterStatus(get().progress, status, t) }),

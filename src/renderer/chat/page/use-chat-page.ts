@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { t, useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
 import { type DraftBinding, hasContent } from '../drafts/index.ts';
@@ -8,7 +8,7 @@ import {
   useChatReadiness,
   useManagedRelayFlag,
 } from '../readiness/index.ts';
-import { chatRoute, isNamedRoute, useModelConfig, useSessionRoute } from '../route/index.ts';
+import { isNamedRoute, useChatModel } from '../route/index.ts';
 import type { ChatMessage } from '../rows/index.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
 import type { ChatTabs } from '../tabs/index.ts';
@@ -48,20 +48,32 @@ export function useChatPage(props: ChatPageProps) {
   const waiting = useSyncExternalStore(queue.subscribe, queue.view);
 
   const connection = useChatConnection(queue.disown);
-  const session = useSessionRoute(profile, page.initialSessionId, state.sessionId, activity);
-  const draft = useRef(draftBinding);
-  draft.current = draftBinding;
-  const isUntouched = useCallback(
-    () => transcript.rows().length === 0 && !store.get().sessionId && !hasContent(draft.current.read()),
-    [transcript, store],
-  );
-  const { config } = useModelConfig(profile, isUntouched);
-  const { displayName, ...route } = chatRoute(session.override, config, t);
+  const model = useChatModel({
+    profile,
+    activity,
+    initialSessionId: page.initialSessionId,
+    sessionId: state.sessionId,
+    barrier: page.modelBarrier,
+    isUntouched: () =>
+      transcript.rows().length === 0 && queue.view().entries.length === 0 && !hasContent(draftBinding.read()),
+  });
+  const { session, route } = model;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: that the engine had to guess was said of the route before.
+  useLayoutEffect(store.forgetWindowGuess, [
+    profile,
+    connection.mode,
+    route.provider,
+    route.model,
+    route.baseUrl,
+    route.apiMode,
+  ]);
   const routeReadiness = useChatReadiness({ profile, modelOverride: session.override ?? undefined, ...route });
   const outage = routeReadiness.code === 'MODEL_OUTAGE';
   const readiness: ChatReadinessResult = backendUpdateRunning
     ? { ok: false, code: 'BACKEND_UPDATING', message: t('chat.backendUpdating') }
-    : routeReadiness;
+    : model.switching
+      ? { ok: false, code: 'MODEL_SWITCHING', message: t('chat.modelSwitch.blockingInput') }
+      : routeReadiness;
 
   const relay = useManagedRelayFlag();
   const transport = useDashboardChatTransport({
@@ -130,7 +142,7 @@ export function useChatPage(props: ChatPageProps) {
     wasLoading.current = state.loading;
   }, [state.loading]);
 
-  return { page, state, waiting, transport, readiness, modelName: displayName };
+  return { page, state, waiting, transport, readiness, model };
 }
 
 /** Why a message that asked for another model wasn't sent. */

@@ -22,6 +22,23 @@ export function effectiveSessionApiMode(
   return normalizeOptionalModelApiMode(override ? override.apiMode : persisted);
 }
 
+/** What a conversation keeps of a choice; without a model it has no route of its own. Throws for an unknown API mode. */
+export function sessionModelOverrideForSelection(choice: SessionModelOverride): SessionModelOverride | null {
+  const { provider, model, baseUrl, supportsVision } = choice;
+  const apiMode = normalizeOptionalModelApiMode(choice.apiMode);
+  if (!model) return null;
+  return {
+    provider,
+    model,
+    baseUrl: effectiveOverrideBaseUrl(provider, baseUrl),
+    ...(apiMode !== undefined && { apiMode }),
+    ...(supportsVision !== undefined && { supportsVision }),
+  };
+}
+
+/** Without its vendor's prefix. */
+export const shortModelName = (model: string) => model.split('/').pop() || model;
+
 /** The route in use. `t` names a model that nobody chose. */
 export function chatRoute(
   override: SessionModelOverride | null,
@@ -40,7 +57,7 @@ export function chatRoute(
     baseUrl,
     ...(apiMode !== undefined && { apiMode }),
     ...(supportsVision !== undefined && { supportsVision }),
-    displayName: model.split('/').pop() || model || nobodysChoice(),
+    displayName: shortModelName(model) || nobodysChoice(),
   };
 }
 

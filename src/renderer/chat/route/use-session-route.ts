@@ -16,7 +16,7 @@ export function useSessionRoute(
 ) {
   const [override, setOverride] = useState<SessionModelOverride | null>(null);
   const [loaded, setLoaded] = useState(initialSessionId === null);
-  const [{ pin, followEngine, epoch }] = useState(() => createSetters(setOverride));
+  const [{ pin, followEngine, choose, epoch, edited }] = useState(() => createSetters(setOverride));
 
   useEffect(() => {
     if (initialSessionId === null) return;
@@ -35,23 +35,31 @@ export function useSessionRoute(
   }, [profile, initialSessionId, epoch]);
 
   useEffect(() => {
-    if (!sessionId || !loaded || !override || activity.closing || !activity.claimed) return;
+    if (!sessionId || !loaded || !override || activity.closing || !(activity.claimed || edited.current)) return;
     // The conversation runs on as it is; only a later restart would forget its route.
     window.ostrelAPI.setSessionModelOverride(sessionId, override, profile).catch(() => {});
-  }, [profile, sessionId, loaded, override, activity]);
+  }, [profile, sessionId, loaded, override, activity, edited]);
 
-  return { override, loaded, pin, followEngine };
+  return { override, loaded, pin, followEngine, choose };
 }
 
-function createSetters(setOverride: (override: SessionModelOverride) => void) {
+function createSetters(setOverride: (override: SessionModelOverride | null) => void) {
   /** Raised by every choice, so that a stored route that comes late doesn't undo it. */
   const epoch = { current: 0 };
-  const take = (route: SessionModelOverride) => {
+  /** A tab that only looks writes nothing, until the user chooses a model in it. */
+  const edited = { current: false };
+  const take = (route: SessionModelOverride | null) => {
     epoch.current += 1;
     setOverride(route);
   };
   return {
     epoch,
+    edited,
+    /** The user's own choice; none makes the chat follow its profile again. */
+    choose: (route: SessionModelOverride | null) => {
+      edited.current = true;
+      take(route);
+    },
     pin: ({ provider, model, baseUrl, apiMode }: RoutePin) =>
       take({ provider, model, baseUrl, ...(apiMode !== undefined && { apiMode }) }),
     /** The engine runs another model than the one asked for: shows that one. */

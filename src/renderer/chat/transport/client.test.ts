@@ -4,7 +4,7 @@ import {
   DashboardGatewayClient,
   DashboardRequestNotSentError,
   DashboardRequestTimeoutError,
-} from './client.ts';
+} from '../../../shared/dashboard/client.ts';
 import { type ScriptedEngine, scriptEngine } from './engine.fixture.ts';
 
 let engine: ScriptedEngine;

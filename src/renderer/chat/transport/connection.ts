@@ -1,9 +1,9 @@
+import { DashboardGatewayClient } from '../../../shared/dashboard/client.ts';
 import type { DashboardNotification, ResumedSession } from '../../../shared/dashboard/protocol.ts';
 import { type DashboardConnection, type DashboardStatus, dashboardIdentity } from '../../../shared/dashboard/status.ts';
 import { t } from '../../i18n/index.ts';
 import { signedOutText } from '../failures/index.ts';
 import { withdrawQuestions } from './asking.ts';
-import { DashboardGatewayClient } from './client.ts';
 import { named } from './conversation.ts';
 import { pause } from './pause.ts';
 import { dashboardClientRouteIdentity, selectedRoute } from './route/selection.ts';

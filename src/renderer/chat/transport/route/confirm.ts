@@ -1,17 +1,15 @@
+import type { DashboardGatewayClient } from '../../../../shared/dashboard/client.ts';
 import {
   DASHBOARD_LEVEL,
   type DashboardRouteEvidence,
   type DurableRoute,
 } from '../../../../shared/dashboard/protocol.ts';
 import { MANAGED_CAPABILITY_SET } from '../../../../shared/models/managed-route.ts';
-
 import {
   diagnosticSessionRoute,
   type SessionRouteKind,
   type SessionRouteRecord,
 } from '../../../../shared/models/session-route.ts';
-
-import type { DashboardGatewayClient } from '../client.ts';
 import { errorMessage } from '../session/errors.ts';
 import type { Tab } from '../tab.ts';
 import { DashboardRouteMismatchError, managedRuntimeCapabilityOwnsRoute, routeMismatch } from './proof.ts';

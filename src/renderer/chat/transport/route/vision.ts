@@ -1,5 +1,5 @@
+import type { DashboardGatewayClient } from '../../../../shared/dashboard/client.ts';
 import { t } from '../../../i18n/index.ts';
-import type { DashboardGatewayClient } from '../client.ts';
 import { synchronizeSessionVision } from '../session/vision.ts';
 import type { Tab } from '../tab.ts';
 

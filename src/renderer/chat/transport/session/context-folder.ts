@@ -1,5 +1,5 @@
+import type { DashboardGatewayClient } from '../../../../shared/dashboard/client.ts';
 import { DASHBOARD_ERROR } from '../../../../shared/dashboard/protocol.ts';
-import type { DashboardGatewayClient } from '../client.ts';
 import { pause } from '../pause.ts';
 import { errorCode } from './errors.ts';
 

@@ -1,7 +1,7 @@
+import { DashboardRequestTimeoutError } from '../../../../shared/dashboard/client.ts';
 import { DASHBOARD_ERROR } from '../../../../shared/dashboard/protocol.ts';
 import { t } from '../../../i18n/index.ts';
 import { refusalOf } from '../../../refusal.ts';
-import { DashboardRequestTimeoutError } from '../client.ts';
 import type { LocalBackendFailure } from '../types.ts';
 
 /** The conversation can't be resumed, so the message didn't go out. */

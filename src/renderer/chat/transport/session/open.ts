@@ -1,10 +1,10 @@
+import type { DashboardGatewayClient } from '../../../../shared/dashboard/client.ts';
 import {
   DASHBOARD_ERROR,
   type ResumedSession,
   type RouteParams,
   type SessionInfo,
 } from '../../../../shared/dashboard/protocol.ts';
-import type { DashboardGatewayClient } from '../client.ts';
 import { routeParams, type SelectedRoute } from '../route/selection.ts';
 import type { Rows } from '../transcript.ts';
 import { DashboardStoredSessionMissingError, errorCode, isDashboardSessionNotFoundError } from './errors.ts';

@@ -1,6 +1,6 @@
+import type { DashboardGatewayClient } from '../../../../shared/dashboard/client.ts';
 import { DASHBOARD_ERROR, DASHBOARD_LEVEL } from '../../../../shared/dashboard/protocol.ts';
 import { t } from '../../../i18n/index.ts';
-import type { DashboardGatewayClient } from '../client.ts';
 import { continuedAs, created } from '../conversation.ts';
 import { routeParams, selectedRoute } from '../route/selection.ts';
 import { assertRunOpen, reportRunning, runtimeSession, type Tab } from '../tab.ts';

@@ -1,5 +1,5 @@
+import type { DashboardGatewayClient } from '../../../../shared/dashboard/client.ts';
 import { DASHBOARD_LEVEL } from '../../../../shared/dashboard/protocol.ts';
-import type { DashboardGatewayClient } from '../client.ts';
 import type { RoutePin } from '../route/selection.ts';
 
 /** Tells the session whether its model takes images; null when nobody knows. Fails unless the engine says it back. */

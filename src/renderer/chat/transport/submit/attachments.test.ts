@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
+import type { DashboardGatewayClient } from '../../../../shared/dashboard/client.ts';
 import type { ChatAttachment } from '../../rows/index.ts';
-import type { DashboardGatewayClient } from '../client.ts';
 import { dashboardPromptTextWithAttachmentRefs, syncDashboardAttachmentsForSubmit } from './attachments.ts';
 
 const about = { mime: '', size: 1 };

@@ -1,6 +1,6 @@
+import type { DashboardGatewayClient } from '../../../../shared/dashboard/client.ts';
 import type { AttachReceipt } from '../../../../shared/dashboard/protocol.ts';
 import type { ChatAttachment } from '../../rows/index.ts';
-import type { DashboardGatewayClient } from '../client.ts';
 import { errorMessage } from '../session/errors.ts';
 
 export interface AttachmentSyncResult {

@@ -1,10 +1,10 @@
-import { t } from '../../../i18n/index.ts';
-import { isContinuousChatBusy } from '../../failures/index.ts';
 import {
   DashboardConnectionClosedError,
   DashboardRequestNotSentError,
   DashboardRequestTimeoutError,
-} from '../client.ts';
+} from '../../../../shared/dashboard/client.ts';
+import { t } from '../../../i18n/index.ts';
+import { isContinuousChatBusy } from '../../failures/index.ts';
 import { DashboardRouteMismatchError } from '../route/proof.ts';
 import {
   DashboardContextFolderUnavailableError,

@@ -1,8 +1,7 @@
+import type { DashboardGatewayClient } from '../../../../shared/dashboard/client.ts';
 import type { PromptReceipt } from '../../../../shared/dashboard/protocol.ts';
 import { assertModelHealthAvailable } from '../../failures/index.ts';
 import type { ChatAttachment, ChatTurn } from '../../rows/index.ts';
-
-import type { DashboardGatewayClient } from '../client.ts';
 import type { Connection } from '../connection.ts';
 import { used } from '../conversation.ts';
 import { handleGatewayEvent } from '../events.ts';

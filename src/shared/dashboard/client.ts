@@ -1,10 +1,10 @@
+import { isRecord } from '../record.ts';
 import {
   type DashboardMethod,
   type DashboardMethods,
   type DashboardNotification,
   readNotification,
-} from '../../../shared/dashboard/protocol.ts';
-import { isRecord } from '../../../shared/record.ts';
+} from './protocol.ts';
 
 const REQUEST_TIMEOUT_MS = 30_000;
 const CONNECT_TIMEOUT_MS = 10_000;

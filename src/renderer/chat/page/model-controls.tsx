@@ -1,0 +1,51 @@
+import { type ChatModel, ModelPicker, ThinkingControls, useFastMode } from '../route/index.ts';
+import type { ChatUsage } from '../transport/index.ts';
+
+/** What the composer shows of a chat's model: the picker, effort and fast mode, and the figures for the gauge. */
+export function useModelControls(
+  model: ChatModel,
+  usage: ChatUsage | null,
+  { profile, active }: { profile: string; active: boolean },
+) {
+  const fast = useFastMode(profile, active);
+  return {
+    setFastMode: fast.set,
+    contextUsage: contextUsageOf(usage, model.context),
+    modelPicker: (
+      <ModelPicker
+        active={active}
+        switching={model.switching}
+        route={model.route}
+        displayModel={model.displayName}
+        modelGroups={model.modelGroups}
+        catalogStatus={model.catalogStatus}
+        onOpen={model.refreshCatalog}
+        onSelectModel={model.handleSelectModel}
+        onSetProfileDefault={model.handleSetProfileDefault}
+      />
+    ),
+    thinkingControls: (
+      <ThinkingControls
+        profile={profile}
+        model={model.route.model}
+        active={active}
+        fastMode={fast.fastMode}
+        onFastMode={fast.set}
+      />
+    ),
+  };
+}
+
+/** The engine's own figure for the window comes first. */
+function contextUsageOf(usage: ChatUsage | null, { window, accountHint }: ChatModel['context']) {
+  if (!usage?.contextTokens) return accountHint && { accountHint };
+  const { contextTokens: used, contextWindowTokens, contextWindowFallback, cacheReadTokens, cacheWriteTokens } = usage;
+  return {
+    used,
+    window: contextWindowTokens ?? window,
+    contextWindowFallback,
+    accountHint,
+    cacheReadTokens,
+    cacheWriteTokens,
+  };
+}

@@ -1,0 +1,139 @@
+import { act, fireEvent, render, renderHook, screen } from '@testing-library/react';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import type { ListedModel } from '../../../shared/models/saved-model.ts';
+import { stubApi } from '../../api.fixture.ts';
+import { setLocale, t } from '../../i18n/index.ts';
+import { Toasts } from '../../ui/index.ts';
+import { ChatRunActivity } from '../runs/index.ts';
+import { createSwitchBarrier, ModelPicker, useChatModel } from './index.ts';
+import { groupModelsByProvider } from './model-groups.ts';
+import { sourceLabel } from './picker/source.ts';
+import { useReasoningEffort } from './thinking/settings.ts';
+
+const route = { provider: 'custom', model: 'old', baseUrl: 'http://127.0.0.1:1/v1' };
+const row = (model: string, more: object = {}): ListedModel => ({
+  ...route,
+  id: model,
+  name: model,
+  model,
+  createdAt: 0,
+  ...more,
+});
+const settle = () => act(async () => {});
+beforeEach(() => void setLocale('en'));
+
+describe('a chat', () => {
+  async function open(answers: Parameters<typeof stubApi>[0], sessionId: string | null = null) {
+    const api = stubApi({ getModelConfig: () => route, ...answers });
+    const barrier = createSwitchBarrier();
+    const input = { profile: 'work', initialSessionId: null, sessionId, barrier, activity: new ChatRunActivity() };
+    const { result } = renderHook(() => useChatModel({ ...input, isUntouched: () => false }));
+    render(<Toasts closeLabel="close" />);
+    await settle();
+    return { ...api, barrier, chat: () => result.current };
+  }
+
+  test.each([
+    ['goes on the new route', true, 'new'],
+    ['is held back when the choice fails', false, 'old'],
+  ])('a message that waits at the barrier %s', async (_, succeeds, model) => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const prepared = Promise.withResolvers<void>();
+    const { chat, barrier } = await open({ prepareModelContextWindow: () => prepared.promise });
+    act(() => void chat().handleSelectModel({ ...route, model: 'new' }));
+    expect([chat().switching, await chat().handleSelectModel(route)]).toEqual([true, false]);
+    const sent = Promise.resolve(barrier.passed()).then((passed) => [passed, chat().route.model]);
+    await act(async () => (succeeds ? prepared.resolve() : prepared.reject(new Error('file-busy'))));
+    expect([await sent, chat().switching]).toEqual([[succeeds, model], false]);
+  });
+
+  test('keeps its model when the default changes, and hears in words what went wrong', async () => {
+    const next = { ...route, model: 'new' };
+    const outcome = {
+      ok: false,
+      code: 'gateway-restart-failed',
+      stage: 'gateway-restart',
+      recovery: 'restart-gateway',
+    };
+    const setModelConfigDetailed = () => ({
+      ...outcome,
+      configState: 'new',
+      runtimeState: 'stopped',
+      authoritativeConfig: next,
+    });
+    const { chat, asked } = await open({ setModelConfigDetailed }, 's');
+    await act(() => chat().handleSetProfileDefault(next));
+    expect(chat().route).toEqual(route);
+    expect(asked).toHaveBeenCalledWith('setSessionModelOverride', ['s', route, 'work']);
+    screen.getByText(/was saved.*the restart of the API gateway.*make it the default again.*gateway is stopped/);
+  });
+});
+
+describe('the picker', () => {
+  function open(rows: ListedModel[]) {
+    const chosen = vi.fn();
+    const given = { active: true, switching: false, route, displayModel: 'old', catalogStatus: 'idle' } as const;
+    render(
+      <ModelPicker {...given} modelGroups={groupModelsByProvider(rows)} onOpen={() => {}} onSelectModel={chosen} />,
+    );
+    act(() => void window.dispatchEvent(new Event('model-picker:open')));
+    return chosen;
+  }
+
+  test.each<[string, ListedModel[], object | undefined]>([
+    ['an unknown name changes the model alone', [], { ...route, model: 'M' }],
+    [
+      'a saved one brings its route',
+      [row('m', { provider: 'openai', baseUrl: '' })],
+      { provider: 'openai', model: 'm' },
+    ],
+    [
+      'between accounts nothing is guessed',
+      [row('m', { provider: 'custom:a' }), row('m', { provider: 'custom:b' })],
+      undefined,
+    ],
+    ['a model in outage is not chosen', [row('m', { health: 'outage' })], undefined],
+  ])('%s', (_, rows, expected) => {
+    const chosen = open(rows);
+    const field = screen.getByRole('textbox', { name: t('chat.typeModelName') });
+    fireEvent.change(field, { target: { value: ' M ' } });
+    fireEvent.keyDown(field, { key: 'Enter' });
+    expect(chosen.mock.calls).toMatchObject(expected ? [[expected]] : []);
+  });
+
+  test('an unverified row is chosen only through its question', () => {
+    const chosen = open([
+      row('legacy', { managedSourceUnverified: true, suggestedManagedRecordIds: ['current'] }),
+      row('current', { managedCatalogCurrent: true }),
+    ]);
+    fireEvent.click(screen.getByText('legacy'));
+    expect(chosen).not.toHaveBeenCalled();
+    fireEvent.click(screen.getByRole('button', { name: /\(current\)/ }));
+    expect(chosen.mock.calls).toMatchObject([[{ model: 'current' }]]);
+  });
+
+  test('says where each model is served, and numbers those that look alike', () => {
+    const at = (baseUrl: string) => row('m', { baseUrl });
+    const rows = [at('http://172.20.0.1/a'), at('http://172.20.0.1/b'), at('http://172.32.0.1:8'), at('nowhere')];
+    const options = groupModelsByProvider(rows).flatMap(({ models }) => models);
+    expect(options.map((option) => sourceLabel(option, options, t))).toEqual([
+      'Local / LAN · 172.20.0.1 · 1',
+      'Local / LAN · 172.20.0.1 · 2',
+      'Custom · 172.32.0.1:8',
+      'Source unconfirmed',
+    ]);
+  });
+});
+
+test('a late read never undoes a chosen effort, and a failed write shows what is stored', async () => {
+  const first = Promise.withResolvers<string>();
+  const getConfig = vi.fn().mockReturnValueOnce(first.promise).mockReturnValue('MAX ');
+  const setConfig = vi.fn().mockReturnValueOnce(true).mockRejectedValue(new Error('file-busy'));
+  stubApi({ getConfig, setConfig });
+  const { result } = renderHook(() => useReasoningEffort('work'));
+  await act(() => result.current.setReasoningEffort('low'));
+  await act(async () => first.resolve('high'));
+  expect(result.current.reasoningEffort).toBe('low');
+  await act(() => expect(result.current.setReasoningEffort('none')).rejects.toThrow('file-busy'));
+  expect(result.current.reasoningEffort).toBe('xhigh');
+});

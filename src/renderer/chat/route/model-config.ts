@@ -1,0 +1,125 @@
+import type { Events } from '../../../bridge/index.ts';
+import type { ModelRuntimeTransactionOutcome } from '../../../shared/models/model-change.ts';
+import type { CatalogRefreshStatus } from '../../../shared/models/model-discovery.ts';
+import type { ModelConfig } from '../../../shared/models/model-route.ts';
+import type { ListedModel } from '../../../shared/models/saved-model.ts';
+import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
+import {
+  type CatalogRefreshResult,
+  invalidateCatalogRefresh,
+  MODEL_CATALOG_REFRESH_RESULT,
+  refreshScopedModelCatalog,
+} from '../../providers/index.ts';
+import { createStore, withChanges } from '../../store.ts';
+import { all, type Off, onWindowEvent } from '../subscriptions.ts';
+
+export type CatalogStatus = 'idle' | 'loading' | 'error';
+
+interface State {
+  config: ModelConfig;
+  rows: readonly ListedModel[];
+  catalogStatus: CatalogStatus;
+}
+
+const UNREAD: State = { config: { provider: 'auto', model: '', baseUrl: '' }, rows: [], catalogStatus: 'idle' };
+
+const statusAfter = (status: CatalogRefreshStatus) => (['fresh', 'unavailable'].includes(status) ? 'idle' : 'error');
+
+/**
+ * A profile's default route and saved models as one chat sees them. A new default from elsewhere reaches only chats
+ * that nobody has used yet: `canAdoptDefault` says whether this is one. A failed read changes nothing.
+ */
+export function createModelConfig(profile: string | undefined, canAdoptDefault: () => boolean) {
+  const { get, update, subscribe } = createStore(UNREAD);
+  const set = (changes: Partial<State>) => update((state) => withChanges(state, changes));
+  // Only the answer to the latest question counts.
+  const latest = { route: 0, library: 0 };
+  let flight: Promise<void> | undefined;
+
+  async function readRoute(isWanted = () => true): Promise<void> {
+    const asked = ++latest.route;
+    const config = await window.ostrelAPI.getModelConfig(profile).catch(() => undefined);
+    if (config && asked === latest.route && isWanted()) set({ config });
+  }
+
+  async function readLibrary(): Promise<void> {
+    const asked = ++latest.library;
+    const rows = await window.ostrelAPI.listModels(profile).catch(() => undefined);
+    if (rows && asked === latest.library) set({ rows });
+  }
+
+  async function reload(): Promise<void> {
+    await Promise.all([readRoute(), readLibrary()]);
+  }
+
+  function refreshCatalog(): Promise<void> {
+    if (flight) return flight;
+    set({ catalogStatus: 'loading' });
+    const mine: Promise<void> = refreshScopedModelCatalog(profile).then(async ({ status }) => {
+      if (flight === mine) await readLibrary();
+      if (flight !== mine) return;
+      flight = undefined;
+      set({ catalogStatus: statusAfter(status) });
+    });
+    flight = mine;
+    return mine;
+  }
+
+  /** Whatever the outcome, the chat then shows the route that is really saved. */
+  async function setProfileDefault(route: SessionModelOverride): Promise<ModelRuntimeTransactionOutcome> {
+    const { provider, model, baseUrl, apiMode } = route;
+    const asked = ++latest.route;
+    let config: ModelConfig | null = null;
+    try {
+      const outcome = await window.ostrelAPI.setModelConfigDetailed(provider, model, baseUrl, profile, apiMode);
+      config = outcome.authoritativeConfig;
+      return outcome;
+    } finally {
+      if (asked === latest.route) config ? set({ config }) : await reload();
+    }
+  }
+
+  function libraryChanged(change: Events['model-library-changed'][0]): void {
+    void readLibrary();
+    const isEligible = () => concerns(change, profile ?? 'default', get().config) && canAdoptDefault();
+    // Asked again with the answer: the user may have begun to type meanwhile.
+    if (isEligible()) void readRoute(isEligible);
+  }
+
+  function forget(): void {
+    latest.route += 1;
+    latest.library += 1;
+    flight = undefined;
+    set({ rows: UNREAD.rows, catalogStatus: 'idle' });
+  }
+
+  function start(): Off {
+    void reload();
+    return all(
+      forget,
+      window.ostrelAPI.onModelLibraryChanged(libraryChanged),
+      window.ostrelAPI.onConnectionConfigChanged(() => {
+        invalidateCatalogRefresh();
+        forget();
+        void reload();
+      }),
+      onWindowEvent(MODEL_CATALOG_REFRESH_RESULT, (event) => {
+        const { detail } = event as CustomEvent<CatalogRefreshResult>;
+        if (detail.profile === profile) set({ catalogStatus: statusAfter(detail.status) });
+      }),
+    );
+  }
+
+  return { get, subscribe, start, reload, refreshCatalog, setProfileDefault };
+}
+
+/** The first default of a profile counts only where no route is known yet. */
+function concerns(
+  change: Events['model-library-changed'][0],
+  profile: string,
+  { provider, model, baseUrl }: ModelConfig,
+): boolean {
+  if (change?.defaultProfile === profile) return true;
+  const isUnset = !model && !baseUrl && ['', 'auto'].includes(provider);
+  return change?.initialDefaultProfile === profile && isUnset;
+}

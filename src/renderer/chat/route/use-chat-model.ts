@@ -1,0 +1,58 @@
+import { useCallback, useLayoutEffect, useRef, useState } from 'react';
+import { useI18n } from '../../i18n/index.ts';
+import { useStore } from '../../store.ts';
+import type { ChatRunActivity } from '../runs/index.ts';
+import { chatRoute } from './chat-route.ts';
+import { type ChoosingChat, createModelChoice } from './model-choice.ts';
+import type { SwitchBarrier } from './switch-barrier.ts';
+import { useContextWindow } from './use-context-window.ts';
+import { useModelConfig } from './use-model-config.ts';
+import { useSessionRoute } from './use-session-route.ts';
+
+export interface ChatModelInput {
+  profile: string;
+  initialSessionId: string | null;
+  sessionId: string | null;
+  activity: ChatRunActivity;
+  barrier: SwitchBarrier;
+  /** No rows, no draft, nothing on its way. */
+  isUntouched(): boolean;
+}
+
+export type ChatModel = ReturnType<typeof useChatModel>;
+
+/** Which model a chat runs on, which it could, and how the user changes that. Its functions never change identity. */
+export function useChatModel(input: ChatModelInput) {
+  const { profile, initialSessionId, sessionId, activity, barrier } = input;
+  const { t } = useI18n();
+  const session = useSessionRoute(profile, initialSessionId, sessionId, activity);
+  const now = useRef<ChoosingChat & { mayAdopt(): boolean }>(undefined);
+  const canAdoptDefault = useCallback(() => now.current?.mayAdopt() ?? false, []);
+  const { config, setProfileDefault, ...library } = useModelConfig(profile, canAdoptDefault);
+  const { displayName, ...route } = chatRoute(session.override, config, t);
+
+  const hasNoOwnRoute = session.loaded && session.override === null;
+  useLayoutEffect(() => {
+    now.current = {
+      profile,
+      barrier,
+      route,
+      setProfileDefault,
+      choose: session.choose,
+      followsDefault: hasNoOwnRoute && (sessionId !== null || activity.dispatching > 0),
+      isClosing: () => activity.closing,
+      mayAdopt: () => hasNoOwnRoute && sessionId === null && !barrier.get() && input.isUntouched(),
+    };
+  });
+  const [choice] = useState(() => createModelChoice(() => now.current as ChoosingChat));
+
+  return {
+    ...library,
+    ...choice,
+    session,
+    route,
+    displayName,
+    switching: useStore(barrier),
+    context: useContextWindow(profile, route, library.modelGroups),
+  };
+}

@@ -1,0 +1,46 @@
+import { useEffect, useState } from 'react';
+import type { ProviderModelDiscovery } from '../../shared/models/model-discovery.ts';
+
+const QUIET_MS = 400;
+
+export interface DiscoveryQuery {
+  provider: string;
+  baseUrl?: string;
+  /** Without one the profile's key is used, if it belongs to the address. */
+  apiKey?: string;
+  profile?: string;
+  enabled?: boolean;
+  /** Any change of it asks again. */
+  refreshToken?: unknown;
+}
+
+export interface DiscoveredModels extends Required<Omit<ProviderModelDiscovery, 'status'>> {
+  status: ProviderModelDiscovery['status'] | 'idle' | 'loading';
+}
+
+const IDLE: DiscoveredModels = { models: [], freeModels: [], cached: false, status: 'idle' };
+
+/** The models that a provider offers, asked for once the user has stopped typing. */
+export function useDiscoveredModels(query: DiscoveryQuery): DiscoveredModels {
+  const { provider, baseUrl, apiKey, profile, enabled = true, refreshToken } = query;
+  const [found, setFound] = useState(IDLE);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the token is there to ask again.
+  useEffect(() => {
+    if (!enabled || !provider) return setFound(IDLE);
+    let live = true;
+    setFound({ ...IDLE, status: 'loading' });
+    const timer = setTimeout(async () => {
+      const answer = await window.ostrelAPI
+        .discoverProviderModels(provider, baseUrl, apiKey, profile)
+        .catch(() => undefined);
+      if (live) setFound(answer ? { ...answer, freeModels: answer.freeModels ?? [] } : { ...IDLE, status: 'error' });
+    }, QUIET_MS);
+    return () => {
+      live = false;
+      clearTimeout(timer);
+    };
+  }, [provider, baseUrl, apiKey, profile, enabled, refreshToken]);
+
+  return found;
+}
