@@ -11,9 +11,9 @@ import { buildApplication, dist, mainProcess, root } from './build.ts';
 import { serveMirrors } from './engine-mirrors.ts';
 
 /** The application runs under a name of its own: it knows other running instances by their executable. */
-export function namedRuntime(): string {
+export function namedRuntime(folder = dist): string {
   const runtime = realpathSync(process.execPath);
-  const named = join(dist, process.platform === 'win32' ? 'quorvel.exe' : 'quorvel');
+  const named = join(folder, process.platform === 'win32' ? 'quorvel.exe' : 'quorvel');
   const [there, wanted] = [statSync(named, { throwIfNoEntry: false }), statSync(runtime)];
   if (there?.size === wanted.size && there.mtimeMs === wanted.mtimeMs) return named;
   if (there) rmSync(named, { force: true });

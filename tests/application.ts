@@ -9,6 +9,7 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 import { dist, mainProcess } from '../scripts/build.ts';
 import { compileCache, namedRuntime } from '../scripts/start.ts';
 import type { OstrelApi } from '../src/bridge/index.ts';
+import { endProcessesIn, reservePorts } from './machine.ts';
 
 declare global {
   var ostrelAPI: OstrelApi;
@@ -28,6 +29,10 @@ export interface Application {
 /** Folders of one user; several starts share them. */
 export async function createUser() {
   const folder = await mkdtemp(join(tmpdir(), 'quorvel-user-'));
+  const ports = await reservePorts();
+  // Applications of one executable refuse each other their gateways, and tests run side by side.
+  const programs = await mkdtemp(join(dist, 'user-'));
+  const runtime = namedRuntime(programs);
   const running = new Set<ChildProcess>();
   const env: NodeJS.ProcessEnv = {
     ...process.env,
@@ -35,12 +40,13 @@ export async function createUser() {
     NODE_COMPILE_CACHE: compileCache,
     OSTREL_DESKTOP_USER_DATA_DIR: join(folder, 'user'),
     OSTREL_HOME: join(folder, 'home'),
+    OSTREL_DESKTOP_DEFAULT_API_PORT: String(ports.first),
     QUORVEL_HEADLESS: '1',
     ENABLE_CDP: '1',
   };
 
   function launch(words: string[] = [], more: NodeJS.ProcessEnv = {}) {
-    const started = spawn(namedRuntime(), [...mainProcess, ...words], { env: { ...env, ...more } });
+    const started = spawn(runtime, [...mainProcess, ...words], { env: { ...env, ...more } });
     running.add(started);
     let output = '';
     for (const stream of [started.stdout, started.stderr])
@@ -69,6 +75,8 @@ export async function createUser() {
   return {
     home: join(folder, 'home'),
     userData: join(folder, 'user'),
+    /** Of the default profile's gateway; the named profiles follow it. */
+    apiPort: ports.first,
     launch,
     start,
     async remove() {
@@ -79,6 +87,9 @@ export async function createUser() {
         await new Promise((resolve) => left.on('exit', resolve));
         clearTimeout(stuck);
       }
+      await endProcessesIn(folder);
+      ports.release();
+      await rm(programs, { recursive: true, force: true });
       await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
     },
   };

@@ -10,6 +10,7 @@ import yaml
 from .env_file import read_env
 
 NAME = re.compile(r"[a-z0-9][a-z0-9_-]{0,63}")
+in_gateway = False
 
 
 @dataclass(frozen=True)
@@ -47,6 +48,8 @@ class Profile:
 
     def variable(self, name: str) -> str:
         """The process's own value wins, so that managed keys hold against the profile's."""
+        if in_gateway and self.name != _start()[1]:  # its variables hold its own profile's keys
+            return self.env.get(name) or os.environ.get(name) or ""
         return os.environ.get(name) or self.env.get(name) or ""
 
     def fresh(self) -> "Profile":

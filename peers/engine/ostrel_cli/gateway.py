@@ -7,13 +7,14 @@ import urllib.request
 
 import psutil
 
-from . import switches
+from . import config, switches
 from ._subprocess_compat import start_detached
 from .config import Profile, profile
 from .serving import serve
 
 
 def run() -> int:
+    config.in_gateway = True
     own = profile()
     return serve("gateway", "127.0.0.1", _port(own), lambda: _write_record(own))
 

@@ -5,7 +5,7 @@ import type {
   DesktopFirstSubmitClaim,
 } from '../../shared/dashboard/status.ts';
 import type { ConnectionMode, RemoteChatTransport } from '../../shared/engine/connection.ts';
-import { call, later } from '../channel.ts';
+import { call } from '../channel.ts';
 
 export const chatChannels = {
   /** Settles when the turn has ended, after its last event. */
@@ -15,8 +15,6 @@ export const chatChannels = {
   'redirect-chat': call<[request: { runId: string; text: string }], RedirectOutcome>(),
   /** False when no such question waits. */
   'clarify-respond': call<[reply: { requestId: string; answer: string }], boolean>(),
-  'start-gateway': later(),
-  'restart-gateway': later(),
   /** Starts nothing. */
   'dashboard-status': call<[profile?: string], DashboardStatus>(),
   /** Null when no proof can be given: the prompt is then sent without one. */

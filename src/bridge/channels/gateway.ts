@@ -1,4 +1,5 @@
 import type { RemoteChatTransport } from '../../shared/engine/connection.ts';
+import type { GatewayStartResult } from '../../shared/engine/gateway.ts';
 import type { OwnershipRoute, RouteOwnershipEvidence } from '../../shared/models/route-ownership.ts';
 import { call, later } from '../channel.ts';
 
@@ -13,6 +14,9 @@ export const gatewayChannels = {
   'stop-ssh-tunnel': later(),
   /** Without a key the saved one of that same address is used. */
   'test-remote-connection': call<[address: string, apiKey?: string, transport?: RemoteChatTransport], boolean>(),
-  'stop-gateway': later(),
-  'gateway-status': later(),
+  /** These three act on the active profile. */
+  'start-gateway': call<[], GatewayStartResult>(),
+  'stop-gateway': call<[], boolean>(),
+  'gateway-status': call<[], boolean>(),
+  'restart-gateway': call<[profile?: string], boolean>(),
 };

@@ -19,7 +19,15 @@ import {
   keepRemoteKeyIn,
 } from '../engine-files/index.ts';
 import { enginePlace, isBackendUpdateInFlight, onBackendSelfCheck } from '../engine-state/index.ts';
-import { createGatewayHandlers } from '../gateway/index.ts';
+import {
+  createGatewayHandlers,
+  hasTrackedGatewayForInstall,
+  isGatewayRunning,
+  listLocalGatewayProfiles,
+  queueGatewayStop,
+  stopGatewayAndWait,
+  stopHealthPolling,
+} from '../gateway/index.ts';
 import { closeDbConnection, createHistoryHandlers } from '../history/index.ts';
 import { createInstallHandlers } from '../install/index.ts';
 import { createLibraryHandlers, modelsHandlers } from '../models/index.ts';
@@ -56,6 +64,7 @@ export function createDesktop(platform: Platform): Desktop {
   const send: SendEvent = (channel, ...payload) => getMainWindow()?.send(channel, ...payload) ?? false;
 
   const cleanup = createQuitCleanup(app, [
+    { name: 'health', run: stopHealthPolling },
     { name: 'chat-aborts', run: () => abortAll(activeRuns) },
     { name: 'chat-map', run: () => activeRuns.clear() },
     { name: 'dashboards', run: dashboards.stopAllDashboards },
@@ -94,8 +103,20 @@ export function createDesktop(platform: Platform): Desktop {
 
   /** Before a profile is deleted: its server and its store hold files in the folder. */
   async function letGoOfProfile(profile: string): Promise<void> {
-    await dashboards.stopDashboardAndKillWorkers({ kind: 'profile', profile });
+    await Promise.all([
+      dashboards.stopDashboardAndKillWorkers({ kind: 'profile', profile }),
+      queueGatewayStop(profile),
+    ]);
     closeDbConnection();
+  }
+
+  /** Before the engine's program is replaced. */
+  async function stopAllServers(): Promise<{ clean: boolean }> {
+    const gateways = listLocalGatewayProfiles(true)
+      .filter((profile) => hasTrackedGatewayForInstall(profile))
+      .map((profile) => stopGatewayAndWait(profile, 10_000, 100, { forInstall: true }));
+    const [{ clean }, ...others] = await Promise.all([dashboards.stopDashboardAndKillWorkers(), ...gateways]);
+    return { clean: clean && others.every(Boolean) };
   }
 
   function registerHandlers(): void {
@@ -115,13 +136,13 @@ export function createDesktop(platform: Platform): Desktop {
       { everywhere: chatWork.handlers },
       { everywhere: localeHandlers },
       { everywhere: relayHandlers },
-      createEngineFilesHandlers({ letGoOfProfile }),
+      createEngineFilesHandlers({ isGatewayRunning, letGoOfProfile }),
       { everywhere: engineCommandHandlers },
       modelsHandlers,
       createLibraryHandlers({ send, captureContext: captureDeletionContext }),
       { everywhere: remoteHandlers },
       createHistoryHandlers({ getAppLocale, captureDeletionContext }),
-      { everywhere: createGatewayHandlers({ dashboardRuntimeIdentity: dashboards.dashboardRuntimeIdentity }) },
+      createGatewayHandlers({ dashboardRuntimeIdentity: dashboards.dashboardRuntimeIdentity }),
       createDashboardHandlers({ dashboards, rootUnavailable, getMainWindow, connectionSaved }),
       createInstallHandlers({
         resources: app.resources,
@@ -130,7 +151,7 @@ export function createDesktop(platform: Platform): Desktop {
         getMainWindow,
         askPassword: dialogs.password,
         servers: {
-          stopAll: () => dashboards.stopDashboardAndKillWorkers({ kind: 'all' }),
+          stopAll: stopAllServers,
           startAfterReplacement: dashboards.startDashboardAfterBackendReplacement,
         },
       }),

@@ -1,4 +1,5 @@
 export {
+  type ManagedRuntimeIdentity,
   type RuntimeCredentialIdentity,
   runtimeCredentialIdentityEquals,
 } from './credential-identity.ts';

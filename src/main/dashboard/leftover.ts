@@ -70,7 +70,7 @@ const isMark = (value: Partial<Mark> | undefined): value is Mark =>
 async function startOf(pid: number): Promise<string | null | undefined> {
   if (!pidIsAlive(pid)) return undefined;
   if (process.platform === 'win32') {
-    const start = gatewayOwnershipProbe.getProcessStartIdentity(pid);
+    const start = await gatewayOwnershipProbe.getProcessStartIdentity(pid);
     if (start === 'dead') return undefined;
     return start === null ? null : String(start);
   }

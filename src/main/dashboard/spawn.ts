@@ -11,7 +11,6 @@ import {
   ostrelCliArgs,
   profileHome,
 } from '../engine-files/index.ts';
-import { gatewayOwnershipProbe } from '../processes/index.ts';
 import { openLogFile } from './log-file.ts';
 import { buildLocalDashboardCliArgs, webDistFolder } from './program.ts';
 import type { ManagedDashboard } from './registry.ts';
@@ -64,8 +63,7 @@ export function prepareServer({ key, port, override, logPath, prebuilt, prepareF
         desktopInitiatorKey,
         identityRoot,
         profileHome: home,
-        ...(launched &&
-          process.platform === 'win32' && { launcherIdentity: launcherIdentity(launched, gatewayOwnershipProbe) }),
+        ...(launched && process.platform === 'win32' && { launcherIdentity: launcherIdentity(launched) }),
       };
     } finally {
       closeSync(log);

@@ -38,9 +38,9 @@ function read(pair: typeof direct, listeners = [pair.runtime.pid], started: unkn
   return readWindowsDashboardRuntime(identity, 9000, probe, APP);
 }
 
-test('the server is the launcher itself, or the interpreter that it started', () => {
-  expect(read(direct)).toEqual({ pid: LAUNCHER, startTime: 200, launcherStartTime: 200 });
-  expect(read(child)).toEqual({ pid: SERVER, startTime: 201, launcherStartTime: 200 });
+test('the server is the launcher itself, or the interpreter that it started', async () => {
+  expect(await read(direct)).toEqual({ pid: LAUNCHER, startTime: 200, launcherStartTime: 200 });
+  expect(await read(child)).toEqual({ pid: SERVER, startTime: 201, launcherStartTime: 200 });
 });
 
 test.each([
@@ -56,4 +56,4 @@ test.each([
   ['another program', () => read({ ...child, runtime: { ...child.runtime, exe: 'C:\\other.exe' } })],
   ['another engine home', () => read({ ...direct, runtime: { ...direct.runtime, home: 'C:\\other' } })],
   ['other arguments', () => read({ ...direct, runtime: { ...direct.runtime, argv: ['python', ...args, '-x'] } })],
-])('%s: no server is named', (_, attempt) => expect(attempt()).toBeNull());
+])('%s: no server is named', async (_, attempt) => expect(await attempt()).toBeNull());

@@ -24,14 +24,10 @@ type Probe = Pick<GatewayOwnershipProbe, 'getListeningPids' | 'getProcessStartId
 
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0;
 
-export function launcherIdentity(
-  { pid, python, args, root, home }: Omit<LauncherIdentity, 'startTime'>,
-  probe: Probe,
-): LauncherIdentity {
-  const startTime = probe.getProcessStartIdentity(pid);
+/** Its start is added by the first proof; until then the child's handle keeps the pid from being given again. */
+export function launcherIdentity({ pid, python, args, root, home }: LauncherIdentity): LauncherIdentity {
   const [resolvedPython = python, resolvedRoot = root, resolvedHome = home] = resolved([python, root, home]);
-  const paths = { python: resolvedPython, root: resolvedRoot, home: resolvedHome };
-  return { pid, args: [...args], ...paths, ...(isCount(startTime) && { startTime }) };
+  return { pid, args: [...args], python: resolvedPython, root: resolvedRoot, home: resolvedHome };
 }
 
 function resolved(paths: string[]): string[] {
@@ -43,22 +39,22 @@ function resolved(paths: string[]): string[] {
 }
 
 /** Finds the server behind the port, and proves that it is the one that was started; null for every doubt. */
-export function readWindowsDashboardRuntime(
+export async function readWindowsDashboardRuntime(
   launched: LauncherIdentity,
   port: number,
   probe: Probe,
   ownPid = process.pid,
-): WindowsDashboardRuntime | null {
+): Promise<WindowsDashboardRuntime | null> {
   try {
-    const [listener, ...others] = probe.getListeningPids(port) ?? [];
+    const [listener, ...others] = (await probe.getListeningPids(port)) ?? [];
     if (!isCount(listener) || others.length > 0) return null;
-    const launcherStartTime = probe.getProcessStartIdentity(launched.pid);
+    const launcherStartTime = await probe.getProcessStartIdentity(launched.pid);
     if (!isCount(launcherStartTime)) return null;
     if (launched.startTime !== undefined && launched.startTime !== launcherStartTime) return null;
 
     const isDirect = listener === launched.pid;
     const parent = isDirect ? ownPid : launched.pid;
-    const pair = probe.getGatewayProcessPair?.(parent, listener);
+    const pair = await probe.getGatewayProcessPair?.(parent, listener);
     if (!pair) return null;
     const { launcher, runtime, baseExecutable, desktopSession } = pair;
     const isServer =

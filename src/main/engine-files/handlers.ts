@@ -22,7 +22,7 @@ import { getPlatformEnabled } from './settings/platform-switches.ts';
 
 export interface EngineFilesDeps {
   getPublicConnectionConfig(): PublicConnectionConfig;
-  isGatewayRunning?(profile: string): boolean;
+  isGatewayRunning?(profile: string): boolean | Promise<boolean>;
   /** Ends the application's own use of a profile's files, because the profile is about to be deleted. */
   letGoOfProfile?(profile: string): unknown;
 }

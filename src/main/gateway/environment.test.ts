@@ -86,7 +86,7 @@ describe('ports', () => {
   test('a full range leaves the default port, which the environment may move', () => {
     vi.stubEnv('OSTREL_DESKTOP_DEFAULT_API_PORT', '9100');
     vi.stubEnv('OSTREL_DESKTOP_PORT_RANGE_END', '1');
-    home.write('profiles/a/config.yaml', apiPort(8643));
+    home.write('profiles/a/config.yaml', apiPort(9101));
     home.write('profiles/b/config.yaml', '');
     expect([getProfilePort('default'), getProfilePort('b')]).toEqual([9100, 9100]);
   });

@@ -1,8 +1,9 @@
 import type { gatewayChannels } from '../../bridge/channels/gateway.ts';
-import type { Handlers } from '../../bridge/index.ts';
+import type { Served } from '../../bridge/index.ts';
 import type { RuntimeCredentialIdentity } from '../cloud/index.ts';
 import { resolveGatewayProfile } from '../engine-files/index.ts';
 import { isRemoteMode, isRemoteOnlyMode } from '../engine-state/index.ts';
+import type { Gateways } from './gateways.ts';
 import { runtimeRouteOwnershipEvidence } from './route-ownership.ts';
 
 export interface GatewayHandlersDeps {
@@ -10,10 +11,27 @@ export interface GatewayHandlersDeps {
   dashboardRuntimeIdentity(profile: string): RuntimeCredentialIdentity | undefined;
 }
 
-export const createGatewayHandlers = ({ dashboardRuntimeIdentity }: GatewayHandlersDeps) =>
+const ON_THE_REMOTE_HOST =
+  'Remote mode points at an already-running Quorvel server. Start or restart the gateway on that remote host.';
+
+export const createHandlers = (gateways: Gateways, { dashboardRuntimeIdentity }: GatewayHandlersDeps) =>
   ({
-    'get-runtime-route-ownership-evidence': (profile, route) =>
-      runtimeRouteOwnershipEvidence(resolveGatewayProfile(profile), route, dashboardRuntimeIdentity),
-    'is-remote-mode': isRemoteMode,
-    'is-remote-only-mode': isRemoteOnlyMode,
-  }) satisfies Handlers<typeof gatewayChannels>;
+    everywhere: {
+      'get-runtime-route-ownership-evidence': (profile, route) =>
+        runtimeRouteOwnershipEvidence(resolveGatewayProfile(profile), route, dashboardRuntimeIdentity),
+      'is-remote-mode': isRemoteMode,
+      'is-remote-only-mode': isRemoteOnlyMode,
+    },
+    local: {
+      'start-gateway': () => gateways.startGatewayDetailed(),
+      'restart-gateway': (profile) => gateways.restartGateway(profile),
+      'stop-gateway': () => gateways.queueGatewayStop(),
+      'gateway-status': () => gateways.isGatewayRunning(),
+    },
+    http: {
+      'start-gateway': () => ({ success: false, running: false, error: ON_THE_REMOTE_HOST }),
+      'restart-gateway': () => false,
+      'stop-gateway': () => true,
+      'gateway-status': () => gateways.isGatewayRunning(),
+    },
+  }) satisfies Served<typeof gatewayChannels>;

@@ -1,4 +1,67 @@
+/** Each profile's API gateway: a process of the engine that outlives the application. */
+import { createGateways } from './gateways.ts';
+import { createHandlers, type GatewayHandlersDeps } from './handlers.ts';
+
+const gateways = createGateways();
+
+/** Wherever a profile is left out, the active one is meant. Whatever looks at a process answers later. */
+export const {
+  startGateway,
+  startGatewayDetailed,
+  startGatewayWithRecovery,
+  restartGateway,
+  restartGatewayViaCli,
+  queueGatewayRestart,
+  queueGatewayStop,
+  queueModelConfigForeignPortStop,
+  stopGateway,
+  stopGatewayAndWait,
+  stopGatewayAndWaitResult,
+  stopAllGateways,
+  claimGatewayOwnership,
+  isGatewayRunning,
+  runningGatewayProfiles,
+  gatewayRuntimeIdentity,
+  isManagedRuntimeRunning,
+  runningManagedRuntimeProfiles,
+  managedRuntimeNeedsRelayRestart,
+} = gateways;
+
+/** For whoever replaces the engine, or leaves the data root. */
+export const {
+  listLocalGatewayProfiles,
+  listRootRetirementGatewayProfiles,
+  gatewayRootRetirementState,
+  hasTrackedGatewayForInstall,
+  hasActiveRootGatewayWork,
+  stopGatewaysOfOtherRoots,
+  backendInstallExclusivityResult,
+  backendInstallIsExclusive,
+} = gateways;
+
+/** Whether a chat may use the API. */
+export const {
+  chatApiReadyProbe,
+  isApiReady,
+  setApiCacheFor,
+  notifyProfileSwitched,
+  ensureInitialized,
+  stopHealthPolling,
+} = gateways;
+
+/** Whoever starts a profile's private backend enters it here: it is then stopped and asked with the gateway. */
+export const { tuiGatewayClients, tuiGatewayRuntimeByProfile } = gateways;
+
+export const createGatewayHandlers = (deps: GatewayHandlersDeps) => createHandlers(gateways, deps);
+
 export { readApiGatewayActivity } from './api-activity.ts';
+export {
+  capabilityCacheKey,
+  getApiAuthHeaders,
+  getApiUrl,
+  getRemoteAuthHeader,
+  isApiServerReady,
+} from './api-address.ts';
 export { ensureApiServerConfig } from './api-server-setup.ts';
 export {
   buildGatewayEnv,
@@ -6,7 +69,6 @@ export {
   type EnvironmentSnapshot,
   gatewayIdentityEnvironment,
 } from './environment.ts';
-export { createGatewayHandlers } from './handlers.ts';
 export {
   type IdentityChangePlan,
   isRuntimeCredentialIdentity,
@@ -14,4 +76,7 @@ export {
   planGatewaySpawnIdentityChange,
 } from './identity-change.ts';
 export { requireInstalledOrgGatewayCapability } from './org-capability.ts';
+export type { GatewayOwnershipResult } from './ownership/result.ts';
 export { allocateFreePort, getExistingProfilePort, getProfilePort } from './ports.ts';
+export type { TuiClientLifecycle, TuiGatewayRuntime } from './run.ts';
+export type { GatewayStopOptions, GatewayStopResult } from './stop.ts';

@@ -1,12 +1,19 @@
 import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import {
   enginePaths,
+  fileBytes,
   getConfigValue,
   isValidNamedProfileName,
-  normalizeProfileName,
+  pidIsAlive,
+  profileHome,
+  profileKey,
+  safeWriteFile,
   setConfigValue,
 } from '../engine-files/index.ts';
 import { isMissing } from '../roots/index.ts';
+import { gatewayOwnerSidecarPath, readGatewayOwnerSidecar } from './records/owner-sidecar.ts';
+import { sameOwnershipPath } from './records/pid-record.ts';
 
 const API_SERVER_PORT_PATH = 'platforms.api_server.extra.port';
 
@@ -16,45 +23,83 @@ const portFrom = (text: string | null | undefined): number | undefined => {
 };
 
 const defaultPort = () => portFrom(process.env.OSTREL_DESKTOP_DEFAULT_API_PORT) ?? 8642;
-const PORT_RANGE_START = 8643;
+/** The named profiles follow the default one, so that one setting moves all of them. */
+const rangeStart = () => defaultPort() + 1;
 const rangeEnd = () =>
-  Math.max(PORT_RANGE_START, portFrom(process.env.OSTREL_DESKTOP_PORT_RANGE_END) ?? PORT_RANGE_START + 99);
+  Math.min(65535, Math.max(rangeStart(), portFrom(process.env.OSTREL_DESKTOP_PORT_RANGE_END) ?? rangeStart() + 99));
 
-/**
- * The port of a profile's own API server. A named profile that shares one with another profile moves to a free one,
- * which is written into its configuration.
- */
+/** By the profile's home. A port stays with its profile for the whole run, whether it is written down or not. */
+const handedOut = new Map<string, number>();
+
+/** The port of a profile's own API server: where its gateway runs, else where the next one will. */
 export function getProfilePort(profile?: string | null): number {
-  const name = normalizeProfileName(profile);
-  if (!name) return defaultPort();
-  const configured = configuredPort(name);
-  if (!configured) return allocateFreePort(name);
-  if (configured !== defaultPort() && !portsInUse(name).has(configured)) return configured;
-  const port = allocateFreePort(name);
-  setConfigValue(API_SERVER_PORT_PATH, String(port), name);
+  const key = profileKey(profile);
+  return runningPort(key) ?? portForNextStart(key);
+}
+
+/** A named profile that shares its port with another one moves to a free one, which is written into its configuration. */
+export function portForNextStart(profile: string): number {
+  if (profile === 'default') return defaultPort();
+  const home = profileHome(profile);
+  const configured = configuredPort(profile);
+  const wanted = configured ?? handedOut.get(home) ?? notedPort(profile);
+  if (wanted && wanted === handedOut.get(home)) return wanted;
+
+  const isFree = wanted && wanted !== defaultPort() && !portsInUse(profile).has(wanted);
+  const port = isFree ? wanted : allocateFreePort(profile);
+  if (port === defaultPort()) return port;
+  if (configured && port !== configured) setConfigValue(API_SERVER_PORT_PATH, String(port), profile);
+  handedOut.set(home, port);
   return port;
 }
 
 /** The same for those who only read: nothing is chosen and nothing written. */
 export function getExistingProfilePort(profile?: string | null): number {
-  const name = normalizeProfileName(profile);
-  const port = name ? configuredPort(name) : defaultPort();
+  const key = profileKey(profile);
+  const port = runningPort(key) ?? (key === 'default' ? defaultPort() : (configuredPort(key) ?? notedPort(key)));
   if (!port) throw new Error('gateway-port-unavailable');
   return port;
 }
 
 /** The first port of the range that no other profile has; the default one when all are taken, and the start then refuses. */
 export function allocateFreePort(profile: string): number {
-  const taken = portsInUse(profile).add(defaultPort());
-  for (let port = PORT_RANGE_START; port <= rangeEnd(); port++) if (!taken.has(port)) return port;
+  const taken = portsInUse(profile);
+  for (let port = rangeStart(); port <= rangeEnd(); port++) if (!taken.has(port)) return port;
   return defaultPort();
 }
 
-const configuredPort = (name: string) => portFrom(getConfigValue(API_SERVER_PORT_PATH, name));
+/**
+ * Before a gateway starts on a port that the configuration doesn't name. Should the application be killed before the
+ * gateway has an owner, the next run finds it by this.
+ */
+export function notePort(profile: string, port: number): void {
+  if (profile === 'default' || configuredPort(profile) || notedPort(profile) === port) return;
+  safeWriteFile(portNote(profile), `${port}\n`);
+}
+
+const portNote = (profile: string) => join(profileHome(profile), 'gateway.desktop-port');
+const notedPort = (profile: string) => portFrom(fileBytes(portNote(profile))?.toString());
+const configuredPort = (profile: string) => portFrom(getConfigValue(API_SERVER_PORT_PATH, profile));
+
+/** A gateway stays where it was started, whatever the configuration has come to say. */
+function runningPort(profile: string): number | undefined {
+  const { sidecar } = readGatewayOwnerSidecar(gatewayOwnerSidecarPath(profile));
+  const isOwn = sidecar && sameOwnershipPath(sidecar.ostrelHome, profileHome(profile));
+  return isOwn && sidecar.gatewayPid > 0 && pidIsAlive(sidecar.gatewayPid) ? portFrom(String(sidecar.port)) : undefined;
+}
 
 function portsInUse(except: string): Set<number> {
   const others = profileNames().filter((name) => name !== except);
-  return new Set(others.map(configuredPort).filter((port) => port !== undefined));
+  return new Set(others.flatMap(portsOf).filter((port) => port !== undefined));
+}
+
+function portsOf(profile: string): (number | undefined)[] {
+  const given = handedOut.get(profileHome(profile));
+  try {
+    return [given, configuredPort(profile) ?? notedPort(profile), runningPort(profile)];
+  } catch {
+    return [given]; // one profile that can't be read must not keep the others from starting
+  }
 }
 
 function profileNames(): string[] {

@@ -7,6 +7,13 @@ export {
   type InventoryCause,
   nativeDesktopInstances,
 } from './inventory/index.ts';
+export { differsByClockChange } from './linux-process.ts';
 export { type Fetch, field, loopbackOrigin, readCounts, readSmallJson } from './local-answer.ts';
-export { type GatewayOwnershipProbe, gatewayOwnershipProbe, inspectAccountBrowserProcess } from './ownership-probe.ts';
+export {
+  type GatewayOwnershipProbe,
+  type GatewayProcessPair,
+  gatewayOwnershipProbe,
+  inspectAccountBrowserProcess,
+  type ProcessMark,
+} from './ownership-probe.ts';
 export { findProcess } from './process-table.ts';

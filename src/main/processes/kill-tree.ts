@@ -30,12 +30,13 @@ export interface WorkerKill {
   getDashboardPids(): readonly number[];
   /** The owner's own way to stop them; called once, whatever the listing gave. */
   stopDashboards(): void;
+  stillMeant?(pid: number): Promise<boolean>;
   ops: ProcessOps;
 }
 
 /** Ends processes with everything they started. `clean` says that none of them is left. */
 export async function orchestrateWorkerKill(
-  { getDashboardPids, stopDashboards, ops }: WorkerKill,
+  { getDashboardPids, stopDashboards, stillMeant, ops }: WorkerKill,
   options?: KillOptions,
 ): Promise<{ clean: boolean }> {
   const roots = getDashboardPids();
@@ -47,7 +48,10 @@ export async function orchestrateWorkerKill(
   const listed = await ops.listProcs();
   stopDashboards();
   if (!listed) return { clean: false };
-  const pids = new Set([...roots, ...collectDescendants(roots, listed)]);
+  // Asked after the listing: a root that is still the one meant was so when it was listed.
+  const answers = stillMeant && (await Promise.all(roots.map(stillMeant)));
+  const meant = roots.filter((_, index) => answers?.[index] ?? true);
+  const pids = new Set([...meant, ...collectDescendants(meant, listed)]);
   const byPid = new Map(listed.map((row) => [row.pid, row]));
   const targets = [...pids].map((pid) => byPid.get(pid)).filter((row) => row !== undefined);
   const { clean } = await killChatWorkers(targets, ops, options);

@@ -1,39 +1,52 @@
-import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
-import { PROBE_MS } from './ownership-python.ts';
+import { readdirSync, readlinkSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { setImmediate as letOthersRun } from 'node:timers/promises';
 
 const LISTENING = '0A';
 
+export interface ListenerSearch {
+  /** When this process holds every listening socket, nobody else is looked at: others could only have them from it. */
+  likely?: number;
+  limitMs?: number;
+  proc?: string;
+}
+
 /** The processes that listen on a TCP port, from the process file system; null when it doesn't tell all of them in time. */
-export function nativeLinuxListeningPids(port: number, proc = '/proc'): number[] | null {
-  const deadline = performance.now() + PROBE_MS;
+export async function nativeLinuxListeningPids(
+  port: number,
+  { likely, limitMs = Number.POSITIVE_INFINITY, proc = '/proc' }: ListenerSearch = {},
+): Promise<number[] | null> {
+  const deadline = performance.now() + limitMs;
   const inTime = () => {
     if (performance.now() > deadline) throw new Error('out of time');
   };
   try {
-    const tables = ['tcp', 'tcp6'].map((name) => readTable(proc, name)).filter((table) => table !== null);
-    if (tables.length === 0) return null;
-    const wanted = new Set(tables.flatMap((table) => listeningSockets(table, port, inTime)));
+    const tables = await Promise.all(['tcp', 'tcp6'].map((name) => readTable(proc, name)));
+    if (tables.every((table) => table === null)) return null;
+    const wanted = new Set(tables.flatMap((table) => (table === null ? [] : listeningSockets(table, port, inTime))));
     if (wanted.size === 0) return [];
-    const found = new Set<string>();
-    const pids = new Set<number>();
+    const heldBy = (pid: number | string) => wanted.intersection(new Set(socketsOf(`${proc}/${pid}/fd`, inTime)));
+    if (likely && heldBy(likely).size === wanted.size) return [likely];
+
+    let found = new Set<string>();
+    const pids: number[] = [];
     for (const pid of readdirSync(proc).filter((name) => /^\d+$/.test(name))) {
-      for (const inode of socketsOf(`${proc}/${pid}/fd`, inTime)) {
-        if (!wanted.has(inode)) continue;
-        found.add(inode);
-        pids.add(Number(pid));
-      }
+      await letOthersRun();
+      const held = heldBy(pid);
+      if (held.size > 0) pids.push(Number(pid));
+      found = found.union(held);
     }
     // A socket that nobody seems to hold belongs to another user's process.
-    return found.size === wanted.size ? [...pids] : null;
+    return found.size === wanted.size ? pids : null;
   } catch {
     return null; // unreadable, of another form, or too slow: all mean that nothing is known
   }
 }
 
 /** Null for a missing table: a system without IPv6 has none for it, and nobody listens there. */
-function readTable(proc: string, table: string): string | null {
+async function readTable(proc: string, table: string): Promise<string | null> {
   try {
-    return readFileSync(`${proc}/net/${table}`, 'utf8');
+    return await readFile(`${proc}/net/${table}`, 'utf8');
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
     throw error;

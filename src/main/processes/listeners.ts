@@ -1,18 +1,23 @@
-import { spawnSync } from 'node:child_process';
-import { HIDDEN_SUBPROCESS_OPTIONS } from '../engine-files/index.ts';
 import { nativeLinuxListeningPids } from './linux-listeners.ts';
+import { runProbe } from './run-probe.ts';
 
-/** The processes that listen on a TCP port; null when that can't be said for sure. */
-export function probeGatewayListeningPids(port: number, platform: NodeJS.Platform = process.platform): number[] | null {
+const LIMIT_MS = 1500;
+
+/** The processes that listen on a TCP port; null when that can't be said for sure. `likely` is looked at first. */
+export async function probeGatewayListeningPids(
+  port: number,
+  platform: NodeJS.Platform = process.platform,
+  likely?: number,
+): Promise<number[] | null> {
   if (!isPort(port)) return null;
-  if (platform === 'linux') return nativeLinuxListeningPids(port);
+  if (platform === 'linux') return nativeLinuxListeningPids(port, { likely, limitMs: LIMIT_MS });
   if (platform === 'darwin') {
-    const { status, output } = run('/usr/sbin/lsof', ['-nP', '-a', `-iTCP:${port}`, '-sTCP:LISTEN', '-Fp']);
+    const { status, output } = await run('/usr/sbin/lsof', ['-nP', '-a', `-iTCP:${port}`, '-sTCP:LISTEN', '-Fp']);
     if (status === 1) return []; // nothing matches
     return status === 0 ? parseLsofListenerPids(output) : null;
   }
   if (platform === 'win32') {
-    const { status, output } = run('netstat.exe', ['-ano', '-p', 'tcp']);
+    const { status, output } = await run('netstat.exe', ['-ano', '-p', 'tcp']);
     return status === 0 ? parseNetstatListenerPids(output, port) : null;
   }
   return null;
@@ -20,14 +25,9 @@ export function probeGatewayListeningPids(port: number, platform: NodeJS.Platfor
 
 const isPort = (port: number) => Number.isInteger(port) && port >= 1 && port <= 65535;
 
-function run(command: string, args: string[]): { status: number | null; output: string } {
-  const { status, stdout } = spawnSync(command, args, {
-    ...HIDDEN_SUBPROCESS_OPTIONS,
-    stdio: ['ignore', 'pipe', 'ignore'],
-    encoding: 'utf8',
-    timeout: 1500,
-  });
-  return { status, output: stdout ?? '' };
+async function run(command: string, args: string[]): Promise<{ status: number | null; output: string }> {
+  const { status, stdout } = await runProbe(command, args, LIMIT_MS);
+  return { status, output: stdout.toString() };
 }
 
 /** Reads one field a line; those with a pid begin with "p". */

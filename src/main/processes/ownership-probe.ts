@@ -5,6 +5,7 @@ import {
   type InventoryBudget,
   nativeDesktopInventoryResult,
 } from './inventory/index.ts';
+import { linuxCommandLine, linuxStartIdentity } from './linux-process.ts';
 import { probeGatewayListeningPids } from './listeners.ts';
 import {
   COMMAND_LINE,
@@ -38,42 +39,66 @@ export interface GatewayProcessPair {
   desktopSession: number;
 }
 
+/** A process, told apart from every other one that ever had its pid. */
+export interface ProcessMark {
+  pid: number;
+  startTime: number;
+}
+
 /** Questions about other processes. Every answer may be "unknown", which no caller may take for "dead" or "idle". */
 export interface GatewayOwnershipProbe {
   /** Windows only. */
-  getGatewayProcessPair?(launcher: number | null, runtime: number, budgetMs?: number): GatewayProcessPair | null;
-  getProcessStartIdentity(pid: number, budgetMs?: number): ProcessStartIdentity;
-  getListeningPids(port: number): number[] | null;
-  getOtherDesktopInstances(budget?: InventoryBudget): DesktopInstance[] | null;
-  getDesktopInventoryResult(budget?: InventoryBudget): DesktopInventoryResult;
-  getProcessCommandLine(pid: number, budgetMs?: number): string[] | null;
+  getGatewayProcessPair?(
+    launcher: number | null,
+    runtime: number,
+    budgetMs?: number,
+  ): Promise<GatewayProcessPair | null>;
+  getProcessStartIdentity(pid: number, budgetMs?: number): Promise<ProcessStartIdentity>;
+  /** Of this process; once it is known, nobody is asked again. */
+  getOwnStartIdentity(): Promise<number | null>;
+  /** Naming the `likely` listener spares the search. */
+  getListeningPids(port: number, likely?: number): Promise<number[] | null>;
+  getOtherDesktopInstances(budget?: InventoryBudget): Promise<DesktopInstance[] | null>;
+  getDesktopInventoryResult(budget?: InventoryBudget): Promise<DesktopInventoryResult>;
+  getProcessCommandLine(pid: number, budgetMs?: number): Promise<string[] | null>;
 }
 
 export function createOwnershipProbe(
   runPython: OwnershipPython = runOwnershipPython,
   platform: NodeJS.Platform = process.platform,
 ): GatewayOwnershipProbe {
-  const getDesktopInventoryResult = (budget?: InventoryBudget): DesktopInventoryResult =>
+  let ownStart: number | null = null;
+
+  const getDesktopInventoryResult = async (budget?: InventoryBudget): Promise<DesktopInventoryResult> =>
     runsInDesktopShell() ? nativeDesktopInventoryResult(budget) : { instances: [], cause: 'exclusive' };
+
+  async function getProcessStartIdentity(pid: number, budgetMs?: number): Promise<ProcessStartIdentity> {
+    if (platform === 'linux') return linuxStartIdentity(pid);
+    const answer = await runPython(START_IDENTITY, [String(pid)], budgetMs);
+    if (answer === 'dead') return answer;
+    const started = /^\d+$/.test(answer ?? '') ? Number(answer) : 0;
+    return Number.isSafeInteger(started) && started > 0 ? started : null;
+  }
 
   return {
     ...(platform === 'win32' && {
-      getGatewayProcessPair: (launcher, runtime, budgetMs) => {
+      getGatewayProcessPair: async (launcher, runtime, budgetMs) => {
         const args = [launcher ?? '', runtime, process.pid].map(String);
-        return parsed(runPython(PROCESS_PAIR, args, budgetMs)) as GatewayProcessPair | null;
+        return parsed(await runPython(PROCESS_PAIR, args, budgetMs)) as GatewayProcessPair | null;
       },
     }),
-    getProcessStartIdentity: (pid, budgetMs) => {
-      const answer = runPython(START_IDENTITY, [String(pid)], budgetMs);
-      if (answer === 'dead') return answer;
-      const started = /^\d+$/.test(answer ?? '') ? Number(answer) : 0;
-      return Number.isSafeInteger(started) && started > 0 ? started : null;
+    getProcessStartIdentity,
+    async getOwnStartIdentity() {
+      const start = ownStart ?? (await getProcessStartIdentity(process.pid));
+      if (typeof start === 'number') ownStart = start;
+      return ownStart;
     },
-    getListeningPids: (port) => probeGatewayListeningPids(port, platform),
+    getListeningPids: (port, likely) => probeGatewayListeningPids(port, platform, likely),
     getDesktopInventoryResult,
-    getOtherDesktopInstances: (budget) => getDesktopInventoryResult(budget).instances,
-    getProcessCommandLine: (pid, budgetMs) => {
-      const words = parsed(runPython(COMMAND_LINE, [String(pid)], budgetMs));
+    getOtherDesktopInstances: async (budget) => (await getDesktopInventoryResult(budget)).instances,
+    async getProcessCommandLine(pid, budgetMs) {
+      if (platform === 'linux') return linuxCommandLine(pid);
+      const words = parsed(await runPython(COMMAND_LINE, [String(pid)], budgetMs));
       return Array.isArray(words) && words.every((word) => typeof word === 'string') ? words : null;
     },
   };
@@ -93,22 +118,22 @@ export const gatewayOwnershipProbe = createOwnershipProbe();
 export type ProcessSnapshot = { start: number; argv: string[] } | 'dead' | null;
 
 /** One deadline may serve for many processes. */
-export function inspectAccountBrowserProcess(
+export async function inspectAccountBrowserProcess(
   pid: number,
   deadline = performance.now() + 3 * PROBE_MS,
   probe: GatewayOwnershipProbe = gatewayOwnershipProbe,
-): ProcessSnapshot {
+): Promise<ProcessSnapshot> {
   /** An answer that comes after the deadline is none. */
-  const inTime = <T>(ask: (budgetMs: number) => T): T | null => {
+  const inTime = async <T>(ask: (budgetMs: number) => Promise<T>): Promise<T | null> => {
     const left = () => Math.max(0, deadline - performance.now());
     if (left() < 1) return null;
-    const answer = ask(left());
+    const answer = await ask(left());
     return left() < 1 ? null : answer;
   };
-  const start = inTime((budget) => probe.getProcessStartIdentity(pid, budget));
+  const start = await inTime((budget) => probe.getProcessStartIdentity(pid, budget));
   if (start === null || start === 'dead') return start;
-  const argv = inTime((budget) => probe.getProcessCommandLine(pid, budget));
-  const again = inTime((budget) => probe.getProcessStartIdentity(pid, budget));
+  const argv = await inTime((budget) => probe.getProcessCommandLine(pid, budget));
+  const again = await inTime((budget) => probe.getProcessStartIdentity(pid, budget));
   if (again === 'dead') return again;
   return argv && again === start ? { start, argv } : null;
 }

@@ -1,34 +1,27 @@
-import { spawnSync } from 'node:child_process';
-import { enginePaths, HIDDEN_SUBPROCESS_OPTIONS } from '../engine-files/index.ts';
+import { enginePaths } from '../engine-files/index.ts';
 import { runsInDesktopShell } from './desktop-shell.ts';
+import { runProbe } from './run-probe.ts';
 
 /** What one question about another process may take. */
 export const PROBE_MS = 425;
 
-export type OwnershipPython = (program: string, args: string[], budgetMs?: number) => string | null;
+export type OwnershipPython = (program: string, args: string[], budgetMs?: number) => Promise<string | null>;
 
-/**
- * Runs a short program with the engine's interpreter, which has psutil, and waits for it: between its answer and what
- * is done upon it nothing else may happen. Null for every kind of failure.
- */
-export const runOwnershipPython: OwnershipPython = (program, args, budgetMs = PROBE_MS) => {
+/** Runs a short program with the engine's interpreter, which has psutil. Null for every kind of failure. */
+export const runOwnershipPython: OwnershipPython = async (program, args, budgetMs = PROBE_MS) => {
   if (!runsInDesktopShell() || !(budgetMs >= 1)) return null;
-  const { status, stdout } = spawnSync(enginePaths.OSTREL_PYTHON, ['-c', program, ...args], {
-    ...HIDDEN_SUBPROCESS_OPTIONS,
-    cwd: enginePaths.OSTREL_REPO,
-    stdio: ['ignore', 'pipe', 'ignore'],
-    encoding: 'utf8',
-    timeout: Math.floor(Math.min(budgetMs, PROBE_MS)),
-    killSignal: 'SIGKILL',
-  });
-  return status === 0 ? stdout.trim() : null;
+  const { OSTREL_PYTHON, OSTREL_REPO: cwd } = enginePaths;
+  const limit = Math.floor(Math.min(budgetMs, PROBE_MS));
+  const { status, stdout } = await runProbe(OSTREL_PYTHON, ['-c', program, ...args], limit, { cwd });
+  return status === 0 ? stdout.toString().trim() : null;
 };
 
 /** Prints when the process was created, in hundredths of a second since 1970. */
 export const START_IDENTITY = `
 import psutil, sys
 try:
-    print(round(psutil.Process(int(sys.argv[1])).create_time() * 100))
+    process = psutil.Process(int(sys.argv[1]))
+    print("dead" if process.status() == psutil.STATUS_ZOMBIE else round(process.create_time() * 100))
 except psutil.NoSuchProcess:
     print("dead")
 except Exception:

@@ -96,26 +96,28 @@ describe('who listens on a port', () => {
     const server = createServer().listen(0, '127.0.0.1');
     await once(server, 'listening');
     const { port } = server.address() as { port: number };
-    expect(probeGatewayListeningPids(port)).toEqual([process.pid]);
+    expect(await probeGatewayListeningPids(port)).toEqual([process.pid]);
     server.close();
     await once(server, 'close');
-    expect(probeGatewayListeningPids(port)).toEqual([]);
+    expect(await probeGatewayListeningPids(port)).toEqual([]);
   });
 
-  test.each([0, 65536, 1.5])('port %s is none', (port) => expect(probeGatewayListeningPids(port)).toBeNull());
-  test('other systems say nothing', () => expect(probeGatewayListeningPids(80, 'aix')).toBeNull());
+  test.each([0, 65536, 1.5])('port %s is none', async (port) =>
+    expect(await probeGatewayListeningPids(port)).toBeNull(),
+  );
+  test('other systems say nothing', async () => expect(await probeGatewayListeningPids(80, 'aix')).toBeNull());
 
-  test('a machine without IPv6, and a socket that belongs to nobody', () => {
+  test('a machine without IPv6, and a socket that belongs to nobody', async () => {
     const proc = mkdtempSync(join(tmpdir(), 'quorvel-proc-'));
     mkdirSync(join(proc, 'net'));
     mkdirSync(join(proc, '77/fd'), { recursive: true });
-    expect(nativeLinuxListeningPids(80, proc)).toBeNull();
+    expect(await nativeLinuxListeningPids(80, { proc })).toBeNull();
     const socket = '0: 0100007F:0050 00000000:0000 0A 0 0 0 0 0 1234 1';
     writeFileSync(join(proc, 'net/tcp'), `  sl  local_address rem_address\n   ${socket}\n`);
-    expect(nativeLinuxListeningPids(80, proc)).toBeNull();
+    expect(await nativeLinuxListeningPids(80, { proc })).toBeNull();
     symlinkSync('socket:[1234]', join(proc, '77/fd/3'));
-    expect(nativeLinuxListeningPids(80, proc)).toEqual([77]);
-    expect(nativeLinuxListeningPids(81, proc)).toEqual([]);
+    expect(await nativeLinuxListeningPids(80, { proc })).toEqual([77]);
+    expect(await nativeLinuxListeningPids(81, { proc })).toEqual([]);
     rmSync(proc, { recursive: true });
   });
 
@@ -144,8 +146,8 @@ test.each([
   ['-5', null],
   ['99999999999999999999', null],
   [null, null],
-])('the start of a process, when its probe says %s', (answer, start) => {
-  expect(createOwnershipProbe(() => answer).getProcessStartIdentity(1)).toBe(start);
+])('the start of a process, when its probe says %s', async (answer, start) => {
+  expect(await createOwnershipProbe(async () => answer, 'darwin').getProcessStartIdentity(1)).toBe(start);
 });
 
 test.each([
@@ -154,12 +156,12 @@ test.each([
   ['gone at the end', [5, 'dead'], 'dead'],
   ['gone at the beginning', ['dead'], 'dead'],
   ['nothing known', [null], null],
-] as const)('a look at a process: %s', (_, starts, snapshot) => {
+] as const)('a look at a process: %s', async (_, starts, snapshot) => {
   const answers = [...starts];
   const probe = {
-    getProcessStartIdentity: () => answers.shift() ?? null,
-    getProcessCommandLine: () => ['x'],
+    getProcessStartIdentity: async () => answers.shift() ?? null,
+    getProcessCommandLine: async () => ['x'],
   } as Partial<GatewayOwnershipProbe> as GatewayOwnershipProbe;
-  expect(inspectAccountBrowserProcess(1, undefined, probe)).toEqual(snapshot);
-  expect(inspectAccountBrowserProcess(1, performance.now(), probe)).toBeNull();
+  expect(await inspectAccountBrowserProcess(1, undefined, probe)).toEqual(snapshot);
+  expect(await inspectAccountBrowserProcess(1, performance.now(), probe)).toBeNull();
 });

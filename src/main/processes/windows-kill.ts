@@ -29,7 +29,7 @@ export async function killWindowsProcessTrees(
   return { clean: true };
 }
 
-function taskkill(pid: number): Promise<boolean> {
+export function taskkill(pid: number): Promise<boolean> {
   const options = { timeout: 10_000, windowsHide: true };
   return new Promise((resolve) => {
     execFile('taskkill', ['/PID', String(pid), '/T', '/F'], options, (error) => resolve(!error));

@@ -1,18 +1,10 @@
 import type { ConnectionConfig, RemoteChatTransport } from '../../shared/engine/connection.ts';
+import { normaliseRemoteUrl } from '../../shared/engine/remote-url.ts';
 
 const ANSWERS_WITHIN_MS = 5_000;
 
-/** The address that paths such as "/health" are appended to; nothing for what can't be asked. */
-function remoteBaseUrl(address: unknown): string | undefined {
-  const text = typeof address === 'string' ? address.trim() : '';
-  if (!URL.canParse(text)) return undefined;
-  const { protocol, origin, pathname } = new URL(text);
-  if (protocol !== 'http:' && protocol !== 'https:') return undefined;
-  return origin + pathname.replace(/\/+$/, '').replace(/^\/v1$/, '');
-}
-
 function healthAddress(address: unknown, transport: unknown): string | undefined {
-  const base = remoteBaseUrl(address);
+  const base = normaliseRemoteUrl(address);
   if (base === undefined) return undefined;
   if (transport === 'auto' || transport === 'legacy') return `${base}/health`;
   return transport === 'dashboard' ? `${base.replace(/(?<!\/)\/api$/, '')}/api/health` : undefined;
@@ -20,7 +12,7 @@ function healthAddress(address: unknown, transport: unknown): string | undefined
 
 /** The saved key goes to no other address than the one it was saved for. */
 function savedKey(address: unknown, { mode, remoteUrl, apiKey }: ConnectionConfig): string {
-  return mode === 'remote' && remoteBaseUrl(remoteUrl) === remoteBaseUrl(address) ? apiKey : '';
+  return mode === 'remote' && normaliseRemoteUrl(remoteUrl) === normaliseRemoteUrl(address) ? apiKey : '';
 }
 
 /** Whether an engine answers at `address`. A key that is passed counts, even an empty one; else the saved one does. */

@@ -43,13 +43,13 @@ export function createDashboardActivity(registry: DashboardRegistry) {
     if (!entry || !isAsStarted(entry, key)) throw new Error(STRANGER);
     const { token, baseUrl, pid } = entry.connection;
 
-    const before = serverOf(entry);
+    const before = await serverOf(entry);
     const known = entry.serveIdentity;
     if (known && (known.pid !== before?.pid || known.startTime !== before.startTime)) throw new Error(STRANGER);
     const connection = { token, baseUrl, pid: before?.pid ?? pid, profile: entry.connection.profile };
     const active = await readDesktopServeActivity(connection, realpathSync(entry.profileHome));
 
-    const after = serverOf(entry);
+    const after = await serverOf(entry);
     if (JSON.stringify(after) !== JSON.stringify(before) || !isAsStarted(entry, key)) throw new Error(STRANGER);
     if (after && entry.launcherIdentity) {
       entry.launcherIdentity.startTime ??= after.launcherStartTime;
@@ -72,10 +72,14 @@ export function createDashboardActivity(registry: DashboardRegistry) {
   }
 
   /** On Windows the server may be another process than the one that was started; elsewhere undefined. */
-  function serverOf({ launcherIdentity, connection }: ManagedDashboard): WindowsDashboardRuntime | undefined {
+  async function serverOf({
+    launcherIdentity,
+    connection,
+  }: ManagedDashboard): Promise<WindowsDashboardRuntime | undefined> {
     if (process.platform !== 'win32') return undefined;
     const found =
-      launcherIdentity && readWindowsDashboardRuntime(launcherIdentity, connection.port ?? 0, gatewayOwnershipProbe);
+      launcherIdentity &&
+      (await readWindowsDashboardRuntime(launcherIdentity, connection.port ?? 0, gatewayOwnershipProbe));
     if (!found) throw new Error(STRANGER);
     return found;
   }

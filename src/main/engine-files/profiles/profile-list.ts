@@ -9,7 +9,7 @@ import { readProfileMeta } from './profile-meta.ts';
 
 /** The profiles of this data root, the default one first. */
 export async function listProfiles(
-  isGatewayRunning: (profile: string) => boolean = () => false,
+  isGatewayRunning: (profile: string) => boolean | Promise<boolean> = () => false,
 ): Promise<ProfileSummary[]> {
   const active = getActiveProfileNameSync();
   const named = (await foldersIn(enginePaths.PROFILES_DIR)).filter(isValidNamedProfileName).sort();
@@ -25,7 +25,7 @@ export async function listProfiles(
         model,
         provider,
         skillCount: await countSkills(join(profileHome(id), 'skills')).catch(() => 0),
-        gatewayRunning: isGatewayRunning(id),
+        gatewayRunning: await isGatewayRunning(id),
         ...(color && { color }),
         ...(avatar && { avatar }),
       };

@@ -12,7 +12,7 @@ describe('on this machine, with the application under its own name', () => {
   const quorvel = join(folder, 'quorvel');
   const probe = `
     const { gatewayOwnershipProbe } = await import(${JSON.stringify(join(import.meta.dirname, '../ownership-probe.ts'))});
-    console.log(JSON.stringify(gatewayOwnershipProbe.getDesktopInventoryResult({ remainingMs: 3000 })));`;
+    console.log(JSON.stringify(await gatewayOwnershipProbe.getDesktopInventoryResult({ remainingMs: 3000 })));`;
   const look = () => JSON.parse(execFileSync(quorvel, ['--input-type=module', '-e', probe], { encoding: 'utf8' }));
 
   beforeAll(() => copyFileSync(process.execPath, quorvel));
@@ -48,7 +48,7 @@ function windows(outputs: (string | null)[], given: Partial<InventoryMachine> = 
     script: 'C:\\Apps\\resources\\list.wsf',
     exists: () => true,
     realpath: (path) => path,
-    spawn: () => {
+    spawn: async () => {
       const output = outputs.shift() ?? null;
       return { status: output === null ? 1 : 0, stdout: Buffer.from(output ?? '') };
     },
@@ -75,21 +75,21 @@ test.each([
     [null, JSON.stringify([{ pid: 10, exe: OWN, command: 'q', started: '2026-01-02T03:04:05+01:00' }])],
     'exclusive',
   ],
-])('Windows lists %s', (_, outputs, cause) => {
-  const result = nativeDesktopInventoryResult(undefined, windows(outputs));
+])('Windows lists %s', async (_, outputs, cause) => {
+  const result = await nativeDesktopInventoryResult(undefined, windows(outputs));
   expect(result.cause).toBe(cause);
   expect(result.instances === null).toBe(!['exclusive', 'other-desktop-alive'].includes(cause));
 });
 
-test('the budget of an installation runs out for good, and tells where the time went', () => {
+test('the budget of an installation runs out for good, and tells where the time went', async () => {
   const seen: InventoryObservation[] = [];
   const budget = createInstallDesktopInventoryBudget((observation) => seen.push(observation));
   const answer = JSON.stringify([{ pid: 10, exe: OWN, command: 'q', started: '2026-01-02T03:04:05Z' }]);
-  nativeDesktopInventoryResult(budget, windows([null, answer]));
+  await nativeDesktopInventoryResult(budget, windows([null, answer]));
   expect(seen[0]).toMatchObject({ cause: 'exclusive', transport: 'wmic-cscript', stage: 'rows' });
   expect(budget.remainingMs).toBeLessThan(3000);
   budget.remainingMs = 0;
-  expect(nativeDesktopInventoryResult(budget, windows([listing(row(10))])).cause).toBe('budget-exhausted');
+  expect((await nativeDesktopInventoryResult(budget, windows([listing(row(10))]))).cause).toBe('budget-exhausted');
 });
 
 test('WMIC tells the start by the wall clock and its distance from UTC', () => {

@@ -14,17 +14,17 @@ export interface InventoryRun {
 export const isOver = ({ deadline }: InventoryRun) => performance.now() >= deadline;
 
 /** The output of a command, as long as the time lasts; null for none. `onFailed` hears of a command that didn't work. */
-export function runInventoryCommand(
+export async function runInventoryCommand(
   run: InventoryRun,
   command: string,
   args: string[],
   onFailed?: () => void,
-): string | null {
+): Promise<string | null> {
   const left = Math.floor(run.deadline - performance.now());
   if (left < 1) return null;
   run.timer?.enter('query');
   run.timer?.transport(/wmic\.exe$/i.test(command) ? 'wmic' : /cscript\.exe$/i.test(command) ? 'cscript' : 'ps');
-  const { status, stdout } = run.machine.spawn(command, args, left);
+  const { status, stdout } = await run.machine.spawn(command, args, left);
   if (status !== 0) {
     onFailed?.();
     return null;
@@ -47,4 +47,10 @@ export function startTimeOf(date: string): number {
   const startTime = Math.round(Date.parse(date) / 10);
   if (!Number.isSafeInteger(startTime) || startTime <= 0) throw new Error('a process without a start');
   return startTime;
+}
+
+/** What follows the application's name in a command line that is one text. */
+export function behindExecutable(commandLine: string, names: string[]): string | undefined {
+  const name = names.find((candidate) => commandLine.startsWith(`${candidate} `));
+  return name && commandLine.slice(name.length).trimStart();
 }

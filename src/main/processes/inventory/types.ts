@@ -46,5 +46,5 @@ export interface InventoryMachine {
   script: string | null;
   exists(path: string): boolean;
   realpath(path: string): string;
-  spawn(command: string, args: string[], timeoutMs: number): { status: number | null; stdout: Buffer };
+  spawn(command: string, args: string[], timeoutMs: number): Promise<{ status: number | null; stdout: Buffer }>;
 }

@@ -4,8 +4,8 @@ import type { DesktopInstance, InventoryMachine } from './types.ts';
 import { type WindowsProcessRow, windowsArgs, wmicRows } from './windows-output.ts';
 
 /** The other instances from the Windows process table; null, or an exception, when that isn't certain. */
-export function windowsInstances(run: InventoryRun): DesktopInstance[] | null {
-  const rows = queryRows(run);
+export async function windowsInstances(run: InventoryRun): Promise<DesktopInstance[] | null> {
+  const rows = await queryRows(run);
   if (!rows) return null;
   run.timer?.enter('rows');
   run.cause = 'identity-unavailable';
@@ -15,7 +15,7 @@ export function windowsInstances(run: InventoryRun): DesktopInstance[] | null {
   return null;
 }
 
-function queryRows(run: InventoryRun): unknown[] | null {
+async function queryRows(run: InventoryRun): Promise<unknown[] | null> {
   const { executable, systemRoot, script, exists } = run.machine;
   const system = win32.join(systemRoot, 'System32');
   const wmic = win32.join(system, 'wbem', 'WMIC.exe');
@@ -34,10 +34,10 @@ function queryRows(run: InventoryRun): unknown[] | null {
   const where = `Name='${image.replaceAll("'", "''")}'`;
   const fields = 'ProcessId,CreationDate,ExecutablePath,CommandLine';
   let fromScript = !hasWmic;
-  let output = hasWmic ? ask(wmic, ['process', 'where', where, 'get', fields, '/format:csv']) : askScript();
+  let output = await (hasWmic ? ask(wmic, ['process', 'where', where, 'get', fields, '/format:csv']) : askScript());
   if (hasWmic && failed && script && run.deadline - performance.now() >= 1) {
     fromScript = true;
-    output = askScript();
+    output = await askScript();
   }
   if (!output) {
     run.cause = isOver(run) ? 'budget-exhausted' : failed ? 'query-failed' : 'invalid-output';

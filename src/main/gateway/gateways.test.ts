@@ -1,0 +1,275 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { installEngine } from '../../../scripts/engine-payload.ts';
+import { endProcessesIn, engineProcessesIn, reservePorts } from '../../../tests/machine.ts';
+import { enginePaths, pidIsAlive, profileHome, setEnvValue } from '../engine-files/index.ts';
+import { beginProfileRuntimeTransition } from '../engine-state/index.ts';
+import { gatewayOwnershipProbe } from '../processes/index.ts';
+import { gatewayArguments } from './command.ts';
+import { createGateways, type Gateways } from './gateways.ts';
+import { getProfilePort } from './ports.ts';
+
+vi.setConfig({ testTimeout: 60_000 });
+
+const folder = mkdtempSync(join(tmpdir(), 'quorvel-gateways-'));
+const ports = await reservePorts();
+const strangers: ChildProcess[] = [];
+let gateways: Gateways;
+
+beforeAll(() => installEngine(folder));
+beforeEach(() => {
+  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  vi.stubEnv('QUORVEL_INSTALL_HOME', folder);
+  vi.stubEnv('OSTREL_DESKTOP_DEFAULT_API_PORT', String(ports.first));
+  enterNewRoot();
+  gateways = createGateways();
+});
+afterEach(async () => {
+  for (const stranger of strangers.splice(0)) stranger.kill();
+  await endProcessesIn(folder);
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+});
+afterAll(() => {
+  ports.release();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+function enterNewRoot(): void {
+  vi.stubEnv('OSTREL_HOME', mkdtempSync(join(folder, 'root-')));
+  mkdirSync(profileHome('work'), { recursive: true });
+}
+
+const [PID, OWNER] = ['gateway.pid', 'gateway.desktop-owner.json'];
+const file = (name: string) => join(profileHome('work'), name);
+const read = (name: string) => JSON.parse(readFileSync(file(name), 'utf8'));
+const change = (name: string, fields: object) =>
+  writeFileSync(file(name), JSON.stringify({ ...read(name), ...fields }));
+const running = () => engineProcessesIn(folder).map(({ pid }) => pid);
+const start = (timeoutMs?: number) => gateways.startGatewayDetailed('work', timeoutMs);
+
+/** Some other program, here under a name that says nothing of this project. */
+async function stranger(program = 'setInterval(() => {}, 1000); console.log()') {
+  const proc = spawn(process.execPath, ['-e', program], { argv0: 'node' });
+  strangers.push(proc);
+  let heard = '';
+  proc.stderr.on('data', (text) => (heard += text));
+  await once(proc.stdout, 'data');
+  const pid = proc.pid ?? 0;
+  return { proc, pid, start: Number(await gatewayOwnershipProbe.getProcessStartIdentity(pid)), heard: () => heard };
+}
+
+const squatter = () =>
+  stranger(`require('http').createServer((asked, answer) => { console.error(asked.url, asked.headers); answer.end() })
+    .listen(${getProfilePort('work')}, '127.0.0.1', () => console.log())`);
+
+describe('starting', () => {
+  test('once, however many ask; the next run adopts it when its owner has ended, and not before', async () => {
+    gateways.startGateway('work');
+    const [first, second] = await Promise.all([start(), start()]);
+    expect(first).toMatchObject({ success: true, running: true, logPath: file('gateway-stderr.log') });
+    expect(second).toBe(first);
+    const { pid, start_time } = read(PID);
+    expect(running()).toEqual([pid]);
+    expect(await gatewayOwnershipProbe.getProcessStartIdentity(pid)).toBe(start_time);
+    expect(await gateways.chatApiReadyProbe('work')).toBe(true);
+    expect(await gateways.hasActiveRootGatewayWork()).toBe(false);
+    expect(await gateways.managedRuntimeNeedsRelayRestart('work')).toBe(false);
+
+    const owner = await stranger();
+    change(OWNER, { desktopPid: owner.pid, desktopStartTime: owner.start });
+    gateways = createGateways();
+    expect(await start()).toMatchObject({ success: false, running: true, code: 'owner-alive' });
+    expect(await gateways.stopGatewayAndWaitResult('work')).toEqual({ clean: false, cause: 'owner-alive' });
+    expect(await gateways.restartGateway('work')).toBe(false);
+    expect(await gateways.startGatewayWithRecovery('work')).toBe(false);
+
+    owner.proc.kill();
+    await once(owner.proc, 'exit');
+    expect(await start()).toEqual({ success: true, running: true, alreadyRunning: true, code: 'owned' });
+    expect(await gateways.runningGatewayProfiles()).toEqual(['work']);
+    expect(running()).toEqual([pid]);
+  });
+
+  test('what is not proved to be ours is refused, and gets no signal', async () => {
+    await start();
+    const { pid } = read(PID);
+    const cases: [name: string, fields: object, code: string][] = [
+      [PID, { kind: 'other' }, 'pid-record-invalid'],
+      [PID, { ostrel_home: folder }, 'home-mismatch'],
+      [PID, { argv: ['ostrel', '-p', 'play', 'gateway'] }, 'profile-mismatch'],
+      [OWNER, { version: 3 }, 'ownership-drift'],
+      [OWNER, { profile: 'play' }, 'ownership-drift'],
+    ];
+    for (const [name, fields, cause] of cases) {
+      const before = readFileSync(file(name));
+      change(name, fields);
+      expect(await gateways.stopGatewayAndWaitResult('work')).toEqual({ clean: false, cause });
+      writeFileSync(file(name), before);
+    }
+    for (const [others, cause] of [
+      [null, 'probe-timeout'],
+      [[{ pid: 1, startTime: 1 }], 'other-desktop-alive'],
+    ] as const) {
+      const watchful = createGateways({
+        ...gatewayOwnershipProbe,
+        getOtherDesktopInstances: async () => others && [...others],
+      });
+      expect(await watchful.stopGatewayAndWaitResult('work')).toEqual({ clean: false, cause });
+    }
+    expect(running()).toEqual([pid]);
+
+    // A record without the profile is proved by the live command line; a set clock moves every start alike.
+    const start_time = read(PID).start_time + 360_000;
+    change(PID, { argv: ['ostrel', 'gateway'], start_time });
+    change(OWNER, { gatewayStartTime: start_time, desktopStartTime: read(OWNER).desktopStartTime + 360_000 });
+    expect(await gateways.claimGatewayOwnership('work')).toEqual({ controllable: true, code: 'owned', pid });
+  });
+
+  test('a stranger on the port is left alone and told nothing', async () => {
+    const { pid, heard } = await squatter();
+    expect(await start()).toMatchObject({ success: false, code: 'port-owner-mismatch' });
+    expect(await gateways.chatApiReadyProbe('work')).toBe(false);
+    expect(await gateways.stopGatewayAndWaitResult('work', 500, 100, { describePortConflict: true })).toEqual({
+      clean: false,
+      cause: 'port-owner-mismatch',
+      portConflict: getProfilePort('work'),
+    });
+    const claim = await gateways.claimGatewayOwnership('work', { forModelConfig: true });
+    expect(claim).toEqual({ controllable: true, code: 'foreign-port-occupied' });
+    expect(await gateways.queueModelConfigForeignPortStop('work')).toBe(true);
+    expect(pidIsAlive(pid)).toBe(true);
+    expect(heard()).not.toMatch(/authorization/i);
+  });
+
+  test('a record whose pid is another program’s by now is no gateway', async () => {
+    const other = await stranger();
+    const record = { pid: other.pid, kind: 'ostrel-gateway', argv: ['-p', 'work', 'gateway'], ostrel_home: file('') };
+    for (const left of [other.pid, ...[1, 100].map((by) => ({ ...record, start_time: other.start - by }))]) {
+      writeFileSync(file(PID), JSON.stringify(left));
+      expect(await gateways.isGatewayRunning('work')).toBe(false);
+    }
+    expect(await start()).toMatchObject({ success: true });
+    expect(pidIsAlive(other.pid)).toBe(true);
+  });
+
+  test.each([
+    ['exit=3', 30_000, 'owner-unknown'],
+    ['hang', 700, 'owner-unknown'],
+    ['late-record=60,ignore-term,worker', 2500, 'owner-unknown'],
+  ])('a gateway that does "%s" leaves nothing behind', async (fault, timeoutMs, code) => {
+    vi.stubEnv('OSTREL_STANDIN', fault);
+    expect(await start(timeoutMs)).toMatchObject({ success: false, running: false, code });
+    expect(running()).toEqual([]);
+    expect(gateways.gatewayRootRetirementState('work')).toBe('none');
+  });
+
+  test('one that a killed run left on its way up is adopted, not doubled', async () => {
+    const env = { ...process.env, API_SERVER_PORT: String(getProfilePort('work')), OSTREL_STANDIN: 'late-record=0.5' };
+    const orphan = spawn(enginePaths.OSTREL_PYTHON, gatewayArguments('work'), { env, stdio: 'ignore' });
+    vi.stubEnv('OSTREL_STANDIN', 'delay=2');
+    expect(await start()).toMatchObject({ success: true, alreadyRunning: true });
+    expect(running()).toEqual([orphan.pid]);
+  });
+
+  test('not while somebody else changes the engine, and not for a profile that is gone', async () => {
+    const lease = beginProfileRuntimeTransition('work');
+    expect(await start()).toMatchObject({ error: 'model-environment-transitioning' });
+    expect(await gateways.startGatewayDetailed('work', undefined, undefined, lease)).toMatchObject({ success: true });
+    expect(await gateways.restartGateway('work')).toBe(false);
+    expect(running()).toHaveLength(1);
+    lease?.release();
+    expect(await gateways.startGatewayDetailed('deleted')).toMatchObject({ success: false });
+    expect(existsSync(profileHome('deleted'))).toBe(false);
+  });
+});
+
+describe('stopping and restarting', () => {
+  test('a gateway and workers that ignore the request are made to end, and the records go', async () => {
+    vi.stubEnv('OSTREL_STANDIN', 'ignore-term,worker');
+    await start();
+    expect(running()).toHaveLength(2);
+    expect(await gateways.queueGatewayStop('work')).toBe(true);
+    expect(running()).toEqual([]);
+    expect(gateways.hasTrackedGatewayForInstall('work')).toBe(false);
+  });
+
+  test('a stop ends a gateway that has not recorded itself yet', async () => {
+    vi.stubEnv('OSTREL_STANDIN', 'hang');
+    const starting = start();
+    expect(await gateways.stopGatewayAndWait('work')).toBe(true);
+    expect(running()).toEqual([]);
+    expect(await starting).toMatchObject({ success: false });
+  });
+
+  test('requests share a restart until its process is started; a later change gets one more', async () => {
+    await start();
+    const { pid } = read(PID);
+    const restart = gateways.restartGateway('work');
+    expect(gateways.queueGatewayRestart('work')).toBe(restart);
+    expect(gateways.gatewayRootRetirementState('work')).toBe('pending');
+    await vi.waitUntil(() => running().some((other) => other !== pid), { interval: 10, timeout: 20_000 });
+    setEnvValue('LATE_SETTING', 'read', 'work');
+    expect(await Promise.all([restart, gateways.restartGateway('work')])).toEqual([true, true]);
+    expect(running()).toEqual([read(PID).pid]);
+    expect(readFileSync(`/proc/${read(PID).pid}/environ`, 'utf8')).toContain('LATE_SETTING=read');
+
+    let asked = 0;
+    expect(await gateways.restartGateway('work', 30_000, 250, 5000, null, () => asked++ === 0)).toBe(false);
+    expect(running()).toEqual([]);
+  });
+
+  test('a gateway keeps its port when a copy of its profile claims it, and moves at a restart when told to', async () => {
+    writeFileSync(file('config.yaml'), 'agent: {}\n');
+    await start();
+    const port = getProfilePort('work');
+    cpSync(profileHome('work'), profileHome('copy'), { recursive: true });
+    expect([getProfilePort('work'), getProfilePort('copy')]).toEqual([port, port + 1]);
+    writeFileSync(file('config.yaml'), `platforms: {api_server: {extra: {port: ${port + 7}}}}\n`);
+    expect(await gateways.restartGateway('work')).toBe(true);
+    expect(read(OWNER).port).toBe(port + 7);
+  });
+
+  test('by the engine’s own command, also one that this run did not start', async () => {
+    await start();
+    for (const _ of ['started here', 'left by the command']) {
+      const { pid } = read(PID);
+      expect(await gateways.restartGatewayViaCli('work')).toBe(true);
+      expect(read(OWNER).gatewayPid).toBe(read(PID).pid);
+      expect(read(PID).pid).not.toBe(pid);
+    }
+  });
+
+  test('before an installation, a profile without a trace is done, and one with a damaged record is not', async () => {
+    await squatter();
+    const stop = () => gateways.stopGatewayAndWaitResult('work', 500, 100, { forInstall: true });
+    expect(await stop()).toEqual({ clean: true, cause: 'retired' });
+    writeFileSync(file(PID), 'damaged');
+    expect(await stop()).toEqual({ clean: false, cause: 'ownership-drift' });
+  });
+});
+
+test('the gateways of another data root end, but not while their owner lives, and nobody else’s process does', async () => {
+  vi.stubEnv('OSTREL_STANDIN', 'worker');
+  await start();
+  const [root, owner, other] = [enginePaths.OSTREL_HOME, await stranger(), await stranger()];
+  change(OWNER, { desktopPid: owner.pid, desktopStartTime: owner.start });
+  writeFileSync(join(root, PID), JSON.stringify({ ...read(PID), pid: other.pid, ostrel_home: root }));
+  enterNewRoot();
+  const sweep = () => createGateways().stopGatewaysOfOtherRoots([root, join(folder, 'nowhere')], 100);
+
+  expect(await sweep()).toEqual({ signalled: 0, survivors: 0 });
+  expect(running()).toHaveLength(2);
+  owner.proc.kill();
+  await once(owner.proc, 'exit');
+  expect(await sweep()).toEqual({ signalled: 1, survivors: 0 });
+  expect(running()).toEqual([]);
+  expect(pidIsAlive(other.pid)).toBe(true);
+
+  mkdirSync(join(root, 'profiles/odd', PID), { recursive: true });
+  expect(await sweep()).toEqual({ signalled: 0, survivors: 1 });
+});

@@ -1,0 +1,79 @@
+import { resolveGatewayProfile } from '../engine-files/index.ts';
+import { type GatewayOwnershipProbe, gatewayOwnershipProbe, type InventoryBudget } from '../processes/index.ts';
+import { gatewayRuntimeIdentity, isManagedRuntimeRunning, managedRuntimeNeedsRelayRestart } from './managed-runtime.ts';
+import { stopGatewaysOfOtherRoots } from './other-roots.ts';
+import { claimGatewayOwnership, isGatewayRunning } from './ownership/vacancy.ts';
+import * as profiles from './profiles.ts';
+import * as restart from './restart.ts';
+import { hasActiveRootGatewayWork } from './root-work.ts';
+import { createGatewayRun, type GatewayRun } from './run.ts';
+import { startGateway, startGatewayDetailed } from './start/index.ts';
+import { stopGateway, stopGatewayAndWait, stopGatewayAndWaitResult } from './stop.ts';
+
+/** The gateways as one run of the application sees them. Wherever a profile is left out, the active one is meant. */
+export function createGateways(probe: GatewayOwnershipProbe = gatewayOwnershipProbe) {
+  const run = createGatewayRun(probe);
+
+  function ofRun<Rest extends unknown[], Result>(operation: (run: GatewayRun, ...rest: Rest) => Result) {
+    return (...rest: Rest) => operation(run, ...rest);
+  }
+
+  function ofProfile<Rest extends unknown[], Result>(
+    operation: (run: GatewayRun, profile: string, ...rest: Rest) => Result,
+  ) {
+    return (profile?: string | null, ...rest: Rest) => operation(run, resolveGatewayProfile(profile), ...rest);
+  }
+
+  /** Whether no other instance of the application runs, which would go on using the engine that is replaced. */
+  async function backendInstallExclusivityResult(budget?: InventoryBudget) {
+    const { instances, cause } = await probe.getDesktopInventoryResult(budget);
+    return { clean: instances?.length === 0, cause };
+  }
+
+  return {
+    ...run.availability,
+    tuiGatewayClients: run.tuiGatewayClients,
+    tuiGatewayRuntimeByProfile: run.tuiGatewayRuntimeByProfile,
+
+    startGateway: ofProfile(startGateway),
+    startGatewayDetailed: ofProfile(startGatewayDetailed),
+    startGatewayWithRecovery: ofProfile(restart.startGatewayWithRecovery),
+    restartGateway: ofProfile(restart.restartGateway),
+    queueGatewayRestart: ofProfile(restart.restartGateway),
+    restartGatewayViaCli: ofProfile(restart.restartGatewayViaCli),
+    queueGatewayStop: ofProfile(restart.queueGatewayStop),
+    queueModelConfigForeignPortStop: ofProfile(restart.queueModelConfigForeignPortStop),
+    stopGateway: ofProfile(stopGateway),
+    stopGatewayAndWait: ofProfile(stopGatewayAndWait),
+    stopGatewayAndWaitResult: ofProfile(stopGatewayAndWaitResult),
+    stopAllGateways(): void {
+      for (const profile of profiles.listLocalGatewayProfiles(run)) stopGateway(run, profile, true);
+    },
+
+    claimGatewayOwnership: ofProfile(claimGatewayOwnership),
+    isGatewayRunning: ofProfile(isGatewayRunning),
+    gatewayRuntimeIdentity: ofProfile(gatewayRuntimeIdentity),
+    isManagedRuntimeRunning: ofProfile(isManagedRuntimeRunning),
+    managedRuntimeNeedsRelayRestart: ofProfile(managedRuntimeNeedsRelayRestart),
+    runningGatewayProfiles: ofRun(profiles.runningGatewayProfiles),
+    runningManagedRuntimeProfiles: () => profiles.profilesWhere(run, isManagedRuntimeRunning),
+
+    listLocalGatewayProfiles: ofRun(profiles.listLocalGatewayProfiles),
+    listRootRetirementGatewayProfiles: ofRun(profiles.listRootRetirementGatewayProfiles),
+    gatewayRootRetirementState: ofProfile(profiles.gatewayRootRetirementState),
+    hasTrackedGatewayForInstall: ofProfile(profiles.hasTrackedGatewayForInstall),
+    hasActiveRootGatewayWork: ofRun(hasActiveRootGatewayWork),
+    stopGatewaysOfOtherRoots: ofRun(stopGatewaysOfOtherRoots),
+    backendInstallExclusivityResult,
+    async backendInstallIsExclusive(
+      onResult?: (result: Awaited<ReturnType<typeof backendInstallExclusivityResult>>) => void,
+      budget?: InventoryBudget,
+    ): Promise<boolean> {
+      const result = await backendInstallExclusivityResult(budget);
+      onResult?.(result);
+      return result.clean;
+    },
+  };
+}
+
+export type Gateways = ReturnType<typeof createGateways>;

@@ -1,0 +1,45 @@
+/** A profile's gateway and its private backend together: whether they run, and on the right credentials. */
+import {
+  gatewayNeedsRelayRestart,
+  type RuntimeCredentialIdentity,
+  relayInjectionNeedsRestart,
+} from '../cloud/index.ts';
+import { gatewayIdentityEnvironment } from './environment.ts';
+import { planAgainstLiveIdentity } from './identity-change.ts';
+import { gatewayOwnerRuntimeIdentity } from './ownership/owner.ts';
+import { isGatewayRunning } from './ownership/vacancy.ts';
+import { type GatewayRun, isChildProcessAlive } from './run.ts';
+
+export async function isManagedRuntimeRunning(run: GatewayRun, profile: string): Promise<boolean> {
+  return (
+    run.tuiGatewayClients.get(profile)?.hasActiveLifecycle() ||
+    isChildProcessAlive(run.tuiGatewayRuntimeByProfile.get(profile)?.proc) ||
+    isGatewayRunning(run, profile)
+  );
+}
+
+/** What the profile's gateway was given, as far as this run or its owner record can tell. */
+export const gatewayRuntimeIdentity = (run: GatewayRun, profile: string) =>
+  run.gatewayProcesses.get(profile)?.runtimeIdentity ?? gatewayOwnerRuntimeIdentity(profile);
+
+/** True when one of the two runs with other credentials than it would get now, or with unknown ones. */
+export async function managedRuntimeNeedsRelayRestart(run: GatewayRun, profile: string): Promise<boolean> {
+  const gatewayRuns = await isGatewayRunning(run, profile);
+  const wanted = wantedIdentity(profile);
+  const differs = (live?: RuntimeCredentialIdentity) => !wanted || planAgainstLiveIdentity(wanted, live).changed;
+  if (gatewayRuns && (differs(gatewayRuntimeIdentity(run, profile)) || gatewayNeedsRelayRestart(profile))) return true;
+
+  const client = run.tuiGatewayClients.get(profile);
+  if (client?.hasActiveLifecycle() && client.needsRelayRestart()) return true;
+  const backend = run.tuiGatewayRuntimeByProfile.get(profile);
+  if (!backend || !isChildProcessAlive(backend.proc)) return false;
+  return differs(backend.runtimeIdentity) || relayInjectionNeedsRestart(backend.relayKey);
+}
+
+function wantedIdentity(profile: string): RuntimeCredentialIdentity | undefined {
+  try {
+    return gatewayIdentityEnvironment(profile).runtimeIdentity;
+  } catch {
+    return undefined; // no credentials can be given now, so the ones it has are out of date
+  }
+}

@@ -1,0 +1,19 @@
+import type { GatewayOwnershipCode } from '../../../shared/engine/gateway.ts';
+import type { ProcessMark } from '../../processes/index.ts';
+
+export interface GatewayOwnershipResult {
+  /** This run may control the gateway; of a vacancy: it may start one. */
+  controllable: boolean;
+  code: GatewayOwnershipCode;
+  pid?: number;
+  /** Windows: the launcher of a gateway that an earlier run started. */
+  inheritedLauncher?: ProcessMark;
+  /** The profile's port, when a program that has nothing to do with the engine holds it. */
+  portConflict?: number;
+}
+
+export const refused = (code: GatewayOwnershipCode, pid?: number): GatewayOwnershipResult => ({
+  controllable: false,
+  code,
+  ...(pid !== undefined && { pid }),
+});

@@ -1,0 +1,128 @@
+import {
+  isProfileRuntimeTransitioning,
+  isRemoteMode,
+  ownsProfileRuntimeTransition,
+  type RuntimeTransitionLease,
+} from '../engine-state/index.ts';
+import { canSpawnGateway } from './command.ts';
+import { restartGatewayViaCliOnce } from './restart-command.ts';
+import { type GatewayRun, logGatewayError, messageOf } from './run.ts';
+import { GATEWAY_STARTUP_TIMEOUT_MS, isHeldByAnother, startGatewayDetailed } from './start/index.ts';
+import { markGatewayRestartFailed, stopGatewayAndWait } from './stop.ts';
+
+const ALWAYS = () => true;
+
+/** Restarts and queued stops of all profiles run one at a time; one that fails doesn't hold up the next. */
+function enqueue<T>(run: GatewayRun, item: () => Promise<T>): Promise<T> {
+  const done = run.gatewayRestartQueueTail.then(item);
+  run.gatewayRestartQueueTail = done.catch(() => {}); // its caller hears of it
+  return done;
+}
+
+/**
+ * A request shares the profile's restart until that has started its process: from then on a change that was saved since
+ * would not be in force, and one more restart is queued.
+ */
+function queueRestart(
+  run: GatewayRun,
+  profile: string,
+  body: () => Promise<boolean>,
+  lease: RuntimeTransitionLease | null = null,
+  stillWanted = ALWAYS,
+): Promise<boolean> {
+  if (isRemoteMode()) return Promise.resolve(false);
+  const queued = run.gatewayRestartByProfile.get(profile);
+  if (queued?.serves(lease, stillWanted)) return queued.outcome;
+
+  const spawns = () => run.spawnCounts.get(profile) ?? 0;
+  let spawnsBefore: number | undefined;
+  const outcome: Promise<boolean> = enqueue(run, () => {
+    spawnsBefore = spawns();
+    return body();
+  }).finally(() => {
+    if (run.gatewayRestartByProfile.get(profile)?.outcome === outcome) run.gatewayRestartByProfile.delete(profile);
+  });
+  run.gatewayRestartByProfile.set(profile, {
+    outcome,
+    // Under another lease, or on another condition, it could be refused for reasons that aren't the newcomer's.
+    serves: (otherLease, otherCondition) =>
+      (spawnsBefore ?? spawns()) === spawns() && otherLease === lease && [ALWAYS, otherCondition].includes(stillWanted),
+  });
+  return outcome;
+}
+
+/** True when a new gateway runs on the present settings and answers. Never rejects. */
+export function restartGateway(
+  run: GatewayRun,
+  profile: string,
+  healthTimeoutMs = GATEWAY_STARTUP_TIMEOUT_MS,
+  pollMs = 250,
+  stopTimeoutMs = 5000,
+  lease?: RuntimeTransitionLease | null,
+  stillWanted: () => boolean = ALWAYS,
+): Promise<boolean> {
+  async function restartGatewayLocallyOnce(): Promise<boolean> {
+    // Asked before the stop: a gateway that could not be started again had better go on.
+    const isHeld = lease ? !ownsProfileRuntimeTransition(lease, profile) : isHeldByAnother(profile);
+    if (isRemoteMode() || !stillWanted() || isHeld) return false;
+    run.availability.ensureInitialized();
+    if (!canSpawnGateway()) return false;
+
+    if (!(await stopGatewayAndWait(run, profile, stopTimeoutMs, pollMs))) {
+      logGatewayError(profile, 'Native restart failed: gateway did not stop before restart');
+      return false;
+    }
+    // A start whose process the stop has just ended is not one to join.
+    await Promise.allSettled([run.gatewayStartByProfile.get(profile)]);
+    if (!stillWanted()) return false;
+    const { success } = await startGatewayDetailed(run, profile, healthTimeoutMs, pollMs, lease);
+    if (!success) await markGatewayRestartFailed(run, profile);
+    return success;
+  }
+
+  const body = () =>
+    restartGatewayLocallyOnce().catch(async (error) => {
+      console.error('[gateway] Native restart failed:', messageOf(error));
+      await markGatewayRestartFailed(run, profile);
+      return false;
+    });
+  return queueRestart(run, profile, body, lease, stillWanted);
+}
+
+/** The same by the engine's own restart command. */
+export const restartGatewayViaCli = (
+  run: GatewayRun,
+  profile: string,
+  timeoutMs = GATEWAY_STARTUP_TIMEOUT_MS,
+  pollMs = 250,
+) => queueRestart(run, profile, () => restartGatewayViaCliOnce(run, profile, timeoutMs, pollMs));
+
+export async function queueGatewayStop(run: GatewayRun, profile: string, timeoutMs = 5000, pollMs = 100) {
+  return isRemoteMode() || queueStop(run, profile, () => stopGatewayAndWait(run, profile, timeoutMs, pollMs));
+}
+
+export async function queueModelConfigForeignPortStop(run: GatewayRun, profile: string) {
+  const stop = () => stopGatewayAndWait(run, profile, 5000, 100, { modelConfigForeignPort: true });
+  return !isRemoteMode() && queueStop(run, profile, stop);
+}
+
+function queueStop(run: GatewayRun, profile: string, stop: () => Promise<boolean>): Promise<boolean> {
+  // Whoever asks for a restart after this stop wants a gateway in the end: the restart before it doesn't leave one.
+  const restart = run.gatewayRestartByProfile.get(profile);
+  if (restart) restart.serves = () => false;
+  return enqueue(run, stop);
+}
+
+/** For a chat that finds the API down: a short start first, then a restart. True when the gateway answers. */
+export async function startGatewayWithRecovery(
+  run: GatewayRun,
+  profile: string,
+  healthTimeoutMs = 8000,
+  pollMs = 250,
+  restartHealthTimeoutMs = GATEWAY_STARTUP_TIMEOUT_MS,
+  restartStopTimeoutMs = 5000,
+): Promise<boolean> {
+  if (isRemoteMode() || isProfileRuntimeTransitioning(profile)) return false;
+  const { success } = await startGatewayDetailed(run, profile, healthTimeoutMs, pollMs);
+  return success || restartGateway(run, profile, restartHealthTimeoutMs, pollMs, restartStopTimeoutMs);
+}

@@ -1,0 +1,88 @@
+import type { ChildProcess } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import type { GatewayStartResult } from '../../shared/engine/gateway.ts';
+import type { RuntimeCredentialIdentity, RuntimeSnapshot } from '../cloud/index.ts';
+import type { GatewayOwnershipProbe, ProcessMark } from '../processes/index.ts';
+import { createApiAvailability } from './availability.ts';
+
+/** A gateway process that this run started. On Windows it is a launcher, and the gateway proper is its child. */
+export interface GatewayChild {
+  readonly proc: ChildProcess;
+  readonly runtimeIdentity: RuntimeCredentialIdentity;
+  /** Started after the engine was proved to keep an organisation's rules. */
+  readonly orgPolicyProven: boolean;
+  launcherStart?: number;
+  boundRuntime?: ProcessMark;
+  /** A start looks ten times a second; each finding is logged once. */
+  readonly diagnosticSeen: Set<string>;
+}
+
+/** What stopping and watching need of the client of a profile's private backend. */
+export interface TuiClientLifecycle {
+  stop(): void;
+  cancelPendingStart(): void;
+  hasActiveLifecycle(): boolean;
+  hasObservedActivity(): Promise<boolean>;
+  needsRelayRestart(): boolean;
+}
+
+export interface TuiGatewayRuntime extends RuntimeSnapshot {
+  proc: ChildProcess;
+}
+
+export interface QueuedRestart {
+  outcome: Promise<boolean>;
+  /** Whether one more request may count on this restart. */
+  serves(lease: unknown, stillWanted: unknown): boolean;
+}
+
+/** All that this run of the application knows of gateways. Every map is keyed by the profile's name, "default" included. */
+export type GatewayRun = ReturnType<typeof createGatewayRun>;
+
+export function createGatewayRun(probe: GatewayOwnershipProbe, platform: NodeJS.Platform = process.platform) {
+  const turns = new Map<string, Promise<unknown>>();
+
+  return {
+    probe,
+    platform,
+    /** Differs for every run, also when the system gives the pid again. */
+    instanceId: randomUUID() as string,
+    availability: createApiAvailability(probe),
+
+    gatewayProcesses: new Map<string, GatewayChild>(),
+    /** Started or adopted by this run. */
+    appStartedProfiles: new Set<string>(),
+    /** How many processes were started for the profile; each has read the settings of its moment. */
+    spawnCounts: new Map<string, number>(),
+    gatewayStartByProfile: new Map<string, Promise<GatewayStartResult>>(),
+    gatewayRestartByProfile: new Map<string, QueuedRestart>(),
+    gatewayRestartQueueTail: Promise.resolve() as Promise<unknown>,
+    /** Windows: launchers of inherited gateways that were stopped, until they are seen gone. */
+    pendingRetirementLaunchers: new Map<string, ProcessMark>(),
+    tuiGatewayClients: new Map<string, TuiClientLifecycle>(),
+    tuiGatewayRuntimeByProfile: new Map<string, TuiGatewayRuntime>(),
+
+    /**
+     * Looking at processes takes time, in which the application goes on. So whoever decides about a profile's gateway,
+     * and acts on it, takes a turn; within a turn nobody asks for another.
+     */
+    inTurn<T>(profile: string, work: () => Promise<T>): Promise<T> {
+      const done = (turns.get(profile) ?? Promise.resolve()).then(work, work);
+      turns.set(profile, done);
+      return done;
+    },
+  };
+}
+
+export const isChildProcessAlive = (proc: ChildProcess | undefined): proc is ChildProcess & { pid: number } =>
+  proc?.pid !== undefined && proc.exitCode === null && proc.signalCode === null;
+
+/** The process that this run started for the profile, while it lives. */
+export function liveChild(run: GatewayRun, profile: string): GatewayChild | undefined {
+  const child = run.gatewayProcesses.get(profile);
+  return isChildProcessAlive(child?.proc) ? child : undefined;
+}
+
+export const logGatewayError = (profile: string, text: string) => console.error(`[gateway:${profile}] ${text}`);
+
+export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -1,0 +1,95 @@
+import { spawn } from 'node:child_process';
+import { closeSync, openSync } from 'node:fs';
+import { join } from 'node:path';
+import { clearGatewayRelayInjection, recordGatewayRelayInjection } from '../cloud/index.ts';
+import { enginePaths, HIDDEN_SUBPROCESS_OPTIONS, ostrelCliArgs, profileHome } from '../engine-files/index.ts';
+import { gatewayCliCommandArgs } from './command.ts';
+import { buildGatewayEnvSnapshot, type EnvironmentSnapshot } from './environment.ts';
+import { removeCurrentGatewayOwnerSidecar } from './ownership/owner.ts';
+import { getProfilePort, notePort } from './ports.ts';
+import { type GatewayChild, type GatewayRun, logGatewayError } from './run.ts';
+
+export const gatewayLogPath = (profile: string) => join(profileHome(profile), 'gateway-stderr.log');
+
+/** Brings the profile's files up to date, and answers what its gateway is given. */
+export async function prepareGatewaySpawn(run: GatewayRun, profile: string): Promise<EnvironmentSnapshot> {
+  run.spawnCounts.set(profile, (run.spawnCounts.get(profile) ?? 0) + 1);
+  const snapshot = buildGatewayEnvSnapshot(profile);
+  notePort(profile, getProfilePort(profile));
+  return snapshot;
+}
+
+/** Runs a gateway command of the engine so that it outlives the application. */
+export function spawnGatewayCommand(
+  profile: string,
+  words: readonly string[],
+  { env, runtimeIdentity }: EnvironmentSnapshot,
+  orgPolicyProven = false,
+): GatewayChild {
+  const log = openLog(profile);
+  try {
+    const proc = spawn(enginePaths.OSTREL_PYTHON, ostrelCliArgs(gatewayCliCommandArgs(profile, words)), {
+      ...HIDDEN_SUBPROCESS_OPTIONS,
+      cwd: enginePaths.OSTREL_REPO,
+      env,
+      stdio: ['ignore', 'ignore', log ?? 'ignore'],
+      detached: true,
+    });
+    proc.unref();
+    return { proc, runtimeIdentity, orgPolicyProven, diagnosticSeen: new Set() };
+  } finally {
+    if (log !== undefined) closeSync(log);
+  }
+}
+
+function openLog(profile: string): number | undefined {
+  try {
+    return openSync(gatewayLogPath(profile), 'a', 0o600);
+  } catch {
+    return undefined; // the gateway works without a log, too
+  }
+}
+
+/** From now until it ends, the child counts as the profile's gateway. */
+export async function trackGatewayChild(
+  run: GatewayRun,
+  profile: string,
+  child: GatewayChild,
+  relayKey: string | null,
+) {
+  const { proc } = child;
+  run.gatewayProcesses.set(profile, child);
+  run.appStartedProfiles.add(profile);
+  recordGatewayRelayInjection(profile, relayKey);
+
+  proc.on('error', ({ message }) => {
+    logGatewayError(profile, `Failed to spawn gateway process: ${message}`);
+    forgetGatewayChild(run, profile, child);
+  });
+  proc.once('close', (code, signal) => {
+    if (code) logGatewayError(profile, `Process ${exitText(profile, code, signal)}`);
+    forgetGatewayChild(run, profile, child);
+    run.availability.startHealthPolling();
+  });
+
+  if (!run.probe.getGatewayProcessPair || !proc.pid) return;
+  const start = await run.probe.getProcessStartIdentity(proc.pid);
+  if (typeof start === 'number') child.launcherStart = start;
+}
+
+export const exitText = (profile: string, code: number | null, signal: string | null) =>
+  `exited with code ${code}${signal ? ` (signal: ${signal})` : ''}. Check ${gatewayLogPath(profile)} for details.`;
+
+/** A late call for a child that has a successor leaves the successor alone. */
+export function forgetGatewayChild(run: GatewayRun, profile: string, child: GatewayChild): void {
+  if (run.gatewayProcesses.get(profile) !== child) return;
+  removeCurrentGatewayOwnerSidecar(run, profile, child.proc.pid);
+  forgetGateway(run, profile);
+}
+
+export function forgetGateway(run: GatewayRun, profile: string): void {
+  run.gatewayProcesses.delete(profile);
+  run.appStartedProfiles.delete(profile);
+  clearGatewayRelayInjection(profile);
+  run.availability.invalidateApiCacheFor(profile);
+}

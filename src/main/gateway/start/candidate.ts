@@ -1,0 +1,106 @@
+import { existsSync } from 'node:fs';
+import type { GatewayStartResult } from '../../../shared/engine/gateway.ts';
+import { currentOrgRuntimeContext, managedRelayEnv, ORG_RUNTIME_POLICY_UNAVAILABLE } from '../../cloud/index.ts';
+import { enginePaths, profileHome } from '../../engine-files/index.ts';
+import {
+  isProfileRuntimeTransitioning,
+  isRemoteMode,
+  MODEL_ENVIRONMENT_TRANSITIONING,
+  ownsProfileRuntimeTransition,
+  type RuntimeTransitionLease,
+} from '../../engine-state/index.ts';
+import { canSpawnGateway, getGatewaySpawnError } from '../command.ts';
+import { requireInstalledOrgGatewayCapability } from '../org-capability.ts';
+import { candidateMatchesGateway } from '../ownership/candidate.ts';
+import { inspectGatewayOwnership } from '../ownership/inspect.ts';
+import { isGatewayRunning, prepareGatewayVacancy } from '../ownership/vacancy.ts';
+import { type GatewayChild, type GatewayRun, liveChild, logGatewayError, messageOf } from '../run.ts';
+import { gatewayLogPath, prepareGatewaySpawn, spawnGatewayCommand, trackGatewayChild } from '../spawn.ts';
+
+/** With a `candidate`, a process was started and has yet to prove itself. */
+export type InitiatedStart = GatewayStartResult & { candidate?: GatewayChild };
+
+export const failedStart = (error: string, more: Partial<GatewayStartResult> = {}): GatewayStartResult => ({
+  success: false,
+  running: false,
+  error,
+  ...more,
+});
+
+/** The first half of a start: adopts the gateway that runs, or starts a process. Within a turn. */
+export async function startGatewayCandidateDetailed(
+  run: GatewayRun,
+  profile: string,
+  lease?: RuntimeTransitionLease | null,
+): Promise<InitiatedStart> {
+  const early = refusal(profile, lease);
+  if (early) return early;
+  run.availability.ensureInitialized();
+
+  let orgPays: boolean;
+  try {
+    orgPays = currentOrgRuntimeContext() !== null && managedRelayEnv(profile) !== null;
+    if (orgPays) await requireInstalledOrgGatewayCapability(enginePaths.OSTREL_PYTHON, enginePaths.OSTREL_REPO);
+  } catch {
+    return failedStart(ORG_RUNTIME_POLICY_UNAVAILABLE); // whatever the reason: without proof the organisation doesn't pay
+  }
+
+  const adopted = (await isGatewayRunning(run, profile)) && (await adoptRunning(run, profile, orgPays));
+  if (adopted) return adopted;
+
+  if (!canSpawnGateway()) return failedStart(getGatewaySpawnError() ?? '');
+  const { controllable, code } = await prepareGatewayVacancy(run, profile);
+  if (!controllable) {
+    const running = code === 'port-owner-mismatch';
+    return failedStart(`Gateway start ownership preflight failed: ${code}`, { running, code });
+  }
+  // Preparing writes into the profile's home, and would bring a deleted profile back.
+  if (profile !== 'default' && !existsSync(profileHome(profile))) return failedStart('profile-not-found');
+
+  const snapshot = await prepareGatewaySpawn(run, profile);
+  const late = refusal(profile, lease);
+  if (late) return late;
+  const logPath = gatewayLogPath(profile);
+  let candidate: GatewayChild;
+  try {
+    candidate = spawnGatewayCommand(profile, ['gateway'], snapshot, orgPays);
+  } catch (failure) {
+    const error = `Failed to start the gateway process: ${messageOf(failure)}`;
+    logGatewayError(profile, error);
+    return failedStart(error, { logPath });
+  }
+  await trackGatewayChild(run, profile, candidate, snapshot.relayKey);
+  return { success: true, running: true, logPath, candidate };
+}
+
+/** Whether somebody else is changing the profile's engine. */
+export const isHeldByAnother = (profile: string, lease?: RuntimeTransitionLease | null) =>
+  isProfileRuntimeTransitioning(profile) && !ownsProfileRuntimeTransition(lease, profile);
+
+/** Asked again after the waits. */
+function refusal(profile: string, lease?: RuntimeTransitionLease | null): GatewayStartResult | undefined {
+  if (!isRemoteMode())
+    return isHeldByAnother(profile, lease) ? failedStart(MODEL_ENVIRONMENT_TRANSITIONING) : undefined;
+  console.warn('[gateway] startGateway() called in remote/SSH mode — refusing local spawn');
+  return failedStart(
+    'The local gateway can only be started in local mode. Switch to local mode, or start the gateway on the remote Quorvel host.',
+  );
+}
+
+/** Nothing when the gateway has ended meanwhile. */
+async function adoptRunning(run: GatewayRun, profile: string, orgPays: boolean) {
+  const child = liveChild(run, profile);
+  // A process that this run didn't start can't carry the proof.
+  if (orgPays && !child?.orgPolicyProven) return failedStart(ORG_RUNTIME_POLICY_UNAVAILABLE, { running: true });
+
+  const ownership = await inspectGatewayOwnership(run, profile, { allowAdoption: true });
+  if (ownership.code === 'not-running' && !liveChild(run, profile)) return undefined;
+  if (child ? await candidateMatchesGateway(run, profile, child, ownership) : ownership.controllable) {
+    run.appStartedProfiles.add(profile);
+    return { success: true, running: true, alreadyRunning: true, code: ownership.code };
+  }
+  const code = ownership.controllable ? 'ownership-drift' : ownership.code;
+  const error = `Gateway ownership conflict: ${code}`;
+  logGatewayError(profile, error);
+  return failedStart(error, { running: true, code });
+}

@@ -1,0 +1,93 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { GatewayStartResult } from '../../../shared/engine/gateway.ts';
+import type { RuntimeTransitionLease } from '../../engine-state/index.ts';
+import { lookAtRecordedGateway } from '../ownership/recorded-gateway.ts';
+import { getProfilePort } from '../ports.ts';
+import { gatewayRecordProfileMatches } from '../records/pid-record.ts';
+import { type GatewayRun, logGatewayError, messageOf } from '../run.ts';
+import { type InitiatedStart, startGatewayCandidateDetailed } from './candidate.ts';
+import { awaitRunningGateway, establishGatewayStartCandidate, type Patience } from './establish.ts';
+
+export { isHeldByAnother } from './candidate.ts';
+
+export const GATEWAY_STARTUP_TIMEOUT_MS = 30_000;
+/** For how long a refusal that may pass by itself is asked again. */
+const SECOND_LOOK_MS = 3000;
+
+/** Starts or adopts the profile's gateway, and waits until it answers. However many ask, they share one start. */
+export function startGatewayDetailed(
+  run: GatewayRun,
+  profile: string,
+  timeoutMs = GATEWAY_STARTUP_TIMEOUT_MS,
+  pollMs = 100,
+  lease?: RuntimeTransitionLease | null,
+): Promise<GatewayStartResult> {
+  const underWay = run.gatewayStartByProfile.get(profile);
+  if (underWay) return underWay;
+  const patience = { timeoutMs: Math.max(1, timeoutMs), pollMs: Math.max(1, pollMs) };
+  const start = startOrAdoptRival(run, profile, patience, lease).finally(() =>
+    run.gatewayStartByProfile.delete(profile),
+  );
+  run.gatewayStartByProfile.set(profile, start);
+  return start;
+}
+
+/** The same for those who don't wait: only the log hears of a failure. */
+export function startGateway(run: GatewayRun, profile: string): void {
+  if (run.gatewayStartByProfile.has(profile)) return;
+  const failed = (why: string) => logGatewayError(profile, `background start failed: ${why}`);
+  startGatewayDetailed(run, profile).then(
+    ({ success, error, code }) => success || failed(error ?? code ?? 'unknown'),
+    (error) => failed(messageOf(error)),
+  );
+}
+
+/**
+ * A run that was killed may have left a gateway on its way up, which nothing tells of until it listens. If that one gets
+ * the port before ours does, it is the profile's gateway.
+ */
+async function startOrAdoptRival(
+  run: GatewayRun,
+  profile: string,
+  patience: Patience,
+  lease?: RuntimeTransitionLease | null,
+): Promise<GatewayStartResult> {
+  for (let round = 1; ; round++) {
+    const { candidate, ...initiated } = await initiate(run, profile, patience, lease);
+    if (!initiated.success) return initiated;
+    if (!candidate) return awaitRunningGateway(run, profile, initiated, patience);
+    const result = await establishGatewayStartCandidate(run, profile, candidate, patience);
+    if (result.success || round > 1 || !(await listensAsGateway(run, profile))) return result;
+  }
+}
+
+async function initiate(
+  run: GatewayRun,
+  profile: string,
+  { timeoutMs, pollMs }: Patience,
+  lease?: RuntimeTransitionLease | null,
+): Promise<InitiatedStart> {
+  const deadline = performance.now() + Math.min(timeoutMs, SECOND_LOOK_MS);
+  for (;;) {
+    const initiated = await run.inTurn(profile, () => startGatewayCandidateDetailed(run, profile, lease));
+    const mayPass =
+      initiated.code === 'probe-timeout' ||
+      (initiated.code === 'port-owner-mismatch' && (await isHalfWayUp(run, profile)));
+    if (!mayPass || performance.now() >= deadline) return initiated;
+    await wait(pollMs);
+  }
+}
+
+/** Listening and recording itself are two steps, in either order. */
+async function isHalfWayUp(run: GatewayRun, profile: string): Promise<boolean> {
+  if (await listensAsGateway(run, profile)) return true;
+  const { state } = await lookAtRecordedGateway(run.probe, profile);
+  return state === 'live' && (await run.probe.getListeningPids(getProfilePort(profile)))?.length === 0;
+}
+
+/** A reason to look again, and no proof of anything. */
+async function listensAsGateway({ probe }: GatewayRun, profile: string): Promise<boolean> {
+  const [listener] = (await probe.getListeningPids(getProfilePort(profile))) ?? [];
+  const argv = listener !== undefined && (await probe.getProcessCommandLine(listener));
+  return !!argv && gatewayRecordProfileMatches({ argv }, profile);
+}

@@ -1,0 +1,181 @@
+import { lstatSync } from 'node:fs';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { GatewayOwnershipCode } from '../../shared/engine/gateway.ts';
+import { isRemoteMode } from '../engine-state/index.ts';
+import { endProcessTrees, type InventoryBudget } from '../processes/index.ts';
+import { answersHealth, localApiUrl } from './api-address.ts';
+import { candidateMatchesGateway } from './ownership/candidate.ts';
+import { inspectGatewayOwnership } from './ownership/inspect.ts';
+import { currentDesktopExclusivityFailure } from './ownership/owner.ts';
+import { lookAtRecordedGateway, mayBeRunning } from './ownership/recorded-gateway.ts';
+import type { GatewayOwnershipResult } from './ownership/result.ts';
+import {
+  isGatewayRunning,
+  prepareGatewayVacancy,
+  retirementLauncherExited,
+  unrelatedGatewayPortListener,
+} from './ownership/vacancy.ts';
+import { getProfilePort } from './ports.ts';
+import { gatewayOwnerSidecarPath, readGatewayOwnerSidecar } from './records/owner-sidecar.ts';
+import { gatewayPidPath, readPidFileEntry } from './records/pid-record.ts';
+import { removeGatewayOwnerCas, removeGatewayPidCas } from './records/swap.ts';
+import { type GatewayRun, isChildProcessAlive, liveChild, logGatewayError } from './run.ts';
+import { forgetGateway } from './spawn.ts';
+
+export interface GatewayStopResult {
+  /** True only when the gateway is proved gone. */
+  clean: boolean;
+  cause: 'retired' | 'retirement-unverified' | GatewayOwnershipCode;
+  portConflict?: number;
+}
+
+export interface GatewayStopOptions {
+  /** The engine is about to be replaced: a profile without any trace of a gateway is done at once. */
+  forInstall?: boolean;
+  desktopInventoryBudget?: InventoryBudget;
+  /** A change of the model goes on while a stranger holds the profile's port. */
+  modelConfigForeignPort?: boolean;
+  describePortConflict?: boolean;
+  onResult?(result: GatewayStopResult): void;
+}
+
+interface Stop extends GatewayStopOptions {
+  run: GatewayRun;
+  profile: string;
+  timeoutMs: number;
+  pollMs: number;
+}
+
+const RETIRED: GatewayStopResult = { clean: true, cause: 'retired' };
+const UNVERIFIED: GatewayStopResult = { clean: false, cause: 'retirement-unverified' };
+const DRIFTED: GatewayStopResult = { clean: false, cause: 'ownership-drift' };
+
+/**
+ * Ends the profile's gateway and its private backend with all their workers, once it is proved that they are this run's.
+ * The records go only when nothing is left and nobody answers on the port.
+ */
+export async function stopGatewayAndWaitResult(
+  run: GatewayRun,
+  profile: string,
+  timeoutMs = 5000,
+  pollMs = 100,
+  options: GatewayStopOptions = {},
+): Promise<GatewayStopResult> {
+  if (isRemoteMode()) return RETIRED;
+  if (options.forInstall) run.tuiGatewayClients.get(profile)?.cancelPendingStart();
+  return run.inTurn(profile, () => proveAndRetire({ ...options, run, profile, timeoutMs, pollMs }));
+}
+
+export async function stopGatewayAndWait(...stop: Parameters<typeof stopGatewayAndWaitResult>): Promise<boolean> {
+  const result = await stopGatewayAndWaitResult(...stop);
+  stop[4]?.onResult?.(result);
+  return result.clean;
+}
+
+/** For those who don't wait. Without `force`, a gateway that this run neither started nor adopted is left alone. */
+export function stopGateway(run: GatewayRun, profile: string, force = false): void {
+  if (!force && !run.appStartedProfiles.has(profile)) return;
+  stopGatewayAndWait(run, profile).catch((error) => logGatewayError(profile, `Stop failed: ${error}`));
+}
+
+async function proveAndRetire(stop: Stop): Promise<GatewayStopResult> {
+  const { run, profile, desktopInventoryBudget: budget } = stop;
+  const refuse = ({ code, portConflict }: Pick<GatewayOwnershipResult, 'code' | 'portConflict'>) => {
+    logGatewayError(profile, `Refusing stop: ${code}`);
+    return { clean: false, cause: code, ...(portConflict && { portConflict }) };
+  };
+
+  const shared = await currentDesktopExclusivityFailure(run, budget);
+  if (shared) return refuse({ code: shared });
+
+  if (mayBeRunning(await lookAtRecordedGateway(run.probe, profile))) {
+    const options = { allowAdoption: true, desktopExclusivityProven: true };
+    const ownership = await inspectGatewayOwnership(run, profile, options);
+    if (ownership.inheritedLauncher) run.pendingRetirementLaunchers.set(profile, ownership.inheritedLauncher);
+    if (ownership.controllable) return retire(stop, ownership);
+    if (ownership.code !== 'not-running') return refuse(ownership);
+  }
+
+  if (!(await retirementLauncherExited(run, profile))) return UNVERIFIED;
+  if (liveChild(run, profile)) return retire(stop); // still on its way up
+  const untraced = stop.forInstall && withoutAnyTrace(run, profile);
+  if (untraced) return untraced;
+  if (stop.modelConfigForeignPort && (await unrelatedGatewayPortListener(run, profile))) return retire(stop, 'foreign');
+  const vacancy = await prepareGatewayVacancy(run, profile, budget, stop.describePortConflict);
+  return vacancy.controllable ? retire(stop) : refuse(vacancy);
+}
+
+/** Nothing when there is something to look into. */
+function withoutAnyTrace(run: GatewayRun, profile: string): GatewayStopResult | undefined {
+  const isKnown = run.appStartedProfiles.has(profile) || run.tuiGatewayRuntimeByProfile.has(profile);
+  if (isKnown || readPidFileEntry(profile)) return undefined;
+  try {
+    if (lstatSync(gatewayPidPath(profile), { throwIfNoEntry: false })) return DRIFTED;
+    const path = gatewayOwnerSidecarPath(profile);
+    const sidecar = lstatSync(path, { throwIfNoEntry: false });
+    if (sidecar) return sidecar.isFile() && readGatewayOwnerSidecar(path).raw?.trim() ? undefined : DRIFTED;
+  } catch {
+    return DRIFTED; // there may be a record
+  }
+  run.tuiGatewayClients.delete(profile);
+  return RETIRED;
+}
+
+/** `onPort` is the proof of the recorded gateway, or says that a stranger listens there. */
+async function retire(stop: Stop, onPort?: GatewayOwnershipResult | 'foreign'): Promise<GatewayStopResult> {
+  const { run, profile, timeoutMs, pollMs } = stop;
+  const ownership = onPort === 'foreign' ? undefined : onPort;
+  const child = liveChild(run, profile);
+  const isPair = run.platform === 'win32' && child && ownership && child.proc.pid !== ownership.pid;
+  if (isPair && !(await candidateMatchesGateway(run, profile, child, ownership))) return DRIFTED;
+
+  // Cancelled first, so that no backend comes up between this look and the end.
+  const client = run.tuiGatewayClients.get(profile);
+  client?.cancelPendingStart();
+  const backend = run.tuiGatewayRuntimeByProfile.get(profile);
+  const port = getProfilePort(profile);
+  const sidecarPath = gatewayOwnerSidecarPath(profile);
+  const { raw } = readGatewayOwnerSidecar(sidecarPath);
+
+  const started = [child?.proc, backend?.proc].filter(isChildProcessAlive).map(({ pid }) => pid);
+  const all = [...new Set([...started, ...(ownership?.pid ? [ownership.pid] : [])])];
+  run.availability.invalidateApiCacheFor(profile);
+  const { clean } = await endProcessTrees(
+    () => (isPair ? started : all), // the launcher's tree holds the gateway
+    () => client?.stop(),
+    { verify: all, maxWaitMs: timeoutMs, pollMs: Math.min(pollMs, 100) },
+  );
+  if (!clean || !(await retirementLauncherExited(run, profile))) return notRetired(run, profile);
+
+  if (run.tuiGatewayRuntimeByProfile.get(profile) === backend) run.tuiGatewayRuntimeByProfile.delete(profile);
+  if (run.tuiGatewayClients.get(profile) === client) run.tuiGatewayClients.delete(profile);
+  const stranger = onPort === 'foreign' && (await unrelatedGatewayPortListener(run, profile));
+  if (!stranger && !(await waitForApiServerStopped(port, timeoutMs, pollMs))) return notRetired(run, profile);
+
+  const left = await lookAtRecordedGateway(run.probe, profile);
+  if (left.state === 'gone') removeGatewayPidCas(left.entry);
+  if (raw !== undefined) removeGatewayOwnerCas(sidecarPath, raw);
+  forgetGateway(run, profile);
+  return RETIRED;
+}
+
+async function waitForApiServerStopped(port: number, timeoutMs: number, pollMs: number): Promise<boolean> {
+  const deadline = performance.now() + timeoutMs;
+  while (await answersHealth(localApiUrl(port))) {
+    if (performance.now() >= deadline) return false;
+    await wait(pollMs);
+  }
+  return true;
+}
+
+async function notRetired(run: GatewayRun, profile: string): Promise<GatewayStopResult> {
+  await markGatewayRestartFailed(run, profile);
+  return UNVERIFIED;
+}
+
+/** What still lives stays tracked, so that the next attempt finds the same; what is gone is forgotten. */
+export async function markGatewayRestartFailed(run: GatewayRun, profile: string): Promise<void> {
+  if (!(await isGatewayRunning(run, profile)) && !liveChild(run, profile)) forgetGateway(run, profile);
+  run.availability.invalidateApiCacheFor(profile);
+  run.availability.startHealthPolling();
+}

@@ -1,0 +1,35 @@
+/** What psutil would tell of a process on Linux, without the cost of starting Python. */
+import { readFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { pidIsAlive } from '../engine-files/index.ts';
+import { parseProcStat } from './process-table.ts';
+
+/** The system counts in hundredths of a second since the boot. */
+export function linuxStartTime(ticksSinceBoot: string, proc = '/proc'): number {
+  const [, boot] = /^btime (\d+)$/m.exec(readFileSync(`${proc}/stat`, 'utf8')) ?? [];
+  if (!boot) throw new Error('no time of the boot');
+  return Number(boot) * 100 + Number(ticksSinceBoot);
+}
+
+/** One that only waits for its parent to ask how it ended counts as dead. */
+export async function linuxStartIdentity(pid: number): Promise<number | 'dead' | null> {
+  try {
+    const row = parseProcStat(await readFile(`/proc/${pid}/stat`, 'utf8'));
+    return row ? linuxStartTime(row.started) : 'dead';
+  } catch {
+    return pidIsAlive(pid) ? null : 'dead'; // another user's may be hidden
+  }
+}
+
+export async function linuxCommandLine(pid: number): Promise<string[] | null> {
+  try {
+    const text = await readFile(`/proc/${pid}/cmdline`, 'utf8');
+    return text ? text.replace(/\0$/, '').split('\0') : [];
+  } catch {
+    return null; // ended meanwhile, or hidden
+  }
+}
+
+/** Linux works the boot's time out from the clock, in whole seconds: when the clock is set, every start moves by those. */
+export const differsByClockChange = (start: number, recorded: number, platform: NodeJS.Platform = process.platform) =>
+  platform === 'linux' && (start - recorded) % 100 === 0;
