@@ -1,4 +1,7 @@
+import { sessionHistoryEn } from './session-history.ts';
+
 export const sessionsEn = {
+  ...sessionHistoryEn,
   newConversation: 'New conversation',
   newChat: 'New Chat',
   closeTab: 'Close tab',

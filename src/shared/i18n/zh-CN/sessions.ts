@@ -1,4 +1,7 @@
+import { sessionHistoryZh } from './session-history.ts';
+
 export const sessionsZh = {
+  ...sessionHistoryZh,
   newConversation: '新对话',
   newChat: '新聊天',
   closeTab: '关闭标签',
