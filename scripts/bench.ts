@@ -4,7 +4,7 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { type Measured, show } from './bench/measured.ts';
 
-const PARTS = ['launch', 'chat', 'dashboard', 'history'];
+const PARTS = ['launch', 'chat', 'dashboard', 'gateway', 'history'];
 
 /** In a process of its own: each part has its own engine home, and none finds another's memory or caches. */
 async function measure(part: string): Promise<Measured[]> {

@@ -31,7 +31,7 @@ test('one engine server for the profile, and none when the application has ended
     expect(second).toBe(first);
     application.process.kill(signal);
     await once(application.process, 'exit');
-    await expect.poll(engineProcesses).toHaveLength(signal === 'SIGKILL' ? 1 : 0);
+    await expect.poll(engineProcesses).toEqual([]);
   }
   const application = await user.start();
   await startDashboard(application);

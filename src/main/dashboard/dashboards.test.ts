@@ -1,6 +1,7 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -103,13 +104,6 @@ test('the end of the application waits for workers whose server is gone already'
   expect(engineProcesses()).toEqual([]);
 });
 
-test('the copy of a profile at work leaves the original’s server alone', async () => {
-  const original = await dashboards.startDashboard('work');
-  cpSync(join(home, 'profiles/work'), join(home, 'profiles/copy'), { recursive: true });
-  expect(await dashboards.startDashboard('copy')).toMatchObject({ running: true });
-  expect(pidOf(dashboards.getDashboardStatus('work'))).toBe(pidOf(original));
-});
-
 test('other credentials call for another server, the same ones for the same', async () => {
   const first = await dashboards.startDashboard();
   expect(pidOf(await dashboards.startDashboard())).toBe(pidOf(first));
@@ -139,26 +133,58 @@ test('nothing starts while somebody changes the engine, and an update overtakes 
   markBackendUpdateInFlight(false);
 });
 
-test('servers that a killed application left behind end, at the latest before their profile’s next start', async () => {
+/** An application with two servers and their workers, to be killed. */
+async function doomedApplication() {
   const program = `
     const { createDashboards } = await import(${JSON.stringify(join(import.meta.dirname, 'index.ts'))});
     const { startDashboard } = createDashboards();
-    const started = await Promise.all([startDashboard('default'), startDashboard('work')]);
-    console.log(started.map(({ connection }) => connection.pid).join());`;
-  const killed = spawn(process.execPath, ['--input-type=module', '-e', program], {
+    await Promise.all([startDashboard('default'), startDashboard('work')]);
+    console.log();`;
+  const application = spawn(process.execPath, ['--input-type=module', '-e', program], {
+    env: { ...process.env, OSTREL_STANDIN: 'ignore-term,worker' },
     stdio: ['ignore', 'pipe', 'inherit'],
   });
-  const [pids] = await once(killed.stdout, 'data');
-  killed.kill('SIGKILL');
-  await once(killed, 'exit');
-  expect(engineProcesses()).toHaveLength(2);
+  await once(application.stdout, 'data');
+  expect(engineProcesses()).toHaveLength(4);
+  return application;
+}
 
-  const next = await dashboards.startDashboard('default');
-  expect(next.running).toBe(true);
-  expect(String(pids)).not.toContain(String(pidOf(next)));
-  expect(engineProcesses()).toHaveLength(2);
+test('servers and workers end with an application that is killed', async () => {
+  (await doomedApplication()).kill('SIGKILL');
+  await expect.poll(engineProcesses, { timeout: 10_000 }).toEqual([]);
+}, 30_000);
+
+test('what is left all the same ends at the next start, under any data root; a living application’s servers stay', async () => {
+  const application = await doomedApplication();
+  vi.stubEnv('OSTREL_HOME', join(home, 'profiles/work'));
   await dashboards.endLeftoverServers();
-  expect(engineProcesses()).toEqual([expect.stringContaining(String(pidOf(next)))]);
+  expect(engineProcesses()).toHaveLength(4);
+
+  const guard = execFileSync('pgrep', ['-P', String(application.pid), '-x', 'sh'], { encoding: 'utf8' });
+  application.kill('SIGSTOP');
+  process.kill(Number(guard), 'SIGKILL');
+  application.kill('SIGKILL');
+  await once(application, 'exit');
+  expect(engineProcesses()).toHaveLength(4);
+  await dashboards.endLeftoverServers();
+  expect(engineProcesses()).toEqual([]);
+}, 30_000);
+
+test('the workers of a server that dies end too', async () => {
+  vi.stubEnv('OSTREL_STANDIN', 'worker');
+  process.kill(Number(pidOf(await dashboards.startDashboard())), 'SIGKILL');
+  await expect.poll(engineProcesses, { timeout: 10_000 }).toEqual([]);
+});
+
+test('whoever takes the server’s port first is told nothing, and is not taken for it', async () => {
+  vi.stubEnv('OSTREL_STANDIN', 'delay=1');
+  const starting = dashboards.startDashboard();
+  const port = await vi.waitUntil(() => /--port (\d+)/.exec(engineProcesses().join())?.[1], { interval: 10 });
+  const asked = vi.fn((_request, answer) => answer.end('{}'));
+  const thief = createServer(asked).listen(Number(port), '127.0.0.1');
+  expect(await starting).toMatchObject({ running: false });
+  thief.close();
+  expect(asked).not.toHaveBeenCalled();
 });
 
 test('a first prompt is proved for the live server only, and only when its program is the shipped one', async () => {

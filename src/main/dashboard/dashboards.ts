@@ -1,9 +1,8 @@
 import { injectDashboardRuntimeSnapshot, relayInjectionNeedsRestart } from '../cloud/index.ts';
-import { listProfiles } from '../engine-files/index.ts';
 import { createDashboardActivity } from './activity/index.ts';
 import { createFirstSubmit } from './first-submit/index.ts';
 import { isCurrentDashboard } from './identity.ts';
-import { endLeftoverServer } from './leftover.ts';
+import { endLeftoverServers } from './leftover.ts';
 import { createDashboardRegistry } from './registry.ts';
 import { createDashboardStart, dashboardRuntimeIdentityNeedsRestart } from './start.ts';
 import { getDashboardStatus } from './status.ts';
@@ -36,21 +35,6 @@ export function createDashboards({ resources, readyLimitMs = 45_000 }: Dashboard
   function stopAllDashboards(): Promise<{ clean: boolean }> {
     closing ??= endEverything();
     return closing;
-  }
-
-  /**
-   * Ends what an earlier run left behind because it was killed. A profile's start does so too, but some profiles may
-   * not be opened for weeks.
-   */
-  async function endLeftoverServers(): Promise<void> {
-    const profiles = await listProfiles();
-    await Promise.all(
-      profiles.map(({ id }) =>
-        registry.serializeDashboardStart(id, async () => {
-          if (!registry.live(id)) await endLeftoverServer(id, registry);
-        }),
-      ),
-    );
   }
 
   /** The profiles whose servers have other credentials than they would get now. */

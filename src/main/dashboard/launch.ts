@@ -3,7 +3,6 @@ import type { DashboardStatus } from '../../shared/dashboard/status.ts';
 import type { ManagedRouteOverride } from '../cloud/index.ts';
 import { redactInstallerText, setBackendSelfCheck } from '../engine-state/index.ts';
 import type { RootLease } from '../roots/index.ts';
-import { recordServer } from './leftover.ts';
 import { dashboardLogPath } from './log-file.ts';
 import { dashboardHasPrebuiltWebDist } from './program.ts';
 import { waitForDashboardReady } from './readiness.ts';
@@ -54,7 +53,8 @@ export async function launchDashboard(parts: LaunchParts, { current, ...launch }
     const startupFailed = current();
     setBackendSelfCheck(current, { startup: 'failed' });
     if (entry) {
-      await endServer(entry);
+      const { clean } = await endServer(entry);
+      if (clean) await entry.workersEnded;
       registry.remove(key, entry);
     }
     const error = redactInstallerText(failure instanceof Error ? failure.message : String(failure));
@@ -67,8 +67,7 @@ export async function launchDashboard(parts: LaunchParts, { current, ...launch }
 async function proveReady(entry: ManagedDashboard, limitMs: number): Promise<void> {
   const exit = watchExit(entry.proc);
   try {
-    await recordServer(entry);
-    await exit.before(waitForDashboardReady(entry.connection, limitMs, exit.seen));
+    await exit.before(waitForDashboardReady(entry, limitMs, exit.seen));
     await exit.before(probeDashboardWebSocket(entry.connection, 5000));
   } finally {
     exit.stop();

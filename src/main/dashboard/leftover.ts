@@ -1,85 +1,94 @@
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { pidIsAlive, profileHome } from '../engine-files/index.ts';
-import { endProcessTrees, findProcess, gatewayOwnershipProbe } from '../processes/index.ts';
-import { replaceFile } from '../roots/index.ts';
-import type { DashboardRegistry, ManagedDashboard } from './registry.ts';
+/**
+ * Servers end with the application, whatever ends it. Each carries a mark in its environment from its first instant,
+ * which its workers inherit: so they are found without any record, under any data root, and after their parent has gone.
+ */
+import { type ChildProcess, spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import type { Socket } from 'node:net';
+import { enginePaths } from '../engine-files/index.ts';
+import { runProbe } from '../processes/index.ts';
 
-/** A process, told apart from every other one that ever had its pid. */
-interface Mark {
-  pid: number;
-  started: string;
-}
+const MARK = 'QUORVEL_SERVER_MARK';
+/** The marks of this run begin so. */
+const RUN = `${process.pid}:${randomUUID()}:`;
 
-/** Lies beside the log, for the case that this application is killed and leaves its server behind. */
-interface ServerRecord {
-  server: Mark;
-  startedBy: Mark;
-}
+/**
+ * Ends the processes of this engine's interpreter whose application has ended, or whose mark begins as the argument does,
+ * with all below them. What else the agent has opened for the user stays, and so does a gateway that it has started.
+ */
+const END_LEFTOVERS = `
+import contextlib, psutil, sys
 
-const recordFile = (home: string) => join(home, 'dashboard-server.json');
+ended = tuple(sys.argv[1:])
+me = psutil.Process()
+programs = (sys.executable, me.cmdline()[0])  # on some systems the interpreter goes on under another name
 
-/** Of this process, asked only once: on Windows the answer takes a while in which nothing else happens. */
-let ownStart: string | null | undefined;
+def is_gateway(process):
+    return any("gateway" in words[1:] and "serve" not in words and words[0] in programs
+               for words in map(command_line, [process, *process.parents()]))
 
-export async function recordServer({ proc, profileHome: home }: ManagedDashboard): Promise<void> {
-  const started = proc.pid && (await startOf(proc.pid));
-  ownStart ??= await startOf(process.pid);
-  if (!proc.pid || !started || !ownStart) return;
-  const record: ServerRecord = {
-    server: { pid: proc.pid, started },
-    startedBy: { pid: process.pid, started: ownStart },
+def command_line(process):
+    with contextlib.suppress(psutil.Error):
+        return process.cmdline() or [""]
+    return [""]
+
+def has_owner(process, mark):
+    try:
+        owner = psutil.Process(int(mark.split(":")[0]))
+        return owner.status() != psutil.STATUS_ZOMBIE and owner.create_time() <= process.create_time()
+    except psutil.NoSuchProcess:
+        return False
+
+left = set()
+for process in psutil.process_iter():
+    with contextlib.suppress(psutil.Error, ValueError):
+        mark = process != me and command_line(process)[0] in programs and process.environ().get("${MARK}")
+        if mark and (mark.startswith(ended) or not has_owner(process, mark)):
+            left.update(found for found in [process, *process.children(True)] if not is_gateway(found))
+
+for end in (psutil.Process.terminate, psutil.Process.kill):
+    for process in left:
+        with contextlib.suppress(psutil.Error):
+            end(process)  # refuses when the pid has become another's
+    left = psutil.wait_procs(left, 0.3)[1]
+`;
+
+let isGuarded = false;
+
+/** Marks the environment of a server that is about to start. `watch` ends its workers should it end by itself. */
+export function markServer(env: NodeJS.ProcessEnv) {
+  const mark = `${RUN}${randomUUID()}`;
+  env[MARK] = mark;
+  // Windows ends the children of this process with it.
+  if (process.platform !== 'win32' && !isGuarded) startGuard();
+  return function watch(proc: ChildProcess): Promise<void> {
+    return new Promise((resolve) => {
+      proc.once('exit', () => resolve(proc.killed ? undefined : endLeftovers([mark]))).once('error', () => resolve());
+    });
   };
-  try {
-    replaceFile(recordFile(home), JSON.stringify(record));
-  } catch (error) {
-    // A full disk, for instance: the server itself may do without it.
-    console.warn('[dashboard] the server was not recorded', error);
-  }
 }
 
-/** Ends the server that an earlier run of the application left behind for the profile, with all its workers. */
-export async function endLeftoverServer(profile: string, registry: DashboardRegistry): Promise<void> {
-  const record = readRecord(recordFile(profileHome(profile)));
-  // Whoever copies a profile copies the record, too: it then names the server of the original.
-  if (!record || registry.hasProcess(record.server.pid)) return;
-  const { server, startedBy } = record;
-  if ((await startOf(server.pid)) !== server.started) return;
-  if (startedBy.pid !== process.pid) {
-    // Another instance of the application may be at work in this data root.
-    const start = await startOf(startedBy.pid);
-    if (start === null || start === startedBy.started) return;
-  }
-  const { clean } = await endProcessTrees(() => [server.pid]);
-  if (!clean) console.warn('[dashboard] a server of an earlier run could not be ended', server.pid);
+/** For what is left all the same, as when the guard was killed too. */
+export const endLeftoverServers = () => endLeftovers([]);
+
+async function endLeftovers(marks: string[]): Promise<void> {
+  await runProbe(enginePaths.OSTREL_PYTHON, ['-B', '-c', END_LEFTOVERS, ...marks], 10_000, {
+    cwd: enginePaths.OSTREL_REPO,
+  });
 }
 
-function readRecord(file: string): ServerRecord | undefined {
-  try {
-    const { server, startedBy } = JSON.parse(readFileSync(file, 'utf8'));
-    return isMark(server) && isMark(startedBy) ? { server, startedBy } : undefined;
-  } catch {
-    return undefined; // no record, or one that says nothing: there is nothing that may be signalled
-  }
-}
-
-const isMark = (value: Partial<Mark> | undefined): value is Mark =>
-  Number.isSafeInteger(value?.pid) && Number(value?.pid) > 1 && typeof value?.started === 'string';
-
-/** When the process began; undefined when there is none with this pid, null when nobody can say. */
-async function startOf(pid: number): Promise<string | null | undefined> {
-  if (!pidIsAlive(pid)) return undefined;
-  if (process.platform === 'win32') {
-    const start = await gatewayOwnershipProbe.getProcessStartIdentity(pid);
-    if (start === 'dead') return undefined;
-    return start === null ? null : String(start);
-  }
-  const found = await findProcess(pid);
-  return found && `${bootMark()}${found.started}`;
-}
-
-/** Linux counts starts from the boot, so the same numbers may come back after the next one. */
-function bootMark(): string {
-  if (process.platform !== 'linux') return '';
-  return `${readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim()} `;
+/** A shell that waits on a pipe which only this process holds: the system closes it, however the process ends. */
+function startGuard(): void {
+  isGuarded = true;
+  const started = spawn('/bin/sh', ['-c', 'read -r _; exec "$INTERPRETER" -B -c "$PROGRAM" "$RUN"'], {
+    cwd: '/',
+    env: { INTERPRETER: enginePaths.OSTREL_PYTHON, PROGRAM: END_LEFTOVERS, RUN },
+    stdio: ['pipe', 'ignore', 'ignore'],
+    detached: true,
+  });
+  const forget = () => {
+    isGuarded = false; // the next server brings another
+  };
+  started.once('exit', forget).once('error', forget).unref();
+  (started.stdin as Socket | null)?.unref();
 }

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { DashboardConnection } from '../../shared/dashboard/status.ts';
+import { proveListener } from './listener.ts';
 import { requestJson } from './requests.ts';
 
 const PAUSE_MS = 500;
@@ -8,14 +8,16 @@ const CLOSED_PORT_PAUSE_MS = 15;
 
 /** Resolves as soon as the server answers; rejects once the time is over or `stopped` says that nobody will answer. */
 export async function waitForDashboardReady(
-  { baseUrl, token }: DashboardConnection,
+  server: Parameters<typeof proveListener>[0],
   timeoutMs = 45_000,
   stopped: () => boolean = () => false,
 ): Promise<void> {
+  const { baseUrl, token } = server.connection;
   const deadline = performance.now() + timeoutMs;
   let reason = 'dashboard did not respond';
   while (performance.now() < deadline && !stopped()) {
     try {
+      await proveListener(server);
       const left = Math.ceil(deadline - performance.now());
       await requestJson(new URL('/api/status', baseUrl).href, token, Math.min(left, 5000));
       return;

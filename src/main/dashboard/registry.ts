@@ -17,6 +17,8 @@ export interface ManagedDashboard {
   /** Data root and profile home at its start. */
   readonly identityRoot: string;
   readonly profileHome: string;
+  /** Resolves once the server has ended, and the workers that it left by ending on its own. */
+  readonly workersEnded: Promise<void>;
   /** Windows starts a launcher, which may start the server proper. */
   launcherIdentity?: LauncherIdentity;
   serveIdentity?: { pid: number; startTime: number };
@@ -64,7 +66,6 @@ export function createDashboardRegistry() {
     live,
     serializeDashboardStart,
     keys: () => [...entries.keys()].filter(live),
-    hasProcess: (pid: number) => [...entries.values()].some(({ proc }) => proc.pid === pid),
     /** Without a key: whether any profile's server is being started. */
     isStarting: (key?: string) => (key === undefined ? startTails.size > 0 : startTails.has(key)),
   };

@@ -11,6 +11,7 @@ import {
   ostrelCliArgs,
   profileHome,
 } from '../engine-files/index.ts';
+import { markServer } from './leftover.ts';
 import { openLogFile } from './log-file.ts';
 import { buildLocalDashboardCliArgs, webDistFolder } from './program.ts';
 import type { ManagedDashboard } from './registry.ts';
@@ -36,6 +37,7 @@ export function prepareServer({ key, port, override, logPath, prebuilt, prepareF
   const given = injectDashboardRuntimeSnapshot(env, key, override);
   addCommandSecrets(env, key);
   const desktopInitiatorKey = prepareFirstSubmit(env);
+  const watch = markServer(env);
   const args = ostrelCliArgs(buildLocalDashboardCliArgs(profile, port, { skipBuild: prebuilt }));
   const [identityRoot, home] = [enginePaths.OSTREL_HOME, profileHome(profile)];
   const baseUrl = `http://127.0.0.1:${port}`;
@@ -59,6 +61,7 @@ export function prepareServer({ key, port, override, logPath, prebuilt, prepareF
         proc,
         connection,
         ready: false,
+        workersEnded: watch(proc),
         ...given,
         desktopInitiatorKey,
         identityRoot,

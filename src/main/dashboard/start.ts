@@ -26,7 +26,6 @@ import {
 import { captureRootLease, type RootLease } from '../roots/index.ts';
 import { getFreePort } from './free-port.ts';
 import { type LaunchParts, launchDashboard } from './launch.ts';
-import { endLeftoverServer } from './leftover.ts';
 import { unsupportedReasonForLocalSpawn } from './program.ts';
 import type { ManagedDashboard } from './registry.ts';
 import { requestJson } from './requests.ts';
@@ -124,7 +123,7 @@ export function createDashboardStart(parts: StartParts) {
       return { supported: false, running: false, startupFailed: current(), error };
     }
 
-    const [port] = await Promise.all([getFreePort(), endLeftoverServer(key, registry), prepareProfileForStart(key)]);
+    const [port] = await Promise.all([getFreePort(), prepareProfileForStart(key)]);
     const late = refusal(start);
     if (late) return refused(late);
     const generation = backendUpdateGeneration();

@@ -78,5 +78,6 @@ export {
 export { requireInstalledOrgGatewayCapability } from './org-capability.ts';
 export type { GatewayOwnershipResult } from './ownership/result.ts';
 export { allocateFreePort, getExistingProfilePort, getProfilePort } from './ports.ts';
+export { createGatewayPrompts } from './prompts.ts';
 export type { TuiClientLifecycle, TuiGatewayRuntime } from './run.ts';
 export type { GatewayStopOptions, GatewayStopResult } from './stop.ts';

@@ -17,3 +17,4 @@ export {
   type ProcessMark,
 } from './ownership-probe.ts';
 export { findProcess } from './process-table.ts';
+export { runProbe } from './run-probe.ts';

@@ -1,6 +1,6 @@
 import type { AppWindow, Dialogs } from '../../../platform/types.ts';
+import { buildDialogHtml } from '../../../shared/engine/password-page.ts';
 import { openPasswordBridge, type PasswordBridge } from './bridge.ts';
-import { buildDialogHtml } from './password-page.ts';
 import { sudoAccepts } from './sudo.ts';
 
 export type { PasswordBridge } from './bridge.ts';

@@ -1,14 +1,28 @@
+import { escapeXml } from '../escape-xml.ts';
+
 const POLICY =
   "default-src 'none'; style-src 'unsafe-inline'; script-src 'none'; img-src 'none'; connect-src 'none'; " +
   "frame-src 'none'; base-uri 'none'; form-action 'none'";
 
-/** The page that asks for the administrator's password. It runs no script, loads nothing and submits nothing. */
-export function buildDialogHtml(): string {
+export interface PasswordPageTexts {
+  title: string;
+  heading: string;
+  text: string;
+}
+
+const FOR_THE_INSTALLER: PasswordPageTexts = {
+  title: 'Quorvel',
+  heading: 'Quorvel needs your computer password',
+  text: "The installer will install browser libraries that require administrator access. You'll only be asked once — the password is used locally and never stored.",
+};
+
+/** The page that asks for a password. It runs no script, loads nothing and submits nothing. */
+export function buildDialogHtml({ title, heading, text } = FOR_THE_INSTALLER): string {
   return `<!doctype html>
 <html lang="en">
 <meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="${POLICY}">
-<title>Quorvel</title>
+<title>${escapeXml(title)}</title>
 <style>
   html { color-scheme: dark; background: #1b1c1f; color: #ececee; font: 14px/1.5 system-ui, sans-serif; }
   body { margin: 0; padding: 28px; }
@@ -21,8 +35,8 @@ export function buildDialogHtml(): string {
   button:last-child { background: #ececee; color: #1b1c1f; font-weight: 600; }
   :focus-visible { outline: 2px solid #7aa2ff; outline-offset: 1px; }
 </style>
-<h1>Quorvel needs your computer password</h1>
-<p>The installer will install browser libraries that require administrator access. You'll only be asked once — the password is used locally and never stored.</p>
+<h1>${escapeXml(heading)}</h1>
+<p>${escapeXml(text)}</p>
 <input type="password" aria-label="Password" placeholder="Password" autocomplete="off" autofocus>
 <div><button type="button">Cancel</button><button type="button">Continue</button></div>
 </html>`;

@@ -1,0 +1,49 @@
+import { realpathSync } from 'node:fs';
+import { expect, test, vi } from 'vitest';
+import { useTestHome } from '../../engine-files/home.fixture.ts';
+import type { GatewayProcessPair } from '../../processes/index.ts';
+import { gatewayProcessPairMismatch } from './windows-pair.ts';
+
+const home = useTestHome();
+
+type Changes = Partial<Omit<GatewayProcessPair, 'launcher' | 'runtime'>> & { launcher?: object; runtime?: object };
+
+function check(changes: Changes, report?: (row: object) => void) {
+  home.write('ostrel-agent/venv/bin/python', '');
+  const exe = realpathSync(home.path('ostrel-agent/venv/bin/python'));
+  const words = ['-m', 'ostrel_cli.main', '--profile', 'work', 'gateway'];
+  const node = { home: home.path().toUpperCase(), session: 1, argv: [exe, ...words] };
+  const pair = {
+    baseExecutable: '/base/python',
+    desktopSession: 1,
+    ...changes,
+    launcher: { ...node, pid: 20, parent: 10, startTime: 200, exe, ...changes.launcher },
+    runtime: { ...node, pid: 30, parent: 20, startTime: 201, exe: '/base/python', ...changes.runtime },
+  };
+  const record = { pid: 30, kind: 'ostrel-gateway' as const, argv: words, start_time: 201, ostrel_home: '' };
+  return gatewayProcessPairMismatch('work', record, pair, { pid: 20, parent: 10, startTime: 200 }, report);
+}
+
+test.each<[string | undefined, Changes]>([
+  [undefined, {}],
+  ['launcher-parent-mismatch', { launcher: { parent: 11 } }],
+  ['launcher-start-mismatch', { launcher: { startTime: 199 }, runtime: { pid: 31 } }],
+  ['runtime-parent-mismatch', { runtime: { parent: 21 } }],
+  ['runtime-session-mismatch', { runtime: { session: 2 } }],
+  ['launcher-exe-mismatch', { launcher: { exe: '/other' } }],
+  ['base-executable-invalid', { baseExecutable: '' }],
+  ['runtime-root-mismatch', { runtime: { home: '/other' } }],
+  ['launcher-argv-mismatch', { launcher: { argv: null } }],
+])('a launcher and its child: %s', (cause, changes) => expect(check(changes)).toBe(cause));
+
+test('where a command line differs is told without any of its words', () => {
+  const report = vi.fn();
+  const argv = ['python', '-m', 'ostrel_cli.main', '--profile', 'work', 'gateway', 'secret'];
+  expect(check({ runtime: { argv } }, report)).toBe('runtime-argv-mismatch');
+  expect(report.mock.lastCall?.[0]).toMatchObject({
+    reason: 'count',
+    extraArguments: true,
+    firstArgumentDifferenceIndex: 6,
+  });
+  expect(JSON.stringify(report.mock.calls)).not.toContain('secret');
+});
