@@ -1,3 +1,4 @@
+import type { AttachmentPathKind } from '../../shared/chat/attachment.ts';
 import { call, later } from '../channel.ts';
 
 export interface DataRootStatus {
@@ -29,11 +30,13 @@ export const appChannels = {
   'read-image-file': call<[path: string], string | null>(),
   'watch-directory': later(),
   'pick-export-dir': later(),
-  'inspect-attachment-path': later(),
+  'inspect-attachment-path': call<[path: string], AttachmentPathKind>(),
   'open-terminal': later(),
-  'save-media-file': later(),
-  'stage-attachment': later(),
-  'clear-staged-attachments': later(),
+  /** False: the user gave up. */
+  'save-media-file': call<[source: string, name: string], boolean>(),
+  /** The path of the copy. */
+  'stage-attachment': call<[sessionId: string, name: string, base64: string], string>(),
+  'clear-staged-attachments': call<[sessionId: string]>(),
   'get-locale': call<[], string>(),
   'set-locale': call<[locale: string], string>(),
   'open-external': call<[url: string]>(),

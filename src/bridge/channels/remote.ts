@@ -1,7 +1,8 @@
-import { later } from '../channel.ts';
+import { call, later } from '../channel.ts';
 
 export const remoteChannels = {
   'test-ssh-connection': later(),
-  'read-media-file': later(),
-  'media-file-exists': later(),
+  /** The file as a data URL. */
+  'read-media-file': call<[path: string], string | null>(),
+  'media-file-exists': call<[path: string], boolean>(),
 };

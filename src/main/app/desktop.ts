@@ -33,6 +33,8 @@ import { createInstallHandlers } from '../install/index.ts';
 import { createLibraryHandlers, modelsHandlers } from '../models/index.ts';
 import { remoteHandlers } from '../remote/index.ts';
 import { captureRootLease, getRootState, onRootEpochInvalidated, rootTag, sameDir } from '../roots/index.ts';
+import { attachmentHandlers } from '../attachments/index.ts';
+import { createMedia } from '../media/index.ts';
 import { createChatWork } from './chat-work.ts';
 import type { Desktop } from './launch.ts';
 import { getAppLocale, localeHandlers } from './locale.ts';
@@ -63,11 +65,14 @@ export function createDesktop(platform: Platform): Desktop {
   });
   const send: SendEvent = (channel, ...payload) => getMainWindow()?.send(channel, ...payload) ?? false;
 
+  const media = createMedia({ platform, rootUnavailable, openExternalUrl });
+
   const cleanup = createQuitCleanup(app, [
     { name: 'health', run: stopHealthPolling },
     { name: 'chat-aborts', run: () => abortAll(activeRuns) },
     { name: 'chat-map', run: () => activeRuns.clear() },
     { name: 'dashboards', run: dashboards.stopAllDashboards },
+    { name: 'media', run: media.cleanupTempMediaFiles, awaited: true },
     { name: 'database', run: closeDbConnection },
     { name: 'dashboards-ended', run: dashboardsEnded, awaited: true },
   ]);
@@ -131,10 +136,13 @@ export function createDesktop(platform: Platform): Desktop {
       if (!rootUnavailable() && enginePlace() === 'local') send('backend-self-check-changed', record);
     });
 
+    requests.listen('show-media-menu', media.showMediaMenu);
     registerChannels(requests, enginePlace, [
       { everywhere: createOwnHandlers({ platform, openExternalUrl }) },
       { everywhere: chatWork.handlers },
       { everywhere: localeHandlers },
+      { everywhere: attachmentHandlers },
+      { everywhere: media.handlers },
       { everywhere: relayHandlers },
       createEngineFilesHandlers({ isGatewayRunning, letGoOfProfile }),
       { everywhere: engineCommandHandlers },

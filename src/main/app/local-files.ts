@@ -1,20 +1,9 @@
 import type { Stats } from 'node:fs';
 import { open, readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
-
-const IMAGE_TYPES: Record<string, string> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
-  '.svg': 'image/svg+xml',
-  '.bmp': 'image/bmp',
-  '.avif': 'image/avif',
-};
+import { MAX_MEDIA_BYTES, MIME_BY_EXT } from '../../shared/media.ts';
 
 const TEXT_LIMIT = 102_400;
-const IMAGE_LIMIT = 25 * 1024 * 1024;
 
 /** Opening a pipe would wait for its other end, and hold up every other file meanwhile. */
 async function statFile(path: string): Promise<Stats> {
@@ -46,9 +35,9 @@ export async function readTextFile(path: string, maxBytes = TEXT_LIMIT) {
 
 /** An image as a data URL; null when it isn't one, is too large or can't be read. */
 export async function readImageFile(path: string): Promise<string | null> {
-  const type = IMAGE_TYPES[extname(path).toLowerCase()];
+  const type = MIME_BY_EXT[extname(path).toLowerCase()];
   try {
-    if (!type || (await statFile(path)).size > IMAGE_LIMIT) return null;
+    if (!type || (await statFile(path)).size > MAX_MEDIA_BYTES) return null;
     return `data:${type};base64,${await readFile(path, 'base64')}`;
   } catch {
     return null; // as above

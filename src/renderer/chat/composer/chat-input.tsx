@@ -1,87 +1,148 @@
-import { type KeyboardEvent, memo, type ReactNode, type Ref, useId, useImperativeHandle, useRef } from 'react';
+import {
+  type ClipboardEvent,
+  type KeyboardEvent,
+  memo,
+  type ReactNode,
+  type Ref,
+  type RefObject,
+  useId,
+  useImperativeHandle,
+  useRef,
+  useState,
+} from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { Icon, IconButton } from '../../ui/index.ts';
-import type { DraftBinding } from '../drafts/index.ts';
-import type { ChatReadinessResult } from '../readiness/index.ts';
-import type { ChatAttachment } from '../rows/index.ts';
+import { Icon, IconButton, Spinner } from '../../ui/index.ts';
+import { AttachmentChip, filesFromClipboard } from '../attachments/index.ts';
+import { hasContent } from '../drafts/index.ts';
+import { ContextGauge, type ContextUsage } from './context-gauge.tsx';
 import type { ComposerHandle } from './handle.ts';
-import { readinessText } from './readiness-text.ts';
-import { useBoundDraft } from './use-bound-draft.ts';
+import { createInputHistory } from './input-history.ts';
+import { InputToolbar, type InputToolbarProps } from './input-toolbar.tsx';
+import { ReadinessLine, type ReadinessLineProps } from './readiness-line.tsx';
+import { commitDraft, useBoundDraft } from './use-bound-draft.ts';
+import { useFileIntake, withoutRenderings } from './use-file-intake.ts';
+import { type SubmitProps, useSubmit } from './use-submit.ts';
 import './composer.css';
 
-export interface ChatInputProps {
-  ref?: Ref<ComposerHandle>;
-  draftBinding: DraftBinding;
-  /** A turn is running: it can be stopped, and what is sent goes into it. */
-  isLoading: boolean;
-  readiness: ChatReadinessResult;
-  /** A last word of the page's on whether anything may go out now. */
-  canSubmit: () => boolean;
-  onSubmit: (text: string, attachments: readonly ChatAttachment[]) => void;
-  onAbort: () => void;
-  modelPicker?: ReactNode;
-  toolbarExtras?: ReactNode;
-  /** How much the conversation has used. */
-  usage?: string;
+/** What a menu of commands above the text field works with. */
+export interface CommandMenuPlace {
+  text: string;
+  field: RefObject<HTMLTextAreaElement | null>;
+  /** For the menu to fill: it is asked first about each key, and answers true for one that it takes. */
+  keys: RefObject<((event: KeyboardEvent) => boolean) | null>;
+  /** Puts a text into the field, to be continued. */
+  insert(text: string): void;
+  /** Sends a command alone; the attachments stay. */
+  run(name: string): void;
 }
 
+export interface ChatInputProps extends SubmitProps, Pick<ReadinessLineProps, 'onSwitchToSuggestedModel'> {
+  ref?: Ref<ComposerHandle>;
+  /** The engine runs on another machine. */
+  remoteMode?: boolean;
+  onAbort: () => void;
+  /** What was asked in this conversation so far, oldest first. Taken once. */
+  sentBefore?: () => readonly string[];
+  commandMenu?: (place: CommandMenuPlace) => ReactNode;
+  contextUsage?: ContextUsage | null;
+  modelPicker?: ReactNode;
+  /** Further controls, which fold away where room is short. */
+  toolbarExtras?: ReactNode;
+  /** A line below the controls. */
+  activity?: InputToolbarProps['activity'];
+}
+
+/** The text field under a chat, with its files and its controls. It never talks to the engine itself. */
 export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
-  const { ref, draftBinding, isLoading, readiness, canSubmit, onSubmit, onAbort, modelPicker, toolbarExtras, usage } =
-    props;
+  const { ref, draftBinding, isLoading, readiness, contextUsage } = props;
   const { t } = useI18n();
-  const { text, attachments, commit } = useBoundDraft(draftBinding);
+  const { text, attachments } = useBoundDraft(draftBinding);
   const field = useRef<HTMLTextAreaElement>(null);
+  const chooser = useRef<HTMLInputElement>(null);
+  const menuKeys: CommandMenuPlace['keys'] = useRef(null);
   const noteId = useId();
-  const isEmpty = text.trim() === '' && attachments.length === 0;
+  const [history] = useState(() => createInputHistory(props.sentBefore ?? (() => [])));
+  const intake = useFileIntake(draftBinding, props.remoteMode ?? false);
+  const { submit, quickAsk, runCommand } = useSubmit(props, intake.clearance, (sent) => {
+    history.push(sent);
+    intake.clearError();
+  });
 
-  useImperativeHandle(
-    ref,
-    () => ({
-      focus: () => field.current?.focus(),
-      clear: () => void commit({ text: '', attachments: [] }),
-      restoreDraftIfEmpty(unsent, files) {
-        const draft = draftBinding.read();
-        if (draft?.text === '' && draft.attachments.length === 0) commit({ text: unsent, attachments: files });
-      },
-    }),
-    [commit, draftBinding],
-  );
-
-  function submit() {
-    if (isEmpty || !readiness.ok || !canSubmit()) return;
-    if (commit({ text: '', attachments: [] })) onSubmit(text.trim(), attachments);
+  const focus = () => field.current?.focus();
+  const setText = (next: string) => commitDraft(draftBinding, { text: next });
+  /** For a button that goes, or is of no more use, once it was pressed. */
+  const thenType = (act: () => void) => () => {
+    act();
+    focus();
+  };
+  function addFiles(files: Iterable<File>) {
+    focus();
+    return intake.ingestFiles([...files]);
   }
 
-  function onKeyDown(event: KeyboardEvent) {
-    if (event.key !== 'Enter' || event.shiftKey) return;
-    // The input method's own Enter takes over what was composed. 229 is how some of them announce it.
+  useImperativeHandle(ref, () => ({
+    focus,
+    addFiles,
+    clear: () => void commitDraft(draftBinding, { text: '', attachments: [] }),
+    restoreDraftIfEmpty(unsent, files) {
+      if (!hasContent(draftBinding.read())) commitDraft(draftBinding, { text: unsent, attachments: files });
+    },
+    appendText(more) {
+      commitDraft(draftBinding, (draft) => ({ text: draft.text.trim() ? `${draft.text.trimEnd()}\n\n${more}` : more }));
+      focus();
+    },
+  }));
+
+  function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>) {
+    // While an input method composes, the keys are its own. 229 is how some of them announce it.
     if (event.nativeEvent.isComposing || event.keyCode === 229) return;
-    event.preventDefault();
-    submit();
+    if (menuKeys.current?.(event) || (!event.shiftKey && takeKey(event))) event.preventDefault();
   }
 
+  function takeKey({ key, currentTarget: { selectionStart, selectionEnd } }: KeyboardEvent<HTMLTextAreaElement>): boolean {
+    if (key === 'Enter') {
+      submit();
+      return true;
+    }
+    // Inside of a text of several lines the arrows move the caret.
+    const isBack = key === 'ArrowUp' && !text.slice(0, selectionStart).includes('\n');
+    const isForth = key === 'ArrowDown' && !text.slice(selectionEnd).includes('\n');
+    const recalled = isBack || isForth ? history.recall(text, isBack ? 1 : -1) : undefined;
+    return recalled !== undefined && setText(recalled);
+  }
+
+  function onPaste(event: ClipboardEvent) {
+    const { files, hasText } = filesFromClipboard(event);
+    if (files.length === 0) return;
+    if (!hasText) event.preventDefault();
+    void intake.ingestFiles(hasText ? withoutRenderings(files) : files);
+  }
+
+  const remove = (id: string) =>
+    commitDraft(draftBinding, (draft) => ({ attachments: draft.attachments.filter((one) => one.id !== id) }));
+  const hasText = text.trim() !== '';
+  const hasFiles = attachments.length > 0 || intake.isReading;
   return (
     <div className="composer">
-      {!readiness.ok && (
-        <p className="readiness note" id={noteId} role="status">
+      {props.commandMenu?.({ text, field, keys: menuKeys, run: runCommand, insert: (next) => setText(next) && focus() })}
+      <ReadinessLine id={noteId} readiness={readiness} onSwitchToSuggestedModel={props.onSwitchToSuggestedModel} />
+      {intake.error && (
+        <p className="readiness note" role="alert">
           <Icon name="alert" />
-          {readinessText(readiness, t)}
+          {intake.error}
         </p>
       )}
       <div className="box">
-        {attachments.length > 0 && (
+        {hasFiles && (
           <div className="files">
             {attachments.map((file) => (
-              <span key={file.id} className="chip">
-                <Icon name={file.kind === 'image' ? 'image' : 'file'} />
-                <span className="cut">{file.name}</span>
-                <IconButton
-                  icon="close"
-                  label={t('chat.removeAttachment')}
-                  onClick={() => commit({ attachments: attachments.filter((other) => other !== file) })}
-                />
-              </span>
+              <AttachmentChip key={file.id} attachment={file} onRemove={thenType(() => remove(file.id))} />
             ))}
+            {intake.isReading && (
+              <span className="chip">
+                <Spinner label={t('common.loading')} />
+              </span>
+            )}
           </div>
         )}
         <textarea
@@ -91,27 +152,47 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
           aria-label={t('chat.message')}
           aria-describedby={readiness.ok ? undefined : noteId}
           placeholder={t('chat.typeMessage')}
-          onChange={(event) => commit({ text: event.target.value })}
+          onChange={(event) => setText(event.target.value)}
           onKeyDown={onKeyDown}
+          onPaste={onPaste}
         />
-        <div className="tools">
-          {modelPicker}
-          {toolbarExtras}
-          <span className="fill" />
-          {isLoading && <IconButton icon="stop" label={t('chat.stop')} className="stop" onClick={onAbort} />}
-          <IconButton
-            icon="send"
-            kind="primary"
-            label={t('chat.send')}
-            disabled={isEmpty || !readiness.ok}
-            onClick={submit}
-          />
-        </div>
+        <InputToolbar
+          attachment={<IconButton icon="clip" label={t('chat.attach')} onClick={() => chooser.current?.click()} />}
+          model={props.modelPicker}
+          secondary={props.toolbarExtras}
+          activity={props.activity}
+          actions={
+            <>
+              {contextUsage && <ContextGauge {...contextUsage} />}
+              {props.onQuickAsk && isLoading && hasText && (
+                <IconButton icon="question" label={t('chat.quickAskTitle')} disabled={!readiness.ok} onClick={thenType(quickAsk)} />
+              )}
+              {isLoading && <IconButton icon="stop" label={t('chat.stop')} className="stop" onClick={props.onAbort} />}
+              <IconButton
+                icon="send"
+                kind="primary"
+                label={t('chat.send')}
+                disabled={!(hasText || hasFiles) || !readiness.ok}
+                onClick={thenType(submit)}
+              />
+            </>
+          }
+        />
       </div>
       <div className="hint">
         <span>{t('chat.inputHint')}</span>
-        {usage && <span>{usage}</span>}
+        {props.commandMenu && <span>{t('chat.commandsHint')}</span>}
       </div>
+      <input
+        ref={chooser}
+        type="file"
+        multiple
+        hidden
+        onChange={({ target }) => {
+          void addFiles(target.files ?? []);
+          target.value = ''; // So that the same file can be chosen again.
+        }}
+      />
     </div>
   );
 });

@@ -1,3 +1,4 @@
+import type { AttachmentError } from '../attachments/index.ts';
 import type { ChatAttachment } from '../../../shared/chat/attachment.ts';
 
 /** What others may do with a tab's composer. */
@@ -7,4 +8,7 @@ export interface ComposerHandle {
   clear(): void;
   /** Puts back a message that didn't go out, unless something was typed since. */
   restoreDraftIfEmpty(text: string, attachments: readonly ChatAttachment[]): void;
+  addFiles(files: Iterable<File>): Promise<AttachmentError[]>;
+  /** Adds a paragraph at the draft's end. */
+  appendText(text: string): void;
 }

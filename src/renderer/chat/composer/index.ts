@@ -1,2 +1,3 @@
-export { ChatInput, type ChatInputProps } from './chat-input.tsx';
+export { ChatInput, type ChatInputProps, type CommandMenuPlace } from './chat-input.tsx';
+export type { ContextUsage } from './context-gauge.tsx';
 export type { ComposerHandle } from './handle.ts';

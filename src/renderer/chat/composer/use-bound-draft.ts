@@ -1,19 +1,16 @@
-import { useMemo, useSyncExternalStore } from 'react';
-import type { DraftBinding, DraftPatch } from '../drafts/index.ts';
+import { useSyncExternalStore } from 'react';
+import type { DraftBinding, DraftPatch, DraftSnapshot } from '../drafts/index.ts';
 
-/** A tab's draft: drawn as it stands, and written only over what was just read. */
+/** Writes over what was just read. False when the draft is gone: its tab was closed, or the connection changed. */
+export function commitDraft(binding: DraftBinding, patch: DraftPatch | ((draft: DraftSnapshot) => DraftPatch)): boolean {
+  const draft = binding.read();
+  if (!draft) return false;
+  const { status } = binding.update(typeof patch === 'function' ? patch(draft) : patch, draft.revision);
+  return status === 'updated' || status === 'unchanged';
+}
+
+/** A tab's draft, as it stands. */
 export function useBoundDraft(binding: DraftBinding) {
   const snapshot = useSyncExternalStore(binding.subscribe, binding.read);
-  const commit = useMemo(
-    () =>
-      /** False when the draft is gone: its tab was closed, or the connection changed. */
-      (patch: DraftPatch): boolean => {
-        const draft = binding.read();
-        if (!draft) return false;
-        const { status } = binding.update(patch, draft.revision);
-        return status === 'updated' || status === 'unchanged';
-      },
-    [binding],
-  );
-  return { text: snapshot?.text ?? '', attachments: snapshot?.attachments ?? [], commit };
+  return { text: snapshot?.text ?? '', attachments: snapshot?.attachments ?? [] };
 }

@@ -1,10 +1,8 @@
-import { memo, useCallback, useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react';
-import { useI18n } from '../../i18n/index.ts';
-import { Boundary, classes } from '../../ui/index.ts';
+import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { FileDropArea } from '../attachments/index.ts';
 import { ChatInput } from '../composer/index.ts';
-import { formatsOf } from '../formats.ts';
-import { type ChatScrollPosition, MessageList, ToolDisclosureProvider, useChatScroll } from '../transcript/index.ts';
-import type { ChatUsage } from '../transport/index.ts';
+import { type ChatMessage, isBubbleMessage } from '../rows/index.ts';
+import { type ChatScrollPosition, type RowActions, type TranscriptHandle, TranscriptView } from '../transcript/index.ts';
 import { Approval } from './approval.tsx';
 import { ChatEmptyState } from './empty-state.tsx';
 import { useModelControls } from './model-controls.tsx';
@@ -20,21 +18,30 @@ export interface ChatProps extends ChatPageProps {
 /** One chat tab. It stays mounted while its tab is hidden, so that a conversation goes on in the background. */
 export const Chat = memo(function Chat(props: ChatProps) {
   const { tabs, runId, draftBinding, active, backgroundClosed, backendUpdateRunning } = props;
-  const { t, locale } = useI18n();
-  const { page, state, waiting, transport, readiness, model } = useChatPage(props);
+  const { page, state, waiting, transport, readiness, model, remoteMode } = useChatPage(props);
   const controls = useModelControls(model, state.usage, props);
   const { transcript, composer } = page;
-  const isEmpty = useSyncExternalStore(transcript.subscribe, () => transcript.rows().length === 0);
 
   const onLeave = useCallback(
     (position: ChatScrollPosition) => tabs.handleScrollPositionChange(runId, position),
     [tabs, runId],
   );
   const [restorePosition] = useState(() => tabs.scrollPositions.get(runId));
-  const { container, content, followLatest } = useChatScroll({ restorePosition, onLeave });
+  const view = useRef<TranscriptHandle>(null);
   useLayoutEffect(() => {
-    page.follow.latest = followLatest;
-  }, [page, followLatest]);
+    page.follow.latest = () => view.current?.followLatest();
+  }, [page]);
+
+  const actions: RowActions = useMemo(
+    () => ({
+      onApprove: page.handleApprove,
+      onDeny: page.handleDeny,
+      onAnswer: page.answerQuestion,
+      onSwitchToCustom: model.switchActiveModelToCustom,
+      onImageLimitNewChat: tabs.handleNewChat,
+    }),
+    [page, tabs, model.switchActiveModelToCustom],
+  );
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another draft is another composer.
   useEffect(() => {
@@ -60,32 +67,18 @@ export const Chat = memo(function Chat(props: ChatProps) {
 
   if (backgroundClosed) return null;
   return (
-    <div className="chat">
-      <section
-        className={classes('transcript', isEmpty && 'blank')}
-        ref={container}
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: the history scrolls by keyboard.
-        tabIndex={0}
-        aria-label={t('chat.historyRegion')}
-      >
-        <div className="turns" ref={content}>
-          {isEmpty ? (
-            <ChatEmptyState />
-          ) : (
-            <Boundary>
-              <ToolDisclosureProvider key={`${runId}:${props.profile}`}>
-                <MessageList
-                  transcript={transcript}
-                  firstTurn={restorePosition?.atBottom === false ? restorePosition.turn : undefined}
-                  isLoading={state.loading}
-                  toolProgress={state.progress?.text ?? null}
-                  onAnswer={page.answerQuestion}
-                />
-              </ToolDisclosureProvider>
-            </Boundary>
-          )}
-        </div>
-      </section>
+    <FileDropArea className="chat" onFiles={(files) => composer.current?.addFiles(files)}>
+      <TranscriptView
+        ref={view}
+        transcript={transcript}
+        empty={<ChatEmptyState />}
+        isLoading={state.loading}
+        toolProgress={state.progress?.text ?? null}
+        requestWaits={transport.approval !== null}
+        actions={actions}
+        restorePosition={restorePosition}
+        onLeave={onLeave}
+      />
       <div className="below">
         {transport.approval && (
           <Approval text={transport.approval.text} onApprove={page.handleApprove} onDeny={page.handleDeny} />
@@ -107,19 +100,15 @@ export const Chat = memo(function Chat(props: ChatProps) {
           onAbort={page.handleAbort}
           modelPicker={controls.modelPicker}
           toolbarExtras={controls.thinkingControls}
-          usage={usageText(state.usage, locale, t)}
+          contextUsage={controls.contextUsage}
+          onSwitchToSuggestedModel={model.handleSelectModel}
+          remoteMode={remoteMode}
+          sentBefore={() => questionsOf(transcript.rows())}
         />
       </div>
-    </div>
+    </FileDropArea>
   );
 });
 
-/** How much of the model's context the conversation fills. */
-function usageText(usage: ChatUsage | null, locale: string, t: ReturnType<typeof useI18n>['t']): string | undefined {
-  if (!usage?.contextTokens) return undefined;
-  const { short } = formatsOf(locale);
-  const used = short.format(usage.contextTokens);
-  return usage.contextWindowTokens
-    ? t('chat.contextTokens', { used, total: short.format(usage.contextWindowTokens) })
-    : t('chat.tokensUsed', { used });
-}
+const questionsOf = (rows: readonly ChatMessage[]): string[] =>
+  rows.flatMap((row) => (isBubbleMessage(row) && row.role === 'user' && (row.historyImages?.caption ?? row.content)) || []);

@@ -142,7 +142,7 @@ export function useChatPage(props: ChatPageProps) {
     wasLoading.current = state.loading;
   }, [state.loading]);
 
-  return { page, state, waiting, transport, readiness, model };
+  return { page, state, waiting, transport, readiness, model, remoteMode: connection.mode !== 'local' };
 }
 
 /** Why a message that asked for another model wasn't sent. */

@@ -10,6 +10,10 @@ export interface ChatReadinessResult {
   message?: string;
   /** The key that the provider needs. */
   expectedEnvKey?: string;
+  /** The screen that mends it. */
+  fixLocation?: string;
+  /** A model that can take the place of one that is gone. */
+  suggestedModel?: { provider: string; model: string; baseUrl: string };
 }
 
 export interface ChatReadinessInput {

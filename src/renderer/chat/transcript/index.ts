@@ -1,3 +1,5 @@
-export { ToolDisclosureProvider } from './disclosure.tsx';
-export { MessageList } from './message-list.tsx';
-export { type ChatScrollPosition, useChatScroll } from './use-chat-scroll.ts';
+/** A conversation as it is read: messages, tool steps and notes, in a list of any length. */
+export type { RowActions } from './actions.ts';
+export type { ChatScrollPosition } from './list/use-unit-window.ts';
+export { AgentMarkdown } from './markdown/markdown.tsx';
+export { type TranscriptHandle, TranscriptView } from './transcript-view.tsx';

@@ -1,0 +1,5 @@
+/** Pictures and files that a conversation shows: reading, saving and opening them. */
+export { createMedia } from './handlers.ts';
+export { openWithoutRunning } from './open.ts';
+export { pruneFolder } from './prune.ts';
+export { mediaFileExists, readMediaAsDataUrl } from './read.ts';

@@ -1,0 +1,43 @@
+import { useI18n } from '../../i18n/index.ts';
+import { Button, Icon } from '../../ui/index.ts';
+import type { ChatReadinessResult } from '../readiness/index.ts';
+import { readinessText } from './readiness-text.ts';
+
+export interface ReadinessLineProps {
+  id: string;
+  readiness: ChatReadinessResult;
+  onSwitchToSuggestedModel?: (route: NonNullable<ChatReadinessResult['suggestedModel']>) => void;
+}
+
+/** Where each kind of trouble is mended: the page, and the words that lead there. */
+const FIXES: Record<string, [page: string, label: string]> = {
+  providers: ['providers', 'chat.validation.fixInProviders'],
+  models: ['providers', 'chat.validation.fixInModels'],
+  gateway: ['gateway', 'chat.validation.fixInGateway'],
+};
+
+/** Why nothing can be sent, and the way out. */
+export function ReadinessLine({ id, readiness, onSwitchToSuggestedModel }: ReadinessLineProps) {
+  const { t } = useI18n();
+  const { ok, fixLocation = '', suggestedModel } = readiness;
+  if (ok && !suggestedModel) return null;
+  const fix = ok ? undefined : FIXES[fixLocation];
+  return (
+    <div className="readiness note">
+      <Icon name="alert" />
+      <p id={id} role="status">
+        {ok ? t('chat.catalog.unavailable') : readinessText(readiness, t)}
+      </p>
+      {fix && (
+        <Button kind="quiet" size="small" onClick={() => window.dispatchEvent(new CustomEvent('navigation:goto', { detail: fix[0] }))}>
+          {t(fix[1])}
+        </Button>
+      )}
+      {suggestedModel && onSwitchToSuggestedModel && (
+        <Button kind="quiet" size="small" onClick={() => onSwitchToSuggestedModel(suggestedModel)}>
+          {t('chat.validation.switchToSuggested', { model: suggestedModel.model })}
+        </Button>
+      )}
+    </div>
+  );
+}

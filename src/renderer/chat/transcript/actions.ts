@@ -1,0 +1,11 @@
+/** What the rows let the user do. One object for a page's whole life: another one redraws every row. */
+export interface RowActions {
+  onApprove(): Promise<void>;
+  onDeny(): Promise<void>;
+  /** The user's answer to a question of the agent's. */
+  onAnswer(answer: string): Promise<void>;
+  /** Moves the chat to the provider "custom"; true when it did. */
+  onSwitchToCustom?(provider: string): Promise<boolean>;
+  onImageLimitCompact?(): void;
+  onImageLimitNewChat?(): void;
+}

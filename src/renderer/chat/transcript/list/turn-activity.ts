@@ -1,0 +1,39 @@
+import { useEffect, useState } from 'react';
+import { isBubbleMessage } from '../../rows/index.ts';
+import { pairToolSteps, stepState } from '../steps/tool-step.ts';
+import type { TimelineUnit } from './units.ts';
+
+const SILENCE_MS = 2000;
+
+/** What the rows of a running turn show of its work. */
+export function turnActivity(turn: readonly TimelineUnit[]) {
+  const messages = turn.flatMap((unit) => (unit.kind === 'message' ? unit.msg : []));
+  const steps = pairToolSteps(turn.flatMap((unit) => (unit.kind === 'tool_group' ? unit.items : [])));
+  const states = steps.map(stepState);
+  const bubble = messages.findLast(isBubbleMessage);
+  const last = turn.at(-1);
+  const asks = messages.some((row) => row.kind === 'clarify' && !row.resolved);
+  return {
+    asks,
+    /** A tool runs, a question waits or thoughts come in: the rows themselves say that it goes on. */
+    showsWork: asks || states.includes('running') || (last?.kind === 'message' && last.msg.kind === 'reasoning'),
+    terminal: Boolean(bubble?.error || bubble?.interrupted),
+    agentSpoke: bubble?.role === 'agent',
+    /** Another one with every sign of life. */
+    revision: `${last?.id} ${turn.length} ${bubble?.content.length} ${states}`,
+  };
+}
+
+/** True once `revision` has stood still for two seconds, unless `blocked`. */
+export function useSilence(revision: string, blocked: boolean): boolean {
+  const [silentAt, setSilentAt] = useState<string>();
+  useEffect(() => {
+    if (blocked) return;
+    const timer = setTimeout(() => setSilentAt(revision), SILENCE_MS);
+    return () => {
+      clearTimeout(timer);
+      setSilentAt(undefined);
+    };
+  }, [revision, blocked]);
+  return !blocked && silentAt === revision;
+}

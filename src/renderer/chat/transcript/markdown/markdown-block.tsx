@@ -1,0 +1,86 @@
+import { createContext, type MouseEvent, memo, type ReactNode, useContext } from 'react';
+import ReactMarkdown, { type Components } from 'react-markdown';
+import remarkGfm from 'remark-gfm';
+import { describeImageSrc, type MediaSegment, MediaSegmentView } from '../../media/index.ts';
+import { CodeBlock } from './code-block.tsx';
+import { LONGEST_BLOCK } from './markdown-blocks.ts';
+import { placeMedia, withMediaMarks } from './media-marks.ts';
+import { PlainText } from './plain-text.tsx';
+
+const BlockContext = createContext<{ id: string; media: readonly MediaSegment[] }>({ id: '', media: [] });
+
+/** A paragraph, list, table or piece of code. One that is too long to be read in time stands as it was written. */
+export const MarkdownBlock = memo(function MarkdownBlock({ text, id }: { text: string; id: string }) {
+  // An embedded picture is long, but only its mark is read.
+  const mayFit = text.length <= LONGEST_BLOCK || text.includes('](data:image/');
+  const { marked, media } = mayFit ? withMediaMarks(text) : { marked: text, media: [] };
+  if (marked.length > LONGEST_BLOCK) return <Oversized text={text} id={id} />;
+  return (
+    <BlockContext value={{ id, media }}>
+      <ReactMarkdown remarkPlugins={[remarkGfm, [placeMedia, media]]} components={MARKDOWN_COMPONENTS}>
+        {marked}
+      </ReactMarkdown>
+    </BlockContext>
+  );
+});
+
+function Oversized({ text, id }: { text: string; id: string }) {
+  const [opening, fence = '', language = ''] = /^(`{3,}|~{3,}) *([\w+#-]*).*\n/.exec(text.slice(0, 200)) ?? [];
+  const closing = opening ? text.indexOf(`\n${fence}`) : -1;
+  const rest = opening ? (closing === -1 ? '' : text.slice(closing + 1 + fence.length).trim()) : text;
+  return (
+    <>
+      {opening && (
+        <CodeBlock code={text.slice(opening.length, closing === -1 ? undefined : closing)} language={language} blockId={`${id}:0`} />
+      )}
+      {rest && (
+        <p className="plain">
+          <PlainText text={rest} />
+        </p>
+      )}
+    </>
+  );
+}
+
+const MARKDOWN_COMPONENTS: Components = {
+  a: ({ href, children }) => <Link href={href}>{children}</Link>,
+  img: ({ src, alt }) =>
+    typeof src === 'string' && src ? <MediaSegmentView key={src} token={describeImageSrc(src)} raw={alt || src} /> : null,
+  span: function Media({ node, children }) {
+    const segment = useContext(BlockContext).media[Number(node?.properties['data-media'])];
+    return segment ? <MediaSegmentView key={segment.token.src} token={segment.token} raw={children} /> : children;
+  },
+  pre: function Code({ node }) {
+    const { id } = useContext(BlockContext);
+    const code = node?.children[0];
+    if (code?.type !== 'element') return null;
+    const text = code.children.map((child) => (child.type === 'text' ? child.value : '')).join('');
+    const names = code.properties.className;
+    const language = Array.isArray(names) ? String(names[0] ?? '').replace(/^language-/, '') : '';
+    return <CodeBlock code={text.replace(/\n$/, '')} language={language} blockId={`${id}:${node?.position?.start.offset}`} />;
+  },
+  table: ({ children }) => (
+    <div className="table">
+      <table>{children}</table>
+    </div>
+  ),
+};
+
+/** The window itself never goes anywhere. A page that shows web addresses cancels the event; else the browser does. */
+function Link({ href = '', children }: { href?: string; children: ReactNode }) {
+  const protocol = href && URL.parse(href, 'https://relative.invalid')?.protocol;
+  if (protocol !== 'https:' && protocol !== 'http:' && protocol !== 'mailto:') return <span>{children}</span>;
+
+  function follow(event: MouseEvent) {
+    event.preventDefault();
+    if ((event.target as Element).closest('button')) return; // A picture inside of the link has its own click.
+    const navigate = new CustomEvent('web-preview:navigate', { detail: href, cancelable: true });
+    const isTaken = protocol !== 'mailto:' && !document.dispatchEvent(navigate);
+    if (!isTaken && URL.canParse(href)) void window.ostrelAPI.openExternal(href);
+  }
+  return (
+    <a href={href} data-tip={href} onClick={follow}>
+      {children}
+    </a>
+  );
+}

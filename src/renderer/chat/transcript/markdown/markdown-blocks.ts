@@ -1,0 +1,80 @@
+const FENCE = /^\s*(`{3,}|~{3,})(.*)$/;
+const LIST_ITEM = /^ {0,3}(?:[-*+]|\d{1,9}[.)])(?:\s|$)/;
+const DEFINITION = /^ {0,3}\[[^\]\n]+\]:/m;
+
+/** Reading more than this as one piece of Markdown would hold up the window. */
+export const LONGEST_BLOCK = 50_000;
+
+/** A definition may serve links anywhere in the text, which then stays in one piece as long as it can. */
+const staysWhole = (text: string) => text.length <= LONGEST_BLOCK && DEFINITION.test(text);
+
+/**
+ * Cuts Markdown into pieces that mean the same alone as together. While an answer streams in, only its last piece
+ * changes, so only that has to be read again.
+ */
+export function markdownBlocks(text: string): string[] {
+  if (staysWhole(text)) return [text];
+  const blocks: string[] = [];
+  let block: string[] = [];
+  let fence: string | undefined;
+  let afterBlank = false;
+  for (const line of text.split('\n')) {
+    if (afterBlank && fence === undefined && beginsBlock(line, block)) {
+      blocks.push(block.join('\n'));
+      block = [];
+    }
+    block.push(line);
+    afterBlank = line.trim() === '';
+    const [, run = '', rest = ''] = FENCE.exec(line) ?? [];
+    if (fence === undefined) fence = run !== '' && !(run[0] === '`' && rest.includes('`')) ? run : undefined;
+    else if (run.startsWith(fence) && rest.trim() === '') fence = undefined;
+  }
+  if (block.some((line) => line.trim() !== '')) blocks.push(block.join('\n'));
+  return blocks;
+}
+
+/** In a list, what is indented and other items still belong to what was before the blank line; so does indented code. */
+function beginsBlock(line: string, block: readonly string[]): boolean {
+  const first = block.find((one) => one.trim() !== '');
+  if (first === undefined || line.trim() === '') return false;
+  return LIST_ITEM.test(first) ? !/^\s/.test(line) && !LIST_ITEM.test(line) : !/^(?: {4}|\t)/.test(line);
+}
+
+/** A text in sections of a screen or so, each of whole blocks. */
+export interface Sections {
+  readonly text: string;
+  readonly sections: readonly string[];
+  /** Where the last section begins. */
+  readonly last: number;
+}
+
+const SECTION_BLOCKS = 12;
+
+/** The sections of `text`. If it only grew since `before`, nothing but the last section is read. */
+export function markdownSections(text: string, before?: Sections): Sections {
+  if (before?.text === text) return before;
+  const grown = before !== undefined && before.last > 0 && text.startsWith(before.text);
+  const kept = grown ? before.sections.slice(0, -1) : [];
+  const start = grown ? before.last : 0;
+  const tail = text.slice(start);
+  if (grown && staysWhole(tail) && staysWhole(text)) return { text, sections: [text], last: 0 };
+  const blocks = markdownBlocks(tail);
+  const sections = [...kept];
+  let last = start;
+  for (let index = 0; index < blocks.length; index += SECTION_BLOCKS) {
+    const section = blocks.slice(index, index + SECTION_BLOCKS).join('\n');
+    sections.push(section);
+    if (index + SECTION_BLOCKS < blocks.length) last += section.length + 1;
+  }
+  return { text, sections, last };
+}
+
+/** Pieces of a text that were cut at line ends, each with where it begins. */
+export function withOffsets(pieces: readonly string[], first = 0): { text: string; offset: number }[] {
+  let next = first;
+  return pieces.map((text) => {
+    const offset = next;
+    next += text.length + 1;
+    return { text, offset };
+  });
+}

@@ -1,0 +1,119 @@
+import { memo, useMemo, useState } from 'react';
+import { useI18n } from '../../../i18n/index.ts';
+import { Button, CopyButton, Icon, Spinner } from '../../../ui/index.ts';
+import { AttachmentChips } from '../../attachments/index.ts';
+import type { BubbleMessage } from '../../rows/index.ts';
+import { useOneAtATime } from '../../use-one-at-a-time.ts';
+import type { RowActions } from '../actions.ts';
+import { AgentMarkdown } from '../markdown/markdown.tsx';
+import { PlainText } from '../markdown/plain-text.tsx';
+import { asksForApproval, bubbleText } from './bubble-text.ts';
+import { ErrorBox } from './error-box.tsx';
+import { Time } from './time.tsx';
+
+export interface MessageRowProps {
+  msg: BubbleMessage;
+  isLast: boolean;
+  isLoading: boolean;
+  requestWaits: boolean;
+  actions: RowActions;
+}
+
+/** What a person or the agent said, and how it ended if that was not well. */
+export const MessageRow = memo(function MessageRow({ msg, isLast, isLoading, requestWaits, actions }: MessageRowProps) {
+  const { t } = useI18n();
+  const text = useMemo(() => bubbleText(msg), [msg]);
+  const hasText = /\S/.test(text);
+  const copy = hasText && !isLoading && <CopyButton text={text} label={t('chat.copyMessage')} />;
+
+  if (msg.isSlashLoader) {
+    return (
+      <p className="waiting note soft">
+        <Spinner label={t('chat.runningCommand')} />
+        {text}
+      </p>
+    );
+  }
+  if (msg.role === 'user') {
+    return (
+      <div className="said">
+        <Attachments msg={msg} />
+        {hasText && (
+          <p>
+            <PlainText text={text} />
+          </p>
+        )}
+        {msg.historyNoReply && <Remark>{t('chat.historyNoReply')}</Remark>}
+        <span className="after">
+          <Time value={msg.timestamp} spoken={msg.spoken} />
+          {copy}
+        </span>
+      </div>
+    );
+  }
+
+  const isOpenEnd = isLast && !isLoading;
+  const hasFailed = Boolean(msg.error || msg.imageCountRecovery);
+  return (
+    <>
+      <Attachments msg={msg} />
+      {hasText && (
+        <div className="prose" data-pending={(isLast && isLoading && msg.pending) || undefined}>
+          <AgentMarkdown scope={msg.id}>{text}</AgentMarkdown>
+        </div>
+      )}
+      {hasFailed && <ErrorBox msg={msg} actions={actions} offersRecovery={isOpenEnd} />}
+      {msg.interrupted && !hasFailed && (
+        <p className="note soft ended" role="status">
+          <Icon name="stop" size={12} />
+          {t(msg.spoken ? 'chat.voicePlayback.interrupted' : 'chat.stopped')}
+        </p>
+      )}
+      {isOpenEnd && !hasFailed && !requestWaits && asksForApproval(msg.content) && <ApprovalBar actions={actions} />}
+      {!(isLast && isLoading) && (
+        <div className="after">
+          {copy}
+          <Time value={msg.timestamp} />
+        </div>
+      )}
+    </>
+  );
+});
+
+function Remark({ children }: { children: string }) {
+  return (
+    <div className="note soft" role="status">
+      {children}
+    </div>
+  );
+}
+
+/** Of a stored message, pictures that are gone or can't be drawn are told of in one line. */
+function Attachments({ msg: { attachments, historyImages } }: { msg: BubbleMessage }) {
+  const { t } = useI18n();
+  const [failed, setFailed] = useState<readonly string[]>([]);
+  if (!historyImages) return <AttachmentChips attachments={attachments} />;
+  const shown = attachments?.filter(({ id }) => !failed.includes(id)) ?? [];
+  const pictures = shown.filter((one) => one.kind === 'image' && one.dataUrl.startsWith('data:image/'));
+  return (
+    <>
+      <AttachmentChips attachments={shown} onImageError={(id) => setFailed((known) => [...known, id])} />
+      {historyImages.count > pictures.length && <Remark>{t('chat.media.historyImageUnavailable')}</Remark>}
+    </>
+  );
+}
+
+function ApprovalBar({ actions }: { actions: RowActions }) {
+  const { t } = useI18n();
+  const [busy, answer] = useOneAtATime();
+  return (
+    <div className="tools">
+      <Button disabled={busy} onClick={() => answer(actions.onApprove)}>
+        {t('chat.approve')}
+      </Button>
+      <Button disabled={busy} onClick={() => answer(actions.onDeny)}>
+        {t('chat.deny')}
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,53 @@
+import type { IconName } from '../../../ui/index.ts';
+import { toolAction } from './action.ts';
+import { safeText } from './safe-text.ts';
+import { toolTarget } from './target.ts';
+import { type StepState, stepReason, stepState, type ToolStep } from './tool-step.ts';
+
+type Translate = (key: string, values?: Record<string, unknown>) => string;
+
+/** A step in the user's words. */
+export interface ToolStepView {
+  step: ToolStep;
+  action: string;
+  icon: IconName;
+  object: string;
+  state: StepState;
+  reason: string;
+}
+
+/** A tool that isn't known goes by its own name. */
+export function presentTool(step: ToolStep, t: Translate): ToolStepView {
+  const known = toolAction(step.call);
+  const reason = stepReason(step);
+  return {
+    step,
+    action: known ? t(`chat.execution.action.${known.key}`) : safeText(step.call.name) || t('chat.execution.result'),
+    icon: known?.icon ?? 'wrench',
+    object: toolTarget(step.call),
+    state: stepState(step),
+    reason: reason ? t(`chat.execution.${reason}`) : '',
+  };
+}
+
+export const actionLabel = ({ action, object }: ToolStepView): string => (object ? `${action} ${object}` : action);
+
+export const runningLabel = (view: ToolStepView, t: Translate): string =>
+  t('chat.execution.currentAction', { action: actionLabel(view) });
+
+/** Several steps in one line. */
+export function groupSummary(views: readonly ToolStepView[], t: Translate): string {
+  const [first, second] = views;
+  if (!first) return t('chat.execution.result');
+  if (!second) return actionLabel(first);
+  const actions = [...new Set(views.map((view) => view.action))];
+  const count = views.length;
+  if (actions.length > 1) {
+    return count === 2
+      ? views.map(actionLabel).join(' · ')
+      : t('chat.execution.actionKinds', { actions: actions.slice(0, 2).join(' · '), count });
+  }
+  return count === 2 && first.object && second.object && first.object !== second.object
+    ? `${first.action} ${first.object}、${second.object}`
+    : t('chat.execution.actionCalls', { action: first.action, count });
+}
