@@ -7,6 +7,7 @@ import {
   readySafeStorage,
   rootUnavailable,
 } from '../accounts/index.ts';
+import { attachmentHandlers } from '../attachments/index.ts';
 import { onManagedLoginRequiredChange, relayHandlers } from '../cloud/index.ts';
 import { createDashboardHandlers, createDashboards } from '../dashboard/index.ts';
 import { engineCommandHandlers } from '../engine-commands/index.ts';
@@ -30,11 +31,10 @@ import {
 } from '../gateway/index.ts';
 import { closeDbConnection, createHistoryHandlers } from '../history/index.ts';
 import { createInstallHandlers } from '../install/index.ts';
+import { createMedia } from '../media/index.ts';
 import { createLibraryHandlers, modelsHandlers } from '../models/index.ts';
 import { remoteHandlers } from '../remote/index.ts';
 import { captureRootLease, getRootState, onRootEpochInvalidated, rootTag, sameDir } from '../roots/index.ts';
-import { attachmentHandlers } from '../attachments/index.ts';
-import { createMedia } from '../media/index.ts';
 import { createChatWork } from './chat-work.ts';
 import type { Desktop } from './launch.ts';
 import { getAppLocale, localeHandlers } from './locale.ts';

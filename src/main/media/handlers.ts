@@ -22,13 +22,19 @@ export function createMedia({ platform: { dialogs, menus, system }, rootUnavaila
   async function open(source: string, name: string): Promise<void> {
     const place = mediaPlace(source);
     if (place === 'web') return openExternalUrl(source);
-    const path = place === 'embedded' ? await materializeDataUrlToTemp(source, name) : (await findMediaFile(source))?.path;
+    const path =
+      place === 'embedded' ? await materializeDataUrlToTemp(source, name) : (await findMediaFile(source))?.path;
     const failure = path ? await openWithoutRunning(system, path) : 'there is no such file';
     if (failure) console.error('[media] open failed:', failure);
   }
 
   /** A message without an answer passes no guard, and the menu may stand open for long: so it asks twice. */
-  async function showMediaMenu({ window }: Caller, source: string, name: string, labels: { open: string; saveAs: string }) {
+  async function showMediaMenu(
+    { window }: Caller,
+    source: string,
+    name: string,
+    labels: { open: string; saveAs: string },
+  ) {
     if (rootUnavailable() || !source) return;
     try {
       const chosen = await menus.popup(window, [labels.open, labels.saveAs]);

@@ -43,5 +43,10 @@ export function decodeDataUrl(source: string): { mime: string; bytes: Buffer } |
 
 function unescapeBuffer(text: string): Buffer {
   const byteOf = (_: string, hex: string) => String.fromCharCode(Number.parseInt(hex, 16));
-  return Buffer.from(Buffer.from(text).toString('latin1').replace(/%([\da-f]{2})/gi, byteOf), 'latin1');
+  return Buffer.from(
+    Buffer.from(text)
+      .toString('latin1')
+      .replace(/%([\da-f]{2})/gi, byteOf),
+    'latin1',
+  );
 }

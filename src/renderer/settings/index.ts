@@ -1,4 +1,4 @@
 export { type CloseInterceptor, useSettingsCloseGuard } from './close-guard.ts';
 export { ArtifactDistributionContext, useArtifactDistribution } from './distribution.ts';
-export { SettingsModalProvider, useSettingsModal } from './service.tsx';
 export { useReasoningDisplay } from './reasoning-display.ts';
+export { SettingsModalProvider, useSettingsModal } from './service.tsx';

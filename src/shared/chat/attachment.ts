@@ -27,3 +27,23 @@ export interface PathAttachment extends Attachment {
 
 /** What a user sends with a message, or an agent returns with an answer. */
 export type ChatAttachment = ImageAttachment | TextAttachment | PathAttachment;
+export const MAX_ATTACHMENTS_PER_MESSAGE = 10;
+export const MAX_IMAGE_INPUT_BYTES = 50 * 1024 * 1024;
+/** Larger images are shrunk to this: in Base64 it stays below what the strictest providers take. */
+export const IMAGE_TARGET_BYTES = 3.5 * 1024 * 1024;
+export const MAX_TEXT_BYTES = 256 * 1024;
+/** Of a file without a path, which has to be copied through the page. */
+export const MAX_STAGED_BYTES = 50 * 1024 * 1024;
+
+export type AttachmentPathKind = 'file' | 'directory' | 'unavailable';
+
+export function isImageMime(mime: string): boolean {
+  return /^image\/(?:png|jpeg|webp|gif)$/i.test(mime);
+}
+
+/** How a prompt names a folder; nothing for a path that no quotes can hold. */
+export function formatFolderReference(path: string): string | undefined {
+  if (path.trim() === '' || /[\r\n]/.test(path)) return undefined;
+  const quote = /[\s"'`]/.test(path) ? ['"', "'", '`'].find((it) => !path.includes(it)) : '';
+  return quote === undefined ? undefined : `@folder:${quote}${path}${quote}`;
+}

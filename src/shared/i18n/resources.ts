@@ -8,6 +8,7 @@ import { installEn } from './en/install.ts';
 import { modelChoiceEn } from './en/model-choice.ts';
 import { navigationEn } from './en/navigation.ts';
 import { providersEn } from './en/providers.ts';
+import { readingEn } from './en/reading.ts';
 import { sessionsEn } from './en/sessions.ts';
 import { settingsEn } from './en/settings.ts';
 import { welcomeEn } from './en/welcome.ts';
@@ -22,6 +23,7 @@ import { installZh } from './zh-CN/install.ts';
 import { modelChoiceZh } from './zh-CN/model-choice.ts';
 import { navigationZh } from './zh-CN/navigation.ts';
 import { providersZh } from './zh-CN/providers.ts';
+import { readingZh } from './zh-CN/reading.ts';
 import { sessionsZh } from './zh-CN/sessions.ts';
 import { settingsZh } from './zh-CN/settings.ts';
 import { welcomeZh } from './zh-CN/welcome.ts';
@@ -40,6 +42,7 @@ export const resources: Readonly<Record<string, { readonly translation: UiCatalo
       modelChoice: modelChoiceEn,
       navigation: navigationEn,
       providers: providersEn,
+      reading: readingEn,
       sessions: sessionsEn,
       settings: settingsEn,
       welcome: welcomeEn,
@@ -57,6 +60,7 @@ export const resources: Readonly<Record<string, { readonly translation: UiCatalo
       modelChoice: modelChoiceZh,
       navigation: navigationZh,
       providers: providersZh,
+      reading: readingZh,
       sessions: sessionsZh,
       settings: settingsZh,
       welcome: welcomeZh,

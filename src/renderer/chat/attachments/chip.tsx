@@ -23,7 +23,7 @@ export function AttachmentChip({ attachment, onRemove, onImageError }: Attachmen
   const before = (kind === 'image' && attachment.originalSize) || 0;
   const sizes =
     before > size
-      ? t('chat.attachCompressed', { before: shortSize(before, locale), after: shortSize(size, locale) })
+      ? t('reading.attachCompressed', { before: shortSize(before, locale), after: shortSize(size, locale) })
       : shortSize(size, locale);
   return (
     <span className={`chip ${kind}`} data-tip={kind === 'folder-ref' ? name : `${name} (${sizes})`}>
@@ -41,7 +41,7 @@ export function AttachmentChip({ attachment, onRemove, onImageError }: Attachmen
       {onRemove && (
         <IconButton
           icon="close"
-          label={t('chat.removeNamed', { name })}
+          label={t('reading.removeNamed', { name })}
           hint={t('chat.removeAttachment')}
           onClick={onRemove}
         />

@@ -16,7 +16,8 @@ export async function compressImageToFit(file: File, targetBytes: number): Promi
     let scale = Math.min(1, LONGEST_EDGE / Math.max(bitmap.width, bitmap.height));
     for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
       const blob = await encode(bitmap, scale);
-      if (blob.size <= targetBytes) return new File([blob], `${file.name.replace(/\.\w+$/, '')}.jpg`, { type: blob.type });
+      if (blob.size <= targetBytes)
+        return new File([blob], `${file.name.replace(/\.\w+$/, '')}.jpg`, { type: blob.type });
       scale *= 0.9 * Math.sqrt(targetBytes / blob.size);
     }
     throw new Error('image-uncompressible');

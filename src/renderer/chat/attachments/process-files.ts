@@ -60,7 +60,9 @@ async function attach(file: File, name: string, { sessionId, remoteMode }: Proce
   }
   if (remoteMode) return 'remote-mode-binary';
   const path = native?.path || (await stage(file, name, sessionId ?? ''));
-  return path ? { id, kind: 'path-ref', name, mime: file.type || 'application/octet-stream', size, path } : 'read-failed';
+  return path
+    ? { id, kind: 'path-ref', name, mime: file.type || 'application/octet-stream', size, path }
+    : 'read-failed';
 }
 
 async function attachImage(id: string, file: File, name: string): Promise<Outcome> {

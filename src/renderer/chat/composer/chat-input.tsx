@@ -99,7 +99,10 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
     if (menuKeys.current?.(event) || (!event.shiftKey && takeKey(event))) event.preventDefault();
   }
 
-  function takeKey({ key, currentTarget: { selectionStart, selectionEnd } }: KeyboardEvent<HTMLTextAreaElement>): boolean {
+  function takeKey({
+    key,
+    currentTarget: { selectionStart, selectionEnd },
+  }: KeyboardEvent<HTMLTextAreaElement>): boolean {
     if (key === 'Enter') {
       submit();
       return true;
@@ -124,7 +127,13 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
   const hasFiles = attachments.length > 0 || intake.isReading;
   return (
     <div className="composer">
-      {props.commandMenu?.({ text, field, keys: menuKeys, run: runCommand, insert: (next) => setText(next) && focus() })}
+      {props.commandMenu?.({
+        text,
+        field,
+        keys: menuKeys,
+        run: runCommand,
+        insert: (next) => setText(next) && focus(),
+      })}
       <ReadinessLine id={noteId} readiness={readiness} onSwitchToSuggestedModel={props.onSwitchToSuggestedModel} />
       {intake.error && (
         <p className="readiness note" role="alert">
@@ -165,7 +174,12 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
             <>
               {contextUsage && <ContextGauge {...contextUsage} />}
               {props.onQuickAsk && isLoading && hasText && (
-                <IconButton icon="question" label={t('chat.quickAskTitle')} disabled={!readiness.ok} onClick={thenType(quickAsk)} />
+                <IconButton
+                  icon="question"
+                  label={t('chat.quickAskTitle')}
+                  disabled={!readiness.ok}
+                  onClick={thenType(quickAsk)}
+                />
               )}
               {isLoading && <IconButton icon="stop" label={t('chat.stop')} className="stop" onClick={props.onAbort} />}
               <IconButton

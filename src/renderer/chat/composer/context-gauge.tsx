@@ -24,16 +24,26 @@ export function ContextGauge(usage: ContextUsage) {
   const pct = used !== undefined && window ? percent(used, window) : undefined;
   const usedLine = pct === undefined ? '' : t('chat.contextUsed', { pct, left: 100 - pct });
   const lines = [
-    accountHint ? t(`chat.contextWindowAccount.${accountHint}`) : usage.contextWindowFallback && t('chat.contextWindowUnknown'),
+    accountHint
+      ? t(`chat.contextWindowAccount.${accountHint}`)
+      : usage.contextWindowFallback && t('chat.contextWindowUnknown'),
     usedLine,
     used !== undefined &&
-      (window ? t('chat.contextTokens', { used: short(used), total: short(window) }) : t('chat.tokensUsed', { used: short(used) })),
+      (window
+        ? t('chat.contextTokens', { used: short(used), total: short(window) })
+        : t('chat.tokensUsed', { used: short(used) })),
     (read ?? write) !== undefined &&
       t('chat.contextCache', { pct: percent(read ?? 0, used ?? 0), read: short(read ?? 0), write: short(write ?? 0) }),
   ];
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: the focus shows its hint.
-    <span className="gauge" tabIndex={0} role="img" aria-label={usedLine || t('chat.contextWindow')} aria-describedby={hintId}>
+    <span
+      className="gauge"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the focus shows its hint.
+      tabIndex={0}
+      role="img"
+      aria-label={usedLine || t('chat.contextWindow')}
+      aria-describedby={hintId}
+    >
       <svg width={26} height={26} aria-hidden="true">
         <circle cx={13} cy={13} r={11.5} />
         {Boolean(pct) && <circle cx={13} cy={13} r={11.5} pathLength={100} strokeDasharray={`${pct} 100`} />}

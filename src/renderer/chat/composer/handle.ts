@@ -1,5 +1,5 @@
-import type { AttachmentError } from '../attachments/index.ts';
 import type { ChatAttachment } from '../../../shared/chat/attachment.ts';
+import type { AttachmentError } from '../attachments/index.ts';
 
 /** What others may do with a tab's composer. */
 export interface ComposerHandle {

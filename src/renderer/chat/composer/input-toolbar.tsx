@@ -1,4 +1,13 @@
-import { type MouseEvent, type ReactNode, useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type MouseEvent,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { IconButton } from '../../ui/index.ts';
 import { lacksRoomAbove, measureLayout, type ToolbarLayout } from './toolbar-layout.ts';
@@ -35,7 +44,8 @@ export function InputToolbar({ attachment, model, secondary, actions, activity }
     if (!toolbar.current || !group.current) return;
     if (!open) naturalWidth.current = group.current.scrollWidth;
     const next = measureLayout(toolbar.current, naturalWidth.current) ?? layout;
-    if (open) setPanel(next === 'wide' ? 'closed' : lacksRoomAbove(toolbar.current, group.current) ? 'inline' : 'above');
+    if (open)
+      setPanel(next === 'wide' ? 'closed' : lacksRoomAbove(toolbar.current, group.current) ? 'inline' : 'above');
     if (next === layout) return;
     focused.current = toolbar.current.querySelector<HTMLElement>(':focus');
     setLayout(next);
@@ -61,7 +71,9 @@ export function InputToolbar({ attachment, model, secondary, actions, activity }
 
   function heirOf(had: HTMLElement): HTMLElement | null | undefined {
     if (!had.isConnected) {
-      return compact ? more.current : group.current?.querySelector<HTMLElement>(`[data-voice-kind="${had.dataset.voiceKind}"]`);
+      return compact
+        ? more.current
+        : group.current?.querySelector<HTMLElement>(`[data-voice-kind="${had.dataset.voiceKind}"]`);
     }
     if (had === more.current && !compact) return toolbar.current?.querySelector<HTMLElement>('.attach button');
     return compact && !open && group.current?.contains(had) ? more.current : had;
@@ -77,10 +89,13 @@ export function InputToolbar({ attachment, model, secondary, actions, activity }
     if (!open || !group.current) return;
     group.current.querySelector<HTMLElement>('button:not(:disabled)')?.focus();
     const onPress = ({ target }: PointerEvent) => {
-      if (target instanceof Element && !toolbar.current?.contains(target) && !target.closest(OPENED)) setPanel('closed');
+      if (target instanceof Element && !toolbar.current?.contains(target) && !target.closest(OPENED))
+        setPanel('closed');
     };
     // A control's own menu has closed: the choice is made.
-    const menus = new MutationObserver(() => group.current?.querySelector('[aria-expanded="true"]') || closeAfterChoice());
+    const menus = new MutationObserver(
+      () => group.current?.querySelector('[aria-expanded="true"]') || closeAfterChoice(),
+    );
     menus.observe(group.current, { subtree: true, attributeFilter: ['aria-expanded'] });
     document.addEventListener('pointerdown', onPress);
     return () => {
@@ -136,7 +151,15 @@ export function InputToolbar({ attachment, model, secondary, actions, activity }
       />
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: keys click its buttons. */}
       {/* biome-ignore lint/a11y/useSemanticElements: it is no part of a form. */}
-      <div ref={group} id={groupId} className="secondary" role="group" aria-label={t('chat.moreActions')} inert={compact && !open} onClick={onGroupClick}>
+      <div
+        ref={group}
+        id={groupId}
+        className="secondary"
+        role="group"
+        aria-label={t('chat.moreActions')}
+        inert={compact && !open}
+        onClick={onGroupClick}
+      >
         {secondary}
       </div>
       <div className="actions">{actions}</div>

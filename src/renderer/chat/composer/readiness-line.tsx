@@ -29,7 +29,11 @@ export function ReadinessLine({ id, readiness, onSwitchToSuggestedModel }: Readi
         {ok ? t('chat.catalog.unavailable') : readinessText(readiness, t)}
       </p>
       {fix && (
-        <Button kind="quiet" size="small" onClick={() => window.dispatchEvent(new CustomEvent('navigation:goto', { detail: fix[0] }))}>
+        <Button
+          kind="quiet"
+          size="small"
+          onClick={() => window.dispatchEvent(new CustomEvent('navigation:goto', { detail: fix[0] }))}
+        >
           {t(fix[1])}
         </Button>
       )}

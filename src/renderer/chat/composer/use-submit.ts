@@ -28,7 +28,11 @@ export interface SubmitProps {
 const CLEAR = /^\/clear(?:\s|$)/i;
 
 /** The ways in which a draft leaves. Each waits for `clearance`, and then goes by the draft and the page as they are. */
-export function useSubmit(props: SubmitProps, clearance: () => boolean | Promise<boolean>, onSent: (text: string) => void) {
+export function useSubmit(
+  props: SubmitProps,
+  clearance: () => boolean | Promise<boolean>,
+  onSent: (text: string) => void,
+) {
   const { t } = useI18n();
   const latest = useRef(props);
   useLayoutEffect(() => {
@@ -44,7 +48,7 @@ export function useSubmit(props: SubmitProps, clearance: () => boolean | Promise
   }
 
   function mayGo(text: string, quickAsk = false): boolean {
-    if (interjecting.current) toast(t('chat.imageInterjectionPending'), { id: 'image-interjection' });
+    if (interjecting.current) toast(t('reading.imageInterjectionPending'), { id: 'image-interjection' });
     return !interjecting.current && latest.current.readiness.ok && latest.current.canSubmit(text, quickAsk);
   }
 
@@ -67,7 +71,8 @@ export function useSubmit(props: SubmitProps, clearance: () => boolean | Promise
         .then((taken) => {
           interjecting.current = false;
           const now = draftBinding.read();
-          if (taken && now?.text === draft.text && sameAttachments(now.attachments, draft.attachments)) clearAfterSend(text);
+          if (taken && now?.text === draft.text && sameAttachments(now.attachments, draft.attachments))
+            clearAfterSend(text);
         });
     } else {
       clearAfterSend(text);

@@ -29,12 +29,16 @@ export function MediaSegmentView({ token, raw }: MediaProps) {
     return (
       <button type="button" className="file-chip" data-tip={token.src} onClick={load}>
         <Icon name={place === 'web' ? 'image' : 'server'} size={14} />
-        <span className="cut">{t(place === 'web' ? 'chat.media.loadImage' : 'chat.media.loadNetwork', { from })}</span>
+        <span className="cut">{t(place === 'web' ? 'reading.loadImage' : 'reading.loadNetwork', { from })}</span>
       </button>
     );
   }
   if (place === 'web' || place === 'embedded') {
-    return token.isImage ? <MediaImage token={token} shown={token.src} focus={allowed} /> : <DownloadChip token={token} />;
+    return token.isImage ? (
+      <MediaImage token={token} shown={token.src} focus={allowed} />
+    ) : (
+      <DownloadChip token={token} />
+    );
   }
   return <FileView token={token} raw={raw} asked={allowed} />;
 }
@@ -59,7 +63,11 @@ function FileView({ token, raw, asked }: MediaProps & { asked: boolean }) {
   }, [src, name, isImage, asked, t]);
 
   if (!found) return raw;
-  return found.picture ? <MediaImage token={token} shown={found.picture} focus={asked} /> : <DownloadChip token={token} />;
+  return found.picture ? (
+    <MediaImage token={token} shown={found.picture} focus={asked} />
+  ) : (
+    <DownloadChip token={token} />
+  );
 }
 
 /** With `focus` it takes the place of the button that was just pressed. */
@@ -69,11 +77,25 @@ function MediaImage({ token, shown, focus }: { token: MediaToken; shown: string;
   if (state === 'broken') return <DownloadChip token={token} />;
   return (
     <>
-      {/* biome-ignore lint/a11y/noAutofocus: the focus would be lost otherwise. */}
-      <button type="button" className="picture" autoFocus={focus} onClick={() => setState('large')} onContextMenu={onContextMenu}>
-        <img src={shown} alt={token.name} decoding="async" referrerPolicy="no-referrer" onError={() => setState('broken')} />
+      <button
+        type="button"
+        className="picture"
+        // biome-ignore lint/a11y/noAutofocus: the focus would be lost otherwise.
+        autoFocus={focus}
+        onClick={() => setState('large')}
+        onContextMenu={onContextMenu}
+      >
+        <img
+          src={shown}
+          alt={token.name}
+          decoding="async"
+          referrerPolicy="no-referrer"
+          onError={() => setState('broken')}
+        />
       </button>
-      {state === 'large' && <Lightbox shown={shown} src={token.src} name={token.name} onClose={() => setState('small')} />}
+      {state === 'large' && (
+        <Lightbox shown={shown} src={token.src} name={token.name} onClose={() => setState('small')} />
+      )}
     </>
   );
 }

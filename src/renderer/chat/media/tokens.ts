@@ -34,7 +34,7 @@ const INLINE_PATH_RE = new RegExp(
 );
 const ABS_PATH_LINE_RE = new RegExp(String.raw`^${PATH_START}.{0,512}\.(?:${BARE_PATH_EXT})$`, 'gim');
 /** Fenced blocks, also one that is still open, and spans. */
-const CODE_RE = /^[ \t>]*(`{3,}(?!.*`)|~{3,})[^]*?(?:^[ \t>]*\1|(?![^]))|(?<!`)(`+)(?!`)[^]*?(?<!`)\2(?!`)/gm;
+const CODE_RE = /^[ \t>]*(`{3,}(?!.*`)|~{3,})[\s\S]*?(?:^[ \t>]*\1|(?![\s\S]))|(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\2(?!`)/gm;
 
 type Range = readonly [start: number, end: number];
 
@@ -54,7 +54,12 @@ export function parseMediaTokens(text: string): ContentSegment[] {
   for (const { index, 0: raw, 1: ticked, 2: double, 3: single, 4: bare = '' } of text.matchAll(MEDIA_RE)) {
     // The end of the sentence, of the bold text or of the table's cell is not the file's.
     const after = /[*|.,;!。，]{1,8}$/.exec(bare)?.[0].length ?? 0;
-    take('marker', index, raw.slice(0, raw.length - after), ticked ?? double ?? single ?? bare.slice(0, bare.length - after));
+    take(
+      'marker',
+      index,
+      raw.slice(0, raw.length - after),
+      ticked ?? double ?? single ?? bare.slice(0, bare.length - after),
+    );
   }
   for (const { index, 0: raw, 1: angled, 2: plain = '' } of text.matchAll(MARKDOWN_IMAGE_PATH_RE)) {
     take('markdown', index, raw, angled ?? plain);
@@ -86,7 +91,11 @@ function describe(src: string, isAddress: boolean): MediaToken {
     const url = URL.parse(src);
     const name = decoded(url?.pathname.split('/').at(-1) ?? '');
     // Pictures that a server makes on request have no extension.
-    return { src, name: name || (url?.host ?? src), isImage: IMAGE_EXT.test(name) || (isAddress && !name.includes('.')) };
+    return {
+      src,
+      name: name || (url?.host ?? src),
+      isImage: IMAGE_EXT.test(name) || (isAddress && !name.includes('.')),
+    };
   }
   const path = isAddress && !/^file:/i.test(src) ? decoded(src) : src;
   return { src: path, name: path.split(/[\\/]/).at(-1) || path, isImage: IMAGE_EXT.test(path) };

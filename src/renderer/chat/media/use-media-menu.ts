@@ -21,6 +21,6 @@ export function useMediaContextMenu({ src, name }: Media): (event: MouseEvent) =
 export function useSaveMedia({ src, name }: Media): () => void {
   const { t } = useI18n();
   return () => {
-    window.ostrelAPI.saveMediaFile(src, name).catch(() => toast(t('chat.media.saveFailed', { name }), { tone: 'bad' }));
+    window.ostrelAPI.saveMediaFile(src, name).catch(() => toast(t('reading.saveFailed', { name }), { tone: 'bad' }));
   };
 }

@@ -2,7 +2,12 @@ import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useStat
 import { FileDropArea } from '../attachments/index.ts';
 import { ChatInput } from '../composer/index.ts';
 import { type ChatMessage, isBubbleMessage } from '../rows/index.ts';
-import { type ChatScrollPosition, type RowActions, type TranscriptHandle, TranscriptView } from '../transcript/index.ts';
+import {
+  type ChatScrollPosition,
+  type RowActions,
+  type TranscriptHandle,
+  TranscriptView,
+} from '../transcript/index.ts';
 import { Approval } from './approval.tsx';
 import { ChatEmptyState } from './empty-state.tsx';
 import { useModelControls } from './model-controls.tsx';
@@ -111,4 +116,6 @@ export const Chat = memo(function Chat(props: ChatProps) {
 });
 
 const questionsOf = (rows: readonly ChatMessage[]): string[] =>
-  rows.flatMap((row) => (isBubbleMessage(row) && row.role === 'user' && (row.historyImages?.caption ?? row.content)) || []);
+  rows.flatMap(
+    (row) => (isBubbleMessage(row) && row.role === 'user' && (row.historyImages?.caption ?? row.content)) || [],
+  );

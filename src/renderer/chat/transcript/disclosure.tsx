@@ -22,6 +22,8 @@ export function useToolDisclosure(key: string, defaultOpen = false): [open: bool
   const [store] = useState(() => shared ?? createDisclosureStore());
   const open = useStore(store, (choices) => choices.get(key) ?? defaultOpen);
   const setOpen = (next: boolean) =>
-    store.update((choices) => new Map([...choices].filter(([other]) => other !== key).slice(1 - MOST_KEYS)).set(key, next));
+    store.update((choices) =>
+      new Map([...choices].filter(([other]) => other !== key).slice(1 - MOST_KEYS)).set(key, next),
+    );
   return [open, setOpen];
 }

@@ -37,18 +37,25 @@ export function useTranscriptMenu(rows: () => readonly ChatMessage[]) {
   function chatAsText(): string {
     const said = rows()
       .filter(isBubbleMessage)
-      .map((row) => ({ name: row.role === 'user' ? t('chat.menu.you') : 'Quorvel', text: bubbleText(row).trim() }));
+      .map((row) => ({ name: row.role === 'user' ? t('reading.you') : 'Quorvel', text: bubbleText(row).trim() }));
     return said.flatMap(({ name, text }) => (text ? `**${name}:**\n\n${text}` : [])).join('\n\n');
   }
 
   if (!opened) return { onContextMenu, menu: null };
   const { place, selected, link, message } = opened;
   const menu = (
-    <MenuAt key={`${place.x} ${place.y}`} place={place} label={t('chat.historyRegion')} onClose={() => setOpened(undefined)}>
+    <MenuAt
+      key={`${place.x} ${place.y}`}
+      place={place}
+      label={t('chat.historyRegion')}
+      onClose={() => setOpened(undefined)}
+    >
       {selected && <MenuItem onSelect={() => copy(selected)}>{t('common.copy')}</MenuItem>}
-      {link && <MenuItem onSelect={() => copy(link.replace(/^mailto:/i, ''))}>{t('chat.menu.copyLink')}</MenuItem>}
-      {message && <MenuItem onSelect={() => getSelection()?.selectAllChildren(message)}>{t('chat.menu.selectMessage')}</MenuItem>}
-      <MenuItem onSelect={() => copy(chatAsText())}>{t('chat.menu.copyChat')}</MenuItem>
+      {link && <MenuItem onSelect={() => copy(link.replace(/^mailto:/i, ''))}>{t('reading.copyLink')}</MenuItem>}
+      {message && (
+        <MenuItem onSelect={() => getSelection()?.selectAllChildren(message)}>{t('reading.selectMessage')}</MenuItem>
+      )}
+      <MenuItem onSelect={() => copy(chatAsText())}>{t('reading.copyChat')}</MenuItem>
     </MenuAt>
   );
   return { onContextMenu, menu };

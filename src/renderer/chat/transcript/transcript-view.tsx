@@ -28,7 +28,9 @@ export function TranscriptView({ ref, empty, ...props }: TranscriptViewProps) {
   const scroll = useChatScroll(restorePosition?.atBottom ?? true);
   const list = useRef<ListHandle>(null);
   const { menu, onContextMenu } = useTranscriptMenu(transcript.rows);
-  useImperativeHandle(ref, () => ({ followLatest: scroll.followLatest, jumpTo: (id) => list.current?.jumpTo(id) }), [scroll]);
+  useImperativeHandle(ref, () => ({ followLatest: scroll.followLatest, jumpTo: (id) => list.current?.jumpTo(id) }), [
+    scroll,
+  ]);
 
   /** The browser would glide there, and have every row on the way drawn. */
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
@@ -54,7 +56,9 @@ export function TranscriptView({ ref, empty, ...props }: TranscriptViewProps) {
             empty
           ) : (
             <ToolDisclosureProvider>
-              <Boundary><MessageList ref={list} scroll={scroll} {...props} /></Boundary>
+              <Boundary>
+                <MessageList ref={list} scroll={scroll} {...props} />
+              </Boundary>
             </ToolDisclosureProvider>
           )}
         </div>

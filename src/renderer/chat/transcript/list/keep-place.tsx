@@ -32,7 +32,11 @@ export class KeepPlace extends Component<KeepPlaceProps> {
     const { scroll, window, shape } = this.props;
     if (before.shape === shape || !scroll.container.current || !window.current) return null;
     const node = scroll.isFollowing() ? undefined : firstInSight(scroll.container.current, window.current);
-    return { node, top: node?.getBoundingClientRect().top ?? 0, hadFocus: window.current.contains(document.activeElement) };
+    return {
+      node,
+      top: node?.getBoundingClientRect().top ?? 0,
+      hadFocus: window.current.contains(document.activeElement),
+    };
   }
 
   override componentDidUpdate(_props: unknown, _state: unknown, anchor: ScrollAnchor | null): void {

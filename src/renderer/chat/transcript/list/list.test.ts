@@ -5,7 +5,14 @@ import { timelineUnits } from './units.ts';
 
 const user = (id: string): ChatMessage => ({ id, role: 'user', content: id });
 const agent = (id: string, content = id): ChatMessage => ({ id, role: 'agent', content });
-const call = (id: string): ChatMessage => ({ id, role: 'agent', kind: 'tool_call', callId: id, name: 'terminal', args: '' });
+const call = (id: string): ChatMessage => ({
+  id,
+  role: 'agent',
+  kind: 'tool_call',
+  callId: id,
+  name: 'terminal',
+  args: '',
+});
 const thought: ChatMessage = { id: 'r', role: 'agent', kind: 'reasoning', text: 'hm' };
 
 test('tool rows in a row are one unit of their turn; what shows nothing doesn’t part them', () => {

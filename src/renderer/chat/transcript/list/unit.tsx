@@ -25,7 +25,10 @@ export const Unit = memo(function Unit(props: UnitProps) {
   const { unit, opensRun, endsTurn } = props;
   const isUser = isFromUser(unit);
   return (
-    <div className={classes('unit', isUser && 'from-user', opensRun && 'opens', endsTurn && 'ends-turn')} data-unit={unit.id}>
+    <div
+      className={classes('unit', isUser && 'from-user', opensRun && 'opens', endsTurn && 'ends-turn')}
+      data-unit={unit.id}
+    >
       {isUser ? content(props) : <AgentRow showAvatar={opensRun}>{content(props)}</AgentRow>}
     </div>
   );
@@ -45,7 +48,9 @@ function content({ unit, isLast, isLoading, requestWaits, reasoningOpen, actions
     case 'process_notification':
       return <HistoryNoticeRow msg={msg} />;
     default:
-      return <MessageRow msg={msg} isLast={isLast} isLoading={isLoading} requestWaits={requestWaits} actions={actions} />;
+      return (
+        <MessageRow msg={msg} isLast={isLast} isLoading={isLoading} requestWaits={requestWaits} actions={actions} />
+      );
   }
 }
 

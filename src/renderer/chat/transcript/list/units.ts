@@ -26,7 +26,8 @@ export const holdsRow = (unit: TimelineUnit, rowId: string) =>
  * nothing but its own row; and as long as only the last turn changes, only that is read.
  */
 export function timelineUnits(rows: readonly ChatMessage[], showsReasoning: boolean, before?: Timeline): Timeline {
-  const isResumable = before?.showsReasoning === showsReasoning && beginAlike(before.rows, rows, before.lastTurn.row + 1);
+  const isResumable =
+    before?.showsReasoning === showsReasoning && beginAlike(before.rows, rows, before.lastTurn.row + 1);
   let lastTurn = isResumable ? before.lastTurn : { row: 0, unit: 0 };
   const units = before?.units.slice(0, lastTurn.unit) ?? [];
   const kept = units.length;

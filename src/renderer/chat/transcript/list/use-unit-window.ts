@@ -62,7 +62,10 @@ export function useUnitWindow(
   const { start, end } = spanOf(units, window);
   const count = units.length;
   // biome-ignore lint/correctness/useExhaustiveDependencies: a streamed word changes no unit outside of the window.
-  const [above, below] = useMemo(() => [heights.sum(units, 0, start), heights.sum(units, end, count)], [start, end, count]);
+  const [above, below] = useMemo(
+    () => [heights.sum(units, 0, start), heights.sum(units, end, count)],
+    [start, end, count],
+  );
 
   const move = useEffectEvent(() => {
     const scroller = scroll.container.current;
@@ -128,7 +131,8 @@ export function useUnitWindow(
 
 /** Measures the drawn units, and says which units the scroller shows, be they drawn or not. */
 function unitsInSight(scroller: Element, box: Element, units: Units, drawn: Span, heights: Heights): Span {
-  for (const node of box.children) heights.record(node.getAttribute('data-unit') ?? '', node.getBoundingClientRect().height);
+  for (const node of box.children)
+    heights.record(node.getAttribute('data-unit') ?? '', node.getBoundingClientRect().height);
   const { top, bottom } = scroller.getBoundingClientRect();
   const origin = box.getBoundingClientRect().top;
   const at = (edge: number) => heights.indexAtOffset(units, drawn.start, edge - origin);

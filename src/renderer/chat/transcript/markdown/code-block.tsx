@@ -12,7 +12,15 @@ const FOLDED_PART = /^(?:.*\n){19}.*/;
 const BOX_DRAWING_RE = /^[ \t]*[\u2500-\u259f]/m;
 
 /** A block of code with its language, its colours and a way to copy it. */
-export const CodeBlock = memo(function CodeBlock({ code, language, blockId }: { code: string; language: string; blockId: string }) {
+export const CodeBlock = memo(function CodeBlock({
+  code,
+  language,
+  blockId,
+}: {
+  code: string;
+  language: string;
+  blockId: string;
+}) {
   const { t } = useI18n();
   const isLong = LONG_CODE.test(code);
   // Code that grows long before the user's eyes isn't folded away under them.

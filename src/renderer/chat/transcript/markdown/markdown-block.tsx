@@ -31,7 +31,11 @@ function Oversized({ text, id }: { text: string; id: string }) {
   return (
     <>
       {opening && (
-        <CodeBlock code={text.slice(opening.length, closing === -1 ? undefined : closing)} language={language} blockId={`${id}:0`} />
+        <CodeBlock
+          code={text.slice(opening.length, closing === -1 ? undefined : closing)}
+          language={language}
+          blockId={`${id}:0`}
+        />
       )}
       {rest && (
         <p className="plain">
@@ -45,7 +49,9 @@ function Oversized({ text, id }: { text: string; id: string }) {
 const MARKDOWN_COMPONENTS: Components = {
   a: ({ href, children }) => <Link href={href}>{children}</Link>,
   img: ({ src, alt }) =>
-    typeof src === 'string' && src ? <MediaSegmentView key={src} token={describeImageSrc(src)} raw={alt || src} /> : null,
+    typeof src === 'string' && src ? (
+      <MediaSegmentView key={src} token={describeImageSrc(src)} raw={alt || src} />
+    ) : null,
   span: function Media({ node, children }) {
     const segment = useContext(BlockContext).media[Number(node?.properties['data-media'])];
     return segment ? <MediaSegmentView key={segment.token.src} token={segment.token} raw={children} /> : children;
@@ -57,7 +63,9 @@ const MARKDOWN_COMPONENTS: Components = {
     const text = code.children.map((child) => (child.type === 'text' ? child.value : '')).join('');
     const names = code.properties.className;
     const language = Array.isArray(names) ? String(names[0] ?? '').replace(/^language-/, '') : '';
-    return <CodeBlock code={text.replace(/\n$/, '')} language={language} blockId={`${id}:${node?.position?.start.offset}`} />;
+    return (
+      <CodeBlock code={text.replace(/\n$/, '')} language={language} blockId={`${id}:${node?.position?.start.offset}`} />
+    );
   },
   table: ({ children }) => (
     <div className="table">

@@ -8,7 +8,9 @@ const MARK = /\ufdd0(\d+)\ufdd1/g;
 
 export function withMediaMarks(text: string): { marked: string; media: MediaSegment[] } {
   const media: MediaSegment[] = [];
-  const pieces = parseMediaTokens(text).map((one) => (one.type === 'text' ? one.value : `\ufdd0${media.push(one) - 1}\ufdd1`));
+  const pieces = parseMediaTokens(text).map((one) =>
+    one.type === 'text' ? one.value : `\ufdd0${media.push(one) - 1}\ufdd1`,
+  );
   return { marked: pieces.join(''), media };
 }
 
@@ -35,7 +37,9 @@ export function placeMedia(media: readonly MediaSegment[]) {
       return (node.value ?? '')
         .split(MARK)
         .map((piece, at) =>
-          at % 2 ? element(piece, [{ type: 'text', value: media[Number(piece)]?.raw ?? '' }]) : { type: 'text', value: piece },
+          at % 2
+            ? element(piece, [{ type: 'text', value: media[Number(piece)]?.raw ?? '' }])
+            : { type: 'text', value: piece },
         );
     }
     const linked = node.type === 'link' ? /^\ufdd0(\d+)\ufdd1$/.exec(node.url ?? '')?.[1] : undefined;

@@ -18,7 +18,8 @@ function contentWithoutErrorEcho(content: string, error = ''): string {
 }
 
 /** Code comes first, so that a tag inside of it is passed over. */
-const CODE_OR_TOOL_TAG = /```[^]*?(?:```|$)|`[^`\n]*`|<([a-z]+(?:_[a-z]+)+|terminal|patch)>\s*\{[^]{0,8192}?\}\s*<\/\1>/g;
+const CODE_OR_TOOL_TAG =
+  /```[\s\S]*?(?:```|$)|`[^`\n]*`|<([a-z]+(?:_[a-z]+)+|terminal|patch)>\s*\{[\s\S]{0,8192}?\}\s*<\/\1>/g;
 
 /** Some models write a tool's call into their text. The step itself shows it. */
 function cleanLeakedToolTags(text: string): string {

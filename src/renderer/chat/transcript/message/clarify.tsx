@@ -37,4 +37,3 @@ export const Clarify = memo(function Clarify({
     </section>
   );
 });
-

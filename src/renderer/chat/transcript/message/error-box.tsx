@@ -17,7 +17,11 @@ export function ErrorBox({ msg, actions, offersRecovery }: ErrorBoxProps) {
   const { imageCountRecovery: recovery, errorAction } = msg;
   return (
     <Banner tone="bad">
-      {recovery ? <ImageLimit recovery={recovery} actions={offersRecovery ? actions : undefined} /> : <p>{msg.error}</p>}
+      {recovery ? (
+        <ImageLimit recovery={recovery} actions={offersRecovery ? actions : undefined} />
+      ) : (
+        <p>{msg.error}</p>
+      )}
       {errorAction?.provider && actions.onSwitchToCustom && (
         <SwitchToCustom provider={errorAction.provider} onSwitch={actions.onSwitchToCustom} />
       )}

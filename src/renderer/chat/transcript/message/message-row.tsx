@@ -29,7 +29,7 @@ export const MessageRow = memo(function MessageRow({ msg, isLast, isLoading, req
   if (msg.isSlashLoader) {
     return (
       <p className="waiting note soft">
-        <Spinner label={t('chat.runningCommand')} />
+        <Spinner label={t('reading.runningCommand')} />
         {text}
       </p>
     );

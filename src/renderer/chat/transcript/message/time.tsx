@@ -21,7 +21,7 @@ export function Time({ value, spoken }: { value: number | undefined; spoken?: bo
   const { time, day, exact } = formatsOf(locale);
   return (
     <time dateTime={date.toISOString()} data-tip={exact.format(date)}>
-      {spoken && `${t('chat.voiceTranscript')} · `}
+      {spoken && `${t('reading.voiceTranscript')} · `}
       {(isToday ? time : day).format(date)}
     </time>
   );

@@ -56,7 +56,9 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({ items, scopeI
           </span>
           {running.length > 2 && (
             <Button kind="quiet" size="small" onClick={() => setOpen(!open)}>
-              {open ? t('chat.execution.collapseSteps') : t('chat.execution.moreRunning', { count: running.length - 2 })}
+              {open
+                ? t('chat.execution.collapseSteps')
+                : t('chat.execution.moreRunning', { count: running.length - 2 })}
             </Button>
           )}
         </p>

@@ -13,7 +13,11 @@ import type { ToolStep } from './tool-step.ts';
 const LONGEST_SUMMARY = 2048;
 
 /** One step: a line that says what it does, which unfolds to the technical details. */
-export const ToolActivityItem = memo(function ToolActivityItem({ call, result, scopeId }: ToolStep & { scopeId: string }) {
+export const ToolActivityItem = memo(function ToolActivityItem({
+  call,
+  result,
+  scopeId,
+}: ToolStep & { scopeId: string }) {
   const { t, locale } = useI18n();
   const [open, setOpen] = useToolDisclosure(`step:${scopeId}:${call.callId || call.id}`);
   const detailsId = useId();
@@ -67,12 +71,15 @@ export const ToolActivityItem = memo(function ToolActivityItem({ call, result, s
 /** That a step returned is as expected, and only read aloud. */
 const STATE_LOOK = { returned: 'hide', failed: 'note bad', unknown: 'note faint' };
 
-function TechnicalDetails({ call: { resultSummary: summary, injectionFindings: findings = [], args }, result }: ToolStep) {
+function TechnicalDetails({
+  call: { resultSummary: summary, injectionFindings: findings = [], args },
+  result,
+}: ToolStep) {
   const { t, locale } = useI18n();
 
   function resultMeta({ content, contentRef, contentTruncated, attachments = [] }: ToolResultMessage): string {
     const size = content.length.toLocaleString(locale) + (contentRef || contentTruncated ? '+' : '');
-    const parts = [t(size === '1' ? 'chat.execution.oneCharacter' : 'chat.execution.characters', { size })];
+    const parts = [t(size === '1' ? 'reading.oneCharacter' : 'reading.characters', { size })];
     if (attachments.length > 0) parts.push(t('chat.queuedAttachment', { count: attachments.length }));
     return parts.join(' · ');
   }

@@ -37,17 +37,28 @@ test('results find their calls, also those that came first or alone', () => {
 test.each<[string, ToolRow[], string]>([
   ['stored without its result', [call('a')], 'unknown'],
   ['nobody watched its end', [call('a', { status: 'running', observationEnded: true })], 'unknown'],
-  ['returned a failure', [call('a', { name: 'read_file', status: 'completed' }), result('a', { outcome: 'failed' })], 'failed'],
+  [
+    'returned a failure',
+    [call('a', { name: 'read_file', status: 'completed' }), result('a', { outcome: 'failed' })],
+    'failed',
+  ],
 ])('%s', (_, rows, state) => expect(pairToolSteps(rows).map(stepState)).toEqual([state]));
 
 test.each([
-  ['read_file', '{"error":"ENOENT","content":"","total_lines":0,"file_size":0,"truncated":false,"is_binary":false,"is_image":false}', 'reason.missing'],
+  [
+    'read_file',
+    '{"error":"ENOENT","content":"","total_lines":0,"file_size":0,"truncated":false,"is_binary":false,"is_image":false}',
+    'reason.missing',
+  ],
   ['browser_click', '{"success":false,"error":"Timed out"}', 'reason.timeout'],
   ['browser_click', '{"success":false,"error":"no such element"}', 'reason.browser'],
   ['terminal', '{"error":"timeout"}', 'reason.failed'],
   ['browser_click', 'not a record', 'reason.failed'],
 ])('why %s failed with %s', (name, content, reason) => {
-  const [step] = pairToolSteps([call('a', { name, status: 'failed' }), result('a', { name, content, outcome: 'failed' })]);
+  const [step] = pairToolSteps([
+    call('a', { name, status: 'failed' }),
+    result('a', { name, content, outcome: 'failed' }),
+  ]);
   expect(step && stepReason(step)).toBe(reason);
 });
 
@@ -77,5 +88,10 @@ test.each<[[name: string, args: object][], string]>([
   [[read('a'), ['patch', {}], ['terminal', {}]], 'Read file · Edit a file · 3 actions'],
 ])('%j reads %j', (calls, summary) => {
   const steps = pairToolSteps(calls.map(([name, args], n) => call(String(n), { name, args: JSON.stringify(args) })));
-  expect(groupSummary(steps.map((step) => presentTool(step, t)), t)).toBe(summary);
+  expect(
+    groupSummary(
+      steps.map((step) => presentTool(step, t)),
+      t,
+    ),
+  ).toBe(summary);
 });

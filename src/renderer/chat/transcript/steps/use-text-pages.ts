@@ -1,6 +1,10 @@
 import { useMemo, useRef, useState } from 'react';
 import type { HistoryContentRef } from '../../../../shared/history/items.ts';
-import { HISTORY_CONTENT_PAGE_CHARS, type HistoryContentPage, takeHistoryContentPage } from '../../../../shared/history/pages.ts';
+import {
+  HISTORY_CONTENT_PAGE_CHARS,
+  type HistoryContentPage,
+  takeHistoryContentPage,
+} from '../../../../shared/history/pages.ts';
 
 const HISTORY_PAGE_CACHE_SIZE = 4;
 

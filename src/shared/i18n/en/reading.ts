@@ -1,0 +1,17 @@
+export const readingEn = {
+  you: 'You',
+  copyLink: 'Copy link',
+  selectMessage: 'Select message',
+  copyChat: 'Copy whole chat',
+  voiceTranscript: 'Voice transcript',
+  runningCommand: 'Running command',
+  oneCharacter: '1 character',
+  characters: '{{size}} characters',
+  imageInterjectionPending: 'Stopping the last turn and sending the images. One moment.',
+  loadImage: 'Load image from {{from}}',
+  loadNetwork: 'Load from the network: {{from}}',
+  saveFailed: '{{name}} could not be saved. Check that it still exists and that the folder can be written to.',
+  attachCompressed: '{{before}} -> {{after}}, compressed',
+  removeNamed: 'Remove {{name}}',
+  earlierFailed: 'Earlier messages of this chat could not be read.',
+};

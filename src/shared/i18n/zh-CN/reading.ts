@@ -1,0 +1,17 @@
+export const readingZh = {
+  you: '你',
+  copyLink: '复制链接',
+  selectMessage: '选中这条消息',
+  copyChat: '复制整段对话',
+  voiceTranscript: '语音转写',
+  runningCommand: '正在运行命令',
+  oneCharacter: '1 个字符',
+  characters: '{{size}} 个字符',
+  imageInterjectionPending: '正在停止上一轮并发送图片，请稍候。',
+  loadImage: '加载来自 {{from}} 的图片',
+  loadNetwork: '从网络加载：{{from}}',
+  saveFailed: '未能保存 {{name}}。请确认文件还在，且目标文件夹可以写入。',
+  attachCompressed: '{{before}} -> {{after}}，已压缩',
+  removeNamed: '移除 {{name}}',
+  earlierFailed: '未能读取这段对话中更早的消息。',
+};
