@@ -54,7 +54,11 @@ export const commonEn = {
   clearSearch: 'Clear search',
   copyFailed: 'Could not copy. Select the text and copy it by hand.',
   resize: 'Drag to resize',
-  pager: { size: 'Per page', previous: 'Previous', next: 'Next' },
+  pager: {
+    size: 'Per page',
+    previous: 'Previous',
+    next: 'Next',
+  },
   showMore: 'Show more',
   showLess: 'Show less',
   backendUpdate: {
@@ -62,7 +66,8 @@ export const commonEn = {
     blocked: 'Engine update not started',
     failed: 'This engine update failed',
     unknown: 'No specific cause was reported',
-    attempts: '{{count}} attempt(s) recorded',
+    attempts: '{{count}} attempts recorded',
+    attempts_one: '{{count}} attempt recorded',
     retryHint: ' — click to retry',
     retryRequestFailed: 'The retry could not be requested; the update state has not been confirmed as changed',
     phase: {

@@ -54,8 +54,12 @@ export const commonZh = {
   clearSearch: '清除搜索',
   copyFailed: '未能复制，请选中文字后手动复制。',
   resize: '拖动调整宽度',
-  pager: { size: '每页', previous: '上一页', next: '下一页' },
-  showMore: '展开更多',
+  pager: {
+    size: '每页',
+    previous: '上一页',
+    next: '下一页',
+  },
+  showMore: '显示更多',
   showLess: '收起',
   backendUpdate: {
     exhausted: '后端更新未开始：此前尝试次数已用尽',

@@ -1,0 +1,14 @@
+export { agentsEn as agents } from './agents.ts';
+export { chatEn as chat } from './chat.ts';
+export { commonEn as common } from './common.ts';
+export { constantsEn as constants } from './constants.ts';
+export { errorsEn as errors } from './errors.ts';
+export { filesEn as files } from './files.ts';
+export { installEn as install } from './install.ts';
+export { modelsEn as models } from './models.ts';
+export { navigationEn as navigation } from './navigation.ts';
+export { providersEn as providers } from './providers.ts';
+export { readingEn as reading } from './reading.ts';
+export { sessionsEn as sessions } from './sessions.ts';
+export { settingsEn as settings } from './settings.ts';
+export { welcomeEn as welcome } from './welcome.ts';

@@ -1,0 +1,14 @@
+export { agentsZh as agents } from './agents.ts';
+export { chatZh as chat } from './chat.ts';
+export { commonZh as common } from './common.ts';
+export { constantsZh as constants } from './constants.ts';
+export { errorsZh as errors } from './errors.ts';
+export { filesZh as files } from './files.ts';
+export { installZh as install } from './install.ts';
+export { modelsZh as models } from './models.ts';
+export { navigationZh as navigation } from './navigation.ts';
+export { providersZh as providers } from './providers.ts';
+export { readingZh as reading } from './reading.ts';
+export { sessionsZh as sessions } from './sessions.ts';
+export { settingsZh as settings } from './settings.ts';
+export { welcomeZh as welcome } from './welcome.ts';
