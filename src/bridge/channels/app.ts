@@ -29,7 +29,7 @@ export const appChannels = {
   /** The image as a data URL. */
   'read-image-file': call<[path: string], string | null>(),
   'watch-directory': later(),
-  'pick-export-dir': later(),
+  'pick-export-dir': call<[], string | null>(),
   'inspect-attachment-path': call<[path: string], AttachmentPathKind>(),
   'open-terminal': later(),
   /** False: the user gave up. */

@@ -12,6 +12,7 @@ import type {
 import type { HistoryContentPage } from '../../shared/history/pages.ts';
 import type {
   CachedSession,
+  FollowedSession,
   SessionListScope,
   SessionSearchResult,
   SessionSearchScope,
@@ -44,6 +45,7 @@ export const historyChannels = {
   >(),
   /** Without a limit it answers all conversations of the scope, which may be thousands. */
   'sync-session-cache': call<[profile?: string, scope?: SessionListScope, limit?: number], CachedSession[]>(),
+  'follow-sessions': call<[sessionIds: string[], profile?: string], FollowedSession[]>(),
   'update-session-title': call<[sessionId: string, title: string, profile?: string], void>(),
   'get-session-deletion-ownership': call<[sessionIds: string[], profile?: string], SessionDeletionOwnership[]>(),
   'preview-session-deletion': call<[sessionIds: string[], profile?: string], SessionDeletionPreview>(),

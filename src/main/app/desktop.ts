@@ -29,7 +29,7 @@ import {
   stopGatewayAndWait,
   stopHealthPolling,
 } from '../gateway/index.ts';
-import { closeDbConnection, createHistoryHandlers } from '../history/index.ts';
+import { closeDbConnection, createHistoryHandlers, settleHistory } from '../history/index.ts';
 import { createInstallHandlers } from '../install/index.ts';
 import { createMedia } from '../media/index.ts';
 import { createLibraryHandlers, modelsHandlers } from '../models/index.ts';
@@ -73,6 +73,7 @@ export function createDesktop(platform: Platform): Desktop {
     { name: 'chat-map', run: () => activeRuns.clear() },
     { name: 'dashboards', run: dashboards.stopAllDashboards },
     { name: 'media', run: media.cleanupTempMediaFiles, awaited: true },
+    { name: 'history', run: settleHistory, awaited: true },
     { name: 'database', run: closeDbConnection },
     { name: 'dashboards-ended', run: dashboardsEnded, awaited: true },
   ]);

@@ -26,6 +26,7 @@ export function createOwnHandlers({ platform, openExternalUrl }: OwnParts): Own 
     },
     'request-microphone-access': system.askMicrophone,
     'select-folder': { fromPage: ({ window }: Caller) => dialogs.folder({ window }) },
+    'pick-export-dir': { fromPage: ({ window }: Caller) => dialogs.folder({ window }) },
     'read-file': readTextFile,
     'read-image-file': readImageFile,
     async 'show-file-in-folder'(path) {

@@ -22,6 +22,7 @@ import {
   persistSessionLocalError,
 } from './overlays/index.ts';
 import { createCachedSessions, createSessionSearch, listSessions } from './sessions/index.ts';
+import { UNWATCHED_PATIENCE_MS, whenStoreIsFree } from './when-free.ts';
 
 interface HistoryDeps {
   getAppLocale(): string;
@@ -51,13 +52,10 @@ export function createHistoryHandlers(deps: HistoryDeps): Served<typeof historyC
       'list-cached-sessions': (limit, offset, profile, scope) =>
         cached.listCachedSessions(limit, offset, named(profile), scope),
       'sync-session-cache': (profile, scope, limit) => {
-        try {
-          finishDeletions(named(profile));
-        } catch (error) {
-          console.error('[sessions] the rest of a deletion waits:', error); // For the next sync; the list is sound.
-        }
+        finishDeletions(named(profile));
         return cached.syncedSessions(named(profile), scope, limit);
       },
+      'follow-sessions': (ids, profile) => cached.followSessions(ids, named(profile)),
       'update-session-title': (id, title, profile) => cached.updateSessionTitle(id, title, named(profile)),
       'search-sessions': (query, limit, profile, scope) =>
         searchSessions(query, limit, named(profile), isSessionSearchScope(scope) ? scope : undefined),
@@ -65,8 +63,8 @@ export function createHistoryHandlers(deps: HistoryDeps): Served<typeof historyC
       'get-session-deletion-ownership': (ids, profile) => deletion.localSessionDeletionOwnership(ids, named(profile)),
       'preview-session-deletion': (ids, profile) =>
         deletion.previewLocalSessionDeletion(ids, named(profile), captureContext()),
-      'delete-session': (id, profile, token) => {
-        deletion.deleteSessions([id], named(profile), token);
+      'delete-session': async (id, profile, token) => {
+        await deletion.deleteSessions([id], named(profile), token);
       },
       'delete-sessions': (ids, profile, token) => deletion.deleteSessions(ids, named(profile), token),
       'is-finished-history': isFinishedLocalHistory,
@@ -76,13 +74,13 @@ export function createHistoryHandlers(deps: HistoryDeps): Served<typeof historyC
       'is-finished-history': () => false,
 
       // What the application adds to a conversation is kept on this machine, wherever the engine runs.
-      'record-session-continuation': (id, items, profile) => {
-        persistSessionContinuation(id, items, named(profile));
-        return true;
+      'record-session-continuation': async (id, items, profile) => {
+        await whenStoreIsFree(named(profile), UNWATCHED_PATIENCE_MS, (db) => persistSessionContinuation(db, id, items));
+        return true as const;
       },
-      'record-session-local-error': (id, record, profile) => {
-        persistSessionLocalError(id, record, named(profile));
-        return true;
+      'record-session-local-error': async (id, record, profile) => {
+        await whenStoreIsFree(named(profile), UNWATCHED_PATIENCE_MS, (db) => persistSessionLocalError(db, id, record));
+        return true as const;
       },
       'record-session-background-exchange': (id, exchange, profile) =>
         persistSessionBackgroundExchange(id, exchange, named(profile)),
@@ -103,8 +101,8 @@ export function createHistoryHandlers(deps: HistoryDeps): Served<typeof historyC
         else setSessionContextFolder(id, folder, named(profile));
         return true;
       },
-      'list-recent-session-context-folders': (limit) =>
-        getRecentSessionContextFolders(limit, () => cached.listCachedSessions(100)),
+      'list-recent-session-context-folders': async (limit) =>
+        getRecentSessionContextFolders(limit, await cached.listCachedSessions(100)),
     },
   };
 }

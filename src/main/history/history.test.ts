@@ -1,11 +1,21 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmdirSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { HistoryItem } from '../../shared/history/items.ts';
 import { createEngineStore, type EngineStore, structured } from './engine-store.fixture.ts';
-import { closeDbConnection } from './index.ts';
+import { closeDbConnection, settleHistory } from './index.ts';
 import { type HistoryPage, openHistoryPage } from './page.fixture.ts';
 
 let home: string;
@@ -19,7 +29,8 @@ beforeEach(() => {
   engine = createEngineStore(home);
   page = openHistoryPage();
 });
-afterEach(() => {
+afterEach(async () => {
+  await settleHistory();
   closeDbConnection();
   engine.close();
   vi.unstubAllEnvs();
@@ -46,7 +57,72 @@ const rowsOf = (id: string): number =>
     0,
   );
 
+/** The files of the engine's home that hold this text. */
+const filesWith = (text: string): string[] =>
+  readdirSync(home, { recursive: true, withFileTypes: true })
+    .filter((file) => file.isFile() && readFileSync(join(file.parentPath, file.name)).includes(text))
+    .map((file) => file.name);
+
+/** Overwrites a page in the middle of a table, or its first one. */
+function damage(table: string, pagetype: 'leaf' | 'internal'): void {
+  engine.db.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+  const pages = engine.db.prepare('SELECT pgoffset FROM dbstat WHERE name = ? AND pagetype = ?').all(table, pagetype);
+  const offset = Number(pages[Math.floor(pages.length / 2)]?.pgoffset);
+  writeFileSync(join(home, 'state.db'), readFileSync(join(home, 'state.db')).fill(0xff, offset, offset + 4096));
+}
+
+describe('a damaged page', () => {
+  beforeEach(() => {
+    engine.db.exec('BEGIN');
+    for (let n = 0; n < 300; n++) {
+      engine.message(engine.session(`s${n}`, { title: 'long '.repeat(20) }), 'user', `word${n}x ${'and '.repeat(30)}`);
+    }
+    engine.db.exec('COMMIT');
+  });
+
+  test('hides no conversations but its own', async () => {
+    damage('sessions', 'leaf');
+    const ids = (await page['sync-session-cache']()).map((row) => row.id);
+    expect(ids).toEqual(expect.arrayContaining(['s0', 's299']));
+    expect(ids.length).toBeGreaterThan(250);
+  });
+
+  test('that hides all is told, and not shown as an empty list', async () => {
+    damage('sessions', 'internal');
+    await expect(titles()).rejects.toThrow('history-unreadable');
+  });
+
+  test('is searched around, and never the silent reason for no hits', async () => {
+    damage('messages', 'leaf');
+    expect(await page['search-sessions']('ord3x')).toMatchObject([{ sessionId: 's3' }]);
+    await expect(page['search-sessions']('absent')).rejects.toThrow('history-unreadable');
+  });
+});
+
 describe('the list', () => {
+  test('a name outlives compressions and the cache file, and old ids lead to the conversation', async () => {
+    chain();
+    engine.db.exec(`UPDATE sessions SET title = iif(id = 'one', 'Garden', NULL)`);
+    expect(await titles()).toEqual(['Garden']);
+    expect(await page['search-sessions']('garden')).toMatchObject([{ sessionId: 'three' }]);
+    expect(await page['follow-sessions'](['one', 'gone'])).toMatchObject([
+      { askedId: 'one', session: { id: 'three' } },
+    ]);
+  });
+
+  test('a rename leaves the cache file alone until the application quits', async () => {
+    engine.session('talk', { title: 'Old' });
+    await titles();
+    await settleHistory();
+    await page['update-session-title']('talk', 'Renamed');
+    expect(await titles()).toEqual(['Renamed']);
+    await wait(50);
+    expect(filesWith('Renamed')).not.toContain('sessions.json');
+    await settleHistory();
+    const file = JSON.parse(readFileSync(join(home, 'desktop/sessions.json'), 'utf8'));
+    expect(file.sessions).toMatchObject([{ title: 'Renamed' }]);
+  });
+
   test('names a conversation after its first message until the engine or the user does', async () => {
     engine.session('plain');
     engine.message('plain', 'user', '**Fix** the [build](https://example.test/x) now\nplease');
@@ -184,7 +260,26 @@ describe('search', () => {
   });
 });
 
+test('search finds the newest conversations, though older ones were imported after them', async () => {
+  for (const start of [5000, 5001, 5002, 103, 102, 101, 100]) {
+    engine.message(engine.session(`s${start}`, { started_at: start }), 'user', 'needle', { timestamp: start });
+  }
+  expect(await page['search-sessions']('needle', 2)).toMatchObject([{ sessionId: 's5002' }, { sessionId: 's5001' }]);
+});
+
 describe('a conversation', () => {
+  test('keeps its failed turns in order, however long the engine holds the store', async () => {
+    engine.session('talk');
+    engine.db.exec('BEGIN IMMEDIATE');
+    const records = ['one', 'two'].map((error) =>
+      page['record-session-local-error']('talk', { userContent: error, error }),
+    );
+    await wait(700);
+    engine.db.exec('COMMIT');
+    await Promise.all(records);
+    expect(await page['get-session-messages']('talk')).toMatchObject([{}, { error: 'one' }, {}, { error: 'two' }]);
+  });
+
   test('is read in order, with what the application adds in its place', async () => {
     engine.session('talk');
     const question = engine.message('talk', 'user', 'First');
@@ -267,6 +362,45 @@ describe('a conversation', () => {
 });
 
 describe('deletion', () => {
+  test('leaves no word on the disk: not of helpers, background tasks or the text index', async () => {
+    engine.session('talk');
+    engine.session('helper', { parent_session_id: 'talk', model_config: '{"_delegate_from":"talk"}' });
+    engine.session('tool', { parent_session_id: 'helper', source: 'tool' });
+    engine.session('task');
+    engine.session('other');
+    for (const id of ['talk', 'helper', 'tool', 'task']) engine.message(id, 'user', `about quetzalcoatl in ${id}`);
+    engine.message('other', 'user', 'about the weather');
+    const exchange = { taskId: 'task', question: 'quetzalcoatl?', answer: 'quetzalcoatl!', afterMessageId: 0 };
+    await page['record-session-background-exchange']('talk', exchange);
+    await titles();
+    await settleHistory();
+    await page['delete-session']('talk');
+    await settleHistory();
+    expect(filesWith('zalcoatl')).toEqual([]);
+    expect(await page['search-sessions']('about')).toMatchObject([{ sessionId: 'other' }]);
+  });
+
+  test('takes the pictures that nobody else names', async () => {
+    const [own, shared] = [1, 2].map((n) => join(home, 'images', `upload_20260101_120000_${n}.png`)) as [
+      string,
+      string,
+    ];
+    mkdirSync(join(home, 'images'));
+    for (const path of [own, shared]) writeFileSync(path, '');
+    engine.message(engine.session('talk'), 'user', `Look\n@image:${own}\n@image:${shared}`);
+    engine.message(engine.session('branch'), 'user', structured([{ type: 'text', text: `@image:${shared}` }]));
+    await page['delete-session']('talk');
+    expect([own, shared].map(existsSync)).toEqual([false, true]);
+  });
+
+  test('a locked store is told as "not written"', async () => {
+    engine.session('talk');
+    engine.db.exec('BEGIN IMMEDIATE');
+    await expect(page['delete-session']('talk')).rejects.toThrow('session-deletion-not-written');
+    engine.db.exec('COMMIT');
+    expect(rowsOf('talk')).toBe(1);
+  });
+
   test('takes the whole chain and all that belongs to it, and leaves branches', async () => {
     chain();
     engine.session('branch', { parent_session_id: 'three', model_config: '{"_branched_from":"three"}' });
@@ -363,6 +497,7 @@ describe('deletion', () => {
     rmdirSync(sidecar);
     writeFileSync(sidecar, kept);
     await titles();
+    await settleHistory();
     const db = new DatabaseSync(sidecar);
     expect(db.prepare('SELECT count(*) AS n FROM desktop_session_background_exchanges').get()?.n).toBe(0);
     db.close();

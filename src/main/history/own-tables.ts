@@ -6,7 +6,10 @@ import type { Store } from './store.ts';
 /** Whole Unix seconds. */
 export const NOW = `CAST(strftime('%s', 'now') AS REAL)`;
 
-/** Deletes what one of these tables has of a session. */
-export function deleteRowsOfSession(db: Store, table: string, sessionId: string): void {
-  if (hasTable(db, table)) db.prepare(`DELETE FROM ${table} WHERE session_id = ?`).run(sessionId);
+/** Deletes what one of these tables has of these sessions. */
+export function deleteRowsOfSessions(db: Store, table: string, sessionIds: readonly string[]): void {
+  if (!hasTable(db, table)) return;
+  db.prepare(`DELETE FROM ${table} WHERE session_id IN (SELECT value FROM json_each(?))`).run(
+    JSON.stringify(sessionIds),
+  );
 }

@@ -22,6 +22,8 @@ export type Store = DatabaseSync;
 function createStoreConnections() {
   const open: { read?: Connection; write?: Connection } = {};
 
+  let closings = 0;
+
   const close = (kind: 'read' | 'write') => {
     open[kind]?.db.close();
     open[kind] = undefined;
@@ -46,11 +48,18 @@ function createStoreConnections() {
   }
 
   function closeDbConnection(): void {
+    closings += 1;
     close('read');
     close('write');
   }
 
-  return { getDbConnection, closeDbConnection };
+  /** For long work, which must not open again what somebody has closed: holds until then, and while the root stays. */
+  function storeLease(profile: string): () => boolean {
+    const [before, path] = [closings, storePath(profile)];
+    return () => closings === before && storePath(profile) === path;
+  }
+
+  return { getDbConnection, closeDbConnection, storeLease };
 }
 
 /** Opens an existing file, or with "rwc" one that is created when missing, for this user alone. */
@@ -59,6 +68,8 @@ export function openDatabase(path: string, mode: 'ro' | 'rw' | 'rwc'): DatabaseS
   const open = (as: typeof mode) =>
     new DatabaseSync(databaseUrl(path, as), { readOnly: as === 'ro', timeout: BUSY_WAIT_MS });
   const db = open(mode);
+  // What is deleted is overwritten, not just marked as free.
+  if (mode !== 'ro') db.exec('PRAGMA secure_delete = ON');
   if (mode !== 'ro' || canRead(db)) return db;
   db.close();
   // A writer was killed half-way. The next one to look undoes its half, but a mere reader may not.
@@ -74,7 +85,24 @@ export function databaseUrl(path: string, mode: string, windows = process.platfo
   return new URL(`file://${host && `//${host}`}${pathname}?mode=${mode}`);
 }
 
+const SQLITE_BUSY = 5;
 const SQLITE_READONLY = 8;
+const SQLITE_CORRUPT = 11;
+
+const sqliteCode = (error: unknown): number => Number((error as { errcode?: number } | undefined)?.errcode) & 0xff;
+
+export const isStoreBusy = (error: unknown): boolean => sqliteCode(error) === SQLITE_BUSY;
+export const isStoreDamaged = (error: unknown): boolean => sqliteCode(error) === SQLITE_CORRUPT;
+
+/** Fails at once while somebody else writes. */
+export function withoutWaiting<T>(db: Store, work: () => T): T {
+  db.exec('PRAGMA busy_timeout = 0');
+  try {
+    return work();
+  } finally {
+    db.exec(`PRAGMA busy_timeout = ${BUSY_WAIT_MS}`);
+  }
+}
 
 /** False when SQLite would have to write before it can read. Of any other fault the reader's own query tells. */
 function canRead(db: Store): boolean {
@@ -82,7 +110,7 @@ function canRead(db: Store): boolean {
     db.prepare('PRAGMA schema_version').get();
     return true;
   } catch (error) {
-    return (Number((error as { errcode?: number }).errcode) & 0xff) !== SQLITE_READONLY;
+    return sqliteCode(error) !== SQLITE_READONLY;
   }
 }
 
@@ -109,4 +137,4 @@ function fileIdentity(path: string): string | undefined {
   return stat?.isFile() ? `${stat.dev}:${stat.ino}` : undefined;
 }
 
-export const { getDbConnection, closeDbConnection } = createStoreConnections();
+export const { getDbConnection, closeDbConnection, storeLease } = createStoreConnections();

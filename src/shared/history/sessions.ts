@@ -22,6 +22,12 @@ export interface CachedSession extends SessionOrigin {
   contextFolder: string | null;
 }
 
+/** The conversation that a session belongs to; after a compression it has another id than was asked for. */
+export interface FollowedSession {
+  askedId: string;
+  session: CachedSession;
+}
+
 /** A conversation straight from the engine's store. */
 export interface SessionSummary extends SessionOrigin {
   id: string;

@@ -1,2 +1,2 @@
+export { erasingEnded, finishDeletions } from './eraser.ts';
 export { createLocalDeletion } from './local-deletion.ts';
-export { finishDeletions } from './unfinished.ts';

@@ -1,14 +1,16 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type {
   SessionDeletionOwnership,
   SessionDeletionPreview,
   SessionDeletionResult,
 } from '../../../shared/history/items.ts';
-import { tableColumns } from '../columns.ts';
 import { readSessionContextFolders } from '../folders/index.ts';
-import { deleteProfileSessionBackgroundExchanges } from '../overlays/index.ts';
+import { loadAnsweredBackgroundTaskIds } from '../overlays/index.ts';
 import { getDbConnection, hasStore, inTransaction, type Store } from '../store.ts';
-import { createDeletionConfirmations } from './confirmations.ts';
-import { deleteSessionRows } from './delete-rows.ts';
+import { WATCHED_PATIENCE_MS, whenStoreIsFree } from '../when-free.ts';
+import { createDeletionConfirmations, type DeletionPlan } from './confirmations.ts';
+import { deleteSessionRows, readHelperSessions } from './delete-rows.ts';
+import { eraseBesideStore, eraseDeleted } from './eraser.ts';
 import {
   assertSessionDeletionScope,
   describeSessionDeletion,
@@ -16,11 +18,14 @@ import {
   readSessionDeletionRows,
   type SessionDeletionRow,
 } from './plan.ts';
-import { finishDeletions, noteDeletedSessions } from './unfinished.ts';
+import { noteDeletedSessions } from './unfinished.ts';
+
+/** The answer waits this long for the messages to go; those of many conversations go on without the user. */
+const ERASING_AWAITED_MS = 1000;
 
 interface Deleted {
   conversations: number;
-  /** Everything of these is gone from the store. */
+  /** With those of their helpers. */
   sessions: string[];
 }
 
@@ -28,7 +33,9 @@ interface Deleted {
  * Deletes whole conversations of the local engine. The user is first shown what goes; then exactly that goes, in one
  * transaction, or nothing.
  */
-export function createLocalDeletion(removeFromLists: (sessionIds: readonly string[], profile: string) => void) {
+export function createLocalDeletion(
+  removeFromLists: (sessionIds: readonly string[], profile: string) => Promise<void>,
+) {
   const { confirmableSessionDeletion, takeSessionDeletionConfirmation } = createDeletionConfirmations();
 
   function localSessionDeletionOwnership(sessionIds: unknown, profile: string): SessionDeletionOwnership[] {
@@ -46,20 +53,17 @@ export function createLocalDeletion(removeFromLists: (sessionIds: readonly strin
     return confirmableSessionDeletion({ mode: 'local', profile, ids, rows: readRows(ids, profile), current });
   }
 
-  function deleteSessions(sessionIds: unknown, profile: string, token?: string): SessionDeletionResult {
+  async function deleteSessions(sessionIds: unknown, profile: string, token?: string): Promise<SessionDeletionResult> {
     const ids = normalizeDeletionIds(sessionIds);
     if (ids.length === 0) return { requested: 0, deleted: 0 };
     const plan = token ? takeSessionDeletionConfirmation(token, { mode: 'local', profile, ids }) : undefined;
     const db = getDbConnection(false, profile);
     if (!db && plan) throw new Error('session-deletion-scope-changed');
     if (!db && hasStore(profile)) throw new Error('session-deletion-ownership-unavailable');
-    const deleted = db ? commit(db, ids, plan?.rows) : { conversations: 0, sessions: ids };
-    try {
-      if (db) finishDeletions(profile);
-      else deleteProfileSessionBackgroundExchanges(ids, profile);
-    } finally {
-      removeFromLists(deleted.sessions, profile);
-    }
+    const deleted = db ? await commitWhenFree(ids, profile, plan) : { conversations: 0, sessions: ids };
+    await removeFromLists(deleted.sessions, profile);
+    const erased = db ? eraseDeleted(profile) : eraseBesideStore(ids, profile);
+    await Promise.race([erased, wait(ERASING_AWAITED_MS, undefined, { ref: false })]);
     return { requested: ids.length, deleted: deleted.conversations };
   }
 
@@ -73,22 +77,32 @@ function readRows(ids: readonly string[], profile: string): SessionDeletionRow[]
   return inTransaction(db, 'read', () => readSessionDeletionRows(db, ids));
 }
 
-function commit(db: Store, ids: readonly string[], expected: SessionDeletionRow[] | undefined): Deleted {
-  return inTransaction(db, 'write', () => {
-    const rows = readSessionDeletionRows(db, ids);
-    assertSessionDeletionScope(rows, expected);
-    const segments = new Set(rows.map((row) => row.segment_id));
-    const strangers = ids.filter((id) => !segments.has(id));
-    if (readSessionContextFolders(db, strangers, { strict: true }).size > 0) {
-      throw new Error('session-deletion-project-confirmation-required');
-    }
-    const hasParentColumn = tableColumns(db, 'sessions').has('parent_session_id');
-    const sessions = [...strangers, ...segments];
-    for (const id of sessions) {
-      const deleted = deleteSessionRows(db, id, hasParentColumn);
-      if (segments.has(id) && deleted !== 1) throw new Error('session-deletion-scope-changed');
-    }
-    noteDeletedSessions(db, sessions);
-    return { conversations: new Set(rows.map((row) => row.selected_id)).size, sessions };
-  });
+async function commitWhenFree(ids: readonly string[], profile: string, plan?: DeletionPlan): Promise<Deleted> {
+  try {
+    return await whenStoreIsFree(profile, WATCHED_PATIENCE_MS, (db) => {
+      if (plan && !plan.current()) throw new Error('session-deletion-scope-changed');
+      return inTransaction(db, 'write', () => commit(db, ids, profile, plan?.rows));
+    });
+  } catch (error) {
+    if (error instanceof Error && error.message.startsWith('session-deletion-')) throw error;
+    // Locked, full or damaged: the transaction was undone, so the outcome is known.
+    console.error('[sessions] not deleted:', error);
+    throw new Error('session-deletion-not-written');
+  }
+}
+
+function commit(db: Store, ids: readonly string[], profile: string, expected?: SessionDeletionRow[]): Deleted {
+  const rows = readSessionDeletionRows(db, ids);
+  assertSessionDeletionScope(rows, expected);
+  const segments = new Set(rows.map((row) => row.segment_id));
+  const strangers = ids.filter((id) => !segments.has(id));
+  if (readSessionContextFolders(db, strangers, { strict: true }).size > 0) {
+    throw new Error('session-deletion-project-confirmation-required');
+  }
+  const own = [...strangers, ...segments];
+  const withTasks = [...own, ...loadAnsweredBackgroundTaskIds(own, profile)];
+  const sessions = [...withTasks, ...readHelperSessions(db, withTasks)];
+  deleteSessionRows(db, sessions);
+  noteDeletedSessions(db, sessions);
+  return { conversations: new Set(rows.map((row) => row.selected_id)).size, sessions };
 }

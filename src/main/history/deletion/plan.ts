@@ -39,10 +39,11 @@ export function describeSessionDeletion(
   rows: readonly SessionDeletionRow[],
   ids: readonly string[],
 ): SessionDeletionOwnership[] {
+  const requested = new Set(ids);
   const conversations = Map.groupBy(rows, (row) => row.selected_id);
   return [...conversations].map(([id, segments]) => ({
     id,
-    selectedIds: segments.map((row) => row.segment_id).filter((segment) => ids.includes(segment)),
+    selectedIds: segments.map((row) => row.segment_id).filter((segment) => requested.has(segment)),
     segmentCount: segments.length,
     projectFolders: [...new Set(segments.flatMap((row) => row.folders))].sort(),
   }));

@@ -1,9 +1,10 @@
 export { readHttpSessionContextFolders, readSshSessionContextFolders } from './deletion-folders.ts';
 export { FOLDER_TABLE, readSessionContextFolders } from './folder-table.ts';
 export {
-  deleteSessionContextFolderForSession,
+  deleteSessionContextFolders,
   getSessionContextFolder,
   setSessionContextFolder,
+  writeInheritedFolder,
 } from './local-folders.ts';
 export { getRecentSessionContextFolders } from './recent-folders.ts';
 export { lockSessionContextFolders, type RemoteKind, type SessionFolderScope } from './reservations.ts';

@@ -1,4 +1,4 @@
-import { deleteRowsOfSession } from '../own-tables.ts';
+import { deleteRowsOfSessions } from '../own-tables.ts';
 import { getDbConnection, type Store } from '../store.ts';
 import { FOLDER_TABLE, readSessionContextFolders, writeSessionContextFolder } from './folder-table.ts';
 import { assertFolderWritable } from './reservations.ts';
@@ -20,11 +20,19 @@ export function setSessionContextFolder(sessionId: string, folder: string | null
   const db = getDbConnection(false, profile);
   if (!db) return;
   if (folder) writeSessionContextFolder(db, sessionId, folder);
-  else deleteRowsOfSession(db, FOLDER_TABLE, sessionId);
+  else deleteRowsOfSessions(db, FOLDER_TABLE, [sessionId]);
+}
+
+/** Binds a session to the folder of the one that it goes on with, unless it was deleted or bound meanwhile. */
+export function writeInheritedFolder(db: Store, sessionId: string, folder: string): void {
+  assertFolderWritable(sessionId);
+  const isStored = db.prepare('SELECT 1 FROM sessions WHERE id = ?').get(sessionId);
+  if (isStored && readSessionContextFolders(db, [sessionId]).size === 0)
+    writeSessionContextFolder(db, sessionId, folder);
 }
 
 /** Part of a conversation's deletion. */
-export function deleteSessionContextFolderForSession(db: Store, sessionId: string): void {
-  assertFolderWritable(sessionId);
-  deleteRowsOfSession(db, FOLDER_TABLE, sessionId);
+export function deleteSessionContextFolders(db: Store, sessionIds: readonly string[]): void {
+  for (const id of sessionIds) assertFolderWritable(id);
+  deleteRowsOfSessions(db, FOLDER_TABLE, sessionIds);
 }

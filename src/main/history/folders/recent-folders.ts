@@ -4,11 +4,11 @@ import { getDbConnection } from '../store.ts';
 import { FOLDER_TABLE } from './folder-table.ts';
 
 /** The folders used last, filled up with those of the latest conversations. */
-export function getRecentSessionContextFolders(limit: unknown, latestSessions: () => CachedSession[]): string[] {
+export function getRecentSessionContextFolders(limit: unknown, latestSessions: readonly CachedSession[]): string[] {
   const count = typeof limit === 'number' && limit > 0 ? Math.ceil(limit) : 20;
   const folders = new Set(readRecentFolders(count));
   if (folders.size >= count) return [...folders];
-  for (const { contextFolder } of latestSessions()) {
+  for (const { contextFolder } of latestSessions) {
     if (contextFolder) folders.add(contextFolder);
     if (folders.size >= count) break;
   }

@@ -1,4 +1,4 @@
-import { realpath } from 'node:fs/promises';
+import { readdir, realpath } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { ImageAttachment } from '../../../shared/chat/attachment.ts';
 import { normalizeProfileName, profileHome } from '../../engine-files/index.ts';
@@ -6,6 +6,7 @@ import { readManagedUpload, sameLocalPath } from './managed-upload.ts';
 
 const MAX_ATTACHMENTS_PER_MESSAGE = 10;
 const DASHBOARD_UPLOAD_NAME = /^upload_\d{8}_\d{6}_\d+\.(?:png|jpe?g|gif|webp)$/i;
+const STORED_PICTURE_NAME = /^(?:upload|clip|pdf_p\d+)_\d{8}_\d{6}_\d+\.\w+$/i;
 
 /** The folder in which the engine keeps a profile's prompt images, by its usual and by its real path. */
 interface ImageFolder {
@@ -41,6 +42,14 @@ export async function attachmentFromLocalVisionImagePath(
 ): Promise<ImageAttachment | undefined> {
   const folder = path ? await imageFolder(profile) : undefined;
   return folder && readFrom(folder, path, id);
+}
+
+/** The paths of the pictures that the engine has stored for prompts, by their names. */
+export async function listManagedPictures(profile?: string): Promise<Map<string, string>> {
+  const folder = await imageFolder(profile);
+  if (!folder) return new Map();
+  const names = (await readdir(folder.real)).filter((name) => STORED_PICTURE_NAME.test(name));
+  return new Map(names.map((name) => [name, join(folder.real, name)]));
 }
 
 /** Nothing when the folder is missing, lies on the network, or a link on the way leads elsewhere. */

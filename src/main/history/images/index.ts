@@ -1,6 +1,7 @@
+export { listManagedPictures } from './image-folder.ts';
 export { mergeStoredPromptImageAttachments } from './merge.ts';
 export {
-  deletePromptImageAttachmentsForSession,
+  deletePromptImageAttachments,
   loadPromptImageAttachments,
   persistPromptImageAttachments,
 } from './prompt-images.ts';

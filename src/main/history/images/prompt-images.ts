@@ -1,7 +1,7 @@
 import type { ChatAttachment, ImageAttachment } from '../../../shared/chat/attachment.ts';
 import { hasTable } from '../columns.ts';
 import { parseJson } from '../json.ts';
-import { deleteRowsOfSession } from '../own-tables.ts';
+import { deleteRowsOfSessions } from '../own-tables.ts';
 import { getDbConnection, inTransaction, type Store } from '../store.ts';
 
 const TABLE = 'desktop_message_attachments';
@@ -40,8 +40,8 @@ export function persistPromptImageAttachments(
   });
 }
 
-export function deletePromptImageAttachmentsForSession(db: Store, sessionId: string): void {
-  deleteRowsOfSession(db, TABLE, sessionId);
+export function deletePromptImageAttachments(db: Store, sessionIds: readonly string[]): void {
+  deleteRowsOfSessions(db, TABLE, sessionIds);
 }
 
 /** The engine may have put text of its own around the prompt's. */

@@ -3,19 +3,13 @@ import { SYNTHETIC_ID_BASE } from '../../../shared/history/ids.ts';
 import type { ContinuationItem, HistoryItem } from '../../../shared/history/items.ts';
 import { hasTable } from '../columns.ts';
 import { fields, parseJson, text } from '../json.ts';
-import { deleteRowsOfSession } from '../own-tables.ts';
-import { getDbConnection, inTransaction, type Store } from '../store.ts';
+import { deleteRowsOfSessions } from '../own-tables.ts';
+import { inTransaction, type Store } from '../store.ts';
 
 const TABLE = 'desktop_session_continuations';
 
 /** Keeps the transcript that a conversation had before its engine session began, in place of an earlier record. */
-export function persistSessionContinuation(
-  sessionId: string,
-  items: readonly ContinuationItem[],
-  profile?: string,
-): void {
-  const db = getDbConnection(false, profile);
-  if (!db) throw new Error('session-store-unavailable');
+export function persistSessionContinuation(db: Store, sessionId: string, items: readonly ContinuationItem[]): void {
   inTransaction(db, 'write', () => {
     db.exec(`CREATE TABLE IF NOT EXISTS ${TABLE} (session_id TEXT PRIMARY KEY, prefix_json TEXT NOT NULL)`);
     db.prepare(`DELETE FROM ${TABLE} WHERE session_id = ?`).run(sessionId);
@@ -33,8 +27,8 @@ export function loadSessionContinuationItems(db: Store, sessionId: string): Hist
   return Array.isArray(items) ? continuationItemsToHistory(items) : [];
 }
 
-export function deleteSessionContinuation(db: Store, sessionId: string): void {
-  deleteRowsOfSession(db, TABLE, sessionId);
+export function deleteSessionContinuation(db: Store, sessionIds: readonly string[]): void {
+  deleteRowsOfSessions(db, TABLE, sessionIds);
 }
 
 /** Items of the five kinds with members of the right types; everything else is left out. */

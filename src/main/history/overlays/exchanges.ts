@@ -128,7 +128,7 @@ export function deleteProfileSessionBackgroundExchanges(sessionIds: readonly str
       const tombstone = db.prepare(`INSERT INTO ${BACKGROUND_PARENT_TOMBSTONE_TABLE} (parent_session_id) VALUES (?)
         ON CONFLICT (parent_session_id) DO UPDATE SET deleted_at = ${NOW}`);
       const disown = db.prepare(
-        `UPDATE ${BACKGROUND_OWNERSHIP_TABLE} SET parent_deleted = 1, updated_at = ${NOW} WHERE parent_session_id = ?`,
+        `UPDATE ${BACKGROUND_OWNERSHIP_TABLE} SET parent_deleted = 1, question = '', updated_at = ${NOW} WHERE parent_session_id = ?`,
       );
       const forget = db.prepare(`DELETE FROM ${BACKGROUND_TABLE} WHERE session_id = ?`);
       for (const id of ids) for (const statement of [tombstone, disown, forget]) statement.run(id);

@@ -1,7 +1,6 @@
 export { persistSessionContinuation } from './continuation.ts';
 export { deleteProfileSessionBackgroundExchanges, persistSessionBackgroundExchange } from './exchanges.ts';
 export { persistSessionLocalError } from './local-errors.ts';
-export { deleteSessionContinuationForSession, loadSessionOverlays, mergeSessionOverlays } from './session-overlays.ts';
-export { deleteSessionBackgroundExchangesForSession } from './sidecar.ts';
-export { loadProfileSessionBackgroundTaskIds } from './task-ids.ts';
+export { deleteSessionOverlays, loadSessionOverlays, mergeSessionOverlays } from './session-overlays.ts';
+export { loadAnsweredBackgroundTaskIds, loadProfileSessionBackgroundTaskIds } from './task-ids.ts';
 export { getProfileSessionBackgroundTaskState, persistSessionBackgroundTaskOwnership } from './task-ownership.ts';

@@ -1,8 +1,8 @@
 import type { LocalErrorRecord } from '../../../shared/history/items.ts';
 import { hasTable, tableColumns } from '../columns.ts';
 import { text } from '../json.ts';
-import { deleteRowsOfSession } from '../own-tables.ts';
-import { getDbConnection, inTransaction, type Store } from '../store.ts';
+import { deleteRowsOfSessions } from '../own-tables.ts';
+import { inTransaction, type Store } from '../store.ts';
 
 const ERROR_TABLE = 'desktop_session_local_errors';
 /** Tables of earlier releases lack these. */
@@ -15,12 +15,10 @@ export interface SessionLocalError extends LocalErrorRecord {
 
 /** Keeps a failed turn and the error that was shown for it. */
 export function persistSessionLocalError(
+  db: Store,
   sessionId: string,
   { userContent, error, sentAt, outcomeUnknown }: LocalErrorRecord,
-  profile?: string,
 ): void {
-  const db = getDbConnection(false, profile);
-  if (!db) throw new Error('session-store-unavailable');
   inTransaction(db, 'write', () => {
     db.exec(`CREATE TABLE IF NOT EXISTS ${ERROR_TABLE} (
       id INTEGER PRIMARY KEY AUTOINCREMENT, session_id TEXT NOT NULL, user_content TEXT NOT NULL,
@@ -55,8 +53,8 @@ export function loadSessionLocalErrors(db: Store, sessionId: string): SessionLoc
     .filter((row) => row.userContent.trim() !== '' && row.error.trim() !== '');
 }
 
-export function deleteSessionLocalErrors(db: Store, sessionId: string): void {
-  deleteRowsOfSession(db, ERROR_TABLE, sessionId);
+export function deleteSessionLocalErrors(db: Store, sessionIds: readonly string[]): void {
+  deleteRowsOfSessions(db, ERROR_TABLE, sessionIds);
 }
 
 const isPast = (time: unknown): time is number => typeof time === 'number' && time > 0 && time <= Date.now() / 1000;

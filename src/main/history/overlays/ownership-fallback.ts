@@ -65,7 +65,7 @@ export function tombstoneFallbackBackgroundParents(parentSessionIds: readonly st
   const orphaned = [...tasks.values()].filter(
     (task) => !task.parentDeleted && parentSessionIds.includes(task.parentSessionId),
   );
-  for (const task of orphaned) Object.assign(task, { parentDeleted: true, updatedAt: Date.now() });
+  for (const task of orphaned) Object.assign(task, { parentDeleted: true, question: '', updatedAt: Date.now() });
   if (orphaned.length > 0) save(tasks, profile);
 }
 

@@ -9,6 +9,7 @@ import {
 import { deleteSessionLocalErrors, loadSessionLocalErrors, type SessionLocalError } from './local-errors.ts';
 import { mergeSessionBackgroundExchanges, mergeStoredSessionBackgroundExchanges } from './merge-exchanges.ts';
 import { mergeSessionLocalErrors } from './merge-local-errors.ts';
+import { deleteStoredBackgroundExchanges } from './sidecar.ts';
 
 /** What the application adds to a conversation's stored history. */
 export interface SessionOverlays {
@@ -34,7 +35,8 @@ export function mergeSessionOverlays(items: readonly HistoryItem[], overlays: Se
 }
 
 /** Part of a conversation's deletion. */
-export function deleteSessionContinuationForSession(db: Store, sessionId: string): void {
-  deleteSessionContinuation(db, sessionId);
-  deleteSessionLocalErrors(db, sessionId);
+export function deleteSessionOverlays(db: Store, sessionIds: readonly string[]): void {
+  deleteSessionContinuation(db, sessionIds);
+  deleteSessionLocalErrors(db, sessionIds);
+  deleteStoredBackgroundExchanges(db, sessionIds);
 }

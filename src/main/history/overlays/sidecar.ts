@@ -2,7 +2,7 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { profileHome } from '../../engine-files/index.ts';
 import { tableColumns } from '../columns.ts';
-import { deleteRowsOfSession, NOW } from '../own-tables.ts';
+import { deleteRowsOfSessions, NOW } from '../own-tables.ts';
 import { openDatabase, type Store } from '../store.ts';
 
 const BACKGROUND_SIDECAR_FILE = 'desktop-session-overlays.db';
@@ -67,8 +67,8 @@ export const backgroundOwnershipHasQuestion = (db: Store): boolean =>
   tableColumns(db, BACKGROUND_OWNERSHIP_TABLE).has('question');
 
 /** Removes a session's exchanges from `state.db`, where earlier releases kept them. */
-export function deleteSessionBackgroundExchangesForSession(db: Store, sessionId: string): void {
-  deleteRowsOfSession(db, BACKGROUND_TABLE, sessionId);
+export function deleteStoredBackgroundExchanges(db: Store, sessionIds: readonly string[]): void {
+  deleteRowsOfSessions(db, BACKGROUND_TABLE, sessionIds);
 }
 
 const sidecarPath = (profile?: string): string => join(profileHome(profile), BACKGROUND_SIDECAR_FILE);

@@ -36,3 +36,19 @@ function addTaskIds(ids: Set<string>, db: Store, table: string): void {
     if (id) ids.add(id);
   }
 }
+
+/** The sessions of background tasks that have answered for these conversations. None when that can't be told. */
+export function loadAnsweredBackgroundTaskIds(parentIds: readonly string[], profile?: string): string[] {
+  const sidecar = openBackgroundSidecar(true, profile);
+  try {
+    if (!sidecar || !hasTable(sidecar, BACKGROUND_TABLE)) return [];
+    return sidecar
+      .prepare(`SELECT task_id FROM ${BACKGROUND_TABLE} WHERE session_id IN (SELECT value FROM json_each(?))`)
+      .all(JSON.stringify(parentIds))
+      .map((row) => text(row.task_id));
+  } catch {
+    return []; // The deletion of the answers themselves, which follows, tells of a sidecar that can't be used.
+  } finally {
+    sidecar?.close();
+  }
+}

@@ -1,83 +1,84 @@
-import { readFileSync, statSync } from 'node:fs';
-import { join } from 'node:path';
-import {
-  type CachedSession,
-  compareSessionActivity,
-  hasUnrecognizedSessionInitiator,
-  normalizeSessionInitiatorKind,
-} from '../../../shared/history/sessions.ts';
-import { profileHome, resolveGatewayProfile, safeWriteFile } from '../../engine-files/index.ts';
-import { fields, parseJson } from '../json.ts';
+import { existsSync, mkdirSync, renameSync, statSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { type CachedSession, compareSessionActivity } from '../../../shared/history/sessions.ts';
+import { profileHome, resolveGatewayProfile } from '../../engine-files/index.ts';
+import { readCacheText, writeCacheText } from './cache-text.ts';
+
+/** The file only spares the next start its wait for the first sync, so it may lag behind. */
+const WRITE_AFTER_MS = 5 * 60_000;
 
 export interface SessionCache {
-  /** In order of activity, the latest first. Never changed in place. */
+  /** In order of activity, the latest first. Replaced, never changed in place. */
   readonly sessions: readonly CachedSession[];
-  /** Whole Unix seconds; 0 when there was none. */
-  readonly lastSync: number;
+  /** Counts at once, and reaches the file some time later. */
+  replace(sessions: readonly CachedSession[]): void;
+  /** Writes what the file lacks. Never fails: the next sync finds everything again. */
+  flush(): Promise<void>;
 }
 
-/** The file with a profile's conversations. What was read is kept, so that a page of the list costs no parsing. */
-export function createSessionCacheFile() {
-  const kept = new Map<string, { version: string; cache: SessionCache }>();
+function openCache(path: string) {
+  let version = fileVersion(path);
+  let sessions: readonly CachedSession[] = [];
+  let written = sessions;
+  let writing = Promise.resolve();
+  let timer: NodeJS.Timeout | undefined;
 
-  /** An empty cache when the file is missing or damaged. The same object as long as nobody writes the file. */
-  function readCache(profile?: string): SessionCache {
-    const path = cacheFilePath(profile);
-    const version = fileVersion(path);
-    const known = kept.get(path);
-    if (known?.version === version) return known.cache;
-    const cache = parseCache(readText(path));
-    kept.set(path, { version, cache });
+  /** False once somebody else has removed or replaced the file, for instance with its profile. */
+  const isCurrent = () => fileVersion(path) === version;
+
+  async function write(): Promise<void> {
+    const rows = sessions;
+    if (rows === written || !isCurrent() || !existsSync(dirname(dirname(path)))) return;
+    mkdirSync(dirname(path), { recursive: true });
+    // Always the same name, so that a killed process leaves no copy that a deletion wouldn't reach.
+    await writeCacheText(`${path}.part`, rows);
+    renameSync(`${path}.part`, path);
+    version = fileVersion(path);
+    written = rows;
+  }
+
+  const cache: SessionCache = {
+    get sessions() {
+      return sessions;
+    },
+    replace(next) {
+      sessions = next;
+      timer ??= setTimeout(cache.flush, version === '' ? 0 : WRITE_AFTER_MS).unref();
+    },
+    flush() {
+      clearTimeout(timer);
+      timer = undefined;
+      writing = writing.then(write).catch((error) => console.warn('[session-cache] not written:', error));
+      return writing;
+    },
+  };
+  const loaded = readCacheText(path).then((rows) => {
+    sessions = rows.sort(compareSessionActivity);
+    written = sessions;
     return cache;
-  }
-
-  /** A failure to write is no failure of the caller: the next sync finds everything again. */
-  function writeCache(cache: SessionCache, profile?: string): void {
-    const path = cacheFilePath(profile);
-    const sorted = { ...cache, sessions: cache.sessions.toSorted(compareSessionActivity) };
-    try {
-      safeWriteFile(path, JSON.stringify(sorted));
-    } catch (error) {
-      console.warn('[session-cache] not written:', error);
-    }
-    kept.set(path, { version: fileVersion(path), cache: sorted });
-  }
-
-  return { readCache, writeCache };
+  });
+  return { loaded, isCurrent, flush: cache.flush };
 }
 
-const cacheFilePath = (profile?: string): string =>
-  join(profileHome(resolveGatewayProfile(profile)), 'desktop', 'sessions.json');
+/** The files with each profile's conversations. What was read is kept, so that a page of the list costs no parsing. */
+function createSessionCaches() {
+  const kept = new Map<string, ReturnType<typeof openCache>>();
+
+  /** The same object as long as nobody else writes the file. */
+  function readCache(profile?: string): Promise<SessionCache> {
+    const path = join(profileHome(resolveGatewayProfile(profile)), 'desktop', 'sessions.json');
+    const known = kept.get(path);
+    const cache = known?.isCurrent() ? known : openCache(path);
+    kept.set(path, cache);
+    return cache.loaded;
+  }
+
+  return { readCache, flushSessionCaches: () => Promise.all(kept.values().map((cache) => cache.flush())) };
+}
 
 function fileVersion(path: string): string {
   const stat = statSync(path, { bigint: true, throwIfNoEntry: false });
   return stat ? `${stat.ino}:${stat.mtimeNs}:${stat.size}` : '';
 }
 
-function readText(path: string): string {
-  try {
-    return readFileSync(path, 'utf8');
-  } catch {
-    return ''; // Missing or unreadable: the next sync writes it anew.
-  }
-}
-
-function parseCache(text: string): SessionCache {
-  const { sessions, lastSync } = fields(parseJson(text));
-  const rows = Array.isArray(sessions) ? sessions.filter((row) => typeof fields(row).id === 'string') : [];
-  return {
-    sessions: rows.map(readRow).sort(compareSessionActivity),
-    lastSync: typeof lastSync === 'number' ? lastSync : 0,
-  };
-}
-
-function readRow(row: CachedSession): CachedSession {
-  const { unrecognizedInitiator, ...rest } = row;
-  const unknown = unrecognizedInitiator === true || hasUnrecognizedSessionInitiator(row.initiatorKind);
-  return {
-    ...rest,
-    initiatorKind: normalizeSessionInitiatorKind(row.initiatorKind),
-    ...(unknown && { unrecognizedInitiator: true }),
-    contextFolder: typeof row.contextFolder === 'string' ? row.contextFolder : null,
-  };
-}
+export const { readCache, flushSessionCaches } = createSessionCaches();

@@ -1,23 +1,24 @@
 import {
   type CachedSession,
+  type FollowedSession,
   matchesSessionListScope,
   type SessionListScope,
 } from '../../../shared/history/sessions.ts';
 import { loadProfileSessionBackgroundTaskIds } from '../overlays/index.ts';
 import { getDbConnection, hasStore } from '../store.ts';
-import { createSessionCacheFile } from './cache-file.ts';
+import { WATCHED_PATIENCE_MS, whenStoreIsFree } from '../when-free.ts';
+import { readCache } from './cache-file.ts';
+import { latestSegment } from './lineage.ts';
 import { wholeCount } from './list.ts';
 import { createSessionSync } from './sync.ts';
 
 /** The lists of conversations as the sidebar and the sessions page read them. */
 export function createCachedSessions(newConversationTitle: () => string) {
-  const file = createSessionCacheFile();
+  const { syncSessionCache } = createSessionSync(newConversationTitle);
 
-  const { syncSessionCache } = createSessionSync(file, newConversationTitle);
-
-  function listCachedSessions(limit = 50, offset = 0, profile?: string, scope?: SessionListScope): CachedSession[] {
+  async function listCachedSessions(limit = 50, offset = 0, profile?: string, scope?: SessionListScope) {
+    const { sessions } = await readCache(profile);
     const tasks = loadProfileSessionBackgroundTaskIds(profile);
-    const { sessions } = file.readCache(profile);
     // Looks no further than to the end of the page.
     return sessions
       .values()
@@ -27,34 +28,50 @@ export function createCachedSessions(newConversationTitle: () => string) {
       .toArray();
   }
 
-  /** The list as the engine's store has it now. */
-  async function syncedSessions(profile?: string, scope?: SessionListScope, limit = Number.POSITIVE_INFINITY) {
-    await syncSessionCache(profile);
-    return listCachedSessions(limit, 0, profile, scope);
+  /** The list as the engine's store has it now. Fails rather than call a store empty that can't be read. */
+  async function syncedSessions(profile: string, scope?: SessionListScope, limit = Number.POSITIVE_INFINITY) {
+    const isWhole = await syncSessionCache(profile);
+    const rows = await listCachedSessions(limit, 0, profile, scope);
+    if (!isWhole && rows.length === 0) throw new Error('history-unreadable');
+    return rows;
+  }
+
+  /** The conversations that these sessions belong to, wherever they stand in the list. */
+  async function followSessions(sessionIds: readonly string[], profile: string): Promise<FollowedSession[]> {
+    const { sessions } = await readCache(profile);
+    const db = getDbConnection(true, profile);
+    const latest = db ? latestSegment(db) : String;
+    const wanted = new Map(sessionIds.map((id) => [id, latest(id)]));
+    const ids = new Set([...wanted].flat());
+    const rows = new Map(sessions.filter((row) => ids.has(row.id)).map((row) => [row.id, row]));
+    return [...wanted].flatMap(([askedId, id]) => {
+      // Until the next sync the list may still have the earlier session.
+      const session = rows.get(id) ?? rows.get(askedId);
+      return session ? [{ askedId, session }] : [];
+    });
   }
 
   /** Renames a conversation in the engine's store and in the lists. When the store refuses, neither changes. */
-  function updateSessionTitle(sessionId: string, title: string, profile?: string): void {
-    const db = getDbConnection(false, profile);
-    if (db) db.prepare('UPDATE sessions SET title = ? WHERE id = ?').run(title, sessionId);
-    else if (hasStore(profile)) throw new Error('session-store-unavailable');
-    changeRows(profile, [sessionId], (row) => [{ ...row, title }]);
+  async function updateSessionTitle(sessionId: string, title: string, profile: string): Promise<void> {
+    let latest = sessionId;
+    if (hasStore(profile)) {
+      await whenStoreIsFree(profile, WATCHED_PATIENCE_MS, (db) => {
+        latest = latestSegment(db)(sessionId);
+        db.prepare('UPDATE sessions SET title = ? WHERE id = ?').run(title, latest);
+      });
+    }
+    const cache = await readCache(profile);
+    const renamed = (row: CachedSession) => (row.id === sessionId || row.id === latest ? { ...row, title } : row);
+    cache.replace(cache.sessions.map(renamed));
   }
 
-  const removeSessionsFromCache = (sessionIds: readonly string[], profile?: string): void =>
-    changeRows(profile, sessionIds, () => []);
-
-  function changeRows(
-    profile: string | undefined,
-    sessionIds: readonly string[],
-    change: (row: CachedSession) => CachedSession[],
-  ): void {
-    const cache = file.readCache(profile);
+  /** Out of the file too, since a title is made of what the user wrote. */
+  async function removeSessionsFromCache(sessionIds: readonly string[], profile: string): Promise<void> {
+    const cache = await readCache(profile);
     const ids = new Set(sessionIds);
-    if (!cache.sessions.some((row) => ids.has(row.id))) return;
-    const sessions = cache.sessions.flatMap((row) => (ids.has(row.id) ? change(row) : [row]));
-    file.writeCache({ ...cache, sessions }, profile);
+    cache.replace(cache.sessions.filter((row) => !ids.has(row.id)));
+    await cache.flush();
   }
 
-  return { listCachedSessions, removeSessionsFromCache, syncedSessions, updateSessionTitle };
+  return { followSessions, listCachedSessions, removeSessionsFromCache, syncedSessions, updateSessionTitle };
 }

@@ -15,20 +15,23 @@ export interface Match {
   snippet: () => string;
 }
 
+/** Hears why some messages could not be read, and throws unless the search may go on without them. */
+type PassOver = (error: unknown) => void;
+
 interface MatchRow extends Omit<Match, 'snippet'> {
   /** The index found it in a list of parts. */
   structured?: number;
 }
 
 /** Messages that hold every word or begin of a word of the query, the newest first. For a store with a text index. */
-export function* wordMatches(db: Store, { words }: SearchQuery): Generator<Match | undefined> {
+export function* wordMatches(db: Store, { words }: SearchQuery, passOver: PassOver): Generator<Match | undefined> {
   // So many words begin with one or two letters that the index would take long to gather them all. And it takes a whole
   // sentence for one word where there are no blanks.
   const isIndexed = (word: string) => word.length >= 3 && !isUnspaced(word);
   const indexed = words.filter(isIndexed);
   const others = words.filter((word) => !isIndexed(word));
   if (indexed.length === 0 && others.length < 2) return; // The text as it stands is looked for in any case.
-  const rows = indexed.length > 0 ? readIndex(db, indexed) : scanMessages(db, others);
+  const rows = indexed.length > 0 ? readIndex(db, indexed) : scanMessages(db, others, passOver);
   const shownText = textReader(db);
   for (const row of rows) {
     // The index also holds the names and the image data of a list of parts, which nobody looks for.
@@ -39,9 +42,9 @@ export function* wordMatches(db: Store, { words }: SearchQuery): Generator<Match
 }
 
 /** Messages whose text holds the query as it stands, the newest first. */
-export function* contentMatches(db: Store, { text }: SearchQuery): Generator<Match | undefined> {
+export function* contentMatches(db: Store, { text }: SearchQuery, passOver: PassOver): Generator<Match | undefined> {
   const shownText = textReader(db);
-  for (const row of scanMessages(db, [text])) {
+  for (const row of scanMessages(db, [text], passOver)) {
     yield row && { ...row, snippet: () => excerpt(shownText(row.messageId), text) };
   }
 }
@@ -60,7 +63,7 @@ function readIndex(db: Store, words: readonly string[]): Iterable<MatchRow> {
  * Messages that hold all of these texts. Reads a range of messages at a time and yields nothing after each, so that the
  * caller can do other things meanwhile.
  */
-function* scanMessages(db: Store, texts: readonly string[]): Generator<MatchRow | undefined> {
+function* scanMessages(db: Store, texts: readonly string[], passOver: PassOver): Generator<MatchRow | undefined> {
   const patterns = texts.map((text, n) => likePatterns(text, `text${n}`));
   const statement = db.prepare(`
     SELECT id AS messageId, session_id AS sessionId, timestamp FROM messages
@@ -71,7 +74,17 @@ function* scanMessages(db: Store, texts: readonly string[]): Generator<MatchRow 
   while (last > 0) {
     const after = last - range;
     const begin = performance.now();
-    const rows = statement.all({ ...parameters, after, last }) as unknown as MatchRow[];
+    let rows: MatchRow[];
+    try {
+      rows = statement.all({ ...parameters, after, last }) as unknown as MatchRow[];
+    } catch (error) {
+      passOver(error);
+      // Closes in on the damaged page, and steps over its rows.
+      if (range === 1) last = after;
+      range = Math.ceil(range / 2);
+      yield undefined;
+      continue;
+    }
     if (performance.now() - begin < RANGE_MS / 2) range *= 2;
     else if (performance.now() - begin > RANGE_MS) range = Math.ceil(range / 2);
     yield* rows;

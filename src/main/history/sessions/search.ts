@@ -1,10 +1,10 @@
 import type { SessionSearchResult, SessionSearchScope } from '../../../shared/history/sessions.ts';
 import { hasTable } from '../columns.ts';
 import { loadProfileSessionBackgroundTaskIds } from '../overlays/index.ts';
-import { hasStore, openDatabase, type Store, storePath } from '../store.ts';
+import { createRest } from '../rest.ts';
+import { hasStore, isStoreDamaged, openDatabase, type Store, storePath } from '../store.ts';
 import { wholeCount } from './list.ts';
-import { createNewestSessions } from './newest-sessions.ts';
-import { createRest } from './rest.ts';
+import { createNewestSessions, readLowestIds } from './newest-sessions.ts';
 import { contentMatches, type Match, wordMatches } from './search-messages.ts';
 import { type FoundSession, parseQuery, type SearchQuery, searchableSessions } from './search-sessions.ts';
 
@@ -16,7 +16,7 @@ import { type FoundSession, parseQuery, type SearchQuery, searchableSessions } f
 export function createSessionSearch() {
   let latest = 0;
 
-  /** Never fails. A newer search ends this one with what it has found so far. */
+  /** Fails rather than find nothing in a store that it can't read. A newer search ends this one with what it has. */
   async function searchSessions(
     query: string,
     limit = 20,
@@ -35,7 +35,7 @@ export function createSessionSearch() {
       return await find(db, parsed, wholeCount(limit), searchableSessions(db, scope, tasks), () => search === latest);
     } catch (error) {
       console.error('[session-search] failed:', error);
-      return [];
+      throw new Error('history-unreadable');
     } finally {
       db?.close();
     }
@@ -51,25 +51,51 @@ async function find(
   sessions: ReturnType<typeof searchableSessions>,
   isCurrent: () => boolean,
 ): Promise<SessionSearchResult[]> {
-  const hits = new Map(sessions.named(query, limit).map((hit) => [hit.sessionId, hit]));
+  const hits = new Map<string, SessionSearchResult>();
   const rest = createRest();
+  let damage: unknown;
 
-  async function searchMessages(matches: Iterable<Match | undefined>): Promise<void> {
-    const newest = createNewestSessions<FoundSession, Match>(limit - hits.size);
-    for (const match of matches) {
-      await rest();
-      if (!isCurrent()) return;
-      if (!match) continue;
-      if (newest.isComplete(match)) break;
-      const session = hits.has(match.sessionId) ? undefined : sessions.get(match.sessionId);
-      if (session) newest.add(session, match);
-    }
-    for (const [session, match] of newest.result()) {
-      hits.set(session.sessionId, { ...session, snippet: match.snippet() });
+  /** What lies on a damaged page is passed over. */
+  function passOver(error: unknown): undefined {
+    if (!isStoreDamaged(error)) throw error;
+    damage = error;
+  }
+  function readable<T>(read: () => T): T | undefined {
+    try {
+      return read();
+    } catch (error) {
+      return passOver(error);
     }
   }
 
-  if (hits.size < limit && hasTable(db, 'messages_fts')) await searchMessages(wordMatches(db, query));
-  if (hits.size < limit) await searchMessages(contentMatches(db, query));
+  async function searchMessages(matches: Iterable<Match | undefined>): Promise<void> {
+    const newest = createNewestSessions<FoundSession, Match>(limit - hits.size);
+    let lowestIdSince: ((time: number) => number) | undefined;
+    try {
+      for (const match of matches) {
+        await rest();
+        if (!isCurrent()) return;
+        if (!match) continue;
+        const since = newest.earliestStart();
+        if (since !== undefined && match.timestamp < since) {
+          lowestIdSince ??= await readLowestIds(db, since);
+          if (match.messageId < lowestIdSince(since)) break;
+          continue; // No message is older than its session.
+        }
+        const session = hits.has(match.sessionId) ? undefined : readable(() => sessions.get(match.sessionId));
+        if (session) newest.add(session, match);
+      }
+    } catch (error) {
+      passOver(error);
+    }
+    for (const [session, match] of newest.result()) {
+      hits.set(session.sessionId, { ...session, snippet: readable(match.snippet) ?? '' });
+    }
+  }
+
+  for (const hit of readable(() => sessions.named(query, limit)) ?? []) hits.set(hit.sessionId, hit);
+  if (hits.size < limit && hasTable(db, 'messages_fts')) await searchMessages(wordMatches(db, query, passOver));
+  if (hits.size < limit) await searchMessages(contentMatches(db, query, passOver));
+  if (damage && hits.size === 0) throw damage;
   return [...hits.values()];
 }

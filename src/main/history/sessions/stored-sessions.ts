@@ -7,8 +7,8 @@ import {
 import { hasTable, LISTED_SESSION_COLUMNS, sessionInitiatorColumn, tableColumns } from '../columns.ts';
 import { FOLDER_TABLE } from '../folders/index.ts';
 import { decodeContent } from '../messages/index.ts';
-import { listableSessionSql, markedSql } from '../sql/index.ts';
-import type { Store } from '../store.ts';
+import { listableSessionSql } from '../sql/index.ts';
+import { isStoreDamaged, type Store } from '../store.ts';
 
 /** A conversation as the engine's store has it. */
 export interface StoredSession {
@@ -21,9 +21,14 @@ export interface StoredSession {
   initiator: unknown;
   lastActivityAt: number | null;
   folder: string | null;
+  hasParent: boolean;
 }
 
-export function* readListableSessions(db: Store): Generator<StoredSession> {
+/** After this many rows in a row that can't be read, there is nothing more to find. */
+const MAX_DAMAGED_ROWS = 5000;
+
+/** Yields nothing in place of a row that can't be read, and goes on behind it. */
+export function* readListableSessions(db: Store): Generator<StoredSession | undefined> {
   const columns = tableColumns(db, 'messages');
   // The index on session and time answers this with one look per session.
   const lastActivity =
@@ -32,13 +37,26 @@ export function* readListableSessions(db: Store): Generator<StoredSession> {
           ORDER BY m.timestamp DESC LIMIT 1)`
       : 'NULL';
   const statement = db.prepare(`
-    SELECT s.id, ${LISTED_SESSION_COLUMNS}, ${sessionInitiatorColumn(db)}, ${lastActivity}, ${folderColumn(db, 's')}
-    FROM sessions s WHERE ${listableSessionSql('s')}`);
+    SELECT s.rowid, s.parent_session_id IS NOT NULL, s.id, ${LISTED_SESSION_COLUMNS}, ${sessionInitiatorColumn(db)},
+      ${lastActivity}, ${folderColumn(db, 's')}
+    FROM sessions s WHERE s.rowid > ? AND ${listableSessionSql('s')} ORDER BY s.rowid`);
   // Values are read twice as fast as named ones, which counts with thousands of rows.
   statement.setReturnArrays(true);
-  for (const values of statement.iterate() as Iterable<unknown> as Iterable<SessionValues>) {
-    const [id, source, startedAt, messageCount, model, title, initiator, lastActivityAt, folder] = values;
-    yield { id, source, startedAt, messageCount, model, title, initiator, lastActivityAt, folder };
+  for (let after = 0, damaged = 0; damaged < MAX_DAMAGED_ROWS; after++, damaged++) {
+    try {
+      for (const values of statement.iterate(after) as Iterable<unknown> as Iterable<SessionValues>) {
+        const [rowid, parent, id, source, startedAt, messageCount, model, title, initiator, lastActivityAt, folder] =
+          values;
+        after = rowid;
+        damaged = 0;
+        const hasParent = parent === 1;
+        yield { id, source, startedAt, messageCount, model, title, initiator, lastActivityAt, folder, hasParent };
+      }
+      return;
+    } catch (error) {
+      if (!isStoreDamaged(error)) throw error;
+      yield undefined;
+    }
   }
 }
 
@@ -49,6 +67,8 @@ const folderColumn = (db: Store, alias: string): string =>
     : 'NULL';
 
 type SessionValues = [
+  rowid: number,
+  hasParent: number,
   id: string,
   source: string,
   startedAt: number,
@@ -82,31 +102,19 @@ export function firstUserMessages(db: Store): (sessionId: string) => string {
   };
 }
 
-export interface Continuation {
-  id: string;
-  /** The session from which the search began. */
-  origin: string;
-  /** The same conversation, and no branch of it. */
-  same: boolean;
-  /** The folder bound to the nearest session on the way that has one. */
-  folder: string | null;
-}
-
-/** What came after these sessions since they were compressed. */
-export function readContinuations(db: Store, sessionIds: readonly string[]): Continuation[] {
-  if (sessionIds.length === 0) return [];
+/** For what came after these sessions since they were compressed: the folder of the nearest one on the way that has one. */
+export function readInheritedFolders(db: Store, sessionIds: readonly string[]): Map<string, string> {
+  if (sessionIds.length === 0) return new Map();
   const rows = db
     .prepare(`
-      WITH RECURSIVE line(id, origin, same, folder, depth) AS (
-        SELECT s.id, s.id, 1, ${folderColumn(db, 's')}, 0
+      WITH RECURSIVE line(id, folder, depth) AS (
+        SELECT s.id, ${folderColumn(db, 's')}, 0
         FROM json_each(?) gone JOIN sessions s ON s.id = gone.value WHERE s.end_reason = 'compression'
         UNION ALL
-        SELECT child.id, line.origin,
-          line.same AND parent.end_reason = 'compression' AND NOT ${markedSql('child', '_branched_from')},
-          ifnull(${folderColumn(db, 'child')}, line.folder), depth + 1
-        FROM line JOIN sessions parent ON parent.id = line.id JOIN sessions child ON child.parent_session_id = line.id
+        SELECT child.id, ifnull(${folderColumn(db, 'child')}, line.folder), depth + 1
+        FROM line JOIN sessions child ON child.parent_session_id = line.id
         WHERE depth < 64)
-      SELECT id, origin, same, folder FROM line WHERE depth > 0`)
+      SELECT id, folder FROM line WHERE depth > 0 AND folder IS NOT NULL`)
     .all(JSON.stringify(sessionIds));
-  return rows.map((row) => ({ ...row, same: row.same === 1 })) as Continuation[];
+  return new Map(rows.map((row) => [String(row.id), String(row.folder)]));
 }

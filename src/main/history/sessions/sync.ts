@@ -1,95 +1,59 @@
-import type { CachedSession } from '../../../shared/history/sessions.ts';
-import { setSessionContextFolder } from '../folders/index.ts';
+import { type CachedSession, compareSessionActivity } from '../../../shared/history/sessions.ts';
+import { writeInheritedFolder } from '../folders/index.ts';
 import { loadProfileSessionBackgroundTaskIds } from '../overlays/index.ts';
-import { getDbConnection, openDatabase, type Store, storePath } from '../store.ts';
-import type { SessionCache } from './cache-file.ts';
-import { createRest } from './rest.ts';
-import {
-  firstUserMessages,
-  readContinuations,
-  readListableSessions,
-  type StoredSession,
-  sessionOrigin,
-} from './stored-sessions.ts';
-import { generateTitle, isOwnTitle } from './title.ts';
+import { createRest } from '../rest.ts';
+import { getDbConnection, hasStore, inTransaction, openDatabase, type Store, storePath } from '../store.ts';
+import { whenStoreIsFree } from '../when-free.ts';
+import { readCache } from './cache-file.ts';
+import { readSessions, type SyncedSession } from './read-sessions.ts';
 
-interface CacheFile {
-  readCache(profile?: string): SessionCache;
-  writeCache(cache: SessionCache, profile?: string): void;
-}
+const INHERITANCE_PATIENCE_MS = 500;
 
 /** Brings the list of a profile's conversations up to date with the engine's store. */
-export function createSessionSync(file: CacheFile, newConversationTitle: () => string) {
+export function createSessionSync(newConversationTitle: () => string) {
   /** The state of the store at the last sync, to tell that nothing was written since. */
-  let synced: { db: Store; version: unknown; cache: SessionCache } | undefined;
-  let last: Promise<void> = Promise.resolve();
+  let synced: { db: Store; version: unknown; sessions: unknown; isWhole: boolean } | undefined;
+  let last: Promise<unknown> = Promise.resolve();
 
-  /** Never fails for the store's sake: the list then stays as it is. */
-  function syncSessionCache(profile?: string): Promise<void> {
+  /** False when the store, or some of it, can't be read: what the list has of that part then stays. */
+  function syncSessionCache(profile: string): Promise<boolean> {
     const sync = last.then(() => syncNow(profile));
     last = sync.catch(() => {}); // Its caller hears of it; the next one is not concerned.
     return sync;
   }
 
-  async function syncNow(profile?: string): Promise<void> {
+  async function syncNow(profile: string): Promise<boolean> {
+    const cache = await readCache(profile);
     const tasks = loadProfileSessionBackgroundTaskIds(profile);
-    const cache = file.readCache(profile);
-    const visible = cache.sessions.filter((row) => !tasks.has(row.id));
     const db = getDbConnection(true, profile);
-    if (!db) {
-      if (visible.length < cache.sessions.length) file.writeCache({ ...cache, sessions: visible }, profile);
-      return;
-    }
+    if (!db) return !hasStore(profile);
     try {
+      const before = cache.sessions;
       const version = db.prepare('PRAGMA data_version').get()?.data_version;
-      if (synced?.db === db && synced.version === version && synced.cache === cache) return;
-      const sessions = await readSessions(visible, tasks, profile);
+      if (synced?.db === db && synced.version === version && synced.sessions === before) return synced.isWhole;
+      const { sessions, isWhole } = await readStore(before, tasks, profile);
+      await storeInheritances(sessions, profile);
+      const rows = await inOrder(sessions, before);
       // Renamed or deleted meanwhile: what was read is older than that.
-      if (file.readCache(profile) !== cache) return await syncNow(profile);
-      bindInheritedFolders(sessions, profile);
-      file.writeCache({ sessions: sessions.map(({ row }) => row), lastSync: Math.floor(Date.now() / 1000) }, profile);
-      synced = { db, version, cache: file.readCache(profile) };
+      if (cache.sessions !== before) return await syncNow(profile);
+      if (rows.length !== before.length || rows.some((row, index) => row !== before[index])) cache.replace(rows);
+      synced = { db, version, sessions: cache.sessions, isWhole };
+      return isWhole;
     } catch (error) {
       console.error('[session-cache] sync failed; returning the cached sessions unchanged:', error);
+      return false;
     }
   }
 
-  async function readSessions(cached: CachedSession[], tasks: Set<string>, profile?: string): Promise<SyncedSession[]> {
-    const rest = createRest();
-    const known = new Map(cached.map((row) => [row.id, row]));
-    const ownTitle = (id: string) => {
-      const title = known.get(id)?.title;
-      return isOwnTitle(title) ? title : undefined;
-    };
-    // A connection of its own, since others may need the shared one meanwhile; and one view of the store for all
-    // queries, so that a row missing from the first is really gone.
+  /**
+   * A connection of its own, since others may need the shared one meanwhile; and one view of the store for all queries,
+   * so that a row missing from the first is really gone.
+   */
+  async function readStore(cached: readonly CachedSession[], tasks: ReadonlySet<string>, profile: string) {
     const db = openDatabase(storePath(profile), 'ro');
     try {
       db.exec('BEGIN');
-      const stored: StoredSession[] = [];
-      for (const row of readListableSessions(db)) {
-        if (!tasks.has(row.id)) stored.push(row);
-        await rest();
-      }
-      const listed = new Set(stored.map((row) => row.id));
-      const gone = cached.filter((row) => !listed.has(row.id)).map((row) => row.id);
-      const next = new Map(readContinuations(db, gone).map((row) => [row.id, row]));
-      const firstMessage = firstUserMessages(db);
-      const sessions: SyncedSession[] = [];
-      for (const session of stored) {
-        await rest();
-        const { id } = session;
-        const before = next.get(id);
-        // A conversation that went on in a new session keeps the name under which the user knows it.
-        const title =
-          session.title ||
-          ownTitle(id) ||
-          (before?.same && ownTitle(before.origin)) ||
-          generateTitle(firstMessage(id), newConversationTitle());
-        const inherited = session.folder ? null : (before?.folder ?? null);
-        sessions.push({ row: cachedSession(session, title, known.get(id)?.model), inherited });
-      }
-      return sessions;
+      return await readSessions(db, cached, tasks, newConversationTitle());
     } finally {
       db.close();
     }
@@ -98,31 +62,34 @@ export function createSessionSync(file: CacheFile, newConversationTitle: () => s
   return { syncSessionCache };
 }
 
-interface SyncedSession {
-  row: CachedSession;
-  /** A folder to bind: that of the session which this one goes on with. */
-  inherited: string | null;
+/** Rows that haven't changed keep their order, which leaves the sorting next to nothing to do. */
+async function inOrder(sessions: readonly SyncedSession[], before: readonly CachedSession[]): Promise<CachedSession[]> {
+  const rest = createRest();
+  const changed = new Set(sessions.map(({ row }) => row));
+  await rest();
+  const kept = before.filter((row) => changed.delete(row));
+  await rest();
+  return [...changed, ...kept].sort(compareSessionActivity);
 }
 
-const cachedSession = (session: StoredSession, title: string, knownModel: string | undefined): CachedSession => ({
-  id: session.id,
-  title,
-  startedAt: session.startedAt,
-  ...(session.lastActivityAt !== null && { lastActivityAt: session.lastActivityAt }),
-  ...sessionOrigin(session.source, session.initiator),
-  messageCount: session.messageCount,
-  model: session.model || knownModel || '',
-  contextFolder: session.folder,
-});
-
-function bindInheritedFolders(sessions: readonly SyncedSession[], profile?: string): void {
-  for (const { row, inherited } of sessions) {
-    if (!inherited) continue;
+/** The engine begins the session after a compression without a name, and knows nothing of folders. */
+async function storeInheritances(sessions: readonly SyncedSession[], profile: string): Promise<void> {
+  const heirs = sessions.filter(({ inherits }) => inherits);
+  for (let from = 0; from < heirs.length; from += 200) {
+    const store = (db: Store) => {
+      // OR IGNORE: an engine may allow each title once only.
+      const name = db.prepare(`UPDATE OR IGNORE sessions SET title = ? WHERE id = ? AND ifnull(title, '') = ''`);
+      for (const { row, inherits } of heirs.slice(from, from + 200)) {
+        if (inherits?.title) name.run(inherits.title, row.id);
+        if (inherits?.folder) writeInheritedFolder(db, row.id, inherits.folder);
+      }
+    };
     try {
-      setSessionContextFolder(row.id, inherited, profile);
-      row.contextFolder = inherited;
-    } catch {
-      // The engine is writing, or a deletion holds the folder.
+      await whenStoreIsFree(profile, INHERITANCE_PATIENCE_MS, (db) => inTransaction(db, 'write', () => store(db)));
+    } catch (error) {
+      console.warn('[session-cache] names and folders not passed on:', error); // The list shows them all the same.
+      return;
     }
+    await new Promise(setImmediate);
   }
 }

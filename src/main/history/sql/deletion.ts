@@ -1,17 +1,8 @@
-import { delegated, marked, readableConfig } from './markers.ts';
+import { compressed } from './lineage.ts';
+import { delegated, marked } from './markers.ts';
 
 /** Columns of `sessions` without which a conversation's segments can't be told. */
 export const COMPRESSION_DELETION_COLUMNS = ['parent_session_id', 'end_reason', 'ended_at', 'source', 'model_config'];
-
-/** The conversation of `parent` was compressed and went on in `child`, and in nothing else. */
-const compressed = (parent: string, child: string): string =>
-  `(${child}.parent_session_id = ${parent}.id
-    AND ${parent}.end_reason = 'compression' AND ${parent}.ended_at IS NOT NULL
-    AND ${parent}.source <> 'tool' AND ${child}.source <> 'tool'
-    AND ${readableConfig(parent)} AND ${readableConfig(child)}
-    AND NOT ${delegated(parent)} AND NOT ${delegated(child)} AND NOT ${marked(child, '_branched_from')}
-    AND (SELECT count(*) FROM sessions heir WHERE heir.parent_session_id = ${parent}.id
-      AND heir.source IS NOT 'tool' AND NOT ${delegated('heir')}) = 1)`;
 
 /**
  * All stored segments of the conversations that hold the requested sessions. Takes their ids as one JSON array;
@@ -48,3 +39,13 @@ export const SESSION_DELETION_SQL = `
 export const EXACT_SESSION_DELETION_SQL = `
   SELECT s.id AS selected_id, s.id AS segment_id
   FROM json_each(?) request JOIN sessions s ON s.id = request.value ORDER BY 1`;
+
+/** The sessions of sub-agents and tools below those of a JSON array of ids, with all below them but for branches. */
+export const HELPER_SESSIONS_SQL = `
+  WITH RECURSIVE helpers(id) AS (
+    SELECT child.id FROM json_each(?) owner JOIN sessions child ON child.parent_session_id = owner.value
+    WHERE child.source = 'tool' OR ${delegated('child')}
+    UNION
+    SELECT child.id FROM helpers JOIN sessions child ON child.parent_session_id = helpers.id
+    WHERE child.source = 'tool' OR ${delegated('child')} OR NOT ${marked('child', '_branched_from')})
+  SELECT id FROM helpers`;

@@ -13,9 +13,14 @@ export {
   TEXT_TYPES,
   WINDOW_CHARS,
 } from './content.ts';
-export { COMPRESSION_DELETION_COLUMNS, EXACT_SESSION_DELETION_SQL, SESSION_DELETION_SQL } from './deletion.ts';
+export {
+  COMPRESSION_DELETION_COLUMNS,
+  EXACT_SESSION_DELETION_SQL,
+  HELPER_SESSIONS_SQL,
+  SESSION_DELETION_SQL,
+} from './deletion.ts';
 export { FINISHED_HISTORY_SQL } from './finished.ts';
+export { EARLIER_SEGMENTS_SQL, LATEST_SEGMENT_SQL } from './lineage.ts';
 export { listableSessionSql } from './listable.ts';
-export { marked as markedSql } from './markers.ts';
 export { sessionSearchScopeSql } from './search-scope.ts';
 export { TOOL_OUTCOME_SQL } from './tool-outcome.ts';

@@ -1,0 +1,78 @@
+import { clearStagedAttachments } from '../../attachments/index.ts';
+import { deleteProfileSessionBackgroundExchanges } from '../overlays/index.ts';
+import { getDbConnection, storePath } from '../store.ts';
+import { erasePictures } from './erase-pictures.ts';
+import { emptyLog, eraseMessages, mergeTextIndexes } from './erase-store.ts';
+import { createSlices, type Slices } from './slices.ts';
+import { forgetDeletedSessions, readDeletedSessions } from './unfinished.ts';
+
+const TASK_OWNERS_AT_ONCE = 1000;
+
+/**
+ * Takes off the disk what is left of deleted sessions, a little at a time. Whatever interrupts it, the store still
+ * knows what is left, and the next look at the list goes on.
+ */
+function createEraser() {
+  /** The latest round of each store, while it lasts. */
+  const rounds = new Map<string, Promise<void>>();
+
+  /** Fulfils when messages and files are gone; the index and the log follow by themselves. */
+  function eraseDeleted(profile: string): Promise<void> {
+    const path = storePath(profile);
+    const slices = createSlices(profile);
+    const contents = (rounds.get(path) ?? Promise.resolve()).then(() => eraseContents(slices, profile));
+    // A later round would have to merge everything again, so this one leaves it to that.
+    const isLatest = (): boolean => rounds.get(path) === round;
+    const round = contents
+      .then((ids) => eraseTraces(slices, ids, isLatest))
+      .catch((error) => console.warn('[sessions] the rest of a deletion waits:', error))
+      .finally(() => isLatest() && rounds.delete(path));
+    rounds.set(path, round);
+    return contents.then(() => {});
+  }
+
+  /** Goes on with a deletion that was interrupted; costs next to nothing when there is none. */
+  function finishDeletions(profile: string): void {
+    if (rounds.has(storePath(profile))) return;
+    try {
+      const db = getDbConnection(true, profile);
+      if (db && readDeletedSessions(db).length > 0) eraseDeleted(profile).catch(() => {}); // Its round tells the log.
+    } catch (error) {
+      console.warn('[sessions] unfinished deletions unknown:', error); // The list may be readable all the same.
+    }
+  }
+
+  return { eraseDeleted, finishDeletions, erasingEnded: () => Promise.all(rounds.values()) };
+}
+
+async function eraseContents(slices: Slices, profile: string): Promise<string[]> {
+  const ids = readDeletedSessions(slices.reader());
+  const beside = eraseBesideStore(ids, profile);
+  const pictures = erasePictures(slices, ids, profile);
+  // A file that can't be removed must not keep the messages.
+  await Promise.allSettled([beside, pictures]);
+  await eraseMessages(slices, ids);
+  await Promise.all([beside, pictures]);
+  return ids;
+}
+
+/** The answers of background tasks, and the files that were staged. */
+export async function eraseBesideStore(sessionIds: readonly string[], profile: string): Promise<void> {
+  for (let from = 0; from < sessionIds.length; from += TASK_OWNERS_AT_ONCE) {
+    const some = sessionIds.slice(from, from + TASK_OWNERS_AT_ONCE);
+    try {
+      deleteProfileSessionBackgroundExchanges(some, profile);
+    } finally {
+      for (const id of some) await clearStagedAttachments(id);
+    }
+  }
+}
+
+async function eraseTraces(slices: Slices, sessionIds: readonly string[], isWanted: () => boolean): Promise<void> {
+  if (isWanted()) await mergeTextIndexes(slices, isWanted);
+  if (!isWanted()) return;
+  await emptyLog(slices);
+  await slices.write((db) => forgetDeletedSessions(db, sessionIds));
+}
+
+export const { eraseDeleted, finishDeletions, erasingEnded } = createEraser();
