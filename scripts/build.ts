@@ -13,7 +13,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { buildEnginePayload, listStartUpFiles } from './engine-payload.ts';
+import { buildEnginePayload, engineRelease, listStartUpFiles } from './engine-payload.ts';
 
 export const root = fileURLToPath(new URL('..', import.meta.url));
 export const dist = join(root, 'dist');
@@ -22,6 +22,9 @@ export const dist = join(root, 'dist');
 export const mainProcess = ['--enable-source-maps', join(dist, 'main/main.js')];
 
 export type Distribution = 'offline' | 'online';
+
+/** Not copied but made: a running application must never read the bare one. */
+const RELEASE = 'engine-release.json';
 
 const SOURCES = ['src', 'package-lock.json', 'vite.config.ts'];
 
@@ -105,9 +108,10 @@ async function layOutDistribution(distribution: Distribution): Promise<string> {
   const manifest = { name, version, quorvelDistribution: { schemaVersion: 1, distribution } };
   writeFileSync(join(folder, 'package.json'), `${JSON.stringify(manifest, null, 2)}\n`);
   const resources = join(folder, 'resources');
-  cpSync(join(root, 'resources'), resources, { recursive: true });
+  cpSync(join(root, 'resources'), resources, { recursive: true, filter: (path) => !path.endsWith(RELEASE) });
   await listStartUpFiles(resources);
   if (distribution === 'offline') await buildEnginePayload(resources);
+  else writeFileSync(join(resources, RELEASE), JSON.stringify(await engineRelease()));
   return folder;
 }
 

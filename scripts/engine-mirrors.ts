@@ -5,18 +5,15 @@
  */
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { onlineInstaller } from './engine-payload.ts';
+import { engineRelease, onlineInstaller } from './engine-payload.ts';
 
 /** Serves this checkout's engine, and tells the build in `resources` where it is and what it must look like. */
 export async function serveMirrors(resources: string): Promise<Server> {
-  const [installer, settings] = await Promise.all([
-    onlineInstaller(),
-    readFile(join(import.meta.dirname, '../resources/engine-release.json'), 'utf8').then(JSON.parse),
-  ]);
+  const [installer, settings] = await Promise.all([onlineInstaller(), engineRelease()]);
   const server = createServer(({ url }, response) => {
     if (url === `/second/releases/${settings.ref}/install.sh`) response.end(installer);
     else response.writeHead(503).end();

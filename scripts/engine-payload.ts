@@ -12,6 +12,7 @@ import { PROVIDER_BASE_URLS, PROVIDER_ENV_KEYS, URL_KEY_MAP } from '../src/share
 
 const SOURCE = join(import.meta.dirname, '../peers/engine');
 const CHECKER = join(import.meta.dirname, '../resources/check-core-deps.py');
+const RELEASE = join(import.meta.dirname, '../resources/engine-release.json');
 const SHIPPED = [
   'ostrel',
   '{agent,ostrel_cli,plugins,scripts,skills,tui_gateway}/**/*.*',
@@ -45,12 +46,22 @@ export async function listStartUpFiles(resources: string): Promise<void> {
   );
 }
 
+/** The release's settings for this checkout. The ref ends with the engine's digest, so that a changed engine is updated. */
+export async function engineRelease(): Promise<{ ref: string; [setting: string]: unknown }> {
+  const settings = JSON.parse(await readFile(RELEASE, 'utf8'));
+  const listed = JSON.stringify((await engineFiles()).map(entry));
+  return { ...settings, ref: `${settings.ref}-${digest(Buffer.from(listed)).slice(0, 8)}` };
+}
+
 /** Brings `install.sh` and `offline-payload/` in a resources folder up to date, and mends what is damaged there. */
 export async function buildEnginePayload(resources: string): Promise<void> {
   const files = await engineFiles();
   const manifest = `${JSON.stringify({ schemaVersion: 1, files: files.map(entry) }, null, 2)}\n`;
+  const installer = await readFile(join(SOURCE, 'install.sh'));
+  const release = { ...(await engineRelease()), installerSha256: { 'install.sh': digest(installer) } };
   const wanted: EngineFile[] = [
-    { path: 'install.sh', content: await readFile(join(SOURCE, 'install.sh')) },
+    { path: 'install.sh', content: installer },
+    { path: 'engine-release.json', content: Buffer.from(JSON.stringify(release)) },
     ...files.map(({ path, content }) => ({ path: join('offline-payload/files', path), content })),
     // Last: it says that the rest is there.
     { path: 'offline-payload/payload-manifest.json', content: Buffer.from(manifest) },
@@ -71,7 +82,10 @@ export async function installEngine(installHome: string): Promise<void> {
     await buildEnginePayload(resources);
     const words = [join(resources, 'install.sh'), '--offline', '--payload-dir', join(resources, 'offline-payload')];
     const place = { OSTREL_HOME: installHome, OSTREL_INSTALL_DIR: join(installHome, 'ostrel-agent') };
-    await promisify(execFile)('bash', words, { env: { ...process.env, ...place } });
+    const { ref } = await engineRelease();
+    await promisify(execFile)('bash', [...words, '--branch', ref], { env: { ...process.env, ...place } });
+    // Else the application would take it for outdated, and replace it in the middle of the trial.
+    await writeFile(join(place.OSTREL_INSTALL_DIR, '.quorvel-ref'), `${ref}\n`);
   } finally {
     await rm(resources, { recursive: true, force: true });
   }

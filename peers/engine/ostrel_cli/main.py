@@ -45,6 +45,13 @@ def _parser() -> Parser:
     serve.add_argument("--skip-build", action="store_true")
     command("gateway", _gateway).add_argument("action", nargs="?", choices=["restart"])
     command("doctor", _doctor)
+    command("dump", _dump)
+    command("update", _update)
+    command("backup", _backup).add_argument("--output", type=Path, required=True)
+    restore = command("import", _import)
+    restore.add_argument("archive", type=Path)
+    restore.add_argument("--check", action="store_true")
+    command("migrate", _migrate).add_argument("source", type=Path)
 
     profile = command("profile", None).add_subparsers(required=True)
     for name in ("use", "show", "create", "delete"):
@@ -88,6 +95,36 @@ def _doctor(asked) -> None:
     from .doctor import examine
 
     examine()
+
+
+def _dump(asked) -> None:
+    from .dump import dump
+
+    dump()
+
+
+def _update(asked) -> int:
+    from .update import update
+
+    return update()
+
+
+def _backup(asked) -> None:
+    from .backup import back_up
+
+    back_up(asked.output)
+
+
+def _import(asked) -> None:
+    from .backup import restore
+
+    restore(asked.archive, only_check=asked.check)
+
+
+def _migrate(asked) -> None:
+    from .migrate import migrate
+
+    migrate(asked.source)
 
 
 def _profile(asked) -> None:

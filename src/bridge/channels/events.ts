@@ -2,6 +2,7 @@ import type { Off } from '../../platform/types.ts';
 import type { LegacyQuestion, LegacyUsage } from '../../shared/chat/legacy-road.ts';
 import type { ChatToolEvent } from '../../shared/chat/tool-event.ts';
 import type { BackendSelfCheck } from '../../shared/engine/diagnostics.ts';
+import type { BackendUpdateStatus } from '../../shared/engine/update.ts';
 import type { InstallProgress } from './install.ts';
 
 /** What the main process tells the page: the payload of each event channel. */
@@ -24,8 +25,8 @@ export interface Events {
   'ssh-model-route-new-sessions-only': [];
   'install-progress': [progress: InstallProgress];
   'oauth-login-progress': [output: string];
-  'backend-update': [status: unknown];
-  'backend-update-progress': [progress: unknown];
+  'backend-update': [status: BackendUpdateStatus | null];
+  'backend-update-progress': [progress: InstallProgress];
   'chat-chunk': [runId: string, text: string];
   'chat-reasoning-chunk': [runId: string, text: string];
   'chat-session-started': [runId: string, sessionId: string];

@@ -1,16 +1,19 @@
 import type { BackendSelfCheck } from '../../shared/engine/diagnostics.ts';
+import type { BackendUpdateStatus, RunFailureCode, RunNotice, RunStage } from '../../shared/engine/update.ts';
 import { call, later } from '../channel.ts';
 
 /** One line of an installation's output, and where the installation stands. */
 export interface InstallProgress {
-  /** 1 to 7, never going back; 0 for a notice that belongs to no step. */
+  /** 1 to 7, never going back; 0 for what the installer has no part in. */
   step: number;
   totalSteps: number;
   title: string;
   /** The latest line, cut to a length that fits the screen. */
   detail: string;
-  /** Every line so far. */
+  /** Every line of the installer so far; with step 0, only what is to be added to them. */
   log: string;
+  stage?: RunStage;
+  notice?: RunNotice;
 }
 
 /** Proof that the installation lacks something that only a new installation brings. */
@@ -37,7 +40,32 @@ export interface BuildCapabilities {
   offlineResourcesReady: boolean;
 }
 
-export type RunOutcome = { success: true } | { success: false; error: string };
+export interface InstallTarget {
+  repoPath: string;
+  /** What lies there now: nothing, an engine, or a folder that is none. */
+  state: 'fresh' | 'update' | 'replace';
+}
+
+export type RunOutcome =
+  /** `keptAt`: the folder that now holds what the user had put into the engine's program folder. */
+  | { success: true; keptAt?: string }
+  /** `reason`: the engine's or the system's own words, redacted. */
+  | { success: false; error: RunFailureCode; reason?: string };
+
+/** The page has the words, below `install.maintenance`. */
+export type MaintenanceFailureCode =
+  | 'not-installed'
+  | 'backend-update-in-progress'
+  | 'root-locked'
+  | 'profile-busy'
+  | 'archive-unusable'
+  | 'nothing-to-migrate'
+  | 'command-failed';
+
+export type MaintenanceOutcome<Result = unknown> =
+  | ({ success: true } & Result)
+  /** `reason`: the engine's own words, with keys masked. */
+  | { success: false; error: MaintenanceFailureCode; reason?: string };
 
 export interface LogTail {
   content: string;
@@ -60,7 +88,7 @@ export const installChannels = {
   'backend-self-check': call<[], BackendSelfCheck | null>(),
   /** Installs or repairs the engine; tells its progress by `install-progress`. */
   'start-install': call<[], RunOutcome>(),
-  'inspect-install-target': call<[], { repoPath: string }>(),
+  'inspect-install-target': call<[], InstallTarget>(),
   /** Installs the engine from the user's own terminal. Null where the build has no source to fetch it from. */
   'get-manual-install-command': call<[], string | null>(),
   'validate-quorvel-home': call<[folder: string], boolean>(),
@@ -68,17 +96,22 @@ export const installChannels = {
   'adopt-quorvel-home': call<[folder: string], boolean>(),
   'get-quorvel-version': call<[], string | null>(),
   'refresh-quorvel-version': call<[], string | null>(),
-  'get-engine-ref': later(),
+  /** The installed engine's stamp; null without one, and for an engine on another machine. */
+  'get-engine-ref': call<[], string | null>(),
   'run-quorvel-doctor': call<[], string>(),
-  'run-quorvel-update': later(),
-  'retry-backend-update': later(),
-  'get-backend-update-status': call<[], null>(),
-  'check-openclaw': call<[], boolean>(),
-  'run-claw-migrate': later(),
+  /** Updates the engine in place; tells its progress by `install-progress`. */
+  'run-quorvel-update': call<[], RunOutcome>(),
+  /** Whether an update was begun; how it goes is told by `backend-update`. */
+  'retry-backend-update': call<[], { success: boolean }>(),
+  'get-backend-update-status': call<[], BackendUpdateStatus | null>(),
+  'check-openclaw': call<[], { found: boolean; path: string | null }>(),
+  /** What it took and what it left comes as the log of `install-progress`. */
+  'run-claw-migrate': call<[], MaintenanceOutcome>(),
   'oauth-login': later(),
-  'run-quorvel-backup': later(),
-  'run-quorvel-import': later(),
-  'run-quorvel-dump': later(),
+  'run-quorvel-backup': call<[profile?: string], MaintenanceOutcome<{ path: string }>>(),
+  'run-quorvel-import': call<[archive: string, profile?: string], MaintenanceOutcome>(),
+  /** A text for support, with all keys masked. */
+  'run-quorvel-dump': call<[], string>(),
   'discover-memory-providers': call<[profile?: string], MemoryProviderInfo[]>(),
   'read-logs': call<[file?: string, lines?: number], LogTail>(),
 };

@@ -20,22 +20,15 @@ import {
   keepRemoteKeyIn,
 } from '../engine-files/index.ts';
 import { enginePlace, isBackendUpdateInFlight, onBackendSelfCheck } from '../engine-state/index.ts';
-import {
-  createGatewayHandlers,
-  hasTrackedGatewayForInstall,
-  isGatewayRunning,
-  listLocalGatewayProfiles,
-  queueGatewayStop,
-  stopGatewayAndWait,
-  stopHealthPolling,
-} from '../gateway/index.ts';
+import { createGatewayHandlers, isGatewayRunning, queueGatewayStop, stopHealthPolling } from '../gateway/index.ts';
 import { closeDbConnection, createHistoryHandlers, settleHistory } from '../history/index.ts';
-import { createInstallHandlers } from '../install/index.ts';
+import { createInstallation } from '../install/index.ts';
 import { createMedia } from '../media/index.ts';
 import { createLibraryHandlers, modelsHandlers } from '../models/index.ts';
 import { remoteHandlers } from '../remote/index.ts';
 import { captureRootLease, getRootState, onRootEpochInvalidated, rootTag, sameDir } from '../roots/index.ts';
 import { createChatWork } from './chat-work.ts';
+import { engineRuntimes } from './engine-runtimes.ts';
 import type { Desktop } from './launch.ts';
 import { getAppLocale, localeHandlers } from './locale.ts';
 import { createMainWindow } from './main-window.ts';
@@ -66,8 +59,18 @@ export function createDesktop(platform: Platform): Desktop {
   const send: SendEvent = (channel, ...payload) => getMainWindow()?.send(channel, ...payload) ?? false;
 
   const media = createMedia({ platform, rootUnavailable, openExternalUrl });
+  const installation = createInstallation({
+    resources: app.resources,
+    userData: app.userData,
+    rootUnavailable,
+    getMainWindow,
+    send,
+    askPassword: dialogs.password,
+    runtimes: engineRuntimes(dashboards),
+  });
 
   const cleanup = createQuitCleanup(app, [
+    { name: 'engine-replacement', run: installation.abandonReplacement },
     { name: 'health', run: stopHealthPolling },
     { name: 'chat-aborts', run: () => abortAll(activeRuns) },
     { name: 'chat-map', run: () => activeRuns.clear() },
@@ -76,6 +79,7 @@ export function createDesktop(platform: Platform): Desktop {
     { name: 'history', run: settleHistory, awaited: true },
     { name: 'database', run: closeDbConnection },
     { name: 'dashboards-ended', run: dashboardsEnded, awaited: true },
+    { name: 'engine-back', run: installation.abandonReplacement, awaited: true },
   ]);
 
   /** Their end began some steps earlier; only here is it waited for. */
@@ -116,15 +120,6 @@ export function createDesktop(platform: Platform): Desktop {
     closeDbConnection();
   }
 
-  /** Before the engine's program is replaced. */
-  async function stopAllServers(): Promise<{ clean: boolean }> {
-    const gateways = listLocalGatewayProfiles(true)
-      .filter((profile) => hasTrackedGatewayForInstall(profile))
-      .map((profile) => stopGatewayAndWait(profile, 10_000, 100, { forInstall: true }));
-    const [{ clean }, ...others] = await Promise.all([dashboards.stopDashboardAndKillWorkers(), ...gateways]);
-    return { clean: clean && others.every(Boolean) };
-  }
-
   function registerHandlers(): void {
     installRootLockIpcGuard(requests, rootUnavailable); // before the first handler: it guards those that follow
     const chatWork = createChatWork({ refused: () => authBusy() || isBackendUpdateInFlight() });
@@ -153,17 +148,7 @@ export function createDesktop(platform: Platform): Desktop {
       createHistoryHandlers({ getAppLocale, captureDeletionContext }),
       createGatewayHandlers({ dashboardRuntimeIdentity: dashboards.dashboardRuntimeIdentity }),
       createDashboardHandlers({ dashboards, rootUnavailable, getMainWindow, connectionSaved }),
-      createInstallHandlers({
-        resources: app.resources,
-        userData: app.userData,
-        rootUnavailable,
-        getMainWindow,
-        askPassword: dialogs.password,
-        servers: {
-          stopAll: stopAllServers,
-          startAfterReplacement: dashboards.startDashboardAfterBackendReplacement,
-        },
-      }),
+      installation.handlers,
     ]);
   }
 
@@ -200,7 +185,9 @@ export function createDesktop(platform: Platform): Desktop {
     stages.enter('ready-wait');
     app
       .start()
-      .then(() => runReadyChain({ platform, stages, quitting: cleanup.quitting, openWindows, send, dashboards }))
+      .then(() =>
+        runReadyChain({ platform, stages, quitting: cleanup.quitting, openWindows, send, dashboards, installation }),
+      )
       .catch((error) => {
         stages.fail('ready-rejected');
         if (!cleanup.quitting()) explainFailedStart(platform, '[MAIN BOOT] Desktop startup failed safely', error);

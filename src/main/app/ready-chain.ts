@@ -4,6 +4,7 @@ import { checkRootLogin, sessionRecoveryReason } from '../accounts/index.ts';
 import { rawRelayEnv } from '../cloud/index.ts';
 import type { createDashboards } from '../dashboard/index.ts';
 import { enginePaths } from '../engine-files/index.ts';
+import type { Installation } from '../install/index.ts';
 import { ensureManagedModel } from '../model-library/index.ts';
 import {
   captureRootLease,
@@ -15,6 +16,9 @@ import {
 } from '../roots/index.ts';
 import type { StageLog } from './stages.ts';
 
+/** The window and the first chat come first. */
+const LOCKSTEP_DELAY_MS = 6000;
+
 export interface ReadyChainParts {
   platform: Platform;
   stages: StageLog;
@@ -23,11 +27,12 @@ export interface ReadyChainParts {
   openWindows(restricted: boolean): void;
   send: SendEvent;
   dashboards: ReturnType<typeof createDashboards>;
+  installation: Installation;
 }
 
 /** Everything that happens once the desktop is ready, in its order. After each wait, a quit ends the chain. */
 export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
-  const { platform, stages, openWindows, send, dashboards } = parts;
+  const { platform, stages, openWindows, send, dashboards, installation } = parts;
   const quitting = () => {
     if (parts.quitting()) stages.note('quit-startup-skip');
     return parts.quitting();
@@ -51,6 +56,8 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
 
   restoreShippedModels();
 
+  const settled = installation.settleReplacement();
+
   openWindows(false);
   stages.enter('post-window-startup');
   const announce = (event: 'menu-new-chat' | 'menu-close-tab' | 'menu-search-sessions') => () => void send(event);
@@ -60,6 +67,15 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
     'CmdOrCtrl+K': announce('menu-search-sessions'),
   });
   void dashboards.endLeftoverServers();
+
+  await settled;
+  if (quitting()) return;
+  await installation.seedAtStart(parts.quitting);
+  if (quitting()) return;
+  setTimeout(() => {
+    if (parts.quitting()) return;
+    installation.runBackendLockstep().catch((error) => console.error('[backend-lockstep] failed:', error));
+  }, LOCKSTEP_DELAY_MS).unref();
   stages.enter('ready-chain-return');
 }
 

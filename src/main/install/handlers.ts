@@ -1,134 +1,96 @@
 import { existsSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { join } from 'node:path';
-import type { InstallProgress, installChannels, RunOutcome } from '../../bridge/channels/install.ts';
+import type { InstallTarget, installChannels } from '../../bridge/channels/install.ts';
 import type { Handlers } from '../../bridge/index.ts';
-import type { AppWindow, Caller, Dialogs } from '../../platform/types.ts';
 import { enginePaths } from '../engine-files/index.ts';
-import type { createSelfCheckRecord, createUpdateFlag } from '../engine-state/index.ts';
-import { captureRootLease, getArtifactCapabilities, onRootEpochInvalidated } from '../roots/index.ts';
-import { createAdministratorAccess } from './administrator/index.ts';
-import { withBackendInstallLog } from './attempt-log/index.ts';
+import { getBackendSelfCheck, isBackendUpdateInFlight } from '../engine-state/index.ts';
+import { captureRootLease, getArtifactCapabilities } from '../roots/index.ts';
 import { setOstrelHomeOverride, validateOstrelHome } from './engine-home-choice.ts';
-import { createVersionCache, runOstrelDoctor } from './engine-reports.ts';
+import type { EngineKeeper } from './engine-keeper.ts';
+import { type createVersionCache, runOstrelDoctor } from './engine-reports.ts';
+import { manualInstallCommand } from './installer/manual-command.ts';
 import { OWN_LOG, readLogs } from './logs.ts';
-import { manualInstallCommand } from './manual-command.ts';
+import { checkOpenClawExists, runClawMigrate, runOstrelBackup, runOstrelDump, runOstrelImport } from './maintenance.ts';
 import { discoverMemoryProviders } from './memory-providers.ts';
-import { readEngineRelease } from './release.ts';
-import { type EngineServers, installBackend, type ReplacementParts } from './replacement.ts';
-import { createSelfCheck } from './self-check/index.ts';
+import { backendProgramPresent } from './program.ts';
+import type { EngineRelease } from './release.ts';
+import type { EngineRuntimes } from './replacement/runtimes.ts';
+import { readInstalledBackendRef } from './replacement/stamp.ts';
+import type { createSelfCheck } from './self-check/index.ts';
 import { checkInstallStatus } from './status.ts';
 
-export interface InstallDeps {
-  /** Folder of the files that ship beside the application. */
-  resources: string;
+export interface HandlerParts {
   /** The per-user data folder. */
   userData: string;
-  /** True while nobody may act on the data root. */
   rootUnavailable(): boolean;
-  getMainWindow(): AppWindow | null | undefined;
-  askPassword: Dialogs['password'];
-  servers: EngineServers;
+  release(): EngineRelease;
+  runtimes: EngineRuntimes;
+  keeper: EngineKeeper;
+  selfCheck: ReturnType<typeof createSelfCheck>;
+  versions: ReturnType<typeof createVersionCache>;
 }
 
-export interface InstallState {
-  updateFlag: ReturnType<typeof createUpdateFlag>;
-  record: ReturnType<typeof createSelfCheckRecord>;
-}
+type Table = Handlers<typeof installChannels>;
 
-const OPENCLAW_DIR_NAMES = ['.openclaw', '.clawdbot', '.moldbot'];
-const LOG_INCOMPLETE: InstallProgress = {
-  step: 0,
-  totalSteps: 1,
-  title: 'Installation log incomplete',
-  detail: 'backend-install-log-incomplete',
-  log: '[backend-install-log] logging-incomplete\n',
-};
-
-/** Answers the page's questions about the installed engine, and installs it. */
-export function createHandlers(deps: InstallDeps, { updateFlag, record }: InstallState) {
-  const { resources, rootUnavailable } = deps;
-  const { setBackendSelfCheck, getBackendSelfCheck, forgetSelfCheck } = record;
-  const { getOstrelVersion, clearVersionCache } = createVersionCache();
-  const selfCheck = createSelfCheck({ resourceFolders: [resources], setBackendSelfCheck, updateFlag });
-  const release = () => readEngineRelease(resources, process.platform === 'win32' ? 'windows' : 'unix');
-  const ref = () => release().ref;
-  const parts: ReplacementParts = {
-    resources,
-    ref,
-    selfCheck,
-    updateFlag,
-    setBackendSelfCheck,
-    clearVersionCache,
-    servers: deps.servers,
-    administrator: createAdministratorAccess(deps.askPassword),
-    observeInstallerDiagnostics(lease) {
-      selfCheck.verifyInstall(false, true, lease).catch(() => setBackendSelfCheck(lease, { state: 'incomplete' }));
-    },
-  };
-  onRootEpochInvalidated(() => {
-    selfCheck.invalidateVerificationEvidence();
-    forgetSelfCheck();
-  });
-
-  async function startInstall(caller: Caller): Promise<RunOutcome> {
-    const current = captureRootLease(rootUnavailable);
-    const parentWindow = deps.getMainWindow() ?? undefined;
-    const onProgress = (progress: InstallProgress) => {
-      if (current() && !caller.gone) caller.send('install-progress', progress);
-    };
-    const log = {
-      logRoot: join(enginePaths.OSTREL_HOME, 'logs'),
-      operation: 'install' as const,
-      target: ref(),
-      onIncomplete: () => onProgress(LOG_INCOMPLETE),
-    };
-    try {
-      await withBackendInstallLog(log, () => installBackend(parts, { onProgress, parentWindow, current }));
-      return { success: true };
-    } catch (error) {
-      return { success: false, error: error instanceof Error ? error.message : String(error) };
-    }
-  }
+/** Answers the page's questions about the installed engine, and its wishes to install, update and maintain it. */
+export function createHandlers({ rootUnavailable, keeper, selfCheck, versions, ...parts }: HandlerParts) {
+  const lease = () => captureRootLease(rootUnavailable);
 
   /** About the engine that lies on this machine. */
   const installed = {
+    'run-quorvel-update': { fromPage: (caller) => keeper.runForUser(caller, 'update') },
     'run-quorvel-doctor': () => runOstrelDoctor(),
+    'run-quorvel-dump': () => runOstrelDump(),
     'discover-memory-providers': (profile) => discoverMemoryProviders(profile),
     'read-logs': (file, lines) => readLogs(file, lines),
-  } satisfies Handlers<typeof installChannels>;
+  } satisfies Table;
 
   const local = {
     ...installed,
     'backend-self-check': () => (rootUnavailable() ? null : getBackendSelfCheck()),
-    'get-quorvel-version': () => getOstrelVersion(),
+    'get-engine-ref': () => readInstalledBackendRef(),
+    'get-quorvel-version': () => versions.getOstrelVersion(),
     'refresh-quorvel-version': () => {
-      clearVersionCache();
-      return getOstrelVersion();
+      versions.clearVersionCache();
+      return versions.getOstrelVersion();
     },
-  } satisfies Handlers<typeof installChannels>;
+  } satisfies Table;
 
   const everywhere = {
     'check-install': () => ({
       ...checkInstallStatus({ selfCheck, getBackendSelfCheck }),
       ...getArtifactCapabilities(),
     }),
-    'verify-install': (force?: boolean) =>
-      selfCheck.verifyInstall(force === true, false, captureRootLease(rootUnavailable)),
+    'verify-install': (force?: boolean) => selfCheck.verifyInstall(force === true, false, lease()),
     'backend-self-check': () => null,
-    'start-install': { fromPage: startInstall },
-    'inspect-install-target': () => ({ repoPath: enginePaths.OSTREL_REPO }),
-    'get-manual-install-command': () => manualInstallCommand(release(), process.platform),
+    'start-install': { fromPage: (caller) => keeper.runForUser(caller, 'install') },
+    'inspect-install-target': inspectInstallTarget,
+    'get-manual-install-command': () => manualInstallCommand(parts.release(), process.platform),
     'validate-quorvel-home': validateOstrelHome,
     'adopt-quorvel-home': (folder) =>
-      validateOstrelHome(folder) && setOstrelHomeOverride(folder, deps.userData, updateFlag.isBackendUpdateInFlight()),
-    'get-backend-update-status': () => null,
-    'check-openclaw': () => OPENCLAW_DIR_NAMES.some((name) => existsSync(join(homedir(), name))),
+      validateOstrelHome(folder) && setOstrelHomeOverride(folder, parts.userData, isBackendUpdateInFlight()),
+    'get-engine-ref': () => null,
+    'get-backend-update-status': keeper.lockstep.getBackendUpdateStatus,
+    'retry-backend-update': () => ({ success: keeper.lockstep.retryBackendLockstep() }),
+    'check-openclaw': checkOpenClawExists,
+    'run-claw-migrate': {
+      fromPage(caller) {
+        const current = lease();
+        return runClawMigrate((progress) => current() && caller.send('install-progress', progress));
+      },
+    },
+    'run-quorvel-backup': (profile) => runOstrelBackup(profile),
+    'run-quorvel-import': (archive, profile) => runOstrelImport(parts.runtimes, lease(), archive, profile),
     'read-logs': (file, lines) => {
       if (file !== OWN_LOG) throw new Error('not-available');
       return readLogs(file, lines);
     },
-  } satisfies Handlers<typeof installChannels>;
+  } satisfies Table;
 
   return { local, http: installed, everywhere };
+}
+
+function inspectInstallTarget(): InstallTarget {
+  const repoPath = enginePaths.OSTREL_REPO;
+  if (backendProgramPresent()) return { repoPath, state: 'update' };
+  return { repoPath, state: existsSync(repoPath) ? 'replace' : 'fresh' };
 }

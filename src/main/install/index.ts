@@ -1,8 +1,4 @@
-import { selfCheckRecord, updateFlag } from '../engine-state/index.ts';
-import { createHandlers, type InstallDeps } from './handlers.ts';
-
-/** Answers the page's channels for the engine's installation. Called once, after the data root was chosen. */
-export const createInstallHandlers = (deps: InstallDeps) =>
-  createHandlers(deps, { updateFlag, record: selfCheckRecord });
-
+/** Installs the engine, keeps it at this build's version, and tells whether it is sound. */
+export { createInstallation, type Installation } from './installation.ts';
 export { forwardRendererSessionRouteDiagnostic } from './logs.ts';
+export type { EngineRuntimes } from './replacement/runtimes.ts';

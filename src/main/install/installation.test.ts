@@ -4,6 +4,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   writeFileSync,
@@ -12,15 +13,16 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { serveMirrors } from '../../../scripts/engine-mirrors.ts';
-import { buildEnginePayload } from '../../../scripts/engine-payload.ts';
+import { buildEnginePayload, engineRelease } from '../../../scripts/engine-payload.ts';
 import type { InstallProgress } from '../../bridge/channels/install.ts';
 import type { Caller } from '../../platform/types.ts';
-import { createSelfCheckRecord, createUpdateFlag } from '../engine-state/index.ts';
+import type { BackendUpdateStatus } from '../../shared/engine/update.ts';
+import { digest } from '../engine-files/index.ts';
+import { findProcess } from '../processes/index.ts';
 import { locateArtifact } from '../roots/index.ts';
-import { installExitFailure } from './failure-texts.ts';
-import { createHandlers } from './handlers.ts';
-import type { EngineServers } from './replacement.ts';
-import { runInstall } from './run-install.ts';
+import { createInstallation } from './installation.ts';
+import { runInstall } from './installer/run-install.ts';
+import type { EngineRuntimes } from './replacement/runtimes.ts';
 
 let folder: string;
 let resources: string;
@@ -33,11 +35,12 @@ beforeEach(async () => {
   resources = join(folder, 'resources');
   writeFileSync(join(folder, 'package.json'), '{"quorvelDistribution":{"schemaVersion":1,"distribution":"offline"}}');
   await buildEnginePayload(resources);
-  for (const file of ['check-core-deps.py', 'core-dependency-gate.json'])
+  for (const file of ['check-core-deps.py', 'core-dependency-gate.json', 'retired-factory-v072.json'])
     writeFileSync(join(resources, file), readFileSync(join(import.meta.dirname, '../../../resources', file)));
   locateArtifact({ application: folder, resources });
   vi.stubEnv('OSTREL_HOME', join(folder, 'home'));
   vi.stubEnv('QUORVEL_INSTALL_HOME', '');
+  vi.spyOn(console, 'log').mockImplementation(() => {});
   vi.spyOn(console, 'warn').mockImplementation(() => {});
 });
 afterEach(() => {
@@ -46,34 +49,71 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-const started: EngineServers['startAfterReplacement'] = async () => ({
+const started: EngineRuntimes['startAfterReplacement'] = async () => ({
   supported: true,
   running: true,
   connection: { baseUrl: '', wsUrl: '', token: '', mode: 'local', pid: 1 },
 });
+const crashing: EngineRuntimes['startAfterReplacement'] = async () => {
+  writeFileSync(join(folder, 'server.log'), 'Traceback\nImportError: gone in /home/ann\n');
+  return { supported: true, running: false, error: 'exit 3', logPath: join(folder, 'server.log') };
+};
 
-function application(startAfterReplacement = started) {
+/** One start of the application, with the real installer. `gateways` are the profiles whose gateway runs. */
+function application(own: Partial<EngineRuntimes> = {}, gateways = new Set<string>()) {
   const mine = generation;
-  const served = createHandlers(
-    {
-      resources,
-      userData: folder,
-      rootUnavailable: () => generation !== mine,
-      getMainWindow: () => null,
-      askPassword: async () => null,
-      servers: { stopAll: async () => ({ clean: true }), startAfterReplacement },
+  const statuses: (BackendUpdateStatus | null)[] = [];
+  const { handlers: served, ...installation } = createInstallation({
+    resources,
+    userData: folder,
+    rootUnavailable: () => generation !== mine,
+    getMainWindow: () => null,
+    send: (channel, ...[news]) => channel !== 'backend-update' || statuses.push(news as BackendUpdateStatus) > 0,
+    askPassword: async () => null,
+    runtimes: {
+      exclusive: async () => ({ clean: true }),
+      stopDashboards: async () => ({ clean: true }),
+      startAfterReplacement: started,
+      gatewayProfiles: () => ({ profiles: ['default', 'work'], complete: true }),
+      isGatewayRunning: async (profile) => gateways.has(profile),
+      stopGateway: async (profile) => ({ clean: gateways.delete(profile) || true }),
+      restartGateway: async (profile) => gateways.add(profile).has(profile),
+      ...own,
     },
-    { updateFlag: createUpdateFlag(), record: createSelfCheckRecord() },
-  );
+  });
   const handlers = { ...served.everywhere, ...served.local };
   const heard: InstallProgress[] = [];
   const page = { gone: false, send: (_: string, progress: InstallProgress) => heard.push(progress) };
-  return { handlers, heard, install: () => handlers['start-install'].fromPage(page as unknown as Caller) };
+  const install = () => handlers['start-install'].fromPage(page as unknown as Caller);
+  return { ...installation, handlers, heard, statuses, install };
 }
 
 function attempts() {
   const all = join(folder, 'home/logs/backend-installs');
   return readdirSync(all).map((name) => join(all, name, 'attempt.jsonl'));
+}
+
+const stamp = () => readFileSync(engine('.quorvel-ref'), 'utf8').trim();
+const programFolders = () => readdirSync(join(folder, 'home')).filter((name) => name.startsWith('ostrel-agent'));
+
+/** An engine of an older build that works. */
+async function installOlderEngine() {
+  await application().install();
+  writeFileSync(engine('.quorvel-ref'), 'v0.9.6\n');
+}
+
+/** Makes the build vouch for another installer. */
+function shipInstaller(script: string) {
+  writeFileSync(join(resources, 'install.sh'), script);
+  const file = join(resources, 'engine-release.json');
+  const release = { ...JSON.parse(readFileSync(file, 'utf8')), installerSha256: { 'install.sh': digest(script) } };
+  writeFileSync(file, JSON.stringify(release));
+}
+
+/** As from a terminal, or by a run that was killed before its proof. */
+async function runInstallerAlone() {
+  const parts = { resources, setBackendSelfCheck: () => {}, observeInstallerDiagnostics: () => {} };
+  await runInstall({ ...parts, administrator: undefined as never }, { onProgress: () => {}, lease: () => true });
 }
 
 test('an empty home gets an engine that is whole, in seven steps', async () => {
@@ -82,8 +122,18 @@ test('an empty home gets an engine that is whole, in seven steps', async () => {
   const [first, second] = await Promise.all([install(), install()]);
   expect(first).toEqual({ success: true });
   expect(second).toEqual({ success: false, error: 'backend-update-in-progress' });
-  expect([...new Set(heard.map(({ step }) => step))]).toEqual([1, 2, 3, 4, 5, 6, 7]);
-  expect(readFileSync(engine('.quorvel-ref'), 'utf8')).toBe('v0.9.7-r2\n');
+  expect([...new Set(heard.map(({ step, stage }) => stage ?? step))]).toEqual([
+    'preparing',
+    1,
+    2,
+    3,
+    4,
+    5,
+    6,
+    7,
+    'starting',
+  ]);
+  expect(stamp()).toBe((await engineRelease()).ref);
   expect(await handlers['verify-install']()).toBe(true);
   expect(handlers['backend-self-check']()).toMatchObject({ state: 'complete', issues: [] });
   expect(await handlers['check-install']()).toMatchObject({ installed: true, verified: true });
@@ -99,30 +149,113 @@ test('an empty home gets an engine that is whole, in seven steps', async () => {
   expect(handlers['backend-self-check']()).toMatchObject({ state: 'complete', issues });
 });
 
-test('a failed installation leaves the old engine, and the next one succeeds', async () => {
-  const { install } = application();
-  await install();
-  writeFileSync(engine('mine'), '');
-  const payload = join(resources, 'offline-payload/files/tui_gateway/server.py');
-  const sound = readFileSync(payload);
-  writeFileSync(payload, sound.subarray(0, -1));
-  expect(await install()).toEqual({ success: false, error: installExitFailure('offline', 1) });
-  expect(existsSync(engine('mine'))).toBe(true);
-  writeFileSync(payload, sound);
-  expect(await install()).toEqual({ success: true });
-  expect(existsSync(engine('mine'))).toBe(false);
+const damagePayload = () => appendFileSync(join(resources, 'offline-payload/files/tui_gateway/server.py'), '#');
+
+test.each<[string, () => unknown, Partial<EngineRuntimes>, string]>([
+  ['a damaged payload', damagePayload, {}, 'payload-damaged'],
+  ['a cut installer', () => writeFileSync(join(resources, 'install.sh'), ''), {}, 'incomplete-build'],
+  ['an installer that does nothing', () => shipInstaller('true'), {}, 'not-replaced'],
+  ['a full disk', () => shipInstaller('echo x > /dev/full'), {}, 'disk-full'],
+  [
+    'an installer that ends between its renames',
+    () => shipInstaller('mv "$OSTREL_INSTALL_DIR"{,.old}; exit 1'),
+    {},
+    'installer-failed',
+  ],
+  ['an engine that does not start', () => {}, { startAfterReplacement: crashing }, 'startup-failed'],
+  [
+    'another instance',
+    () => {},
+    { exclusive: async () => ({ clean: false, cause: 'other-desktop-alive' }) },
+    'backend-runtime-not-clean',
+  ],
+])('%s, twice, leaves the old engine and its gateway', async (_, spoil, runtimes, error) => {
+  await installOlderEngine();
+  spoil();
+  const gateways = new Set(['work']);
+  for (let start = 0; start < 3; start++) {
+    const { runBackendLockstep, statuses } = application(runtimes, gateways);
+    await runBackendLockstep();
+    expect(statuses.at(-1)).toMatchObject({ state: start < 2 ? 'error' : 'blocked', error });
+    expect([stamp(), programFolders(), [...gateways]]).toEqual(['v0.9.6', ['ostrel-agent'], ['work']]);
+  }
 });
 
-test('an engine that does not start gets no stamp', async () => {
-  const { install } = application(async () => ({ supported: true, running: false, error: 'exit 3 in /home/ann' }));
-  const error = '本地引擎启动失败：exit 3 in [local path redacted]。请查看诊断和日志。';
-  expect(await install()).toEqual({ success: false, error });
+test('why a first engine does not start is told and recorded, and it gets no stamp', async () => {
+  const reason = 'ImportError: gone in [local path redacted]';
+  expect(await application({ startAfterReplacement: crashing }).install()).toEqual({
+    success: false,
+    error: 'startup-failed',
+    reason,
+  });
   expect(existsSync(engine('.quorvel-ref'))).toBe(false);
+  expect(readFileSync(`${attempts()[0]}`, 'utf8')).toContain(reason);
+});
+
+test('what the user added or changed in the program folder is set aside, and nothing else', async () => {
+  await installOlderEngine();
+  writeFileSync(engine('plugins/mine.py'), 'mine');
+  appendFileSync(engine('ostrel_cli/doctor.py'), '# mine');
+  const outcome = await application().install();
+  const keptAt = outcome.success ? `${outcome.keptAt}` : '';
+  expect(readdirSync(keptAt, { recursive: true }).sort()).toEqual([
+    'ostrel_cli',
+    'ostrel_cli/doctor.py',
+    'plugins',
+    'plugins/mine.py',
+  ]);
+  expect(programFolders()).toHaveLength(2);
+});
+
+test.each([
+  ['is proved and stamped', started, 'done'],
+  ['gives way to the one before', crashing, 'error'],
+])('an engine that a killed run left unproved %s', async (_, startAfterReplacement, state) => {
+  await installOlderEngine();
+  await runInstallerAlone();
+  await runInstallerAlone(); // must not push the last working one out
+  writeFileSync(join(folder, 'home/.paused-gateways.json'), '["work"]');
+  const gateways = new Set<string>();
+  const { settleReplacement, statuses } = application({ startAfterReplacement }, gateways);
+  await settleReplacement();
+  expect(statuses.map((status) => status?.state)).toEqual(['running', state]);
+  expect(stamp()).toBe(state === 'done' ? (await engineRelease()).ref : 'v0.9.6');
+  expect([programFolders(), [...gateways]]).toEqual([['ostrel-agent'], ['work']]);
+});
+
+test('a missing engine is back before the start waits for anything', async () => {
+  await installOlderEngine();
+  renameSync(engine(), `${engine()}.old`);
+  const settled = application().settleReplacement();
+  expect(stamp()).toBe('v0.9.6');
+  await settled;
+});
+
+test('an engine from the terminal is not fetched a second time', async () => {
+  await runInstallerAlone();
+  shipInstaller('exit 1');
+  const { runBackendLockstep, statuses } = application();
+  await runBackendLockstep();
+  expect([statuses.at(-1)?.state, stamp()]).toEqual(['done', (await engineRelease()).ref]);
+});
+
+test('quitting ends the installer, and is no failed attempt', async () => {
+  await installOlderEngine();
+  shipInstaller('sleep 100 & echo $! > "$OSTREL_HOME/pid"; wait');
+  const { runBackendLockstep, abandonReplacement } = application();
+  const pass = runBackendLockstep();
+  const pid = () => readFileSync(join(folder, 'home/pid'), 'utf8').trim();
+  await vi.waitUntil(() => existsSync(join(folder, 'home/pid')) && pid(), 60_000);
+  await abandonReplacement();
+  await pass;
+  expect(await findProcess(Number(pid()))).toBeUndefined();
+  const { attempts, lastError } = JSON.parse(readFileSync(join(folder, 'home/.update-state.json'), 'utf8'));
+  expect([attempts, lastError]).toEqual([0, undefined]);
 });
 
 test('what the installer prints is told and recorded without its secrets', async () => {
   const printed = 'printf "TOKEN=hush"; sleep 0.05; printf "hush\\nfine\\n"; seq 20000; kill -9 $$';
-  writeFileSync(join(resources, 'install.sh'), printed);
+  shipInstaller(printed);
   const { heard, install } = application();
   expect(await install()).toMatchObject({ success: false });
   const log = heard.at(-1)?.log;

@@ -19,7 +19,7 @@ export async function readLogs(logFile = 'agent.log', lines = 200): Promise<LogT
   return { content: (await readTail(path)).split('\n').slice(-count).join('\n'), path };
 }
 
-async function readTail(path: string): Promise<string> {
+export async function readTail(path: string): Promise<string> {
   try {
     await using file = await open(path);
     const { size } = await file.stat();

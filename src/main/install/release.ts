@@ -5,6 +5,9 @@ const DEFAULT_REF = 'v0.9.7-r2';
 /** Its installer lies at the mirrors' root; every later release has a folder of its own. */
 const LEGACY_UNVERSIONED_INSTALLER_REF = 'v0.5.4';
 
+/** No installer is larger; a mirror that sends more isn't listened to any longer. */
+export const MOST_INSTALLER_BYTES = 64 << 20;
+
 export type InstallerPlatform = 'windows' | 'unix';
 
 /** Which engine this build installs, and where the online distribution gets its installer. */
@@ -22,7 +25,7 @@ export function readEngineRelease(resources: string, platform: InstallerPlatform
   try {
     stored = JSON.parse(readFileSync(join(resources, 'engine-release.json'), 'utf8'));
   } catch {
-    // An offline build needs nothing of it but the ref, which has a default.
+    // Such a build can't install, but still knows which engine it was made for.
   }
   const digests = (stored.installerSha256 ?? {}) as Record<string, unknown>;
   const digest = digests[installerName(platform)];

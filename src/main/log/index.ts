@@ -1,1 +1,2 @@
 export { appendDesktopLog, installDesktopLogCapture } from './desktop-log.ts';
+export { maskSecrets } from './mask-secrets.ts';

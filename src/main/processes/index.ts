@@ -7,6 +7,7 @@ export {
   type InventoryCause,
   nativeDesktopInstances,
 } from './inventory/index.ts';
+export { collectDescendants } from './kill-tree.ts';
 export { differsByClockChange } from './linux-process.ts';
 export { type Fetch, field, loopbackOrigin, readCounts, readSmallJson } from './local-answer.ts';
 export {

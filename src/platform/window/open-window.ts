@@ -68,6 +68,9 @@ export function openWindow(options: OpenOptions): OpenWindow {
       document.follow(host, event);
       const line = consoleLine(event, (context) => document.isTopFrame(host, context));
       if (line) emit('console', line);
+      // A page that holds back its closing asks in its own words; the browser's would speak of leaving a site.
+      if (method === 'Page.javascriptDialogOpening' && params.type === 'beforeunload')
+        page.tell('Page.handleJavaScriptDialog', { accept: false });
       if (!document.loaded) return;
       const leaves = method === 'Page.frameStartedNavigating' && !/sameDocument$/i.test(params.navigationType);
       if (leaves && params.frameId === page.id) emit('left');

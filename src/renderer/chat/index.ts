@@ -8,3 +8,4 @@ export {
   RestoreBanner,
   useChatTabs,
 } from './tabs/index.ts';
+export type { LocalBackendFailure } from './transport/index.ts';

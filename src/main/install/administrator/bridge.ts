@@ -3,7 +3,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
-import { quote } from '../shell-command.ts';
+import { quote } from '../installer/shell-command.ts';
 
 export interface PasswordBridge {
   /** Belongs first on the installer's search path: its `sudo` asks for the password through this bridge. */

@@ -1,6 +1,6 @@
 import type { AppWindow } from '../../../platform/types.ts';
 import { redactInstallerText } from '../../engine-state/index.ts';
-import { PASSWORD_CANCELLED } from '../failure-texts.ts';
+import { RunFailure } from '../run-failure.ts';
 import type { AdministratorAccess } from './index.ts';
 
 export interface PreparedAccess {
@@ -18,7 +18,7 @@ export async function prepareAdministrator(
 ): Promise<PreparedAccess> {
   tell('→ Checking administrator access...\n');
   const { cancelled, ok, stop } = await administrator.precacheSudoCredentials(parentWindow);
-  if (cancelled) throw new Error(PASSWORD_CANCELLED);
+  if (cancelled) throw new RunFailure('password-cancelled');
   tell(
     ok
       ? '✓ Administrator access granted\n'

@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, s
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { installExitFailure } from '../failure-texts.ts';
+import { RunFailure } from '../run-failure.ts';
 import { openAttempt } from './attempt.ts';
 import {
   captureInstallEventRecorder,
@@ -38,7 +38,7 @@ function records() {
 }
 
 test('a failed run leaves a private record of what happened', async () => {
-  const failure = new Error(installExitFailure('offline', 1));
+  const failure = new RunFailure('installer-failed');
   const run = withBackendInstallLog(options(), async () => {
     recordInstallEvent('stage', { step: 2, password: 'x' });
     recordInstallEvent('stage', { step: 9 });
@@ -75,18 +75,18 @@ test('a flood of output is cut, and the end is still told', async () => {
   expect(JSON.stringify(written).length).toBeLessThan(262_144);
 });
 
-test.each([
-  ['a full folder', (all: string) => Array.from({ length: 32 }, (_, index) => mkdirSync(join(all, `${index}`)))],
-  ['a folder that others can read', (all: string) => chmodSync(all, 0o755)],
-])('%s: the run goes on without a log', async (_, spoil) => {
-  const all = join(logRoot, 'backend-installs');
-  mkdirSync(all, { mode: 0o700 });
-  spoil(all);
-  const before = readdirSync(all).length;
-  expect(await withBackendInstallLog(options(), () => 'done')).toBe('done');
-  expect(causes).toEqual(['log-io']);
-  expect(readdirSync(all)).toHaveLength(before);
-});
+test.each([['a folder that others can read', (all: string) => chmodSync(all, 0o755)]])(
+  '%s: the run goes on without a log',
+  async (_, spoil) => {
+    const all = join(logRoot, 'backend-installs');
+    mkdirSync(all, { mode: 0o700 });
+    spoil(all);
+    const before = readdirSync(all).length;
+    expect(await withBackendInstallLog(options(), () => 'done')).toBe('done');
+    expect(causes).toEqual(['log-io']);
+    expect(readdirSync(all)).toHaveLength(before);
+  },
+);
 
 test('on Windows nothing is written before the folder is proved private', async () => {
   const proof = Promise.withResolvers<void>();
@@ -101,4 +101,10 @@ test('on Windows nothing is written before the folder is proved private', async 
   const refused = openAttempt(options(), 'win32', { busy: () => true, makePrivate: async () => {} });
   await refused.finish('success');
   expect(causes).toEqual(['native-busy']);
+});
+
+test('the oldest attempt makes room for a new one', async () => {
+  for (let attempt = 0; attempt < 34; attempt++) await withBackendInstallLog(options(), () => {});
+  expect(causes).toEqual([]);
+  expect(readdirSync(join(options().logRoot, 'backend-installs'))).toHaveLength(32);
 });

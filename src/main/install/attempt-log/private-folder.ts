@@ -1,4 +1,4 @@
-import { lstatSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, type Stats } from 'node:fs';
+import { lstatSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, type Stats } from 'node:fs';
 import { join } from 'node:path';
 
 const MOST_ATTEMPTS = 32;
@@ -25,10 +25,19 @@ export function makeAttemptFolder(logRoot: string, platform: NodeJS.Platform): A
   const all = join(logRoot, 'backend-installs');
   const created = mkdirSync(all, { recursive: true, mode: 0o700 }) !== undefined;
   requirePrivate(lstatSync(all), platform);
-  if (readdirSync(all).length >= MOST_ATTEMPTS) throw new PrivateLogFailure('log-io');
+  dropOldestAttempts(all);
   const attempt = mkdtempSync(join(all, 'attempt-'));
   requirePrivate(lstatSync(attempt), platform);
   return { logRoot, all, attempt, created };
+}
+
+/** Makes room for one more. */
+function dropOldestAttempts(all: string): void {
+  const newestFirst = readdirSync(all)
+    .filter((name) => name.startsWith('attempt-'))
+    .map((name) => ({ path: join(all, name), time: lstatSync(join(all, name)).mtimeMs }))
+    .sort((a, b) => b.time - a.time);
+  for (const { path } of newestFirst.slice(MOST_ATTEMPTS - 1)) rmSync(path, { recursive: true, force: true });
 }
 
 function requirePrivate(folder: Stats, platform: NodeJS.Platform): void {

@@ -1,4 +1,5 @@
-import { IN_PROGRESS, installExitFailure, NOT_INSTALLED, SPAWN_FAILED, STARTUP_FAILED } from '../failure-texts.ts';
+import type { RunFailureCode } from '../../../shared/engine/update.ts';
+import { RunFailure } from '../run-failure.ts';
 
 type Fields = Record<string, unknown>;
 
@@ -23,25 +24,16 @@ export function vetTarget(target: string): string {
   return /^[a-z0-9][\w./-]{0,100}$/i.test(target) ? target : 'unknown';
 }
 
-const CAUSES: [cause: string, applies: (message: string) => boolean][] = [
-  ['not-installed', (message) => message === NOT_INSTALLED],
-  ['busy', (message) => message === IN_PROGRESS],
-  [
-    'ownership-unverified',
-    (message) => ['backend-runtime-not-clean', 'backend-locker-cleanup-unverified'].includes(message),
-  ],
-  ['startup-failed', (message) => message.startsWith(STARTUP_FAILED)],
-  [
-    'installer-failed',
-    (message) =>
-      message === installExitFailure('offline', 1) ||
-      ['Installation failed (exit code ', '引擎安装未完成', '引擎安装失败'].some((begin) => message.startsWith(begin)),
-  ],
-  ['spawn-failed', (message) => message.startsWith(SPAWN_FAILED.trim())],
-];
+const CAUSES: Partial<Record<RunFailureCode, string>> = {
+  'not-installed': 'not-installed',
+  'backend-update-in-progress': 'busy',
+  'backend-runtime-not-clean': 'ownership-unverified',
+  'backend-locker-cleanup-unverified': 'ownership-unverified',
+  'program-missing': 'startup-failed',
+  unexpected: 'unknown',
+};
 
 /** One word for why a run ended. */
 export function fixedCause(error: unknown): string {
-  const message = error instanceof Error && typeof error.message === 'string' ? error.message : '';
-  return CAUSES.find(([, applies]) => applies(message))?.[0] ?? 'unknown';
+  return error instanceof RunFailure ? (CAUSES[error.code] ?? error.code) : 'unknown';
 }

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
-import { ChatPane, ChatTabBar, RestoreBanner } from '../../chat/index.ts';
+import { ChatPane, ChatTabBar, type LocalBackendFailure, RestoreBanner } from '../../chat/index.ts';
+import { useUpdateHoldsChats } from '../../engine/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
 import { useStore } from '../../store.ts';
 import { Boundary } from '../../ui/index.ts';
@@ -9,14 +10,24 @@ import { PAGES } from './pages.tsx';
 import { createWorkspace } from './workspace.ts';
 import './layout.css';
 
+export interface LayoutProps {
+  onLocalBackendFailure?(failure: LocalBackendFailure): void;
+  /** Another profile is in front: what was said of the last one's engine no longer holds. */
+  onBackendRecoveryScopeChanged?(): void;
+}
+
 /** The main screen: the sidebar, the open conversations, and one page in front. The workspace stands above all their boundaries. */
-export default function Layout() {
+export default function Layout({ onLocalBackendFailure, onBackendRecoveryScopeChanged }: LayoutProps) {
   const [workspace] = useState(createWorkspace);
   const view = useStore(workspace);
   const { openSettings } = useSettingsModal();
   const { tabs } = workspace;
 
+  const engineUpdating = useUpdateHoldsChats();
+
   useEffect(() => workspace.follow(), [workspace]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the change of the profile is the news.
+  useEffect(() => onBackendRecoveryScopeChanged?.(), [view.activeProfile]);
 
   useEffect(() => {
     function onKey(event: KeyboardEvent) {
@@ -51,7 +62,12 @@ export default function Layout() {
       </Boundary>
       <main className="page stage">
         <RestoreBanner tabs={tabs} />
-        <ChatPane tabs={tabs} shown={view.page === 'chat'} />
+        <ChatPane
+          backendUpdateRunning={engineUpdating}
+          onLocalBackendFailure={onLocalBackendFailure}
+          tabs={tabs}
+          shown={view.page === 'chat'}
+        />
         <PageStack pages={PAGES} view={view} />
       </main>
     </div>

@@ -9,6 +9,7 @@ import { PAGES } from '../layout/pages.tsx';
 import type { Workspace } from '../layout/workspace.ts';
 import { RecentSessions } from '../recent/recent-sessions.tsx';
 import type { SidebarSessionRow } from '../recent/rows.ts';
+import { EngineUpdate } from './engine-update.tsx';
 import { ProfileSwitcher } from './profile-switcher.tsx';
 import { ScrollThumb } from './scroll-thumb.tsx';
 
@@ -104,6 +105,7 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
         <ScrollThumb of={scrollRoot} />
       </div>
       <div className="foot">
+        <EngineUpdate profile={activeProfile} compact={collapsed} />
         <ProfileSwitcher
           activeProfile={activeProfile}
           profiles={profiles}

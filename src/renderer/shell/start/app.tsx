@@ -2,11 +2,14 @@ import { Direction } from 'radix-ui';
 import { lazy, Suspense, useCallback, useEffect, useRef, useState } from 'react';
 import { directionOf, useI18n } from '../../i18n/index.ts';
 import { ArtifactDistributionContext, SettingsModalProvider } from '../../settings/index.ts';
-import { Boundary, ErrorBoundary, Toasts, Tooltips, toast } from '../../ui/index.ts';
+import { AppModal, AppModalTitle, Boundary, ErrorBoundary, Toasts, Tooltips, toast } from '../../ui/index.ts';
 import { AnnouncementBanner } from './announcement.tsx';
 import { Install } from './install.tsx';
 import { checkInstallation, type InstallCheck, type Message, wait } from './install-check.ts';
+import type { InstallFailure } from './install-failure.ts';
 import { SplashScreen } from './splash.tsx';
+import { useBackendRecovery } from './use-backend-recovery.ts';
+import { VerifyWarningBanner } from './verify-warning-banner.tsx';
 import { Welcome } from './welcome.tsx';
 
 const loadLayout = () => import('../layout/layout.tsx');
@@ -37,6 +40,7 @@ export default function App() {
   const [trouble, setTrouble] = useState<Trouble>();
   const [{ distribution, connectionMode }, setFound] = useState(UNKNOWN);
   const latestCheck = useRef(0);
+  const engine = useBackendRecovery();
 
   const runInstallCheck = useCallback(async (forceVerification = false) => {
     const check = ++latestCheck.current;
@@ -74,6 +78,43 @@ export default function App() {
     runInstallCheck(true);
   };
 
+  function handleInstallComplete() {
+    setTrouble(undefined);
+    runInstallCheck();
+  }
+
+  function handleInstallFailed(failure: InstallFailure) {
+    setTrouble(failure);
+    setScreen('welcome');
+  }
+
+  function renderRepair(started: boolean) {
+    return (
+      <AppModal open className="repair" onOpenChange={() => started || engine.closeRepair()}>
+        <AppModalTitle className="hide">{t('errors.verifyReinstall')}</AppModalTitle>
+        <div className="body">
+          <Install
+            onBeforeConfirm={engine.mayRepair}
+            onConfirmed={() => {
+              engine.startRepair();
+              setScreen('installing');
+            }}
+            onComplete={() => {
+              engine.closeRepair();
+              setScreen('splash');
+              handleInstallComplete();
+            }}
+            onFailed={(failure) => {
+              engine.closeRepair();
+              handleInstallFailed(failure);
+            }}
+            onCancel={engine.closeRepair}
+          />
+        </div>
+      </AppModal>
+    );
+  }
+
   function renderScreen() {
     switch (screen) {
       case 'splash':
@@ -98,22 +139,20 @@ export default function App() {
         );
       case 'installing':
         return (
-          <Install
-            onComplete={() => {
-              setTrouble(undefined);
-              runInstallCheck();
-            }}
-            onFailed={(failure) => {
-              setTrouble(failure);
-              setScreen('welcome');
-            }}
-            onCancel={() => setScreen('welcome')}
-          />
+          <main className="screen">
+            {!engine.repair && (
+              <Install
+                onComplete={handleInstallComplete}
+                onFailed={handleInstallFailed}
+                onCancel={() => setScreen('welcome')}
+              />
+            )}
+          </main>
         );
       case 'main':
         return (
           <Suspense fallback={<SplashScreen />}>
-            <Layout />
+            <Layout onLocalBackendFailure={engine.onFailure} onBackendRecoveryScopeChanged={engine.clear} />
           </Suspense>
         );
     }
@@ -126,7 +165,17 @@ export default function App() {
           <ErrorBoundary fallback={() => null}>
             <AnnouncementBanner shown={screen === 'main'} />
           </ErrorBoundary>
-          <Boundary> {renderScreen()}</Boundary>
+          <Boundary>
+            {screen === 'main' && engine.recovery && (
+              <VerifyWarningBanner
+                recovery={engine.recovery}
+                onReinstall={engine.openRepair}
+                onDismiss={engine.clear}
+              />
+            )}
+            {renderScreen()}
+            {engine.repair && renderRepair(engine.repair.started)}
+          </Boundary>
         </SettingsModalProvider>
       </ArtifactDistributionContext>
       <Toasts closeLabel={t('common.close')} />

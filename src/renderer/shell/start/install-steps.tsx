@@ -1,24 +1,29 @@
 import { useRef } from 'react';
-import type { InstallProgress } from '../../../bridge/channels/install.ts';
 import { useI18n } from '../../i18n/index.ts';
+import { useArtifactDistribution } from '../../settings/index.ts';
 import { Icon, Spinner } from '../../ui/index.ts';
-
-const STEPS = 7;
+import { type InstallState, installSteps } from './install-state.ts';
 
 /** All steps from the start: those behind with their time, the present one with its latest line. */
-export function InstallSteps({ progress, done }: { progress: InstallProgress | null; done: boolean }) {
+export function InstallSteps({ state, done }: { state: InstallState; done: boolean }) {
   const { t, locale } = useI18n();
   const beganAt = useRef<number[]>([]);
-  const present = done ? STEPS + 1 : Math.max(1, progress?.step ?? 1);
+  const steps = installSteps(useArtifactDistribution() === 'online');
+  const present = (done ? steps.length : Math.max(0, steps.indexOf(state.step))) + 1;
   const times = beganAt.current;
   for (let step = 1; step <= present; step++) times[step] ??= Date.now();
 
   return (
     <>
-      <progress className="progress" value={present - 1} max={STEPS} aria-label={t('install.installingOstrel')} />
+      <progress
+        className="progress"
+        value={present - 1}
+        max={steps.length}
+        aria-label={t('install.installingOstrel')}
+      />
       <ol className="list plan">
-        {Array.from({ length: STEPS }, (_, index) => index + 1).map((step) => {
-          const title = t(`install.steps.${step}`);
+        {steps.map((name, index) => {
+          const [step, title] = [index + 1, t(`install.steps.${name}`)];
           if (step > present) {
             return (
               <li key={step} className="row still later">
@@ -33,9 +38,7 @@ export function InstallSteps({ progress, done }: { progress: InstallProgress | n
                 <Spinner />
                 <span className="fill">
                   {title}
-                  <span className="note faint cut detail">
-                    {lastLine(progress?.detail) ?? t('install.startingInstall')}
-                  </span>
+                  <span className="note faint cut detail">{state.line || '\u00a0'}</span>
                 </span>
               </li>
             );
@@ -52,15 +55,10 @@ export function InstallSteps({ progress, done }: { progress: InstallProgress | n
       <p className="hide" role="status">
         {done
           ? t('install.installationComplete')
-          : t('install.stepLabel', { step: present, total: STEPS, title: t(`install.steps.${present}`) })}
+          : t('install.stepLabel', { step: present, total: steps.length, title: t(`install.steps.${state.step}`) })}
       </p>
     </>
   );
-}
-
-/** The installer also writes a heading for each step; the row has one already, and only keeps the line's room. */
-function lastLine(detail: string | undefined): string | undefined {
-  return detail && /^==\s*\d+\/\d+/.test(detail) ? '\u00a0' : detail;
 }
 
 /** "12 sec" or "1 min 12 sec", in the user's language; nothing for steps that took no time. */

@@ -1,5 +1,7 @@
 import { act, render, screen } from '@testing-library/react';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { RUN_FAILURES } from '../../../shared/engine/update.ts';
+import { readKey, resources } from '../../../shared/i18n/index.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
 import App from './app.tsx';
@@ -110,25 +112,27 @@ describe('the normal window', () => {
     const { tell } = stubApi({
       checkInstall: () => engine,
       getConnectionConfig: () => ({ mode: 'local' }),
-      inspectInstallTarget: () => ({ repoPath: '/home/ada/engine' }),
+      inspectInstallTarget: () => ({ repoPath: '/home/ada/engine', state: 'replace' }),
       startInstall: () => runs[run++]?.promise,
     });
     render(<App />);
     await pass(3000);
     await press('Get started');
     expect(screen.getByText('/home/ada/engine')).toBeDefined();
+    expect(screen.getByText(/set aside beside it, not deleted/)).toBeDefined();
     await press('Install Quorvel');
 
     const report = { step: 3, totalSteps: 7, title: '', detail: 'copying', log: 'one\nError: disk is full\n' };
     await act(async () => tell('onInstallProgress', report));
-    await act(async () => tell('onInstallProgress', { ...report, step: 0, detail: 'a notice' }));
-    expect(screen.getByText('Copy and check them').closest('[aria-current="step"]')?.textContent).toContain('a notice');
+    await act(async () => tell('onInstallProgress', { ...report, step: 0, notice: 'log-incomplete', log: 'two\n' }));
+    expect(screen.getByText('Copy and check them').closest('[aria-current="step"]')?.textContent).toContain('copying');
+    expect(screen.getByText('Installation log incomplete')).toBeDefined();
 
-    await act(async () => runs[0]?.resolve({ success: false, error: '离线引擎安装未完成，请查看安装日志。' }));
+    await act(async () => runs[0]?.resolve({ success: false, error: 'installer-failed' }));
     expect(screen.getByRole('alert').textContent).toContain('The engine was not installed.');
     expect(screen.getByText('disk is full')).toBeDefined();
     await press('Show log');
-    expect(screen.getByText(/^one/)).toBeDefined();
+    expect(screen.getByText(/^one.*two$/)).toBeDefined();
 
     await press('Install again');
     await press('Install Quorvel');
@@ -162,11 +166,12 @@ describe('the normal window', () => {
   });
 });
 
-test('the reason of a failed installation is said in words, never as a code', () => {
-  expect(installFailure('backend-update-in-progress', '').text.key).toBe('install.failures.busy');
-  expect(installFailure('本地引擎启动失败：port 1 taken', '').text.values).toEqual({ reason: 'port 1 taken' });
-  expect(installFailure('something new', 'a\nError: b\nError: c\n')).toMatchObject({ detail: 'c' });
-  expect(installFailure('something new', '')).toMatchObject({ detail: 'something new' });
+test.each(['en', 'zh-CN'])('every failure of an installation has words in %s', (locale) => {
+  for (const error of RUN_FAILURES) {
+    const { key } = installFailure({ success: false, error }, '').text;
+    expect(key).toBe(`install.failures.${error}`);
+    expect(readKey(resources[locale]?.translation, key), key).toBeTruthy();
+  }
 });
 
 test.each([

@@ -1,4 +1,5 @@
 import type { ConnectionMode } from '../../../shared/engine/connection.ts';
+import { BackendStartupDiagnosis } from '../../engine/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { useArtifactDistribution } from '../../settings/index.ts';
 import { Button, Icon } from '../../ui/index.ts';
@@ -69,6 +70,7 @@ function InstallIssue({ error, detail, log, connectionMode, onStart, onRecheck, 
               <bdi>{detail}</bdi>
             </p>
           )}
+          {local && <BackendStartupDiagnosis onlyFailed />}
         </header>
         <div className="do">
           {local && (

@@ -62,6 +62,8 @@ export const commonEn = {
   showMore: 'Show more',
   showLess: 'Show less',
   backendUpdate: {
+    running: 'Updating the engine…',
+    done: 'Engine updated',
     exhausted: 'Engine update not started: no attempts left',
     blocked: 'Engine update not started',
     failed: 'This engine update failed',

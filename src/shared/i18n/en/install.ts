@@ -14,9 +14,10 @@ export const installEn = {
   confirmTitle: 'Before installing',
   confirmLocationLabel: 'Quorvel will be installed at:',
   confirmFresh: 'No existing installation was found here — a fresh copy will be set up.',
-  confirmUpdate: 'An existing Quorvel installation is here — it will be updated to the latest version.',
+  confirmUpdate:
+    'An existing Quorvel installation is here — it will be updated to the latest version. Chats and settings stay; files of your own in this folder are set aside beside it.',
   confirmReplace:
-    "A folder exists here but isn't a valid Quorvel installation — installing will delete and replace it.",
+    "A folder exists here but isn't a valid Quorvel installation — installing will replace it. What it holds is set aside beside it, not deleted.",
   confirmNotInherited: "If you installed Quorvel somewhere else, or via the command line, it won't be carried over.",
   confirmInstallBtn: 'Install Quorvel',
   useExistingBtn: 'Use an existing installation',
@@ -26,6 +27,9 @@ export const installEn = {
   useExistingDone: 'Existing installation set — quit and reopen Quorvel to apply it.',
   useExistingQuitBtn: 'Quit Quorvel',
   steps: {
+    preparing: 'Get ready',
+    downloading: 'Download the installer',
+    starting: 'Start the engine',
     '1': 'Check this computer',
     '2': 'Find the engine files',
     '3': 'Copy and check them',
@@ -35,19 +39,71 @@ export const installEn = {
     '7': 'Clean up',
   },
   failures: {
-    busy: 'The engine is being updated. Install again when that has finished.',
-    moved: 'The workspace changed during the installation. Install again.',
-    download:
+    'backend-update-in-progress': 'The engine is being updated. Try again when that has finished.',
+    'backend-startup-owner-changed': 'The workspace changed meanwhile. Try again.',
+    'root-locked': 'The workspace is locked, so the engine was left as it is.',
+    cancelled: 'The installation was stopped. Nothing was changed.',
+    'backend-runtime-not-clean': 'Another Quorvel is running on this computer. Quit it, then try again.',
+    'backend-locker-cleanup-unverified':
+      'A program that uses the engine could not be stopped. Close it or restart this computer, then try again.',
+    'not-installed': 'Quorvel is not installed. Please install it first.',
+    'unknown-build':
+      'The kind of this installation package is unknown. Use a complete installer, or contact your administrator.',
+    'incomplete-build':
+      'The installation package is incomplete. Use a complete offline installer, or contact your administrator.',
+    'password-cancelled':
+      'The administrator password is needed to install the browser libraries. Nothing was installed.',
+    'no-curl': 'The installer needs curl. Install it first: sudo apt install curl',
+    'no-script':
       'The installer could not be downloaded. Try again later. If it keeps failing, send the log to your administrator.',
-    package: 'The installation package is incomplete. Use a complete installer, or contact your administrator.',
-    offline:
-      'The engine was not installed. The log says why. Use a complete offline installer to repair it, or contact your administrator.',
-    stopped: 'The engine was not installed. The log says why.',
-    password: 'The administrator password is needed to install the browser libraries. Nothing was installed.',
-    curl: 'The installer needs curl. Install it first: sudo apt install curl',
-    start: 'The engine is installed but did not start: {{reason}}',
-    spawn: 'The installer could not be started: {{reason}}',
+    'script-denied':
+      'The installer could not be read. Ask your IT to check the installation folder, its permissions and what security software has blocked. These folders may need to be trusted: %LOCALAPPDATA%\\Programs\\Quorvel, %LOCALAPPDATA%\\quorvel, %USERPROFILE%\\.quorvel-install-tmp. Then install again.',
+    'spawn-failed': 'The installer could not be started.',
+    'installer-busy': 'Another installation of the engine is still running. Try again when it has finished.',
+    'no-python': 'The engine needs Python 3.11 or newer and some of its packages. Install them, then try again.',
+    'git-missing':
+      'The installer’s Git was not found. Ask your IT to check the installation folder, its permissions and what security software has blocked. These folders may need to be trusted: %LOCALAPPDATA%\\Programs\\Quorvel, %LOCALAPPDATA%\\quorvel, %USERPROFILE%\\.quorvel-install-tmp. Then install again.',
+    'disk-full': 'The disk is full. Free some space, then try again.',
+    'payload-damaged':
+      'The engine’s files in this package are damaged. Use a complete installer, or contact your administrator.',
+    'installer-failed': 'The engine was not installed. The log says why.',
+    'not-replaced':
+      'The installer ended without putting a new engine in place. Use a complete installer, or contact your administrator.',
+    'program-missing': 'The engine’s files are incomplete after the installation. The log says more.',
+    'startup-failed': 'The new engine did not start. If there was one before, it is back in place.',
+    'backend-ref-commit-failed':
+      'The new engine’s version could not be recorded. Check that the disk has room and can be written, then try again.',
+    unexpected: 'The engine was not installed, for an unexpected reason. The log may say more.',
   },
+  notices: {
+    'log-incomplete': 'Installation log incomplete',
+    'inventory-incomplete':
+      'It is unknown whether another Quorvel runs. The programs in the installation folder are checked all the same.',
+    'records-unreadable':
+      'Some records of running programs can’t be read. The known ones and the installation folder are checked all the same.',
+    'stop-incomplete': 'Not everything stopped when asked. The programs in the installation folder are being ended.',
+    'lockers-unverified':
+      'Not every running program could be checked. If files turn out to be in use, close those programs and try again.',
+    'venv-blocked': 'Other programs may be using the engine’s files. If the update fails, close them and try again.',
+    'bytecode-left':
+      'Old Python caches could not be removed, so the engine may fail to import a module. Close what uses the installation folder (antivirus, an editor, another Ostrel), then repair the installation. Restarting Quorvel won’t help.',
+  },
+  maintenance: {
+    'not-installed': 'Quorvel is not installed. Please install it first.',
+    'backend-update-in-progress': 'The engine is being updated. Try again when that has finished.',
+    'root-locked': 'The workspace changed meanwhile. Try again.',
+    'profile-busy': 'The agent could not be paused, so nothing was imported. Try again in a moment.',
+    'archive-unusable': 'This file is no complete backup. Nothing was changed.',
+    'nothing-to-migrate': 'No OpenClaw installation was found.',
+    'command-failed': 'The engine could not finish this.',
+  },
+  quit: {
+    title: 'Stop the installation and quit?',
+    text: 'The engine is still being installed. If you quit now, everything stays as it was before.',
+    confirm: 'Stop and quit',
+    stay: 'Keep installing',
+  },
+  keptAt: 'Your own files from the engine’s folder are now in {{path}}',
   showLog: 'Show log',
   opening: 'Quorvel opens in a moment.',
   keepWorking: 'You can keep working in other windows.',

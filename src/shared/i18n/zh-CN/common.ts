@@ -62,6 +62,8 @@ export const commonZh = {
   showMore: '显示更多',
   showLess: '收起',
   backendUpdate: {
+    running: '正在更新后端组件…',
+    done: '后端已更新',
     exhausted: '后端更新未开始：此前尝试次数已用尽',
     blocked: '后端更新未开始',
     failed: '本次后端更新失败',

@@ -1,4 +1,4 @@
-import { CORE_DIAGNOSTIC_PREFIX } from '../../shared/engine/diagnostics.ts';
+import { CORE_DIAGNOSTIC_PREFIX } from '../../../shared/engine/diagnostics.ts';
 
 const MAX_LINE = 8192; // characters, of at most four bytes each
 const MAX_CORE_LINE = 131_072;

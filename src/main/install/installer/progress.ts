@@ -1,4 +1,5 @@
-import type { InstallProgress } from '../../bridge/channels/install.ts';
+import type { InstallProgress } from '../../../bridge/channels/install.ts';
+import type { RunStage } from '../../../shared/engine/update.ts';
 
 const STEPS = 7;
 const MOST_LOG = 262_144;
@@ -18,30 +19,35 @@ const STAGE_MARKERS: readonly [pattern: RegExp, step: number, title: string][] =
 ];
 
 /** Turns the installer's redacted lines into progress. Steps never go back; `onStep` hears of each new one. */
-export function createInstallProgress(onProgress: (progress: InstallProgress) => void, onStep: (step: number) => void) {
+export function createInstallProgress(
+  onProgress: (progress: InstallProgress) => void,
+  onStep: (step: number) => void,
+  /** What goes on until the installer's first banner. */
+  before?: RunStage,
+) {
   let [step, title, detail, log] = [1, 'Starting installation...', '', ''];
+  let stage = before;
   let waiting: NodeJS.Timeout | undefined;
 
   function tell(): void {
     clearTimeout(waiting);
     waiting = undefined;
     if (log.length > MOST_LOG) log = `[earlier installer output omitted]\n${log.slice(-MOST_LOG)}`;
-    onProgress({ step, totalSteps: STEPS, title, detail, log });
+    onProgress({ step, totalSteps: STEPS, title, detail, log, ...(stage && { stage }) });
   }
 
   return {
     take(line: string): void {
+      const first = log === '';
       log += line;
       detail = line.trim().slice(0, MOST_DETAIL);
       const marker = STAGE_MARKERS.find(([pattern]) => pattern.test(line));
       const advanced = marker !== undefined && marker[1] > step;
       if (marker && marker[1] >= step) [, step, title] = marker;
-      if (advanced) {
-        onStep(step);
-        tell();
-      } else {
-        waiting ??= setTimeout(tell, PAUSE_MS);
-      }
+      if (marker) stage = undefined;
+      if (advanced) onStep(step);
+      if (first || marker) tell();
+      else waiting ??= setTimeout(tell, PAUSE_MS);
     },
     /** Tells at once what still waits to be told. */
     flush(): void {

@@ -1,19 +1,22 @@
 import { spawn } from 'node:child_process';
 import { homedir } from 'node:os';
 import { delimiter } from 'node:path';
-import type { InstallProgress } from '../../bridge/channels/install.ts';
-import type { AppWindow } from '../../platform/types.ts';
-import { enginePaths, getEnhancedPath, HIDDEN_SUBPROCESS_OPTIONS } from '../engine-files/index.ts';
-import { getArtifactCapabilities, type RootLease } from '../roots/index.ts';
-import type { AdministratorAccess } from './administrator/index.ts';
-import { type PreparedAccess, prepareAdministrator } from './administrator/prepare.ts';
-import { captureInstallEventRecorder, type InstallEventRecorder } from './attempt-log/index.ts';
-import { installExitFailure, NO_CURL, NO_SCRIPT, SPAWN_FAILED, windowsInstallFailure } from './failure-texts.ts';
+import type { InstallProgress } from '../../../bridge/channels/install.ts';
+import type { AppWindow } from '../../../platform/types.ts';
+import type { RunFailureCode } from '../../../shared/engine/update.ts';
+import { enginePaths, getEnhancedPath, HIDDEN_SUBPROCESS_OPTIONS } from '../../engine-files/index.ts';
+import { redactInstallerText } from '../../engine-state/index.ts';
+import { endProcessTrees } from '../../processes/index.ts';
+import { getArtifactCapabilities, type RootLease } from '../../roots/index.ts';
+import type { AdministratorAccess } from '../administrator/index.ts';
+import { type PreparedAccess, prepareAdministrator } from '../administrator/prepare.ts';
+import { captureInstallEventRecorder, type InstallEventRecorder } from '../attempt-log/index.ts';
+import { type EngineRelease, readEngineRelease } from '../release.ts';
+import { RunFailure } from '../run-failure.ts';
 import { createInstallProgress } from './progress.ts';
-import { type EngineRelease, readEngineRelease } from './release.ts';
 import { createSafeOutput, type SafeOutputOptions } from './safe-output.ts';
 import { getShellProfile, NO_CURL_CODE, NO_SCRIPT_CODE, shellInstallCommand } from './shell-command.ts';
-import { type InstallSource, resolveInstallSource } from './source.ts';
+import { type InstallSource, requireWholeInstaller, resolveInstallSource } from './source.ts';
 import { windowsInstallCommand } from './windows-command.ts';
 
 export interface InstallRunParts {
@@ -31,18 +34,26 @@ export interface InstallRun {
   parentWindow?: AppWindow | undefined;
   updateOnly?: boolean;
   lease: RootLease;
+  /** Ends the installer with all that it started. */
+  signal?: AbortSignal;
 }
 
 const isWindows = process.platform === 'win32';
 
-/** Runs the engine's installer once. Resolves when it succeeded; rejects with a text for the user. */
+/** Runs the engine's installer once. Resolves when it succeeded; rejects with a `RunFailure`. */
 export async function runInstall(parts: InstallRunParts, run: InstallRun): Promise<void> {
-  const { updateOnly = false, lease } = run;
+  const { updateOnly = false, lease, signal } = run;
   const platform = isWindows ? 'windows' : 'unix';
   const source = resolveInstallSource(getArtifactCapabilities(), parts.resources, platform);
-  const command = installCommand(source, readEngineRelease(parts.resources, platform), updateOnly);
+  const release = readEngineRelease(parts.resources, platform);
+  await requireWholeInstaller(source, release);
+  const command = installCommand(source, release, updateOnly);
   const record = captureInstallEventRecorder();
-  const progress = createInstallProgress(run.onProgress, (step) => record('stage', { step }));
+  const progress = createInstallProgress(
+    run.onProgress,
+    (step) => record('stage', { step }),
+    source.kind === 'online' ? 'downloading' : undefined,
+  );
   const output = createSafeOutput({ emit: progress.take, lease, setBackendSelfCheck: parts.setBackendSelfCheck });
 
   let access: PreparedAccess | undefined;
@@ -50,13 +61,13 @@ export async function runInstall(parts: InstallRunParts, run: InstallRun): Promi
     output.tell('Running official Quorvel install script...\n');
     if (source.kind === 'online' && !updateOnly && !isWindows)
       access = await prepareAdministrator(parts.administrator, run.parentWindow, output.tell);
-    const code = await runInstaller(command, access, output, record);
-    const early = source.kind === 'online' && !isWindows && EARLY_FAILURES.get(code);
-    if (early) throw new Error(early);
+    if (signal?.aborted) throw new RunFailure('cancelled');
+    const code = await runInstaller(command, access, output, record, signal);
+    if (signal?.aborted) throw new RunFailure('cancelled');
+    const early = source.kind === 'online' && EARLY_FAILURES.get(code);
+    if (early) throw new RunFailure(output.failureCause() ?? early);
     parts.observeInstallerDiagnostics(lease);
-    if (code === 0) return;
-    const failure = isWindows ? windowsInstallFailure(code) : installExitFailure(source.kind, code);
-    throw new Error(output.windowsFailureMessage(failure));
+    if (code !== 0) throw new RunFailure(output.failureCause() ?? 'installer-failed');
   } finally {
     output.finish();
     progress.flush();
@@ -65,9 +76,9 @@ export async function runInstall(parts: InstallRunParts, run: InstallRun): Promi
 }
 
 /** The installer wasn't even had, so there is nothing new to verify. */
-const EARLY_FAILURES = new Map<number | null, string>([
-  [NO_CURL_CODE, NO_CURL],
-  [NO_SCRIPT_CODE, NO_SCRIPT],
+const EARLY_FAILURES = new Map<number | null, RunFailureCode>([
+  [NO_CURL_CODE, 'no-curl'],
+  [NO_SCRIPT_CODE, 'no-script'],
 ]);
 
 interface Command {
@@ -91,6 +102,7 @@ async function runInstaller(
   access: PreparedAccess | undefined,
   output: ReturnType<typeof createSafeOutput>,
   record: InstallEventRecorder,
+  abort: AbortSignal | undefined,
 ): Promise<number | null> {
   const env = {
     ...process.env,
@@ -108,6 +120,9 @@ async function runInstaller(
       env,
       stdio: ['ignore', 'pipe', 'pipe'],
     });
+    const end = () => void endProcessTrees(() => (child.pid ? [child.pid] : []));
+    abort?.addEventListener('abort', end);
+    child.once('exit', () => abort?.removeEventListener('abort', end));
     child.on('error', reject);
     child.once('spawn', () => record('spawn'));
     // There are no pipes when this process can't open any more files.
@@ -124,6 +139,6 @@ async function runInstaller(
     const { code, message } = error as NodeJS.ErrnoException;
     output.flush();
     record('spawn-error', { spawnCode: code });
-    throw new Error(SPAWN_FAILED + message);
+    throw new RunFailure('spawn-failed', { reason: redactInstallerText(message) });
   }
 }

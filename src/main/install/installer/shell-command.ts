@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { type EngineRelease, installerAddresses } from './release.ts';
+import { type EngineRelease, installerAddresses, MOST_INSTALLER_BYTES } from '../release.ts';
 import type { InstallSource } from './source.ts';
 
 /** Exit codes of the online command that are its own, not the installer's. */
@@ -36,13 +36,19 @@ export function shellInstallCommand({
   return [
     ...(shellProfile ? [`source ${quote(shellProfile)} 2>/dev/null`] : []),
     `command -v curl >/dev/null || exit ${NO_CURL_CODE}`,
+    `script=$(mktemp) || exit 1`,
+    `trap 'rm -f "$script"' EXIT; mirror=0`,
     `for address in ${addresses.join(' ')}; do`,
-    // The dot keeps the text's last line feeds, without which its digest would be another.
-    '  script=$(curl -fsSL --connect-timeout 20 --max-time 300 "$address" && printf .) || continue',
-    `  script=\${script%.}; digest=$(printf %s "$script" | { sha256sum 2>/dev/null || shasum -a 256; })`,
-    `  [ -n "$script" ] && [ "\${digest%% *}" = ${quote(release.installerSha256)} ] || continue`,
-    `  printf '%s\\n' "$script" | ${folders} bash -s -- ${options}`,
-    '  exit $?',
+    '  echo "Downloading the installer from mirror $((++mirror))"',
+    // Cut here, since an answer needn't say how long it is. What was cut has another digest.
+    `  curl -fsSL --connect-timeout 20 --max-time 300 "$address" | head -c ${MOST_INSTALLER_BYTES} > "$script"`,
+    '  [ -s "$script" ] || continue',
+    '  digest=$({ sha256sum 2>/dev/null || shasum -a 256; } < "$script")',
+    `  if [ "\${digest%% *}" = ${quote(release.installerSha256)} ]; then`,
+    `    ${folders} bash "$script" ${options}`,
+    '    exit $?',
+    '  fi',
+    '  echo "Error: Mirror $mirror gave another installer than this build expects (wrong SHA-256)." >&2',
     'done',
     `exit ${NO_SCRIPT_CODE}`,
   ].join('\n');

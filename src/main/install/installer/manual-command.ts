@@ -1,4 +1,4 @@
-import { type EngineRelease, installerAddresses } from './release.ts';
+import { type EngineRelease, installerAddresses, MOST_INSTALLER_BYTES } from '../release.ts';
 import { quote } from './shell-command.ts';
 import { quoteForPowerShell } from './windows-command.ts';
 
@@ -17,7 +17,7 @@ function forShell({ ref, installerSha256 }: EngineRelease, addresses: string[]):
   return [
     `(f=$(mktemp) && trap 'rm -f "$f"' EXIT`,
     `for a in ${addresses.map(quote).join(' ')}`,
-    `do curl -fsSL -o "$f" "$a" && echo "${installerSha256}  $f" | (sha256sum -c || shasum -a 256 -c) >/dev/null 2>&1 || continue`,
+    `do curl -fsSL --max-filesize ${MOST_INSTALLER_BYTES} -o "$f" "$a" && echo "${installerSha256}  $f" | (sha256sum -c || shasum -a 256 -c) >/dev/null 2>&1 || continue`,
     `bash "$f" --skip-setup --branch ${quote(ref)}`,
     'exit',
     'done',

@@ -1,14 +1,14 @@
-import { parseCoreDiagnostic } from '../../shared/engine/diagnostics.ts';
+import { parseCoreDiagnostic } from '../../../shared/engine/diagnostics.ts';
 import {
   type createSelfCheckRecord,
   logCoreDiagnostic,
   redactInstallerText,
   removeControlSequences,
-} from '../engine-state/index.ts';
-import type { RootLease } from '../roots/index.ts';
-import { captureOutputRecorder } from './attempt-log/index.ts';
+} from '../../engine-state/index.ts';
+import type { RootLease } from '../../roots/index.ts';
+import { captureOutputRecorder } from '../attempt-log/index.ts';
+import { createFailureHints } from './failure-hints.ts';
 import { createLineSplitter } from './output-lines.ts';
-import { createWindowsHints } from './windows-hints.ts';
 
 export type OutputStream = 'system' | 'stdout' | 'stderr';
 
@@ -26,7 +26,7 @@ export interface SafeOutputOptions {
 /** What an installer prints passes through here line by line before anybody sees it or it is recorded. */
 export function createSafeOutput({ emit, lease, setBackendSelfCheck, platform = process.platform }: SafeOutputOptions) {
   const record = captureOutputRecorder();
-  const hints = createWindowsHints(platform);
+  const hints = createFailureHints(platform);
   const streams = new Map<OutputStream, ReturnType<typeof openStream>>();
   let closed = false;
 
@@ -76,6 +76,6 @@ export function createSafeOutput({ emit, lease, setBackendSelfCheck, platform = 
       closed = true;
       streams.clear();
     },
-    windowsFailureMessage: hints.failureMessage,
+    failureCause: hints.cause,
   };
 }

@@ -19,6 +19,10 @@ const mirror = createServer((request, response) => {
     return setImmediate(() => response.destroy());
   }
   if (request.url?.startsWith('/changed')) return response.end(`${SCRIPT}rm -rf /tmp/x\n`);
+  if (request.url?.startsWith('/endless')) {
+    const more = () => void response.write(Buffer.alloc(1 << 20));
+    return response.on('drain', more) && more();
+  }
   response.writeHead(500).end('no');
 });
 let address: string;
@@ -31,6 +35,7 @@ afterAll(() => mirror.close());
 test.each([
   ['the second mirror answers', ['broken', 'good'], 3],
   ['an empty answer, then a changed one', ['empty', 'changed'], 86],
+  ['an answer without end, then a whole one', ['endless', 'good'], 3],
   ['no mirror at all', [], 86],
 ])('online: %s', async (_, mirrors, code) => {
   const command = shellInstallCommand({
@@ -47,7 +52,8 @@ test.each([
   const failure = await run('bash', ['-c', command]).catch((error) => error);
   expect(failure.code).toBe(code);
   const printed = "/home/o'neil $HOME|/p|--skip-setup --branch v9 --update-only --skip-browser\n";
-  expect(failure.stdout).toBe(code === 3 ? printed : '');
+  expect(failure.stdout.replace(/^Downloading.*\n/gm, '')).toBe(code === 3 ? printed : '');
+  expect(/wrong SHA-256/.test(failure.stderr)).toBe(mirrors.some((name) => ['changed', 'endless'].includes(name)));
 });
 
 test.each([

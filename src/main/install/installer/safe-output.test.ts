@@ -49,8 +49,8 @@ test('lines without end, and the Chinese code page of Windows', () => {
 
 test('why an installation on Windows failed', () => {
   const { output } = listen('win32');
-  expect(output.windowsFailureMessage('x')).toBe('x');
+  expect(output.failureCause()).toBeUndefined();
   output.push('[git-stage] role=candidate phase=target.started exit=na\n', 'stdout');
   output.push('12:00 [git-stage] role=candidate phase=target.exited took=1 exit=127\n', 'stdout');
-  expect(output.windowsFailureMessage('x')).toMatch(/^Git 安装组件未找到。/);
+  expect(output.failureCause()).toBe('git-missing');
 });

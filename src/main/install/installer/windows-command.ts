@@ -1,5 +1,6 @@
 import { join } from 'node:path';
-import { type EngineRelease, installerAddresses } from './release.ts';
+import { type EngineRelease, installerAddresses, MOST_INSTALLER_BYTES } from '../release.ts';
+import { NO_SCRIPT_CODE } from './shell-command.ts';
 import type { InstallSource } from './source.ts';
 
 interface WindowsInstall {
@@ -51,15 +52,18 @@ export function windowsInstallerSourceLines(source: InstallSource, release: Engi
     '$script = $null',
     `foreach ($address in @(${addresses.join(', ')})) {`,
     '  try {',
-    '    $stream = (Invoke-WebRequest -UseBasicParsing -Uri $address).RawContentStream',
-    '    $bytes = $stream.ToArray()',
+    '    $stream = [Net.WebRequest]::Create($address).GetResponse().GetResponseStream()',
+    `    try { $bytes = [IO.BinaryReader]::new($stream).ReadBytes(${MOST_INSTALLER_BYTES}) } finally { $stream.Dispose() }`,
     '    $digest = [BitConverter]::ToString([Security.Cryptography.SHA256]::Create().ComputeHash($bytes))',
-    `    if ($digest.Replace('-', '') -ne ${quoteForPowerShell(release.installerSha256)}) { continue }`,
+    `    if ($digest.Replace('-', '') -ne ${quoteForPowerShell(release.installerSha256)}) {`,
+    "      [Console]::Error.WriteLine('Error: A mirror gave another installer than this build expects (wrong SHA-256).')",
+    '      continue',
+    '    }',
     '    $script = [Text.Encoding]::UTF8.GetString($bytes)',
     '    break',
     '  } catch { continue }',
     '}',
-    "if (-not $script) { throw 'Failed to download install.ps1 from any CDN mirror' }",
+    `if (-not $script) { [Console]::Error.WriteLine('Failed to download install.ps1 from any CDN mirror'); exit ${NO_SCRIPT_CODE} }`,
   ];
 }
 

@@ -1,0 +1,115 @@
+/** Who replaces the engine when: the user, the lockstep, or a start that finds a replacement left half done. */
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { RunOutcome } from '../../bridge/channels/install.ts';
+import type { SendEvent } from '../../bridge/index.ts';
+import type { AppWindow, Caller } from '../../platform/types.ts';
+import { enginePaths } from '../engine-files/index.ts';
+import { enginePlace, isBackendUpdateInFlight } from '../engine-state/index.ts';
+import { captureRootLease, type RootLease } from '../roots/index.ts';
+import { withBackendInstallLog } from './attempt-log/index.ts';
+import { createLockstep } from './lockstep/index.ts';
+import { interpreterPresent } from './program.ts';
+import { noticeOf, type Tell } from './replacement/notices.ts';
+import { resumeGateways } from './replacement/paused-gateways.ts';
+import {
+  adoptBackend,
+  installBackend,
+  type Replaced,
+  type ReplacementParts,
+  updateBackend,
+} from './replacement/runs.ts';
+import { readInstalledBackendRef, readNotedRef } from './replacement/stamp.ts';
+import { discardReplacedEngines, putBackMissingEngine, replacementUnproved } from './replacement/way-back.ts';
+import { asRunFailure, RunFailure } from './run-failure.ts';
+import { seedZeroConfig } from './seeding/index.ts';
+
+/** How long the end of the application waits for a run to undo its work. The next start settles what is left. */
+const UNDO_LIMIT_MS = 10_000;
+
+export interface KeeperParts extends ReplacementParts {
+  rootUnavailable(): boolean;
+  getMainWindow(): AppWindow | null | undefined;
+  send: SendEvent;
+}
+
+export function createEngineKeeper(parts: KeeperParts) {
+  const quit = new AbortController();
+  const underWay = new Set<Promise<unknown>>();
+  const captureLease = () => captureRootLease(() => parts.rootUnavailable() || quit.signal.aborted);
+
+  /** Runs a replacement inside its attempt log. */
+  function replace(way: typeof installBackend, current: RootLease, tell: Tell): Promise<Replaced> {
+    const onProgress: Tell = (progress) => void (current() && tell(progress));
+    const log = {
+      logRoot: join(enginePaths.OSTREL_HOME, 'logs'),
+      operation: way === installBackend ? ('install' as const) : ('update' as const),
+      target: parts.ref(),
+      onIncomplete: () => onProgress(noticeOf('log-incomplete', '[backend-install-log] logging-incomplete\n')),
+    };
+    const run = { onProgress, current, signal: quit.signal, parentWindow: parts.getMainWindow() ?? undefined };
+    const running = withBackendInstallLog(log, () => way(parts, run));
+    underWay.add(running);
+    return running.finally(() => underWay.delete(running));
+  }
+
+  const tellWindow: Tell = (progress) => void parts.send('backend-update-progress', progress);
+
+  const lockstep = createLockstep({
+    ref: parts.ref,
+    installedRef: readInstalledBackendRef,
+    concerned: () => enginePlace() !== 'ssh' && (interpreterPresent() || existsSync(enginePaths.OSTREL_SCRIPT)),
+    captureLease,
+    updateInFlight: isBackendUpdateInFlight,
+    update(current, repair) {
+      const fetchedAlready = !repair && readInstalledBackendRef() === null && readNotedRef() === parts.ref();
+      return replace(fetchedAlready ? adoptBackend : updateBackend, current, tellWindow);
+    },
+    publish: (status) => void parts.send('backend-update', status),
+  });
+
+  /** A run that the user asked for; its progress goes to the page that asked. */
+  async function runForUser(caller: Caller, kind: 'install' | 'update'): Promise<RunOutcome> {
+    const current = captureLease();
+    const tell: Tell = (progress) => void (caller.gone || caller.send('install-progress', progress));
+    try {
+      const { keptAt } = await replace(kind === 'install' ? installBackend : updateBackend, current, tell);
+      if (kind === 'update' && !current()) throw new RunFailure('root-locked');
+      if (kind === 'install' && current()) await seedZeroConfig(parts.resources);
+      lockstep.acknowledgeVerifiedBackendRepair(current);
+      return { success: true, ...(keptAt && { keptAt }) };
+    } catch (error) {
+      const { code, reason } = asRunFailure(error);
+      return { success: false, error: code, ...(reason && { reason }) };
+    }
+  }
+
+  /**
+   * Finishes or undoes what a killed run left. Called before anything else uses the engine: by its first wait a missing
+   * engine is back, and an unproved one is closed to everybody else. Never rejects.
+   */
+  async function settleReplacement(): Promise<void> {
+    try {
+      putBackMissingEngine();
+      if (replacementUnproved() && enginePlace() !== 'ssh') {
+        const current = captureLease();
+        await lockstep.report(current, () => replace(adoptBackend, current, tellWindow));
+      } else {
+        await Promise.all([discardReplacedEngines(), resumeGateways(parts.runtimes, () => quit.signal.aborted)]);
+      }
+    } catch (error) {
+      console.error('[engine] an unfinished replacement could not be settled:', error);
+    }
+  }
+
+  /** For the end of the application: ends the installer, and waits until the old engine is back. */
+  async function abandonReplacement(): Promise<void> {
+    quit.abort();
+    await Promise.race([Promise.allSettled(underWay), wait(UNDO_LIMIT_MS, undefined, { ref: false })]);
+  }
+
+  return { lockstep, runForUser, settleReplacement, abandonReplacement };
+}
+
+export type EngineKeeper = ReturnType<typeof createEngineKeeper>;

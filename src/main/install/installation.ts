@@ -1,0 +1,64 @@
+import type { SendEvent } from '../../bridge/index.ts';
+import type { AppWindow, Dialogs } from '../../platform/types.ts';
+import { resolveGatewayProfile } from '../engine-files/index.ts';
+import { selfCheckRecord, setBackendSelfCheck, updateFlag } from '../engine-state/index.ts';
+import { onRootEpochInvalidated } from '../roots/index.ts';
+import { createAdministratorAccess } from './administrator/index.ts';
+import { createEngineKeeper } from './engine-keeper.ts';
+import { createVersionCache } from './engine-reports.ts';
+import { createHandlers } from './handlers.ts';
+import { readEngineRelease } from './release.ts';
+import type { EngineRuntimes } from './replacement/runtimes.ts';
+import { seedEngineHome } from './seeding/index.ts';
+import { createSelfCheck } from './self-check/index.ts';
+
+export interface InstallDeps {
+  /** Folder of the files that ship beside the application. */
+  resources: string;
+  /** The per-user data folder. */
+  userData: string;
+  /** True while nobody may act on the data root. */
+  rootUnavailable(): boolean;
+  getMainWindow(): AppWindow | null | undefined;
+  send: SendEvent;
+  askPassword: Dialogs['password'];
+  runtimes: EngineRuntimes;
+}
+
+/** The engine's installation, put together. Made once, after the data root was chosen. */
+export function createInstallation(deps: InstallDeps) {
+  const { resources } = deps;
+  const release = () => readEngineRelease(resources, process.platform === 'win32' ? 'windows' : 'unix');
+  const versions = createVersionCache();
+  const selfCheck = createSelfCheck({ resourceFolders: [resources], setBackendSelfCheck, updateFlag });
+  const keeper = createEngineKeeper({
+    ...deps,
+    ref: () => release().ref,
+    selfCheck,
+    setBackendSelfCheck,
+    clearVersionCache: versions.clearVersionCache,
+    administrator: createAdministratorAccess(deps.askPassword),
+    observeInstallerDiagnostics(lease) {
+      selfCheck.verifyInstall(false, true, lease).catch(() => setBackendSelfCheck(lease, { state: 'incomplete' }));
+    },
+  });
+  onRootEpochInvalidated(() => {
+    selfCheck.invalidateVerificationEvidence();
+    selfCheckRecord.forgetSelfCheck();
+  });
+
+  return {
+    handlers: createHandlers({ ...deps, release, keeper, selfCheck, versions }),
+    settleReplacement: keeper.settleReplacement,
+    /** A gateway that outlived the last run doesn't know of what was seeded now. */
+    async seedAtStart(quitting: () => boolean): Promise<void> {
+      const profile = resolveGatewayProfile();
+      const outdated = (await seedEngineHome(resources, quitting)) && (await deps.runtimes.isGatewayRunning(profile));
+      if (outdated && !quitting()) void deps.runtimes.restartGateway(profile);
+    },
+    runBackendLockstep: () => keeper.lockstep.runBackendLockstep(),
+    abandonReplacement: keeper.abandonReplacement,
+  };
+}
+
+export type Installation = ReturnType<typeof createInstallation>;

@@ -1,0 +1,98 @@
+/** Backup, import, dump and migration. The engine's own commands do the work; here they get the room for it. */
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { isAbsolute, join } from 'node:path';
+import type { MaintenanceFailureCode, MaintenanceOutcome } from '../../bridge/channels/install.ts';
+import { profileHome, resolveGatewayProfile, runEngineCommand } from '../engine-files/index.ts';
+import { beginProfileRuntimeTransition, isBackendUpdateInFlight } from '../engine-state/index.ts';
+import { closeDbConnection } from '../history/index.ts';
+import { maskSecrets } from '../log/index.ts';
+import type { RootLease } from '../roots/index.ts';
+import { canInvokeOstrelCli } from './program.ts';
+import type { Tell } from './replacement/notices.ts';
+import type { EngineRuntimes } from './replacement/runtimes.ts';
+
+const OPENCLAW_DIR_NAMES = ['.openclaw', '.clawdbot', '.moldbot'];
+/** A store may have gigabytes. */
+const LONG = { timeoutMs: 30 * 60_000 };
+
+const failed = (error: MaintenanceFailureCode, reason?: string) =>
+  ({ success: false, error, ...(reason && { reason: maskSecrets(reason.replace(/^Error: /, '')) }) }) as const;
+
+function refusal() {
+  if (isBackendUpdateInFlight()) return failed('backend-update-in-progress');
+  return canInvokeOstrelCli() ? undefined : failed('not-installed');
+}
+
+const forProfile = (key: string, ...words: string[]) => (key === 'default' ? words : ['--profile', key, ...words]);
+
+export async function runOstrelBackup(profile?: string): Promise<MaintenanceOutcome<{ path: string }>> {
+  const refused = refusal();
+  if (refused) return refused;
+  const key = resolveGatewayProfile(profile);
+  const time = new Date().toISOString().replace(/[:.]/g, '-');
+  const path = join(profileHome(key), 'backups', `quorvel-${key}-${time}.tar.gz`);
+  const { ok, error } = await runEngineCommand(forProfile(key, 'backup', '--output', path), LONG);
+  return ok && existsSync(path) ? { success: true, path } : failed('command-failed', error);
+}
+
+/** Puts an archive's content in place of the profile's. Its server and gateway hold the store open, so they pause. */
+export async function runOstrelImport(
+  runtimes: EngineRuntimes,
+  current: RootLease,
+  archive: string,
+  profile?: string,
+): Promise<MaintenanceOutcome> {
+  const early = refusal();
+  if (early) return early;
+  if (typeof archive !== 'string' || !isAbsolute(archive)) return failed('archive-unusable');
+  const key = resolveGatewayProfile(profile);
+  // Nobody's answer is cut off for an archive that is no good.
+  const checked = await runEngineCommand(forProfile(key, 'import', '--check', archive), LONG);
+  if (!checked.ok) return failed('archive-unusable', checked.error);
+  const late = current() ? refusal() : failed('root-locked');
+  if (late) return late;
+
+  const lease = beginProfileRuntimeTransition(key);
+  if (!lease) return failed('profile-busy');
+  let gatewayRan = false;
+  try {
+    gatewayRan = await runtimes.isGatewayRunning(key);
+    const stops = await Promise.all([runtimes.stopDashboards(key), runtimes.stopGateway(key)]);
+    if (!stops.every(({ clean }) => clean)) return failed('profile-busy');
+    if (!current()) return failed('root-locked');
+    closeDbConnection();
+    const { ok, error } = await runEngineCommand(forProfile(key, 'import', archive), LONG);
+    return ok ? { success: true } : failed('command-failed', error);
+  } finally {
+    closeDbConnection(); // whoever opened it meanwhile may hold the file that was replaced
+    lease.release();
+    if (gatewayRan && current() && !(await runtimes.isGatewayRunning(key))) await runtimes.restartGateway(key);
+  }
+}
+
+/** What support asks for, or why there is none. */
+export async function runOstrelDump(): Promise<string> {
+  if (!canInvokeOstrelCli()) return 'Quorvel is not installed.';
+  const { ok, output, error } = await runEngineCommand(forProfile(resolveGatewayProfile(), 'dump'), {
+    timeoutMs: 30_000,
+  });
+  return maskSecrets(ok ? output : error);
+}
+
+export function checkOpenClawExists(): { found: boolean; path: string | null } {
+  const path = OPENCLAW_DIR_NAMES.map((name) => join(homedir(), name)).find((folder) => existsSync(folder));
+  return { found: path !== undefined, path: path ?? null };
+}
+
+/** Takes over what the active profile lacks; `tell` hears what was taken and what was left. */
+export async function runClawMigrate(tell: Tell): Promise<MaintenanceOutcome> {
+  const refused = refusal();
+  if (refused) return refused;
+  const { path } = checkOpenClawExists();
+  if (!path) return failed('nothing-to-migrate');
+  const { ok, output, error } = await runEngineCommand(forProfile(resolveGatewayProfile(), 'migrate', path), LONG);
+  const log = maskSecrets(output);
+  tell({ step: 1, totalSteps: 1, title: 'migration', detail: log.trim().split('\n').at(-1) ?? '', log });
+  return ok ? { success: true } : failed('command-failed', error);
+}

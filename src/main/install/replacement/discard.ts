@@ -1,0 +1,64 @@
+import { readdir, readFile, rename, rm, rmdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isRecord } from '../../../shared/record.ts';
+import { digest } from '../../engine-files/index.ts';
+import { INSTALLER_NOTE, STAMP } from './stamp.ts';
+
+/** The installer's list of the files that it put there, with their digests. */
+const FILE_LIST = '.installed-files.json';
+/** Made from the listed files, by the installer or by us. */
+const MADE = ['venv', STAMP, INSTALLER_NOTE];
+
+/**
+ * Deletes of a replaced engine what is provably still as the installer left it. The rest is the user's: the folder
+ * then stays beside `program`, under the name that is returned.
+ */
+export async function discardEngine(folder: string, program: string): Promise<string | undefined> {
+  const installed = await readFileList(folder);
+  if (installed) {
+    for (const name of MADE) await remove(join(folder, name));
+    await removeUnchanged(folder, '', installed);
+    await remove(join(folder, FILE_LIST)); // last, so that a run that was cut short can be taken up again
+  }
+  if (await removeIfEmpty(folder)) return undefined;
+  const kept = `${program}.kept-${new Date().toISOString().replace(/[:.]/g, '-')}`;
+  await rename(folder, kept);
+  return kept;
+}
+
+async function readFileList(folder: string): Promise<Map<unknown, unknown> | undefined> {
+  try {
+    const { files } = JSON.parse(await readFile(join(folder, FILE_LIST), 'utf8'));
+    return new Map((files as unknown[]).filter(isRecord).map(({ path, sha256 }) => [path, sha256]));
+  } catch {
+    return undefined; // without the list nothing can be told from the user's own
+  }
+}
+
+/** Walks what is there and never the list, so neither a link nor a path in the list leads out of the folder. */
+async function removeUnchanged(root: string, below: string, installed: Map<unknown, unknown>): Promise<void> {
+  const entries = await readdir(join(root, below), { withFileTypes: true }).catch(() => []); // not ours to read: stays
+  for (const entry of entries) {
+    const relative = below + entry.name;
+    const path = join(root, relative);
+    if (entry.isDirectory() && entry.name === '__pycache__') {
+      await remove(path);
+    } else if (entry.isDirectory()) {
+      await removeUnchanged(root, `${relative}/`, installed);
+      await removeIfEmpty(path);
+    } else if (entry.isFile() && installed.has(relative)) {
+      const content = await readFile(path).catch(() => undefined); // unreadable: stays
+      if (content && digest(content) === installed.get(relative)) await remove(path);
+    }
+  }
+}
+
+/** What can't be deleted is kept with the user's files, and is in nobody's way there. */
+const remove = (path: string) =>
+  rm(path, { recursive: true, force: true }).catch((error) => console.warn('[engine] not deleted:', error.message));
+
+const removeIfEmpty = (path: string) =>
+  rmdir(path).then(
+    () => true,
+    () => false, // something is left in it
+  );

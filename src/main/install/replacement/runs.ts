@@ -1,0 +1,139 @@
+/** The ways in which the engine's program is replaced. Each ends with an engine that was seen to start, or with the old one. */
+import type { AppWindow } from '../../../platform/types.ts';
+import { enginePaths } from '../../engine-files/index.ts';
+import { isBackendUpdateInFlight, markBackendUpdateInFlight, setBackendSelfCheck } from '../../engine-state/index.ts';
+import type { RootLease } from '../../roots/index.ts';
+import { recordDiagnosticChildNotRetired } from '../attempt-log/index.ts';
+import { type InstallRunParts, runInstall } from '../installer/run-install.ts';
+import { backendProgramPresent, interpreterPresent } from '../program.ts';
+import { RunFailure } from '../run-failure.ts';
+import type { createSelfCheck } from '../self-check/index.ts';
+import { purgePycache, resweepAndReportPycache } from './bytecode.ts';
+import { stageOf, type Tell } from './notices.ts';
+import { noteRunningGateways, resumeGateways } from './paused-gateways.ts';
+import { requireBackendStartup } from './proof.ts';
+import { type EngineRuntimes, retireProgramLockers, stopTrackedBackendRuntimes } from './runtimes.ts';
+import { installationMark, readNotedRef, stampBackendRef } from './stamp.ts';
+import { guardStateDbBeforeKill } from './store-guard.ts';
+import { warnVenvBlockers } from './venv-blockers.ts';
+import {
+  discardReplacedEngines,
+  putBackMissingEngine,
+  putBackPreviousEngine,
+  replacementUnproved,
+} from './way-back.ts';
+
+export interface ReplacementParts extends InstallRunParts {
+  /** The engine's version that this build installs. */
+  ref(): string;
+  runtimes: EngineRuntimes;
+  selfCheck: Pick<ReturnType<typeof createSelfCheck>, 'clearVerifyCache' | 'waitForBackendProbeClose'>;
+  clearVersionCache(): void;
+}
+
+export interface ReplacementRun {
+  onProgress: Tell;
+  parentWindow?: AppWindow | undefined;
+  /** Ends when the data root changes hands, or the application ends. */
+  current: RootLease;
+  /** Aborted when the application ends. */
+  signal: AbortSignal;
+}
+
+export interface Replaced {
+  /** The folder that now holds what the user had put into the old engine's. */
+  keptAt?: string | undefined;
+}
+
+/** Installs or repairs the engine. */
+export function installBackend(parts: ReplacementParts, run: ReplacementRun): Promise<Replaced> {
+  return replaceBackend(parts, run, '安装/修复', async () => {
+    await runInstaller(parts, run, false);
+    await resweepAndReportPycache(await purgePycache(enginePaths.OSTREL_REPO), run.onProgress);
+    await proveAndStamp(parts, run, parts.ref());
+  });
+}
+
+/** Brings the installed engine to this build's version. */
+export function updateBackend(parts: ReplacementParts, run: ReplacementRun): Promise<Replaced> {
+  return replaceBackend(parts, run, '更新', async () => {
+    await warnVenvBlockers(run.onProgress);
+    if (!interpreterPresent()) throw new RunFailure('not-installed');
+    await runInstaller(parts, run, true);
+    const purged = await purgePycache(enginePaths.OSTREL_REPO);
+    await freeInstallation(parts, run, 'post-install');
+    await resweepAndReportPycache(purged, run.onProgress);
+    await proveAndStamp(parts, run, parts.ref());
+  });
+}
+
+/** For an engine that is in place without a stamp: installed from a terminal, or by a run that was killed. */
+export function adoptBackend(parts: ReplacementParts, run: ReplacementRun): Promise<Replaced> {
+  return replaceBackend(parts, run, '更新', () => proveAndStamp(parts, run, readNotedRef() ?? 'unknown'));
+}
+
+/** What every replacement does around its own steps. The flag is tested and set before the first wait. */
+async function replaceBackend(
+  parts: ReplacementParts,
+  run: ReplacementRun,
+  label: Parameters<typeof guardStateDbBeforeKill>[0],
+  steps: () => Promise<void>,
+): Promise<Replaced> {
+  const { selfCheck, runtimes } = parts;
+  const { current, signal } = run;
+  if (isBackendUpdateInFlight()) throw new RunFailure('backend-update-in-progress');
+  markBackendUpdateInFlight(true);
+  let paused: string[] = [];
+  try {
+    run.onProgress(stageOf('preparing'));
+    selfCheck.clearVerifyCache(current);
+    setBackendSelfCheck(current, { startup: 'unknown' });
+    if (!(await selfCheck.waitForBackendProbeClose())) recordDiagnosticChildNotRetired();
+    if (!current()) throw new RunFailure('backend-startup-owner-changed');
+    await guardStateDbBeforeKill(label);
+    paused = await noteRunningGateways(runtimes);
+    if (!current()) throw new RunFailure('backend-startup-owner-changed');
+    await freeInstallation(parts, run, 'pre-install');
+    await withWayBack(runtimes, steps);
+    return { keptAt: await discardReplacedEngines() };
+  } catch (error) {
+    throw signal.aborted ? new RunFailure('cancelled') : error;
+  } finally {
+    parts.clearVersionCache();
+    markBackendUpdateInFlight(false);
+    await resumeGateways(runtimes, () => signal.aborted, paused);
+  }
+}
+
+async function withWayBack(runtimes: EngineRuntimes, steps: () => Promise<void>): Promise<void> {
+  const before = installationMark();
+  try {
+    await steps();
+  } catch (error) {
+    if (installationMark() !== before || replacementUnproved()) {
+      await runtimes.stopDashboards().catch(() => {}); // the old engine comes back in any case
+      putBackPreviousEngine();
+    }
+    putBackMissingEngine();
+    await discardReplacedEngines();
+    throw error;
+  }
+}
+
+async function freeInstallation(parts: ReplacementParts, run: ReplacementRun, phase: 'pre-install' | 'post-install') {
+  await stopTrackedBackendRuntimes(parts.runtimes, phase, run.onProgress);
+  await retireProgramLockers(phase, run.onProgress);
+}
+
+async function runInstaller(parts: ReplacementParts, run: ReplacementRun, updateOnly: boolean): Promise<void> {
+  const { current: lease, ...rest } = run;
+  const before = installationMark();
+  await runInstall(parts, { ...rest, updateOnly, lease });
+  // Else the old engine would pass the proof, and be stamped as the new one.
+  if (backendProgramPresent() && installationMark() === before) throw new RunFailure('not-replaced');
+}
+
+async function proveAndStamp(parts: ReplacementParts, { current, onProgress }: ReplacementRun, ref: string) {
+  await requireBackendStartup(parts.runtimes.startAfterReplacement, current, onProgress);
+  await stampBackendRef(ref, onProgress);
+}

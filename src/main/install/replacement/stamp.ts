@@ -1,0 +1,48 @@
+import { readFileSync, statSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { BackendUpdateDiagnostic } from '../../../shared/engine/diagnostics.ts';
+import { enginePaths } from '../../engine-files/index.ts';
+import { replaceFile } from '../../roots/index.ts';
+import { type Tell, updateFailure } from './notices.ts';
+
+/** Ours: this version was seen to start. */
+export const STAMP = '.quorvel-ref';
+/** The installer's: it was asked for this version. */
+export const INSTALLER_NOTE = '.installed-ref';
+
+export const readInstalledBackendRef = () => readRef(STAMP);
+export const readNotedRef = () => readRef(INSTALLER_NOTE);
+
+function readRef(name: string): string | null {
+  try {
+    return readFileSync(join(enginePaths.OSTREL_REPO, name), 'utf8').trim() || null;
+  } catch {
+    return null; // missing or unreadable: the version is unknown either way
+  }
+}
+
+/** Another value after each run of the installer that put an engine in place. */
+export function installationMark(): string {
+  try {
+    const { ino, mtimeNs } = statSync(join(enginePaths.OSTREL_REPO, INSTALLER_NOTE), { bigint: true });
+    return `${ino}:${mtimeNs}`;
+  } catch {
+    return ''; // no engine, or none that can be looked at
+  }
+}
+
+/** An engine without the right stamp counts as outdated everywhere, so this comes only after the proof. */
+export async function stampBackendRef(ref: string, tell: Tell): Promise<void> {
+  const stamp = join(enginePaths.OSTREL_REPO, STAMP);
+  const content = `${ref}\n`;
+  let cause: BackendUpdateDiagnostic['cause'] = 'write-failed';
+  try {
+    replaceFile(stamp, content);
+    cause = 'readback-mismatch';
+    if ((await readFile(stamp, 'utf8')) === content) return;
+  } catch {
+    // The cause tells which of the two it was.
+  }
+  throw updateFailure({ phase: 'post-install', component: 'version-stamp', cause }, tell, 'backend-ref-commit-failed');
+}

@@ -1,0 +1,50 @@
+import { BackendStartupDiagnosis } from '../../engine/index.ts';
+import { useI18n } from '../../i18n/index.ts';
+import { useSettingsModal } from '../../settings/index.ts';
+import { Banner, Button } from '../../ui/index.ts';
+import type { BackendRecovery } from './use-backend-recovery.ts';
+
+interface VerifyWarningBannerProps {
+  recovery: BackendRecovery;
+  onReinstall(): void;
+  onDismiss(): void;
+}
+
+/** Above the main screen after the local engine failed to start: what is known of the cause, and the ways on. */
+export function VerifyWarningBanner({
+  recovery: { failure, state },
+  onReinstall,
+  onDismiss,
+}: VerifyWarningBannerProps) {
+  const { t } = useI18n();
+  const { openSettings } = useSettingsModal();
+  const { reason, logPath, profileId: profile } = failure;
+  const showLog = (path: string) => window.ostrelAPI.showFileInFolder(path).catch(() => {}); // the other ways remain
+  return (
+    <Banner
+      tone="warn"
+      className="announcement engine-warning"
+      actions={
+        <div className="do">
+          <Button onClick={() => openSettings('backend-diagnostics', { profile })}>
+            {t('settings.backendSelfCheck.open')}
+          </Button>
+          {logPath && <Button onClick={() => showLog(logPath)}>{t('errors.backendOpenLog')}</Button>}
+          {failure.actualStartupFailure && <Button onClick={onReinstall}>{t('errors.verifyReinstall')}</Button>}
+          <Button kind="quiet" onClick={onDismiss}>
+            {t('errors.verifyDismiss')}
+          </Button>
+        </div>
+      }
+    >
+      <strong>{t('settings.backendSelfCheck.startFailed')}</strong>
+      {reason && (
+        <p className="soft">
+          <bdi>{reason}</bdi>
+        </p>
+      )}
+      {state === 'missing' && <p>{t('errors.backendMissingComponents')}</p>}
+      <BackendStartupDiagnosis />
+    </Banner>
+  );
+}

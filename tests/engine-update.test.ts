@@ -1,0 +1,107 @@
+import { spawn } from 'node:child_process';
+import { appendFile, cp, readdir, readFile, stat, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { writeFirstConfig } from '../peers/model/checkout.ts';
+import { dist } from '../scripts/build.ts';
+import { installEngine } from '../scripts/engine-payload.ts';
+import { digest } from '../src/main/engine-files/index.ts';
+import { findProcess } from '../src/main/processes/index.ts';
+import { createUser, freePort } from './application.ts';
+import { engineProcessesIn } from './machine.ts';
+
+let user: Awaited<ReturnType<typeof createUser>>;
+beforeAll(async () => {
+  user = await createUser();
+  await writeFirstConfig(user.home);
+  await installEngine(user.home);
+});
+afterAll(() => user.remove());
+
+const engine = (path: string) => join(user.home, 'ostrel-agent', path);
+const gateways = () => engineProcessesIn(user.home).filter(({ command }) => command.endsWith(' gateway'));
+
+/** A build whose engine has one more line in its server. */
+async function buildWith(ref: string, line: string): Promise<NodeJS.ProcessEnv> {
+  const build = join(user.home, '..', ref);
+  await cp(join(dist, 'offline'), build, { recursive: true });
+  async function edit(file: string, change: (text: string) => string) {
+    await writeFile(join(build, 'resources', file), change(await readFile(join(build, 'resources', file), 'utf8')));
+  }
+  const server = join(build, 'resources/offline-payload/files/ostrel_cli/web_server.py');
+  const before = digest(await readFile(server));
+  await appendFile(server, `\n${line}\n`);
+  const after = digest(await readFile(server));
+  await edit('offline-payload/payload-manifest.json', (text) => text.replace(before, after));
+  await edit('engine-release.json', (text) => JSON.stringify({ ...JSON.parse(text), ref }));
+  return { QUORVEL_APPLICATION: build };
+}
+
+async function ask(page: Page, text: string): Promise<void> {
+  await page.getByRole('textbox').fill(`${text} !tool`);
+  await page.keyboard.press('Enter');
+  await page.getByText('The file has two lines').waitFor();
+}
+
+test('a backup brings a deleted conversation back, and a cut one changes nothing', async () => {
+  const { page, quit } = await user.start();
+  await ask(page, 'Remember me');
+  await page.evaluate(() => ostrelAPI.startGateway());
+  await expect.poll(() => page.evaluate(() => ostrelAPI.gatewayStatus())).toBe(true);
+  const conversations = () => page.evaluate(async () => (await ostrelAPI.syncSessionCache()).map(({ id }) => id));
+  const [id = ''] = await conversations();
+
+  const backup = await page.evaluate(() => ostrelAPI.runOstrelBackup());
+  const archive = backup.success ? backup.path : '';
+  expect((await stat(archive)).mode & 0o777).toBe(0o600);
+  await page.evaluate(async (id) => {
+    const { token } = await ostrelAPI.previewSessionDeletion([id]);
+    await ostrelAPI.deleteSession(id, undefined, token);
+  }, id);
+
+  await writeFile(`${archive}.cut`, (await readFile(archive)).subarray(0, -4));
+  const restore = (path: string) => page.evaluate((path) => ostrelAPI.runOstrelImport(path), path);
+  expect(await restore(`${archive}.cut`)).toMatchObject({ success: false, error: 'archive-unusable' });
+  expect(await conversations()).toEqual([]);
+  expect(await restore(archive)).toEqual({ success: true });
+  expect([await conversations(), gateways().length]).toEqual([[id], 1]);
+  await quit();
+});
+
+test('an engine that does not start gives way to the old one, and the window says so', async () => {
+  const { page, quit } = await user.start(await buildWith('v0.9.8', 'raise ImportError("broken on purpose")'));
+  await page.getByRole('navigation').getByText('本地引擎启动失败，点此重试').waitFor();
+  expect(await readFile(engine('ostrel_cli/web_server.py'), 'utf8')).not.toContain('on purpose');
+  expect(gateways()).toHaveLength(1);
+  await ask(page, 'Still there?');
+  await quit();
+});
+
+test('a new engine takes over from all that ran on the old one, and from nothing else', async () => {
+  const env = { ...process.env, OSTREL_HOME: join(user.home, '../elsewhere'), OSTREL_STANDIN: 'ignore-term' };
+  const words = [engine('ostrel'), 'serve', '--port', String(await freePort())];
+  const left = spawn(engine('venv/bin/python'), words, { env, stdio: 'ignore' });
+  const stranger = spawn('/usr/bin/python3', ['-c', 'import time; time.sleep(600)']);
+  onTestFinished(() => void stranger.kill());
+  await writeFile(engine('notes.txt'), 'mine');
+  const [oldGateway] = gateways();
+
+  const { page, quit } = await user.start(await buildWith('v0.9.9', '# newer'));
+  await page.getByRole('navigation').getByText('正在更新后端组件…').waitFor();
+  await page.getByRole('main').getByText(/更新/).first().waitFor();
+  await page.getByText(/你自己的文件已移至/).waitFor();
+
+  expect(await page.evaluate(() => ostrelAPI.getEngineRef())).toBe('v0.9.9');
+  expect([left.signalCode, await findProcess(oldGateway?.pid ?? 0), stranger.signalCode]).toEqual([
+    'SIGKILL',
+    undefined,
+    null,
+  ]);
+  expect(gateways()).toHaveLength(1);
+  const kept = (await readdir(user.home)).filter((name) => name.startsWith('ostrel-agent.'));
+  expect(await Promise.all(kept.map((name) => readdir(join(user.home, name))))).toEqual([['notes.txt']]);
+  await page.getByRole('navigation').getByText('Remember me').waitFor();
+  await ask(page, 'And now?');
+  await quit();
+});
