@@ -3,6 +3,7 @@ import type { ConfigHealthReport } from '../../shared/engine/config-health.ts';
 import type { PublicConnectionConfig } from '../../shared/engine/connection.ts';
 import type { AgentMemory } from '../../shared/engine/memory.ts';
 import type { ProfileSummary } from '../../shared/engine/profiles.ts';
+import type { AuxiliaryRoute, AuxiliaryTaskConfig } from '../../shared/models/auxiliary-tasks.ts';
 import { call, later } from '../channel.ts';
 
 export const engineFilesChannels = {
@@ -11,9 +12,9 @@ export const engineFilesChannels = {
   'get-chinese-reasoning-enabled': later(),
   'set-chinese-reasoning-enabled': later(),
   'prepare-local-chinese-reasoning': later(),
-  'get-auxiliary-config': later(),
-  'set-auxiliary-task': later(),
-  'reset-auxiliary-config': later(),
+  'get-auxiliary-config': call<[profile?: string], AuxiliaryTaskConfig[]>(),
+  'set-auxiliary-task': call<[task: string, route: Partial<AuxiliaryRoute>, profile?: string], boolean>(),
+  'reset-auxiliary-config': call<[profile?: string], boolean>(),
   'get-env': call<[profile?: string], Record<string, string>>(),
   'get-config': call<[key: string, profile?: string], string | null>(),
   'set-config': call<[key: string, value: string, profile?: string], boolean>(),

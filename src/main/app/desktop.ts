@@ -19,11 +19,13 @@ import {
   keepReasoningPreferenceIn,
   keepRemoteKeyIn,
 } from '../engine-files/index.ts';
+import { createEngineRenewal } from '../engine-renewal/index.ts';
 import { enginePlace, isBackendUpdateInFlight, onBackendSelfCheck } from '../engine-state/index.ts';
 import { createGatewayHandlers, isGatewayRunning, queueGatewayStop, stopHealthPolling } from '../gateway/index.ts';
 import { closeDbConnection, createHistoryHandlers, settleHistory } from '../history/index.ts';
 import { createInstallation } from '../install/index.ts';
 import { createMedia } from '../media/index.ts';
+import { createModelSwitchHandlers } from '../model-switch/index.ts';
 import { createLibraryHandlers, modelsHandlers } from '../models/index.ts';
 import { remoteHandlers } from '../remote/index.ts';
 import { captureRootLease, getRootState, onRootEpochInvalidated, rootTag, sameDir } from '../roots/index.ts';
@@ -47,6 +49,7 @@ export function createDesktop(platform: Platform): Desktop {
   /** Answers on the gateway's road that are running, each with what stops it. */
   const activeRuns = new Map<string, () => void>();
   const dashboards = createDashboards({ resources: app.resources });
+  const renewal = createEngineRenewal(dashboards);
   /** Raised at each save of the connection: what was read before may be of another engine. */
   let connectionRevision = 0;
 
@@ -78,6 +81,7 @@ export function createDesktop(platform: Platform): Desktop {
     { name: 'media', run: media.cleanupTempMediaFiles, awaited: true },
     { name: 'history', run: settleHistory, awaited: true },
     { name: 'database', run: closeDbConnection },
+    { name: 'gateway-renewals', run: renewal.renewWaitingGateways, awaited: true },
     { name: 'dashboards-ended', run: dashboardsEnded, awaited: true },
     { name: 'engine-back', run: installation.abandonReplacement, awaited: true },
   ]);
@@ -115,6 +119,7 @@ export function createDesktop(platform: Platform): Desktop {
   async function letGoOfProfile(profile: string): Promise<void> {
     await Promise.all([
       dashboards.stopDashboardAndKillWorkers({ kind: 'profile', profile }),
+      dashboards.stopPrivateServer(profile),
       queueGatewayStop(profile),
     ]);
     closeDbConnection();
@@ -143,6 +148,7 @@ export function createDesktop(platform: Platform): Desktop {
       createEngineFilesHandlers({ isGatewayRunning, letGoOfProfile }),
       { everywhere: engineCommandHandlers },
       modelsHandlers,
+      createModelSwitchHandlers({ dashboards, renewal, send }),
       createLibraryHandlers({ send, captureContext: captureDeletionContext }),
       { everywhere: remoteHandlers },
       createHistoryHandlers({ getAppLocale, captureDeletionContext }),

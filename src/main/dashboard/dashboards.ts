@@ -3,6 +3,7 @@ import { createDashboardActivity } from './activity/index.ts';
 import { createFirstSubmit } from './first-submit/index.ts';
 import { isCurrentDashboard } from './identity.ts';
 import { endLeftoverServers } from './leftover.ts';
+import { createPrivateServers } from './private/servers.ts';
 import { createDashboardRegistry } from './registry.ts';
 import { createDashboardStart, dashboardRuntimeIdentityNeedsRestart } from './start.ts';
 import { getDashboardStatus } from './status.ts';
@@ -20,6 +21,7 @@ export function createDashboards({ resources, readyLimitMs = 45_000 }: Dashboard
   const { prepareFirstSubmit, issueDesktopFirstSubmitProof } = createFirstSubmit(registry, resources);
   let closing: Promise<{ clean: boolean }> | undefined;
   const { endServer, endEverything, ...stop } = createDashboardStop(registry);
+  const { stopOwnedTuiRuntimesOnQuit, ...privateServers } = createPrivateServers(readyLimitMs);
   const start = createDashboardStart({
     registry,
     readyLimitMs,
@@ -33,7 +35,9 @@ export function createDashboards({ resources, readyLimitMs = 45_000 }: Dashboard
    * Every call gives the same promise, so that the quit can begin this early and await it last.
    */
   function stopAllDashboards(): Promise<{ clean: boolean }> {
-    closing ??= endEverything();
+    closing ??= Promise.all([endEverything(), stopOwnedTuiRuntimesOnQuit()]).then((ended) => ({
+      clean: ended.every(({ clean }) => clean),
+    }));
     return closing;
   }
 
@@ -61,6 +65,7 @@ export function createDashboards({ resources, readyLimitMs = 45_000 }: Dashboard
   return {
     ...start,
     ...stop,
+    ...privateServers,
     ...createDashboardActivity(registry),
     dashboardProfilesNeedingRelayRestart,
     stopAllDashboards,

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { chatChannels } from '../../bridge/channels/chat.ts';
 import type { Handlers } from '../../bridge/index.ts';
 import type { AppWindow } from '../../platform/types.ts';
@@ -8,10 +9,18 @@ import {
   resolveGatewayProfile,
   setConnectionConfig,
 } from '../engine-files/index.ts';
+import {
+  isProfileRuntimeTransitioning,
+  MODEL_ENVIRONMENT_TRANSITIONING,
+  whenProfileRuntimeSettled,
+} from '../engine-state/index.ts';
 import { getSessionRouteRecord } from '../models/index.ts';
 import { captureRootLease } from '../roots/index.ts';
 import type { Dashboards } from './dashboards.ts';
 import { normalizeOverride, withStoredManagedRoute } from './model-override.ts';
+
+/** Longer than a switch may take. */
+const SWITCH_WAIT_MS = 70_000;
 
 export interface DashboardHandlersDeps {
   dashboards: Dashboards;
@@ -34,11 +43,19 @@ export function createDashboardHandlers({
   }
 
   const local = {
-    'start-dashboard': (profile, asked, storedSessionId) => {
+    'start-dashboard': async (profile, asked, storedSessionId) => {
       const id = storedSessionId?.trim();
       const stored = asked && id ? getSessionRouteRecord(id, resolveGatewayProfile(profile)) : null;
       const override = asked && withStoredManagedRoute(normalizeOverride(asked), stored);
-      return dashboards.startDashboard(profile, override, null, captureRootLease(rootUnavailable));
+      const current = captureRootLease(rootUnavailable);
+      const key = resolveGatewayProfile(profile);
+      // A message that is sent while the profile's model or keys change waits for that, and goes out after it.
+      for (const end = Date.now() + SWITCH_WAIT_MS; ; ) {
+        const status = await dashboards.startDashboard(profile, override, null, current);
+        const isHeld = status.error === MODEL_ENVIRONMENT_TRANSITIONING && isProfileRuntimeTransitioning(key);
+        if (!isHeld || !current() || Date.now() >= end) return status;
+        await Promise.race([whenProfileRuntimeSettled(key), wait(end - Date.now(), undefined, { ref: false })]);
+      }
     },
     'dashboard-status': (profile) => dashboards.getDashboardStatus(profile),
     'desktop-first-submit-proof': {

@@ -64,7 +64,7 @@ export async function launchDashboard(parts: LaunchParts, { current, ...launch }
 }
 
 /** Rejects as soon as the server ends. */
-async function proveReady(entry: ManagedDashboard, limitMs: number): Promise<void> {
+export async function proveReady(entry: ManagedDashboard, limitMs: number): Promise<void> {
   const exit = watchExit(entry.proc);
   try {
     await exit.before(waitForDashboardReady(entry, limitMs, exit.seen));

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { closeSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { injectDashboardRuntimeSnapshot, type ManagedRouteOverride } from '../cloud/index.ts';
+import { injectDashboardRuntimeSnapshot, type ManagedRouteOverride, type RuntimeSnapshot } from '../cloud/index.ts';
 import {
   addCommandSecrets,
   engineEnvironment,
@@ -37,8 +37,33 @@ export function prepareServer({ key, port, override, logPath, prebuilt, prepareF
   const given = injectDashboardRuntimeSnapshot(env, key, override);
   addCommandSecrets(env, key);
   const desktopInitiatorKey = prepareFirstSubmit(env);
+  const words = buildLocalDashboardCliArgs(profile, port, { skipBuild: prebuilt });
+  return prepareProcess({ key, port, token, env, words, given, logPath, desktopInitiatorKey });
+}
+
+interface ProcessOrder extends Pick<ServerOrder, 'key' | 'port' | 'logPath'> {
+  /** It stands in `env` already, and so do the credentials that `given` tells of. */
+  token: string;
+  env: NodeJS.ProcessEnv;
+  words: readonly string[];
+  given: RuntimeSnapshot;
+  desktopInitiatorKey?: Buffer | null;
+}
+
+/** What the chats' server and the private one have in common. The function that it gives must be called. */
+export function prepareProcess({
+  key,
+  port,
+  token,
+  env,
+  words,
+  given,
+  logPath,
+  desktopInitiatorKey = null,
+}: ProcessOrder) {
+  const profile = key === 'default' ? undefined : key;
   const watch = markServer(env);
-  const args = ostrelCliArgs(buildLocalDashboardCliArgs(profile, port, { skipBuild: prebuilt }));
+  const args = ostrelCliArgs(words);
   const [identityRoot, home] = [enginePaths.OSTREL_HOME, profileHome(profile)];
   const baseUrl = `http://127.0.0.1:${port}`;
   const address = { baseUrl, wsUrl: dashboardWsUrl(baseUrl, token), token, port, logPath };

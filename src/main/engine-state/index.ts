@@ -12,6 +12,7 @@ export const { getBackendSelfCheck, onBackendSelfCheck, setBackendSelfCheck } = 
 export const {
   beginProfileRuntimeTransition,
   isProfileRuntimeTransitioning,
+  whenProfileRuntimeSettled,
   ownsProfileRuntimeTransition,
   runtimeTransitionLeaseMatchesProfile,
   assertProfileRuntimeStartAllowed,

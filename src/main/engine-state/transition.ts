@@ -9,26 +9,33 @@ export interface RuntimeTransitionLease {
   release(): void;
 }
 
-/** The leases of engine changes: one a profile at a time; nobody waits for one. */
+/** The leases of engine changes: one a profile at a time, and no queue for it. */
 export function createRuntimeTransitions() {
   const held = new Map<string, RuntimeTransitionLease>();
+  const releases = new Map<string, Promise<void>>();
   const takenFor = new WeakMap<RuntimeTransitionLease, string>();
 
   /** Null when somebody else holds the profile. */
   function beginProfileRuntimeTransition(profile?: string | null): RuntimeTransitionLease | null {
     const key = profileKey(profile);
     if (held.has(key)) return null;
+    const released = Promise.withResolvers<void>();
     const lease: RuntimeTransitionLease = {
       release: () => {
         if (held.get(key) === lease) held.delete(key);
+        released.resolve();
       },
     };
     held.set(key, lease);
+    releases.set(key, released.promise);
     takenFor.set(lease, key);
     return lease;
   }
 
   const isProfileRuntimeTransitioning = (profile?: string | null) => held.has(profileKey(profile));
+
+  /** Resolves when the present holder has let go; another one may have taken the profile by then. */
+  const whenProfileRuntimeSettled = async (profile?: string | null) => releases.get(profileKey(profile));
 
   /** True while this very lease holds the profile. */
   function ownsProfileRuntimeTransition(lease: RuntimeTransitionLease | null | undefined, profile?: string | null) {
@@ -50,6 +57,7 @@ export function createRuntimeTransitions() {
   return {
     beginProfileRuntimeTransition,
     isProfileRuntimeTransitioning,
+    whenProfileRuntimeSettled,
     ownsProfileRuntimeTransition,
     runtimeTransitionLeaseMatchesProfile,
     assertProfileRuntimeStartAllowed,

@@ -1,4 +1,4 @@
-export { validateModelRouteBaseUrl } from './base-url.ts';
+export { isPrivateOrLoopbackRoute, validateModelRouteBaseUrl } from './base-url.ts';
 export { validateChatReadiness } from './chat-readiness.ts';
 export { modelsHandlers } from './handlers.ts';
 export { createLibraryHandlers } from './library-handlers.ts';

@@ -1,0 +1,39 @@
+import { delimiter } from 'node:path';
+import { injectManagedRuntimeSnapshot } from '../../cloud/index.ts';
+import {
+  addCommandSecrets,
+  engineEnvironment,
+  enginePaths,
+  profileHome,
+  readEnv,
+  resolveGatewayProfile,
+} from '../../engine-files/index.ts';
+import type { EnvironmentSnapshot } from '../../gateway/index.ts';
+
+/** The environment of an engine process that works for one profile alone, and the credentials that it is given. */
+export function tuiGatewayEnvSnapshot(profile?: string): EnvironmentSnapshot {
+  const name = resolveGatewayProfile(profile);
+  const { OSTREL_REPO } = enginePaths;
+  const env: NodeJS.ProcessEnv = {
+    ...engineEnvironment(),
+    OSTREL_HOME: profileHome(name),
+    OSTREL_PYTHON_SRC_ROOT: OSTREL_REPO,
+    PYTHONUNBUFFERED: '1',
+    PYTHONPATH: [OSTREL_REPO, process.env.PYTHONPATH?.trim()].filter(Boolean).join(delimiter),
+    ...(name !== 'default' && { OSTREL_PROFILE: name }),
+  };
+  for (const [key, value] of Object.entries(readEnv(name))) if (value) env[key] = value;
+  const given = injectManagedRuntimeSnapshot(env, name);
+  addCommandSecrets(env, name);
+  return { env, ...given };
+}
+
+export const tuiGatewayEnv = (profile?: string): NodeJS.ProcessEnv => tuiGatewayEnvSnapshot(profile).env;
+
+/** The same for the private server, which the engine is to know for the desktop's. */
+export function desktopTuiGatewayEnvSnapshot(profile?: string): EnvironmentSnapshot {
+  const snapshot = tuiGatewayEnvSnapshot(profile);
+  snapshot.env.OSTREL_DESKTOP = '1';
+  delete snapshot.env.OSTREL_DESKTOP_TERMINAL;
+  return snapshot;
+}

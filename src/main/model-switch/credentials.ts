@@ -1,0 +1,73 @@
+import { randomUUID } from 'node:crypto';
+import type { PersonalProvider } from '../../shared/models/model-change.ts';
+import { canonicalProviderBaseUrl } from '../../shared/models/providers.ts';
+import { managedRelayEnv, normalizeBaseUrl, rawRelayEnv } from '../cloud/index.ts';
+import {
+  getApiServerKey,
+  getModelConfig,
+  managedProviderKeys,
+  planPersonalBinding,
+  publishIfUnchanged,
+  setEnvValue,
+  setModelConfig,
+} from '../engine-files/index.ts';
+import { restartGatewayOrStop } from '../engine-renewal/index.ts';
+import { runningGatewayProfiles } from '../gateway/index.ts';
+import { DEFAULT_MODELS } from '../model-library/index.ts';
+
+/** Whether a value of `.env` opens a service, so that a process with the old one must not go on. */
+export const isCredential = (key: string) => /_API_KEY$|_TOKEN$|^CUSTOM_PROVIDER_.+_KEY$/.test(key);
+
+/** A DeepSeek key of the user's own takes the default off the managed relay, and without one it goes back there. */
+export function followDeepSeekKey(hasKey: boolean, profile: string): void {
+  const { provider, model: saved, baseUrl } = getModelConfig(profile);
+  const [relay, vendor] = [rawRelayEnv(profile)?.newApiBaseUrl, canonicalProviderBaseUrl('deepseek')];
+  if (!relay || !vendor) return;
+  const route = { provider: 'deepseek', model: saved || DEFAULT_MODELS[0]?.model || '' };
+  const isAt = (endpoint: string) => normalizeBaseUrl(baseUrl) === normalizeBaseUrl(endpoint);
+  if (hasKey) {
+    if (provider === 'deepseek' && isAt(relay)) setModelConfig({ ...route, baseUrl: vendor }, profile);
+    return;
+  }
+  // Asked without an address: the vendor's own counts as the user's choice, and would keep the route there keyless.
+  const isKeyless = ['deepseek', 'auto'].includes(provider) && (isAt('') || isAt(vendor));
+  if (isKeyless && managedRelayEnv(profile, { ...route, baseUrl: '' }))
+    setModelConfig({ ...route, baseUrl: relay }, profile);
+}
+
+/** Saves a provider of the user's own with its key: both, or neither. Throws what the user is to read. */
+export function savePersonalProvider(input: PersonalProvider, profile: string): string {
+  const { configFile, before, content, provider, keyEnv } = planPersonalBinding(
+    input,
+    profile,
+    managedProviderKeys(profile),
+  );
+  if (!publishIfUnchanged(configFile, before, content)) throw new Error('提供商配置已变化，请重新保存。');
+  try {
+    if (input.key !== undefined) setEnvValue(keyEnv, input.key, profile);
+  } catch (cause) {
+    publishIfUnchanged(configFile, Buffer.from(content), Buffer.from(before ?? []).toString());
+    throw new Error('自配 Key 保存失败，请重试。', { cause });
+  }
+  return provider;
+}
+
+/**
+ * Restarts every running gateway whose key the write changes: a profile without its own has the default profile's.
+ * False when one of them didn't come back.
+ */
+export async function changeApiServerKey(write: () => void): Promise<boolean> {
+  const running = (await runningGatewayProfiles()).map((profile) => ({ profile, key: getApiServerKey(profile) }));
+  write();
+  const stale = running.filter(({ profile, key }) => getApiServerKey(profile) !== key);
+  return (await Promise.all(stale.map(({ profile }) => restartGatewayOrStop(profile)))).every(Boolean);
+}
+
+export async function generateApiServerKey(profile: string): Promise<{ key: string }> {
+  const key = `desk-${randomUUID()}`;
+  const isInForce = await changeApiServerKey(() => {
+    for (const name of new Set([profile, 'default'])) setEnvValue('API_SERVER_KEY', key, name);
+  });
+  if (!isInForce) throw new Error('gateway-key-runtime-not-converged');
+  return { key };
+}

@@ -1,0 +1,23 @@
+import { getModelConfig } from '../engine-files/index.ts';
+import { isRemoteMode } from '../engine-state/index.ts';
+import { isPrivateOrLoopbackRoute, validateModelRouteBaseUrl } from '../models/index.ts';
+import { getArtifactCapabilities } from '../roots/index.ts';
+import type { RequestedDefault } from './plan.ts';
+
+export function hasNoModelSelection(profile: string): boolean {
+  const { provider, model, baseUrl } = getModelConfig(profile);
+  return !model.trim() && !baseUrl.trim() && ['', 'auto'].includes(provider.trim().toLowerCase());
+}
+
+/** Whether the route may become the default without the user's word: only in an offline installation that has none. */
+export function mayBeFirstDefault({ provider, model, baseUrl }: RequestedDefault, profile: string): boolean {
+  return (
+    getArtifactCapabilities().distribution === 'offline' &&
+    !isRemoteMode() &&
+    model.trim() !== '' &&
+    /^https?:\/\//i.test(baseUrl) &&
+    (provider === 'custom' || isPrivateOrLoopbackRoute(baseUrl)) &&
+    validateModelRouteBaseUrl(provider, baseUrl) === null &&
+    hasNoModelSelection(profile)
+  );
+}

@@ -1,0 +1,115 @@
+import type { engineFilesChannels } from '../../bridge/channels/engine-files.ts';
+import type { modelsChannels } from '../../bridge/channels/models.ts';
+import type { Handlers, SendEvent, Served } from '../../bridge/index.ts';
+import { loadSession, rootUnavailable } from '../accounts/index.ts';
+import { managedRelayEnv, setManagedLoginRequired } from '../cloud/index.ts';
+import type { Dashboards } from '../dashboard/index.ts';
+import {
+  getAuxiliaryConfig,
+  resolveGatewayProfile as named,
+  resetAuxiliaryToAuto,
+  setAuxiliaryTask,
+  setEnvValue,
+} from '../engine-files/index.ts';
+import type { EngineRenewal } from '../engine-renewal/index.ts';
+import { isGatewayRunning, restartGateway } from '../gateway/index.ts';
+import { resolveRequestedModelApiMode } from '../models/index.ts';
+import { captureRootLease } from '../roots/index.ts';
+import {
+  changeApiServerKey,
+  followDeepSeekKey,
+  generateApiServerKey,
+  isCredential,
+  savePersonalProvider,
+} from './credentials.ts';
+import { mayBeFirstDefault } from './first-default.ts';
+import { createLocalSwitch } from './local-switch.ts';
+import type { RequestedDefault } from './plan.ts';
+
+type Channels = typeof modelsChannels & typeof engineFilesChannels;
+
+export interface ModelSwitchDeps {
+  dashboards: Dashboards;
+  renewal: EngineRenewal;
+  send: SendEvent;
+}
+
+/** Answers the page's channels for everything that a running engine has to follow: default model, keys, side tasks. */
+export function createModelSwitchHandlers({ dashboards, renewal, send }: ModelSwitchDeps): Served<Channels> {
+  const { setLocalModelConfigDetailed } = createLocalSwitch(dashboards);
+
+  async function setDefault(route: RequestedDefault, profile: string, onlyIfUnconfigured = false) {
+    const sameRoot = captureRootLease(rootUnavailable);
+    // A key or provider that was just saved is known only to the next server.
+    await renewal.whenRenewed(profile);
+    if (!sameRoot()) throw new Error('root-locked');
+    const asked = { ...route, apiMode: resolveRequestedModelApiMode('local', route, profile) };
+    const mayWrite = () => sameRoot() && mayBeFirstDefault(route, profile);
+    const outcome = await setLocalModelConfigDetailed(asked, profile, onlyIfUnconfigured ? mayWrite : undefined);
+    if (outcome.ok && sameRoot()) {
+      send('chat-readiness-invalidated');
+      send(
+        'model-library-changed',
+        onlyIfUnconfigured ? { initialDefaultProfile: profile } : { defaultProfile: profile },
+      );
+    }
+    return outcome;
+  }
+
+  async function setEnv(key: string, value: string, profile: string): Promise<boolean> {
+    if (key === 'API_SERVER_KEY') return changeApiServerKey(() => setEnvValue(key, value, profile));
+    setEnvValue(key, value, profile);
+    if (!isCredential(key)) return true;
+    if (key === 'DEEPSEEK_API_KEY') {
+      followDeepSeekKey(value.trim() !== '', profile);
+      setManagedLoginRequired(managedRelayEnv(profile) !== null && !loadSession());
+    }
+    return renew(profile);
+  }
+
+  async function renew(profile: string): Promise<boolean> {
+    const result = await renewal.renewProfileWhenIdle(profile);
+    send('chat-readiness-invalidated');
+    return result !== 'failed';
+  }
+
+  async function changeSideTasks(profile: string, write: () => void): Promise<boolean> {
+    write();
+    if (await isGatewayRunning(profile)) void restartGateway(profile);
+    return true;
+  }
+
+  /** With an engine behind an address these still mean the files of this machine. */
+  const ofThisMachine: Handlers<Channels> = {
+    'set-env': (key, value, profile) => setEnv(key, value, named(profile)),
+    'get-auxiliary-config': (profile) => getAuxiliaryConfig(named(profile)),
+    'set-auxiliary-task': (task, route, profile) =>
+      changeSideTasks(named(profile), () => setAuxiliaryTask(task, route, named(profile))),
+    'reset-auxiliary-config': (profile) => changeSideTasks(named(profile), () => resetAuxiliaryToAuto(named(profile))),
+  };
+
+  return {
+    local: {
+      ...ofThisMachine,
+      'set-model-config-detailed': (provider, model, baseUrl, profile, apiMode) =>
+        setDefault({ provider, model, baseUrl, apiMode }, named(profile)),
+      async 'set-model-config'(provider, model, baseUrl, profile, apiMode, onlyIfUnconfigured) {
+        const route = { provider, model, baseUrl, apiMode };
+        if (onlyIfUnconfigured && !mayBeFirstDefault(route, named(profile))) return false;
+        return (await setDefault(route, named(profile), onlyIfUnconfigured)).ok;
+      },
+      async 'bind-personal-provider'(input, profile) {
+        const provider = savePersonalProvider(input, named(profile));
+        if (!(await renew(named(profile)))) throw new Error('配置已保存，引擎尚未就绪，请稍后重试。');
+        return provider;
+      },
+    },
+    http: ofThisMachine,
+    ssh: { 'get-auxiliary-config': () => [], 'set-auxiliary-task': () => false, 'reset-auxiliary-config': () => false },
+    everywhere: {
+      'bind-personal-provider': () => null,
+      'generate-api-server-key': (profile) => generateApiServerKey(named(profile)),
+      'is-engine-renewal-waiting': (profile) => renewal.isWaiting(named(profile)),
+    },
+  };
+}

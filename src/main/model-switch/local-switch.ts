@@ -1,0 +1,92 @@
+import type { ModelRuntimeTransactionOutcome } from '../../shared/models/model-change.ts';
+import { loadSession, rootUnavailable } from '../accounts/index.ts';
+import { managedRelayEnv, setManagedLoginRequired } from '../cloud/index.ts';
+import type { Dashboards } from '../dashboard/index.ts';
+import { getModelConfig } from '../engine-files/index.ts';
+import { restartGatewayOrStop } from '../engine-renewal/index.ts';
+import {
+  claimGatewayOwnership,
+  isGatewayRunning,
+  isManagedRuntimeRunning,
+  queueGatewayStop,
+  queueModelConfigForeignPortStop,
+} from '../gateway/index.ts';
+import { isOwnedIntranetProviderAlias } from '../model-library/index.ts';
+import { captureRootLease } from '../roots/index.ts';
+import { type RelayConvergenceDeps, syncManagedRelayAfterModelChange } from './convergence.ts';
+import { planModelChange, type RequestedDefault, writeTarget } from './plan.ts';
+import { type ProofLimits, verifyDashboardModelRoute } from './proof/verify.ts';
+import type { ModelRuntimeTransactionDeps } from './transaction/contract.ts';
+import { executeModelRuntimeTransaction } from './transaction/transaction.ts';
+
+const FOREGROUND_MS = 60_000;
+const PROOF_REQUEST_MS = 45_000;
+
+/** Changes of the default model of this machine's profiles. */
+export function createLocalSwitch(dashboards: Dashboards) {
+  /** Profiles whose last change failed half way: their saved route may never have been proved. */
+  const unfinished = new Set<string>();
+  const gatewaysAwaitingRestart = new Set<string>();
+
+  const relayDeps = (limits?: ProofLimits): RelayConvergenceDeps => ({
+    gatewaysAwaitingRestart,
+    managedRelayActive: (profile) => managedRelayEnv(profile) !== null,
+    hasSession: () => Boolean(loadSession()),
+    setManagedLoginRequired,
+    restartGatewayOrStop,
+    async verifyDashboardRoute(profile, target) {
+      // One that was started on other keys or another endpoint would prove nothing of the present ones.
+      if (dashboards.getTuiGatewayClient(profile).needsRelayRestart()) await dashboards.stopPrivateServer(profile);
+      return verifyDashboardModelRoute(dashboards.getTuiGatewayClient(profile), profile, target, limits);
+    },
+  });
+
+  /** `canWriteConfig` is for a default that nobody asked for: it may stop no chat, and gives way to the user's. */
+  async function setLocalModelConfigDetailed(
+    asked: RequestedDefault,
+    profile: string,
+    canWriteConfig?: () => boolean,
+  ): Promise<ModelRuntimeTransactionOutcome> {
+    const deadline = Date.now() + FOREGROUND_MS;
+    const sameRoot = captureRootLease(rootUnavailable);
+    const plan = planModelChange(asked, profile);
+    const deps: ModelRuntimeTransactionDeps = {
+      canWriteConfig,
+      writeConfig: () => writeTarget(plan.target, profile),
+      readConfig: () => getModelConfig(profile),
+      claimGatewayOwnership: () => claimGatewayOwnership(profile, { forModelConfig: true }),
+      async whatRuns() {
+        if (await isGatewayRunning(profile)) return 'gateway';
+        return (await isManagedRuntimeRunning(profile)) ? 'private-server' : 'nothing';
+      },
+      stopDashboardAndKillWorkers: () => dashboards.stopDashboardAndKillWorkers({ kind: 'profile', profile }),
+      async stopGateway() {
+        if (await isGatewayRunning(profile)) gatewaysAwaitingRestart.add(profile);
+        return queueGatewayStop(profile);
+      },
+      stopForeignPortRuntime: () => queueModelConfigForeignPortStop(profile),
+      converge: (transition, onStage) =>
+        syncManagedRelayAfterModelChange(
+          relayDeps({ timeoutMs: PROOF_REQUEST_MS, deadline }),
+          profile,
+          transition,
+          onStage,
+        ),
+      isOwnedProviderAlias: (route, provider) => sameRoot() && isOwnedIntranetProviderAlias(route, provider, profile),
+    };
+    const outcome = await executeModelRuntimeTransaction(deps, {
+      ...plan,
+      ...(canWriteConfig && { dashboardIdentityChanged: false }),
+      profile,
+      unfinished: unfinished.has(profile),
+      foregroundDeadlineMs: deadline,
+    });
+    if (outcome.ok) unfinished.delete(profile);
+    else if (outcome.stage !== 'preflight') unfinished.add(profile);
+    const { code, stage, configState, timings } = outcome;
+    console.info('[model-switch]', JSON.stringify({ profile, code, stage, configState, timings }));
+    return outcome;
+  }
+
+  return { setLocalModelConfigDetailed };
+}

@@ -1,0 +1,73 @@
+import type { ModelConfig } from '../../shared/models/model-route.ts';
+import { canonicalProviderBaseUrl } from '../../shared/models/providers.ts';
+import {
+  injectDashboardRuntimeSnapshot,
+  managedDefaultSelectionProof,
+  proveManagedModelLibraryRoute,
+  rawRelayEnv,
+  runtimeCredentialIdentityEquals,
+} from '../cloud/index.ts';
+import { getModelConfig, setModelConfig } from '../engine-files/index.ts';
+import { planGatewaySpawnIdentityChange } from '../gateway/index.ts';
+import {
+  readContextWindowModels,
+  readModels,
+  resolveLibraryContextEntry,
+  resolveLibraryModelEntry,
+} from '../model-library/index.ts';
+
+/** An absent API mode keeps the profile's; an empty one takes it away. */
+export type RequestedDefault = Pick<ModelConfig, 'provider' | 'model' | 'baseUrl' | 'apiMode'>;
+
+/** What the profile's route is and is to become, and which of its processes would get other credentials. */
+export function planModelChange(asked: RequestedDefault, profile: string) {
+  const before = getModelConfig(profile);
+  const target = targetOf(asked, before, profile);
+  return {
+    before,
+    target,
+    spawnIdentityChanged: planGatewaySpawnIdentityChange(profile, before, target).changed,
+    dashboardIdentityChanged: dashboardIdentityChangesForDefault(profile, before, target),
+  };
+}
+
+/** Saves the route. Nothing of the model before it stays: neither its vision flag, nor its proof, nor its window. */
+export function writeTarget(target: ModelConfig, profile: string): void {
+  const { apiMode = null, supportsVision = null, managedDefaultProof = null } = target;
+  const models = readContextWindowModels(profile);
+  const library = { models, selected: resolveLibraryContextEntry(target, models) };
+  setModelConfig({ ...target, apiMode, supportsVision, managedDefaultProof, library }, profile);
+}
+
+function targetOf(asked: RequestedDefault, before: ModelConfig, profile: string): ModelConfig {
+  const { provider, model, baseUrl } = asked;
+  const [row, ...twins] = readModels().filter(
+    (it) => it.provider === provider && it.model === model && it.baseUrl === baseUrl,
+  );
+  const proof =
+    twins.length === 0 ? proveManagedModelLibraryRoute(row, profile, rawRelayEnv(profile)?.newApiBaseUrl ?? '') : null;
+  const apiMode = asked.apiMode ?? before.apiMode;
+  const supportsVision = resolveLibraryModelEntry(provider, model, baseUrl)?.supportsVision;
+  return {
+    provider,
+    model,
+    baseUrl: baseUrl || proof?.endpoint || canonicalProviderBaseUrl(provider) || '',
+    ...(apiMode && { apiMode }),
+    ...(typeof supportsVision === 'boolean' && { supportsVision }),
+    ...(proof && { managedDefaultProof: managedDefaultSelectionProof(proof, apiMode) }),
+  };
+}
+
+function dashboardIdentityChangesForDefault(
+  profile: string,
+  before: ModelConfig,
+  target: ModelConfig,
+): boolean | undefined {
+  const identity = ({ provider, model, baseUrl, apiMode }: ModelConfig) =>
+    injectDashboardRuntimeSnapshot({}, profile, { provider, model, baseUrl, apiMode }).runtimeIdentity;
+  try {
+    return !runtimeCredentialIdentityEquals(identity(before), identity(target));
+  } catch {
+    return undefined; // The server is then stopped rather than left with credentials that may be stale.
+  }
+}
