@@ -14,6 +14,7 @@ import {
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { buildEnginePayload, engineRelease, listStartUpFiles } from './engine-payload.ts';
+import { packFactoryBundle } from './factory-bundles.ts';
 
 export const root = fileURLToPath(new URL('..', import.meta.url));
 export const dist = join(root, 'dist');
@@ -109,6 +110,7 @@ async function layOutDistribution(distribution: Distribution): Promise<string> {
   writeFileSync(join(folder, 'package.json'), `${JSON.stringify(manifest, null, 2)}\n`);
   const resources = join(folder, 'resources');
   cpSync(join(root, 'resources'), resources, { recursive: true, filter: (path) => !path.endsWith(RELEASE) });
+  packFactoryBundle(resources);
   await listStartUpFiles(resources);
   if (distribution === 'offline') await buildEnginePayload(resources);
   else writeFileSync(join(resources, RELEASE), JSON.stringify(await engineRelease()));

@@ -5,7 +5,7 @@ import { isAbsolute, join } from 'node:path';
 import type { MaintenanceFailureCode, MaintenanceOutcome } from '../../bridge/channels/install.ts';
 import { profileHome, resolveGatewayProfile, runEngineCommand } from '../engine-files/index.ts';
 import { beginProfileRuntimeTransition, isBackendUpdateInFlight } from '../engine-state/index.ts';
-import { closeDbConnection } from '../history/index.ts';
+import { closeDbConnection, settleHistory } from '../history/index.ts';
 import { maskSecrets } from '../log/index.ts';
 import type { RootLease } from '../roots/index.ts';
 import { canInvokeOstrelCli } from './program.ts';
@@ -30,6 +30,7 @@ export async function runOstrelBackup(profile?: string): Promise<MaintenanceOutc
   const refused = refusal();
   if (refused) return refused;
   const key = resolveGatewayProfile(profile);
+  await settleHistory(); // a name that was just given may not be on the disk yet
   const time = new Date().toISOString().replace(/[:.]/g, '-');
   const path = join(profileHome(key), 'backups', `quorvel-${key}-${time}.tar.gz`);
   const { ok, error } = await runEngineCommand(forProfile(key, 'backup', '--output', path), LONG);
@@ -60,6 +61,7 @@ export async function runOstrelImport(
     gatewayRan = await runtimes.isGatewayRunning(key);
     const stops = await Promise.all([runtimes.stopDashboards(key), runtimes.stopGateway(key)]);
     if (!stops.every(({ clean }) => clean)) return failed('profile-busy');
+    await settleHistory(); // what is still being written or erased was meant for the old store
     if (!current()) return failed('root-locked');
     closeDbConnection();
     const { ok, error } = await runEngineCommand(forProfile(key, 'import', archive), LONG);

@@ -64,7 +64,7 @@ export function useUpdateHoldsChats(): boolean {
   useEffect(() => {
     if (!running) return;
     const left = HOLDS_CHATS_MS - (Date.now() - (running.startedAt ?? Date.now()));
-    const timer = setTimeout(() => setTimedOut(running), left);
+    const timer = setTimeout(() => setTimedOut(running), Math.max(0, left));
     return () => clearTimeout(timer);
   }, [running]);
 

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { backendUpdateFailure, useBackendUpdateStatus } from '../../engine/index.ts';
+import { backendUpdateFailure, runFailureKey, useBackendUpdateStatus } from '../../engine/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
 import { Icon, Spinner, toast } from '../../ui/index.ts';
@@ -52,7 +52,9 @@ export function EngineUpdate({ profile, compact }: { profile: string; compact: b
       <Icon name="alert" className="bad" />
       <div className="fill">
         <button {...retry}>{text}</button>
-        <span className="note faint">{detail}</span>
+        <span className="note faint">
+          {t(status.error ? runFailureKey(status.error) : 'common.backendUpdate.interrupted')}
+        </span>
         {status.diagnostic?.component === 'engine-startup' && (
           <button type="button" className="note" onClick={() => openSettings('backend-diagnostics', { profile })}>
             {t('settings.backendSelfCheck.open')}

@@ -96,13 +96,13 @@ export function Install({ onBeforeConfirm, onConfirmed, onComplete, onFailed, on
           </Banner>
         )}
         <div className="do">
-          <Button kind="primary" size="large" autoFocus busy={phase === 'checking'} onClick={run}>
+          <Button kind="primary" autoFocus busy={phase === 'checking'} onClick={run}>
             {t('install.confirmInstallBtn')}
           </Button>
-          <Button size="large" data-tip={t('install.useExistingHint')} onClick={existing.choose}>
+          <Button data-tip={t('install.useExistingHint')} onClick={existing.choose}>
             {t('install.useExistingBtn')}
           </Button>
-          <Button kind="quiet" size="large" onClick={onCancel}>
+          <Button kind="quiet" onClick={onCancel}>
             {t('common.cancel')}
           </Button>
         </div>

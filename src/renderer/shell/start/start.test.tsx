@@ -119,7 +119,7 @@ describe('the normal window', () => {
     await pass(3000);
     await press('Get started');
     expect(screen.getByText('/home/ada/engine')).toBeDefined();
-    expect(screen.getByText(/set aside beside it, not deleted/)).toBeDefined();
+    expect(screen.getByText(/next to it, not deleted/)).toBeDefined();
     await press('Install Quorvel');
 
     const report = { step: 3, totalSteps: 7, title: '', detail: 'copying', log: 'one\nError: disk is full\n' };

@@ -62,6 +62,7 @@ export const commonEn = {
   showMore: 'Show more',
   showLess: 'Show less',
   backendUpdate: {
+    interrupted: 'The update was interrupted. The engine from before is still in use.',
     running: 'Updating the engine…',
     done: 'Engine updated',
     exhausted: 'Engine update not started: no attempts left',

@@ -15,9 +15,9 @@ export const installEn = {
   confirmLocationLabel: 'Quorvel will be installed at:',
   confirmFresh: 'No existing installation was found here — a fresh copy will be set up.',
   confirmUpdate:
-    'An existing Quorvel installation is here — it will be updated to the latest version. Chats and settings stay; files of your own in this folder are set aside beside it.',
+    'An existing Quorvel installation is here — it will be updated to the latest version. Chats and settings stay; files of your own in this folder are moved to a folder next to it.',
   confirmReplace:
-    "A folder exists here but isn't a valid Quorvel installation — installing will replace it. What it holds is set aside beside it, not deleted.",
+    "A folder exists here but isn't a valid Quorvel installation — installing will replace it. What it holds is moved to a folder next to it, not deleted.",
   confirmNotInherited: "If you installed Quorvel somewhere else, or via the command line, it won't be carried over.",
   confirmInstallBtn: 'Install Quorvel',
   useExistingBtn: 'Use an existing installation',

@@ -62,6 +62,7 @@ export const commonZh = {
   showMore: '显示更多',
   showLess: '收起',
   backendUpdate: {
+    interrupted: '更新曾被中断，仍在使用原来的引擎。',
     running: '正在更新后端组件…',
     done: '后端已更新',
     exhausted: '后端更新未开始：此前尝试次数已用尽',

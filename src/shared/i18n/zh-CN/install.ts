@@ -60,7 +60,7 @@ export const installZh = {
     'installer-failed': '引擎安装未完成，请查看安装日志。',
     'not-replaced': '安装程序已结束，但没有装上新的引擎。请使用完整安装包修复，或联系实施人员。',
     'program-missing': '本地引擎启动失败：引擎程序文件不完整。请查看诊断和日志。',
-    'startup-failed': '本地引擎启动失败。如原先已有引擎，现已恢复。请查看诊断和日志。',
+    'startup-failed': '新引擎未能启动。如原先已有引擎，现已恢复。',
     'backend-ref-commit-failed': '程序版本标记写入失败。请确认磁盘有剩余空间且可写入，然后重试。',
     unexpected: '发生意外错误，引擎未能安装。请查看安装日志。',
   },
