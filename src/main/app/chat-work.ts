@@ -5,10 +5,12 @@ import type { AppWindow, Caller } from '../../platform/types.ts';
 interface ChatWorkParts {
   /** While the login, the data root or the engine is being changed, no answer may begin. */
   refused(): boolean;
+  /** How many turns the main process itself is carrying. */
+  pendingSends?(): number;
 }
 
 /** Which answers are running in the window, so that nothing changes the ground under them. */
-export function createChatWork({ refused }: ChatWorkParts) {
+export function createChatWork({ refused, pendingSends = () => 0 }: ChatWorkParts) {
   const running = new Map<AppWindow, Set<string>>();
   const watched = new WeakSet<AppWindow>();
 
@@ -40,7 +42,7 @@ export function createChatWork({ refused }: ChatWorkParts) {
 
   return {
     handlers,
-    count: () => running.values().reduce((sum, runs) => sum + runs.size, 0),
+    count: () => running.values().reduce((sum, runs) => sum + runs.size, pendingSends()),
     forgetAll: () => running.clear(),
   };
 }

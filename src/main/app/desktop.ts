@@ -8,6 +8,7 @@ import {
   rootUnavailable,
 } from '../accounts/index.ts';
 import { attachmentHandlers } from '../attachments/index.ts';
+import { createChatRuns } from '../chat-runs/index.ts';
 import { onManagedLoginRequiredChange, relayHandlers } from '../cloud/index.ts';
 import { createDashboardHandlers, createDashboards } from '../dashboard/index.ts';
 import { engineCommandHandlers } from '../engine-commands/index.ts';
@@ -35,7 +36,7 @@ import type { Desktop } from './launch.ts';
 import { getAppLocale, localeHandlers } from './locale.ts';
 import { createMainWindow } from './main-window.ts';
 import { createOwnHandlers } from './own-handlers.ts';
-import { abortAll, createQuitCleanup } from './quit-cleanup.ts';
+import { createQuitCleanup } from './quit-cleanup.ts';
 import { runReadyChain } from './ready-chain.ts';
 import { registerChannels } from './registry.ts';
 import { createStageLog } from './stages.ts';
@@ -46,8 +47,6 @@ import { isAllowedExternalUrl } from './web-addresses.ts';
 export function createDesktop(platform: Platform): Desktop {
   const { app, dialogs, requests, system } = platform;
   const stages = createStageLog();
-  /** Answers on the gateway's road that are running, each with what stops it. */
-  const activeRuns = new Map<string, () => void>();
   const dashboards = createDashboards({ resources: app.resources });
   const renewal = createEngineRenewal(dashboards);
   /** Raised at each save of the connection: what was read before may be of another engine. */
@@ -71,12 +70,17 @@ export function createDesktop(platform: Platform): Desktop {
     askPassword: dialogs.password,
     runtimes: engineRuntimes(dashboards),
   });
+  const chatRuns = createChatRuns({
+    captureContext: captureDeletionContext,
+    getTuiGatewayClient: dashboards.getTuiGatewayClient,
+    notify: system.notify,
+    getMainWindow,
+  });
 
   const cleanup = createQuitCleanup(app, [
     { name: 'engine-replacement', run: installation.abandonReplacement },
     { name: 'health', run: stopHealthPolling },
-    { name: 'chat-aborts', run: () => abortAll(activeRuns) },
-    { name: 'chat-map', run: () => activeRuns.clear() },
+    { name: 'chat-aborts', run: chatRuns.abortAll },
     { name: 'dashboards', run: dashboards.stopAllDashboards },
     { name: 'media', run: media.cleanupTempMediaFiles, awaited: true },
     { name: 'history', run: settleHistory, awaited: true },
@@ -127,7 +131,10 @@ export function createDesktop(platform: Platform): Desktop {
 
   function registerHandlers(): void {
     installRootLockIpcGuard(requests, rootUnavailable); // before the first handler: it guards those that follow
-    const chatWork = createChatWork({ refused: () => authBusy() || isBackendUpdateInFlight() });
+    const chatWork = createChatWork({
+      refused: () => authBusy() || isBackendUpdateInFlight(),
+      pendingSends: chatRuns.pendingSends,
+    });
     onRootEpochInvalidated(() => {
       chatWork.forgetAll();
       send('root-context-invalidated');
@@ -141,6 +148,7 @@ export function createDesktop(platform: Platform): Desktop {
     registerChannels(requests, enginePlace, [
       { everywhere: createOwnHandlers({ platform, openExternalUrl }) },
       { everywhere: chatWork.handlers },
+      chatRuns.handlers,
       { everywhere: localeHandlers },
       { everywhere: attachmentHandlers },
       { everywhere: media.handlers },

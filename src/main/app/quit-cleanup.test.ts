@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { abortAll, createQuitCleanup } from './quit-cleanup.ts';
+import { createQuitCleanup } from './quit-cleanup.ts';
 
 /** Quits like the desktop: asks the listeners, and ends unless one holds it. */
 function shell() {
@@ -18,17 +18,7 @@ test('however often quitting is asked for, one list runs, past every failure, an
   const app = shell();
   const ran: string[] = [];
   const release = Promise.withResolvers<void>();
-  const runs = new Map([
-    [
-      'one',
-      vi.fn(() => {
-        throw new Error('no');
-      }),
-    ],
-    ['other', vi.fn()],
-  ]);
   const cleanup = createQuitCleanup(app, [
-    { name: 'chat-aborts', run: () => abortAll(runs) },
     {
       name: 'first',
       run: () => {
@@ -46,11 +36,7 @@ test('however often quitting is asked for, one list runs, past every failure, an
   app.quit();
   expect(cleanup.quitting()).toBe(true);
   expect(ran).toEqual(['first']);
-  expect(runs.get('other')).toHaveBeenCalledOnce();
-  expect(errors.mock.calls.map(([line, step]) => `${line} ${step}`)).toEqual([
-    '[MAIN QUIT] Cleanup unverified: chat-abort',
-    '[MAIN QUIT] Cleanup unverified: first',
-  ]);
+  expect(errors.mock.calls.map(([line, step]) => `${line} ${step}`)).toEqual(['[MAIN QUIT] Cleanup unverified: first']);
   release.resolve();
   await vi.waitFor(() => expect(app.ended).toHaveBeenCalledOnce());
   expect(ran).toEqual(['first', 'third']);

@@ -9,17 +9,6 @@ export interface CleanupStep {
 
 const unverified = (name: string, error: unknown) => console.error('[MAIN QUIT] Cleanup unverified:', name, error);
 
-/** Stops every answer that still runs, whatever becomes of the others. */
-export function abortAll(runs: ReadonlyMap<string, () => void>): void {
-  for (const abort of runs.values()) {
-    try {
-      abort();
-    } catch (error) {
-      unverified('chat-abort', error);
-    }
-  }
-}
-
 /** Holds the first request to quit back until the steps have run, each whatever became of the others. */
 export function createQuitCleanup(app: Pick<App, 'onQuit' | 'quit'>, steps: CleanupStep[]) {
   let started = false;

@@ -27,6 +27,10 @@ export const buildGatewayEnv = (profile: string): NodeJS.ProcessEnv => buildGate
 export const gatewayIdentityEnvironment = (profile: string, route?: ManagedRouteOverride): EnvironmentSnapshot =>
   withCredentials({ ...process.env }, profile, route);
 
+/** The environment of a command that runs one turn on this route. */
+export const turnCommandEnvironment = (profile: string, route?: ManagedRouteOverride): NodeJS.ProcessEnv =>
+  withCredentials(engineEnvironment(), profile, route).env;
+
 function withCredentials(env: NodeJS.ProcessEnv, profile: string, route?: ManagedRouteOverride): EnvironmentSnapshot {
   // The profile's own settings come last but for the managed ones: whoever wrote them there meant them.
   for (const [name, value] of Object.entries(readEnv(profile))) if (value) env[name] = value;

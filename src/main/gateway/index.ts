@@ -63,11 +63,13 @@ export {
   isApiServerReady,
 } from './api-address.ts';
 export { ensureApiServerConfig } from './api-server-setup.ts';
+export { gatewayCliCommandArgs } from './command.ts';
 export {
   buildGatewayEnv,
   buildGatewayEnvSnapshot,
   type EnvironmentSnapshot,
   gatewayIdentityEnvironment,
+  turnCommandEnvironment,
 } from './environment.ts';
 export {
   type IdentityChangePlan,
@@ -79,5 +81,6 @@ export { requireInstalledOrgGatewayCapability } from './org-capability.ts';
 export type { GatewayOwnershipResult } from './ownership/result.ts';
 export { allocateFreePort, getExistingProfilePort, getProfilePort } from './ports.ts';
 export { createGatewayPrompts } from './prompts.ts';
+export { recordedGatewayPid } from './records/pid-record.ts';
 export type { TuiClientLifecycle, TuiGatewayRuntime } from './run.ts';
 export type { GatewayStopOptions, GatewayStopResult } from './stop.ts';

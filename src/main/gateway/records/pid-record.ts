@@ -53,6 +53,9 @@ export function parseGatewayPidFile(path: string): GatewayPidEntry | undefined {
 
 export const readPidFileEntry = (profile: string) => parseGatewayPidFile(gatewayPidPath(profile));
 
+/** Tells one gateway from the next; proves nothing. */
+export const recordedGatewayPid = (profile: string) => readPidFileEntry(profile)?.pid;
+
 const GATEWAY_WORD = /^gateway$|\/gateway\/run\.py$|\\gateway\\run\.py$|\/ostrel-gateway$|\\ostrel-gateway\.exe$/;
 
 /** The profile that a command line's first profile option names, in lower case. */

@@ -1,0 +1,198 @@
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { installEngine } from '../../../scripts/engine-payload.ts';
+import { endProcessesIn, engineProcessesIn, reservePorts } from '../../../tests/machine.ts';
+import type { Caller } from '../../platform/types.ts';
+import type { ChatAttachment } from '../../shared/chat/attachment.ts';
+import type { SessionModelOverride } from '../../shared/models/session-route.ts';
+import { createDashboards } from '../dashboard/index.ts';
+import { activeStateDbPath } from '../engine-files/index.ts';
+import { recordedGatewayPid, startGatewayDetailed, stopGatewayAndWait } from '../gateway/index.ts';
+import { createChatRuns } from './index.ts';
+import { sendWithLocalRecovery } from './recovery.ts';
+import { serverEvents } from './transports/server-events.ts';
+import { type ChatStreamCallbacks, type Turn, TurnFailure } from './turn.ts';
+import { buildUserContent } from './user-content.ts';
+
+vi.setConfig({ testTimeout: 60_000 });
+vi.mock(import('../accounts/index.ts'), async (real) => ({ ...(await real()), rootUnavailable: () => false }));
+
+const folder = mkdtempSync(join(tmpdir(), 'quorvel-runs-'));
+const ports = await reservePorts();
+const { getTuiGatewayClient } = createDashboards();
+const runs = createChatRuns({
+  getTuiGatewayClient,
+  captureContext: () => () => true,
+  notify: () => {},
+  getMainWindow: () => null,
+});
+const { everywhere } = runs.handlers;
+let events: [channel: string, runId: string, ...values: unknown[]][];
+const from = { window: {}, gone: false, send: (...event: (typeof events)[number]) => events.push(event) > 0 } as Caller;
+
+beforeAll(() => installEngine(folder));
+beforeEach(() => {
+  for (const level of ['info', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  vi.stubEnv('QUORVEL_INSTALL_HOME', folder);
+  vi.stubEnv('OSTREL_HOME', mkdtempSync(join(folder, 'root-')));
+  vi.stubEnv('OSTREL_DESKTOP_DEFAULT_API_PORT', String(ports.first));
+  events = [];
+});
+afterEach(async () => {
+  await startGatewayDetailed(undefined, 1); // joins a recovery that is still under way
+  await stopGatewayAndWait();
+  await endProcessesIn(folder);
+  expect(runs.pendingSends()).toBe(0);
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+});
+afterAll(() => {
+  ports.release();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const note: ChatAttachment = { kind: 'text-file', id: '1', name: 'a"b.txt', mime: '', size: 2, text: 'hi' };
+
+const send = (text: string, more: { files?: ChatAttachment[]; resume?: string; route?: SessionModelOverride } = {}) =>
+  runs.handlers.local['send-message'].fromPage(
+    from,
+    text,
+    'default',
+    more.resume,
+    [],
+    more.files,
+    '',
+    'r',
+    more.route,
+    't',
+  );
+const heard = (channel: string) => events.filter(([name]) => name === channel).map(([, , value]) => value);
+const first = (channel: string) => vi.waitUntil(() => heard(channel)[0], { timeout: 30_000 });
+
+function stored(query = "SELECT content FROM messages WHERE role = 'user'") {
+  using db = new DatabaseSync(activeStateDbPath(), { readOnly: true });
+  return db.prepare(query).all().flatMap(Object.values);
+}
+
+test('a file goes through the gateway, which is started for it, and the conversation goes on', async () => {
+  const { response, sessionId } = await send('!tool', { files: [note] });
+  expect(response).toBe(heard('chat-chunk').join(''));
+  expect(response).toContain('two lines');
+  expect(heard('chat-tool-event')).toContainEqual(expect.objectContaining({ name: 'read_file', status: 'completed' }));
+  expect([events.at(0), events.at(-1)]).toEqual([
+    ['chat-session-started', 'r', sessionId],
+    ['chat-done', 'r', sessionId],
+  ]);
+  expect(await send('!think', { resume: sessionId })).toMatchObject({ sessionId });
+  expect(heard('chat-reasoning-chunk')).not.toEqual([]);
+  expect(stored()).toEqual(['!tool\n\n<file name="a&quot;b.txt" mime="text/plain">\nhi\n</file>', '!think']);
+
+  await expect(send('!fail:500')).rejects.toThrow();
+  expect(events.at(-1)?.[0]).toBe('chat-error');
+});
+
+test.each(['api_server', 'desktop'])(
+  'a question is answered once, and a closing tab stops its turn (%s)',
+  async (source) => {
+    if (source === 'desktop') await getTuiGatewayClient('default').start();
+    const asking = send('!clarify');
+    const { requestId } = (await first('chat-clarify-request')) as { requestId: string };
+    const respond = () => everywhere['clarify-respond']({ requestId, answer: 'Turquoise' });
+    expect([await respond(), await respond()]).toEqual([true, false]);
+    expect((await asking).response).toContain('Turquoise');
+    expect(stored('SELECT source FROM sessions')).toEqual([source]);
+
+    events = [];
+    const slow = send('!slow:50');
+    await first('chat-chunk');
+    const steered = await everywhere['redirect-chat']({ runId: 'r', text: 'Shorter' });
+    expect(steered).toBe(source === 'desktop' ? 'redirected' : 'unsupported');
+    expect(await everywhere['abort-chat'].fromPage(from, 'r', 'another turn')).toBe(false);
+    expect(await everywhere['abort-chat'].fromPage(from, 'r', 't')).toBe(true);
+    await slow;
+    expect(events.at(-1)?.[0]).toBe('chat-done');
+  },
+);
+
+test('a turn that is stopped while the gateway starts ends at once, and never runs', async () => {
+  vi.stubEnv('OSTREL_STANDIN', 'delay=0.5');
+  const sending = send('!tool');
+  everywhere['abort-chat'].fromPage(from, 'r', undefined);
+  expect(await sending).toEqual({ response: '', sessionId: '' });
+  expect(recordedGatewayPid('default')).toBeUndefined();
+  await startGatewayDetailed();
+  await send('!think');
+  expect(stored()).toEqual(['!think']);
+});
+
+test('a gateway that dies during the answer is told of and brought back; the prompt is not sent again', async () => {
+  const sending = send('!slow:50');
+  await first('chat-chunk');
+  process.kill(Number(recordedGatewayPid('default')), 'SIGKILL');
+  await expect(sending).rejects.toThrow('API request failed:');
+  await send('!think');
+  expect(stored()).toEqual(['!slow:50', '!think']);
+});
+
+test.each([
+  ['refused', 'connect ECONNREFUSED', { accepted: false, dies: false }, 2],
+  ['reset by a gateway that lives on', 'read ECONNRESET', { accepted: false, dies: false }, 1],
+  ['reset by a gateway that died', 'read ECONNRESET', { accepted: false, dies: true }, 2],
+  ['reset after the engine took it', 'read ECONNRESET', { accepted: true, dies: true }, 1],
+])('a connection that is %s', async (_, reason, { accepted, dies }, attempts) => {
+  await startGatewayDetailed();
+  const transport = vi.fn(async () => {
+    if (dies && transport.mock.calls.length === 1) await endProcessesIn(folder);
+    throw Object.assign(new TurnFailure(`API request failed: ${reason}`), { accepted });
+  });
+  const turn = { profile: 'default', signal: new AbortController().signal } as Turn;
+  const callbacks = { onHandle() {} } as unknown as ChatStreamCallbacks;
+  await expect(sendWithLocalRecovery(transport, turn, callbacks)).rejects.toThrow(reason);
+  expect(transport).toHaveBeenCalledTimes(attempts);
+});
+
+test('with a stranger on the port the command line carries the turn, and the stranger sees neither key nor prompt', async () => {
+  const seen: string[] = [];
+  const stranger = createServer(({ url, headers }, answer) =>
+    answer.end(void seen.push(`${url} ${headers.authorization}`)),
+  );
+  await once(stranger.listen(ports.first, '127.0.0.1'), 'listening');
+  try {
+    expect((await send('!tool', { files: [note] })).response).toContain('two lines');
+    expect(stored('SELECT source FROM sessions')).toEqual(['cli']);
+    expect(new Set(seen)).toEqual(new Set(['/health undefined']));
+
+    events = [];
+    const slow = send('!slow:50');
+    await first('chat-chunk');
+    runs.abortAll();
+    await slow;
+    await expect.poll(() => engineProcessesIn(folder), { timeout: 10_000 }).toEqual([]);
+  } finally {
+    stranger.close();
+  }
+});
+
+test('another model than the profile’s runs on the command line, which takes no pictures', async () => {
+  const route = { provider: 'custom', model: 'other', baseUrl: 'http://127.0.0.1:1/v1' };
+  await send('!think', { route });
+  expect(stored('SELECT source, model FROM sessions')).toEqual(['cli', 'other']);
+  const picture: ChatAttachment = { ...note, kind: 'image', dataUrl: 'data:,' };
+  await expect(send('', { route, files: [picture] })).rejects.toThrow('attachments-require-dashboard');
+  expect(buildUserContent(' ', [picture])).toEqual([{ type: 'image_url', image_url: { url: 'data:,' } }]);
+});
+
+test('events are whole, however the stream is cut', async () => {
+  const stream = ReadableStream.from([
+    ...': hello\r\n\r\nevent: tool\r\ndata: a\r\ndata:b\r\n\r\ndata: c\n\ndata: half',
+  ]);
+  expect(await Array.fromAsync(serverEvents(stream))).toEqual([
+    { name: 'tool', data: 'a\nb' },
+    { name: '', data: 'c' },
+  ]);
+});

@@ -1,0 +1,121 @@
+import { randomUUID } from 'node:crypto';
+import type { chatChannels } from '../../bridge/channels/chat.ts';
+import type { Served } from '../../bridge/index.ts';
+import type { Caller } from '../../platform/types.ts';
+import type { LegacyAnswer, LegacySend, RedirectOutcome } from '../../shared/chat/legacy-road.ts';
+import { authBusy, loadSession, rootUnavailable } from '../accounts/index.ts';
+import { managedLoginRequired, managedRelayEnv, mayUseManagedCloudChat } from '../cloud/index.ts';
+import { resolveGatewayProfile } from '../engine-files/index.ts';
+import { isBackendUpdateInFlight, isRemoteMode } from '../engine-state/index.ts';
+import { captureRootLease } from '../roots/index.ts';
+import { type ChatRun, carryRun, type RunParts } from './run.ts';
+
+export interface ChatRunsParts extends RunParts {
+  /** Answers a question that stays true until the data root or the connection settings change. */
+  captureContext(): () => boolean;
+}
+
+/** The turns that the main process carries, by the ids that the page gave them. */
+export function createChatRuns(parts: ChatRunsParts) {
+  const activeRuns = new Map<string, ChatRun>();
+  let pendingSends = 0;
+
+  async function send(from: Caller, ...request: LegacySend): Promise<LegacyAnswer> {
+    const [message, named, resumeSessionId, history, attachments, contextFolder, runId, override, turnId] = request;
+    if (authBusy()) throw new Error('switch-busy');
+    const profile = resolveGatewayProfile(named);
+    const usesLocalBackend = !isRemoteMode();
+    if (usesLocalBackend && isBackendUpdateInFlight()) throw new Error('Quorvel backend update in progress');
+    const relayActive = managedRelayEnv(profile, override ?? undefined) !== null;
+    const hasSession = relayActive && !!loadSession() && !managedLoginRequired();
+    if (!mayUseManagedCloudChat({ usesLocalBackend, relayActive, hasSession })) throw new Error('login-required');
+
+    // Registered before the first wait, so that a stop during the gateway's start isn't lost.
+    const id = runId || `run-${randomUUID()}`;
+    const run: ChatRun = {
+      id,
+      from,
+      ...(typeof turnId === 'string' && turnId.length <= 128 && turnId && { turnId }),
+      sameRoot: captureRootLease(rootUnavailable),
+      sameEngine: parts.captureContext(),
+      isRegistered: () => activeRuns.get(id) === run,
+      stopping: new AbortController(),
+      pendingClarify: new Map(),
+    };
+    abort(id);
+    activeRuns.set(id, run);
+    pendingSends += 1;
+    try {
+      const lists = { history: history ?? [], attachments: attachments ?? [] };
+      const turn = { message, profile, resumeSessionId, contextFolder, override: override ?? undefined, ...lists };
+      return await carryRun(run, turn, parts);
+    } finally {
+      pendingSends -= 1;
+      if (run.isRegistered()) activeRuns.delete(id);
+    }
+  }
+
+  function abort(id: string): void {
+    const run = activeRuns.get(id);
+    activeRuns.delete(id);
+    run?.stopping.abort();
+  }
+
+  function abortAll(): void {
+    for (const id of activeRuns.keys()) abort(id);
+  }
+
+  /** Only for the window that began this very turn, on the engine that it began on. */
+  async function stopForClose({ window }: Caller, id: string | undefined, turnId: string): Promise<boolean> {
+    const run = activeRuns.get(id ?? '');
+    const isCurrent = () => !!run && run.sameEngine() && !run.from.gone;
+    if (!run || run.from.window !== window || run.turnId !== turnId || !isCurrent()) return false;
+    if (!run.handle) run.stopping.abort(); // nothing was sent yet
+    const clean = (await run.handle?.stopForClose().catch(() => false)) ?? true; // a failed stop is no clean one
+    return clean && isCurrent() && (run.isRegistered() || !activeRuns.has(run.id));
+  }
+
+  async function invokeRedirect(id: string, text: string): Promise<RedirectOutcome> {
+    const redirect = activeRuns.get(id)?.handle?.redirect;
+    return redirect && text.trim() ? redirect(text) : 'unsupported';
+  }
+
+  /** True once the engine has the answer; after a failure the question may be answered again. */
+  async function resolvePendingClarify(requestId: string, answer: string): Promise<boolean> {
+    const waiting = activeRuns.values().find((run) => run.pendingClarify.has(requestId))?.pendingClarify;
+    const respond = waiting?.get(requestId);
+    if (!waiting || !respond) return false;
+    waiting.delete(requestId);
+    try {
+      await respond(answer);
+      return true;
+    } catch (error) {
+      console.warn('[chat] an answer did not reach the engine:', (error as Error).message);
+      if (!waiting.has(requestId)) waiting.set(requestId, respond);
+      return false;
+    }
+  }
+
+  const sending = { 'send-message': { fromPage: send } };
+  const handlers = {
+    local: sending,
+    http: sending,
+    everywhere: {
+      'abort-chat': {
+        fromPage(from, runId, closeTurnId) {
+          if (closeTurnId !== undefined && closeTurnId !== null) return stopForClose(from, runId, closeTurnId);
+          return void (runId ? abort(runId) : abortAll());
+        },
+      },
+      'redirect-chat': (request) => invokeRedirect(request?.runId ?? '', request?.text ?? ''),
+      'clarify-respond': (reply) => resolvePendingClarify(reply?.requestId ?? '', reply?.answer ?? ''),
+    },
+  } satisfies Served<typeof chatChannels>;
+
+  return {
+    handlers,
+    abortAll,
+    /** Counts as chat work: while there is any, the login and the data root stay as they are. */
+    pendingSends: () => pendingSends,
+  };
+}

@@ -1,0 +1,24 @@
+/** The legacy road: turns that the main process carries to the engine, where the page can't speak with it directly. */
+import type { AppWindow, System } from '../../platform/types.ts';
+import { createApiCapabilities } from './capabilities.ts';
+import { type ChatRunsParts, createChatRuns as createRuns } from './chat-runs.ts';
+import { createNotices } from './notice.ts';
+import { createSendMessage } from './send.ts';
+import type { PrivateClients } from './transports/terminal-stream.ts';
+
+export interface ChatRunsDeps extends Pick<ChatRunsParts, 'captureContext'> {
+  getTuiGatewayClient: PrivateClients;
+  notify: System['notify'];
+  getMainWindow(): AppWindow | null | undefined;
+}
+
+export const getApiCapabilities = createApiCapabilities();
+
+export const createChatRuns = ({ captureContext, getTuiGatewayClient, notify, getMainWindow }: ChatRunsDeps) =>
+  createRuns({
+    captureContext,
+    sendMessage: createSendMessage(getApiCapabilities, getTuiGatewayClient),
+    notices: createNotices(notify, getMainWindow),
+  });
+
+export { boolFeature } from './capabilities.ts';

@@ -1,0 +1,103 @@
+import type { Caller } from '../../platform/types.ts';
+import type { LegacyAnswer } from '../../shared/chat/legacy-road.ts';
+import type { ChatToolEvent } from '../../shared/chat/tool-event.ts';
+import { persistPromptImageAttachments } from '../history/index.ts';
+import type { createNotices } from './notice.ts';
+import { type ChatRunHandle, type ChatStreamCallbacks, type Transport, type Turn, TurnFailure } from './turn.ts';
+
+/** One turn as the page knows it, from the request until its end. */
+export interface ChatRun {
+  readonly id: string;
+  readonly turnId?: string;
+  readonly from: Caller;
+  /** The data root is still the one of the request. */
+  sameRoot(): boolean;
+  /** And so are the connection settings. */
+  sameEngine(): boolean;
+  /** False once it was aborted by its id, or another run has taken that. */
+  isRegistered(): boolean;
+  readonly stopping: AbortController;
+  handle?: ChatRunHandle;
+  /** The questions that wait for the user, by their request id. */
+  readonly pendingClarify: Map<string, (answer: string) => Promise<unknown>>;
+}
+
+export interface RunParts {
+  sendMessage: Transport;
+  notices: ReturnType<typeof createNotices>;
+}
+
+/** Sends the turn and tells the page of it. Settles after the last event; at once when the run is aborted. */
+export async function carryRun(
+  run: ChatRun,
+  asked: Omit<Turn, 'signal'>,
+  { sendMessage, notices }: RunParts,
+): Promise<LegacyAnswer> {
+  const { signal } = run.stopping;
+  const began = performance.now();
+  const answer = { response: '', sessionId: '' };
+  const deliver = (channel: string, ...values: unknown[]) =>
+    run.sameRoot() && run.isRegistered() && run.from.send(channel, run.id, ...values);
+  /** Nobody reads the answer any more: the agent must not go on unseen. */
+  const deliverOrAbort = (channel: string, text: string) => void (deliver(channel, text) || run.stopping.abort());
+
+  const callbacks: ChatStreamCallbacks = {
+    onChunk(text) {
+      answer.response += text;
+      deliverOrAbort('chat-chunk', text);
+    },
+    onReasoningChunk: (text) => deliverOrAbort('chat-reasoning-chunk', text),
+    onSessionStarted(sessionId) {
+      if (!sessionId || sessionId === answer.sessionId) return;
+      answer.sessionId = sessionId;
+      deliver('chat-session-started', sessionId);
+    },
+    onToolProgress: (progress) => deliver('chat-tool-progress', progress),
+    onToolEvent: (event) => deliver('chat-tool-event', boundChatToolEventForRenderer(event)),
+    onUsage: (usage) => deliver('chat-usage', usage),
+    onClarify(question, respond) {
+      run.pendingClarify.set(question.requestId, respond);
+      deliver('chat-clarify-request', question);
+    },
+    onHandle(handle) {
+      run.handle = handle;
+    },
+  };
+
+  try {
+    const aborted = new Promise((resolve) => signal.addEventListener('abort', resolve));
+    await Promise.race([aborted, sendMessage({ ...asked, signal }, callbacks)]);
+  } catch (failure) {
+    if (!run.sameRoot()) throw new Error('root-locked');
+    if (failure instanceof TurnFailure) {
+      const { message, orgId } = failure;
+      deliver('chat-error', message, ...(orgId && run.turnId ? [{ orgId, turnId: run.turnId }] : []));
+      notices.failed(message);
+    }
+    throw failure;
+  }
+
+  if (!run.sameRoot()) throw new Error('root-locked');
+  if (run.sameEngine()) keepPromptImages(answer.sessionId, asked);
+  deliver('chat-done', answer.sessionId);
+  if (!signal.aborted) notices.done(answer.response, performance.now() - began);
+  return answer;
+}
+
+function keepPromptImages(sessionId: string, { message, attachments, profile }: Omit<Turn, 'signal'>): void {
+  try {
+    if (sessionId) persistPromptImageAttachments(sessionId, message, attachments, profile);
+  } catch (error) {
+    console.warn('[sessions] Failed to persist prompt image attachments:', error);
+  }
+}
+
+const LONGEST_TEXT = 64_000;
+
+/** A tool may answer megabytes; the whole of it is read from the store when somebody opens it. */
+function boundChatToolEventForRenderer(event: ChatToolEvent): ChatToolEvent {
+  const cut = (value: unknown) => (typeof value === 'string' ? value.slice(0, LONGEST_TEXT).toWellFormed() : value);
+  return Object.fromEntries(
+    Object.entries(event).map(([name, value]) => [name, cut(value)]),
+  ) as unknown as ChatToolEvent;
+}

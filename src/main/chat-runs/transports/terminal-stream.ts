@@ -1,0 +1,128 @@
+import type { RedirectOutcome } from '../../../shared/chat/legacy-road.ts';
+import { type GatewayEvent, stringValue } from '../../../shared/chat/tool-event.ts';
+import { ORG_RUNTIME_POLICY_UNAVAILABLE } from '../../cloud/index.ts';
+import type { TuiGatewayClient } from '../../dashboard/index.ts';
+import { tuiGatewayClients } from '../../gateway/index.ts';
+import { field } from '../../processes/index.ts';
+import { type ChatStreamCallbacks, type Turn, TurnFailure } from '../turn.ts';
+import { followEngineEvents, questionOf } from './engine-events.ts';
+
+export type PrivateClients = (profile: string) => TuiGatewayClient;
+
+type Ask = TuiGatewayClient['request'];
+
+const WATCH_MS = 250;
+const STOP_LIMIT_MS = 10_000;
+
+/** Only a private backend that runs anyway: one more engine process would gain the turn nothing. */
+const shouldUseTuiGatewayClient = (profile: string) => !!tuiGatewayClients.get(profile)?.hasActiveLifecycle();
+
+/** Carries a turn over the socket of the profile's private backend. False when that can't be used, and nothing was sent. */
+export async function sendMessageViaTuiGateway(
+  getTuiGatewayClient: PrivateClients,
+  turn: Turn,
+  callbacks: ChatStreamCallbacks,
+): Promise<boolean> {
+  if (!shouldUseTuiGatewayClient(turn.profile)) return false;
+  let client: TuiGatewayClient;
+  let opened: unknown;
+  try {
+    client = getTuiGatewayClient(turn.profile);
+    opened = await openSession(client, turn);
+  } catch (error) {
+    const { message } = error as Error;
+    if (message === ORG_RUNTIME_POLICY_UNAVAILABLE) throw error;
+    console.warn('[chat] Quorvel gateway stream unavailable; falling back to API stream:', message);
+    return false;
+  }
+  if (turn.signal.aborted) return true;
+  callbacks.onSessionStarted(stringValue(field(opened, 'stored_session_id')));
+  await runTurn(client, stringValue(field(opened, 'session_id')), turn, callbacks);
+  return true;
+}
+
+async function openSession(
+  client: TuiGatewayClient,
+  { resumeSessionId, history, contextFolder }: Turn,
+): Promise<unknown> {
+  await client.start();
+  const place = contextFolder && { cwd: contextFolder };
+  if (resumeSessionId)
+    return client.request('session.resume', { source: 'desktop', session_id: resumeSessionId, ...place });
+  const messages = history.map(({ role, content }) => ({
+    role: role === 'agent' ? ('assistant' as const) : role,
+    content,
+  }));
+  return client.request('session.create', { source: 'desktop', messages, ...place });
+}
+
+async function runTurn(
+  client: TuiGatewayClient,
+  session_id: string,
+  turn: Turn,
+  callbacks: ChatStreamCallbacks,
+): Promise<void> {
+  const generation = client.eventStreamGeneration();
+  /** Never of a later backend, which doesn't know the session. */
+  const ask: Ask = (method, params) => client.request(method, params, undefined, generation);
+  const ended = Promise.withResolvers<{ error?: string }>();
+
+  const hear = followEngineEvents(callbacks);
+  const stopListening = client.onEvent((event) => {
+    if (event.session_id !== session_id) return;
+    passOnQuestion(event as GatewayEvent, callbacks, ask);
+    const end = hear(event as GatewayEvent);
+    if (end) ended.resolve(end);
+  });
+  const watch = setInterval(() => {
+    const isLost = client.eventStreamGeneration() !== generation || !client.hasActiveLifecycle();
+    if (isLost) ended.resolve({ error: 'Quorvel dashboard gateway stream stopped' });
+  }, WATCH_MS);
+  const interrupt = () =>
+    void ask('session.interrupt', { session_id })
+      .finally(() => ended.resolve({}))
+      .catch(() => {}); // gone, and the turn with it
+  turn.signal.addEventListener('abort', interrupt);
+
+  callbacks.onHandle({
+    redirect: (text) =>
+      ask('session.steer', { session_id, text }).then(redirectOutcome, (error) =>
+        field(error, 'code') ? 'unsupported' : 'unknown',
+      ),
+    async stopForClose() {
+      await ask('session.interrupt', { session_id });
+      const tooLate = new Promise<false>((resolve) => setTimeout(resolve, STOP_LIMIT_MS, false).unref());
+      return Promise.race([ended.promise.then(({ error }) => !error), tooLate]);
+    },
+  });
+
+  ask('prompt.submit', { session_id, text: turn.message }).catch(({ message }) => ended.resolve({ error: message }));
+  const { error } = await ended.promise;
+  stopListening();
+  clearInterval(watch);
+  turn.signal.removeEventListener('abort', interrupt);
+  if (error) throw new TurnFailure(error);
+}
+
+function passOnQuestion(
+  { type, session_id = '', payload }: GatewayEvent,
+  callbacks: ChatStreamCallbacks,
+  ask: Ask,
+): void {
+  if (type === 'clarify.request') {
+    const question = questionOf(payload);
+    callbacks.onClarify(question, (answer) => ask('clarify.respond', { request_id: question.requestId, answer }));
+  }
+  if (type === 'approval.request') {
+    // As the API stream asks it.
+    const question = { requestId: session_id, question: stringValue(payload?.command), choices: ['once', 'deny'] };
+    callbacks.onClarify(question, (choice) =>
+      ask('approval.respond', { session_id, all: false, choice: choice === 'once' ? choice : 'deny' }),
+    );
+  }
+}
+
+function redirectOutcome(reply: unknown): RedirectOutcome {
+  const status = field(reply, 'status');
+  return status === 'redirected' || status === 'queued' ? status : 'unsupported';
+}
