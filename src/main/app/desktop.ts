@@ -48,7 +48,7 @@ export function createDesktop(platform: Platform): Desktop {
   const { app, dialogs, requests, system } = platform;
   const stages = createStageLog();
   const dashboards = createDashboards({ resources: app.resources });
-  const renewal = createEngineRenewal(dashboards);
+  const renewal = createEngineRenewal(dashboards, (profile) => chatRuns.isCarryingTurn(profile));
   /** Raised at each save of the connection: what was read before may be of another engine. */
   let connectionRevision = 0;
 

@@ -34,6 +34,7 @@ export function createChatRuns(parts: ChatRunsParts) {
     const id = runId || `run-${randomUUID()}`;
     const run: ChatRun = {
       id,
+      profile,
       from,
       ...(typeof turnId === 'string' && turnId.length <= 128 && turnId && { turnId }),
       sameRoot: captureRootLease(rootUnavailable),
@@ -115,6 +116,7 @@ export function createChatRuns(parts: ChatRunsParts) {
   return {
     handlers,
     abortAll,
+    isCarryingTurn: (profile: string) => activeRuns.values().some((run) => run.profile === profile),
     /** Counts as chat work: while there is any, the login and the data root stay as they are. */
     pendingSends: () => pendingSends,
   };

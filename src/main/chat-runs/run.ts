@@ -8,6 +8,7 @@ import { type ChatRunHandle, type ChatStreamCallbacks, type Transport, type Turn
 /** One turn as the page knows it, from the request until its end. */
 export interface ChatRun {
   readonly id: string;
+  readonly profile: string;
   readonly turnId?: string;
   readonly from: Caller;
   /** The data root is still the one of the request. */

@@ -6,9 +6,10 @@ import { createRenewals } from './renewal.ts';
 export type { RenewalResult } from './renewal.ts';
 export type EngineRenewal = ReturnType<typeof createEngineRenewal>;
 
-export function createEngineRenewal(dashboards: Dashboards) {
+/** `isCarryingTurn` tells of the turns on the legacy road, which no dashboard knows of. */
+export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_profile: string) => false) {
   const { waitingProfiles, ...renewals } = createRenewals({
-    isAtWork: dashboards.hasActiveDashboardWork,
+    isAtWork: async (profile) => isCarryingTurn(profile) || dashboards.hasActiveDashboardWork(profile),
     /** The two servers come back when they are needed; a gateway that ran comes back at once. */
     async renew(profile, lease) {
       const stopped = await Promise.all([
