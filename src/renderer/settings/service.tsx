@@ -6,7 +6,7 @@ const SettingsModal = lazy(() => import('./settings-modal.tsx'));
 
 export interface SettingsService {
   /** Shows the settings, or turns them to another section. Without a profile they work on the default one. */
-  openSettings(section?: string, options?: { profile?: string }): void;
+  openSettings(section?: string, options?: { profile?: string; accountView?: 'recharge' }): void;
   /** Hides them without asking the pane. */
   closeSettings(): void;
 }
@@ -14,6 +14,8 @@ export interface SettingsService {
 interface OpenRequest {
   section?: string;
   profile?: string;
+  /** What the account's section opens on. */
+  accountView?: 'recharge';
   /** Tells a repeated request from the one before. */
   openSeq: number;
   visible: boolean;

@@ -97,7 +97,21 @@ export interface AttachReceipt {
 
 export interface RuntimeCapabilities {
   desktop_contract?: number;
+  /** What it can do for voice calls: each counts only when it is 1. */
+  realtime_voice_history?: number;
+  owned_turn_redirect?: number;
+  voice_playback_history?: number;
   managed?: { id?: string; version?: number; slots?: string[] } | null;
+}
+
+/** A row of a voice call, as the engine stores it. */
+export interface VoiceMessage {
+  role: 'user' | 'assistant';
+  content: string;
+  /** In seconds. */
+  timestamp: number;
+  platform_message_id: string;
+  interrupted?: true;
 }
 
 /** Methods with what they take and what callers read of the reply. */
@@ -143,6 +157,15 @@ export interface DashboardMethods {
       profile?: string;
     };
     result: PromptReceipt;
+  };
+  'prompt.background': { params: SessionParams & { text: string; profile?: string }; result: { task_id?: string } };
+  /** Answers with `output` and `warning`, or with a record whose `type` says what the command stands for. */
+  'slash.exec': { params: SessionParams & { command: string }; result: unknown };
+  'command.dispatch': { params: SessionParams & { name: string; arg: string }; result: unknown };
+  'session.compress': { params: SessionParams & { focus_topic?: string }; result: unknown };
+  'session.append_voice_transcript': {
+    params: SessionParams & { stored_session_id: string; messages: VoiceMessage[]; desktop_submit_proof?: string };
+    result: unknown;
   };
   'clarify.respond': { params: { request_id: string; answer: string }; result: { status?: string } };
   'approval.respond': { params: SessionParams & { choice: 'once' | 'deny'; all: false }; result: unknown };

@@ -1,6 +1,8 @@
+export { BalanceNotice } from './balance-notice.tsx';
 export { markActiveTurnFailed } from './failed-turn.ts';
 export {
   assertModelHealthAvailable,
+  isModelOutage,
   isModelOutageNotSubmitted,
   MODEL_OUTAGE_NOT_SUBMITTED,
   type ModelOutageNotSubmitted,

@@ -1,12 +1,10 @@
-import type { ModelRoute } from '../../../shared/models/model-route.ts';
-import type { ChatAttachment } from '../rows/index.ts';
+import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
+import { t } from '../../i18n/index.ts';
 
 /** Answer of a send that an outage of its model stopped before anything left. */
 export interface ModelOutageNotSubmitted {
   readonly kind: 'not-submitted';
   readonly reason: 'MODEL_OUTAGE';
-  /** What to send later in place of the typed text. */
-  readonly preparedPrompt?: { text: string; attachments: readonly ChatAttachment[] };
 }
 
 export const MODEL_OUTAGE_NOT_SUBMITTED: ModelOutageNotSubmitted = Object.freeze({
@@ -19,5 +17,22 @@ export function isModelOutageNotSubmitted(value: unknown): value is ModelOutageN
   return record?.kind === 'not-submitted' && record.reason === 'MODEL_OUTAGE';
 }
 
-/** Rejects when the route's model is in outage. Only managed models have outages, and none are served yet. */
-export async function assertModelHealthAvailable(_profile: string | undefined, _route?: ModelRoute): Promise<void> {}
+/**
+ * Rejects when the route's model is in outage, and for no other reason. Only managed models have outages: with
+ * another `routeKind` nobody is asked.
+ */
+export async function assertModelHealthAvailable(
+  profile: string | undefined,
+  route?: SessionModelOverride,
+  routeKind = 'managed',
+): Promise<void> {
+  if (!route?.provider || !route.model || routeKind !== 'managed') return;
+  // A check that can't be made keeps nothing back.
+  const readiness = await window.ostrelAPI.validateChatReadiness(profile, route).catch(() => undefined);
+  if (readiness?.ok !== false || readiness.code !== 'MODEL_OUTAGE') return;
+  throw Object.assign(new Error(readiness.message || t('chat.catalog.outageReason')), { code: 'MODEL_OUTAGE' });
+}
+
+export function isModelOutage(error: unknown): boolean {
+  return error instanceof Error && 'code' in error && error.code === 'MODEL_OUTAGE';
+}

@@ -1,4 +1,5 @@
 import { t } from '../../i18n/index.ts';
+import { BALANCE_REFRESH_EVENT } from './balance.ts';
 
 export interface TurnErrorContext {
   /** The chat is billed through the managed relay. */
@@ -66,7 +67,7 @@ export function isByokConflict(error: string): boolean {
 export function noteTurnFailure(error: string): void {
   // The main process watches for exactly this text.
   if (isByokConflict(error)) console.warn(BYOK_CONFLICT_CODE);
-  if (isBalanceExhausted(error)) window.dispatchEvent(new Event('balance:refresh'));
+  if (isBalanceExhausted(error)) window.dispatchEvent(new Event(BALANCE_REFRESH_EVENT));
 }
 
 const isDiskFull = (text: string): boolean => /database or disk is full|no space left on device|\bENOSPC\b/i.test(text);

@@ -3,7 +3,7 @@ import { ContinuousChatBusyError } from '../failures/index.ts';
 import { type ActiveTurnRef, isBubbleMessage } from '../rows/index.ts';
 import { ChatRunActivity } from '../runs/index.ts';
 import {
-  type AnswerOutcome,
+  createLegacyRoad,
   createTranscript,
   type DashboardTransportView,
   type RedirectOutcome,
@@ -23,10 +23,16 @@ function openPage() {
     sendMessage: vi.fn(async (): Promise<SendResult> => true),
     redirect: vi.fn(async (): Promise<RedirectOutcome> => 'redirected'),
     abort: vi.fn(async () => {}),
-    answerQuestion: vi.fn(async (): Promise<AnswerOutcome> => 'taken'),
-    view: () => ({ question: 'q1' }) as DashboardTransportView,
+    view: () => ({ approval: null }) as DashboardTransportView,
   };
   const enqueueMessage = vi.fn();
+  const legacy = createLegacyRoad({
+    runId: 'r',
+    transcript,
+    chat: () => ({ profile: 'default', sessionId: null, contextFolder: null, modelOverride: null, managedRelay: false }),
+    ...store,
+    giveBack: vi.fn(),
+  });
   const actions = createChatActions({
     runId: 'r',
     activity,
@@ -35,6 +41,9 @@ function openPage() {
     store,
     composer: () => null,
     transport: () => transport,
+    legacy,
+    turnUnderWay: () => activeTurn.current,
+    checkModelHealth: async () => {},
     connected: async () => {},
     modelSettled: () => true,
     canStartModelRequest: () => true,
@@ -47,7 +56,7 @@ function openPage() {
       .map(({ role, content, error, interrupted }) =>
         [role, content, error ?? (interrupted ? 'stopped' : '')].join(' '),
       );
-  return { ...actions, activity, activeTurn, store, transport, enqueueMessage, read };
+  return { ...actions, legacy, activity, activeTurn, store, transport, enqueueMessage, read };
 }
 
 beforeEach(() => {
@@ -66,7 +75,6 @@ test('a sent message is the active turn until its answer ends; another one waits
 });
 
 test.each<[string, () => Promise<SendResult>, string]>([
-  ['nobody takes it', async () => false, '发送失败，请重试。'],
   ['it fails', () => Promise.reject(new Error('no route')), 'no route'],
   [
     'nobody is signed in',
@@ -123,4 +131,42 @@ test('a word to the running turn stands in the conversation only if it was taken
   transport.redirect.mockRejectedValue(new Error('timeout'));
   expect(await handleRedirect('and that')).toBe('unknown');
   expect(read()).toEqual(['user also this ']);
+});
+
+/** The main process as the legacy road's carrier: the test says its events and ends its turns. */
+function carrier() {
+  const heard = new Map<string, (runId: string, value: unknown) => void>();
+  const ends: PromiseWithResolvers<unknown>[] = [];
+  const calls = {
+    sendMessage: () => ends[ends.push(Promise.withResolvers()) - 1]?.promise,
+    abortChat: async () => {},
+    getSessionMessages: async () => [
+      { kind: 'user', id: 1, content: 'one\n\n[Attached file: /a]' },
+      { kind: 'assistant', id: 2, content: 'Hello' },
+    ],
+  };
+  const subscribe = (name: string) => (listener: never) => heard.set(name, listener);
+  vi.stubGlobal('ostrelAPI', new Proxy(calls, { get: (_, name: string) => Reflect.get(calls, name) ?? subscribe(name) }));
+  return { ends, chunk: (runId: string, text: string) => heard.get('onChatChunk')?.(runId, text) };
+}
+
+test('what the dashboard doesn’t take goes by the legacy road, where the end of a stopped turn ends no other', async () => {
+  const { ends, chunk } = carrier();
+  const { handleSend, handleAbort, legacy, transport, store, read } = openPage();
+  transport.sendMessage.mockResolvedValue(false);
+  legacy.listen();
+  const stopped = handleSend('zero');
+  await vi.waitFor(() => expect(ends).toHaveLength(1));
+  handleAbort();
+  const sent = handleSend('one');
+  await vi.waitFor(() => expect(ends).toHaveLength(2));
+  ends[0]?.resolve({ sessionId: 's' });
+  await stopped;
+  chunk('r', 'Hel');
+  chunk('another run', 'p');
+  expect([read().at(-1), store.get().loading]).toEqual(['agent Hel ', true]);
+  ends[1]?.resolve({ sessionId: 's' });
+  await sent;
+  expect(read()).toEqual(['user zero ', 'agent  stopped', 'user one ', 'agent Hello ']);
+  expect(store.get()).toMatchObject({ loading: false, sessionId: 's' });
 });

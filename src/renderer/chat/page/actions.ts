@@ -1,8 +1,8 @@
 import { t } from '../../i18n/index.ts';
-import { toast } from '../../ui/index.ts';
 import type { ComposerHandle } from '../composer/index.ts';
 import {
   ContinuousChatBusyError,
+  isModelOutage,
   isModelOutageNotSubmitted,
   MODEL_OUTAGE_NOT_SUBMITTED,
   type ModelOutageNotSubmitted,
@@ -18,10 +18,11 @@ import {
   type ChatAttachment,
   type ChatTurn,
   createTurn,
+  endOfTurnRows,
   markActiveTurnInterrupted,
 } from '../rows/index.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
-import type { DashboardChatTransport, RedirectOutcome, Transcript } from '../transport/index.ts';
+import type { DashboardChatTransport, LegacyRoad, RedirectOutcome, Transcript } from '../transport/index.ts';
 import type { PageStore } from './state.ts';
 
 export interface ChatActionDeps {
@@ -32,10 +33,11 @@ export interface ChatActionDeps {
   store: PageStore;
   composer(): ComposerHandle | null;
   /** The tab's connection to the engine, as it is now. */
-  transport(): Pick<
-    DashboardChatTransport,
-    'enabled' | 'sendMessage' | 'redirect' | 'abort' | 'answerQuestion' | 'view'
-  >;
+  transport(): Pick<DashboardChatTransport, 'enabled' | 'sendMessage' | 'redirect' | 'abort' | 'view'>;
+  legacy: Pick<LegacyRoad, 'view' | 'send' | 'abort' | 'forget'>;
+  turnUnderWay(): ChatTurn | null;
+  /** Rejects when the chat's model is in outage. */
+  checkModelHealth(): Promise<void>;
   /** Settles once it is known how to connect. */
   connected(): Promise<void>;
   /** Waits for a switch of the model that is under way; false when that fails. */
@@ -55,17 +57,20 @@ const DELIVERED: Outcome = { delivered: true };
 
 /** What the user does to a conversation: send, steer, stop, approve. */
 export function createChatActions(deps: ChatActionDeps) {
-  const { runId, activity, activeTurn, transcript, store } = deps;
+  const { runId, activity, activeTurn, transcript, store, legacy } = deps;
   let identity = 0;
 
-  /** Shows the user's words and makes their turn the active one. */
-  function begin(turn: ChatTurn, content: string, attachments: readonly ChatAttachment[] = []): ChatTurn {
-    const active = activateTurn(turn, transcript.rows().length);
+  /** Shows the user's row and makes its turn the active one. */
+  function begin(turn: ChatTurn, row: BubbleMessage, at = transcript.rows().length): ChatTurn {
+    const active = activateTurn(turn, at);
     activeTurn.current = active;
     store.setIsLoading(true);
-    transcript.update((rows) => [...rows, userRow(turn, content, attachments)]);
+    transcript.update((rows) => rows.toSpliced(at, 0, row));
     return active;
   }
+
+  /** What the user says to the running turn goes into it, above what stands beside it. */
+  const endOfRunningTurn = () => endOfTurnRows(transcript.rows(), deps.turnUnderWay());
 
   /** Hands a text to the engine. An answer for another identity or a closing tab counts as delivered: nobody asks any more. */
   async function deliver(
@@ -90,16 +95,40 @@ export function createChatActions(deps: ChatActionDeps) {
       const transport = deps.transport();
       const result = transport.enabled && (await transport.sendMessage(text, attachments, queued, directModelPrompt));
       if (isStale() || result === true) return DELIVERED;
-      return isModelOutageNotSubmitted(result) ? { delivered: false, notSubmitted: result } : { delivered: false };
+      if (isModelOutageNotSubmitted(result)) return { delivered: false, notSubmitted: result };
+      if (turn?.status !== 'running') return DELIVERED;
+      // A picture belongs to the turn that it interrupted, which ran on the dashboard.
+      if (transport.enabled && turn.onImageInterjectionAccepted)
+        return { delivered: false, error: t('turns.interjection.notSent') };
+      await sendByLegacyRoad(turn, text, attachments, isStale);
+      return DELIVERED;
     } catch (error) {
       if (isStale()) return DELIVERED;
       if (error instanceof ContinuousChatBusyError || error instanceof QueuedSessionResumeNotSubmittedError)
         throw error;
+      if (isModelOutage(error))
+        return { delivered: false, error: sendFailureText(error), notSubmitted: MODEL_OUTAGE_NOT_SUBMITTED };
       console.warn('[chat] send failed', error);
       return { delivered: false, error: sendFailureText(error) };
     } finally {
       activity.dispatching -= 1;
     }
+  }
+
+  /** Ends with the turn, whose failure the road shows by itself. */
+  async function sendByLegacyRoad(
+    turn: ChatTurn,
+    text: string,
+    attachments: readonly ChatAttachment[],
+    isStale: () => boolean,
+  ) {
+    // The dashboard's transport has let go of it.
+    activeTurn.current = turn;
+    store.setIsLoading(true);
+    if (text !== '/approve' && text !== '/deny') await deps.checkModelHealth();
+    if (isStale() || turn.status !== 'running') return;
+    await legacy.send(turn, text, attachments);
+    if ([turn, null].includes(activeTurn.current) && !legacy.view.get().turn) end();
   }
 
   /** Delivers the turn's text, or shows why that failed. */
@@ -136,30 +165,13 @@ export function createChatActions(deps: ChatActionDeps) {
       deps.enqueueMessage(text, attachments);
       return undefined;
     }
-    const isAnswer = !options.directModelPrompt && (text === '/approve' || text === '/deny');
-    if (!isAnswer && !deps.canStartModelRequest()) return MODEL_OUTAGE_NOT_SUBMITTED;
-    const turn = begin(options.turn ?? createTurn('user'), text, attachments);
+    if (!deps.canStartModelRequest()) return MODEL_OUTAGE_NOT_SUBMITTED;
+    const { turn: given = createTurn('user'), typed } = options;
+    const turn = begin(given, {
+      ...userRow(given, typed ?? text, attachments),
+      ...(typed !== undefined && { prompt: text }),
+    });
     return carryOut(turn, text, attachments, options);
-  }
-
-  /** Takes what was typed as the answer to the agent's question. False: nobody waits for it, so it is a message. */
-  async function handleAnswer(text: string, attachments: readonly ChatAttachment[]): Promise<boolean> {
-    const { view, answerQuestion } = deps.transport();
-    const { question } = view();
-    if (question === null) return false;
-    let unsent = '';
-    try {
-      // Files alone say nothing, and to the engine an empty answer means "decide yourself".
-      if (text !== '' && (await answerQuestion(question, text)) === 'over') return false;
-      if (attachments.length > 0) toast(t('chat.clarify.attachmentsKept'), { tone: 'warn' });
-    } catch {
-      // The question still waits, and so does the text.
-      toast(t('chat.clarify.error'), { tone: 'bad' });
-      unsent = text;
-    }
-    // An answer is text alone. Its files wait in the composer for the next message.
-    if (unsent !== '' || attachments.length > 0) deps.composer()?.restoreDraftIfEmpty(unsent, attachments);
-    return true;
   }
 
   /** Gives the running turn another word. */
@@ -167,9 +179,14 @@ export function createChatActions(deps: ChatActionDeps) {
     const words = text.trim();
     if (!words || !activity.claim()) return 'unsupported';
     const { enabled, redirect } = deps.transport();
-    const outcome = enabled ? await redirect(words).catch((): RedirectOutcome => 'unknown') : 'unsupported';
+    const outcome: RedirectOutcome =
+      enabled && !legacy.view.get().turn
+        ? await redirect(words).catch(() => 'unknown' as const)
+        : await window.ostrelAPI.redirectChat(runId, words).catch(() => 'unsupported' as const);
     if (outcome === 'redirected' || outcome === 'queued') {
-      transcript.update((rows) => [...rows, userRow(createTurn('user-redirect'), words, [])]);
+      transcript.update((rows) =>
+        rows.toSpliced(endOfRunningTurn(), 0, userRow(createTurn('user-redirect'), words, [])),
+      );
     }
     return outcome;
   }
@@ -180,9 +197,9 @@ export function createChatActions(deps: ChatActionDeps) {
       .transport()
       .abort()
       .catch(() => {});
-    window.ostrelAPI.abortChat(runId).catch(() => {});
+    legacy.abort();
     const turn = activeTurn.current;
-    if (turn) {
+    if (turn?.status === 'running') {
       turn.status = 'interrupted';
       transcript.update((rows) => markActiveTurnInterrupted(rows, turn));
     }
@@ -191,22 +208,33 @@ export function createChatActions(deps: ChatActionDeps) {
   }
 
   /** Answers what the agent asked leave for. The draft is the user's next message and stays. */
-  async function answerApproval(prefix: 'user-approve' | 'user-deny', answer: '/approve' | '/deny'): Promise<void> {
+  async function decide(decision: 'approve' | 'deny'): Promise<void> {
     if (!activity.claim()) return;
     deps.composer()?.focus(); // The pressed button goes.
-    await carryOut(begin(createTurn(prefix), answer), answer);
+    const text = `/${decision}`;
+    // Without a request that waits it is a message, which the engine stores.
+    const waits = deps.transport().view().approval !== null;
+    const turn = createTurn(waits ? `user-${decision}` : 'user');
+    const row = userRow(turn, text, []);
+    await carryOut(waits ? begin(turn, { ...row, localOnly: true }, endOfRunningTurn()) : begin(turn, row), text);
   }
 
   return {
     handleSend,
-    handleAnswer,
     handleRedirect,
     handleAbort,
-    handleApprove: () => answerApproval('user-approve', '/approve'),
-    handleDeny: () => answerApproval('user-deny', '/deny'),
+    handleApprove: () => decide('approve'),
+    handleDeny: () => decide('deny'),
+    decide,
+    /** Gives a test whether the user, and the chat, are still those of this moment. */
+    lease(): () => boolean {
+      const begun = identity;
+      return () => begun === identity;
+    },
     /** The user is another, or their data lies elsewhere: what is under way no longer concerns this tab. */
     changeIdentity(): void {
       identity += 1;
+      legacy.forget();
       end();
     },
     stop(): void {

@@ -1,6 +1,10 @@
 import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { FileDropArea } from '../attachments/index.ts';
+import { SlashMenu } from '../commands/index.ts';
 import { ChatInput } from '../composer/index.ts';
+import { ActiveDelegationStrip } from '../delegation/index.ts';
+import { BalanceNotice } from '../failures/index.ts';
+import { Approval } from '../questions/index.ts';
 import { type ChatMessage, isBubbleMessage } from '../rows/index.ts';
 import {
   type ChatScrollPosition,
@@ -8,11 +12,13 @@ import {
   type TranscriptHandle,
   TranscriptView,
 } from '../transcript/index.ts';
-import { Approval } from './approval.tsx';
+import { type Transcript, useTranscript } from '../transport/index.ts';
 import { ChatEmptyState } from './empty-state.tsx';
 import { useModelControls } from './model-controls.tsx';
 import { QueuedMessages } from './queued-messages.tsx';
 import { type ChatPageProps, useChatPage } from './use-chat-page.ts';
+import { useClearing } from './use-clearing.tsx';
+import { useCommands } from './use-commands.ts';
 import './page.css';
 
 export interface ChatProps extends ChatPageProps {
@@ -23,9 +29,25 @@ export interface ChatProps extends ChatPageProps {
 /** One chat tab. It stays mounted while its tab is hidden, so that a conversation goes on in the background. */
 export const Chat = memo(function Chat(props: ChatProps) {
   const { tabs, runId, draftBinding, active, backgroundClosed, backendUpdateRunning } = props;
-  const { page, state, waiting, transport, readiness, model, remoteMode } = useChatPage(props);
+  const { page, state, waiting, transport, readiness, model, work, connected, remoteMode } = useChatPage(props);
   const controls = useModelControls(model, state.usage, props);
   const { transcript, composer } = page;
+  const clearing = useClearing({
+    ...props,
+    page,
+    model,
+    connected,
+    sessionId: state.sessionId,
+    pendingWork: work !== 'none',
+  });
+  useCommands(page, {
+    active,
+    enabled: transport.enabled,
+    profile: props.profile,
+    setFastMode: controls.setFastMode,
+    onNewChat: tabs.handleNewChat,
+    onClear: clearing.handleClear,
+  });
 
   const onLeave = useCallback(
     (position: ChatScrollPosition) => tabs.handleScrollPositionChange(runId, position),
@@ -43,6 +65,8 @@ export const Chat = memo(function Chat(props: ChatProps) {
       onDeny: page.handleDeny,
       onAnswer: page.answerQuestion,
       onSwitchToCustom: model.switchActiveModelToCustom,
+      onOpenResult: (rowId) => view.current?.jumpTo(rowId),
+      onImageLimitCompact: () => void page.handleSubmitOrQueue('/compress'),
       onImageLimitNewChat: tabs.handleNewChat,
     }),
     [page, tabs, model.switchActiveModelToCustom],
@@ -85,6 +109,8 @@ export const Chat = memo(function Chat(props: ChatProps) {
         onLeave={onLeave}
       />
       <div className="below">
+        {active && <BalanceNotice />}
+        <RunningTasks transcript={transcript} />
         {transport.approval && (
           <Approval text={transport.approval.text} onApprove={page.handleApprove} onDeny={page.handleDeny} />
         )}
@@ -102,6 +128,10 @@ export const Chat = memo(function Chat(props: ChatProps) {
           readiness={readiness}
           canSubmit={page.canSubmit}
           onSubmit={page.handleSubmitOrQueue}
+          onQuickAsk={page.handleQuickAsk}
+          onImageInterjection={page.interruptWithImage}
+          onClearConversation={clearing.handleClear}
+          commandMenu={(place) => <SlashMenu {...place} catalog={page.catalog} onOpen={page.requestCommandCatalog} />}
           onAbort={page.handleAbort}
           modelPicker={controls.modelPicker}
           toolbarExtras={controls.thinkingControls}
@@ -111,9 +141,14 @@ export const Chat = memo(function Chat(props: ChatProps) {
           sentBefore={() => questionsOf(transcript.rows())}
         />
       </div>
+      {clearing.dialog}
     </FileDropArea>
   );
 });
+
+function RunningTasks({ transcript }: { transcript: Transcript }) {
+  return <ActiveDelegationStrip messages={useTranscript(transcript)} />;
+}
 
 const questionsOf = (rows: readonly ChatMessage[]): string[] =>
   rows.flatMap(

@@ -1,12 +1,16 @@
+import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
 import { toast } from '../../ui/index.ts';
+import { type CommandHost, createCatalogSource, createCommands } from '../commands/index.ts';
 import type { ComposerHandle } from '../composer/index.ts';
-import { createRequestQueue, createSubmissions } from '../requests/index.ts';
+import { assertModelHealthAvailable } from '../failures/index.ts';
+import { createRequestQueue, createSubmissions, interruptWithImage } from '../requests/index.ts';
 import { createSwitchBarrier } from '../route/index.ts';
 import type { ActiveTurnRef, ChatAttachment, ChatMessage } from '../rows/index.ts';
 import type { ChatRunActivity, TabCloseWork } from '../runs/index.ts';
 import { all, onWindowEvent } from '../subscriptions.ts';
-import { createTranscript, type DashboardChatTransport } from '../transport/index.ts';
+import { createLegacyRoad, createTranscript, type DashboardChatTransport, type Stop } from '../transport/index.ts';
 import { createChatActions } from './actions.ts';
+import { createAnswers } from './answers.ts';
 import { createReservation } from './reservation.ts';
 import { createPageStore } from './state.ts';
 import { isInTurn, type Work, workOf } from './work.ts';
@@ -19,6 +23,12 @@ export interface Surroundings {
   /** The model is in outage. */
   outage: boolean;
   backendUpdating: boolean;
+  profile: string;
+  /** The route in use, and the conversation's own if it has one. */
+  route: SessionModelOverride;
+  modelOverride: SessionModelOverride | null;
+  contextFolder: string | null;
+  managedRelay: { readonly current: boolean };
 }
 
 export interface PageInit {
@@ -40,21 +50,36 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
   const connected = Promise.withResolvers<void>();
   const reservation = createReservation(runId, activity);
   const modelBarrier = createSwitchBarrier();
+  const commandHost: { current: CommandHost | null } = { current: null };
   let around: Surroundings | undefined;
 
-  const transport = () => {
-    if (!around) throw new Error('chat-page-not-mounted');
-    return around.transport;
-  };
+  const now = () => mounted(around);
+  const transport = () => now().transport;
+  const giveBack = (text: string, files: readonly ChatAttachment[]) =>
+    composer.current?.restoreDraftIfEmpty(text, files);
+  const isPaused = () => activity.closing || modelBarrier.get() || now().backendUpdating;
+  const turnUnderWay = () => legacy.view.get().turn ?? transport().executingTurn() ?? activeTurn.current;
   const tell = (text: string) => void toast(text, { id: `chat-${runId}` });
 
   const work = (): Work =>
     workOf({
       loading: store.get().loading,
+      legacyAsks: legacy.view.get().question !== null,
       engine: transport().view(),
       queue: queue.view(),
       dispatching: activity.dispatching,
     });
+
+  const legacy = createLegacyRoad({
+    runId,
+    transcript,
+    chat: () => ({ ...now(), sessionId: store.get().sessionId, managedRelay: now().managedRelay.current }),
+    setSessionId: store.setSessionId,
+    setToolProgress: store.setToolProgress,
+    setUsage: store.setUsage,
+    giveBack,
+  });
+  const answers = createAnswers({ composer: () => composer.current, transport, legacy });
 
   const actions = createChatActions({
     runId,
@@ -64,10 +89,25 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
     store,
     composer: () => composer.current,
     transport,
+    legacy,
+    turnUnderWay,
+    checkModelHealth: () => assertModelHealthAvailable(now().profile, now().route),
     connected: () => connected.promise,
     modelSettled: modelBarrier.passed,
     canStartModelRequest: () => !around?.outage,
     enqueueMessage: (text, attachments) => void queue.enqueue(queue.make(text, attachments)),
+  });
+
+  const catalog = createCatalogSource(activity, transport);
+  const host = () => mounted(commandHost.current);
+  const commands = createCommands({
+    transcript,
+    turnUnderWay,
+    catalog,
+    host,
+    transport,
+    lease: actions.lease,
+    giveBack,
   });
 
   const queue = createRequestQueue({
@@ -76,13 +116,16 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
       const occupied = isInTurn(work()) || transport().view().queueParked || around?.backendUpdating === true;
       return { outage: around?.outage === true, occupied };
     },
-    send: ({ text, attachments, directModelPrompt, voiceTurn }) =>
-      actions.handleSend(text, attachments, {
-        skipLoadingCheck: true,
-        queued: true,
-        directModelPrompt,
-        turn: voiceTurn,
-      }),
+    send: ({ kind, text, attachments, directModelPrompt, typed, voiceTurn: turn }) =>
+      kind === 'background'
+        ? commands.askAside(text)
+        : actions.handleSend(text, attachments, {
+            skipLoadingCheck: true,
+            queued: true,
+            directModelPrompt,
+            typed,
+            turn,
+          }),
     tell,
   });
 
@@ -90,19 +133,22 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
     queue,
     activity,
     page() {
-      const { queueParked, question } = transport().view();
+      const { queueParked } = transport().view();
       return {
         loading: store.get().loading,
         outage: around?.outage === true,
         paused: around?.backendUpdating === true,
         inTurn: isInTurn(work()),
         parked: queueParked,
-        asked: question !== null,
+        asked: answers.waitingQuestion() !== null,
+        takesAsides: transport().enabled,
       };
     },
     send: actions.handleSend,
     redirect: actions.handleRedirect,
-    answer: actions.handleAnswer,
+    answer: answers.answerByTyping,
+    decide: actions.decide,
+    ...commands,
     onSubmit() {
       if (!store.get().loading) reservation.askEarly();
       follow.latest();
@@ -126,17 +172,65 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
     modelBarrier,
     ...actions,
     ...submissions,
-    canSubmit: () => !activity.closing && !modelBarrier.get() && !around?.outage && !around?.backendUpdating,
+    legacy,
+    catalog,
+    commandHost,
+    isPaused,
+    canSubmit: () => !isPaused() && !now().outage,
+    /** The dashboard's transport knows nothing of a turn on the other road. */
+    setIsLoading: (loading: boolean) => store.setIsLoading(loading || legacy.view.get().turn !== null),
 
     /** The transport shows a refusal on the turn. */
     reserveChatActivity: reservation.reserve,
 
     handleSubmitOrQueue,
 
-    /** A press on one of the answers that the agent offers. */
-    answerQuestion(text: string): Promise<void> {
-      composer.current?.focus(); // The pressed button goes.
-      return handleSubmitOrQueue(text);
+    answerQuestion: answers.answerOnCard,
+
+    handleQuickAsk(text: string, attachments: readonly ChatAttachment[]): Promise<void> {
+      follow.latest();
+      return submissions.handleQuickAsk(text, attachments);
+    },
+
+    interruptWithImage: (text: string, attachments: readonly ChatAttachment[]): Promise<boolean> =>
+      interruptWithImage(
+        {
+          lease() {
+            const stand = () => JSON.stringify([queue.generation(), now().route]);
+            const begun = stand();
+            return isPaused() || now().outage || !activity.claim() ? undefined : () => !isPaused() && stand() === begun;
+          },
+          takesImages() {
+            const { provider, model, baseUrl, apiMode } = now().route;
+            return window.ostrelAPI.getModelVisionCapability(provider, model, baseUrl, now().profile, apiMode);
+          },
+          isAnswering: () => store.get().loading,
+          captureStop: () => legacy.captureStop() ?? transport().captureImageInterrupt(),
+          abort: actions.handleAbort,
+          send(prompt, files, turn, typed) {
+            follow.latest();
+            return actions.handleSend(prompt, files, { skipLoadingCheck: true, directModelPrompt: true, turn, typed });
+          },
+          tell,
+        },
+        text,
+        attachments,
+      ),
+
+    /** The engine is started for its commands only in a chat that is new or in use, not in one that is just read. */
+    requestCommandCatalog: () => void catalog.load(initialSessionId === null || activity.claimed),
+
+    /** Makes the chat a blank one. */
+    reset(): void {
+      if (store.get().loading) actions.handleAbort();
+      queue.disown();
+      queue.empty();
+      actions.changeIdentity();
+      transport().reset();
+      transcript.update(() => []);
+      store.set({ sessionId: null, usage: null });
+      composer.current?.clear();
+      composer.current?.focus();
     },
 
     removeQueued(index: number): void {
@@ -154,6 +248,8 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
     leaveToBackground(): void {
       queue.empty();
       void transport().skipPendingClarification();
+      const { question } = legacy.view.get();
+      if (question !== null) void answers.answerOnCard(question, '');
     },
 
     /** Follows changes of identity until the page goes. */
@@ -174,14 +270,27 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
       around = next;
       if (next.connected) connected.resolve();
     },
+
+    /** A stop for the running turn, for a tab that closes; nothing when other work would go on. */
+    captureTabStop(): Stop | undefined {
+      const hasAsides = () => transport().view().backgroundPending;
+      const stop = hasAsides() ? undefined : (legacy.captureStop() ?? transport().captureStopForClose());
+      return stop && (async () => !hasAsides() && stop());
+    },
+
     /** The work that closing this tab would touch, as of now. */
     readCloseWork(): TabCloseWork {
-      const now = work();
+      const at = work();
       return {
-        running: transport().view().engineRunning,
-        otherWork: now !== 'queued' && now !== 'none',
+        running: transport().view().engineRunning || legacy.view.get().turn !== null,
+        otherWork: at !== 'queued' && at !== 'none',
         queuedIds: queue.view().entries.map((entry) => entry.requestId),
       };
     },
   };
+}
+
+function mounted<T>(given: T | null | undefined): T {
+  if (!given) throw new Error('chat-page-not-mounted');
+  return given;
 }

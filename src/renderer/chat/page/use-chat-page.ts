@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { t, useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
+import { toast } from '../../ui/index.ts';
 import { type DraftBinding, hasContent } from '../drafts/index.ts';
 import {
   type ChatReadinessResult,
@@ -15,6 +16,7 @@ import type { ChatTabs } from '../tabs/index.ts';
 import {
   dashboardChatEnabledForConnection,
   type LocalBackendFailure,
+  useChatIPC,
   useDashboardChatTransport,
 } from '../transport/index.ts';
 import { playFinishChime } from './chime.ts';
@@ -78,8 +80,9 @@ export function useChatPage(props: ChatPageProps) {
   const relay = useManagedRelayFlag();
   const transport = useDashboardChatTransport({
     enabled: dashboardChatEnabledForConnection(connection.loaded, connection.mode, connection.preference),
-    // There is no other road yet: an unreachable engine fails the turn in the transport's own words.
-    fallbackOnUnavailable: false,
+    fallbackOnUnavailable: connection.preference === 'auto',
+    onDashboardUnavailable: () =>
+      toast(t('chat.dashboardUnavailableFallback'), { id: 'dashboard-unavailable-fallback', durationMs: 8000 }),
     connectionMode: connection.mode,
     profile,
     provider: route.provider,
@@ -98,7 +101,7 @@ export function useChatPage(props: ChatPageProps) {
     activeTurnRef: page.activeTurn,
     transcript,
     setOstrelSessionId: store.setSessionId,
-    setIsLoading: store.setIsLoading,
+    setIsLoading: page.setIsLoading,
     setToolProgress: store.setToolProgress,
     setUsage: store.setUsage,
     onBeforeWorkSubmit() {
@@ -116,17 +119,34 @@ export function useChatPage(props: ChatPageProps) {
     startupFailureMessage: t('errors.backendMessageNotSent'),
   });
   useLayoutEffect(() =>
-    page.update({ transport, connected: connection.loaded, outage, backendUpdating: backendUpdateRunning }),
+    page.update({
+      transport,
+      connected: connection.loaded,
+      outage,
+      backendUpdating: backendUpdateRunning,
+      profile,
+      route,
+      modelOverride: session.override,
+      contextFolder: null,
+      managedRelay: relay,
+    }),
   );
 
-  const work = workOf({ loading: state.loading, engine: transport, queue: waiting, dispatching: 0 });
+  const legacy = useChatIPC(page.legacy);
+  const work = workOf({
+    loading: state.loading,
+    legacyAsks: legacy.question !== null,
+    engine: transport,
+    queue: waiting,
+    dispatching: 0,
+  });
   const reports = useReports(page, {
     runId,
     tabs,
     activity,
     sessionId: state.sessionId,
     pendingWork: work !== 'none',
-    activityKnown: transport.activityKnown,
+    activityKnown: transport.activityKnown || legacy.activityKnown,
   });
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of these may have cleared the way for the queue.
@@ -142,7 +162,17 @@ export function useChatPage(props: ChatPageProps) {
     wasLoading.current = state.loading;
   }, [state.loading]);
 
-  return { page, state, waiting, transport, readiness, model, remoteMode: connection.mode !== 'local' };
+  return {
+    page,
+    state,
+    waiting,
+    transport,
+    readiness,
+    model,
+    work,
+    connected: connection.loaded,
+    remoteMode: connection.mode !== 'local',
+  };
 }
 
 /** Why a message that asked for another model wasn't sent. */

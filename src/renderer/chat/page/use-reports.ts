@@ -43,8 +43,17 @@ function createTitles({ transcript }: ChatPage, tabs: ChatTabs, runId: string) {
   let isNamed = false;
   return {
     look(): void {
+      if (transcript.rows().length === 0) isNamed = false; // The chat was cleared.
       if (isNamed) return;
-      const first = transcript.rows().find((row) => isBubbleMessage(row) && row.role === 'user' && row.content.trim());
+      const first = transcript
+        .rows()
+        .find(
+          (row) =>
+            isBubbleMessage(row) &&
+            row.role === 'user' &&
+            row.content.trim() &&
+            !(row.aside && row.content.startsWith('/')),
+        );
       if (!first || !isBubbleMessage(first)) return;
       isNamed = true;
       tabs.handleRunTitle(

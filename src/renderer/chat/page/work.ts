@@ -18,6 +18,8 @@ export type Work =
 export interface WorkSigns {
   /** A turn of this tab runs, on either road. */
   loading: boolean;
+  /** The legacy road's turn asks something. */
+  legacyAsks: boolean;
   engine: DashboardTransportView;
   queue: QueueView;
   /** Requests being handed to the engine at this moment. */
@@ -25,8 +27,8 @@ export interface WorkSigns {
 }
 
 /** The one answer to "is this tab at work?": for its queue, its tab, its closing and the main process. */
-export function workOf({ loading, engine, queue, dispatching }: WorkSigns): Work {
-  if (engine.question !== null || engine.approval !== null) return 'asking';
+export function workOf({ loading, legacyAsks, engine, queue, dispatching }: WorkSigns): Work {
+  if (legacyAsks || engine.question !== null || engine.approval !== null) return 'asking';
   if (loading) return 'answering';
   if (engine.engineRunning) return 'stopping';
   if (queue.dispatching || queue.owned + queue.offered.length > 0 || dispatching > 0) return 'sending';

@@ -78,7 +78,7 @@ export function createRequestQueue({ activity, conditions, send, tell }: QueueDe
     publish();
     try {
       const result = await sending();
-      if (isModelOutageNotSubmitted(result) && begun === generation) keepForOutage(request, result);
+      if (isModelOutageNotSubmitted(result) && begun === generation) keepForOutage(request);
     } catch (error) {
       if (error instanceof ContinuousChatBusyError) {
         if (begun === generation) retryLater(request, error);
@@ -96,15 +96,8 @@ export function createRequestQueue({ activity, conditions, send, tell }: QueueDe
     }
   }
 
-  function keepForOutage(request: OwnedRequest, { preparedPrompt }: ModelOutageNotSubmitted) {
-    if (!isQueued(request)) {
-      const prepared = preparedPrompt && {
-        ...preparedPrompt,
-        displayText: request.displayText ?? request.text,
-        directModelPrompt: true,
-      };
-      entries = [...entries, { ...request, ...prepared }].sort((one, other) => one.order - other.order);
-    }
+  function keepForOutage(request: OwnedRequest) {
+    if (!isQueued(request)) entries = [...entries, request].sort((one, other) => one.order - other.order);
     pause ??= 'model-outage';
   }
 
@@ -206,6 +199,7 @@ export function createRequestQueue({ activity, conditions, send, tell }: QueueDe
     empty(): void {
       for (const { voiceTurn } of entries) voiceTurn?.onVoiceReceipt?.('not-submitted');
       entries = [];
+      if (pause === 'session-resume') pause = undefined;
       publish();
     },
     /** Results of requests that are under way no longer touch the queue: they belong to another connection or profile. */

@@ -13,7 +13,11 @@ export interface OwnedRequest {
   readonly retryAt?: number;
   /** How often the engine was too busy for it. */
   readonly busyFailures?: number;
-  /** Shown in place of the text. */
+  /** A side question, which is no turn. */
+  readonly kind?: 'background';
+  /** What the user wrote, where the text is a prompt that was made of it. */
+  readonly typed?: string;
+  /** Shown in the queue in place of the text. */
   readonly displayText?: string;
   /** The task of a voice call that this request carries; it must hear on every way out what became of it. */
   readonly voiceTurn?: ChatTurn;
@@ -29,6 +33,6 @@ export function makeOwnedRequest(
   return { text, attachments, requestId: createTurn('request').turnId, order };
 }
 
-export function queuedText({ displayText, voiceTurn, text }: OwnedRequest): string {
-  return displayText ?? (voiceTurn ? `语音任务待处理：${text}` : text);
+export function queuedText({ displayText, typed, voiceTurn, text }: OwnedRequest): string {
+  return displayText ?? typed ?? (voiceTurn ? `语音任务待处理：${text}` : text);
 }

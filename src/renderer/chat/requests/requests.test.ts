@@ -44,8 +44,11 @@ function createPage() {
   const { handleSubmitOrQueue: submit, submitVoice } = createSubmissions({
     queue,
     activity,
-    page: () => ({ ...page, inTurn: page.loading || page.asked }),
+    page: () => ({ ...page, takesAsides: true, inTurn: page.loading || page.asked }),
     answer: async () => false,
+    decide: async () => {},
+    runCommand: async ({ name }) => (name === 'skill' ? 'its prompt' : undefined),
+    askAside: async (question) => void sent.push(`aside ${question}`),
     send,
     redirect: async () => engine.redirect,
     onSubmit: () => {},
@@ -259,4 +262,17 @@ test('a voice task always hears what became of it', async () => {
   expect(submitVoice('closing', task())).toBe('当前聊天暂时不能提交任务。');
   await submit('typed');
   expect(said()).toEqual([]);
+});
+
+test('in the middle of a turn a side question goes at once; with files it waits, as a command’s prompt does', async () => {
+  const { sent, submit, waiting } = createPage();
+  await submit('one');
+  await submit('/btw why');
+  await submit('/btw what', [{ id: 'f', kind: 'path-ref', name: 'a', mime: '', size: 1, path: '/a' }]);
+  await submit('/skill');
+  await submit('/etc/hosts is wrong');
+  expect([sent, waiting()]).toEqual([
+    ['one', 'aside why'],
+    ['/btw what', 'its prompt', '/etc/hosts is wrong'],
+  ]);
 });

@@ -1,9 +1,10 @@
 import { t } from '../../i18n/index.ts';
+import { type ParsedCommand, parseBackgroundCommand, parseDecision, parseSlashCommand } from '../commands/index.ts';
 import type { ModelOutageNotSubmitted } from '../failures/index.ts';
 import type { ChatAttachment, ChatTurn } from '../rows/index.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
 import type { RedirectOutcome } from '../transport/index.ts';
-import type { RequestQueue } from './queue.ts';
+import type { RequestQueue, Send } from './queue.ts';
 import type { OwnedRequest } from './request.ts';
 import { planAfterRedirect } from './steering.ts';
 
@@ -13,6 +14,8 @@ export interface SendOptions {
   /** The message waited for its turn. */
   queued?: boolean;
   directModelPrompt?: boolean;
+  /** What the user wrote, where the text is a prompt that was made of it. */
+  typed?: string;
   /** The turn to send it as. */
   turn?: ChatTurn;
 }
@@ -24,6 +27,8 @@ export interface SubmissionDeps {
     /** A turn of this tab is running. */
     loading: boolean;
     outage: boolean;
+    /** The engine takes side questions beside its turns. */
+    takesAsides: boolean;
     /** The engine is being updated, or the model switched. */
     paused: boolean;
     /** A turn runs, or waits for the user. */
@@ -41,13 +46,18 @@ export interface SubmissionDeps {
   redirect(text: string): Promise<RedirectOutcome>;
   /** False: the agent no longer waits for an answer. */
   answer(text: string, attachments: readonly ChatAttachment[]): Promise<boolean>;
+  decide(decision: 'approve' | 'deny'): Promise<void>;
+  /** Gives the prompt that the command stands for, if it does. */
+  runCommand(command: ParsedCommand, attachments: readonly ChatAttachment[]): Promise<string | undefined>;
+  askAside(question: string): ReturnType<Send>;
   /** The user sent something: show the newest row, and let a stopped queue run again. */
   onSubmit(): void;
   tell(text: string): void;
 }
 
 /** Where a text from the composer or a voice call goes: to the engine, into the running turn, or into the queue. */
-export function createSubmissions({ queue, activity, page, send, redirect, answer, onSubmit, tell }: SubmissionDeps) {
+export function createSubmissions(deps: SubmissionDeps) {
+  const { queue, activity, page, send, redirect, onSubmit, tell } = deps;
   let steering = Promise.resolve();
 
   const isWaiting = () => queue.view().entries.length > 0 && !queue.view().stuck;
@@ -56,17 +66,40 @@ export function createSubmissions({ queue, activity, page, send, redirect, answe
 
   async function handleSubmitOrQueue(text: string, attachments: readonly ChatAttachment[] = []): Promise<void> {
     const { outage, paused, parked, asked } = page();
-    if (paused || outage || activity.closing) return;
+    const command = parseSlashCommand(text);
+    const question = parseBackgroundCommand(text);
+    const decision = attachments.length === 0 ? parseDecision(text) : undefined;
+    if (paused || activity.closing || (outage && !command)) return;
     const othersFirst = !asked && (queue.view().dispatching || (isWaiting() && !parked));
     onSubmit();
-    const isCommand = text.startsWith('/');
-    if (asked && !isCommand && (await answer(text, attachments))) return;
-    const { loading } = page();
-    // Commands are for the engine itself: steering would hand them to the model as words.
-    if (isCommand) await sendOwned(queue.make(text, attachments), { skipLoadingCheck: true });
-    else if (loading && attachments.length === 0) await steerInOrder(text);
-    else if (loading || othersFirst) queue.enqueue(queue.make(text, attachments));
+
+    if (decision) await deps.decide(decision);
+    else if (question !== undefined && question !== '') await handleQuickAsk(question, attachments);
+    else if (command) await runCommand(command, attachments);
+    else if (asked && (await deps.answer(text, attachments))) return;
+    else if (page().loading && attachments.length === 0) await steerInOrder(text);
+    else if (page().loading || othersFirst) queue.enqueue(queue.make(text, attachments));
     else await sendOwned(queue.make(text, attachments));
+  }
+
+  async function runCommand(command: ParsedCommand, attachments: readonly ChatAttachment[]): Promise<void> {
+    const prompt = await deps.runCommand(command, attachments);
+    if (prompt !== undefined) await sendPrepared(prompt, attachments, command.rawInput);
+  }
+
+  /** A side question. With files, or on the legacy road, it needs a turn of its own. */
+  async function handleQuickAsk(question: string, attachments: readonly ChatAttachment[] = []): Promise<void> {
+    const typed = `💭 ${question}`;
+    if (attachments.length > 0 || !page().takesAsides) return sendPrepared(`/btw ${question}`, attachments, typed);
+    return queue.runOwnedRequest({ ...queue.make(question), kind: 'background', typed }, () => deps.askAside(question));
+  }
+
+  /** A prompt that was made of what the user wrote never steers: it is sent now, or when its turn has come. */
+  async function sendPrepared(prompt: string, attachments: readonly ChatAttachment[], typed: string): Promise<void> {
+    const prepared = { directModelPrompt: true, typed };
+    const request = { ...queue.make(prompt, attachments), ...prepared };
+    if (page().inTurn || isWaiting() || queue.view().dispatching) queue.enqueue(request);
+    else await sendOwned(request, prepared);
   }
 
   function steerInOrder(text: string): Promise<void> {
@@ -104,5 +137,5 @@ export function createSubmissions({ queue, activity, page, send, redirect, answe
     return undefined;
   }
 
-  return { handleSubmitOrQueue, submitVoice };
+  return { handleSubmitOrQueue, handleQuickAsk, submitVoice };
 }

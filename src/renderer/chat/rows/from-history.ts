@@ -85,7 +85,7 @@ function toRow(item: HistoryItem, noReply: boolean): ChatMessage | undefined {
 }
 
 /** The notice that a background process ended; nothing when it says nothing. */
-export function processNotificationFromHistory(item: { id: number; content?: string }): NoticeMessage | undefined {
+function processNotificationFromHistory(item: { id: number; content?: string }): NoticeMessage | undefined {
   if (!item.content?.trim()) return undefined;
   return { id: `db-process-${item.id}`, role: 'agent', kind: 'process_notification', content: item.content };
 }

@@ -1,5 +1,5 @@
 export type { ChatAttachment } from '../../../shared/chat/attachment.ts';
-export { dbItemsToChatMessages, processNotificationFromHistory } from './from-history.ts';
+export { dbItemsToChatMessages } from './from-history.ts';
 export { reconcileAfterDbRefresh } from './merge/reconcile.ts';
 export {
   type BubbleMessage,

@@ -42,6 +42,18 @@ export function createReports(
     state.patch(runId, source ? { firstMessageTitle: title } : { title });
   }
 
+  /** The chat is a blank one again. */
+  function handleRunCleared(runId: string): void {
+    handleRunSessionId(runId, null);
+    state.patch(runId, { title: undefined, firstMessageTitle: undefined, project: undefined });
+  }
+
+  /** False when the run's conversation was learned on an earlier connection, where its id may have meant another. */
+  function isSavedSessionCurrent(runId: string): boolean {
+    const run = state.find(runId);
+    return run !== undefined && !run.activity.closing && run.sessionOwnerEpoch === deps.historyConnection().epoch;
+  }
+
   function handleTabProject(runId: string, folder: string | null): void {
     state.patch(runId, { project: projectOf(folder) });
   }
@@ -75,6 +87,8 @@ export function createReports(
     handleRunLoading,
     handleRunSessionId,
     handleRunTitle,
+    handleRunCleared,
+    isSavedSessionCurrent,
     handleTabProject,
     reportVoiceRetention,
     registerRunStop,

@@ -2,8 +2,10 @@
 export interface RowActions {
   onApprove(): Promise<void>;
   onDeny(): Promise<void>;
-  /** The user's answer to a question of the agent's. */
-  onAnswer(answer: string): Promise<void>;
+  /** The user's answer to a question of the agent's; false when it didn't get through. */
+  onAnswer(requestId: string, answer: string): Promise<boolean>;
+  /** Goes to the row that tells what delegated tasks came to. */
+  onOpenResult(rowId: string): void;
   /** Moves the chat to the provider "custom"; true when it did. */
   onSwitchToCustom?(provider: string): Promise<boolean>;
   onImageLimitCompact?(): void;

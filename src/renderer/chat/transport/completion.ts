@@ -1,4 +1,4 @@
-import { type ChatTurn, insertAt, isBubbleMessage, processNotificationFromHistory } from '../rows/index.ts';
+import { type ChatTurn, isBubbleMessage } from '../rows/index.ts';
 import { withdrawQuestions } from './asking.ts';
 import { completionErrorMessage, completionFailed, readImageCountRecovery } from './payloads/completion.ts';
 import { type Payload, trimmedText } from './payloads/text.ts';
@@ -7,6 +7,7 @@ import { applyDashboardStreamEvent } from './reducer/apply.ts';
 import { dashboardClientRouteIdentity } from './route/selection.ts';
 import type { Tab } from './tab.ts';
 import type { Rows } from './transcript.ts';
+import { showTurnCause } from './turn-causes.ts';
 import { failTurn } from './turn-failure.ts';
 import { finish, isOther } from './turns.ts';
 
@@ -37,7 +38,7 @@ export function completeTurn(tab: Tab, payload: Payload): void {
     session.ended.set(engineTurnId, anchorId === undefined ? {} : { anchorId });
   }
   countUsage(tab, turn, payload, failed);
-  if (turns.executing?.engineOwn) void showProcessNotices(tab, turn);
+  void showTurnCause(tab, turn, turns.executing?.engineOwn === true);
 
   // An interrupt ends what the turn asked, too.
   withdrawQuestions(tab);
@@ -64,25 +65,4 @@ function lastBubbleOf(rows: Rows, turn: ChatTurn | null): string | undefined {
   const isAnchor = (row: Rows[number]) =>
     isBubbleMessage(row) && turn !== null && (row.turnId === turn.turnId || row.id === turn.userId);
   return rows.findLast(isAnchor)?.id;
-}
-
-/**
- * A turn that the engine began by itself answers a notice, which only the stored history holds. The notice goes before
- * the answer.
- */
-async function showProcessNotices(tab: Tab, turn: ChatTurn | null): Promise<void> {
-  const { identity, options } = tab;
-  const { storedId } = tab.conversation;
-  if (!storedId) return;
-  const history = await window.ostrelAPI.getSessionMessages(storedId, options.profile).catch(() => []);
-  if (identity !== tab.identity || storedId !== tab.conversation.storedId) return;
-  const notices = history.flatMap((item) =>
-    item.kind === 'process_notification' ? (processNotificationFromHistory(item) ?? []) : [],
-  );
-  options.transcript.update((rows) => {
-    const missing = notices.filter((notice) => !rows.some((row) => row.id === notice.id));
-    if (missing.length === 0) return rows;
-    const answer = rows.findIndex((row) => 'turnId' in row && row.turnId === turn?.turnId);
-    return insertAt(rows, answer === -1 ? rows.length : answer, missing);
-  });
 }

@@ -215,7 +215,8 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
     },
     async ensure(purpose) {
       assertRunOpen(tab);
-      if (purpose === 'prompt' && client && !hasWork(tab.turns) && !routes.has(currentRoute())) drop();
+      const atRest = !hasWork(tab.turns) && !tab.view.get().backgroundPending;
+      if (purpose === 'prompt' && client && atRest && !routes.has(currentRoute())) drop();
       if (client?.connected) return client;
       if (unavailable) throw new Error(UNAVAILABLE);
       if (connecting) return connecting;

@@ -24,8 +24,11 @@ export function handleGatewayEvent(tab: Tab, connection: Connection, event: Dash
   else if (sessionId !== undefined && sessionId !== tab.session.id) return;
   else if (tab.session.id === null && type.startsWith('message.')) return;
   else if (tab.unreceipted && sessionId === tab.unreceipted.sessionId) tab.unreceipted.events.push(event);
-  else if (HANDLERS[type]) HANDLERS[type](tab, payload, connection, type);
-  else stream(tab, event);
+  else {
+    if (HANDLERS[type]) HANDLERS[type](tab, payload, connection, type);
+    else stream(tab, event);
+    tab.onEvent?.(type);
+  }
 }
 
 type Handler = (tab: Tab, payload: Payload, connection: Connection, type: string) => void;

@@ -1,4 +1,6 @@
 export type { RedirectOutcome } from '../../../shared/chat/legacy-road.ts';
+export { createLegacyRoad, type LegacyRoad, type LegacyRoadDeps } from './legacy/road.ts';
+export { useChatIPC } from './legacy/use-chat-ipc.ts';
 export { type AgentStatus, agentStatusProgressText, isCompactionStatus } from './payloads/status.ts';
 export type { ChatUsage } from './payloads/usage.ts';
 export { dashboardChatEnabledForConnection } from './preference.ts';
@@ -13,5 +15,9 @@ export type {
   LocalBackendFailure,
   RunActivity,
   SendResult,
+  SlashOutcome,
+  Stop,
+  VoiceHistoryWriter,
+  VoiceRow,
 } from './types.ts';
 export { useDashboardChatTransport } from './use-dashboard-chat-transport.ts';

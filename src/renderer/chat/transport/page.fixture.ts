@@ -118,6 +118,7 @@ export function stubMainProcess() {
     issueDesktopFirstSubmitProof: vi.fn(async () => 'proof'),
     recordSessionLocalError: vi.fn(async () => true),
     recordSessionContinuation: vi.fn(async () => true),
+    validateChatReadiness: vi.fn(async () => ({ ok: true })),
     getSessionMessages: vi.fn(async () => []),
   };
   vi.stubGlobal('ostrelAPI', api);

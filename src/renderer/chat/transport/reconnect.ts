@@ -3,6 +3,7 @@ import type { Connection } from './connection.ts';
 import { handleGatewayEvent } from './events.ts';
 import { endWaiting, endWork } from './lost-work.ts';
 import { pause } from './pause.ts';
+import type { BackgroundTasks } from './side/background.ts';
 import type { Tab } from './tab.ts';
 import { accept, disconnect } from './turns.ts';
 
@@ -12,7 +13,7 @@ const HOLDS_MS = 10_000;
 const LOOK_AFTER_MS = [0, 1000, 3000, 10_000, 30_000, 60_000];
 
 /** What a tab does when its connection is lost: the engine works on, so it connects once more and follows that work. */
-export function createReconnect(tab: Tab): (connection: Connection) => void {
+export function createReconnect(tab: Tab, background: BackgroundTasks): (connection: Connection) => void {
   let madeAnewAt = Number.NEGATIVE_INFINITY;
 
   return (connection) => {
@@ -20,10 +21,11 @@ export function createReconnect(tab: Tab): (connection: Connection) => void {
     endWaiting(tab);
     tab.setTurns(disconnect(tab.turns));
 
-    const atWork = tab.turns.executing?.turn.status === 'running';
-    if (!atWork || performance.now() - madeAnewAt < HOLDS_MS) return void giveUp(tab);
-    madeAnewAt = performance.now();
-    void follow(tab, connection);
+    const inTurn = tab.turns.executing?.turn.status === 'running';
+    const follows = (inTurn || background.hasPending()) && performance.now() - madeAnewAt >= HOLDS_MS;
+    if (follows) madeAnewAt = performance.now();
+    if (follows) void follow(tab, connection, background);
+    else void giveUp(tab, background);
   };
 }
 
@@ -37,17 +39,19 @@ function takeUnreceipted(tab: Tab, connection: Connection): void {
 }
 
 /** The resumed session says whether it still works; its events, or the store, then end the turn. */
-async function follow(tab: Tab, connection: Connection): Promise<void> {
+async function follow(tab: Tab, connection: Connection, background: BackgroundTasks): Promise<void> {
   const { identity } = tab;
   const turn = tab.turns.executing?.turn;
   await connection.ensure().catch(() => {}); // Then the engine has said nothing, which is seen below.
   const unheard = tab.turns.running === null && tab.turns.executing?.turn === turn;
-  if (identity === tab.identity && unheard) await giveUp(tab);
+  if (identity !== tab.identity) return;
+  await (unheard ? giveUp(tab, background) : background.recover(connection.server));
 }
 
-async function giveUp(tab: Tab): Promise<void> {
+async function giveUp(tab: Tab, background: BackgroundTasks): Promise<void> {
   const { identity } = tab;
   endWork(tab);
+  void background.recover(null);
   for (const ms of LOOK_AFTER_MS) {
     await pause(ms);
     if (identity !== tab.identity) return;

@@ -5,10 +5,10 @@ import type { Connection } from './connection.ts';
 import { awaitStop } from './lost-work.ts';
 import { errorMessage } from './session/errors.ts';
 import { dashboardPromptTextForAttachments } from './submit/attachments.ts';
-import { endFailedSend, failSend } from './submit/failed-send.ts';
+import { endFailedSend, failSend, leaveToOtherRoad } from './submit/failed-send.ts';
 import { type Prompt, submitPrompt } from './submit/prompt.ts';
 import type { Tab } from './tab.ts';
-import { prepare, release, resumeQueue } from './turns.ts';
+import { prepare, resumeQueue } from './turns.ts';
 import type { Message, SendResult } from './types.ts';
 
 const ATTACHMENTS_UNSUPPORTED =
@@ -41,9 +41,7 @@ async function sendPrompt(tab: Tab, connection: Connection, turn: ChatTurn, mess
   if (farFolder) return failSend(tab, turn, 'remote-mode-folder');
   const text = dashboardPromptTextForAttachments(message.text, attachments);
   if (text === null) {
-    if (!options.fallbackOnUnavailable) return failSend(tab, turn, ATTACHMENTS_UNSUPPORTED);
-    tab.setTurns(release(tab.turns, turn));
-    return false;
+    return options.fallbackOnUnavailable ? leaveToOtherRoad(tab, turn) : failSend(tab, turn, ATTACHMENTS_UNSUPPORTED);
   }
 
   const prompt: Prompt = { turn, text, attachments, stage: 'connecting' };

@@ -86,6 +86,8 @@ export interface Tab {
   unreceipted: Unreceipted | null;
   /** Whether the store may hold what the tab didn't hear, and whether it is being read for that. */
   missed: 'nothing' | 'something' | 'reading';
+  /** Hears of each event of the session once it is handled, for the one stop that waits for its turn's end. */
+  onEvent: ((type: string) => void) | null;
   /** The model on which each turn was sent. */
   readonly routeOfTurn: WeakMap<ChatTurn, string>;
   readonly conversation: Conversation;
@@ -99,6 +101,8 @@ export interface Tab {
   setAsking(next: Partial<Asking>): void;
   /** Changes rows, but for those that stay below what the engine works on: asides, and turns that it hasn't begun. */
   updateBegunRows(change: (rows: Rows) => Rows): void;
+  /** Counts as work beside the turns until the returned function is called. */
+  beginAside(): () => void;
   /** Runs `work` when what was lined up before it has been taken or refused: the engine gets it in the user's order. */
   inLine<T>(work: () => Promise<T>): Promise<T>;
 }
@@ -108,7 +112,8 @@ export function createTab(options: DashboardTransportOptions): Tab {
   let turns = NO_TURNS;
   let asking = NOTHING_ASKED;
   let line: Promise<unknown> = Promise.resolve();
-  const view = createStore(viewOf(turns, asking));
+  const asides = new Set<object>();
+  const view = createStore<DashboardTransportView>({ ...viewOf(turns, asking), backgroundPending: false });
 
   function show(): void {
     const { activeTurnRef, setIsLoading } = tab.options;
@@ -123,6 +128,7 @@ export function createTab(options: DashboardTransportOptions): Tab {
     session: runtimeSession(),
     unreceipted: null,
     missed: 'nothing',
+    onEvent: null,
     routeOfTurn: new WeakMap(),
     view,
     get conversation() {
@@ -137,7 +143,7 @@ export function createTab(options: DashboardTransportOptions): Tab {
     setConversation(next) {
       const isOther = next.storedId !== conversation.storedId;
       conversation = next;
-      if (isOther && next.storedId !== null) tab.options.setOstrelSessionId(next.storedId);
+      if (isOther) tab.options.setOstrelSessionId(next.storedId);
     },
     setTurns(next) {
       // The page may have begun a turn that isn't known here yet: nothing new must not take it away.
@@ -161,6 +167,16 @@ export function createTab(options: DashboardTransportOptions): Tab {
         return changed === begun ? rows : [...changed, ...rows.slice(end)];
       });
     },
+    beginAside() {
+      const work = {};
+      const tell = () => view.update((before) => withChanges(before, { backgroundPending: asides.size > 0 }));
+      asides.add(work);
+      tell();
+      return () => {
+        asides.delete(work);
+        tell();
+      };
+    },
     inLine(work) {
       const done = line.then(work);
       line = done.catch(() => {}); // Its own caller hears of the failure.
@@ -178,7 +194,7 @@ function endOfBegunRows(rows: Rows, turns: Turns): number {
 
 const isAsking = ({ question, approval }: Asking): boolean => question !== null || approval !== null;
 
-function viewOf(turns: Turns, { question, approval }: Asking): DashboardTransportView {
+function viewOf(turns: Turns, { question, approval }: Asking): Omit<DashboardTransportView, 'backgroundPending'> {
   return {
     activityKnown: turns.running !== null,
     engineTurn: turns.executing?.engineOwn === true,
@@ -186,7 +202,6 @@ function viewOf(turns: Turns, { question, approval }: Asking): DashboardTranspor
     engineRunning: turns.running === true,
     question,
     approval,
-    backgroundPending: false,
   };
 }
 

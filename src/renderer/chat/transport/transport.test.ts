@@ -504,7 +504,7 @@ test('after a change of account nothing of the old one is shown any more', async
   engine.methods['prompt.submit'] = () => new Promise((resolve) => (receipt = resolve));
   const sent = chat.send('Hi');
   await vi.waitFor(() => expect(engine.asked('prompt.submit')).toHaveLength(1));
-  chat.transport.revokeIdentity();
+  chat.transport.reset();
   receipt({ status: 'streaming' });
   expect(await sent).toBe(true);
   expect(chat.read()).toEqual(['user Hi']);

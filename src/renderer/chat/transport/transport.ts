@@ -6,10 +6,15 @@ import { type Connection, createConnection } from './connection.ts';
 import { named } from './conversation.ts';
 import { handleGatewayEvent } from './events.ts';
 import { endWork } from './lost-work.ts';
+import { recordOf } from './payloads/text.ts';
 import { createReconnect } from './reconnect.ts';
 import { sendMessage } from './send.ts';
 import { applyContextFolderToSession } from './session/context-folder.ts';
 import { errorCode } from './session/errors.ts';
+import { createBackgroundTasks } from './side/background.ts';
+import { captureStopForClose } from './side/precise-stop.ts';
+import { execSlash } from './side/slash.ts';
+import { prepareVoiceHistory } from './side/voice-history.ts';
 import { createTab, runtimeSession, type Tab } from './tab.ts';
 import { NO_TURNS, notBegun, resumeQueue, stop } from './turns.ts';
 import type { DashboardTransportActions, DashboardTransportOptions } from './types.ts';
@@ -17,8 +22,6 @@ import type { DashboardTransportActions, DashboardTransportOptions } from './typ
 export interface Transport extends DashboardTransportActions {
   /** Takes the page's present values and acts on what changed. */
   update(options: DashboardTransportOptions): void;
-  /** Another user or another data root: whatever is under way belongs to the one before. */
-  revokeIdentity(): void;
   close(): void;
   subscribe(listener: () => void): () => void;
 }
@@ -26,9 +29,14 @@ export interface Transport extends DashboardTransportActions {
 /** The connection of one chat tab to its engine. */
 export function createTransport(initial: DashboardTransportOptions): Transport {
   const tab = createTab(initial);
-  const reconnect = createReconnect(tab);
+  const background = createBackgroundTasks(tab);
+  const reconnect = createReconnect(tab, background);
   const connection: Connection = createConnection(tab, {
-    onEvent: (event: DashboardNotification) => handleGatewayEvent(tab, connection, event),
+    onEvent(event: DashboardNotification) {
+      // A side question outlives the runtime session in which it was asked.
+      if (event.type === 'background.complete') void background.complete(recordOf(event.payload));
+      else handleGatewayEvent(tab, connection, event);
+    },
     onLost: () => reconnect(connection),
   });
 
@@ -42,6 +50,7 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
       const otherEngine = before.connectionMode !== options.connectionMode || before.profile !== options.profile;
       if (otherEngine) {
         connection.reset();
+        background.forget();
         // A message may be waiting to know its way: the settings are read while the page already stands.
         if (tab.turns !== NO_TURNS) endWork(tab);
         if (tab.session.id !== null) forgetSession(tab);
@@ -52,9 +61,10 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
       }
     },
 
-    revokeIdentity() {
+    reset() {
       tab.identity = {};
       connection.reset();
+      background.forget();
       forgetSession(tab);
       tab.setTurns(NO_TURNS);
       tab.options.setToolProgress(null);
@@ -105,6 +115,13 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
       }
     },
 
+    execSlash: (command, sys) => execSlash(tab, connection, command, sys),
+    runBackground: (question) => background.run(connection, question),
+    captureStopForClose: () => captureStopForClose(tab, connection),
+    captureImageInterrupt: () => captureStopForClose(tab, connection, true),
+    prepareVoiceHistory: (expectedId) => prepareVoiceHistory(tab, connection, expectedId),
+
+    executingTurn: () => tab.turns.executing?.turn ?? null,
     catchUp: () => resolveDoubts(tab),
 
     resumeQueue: () => tab.setTurns(resumeQueue(tab.turns)),

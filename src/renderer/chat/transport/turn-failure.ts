@@ -25,7 +25,7 @@ function recordLocalError(tab: Tab, turn: ChatTurn, error: string, outcomeUnknow
   const { options } = tab;
   const { storedId } = tab.conversation;
   const question = options.transcript.rows().find((row) => row.id === turn.userId);
-  if (!storedId || !question || !isBubbleMessage(question) || !question.content) return;
+  if (!storedId || !question || !isBubbleMessage(question) || !question.content || question.localOnly) return;
   const sent = turn.sentAt !== undefined && { sentAt: turn.sentAt, outcomeUnknown };
   window.ostrelAPI
     .recordSessionLocalError(

@@ -154,6 +154,11 @@ export function cancelWaiting(turns: Turns): Turns {
   return { ...turns, waiting: [], waitingIsNext: false, cancelled: [...turns.cancelled, ...turns.waiting] };
 }
 
+/** Queued messages wait until the user goes on. */
+export function park(turns: Turns): Turns {
+  return { ...turns, stopped: true, parked: true };
+}
+
 export function resumeQueue(turns: Turns): Turns {
   return turns.stopped || turns.parked ? { ...turns, stopped: false, parked: false } : turns;
 }

@@ -2,7 +2,7 @@ import type { RedirectOutcome } from '../../../shared/chat/legacy-road.ts';
 import type { CommandCatalog } from '../../../shared/dashboard/protocol.ts';
 import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import type { ModelOutageNotSubmitted } from '../failures/index.ts';
-import type { ActiveTurnRef, ChatAttachment } from '../rows/index.ts';
+import type { ActiveTurnRef, ChatAttachment, ChatTurn } from '../rows/index.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
 import type { AgentStatus } from './payloads/status.ts';
 import type { ChatUsage } from './payloads/usage.ts';
@@ -40,7 +40,7 @@ export interface DashboardTransportOptions extends RouteInput {
   activeTurnRef: ActiveTurnRef;
   transcript: Transcript;
 
-  setOstrelSessionId(id: string): void;
+  setOstrelSessionId(id: string | null): void;
   setIsLoading(loading: boolean): void;
   /** One line on what the engine is doing; null for none. */
   setToolProgress(text: string | null): void;
@@ -81,6 +81,36 @@ export type SendResult = boolean | ModelOutageNotSubmitted;
 /** "over": the agent no longer waited for it. */
 export type AnswerOutcome = 'taken' | 'over';
 
+/** "send": the command stands for this prompt, which is still to be submitted. */
+export type SlashOutcome =
+  { kind: 'done' } | { kind: 'error'; message: string } | { kind: 'send'; message: string; source?: 'skill' };
+
+export type BackgroundOutcome = { taskId: string } | { error: string } | ModelOutageNotSubmitted;
+
+/** Stops one turn. True only when the engine has said that it ended. */
+export type Stop = () => Promise<boolean>;
+
+/** Something said in a voice call. */
+export interface VoiceRow {
+  id: string;
+  role: string;
+  content: string;
+  /** In milliseconds. */
+  timestamp?: number;
+  error?: string;
+  interrupted?: boolean;
+}
+
+/** Takes all rows of the call so far, and ends when each that can be stored is. */
+export type WriteVoiceRows = (rows: readonly VoiceRow[]) => Promise<void>;
+
+export type VoiceHistoryWriter = WriteVoiceRows & {
+  supportsTurnAmendments: boolean;
+  supportsPlaybackHistory: boolean;
+  /** After a failure: writes into the same conversation, by a new session if need be. */
+  retry: WriteVoiceRows;
+};
+
 /** What the page shows of the transport. */
 export interface DashboardTransportView {
   /** The engine has said whether it runs a turn of this session. */
@@ -95,7 +125,7 @@ export interface DashboardTransportView {
   engineRunning: boolean;
   /** A request waits for "/approve" or "/deny". */
   approval: { text: string } | null;
-  /** Background prompts aren't offered yet. */
+  /** A side question or a compression is under way. */
   backgroundPending: boolean;
 }
 
@@ -116,6 +146,18 @@ export interface DashboardTransportActions {
   abort(): Promise<void>;
   /** Steers the running turn. */
   redirect(text: string): Promise<RedirectOutcome>;
+  /** Has the engine carry out a command; `sys` takes what it prints. */
+  execSlash(command: string, sys: (text: string) => void): Promise<SlashOutcome>;
+  /** Asks a side question. Its answer comes into the transcript later. */
+  runBackground(question: string): Promise<BackgroundOutcome>;
+  captureStopForClose(): Stop | undefined;
+  /** The same stop, which also waits until the engine can take a prompt. */
+  captureImageInterrupt(): Stop | undefined;
+  prepareVoiceHistory(expectedStoredId?: string): Promise<VoiceHistoryWriter>;
+  /** Another user, another data root or a cleared chat: whatever is under way belongs to the one before. */
+  reset(): void;
+  /** The turn that the engine works on, be it one that the user has stopped. */
+  executingTurn(): ChatTurn | null;
   /** Looks into the store for the end of turns whose connection was lost. */
   catchUp(): Promise<void>;
   resumeQueue(): void;

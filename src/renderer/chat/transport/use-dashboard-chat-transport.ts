@@ -11,11 +11,11 @@ export function useDashboardChatTransport(options: DashboardTransportOptions): D
   useLayoutEffect(() => transport.update(options));
 
   useEffect(() => {
-    const off = window.ostrelAPI.onRootContextInvalidated(transport.revokeIdentity);
-    window.addEventListener('auth:changed', transport.revokeIdentity);
+    const off = window.ostrelAPI.onRootContextInvalidated(transport.reset);
+    window.addEventListener('auth:changed', transport.reset);
     return () => {
       off();
-      window.removeEventListener('auth:changed', transport.revokeIdentity);
+      window.removeEventListener('auth:changed', transport.reset);
       transport.close();
     };
   }, [transport]);

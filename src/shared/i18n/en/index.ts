@@ -24,4 +24,5 @@ export { setupEn as setup } from './setup.ts';
 export { skillsEn as skills } from './skills.ts';
 export { soulEn as soul } from './soul.ts';
 export { toolsEn as tools } from './tools.ts';
+export { turnsEn as turns } from './turns.ts';
 export { welcomeEn as welcome } from './welcome.ts';

@@ -24,4 +24,5 @@ export { setupZh as setup } from './setup.ts';
 export { skillsZh as skills } from './skills.ts';
 export { soulZh as soul } from './soul.ts';
 export { toolsZh as tools } from './tools.ts';
+export { turnsZh as turns } from './turns.ts';
 export { welcomeZh as welcome } from './welcome.ts';

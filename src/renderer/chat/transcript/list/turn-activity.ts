@@ -13,10 +13,13 @@ export function turnActivity(turn: readonly TimelineUnit[]) {
   const bubble = messages.findLast(isBubbleMessage);
   const last = turn.at(-1);
   const asks = messages.some((row) => row.kind === 'clarify' && !row.resolved);
+  const delegates =
+    last?.kind === 'delegation' && last.items.some((row) => row.kind === 'tool_call' && row.status === 'running');
   return {
     asks,
     /** A tool runs, a question waits or thoughts come in: the rows themselves say that it goes on. */
-    showsWork: asks || states.includes('running') || (last?.kind === 'message' && last.msg.kind === 'reasoning'),
+    showsWork:
+      asks || delegates || states.includes('running') || (last?.kind === 'message' && last.msg.kind === 'reasoning'),
     terminal: Boolean(bubble?.error || bubble?.interrupted),
     agentSpoke: bubble?.role === 'agent',
     /** Another one with every sign of life. */

@@ -1,7 +1,8 @@
 import { memo, type ReactNode } from 'react';
 import { classes, Icon } from '../../../ui/index.ts';
+import { SubagentProgress } from '../../delegation/index.ts';
+import { ClarifyCard } from '../../questions/index.ts';
 import type { RowActions } from '../actions.ts';
-import { Clarify } from '../message/clarify.tsx';
 import { MessageRow } from '../message/message-row.tsx';
 import { GoalStatus, HistoryNoticeRow } from '../message/notes.tsx';
 import { ReasoningRow } from '../message/reasoning.tsx';
@@ -36,12 +37,13 @@ export const Unit = memo(function Unit(props: UnitProps) {
 
 function content({ unit, isLast, isLoading, requestWaits, reasoningOpen, actions }: UnitProps): ReactNode {
   if (unit.kind === 'tool_group') return <ToolActivityGroup items={unit.items} scopeId={unit.turnScope} />;
+  if (unit.kind === 'delegation') return <SubagentProgress messages={unit.items} onOpenResult={actions.onOpenResult} />;
   const { msg } = unit;
   switch (msg.kind) {
     case 'reasoning':
       return <ReasoningRow msg={msg} active={isLoading && isLast} expanded={reasoningOpen} />;
     case 'clarify':
-      return <Clarify row={msg} onAnswer={actions.onAnswer} />;
+      return <ClarifyCard msg={msg} onAnswer={actions.onAnswer} />;
     case 'goal_status':
       return <GoalStatus msg={msg} />;
     case 'context_compaction':

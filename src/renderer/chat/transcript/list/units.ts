@@ -1,11 +1,13 @@
+import { delegationPanels, reachesBack } from '../../delegation/index.ts';
 import { type ChatMessage, isBubbleMessage, type ToolCallMessage, type ToolResultMessage } from '../../rows/index.ts';
 
 export type ToolRow = ToolCallMessage | ToolResultMessage;
 
-/** What is drawn as one piece: a row, or all tool rows that follow each other. */
+/** What is drawn as one piece: a row, all tool rows that follow each other, or the rows of delegated tasks. */
 export type TimelineUnit = { readonly id: string } & (
   | { readonly kind: 'message'; readonly msg: Exclude<ChatMessage, ToolRow> }
   | { readonly kind: 'tool_group'; readonly turnScope: string; readonly items: readonly ToolRow[] }
+  | { readonly kind: 'delegation'; readonly items: readonly ChatMessage[] }
 );
 
 export interface Timeline {
@@ -19,7 +21,9 @@ export interface Timeline {
 export const isFromUser = (unit: TimelineUnit | undefined) => unit?.kind === 'message' && unit.msg.role === 'user';
 
 export const holdsRow = (unit: TimelineUnit, rowId: string) =>
-  unit.kind === 'message' ? unit.msg.id === rowId : unit.items.some((row) => row.id === rowId);
+  unit.kind === 'message'
+    ? unit.msg.id === rowId
+    : unit.items.some((row) => row.id === rowId && row.kind !== undefined);
 
 /**
  * Lays the rows out as units. What didn't change since `before` keeps its identity, so that a streamed word redraws
@@ -27,7 +31,9 @@ export const holdsRow = (unit: TimelineUnit, rowId: string) =>
  */
 export function timelineUnits(rows: readonly ChatMessage[], showsReasoning: boolean, before?: Timeline): Timeline {
   const isResumable =
-    before?.showsReasoning === showsReasoning && beginAlike(before.rows, rows, before.lastTurn.row + 1);
+    before?.showsReasoning === showsReasoning &&
+    beginAlike(before.rows, rows, before.lastTurn.row + 1) &&
+    !rows.slice(before.lastTurn.row).some(reachesBack);
   let lastTurn = isResumable ? before.lastTurn : { row: 0, unit: 0 };
   const units = before?.units.slice(0, lastTurn.unit) ?? [];
   const kept = units.length;
@@ -35,7 +41,15 @@ export function timelineUnits(rows: readonly ChatMessage[], showsReasoning: bool
   let turnScope = 'legacy';
   let items: ToolRow[] | undefined;
   const from = lastTurn.row;
-  for (const [offset, row] of rows.slice(from).entries()) {
+  const unread = rows.slice(from);
+  const { panels, inPanels } = delegationPanels(unread);
+  for (const [offset, row] of unread.entries()) {
+    const panel = panels.get(row);
+    if (panel) {
+      units.push({ kind: 'delegation', id: `delegation:${row.id}`, items: panel });
+      items = undefined;
+    }
+    if (inPanels.has(row)) continue;
     if (row.kind === 'tool_call' || row.kind === 'tool_result') {
       if (!items) {
         items = [];
@@ -67,7 +81,8 @@ function beginAlike(one: readonly ChatMessage[], other: readonly ChatMessage[], 
 
 function isSameUnit(one: TimelineUnit, other: TimelineUnit): boolean {
   if (one.kind === 'message') return other.kind === 'message' && one.msg === other.msg;
-  if (other.kind !== 'tool_group' || one.turnScope !== other.turnScope) return false;
+  if (other.kind === 'message' || other.kind !== one.kind) return false;
+  if (one.kind === 'tool_group' && other.kind === 'tool_group' && one.turnScope !== other.turnScope) return false;
   return beginAlike(one.items, other.items, Math.max(one.items.length, other.items.length));
 }
 

@@ -4,6 +4,7 @@ import {
   QueuedSessionResumeNotSubmittedError,
 } from '../../failures/index.ts';
 import type { ChatTurn } from '../../rows/index.ts';
+import { named } from '../conversation.ts';
 import { DashboardRouteMismatchError } from '../route/proof.ts';
 import { DashboardContextFolderUnavailableError, LocalDashboardStartupError } from '../session/errors.ts';
 import { noteMissed, type Tab } from '../tab.ts';
@@ -42,13 +43,21 @@ export function endFailedSend(
       throw new QueuedSessionResumeNotSubmittedError(failure.text);
     case 'other-road':
       console.warn('Falling back to legacy chat transport.', error);
-      tab.setTurns(release(turns, turn));
-      return false;
+      return leaveToOtherRoad(tab, turn);
     default:
       if (failure.givesBack) options.onUnsubmittedMessage?.(text, attachments);
       failSend(tab, turn, failureText(tab, error, failure), stage === 'sent' ? 'unknown' : 'failed');
       return failure.outcome === 'model-outage' ? MODEL_OUTAGE_NOT_SUBMITTED : true;
   }
+}
+
+/** The legacy road carries the turn, of which this session will know nothing. */
+export function leaveToOtherRoad(tab: Tab, turn: ChatTurn): false {
+  if (tab.session.id !== null) tab.session.mustReopen = true;
+  // The store has never heard of a conversation without a prompt: the other road couldn't go on with it.
+  if (tab.conversation.unused) tab.setConversation(named(null));
+  tab.setTurns(release(tab.turns, turn));
+  return false;
 }
 
 function tellPage({ options }: Tab, error: unknown): void {

@@ -4,13 +4,12 @@ import {
   DashboardRequestTimeoutError,
 } from '../../../../shared/dashboard/client.ts';
 import { t } from '../../../i18n/index.ts';
-import { isContinuousChatBusy } from '../../failures/index.ts';
+import { formatErrorMessage, isContinuousChatBusy, isModelOutage, sendFailureText } from '../../failures/index.ts';
 import { DashboardRouteMismatchError } from '../route/proof.ts';
 import {
   DashboardContextFolderUnavailableError,
   DashboardReachableError,
   DashboardStoredSessionMissingError,
-  errorCode,
   errorMessage,
   LocalDashboardStartupError,
 } from '../session/errors.ts';
@@ -110,11 +109,20 @@ export function sendFailure(error: unknown, situation: SendSituation): SendFailu
   const words = TEXTS[code];
   const key = unsent ? words?.before : (words?.after ?? words?.before);
   const text = key === undefined ? code : t(key);
-  if (unsent && errorCode(error) === 'MODEL_OUTAGE') return failed(text, { outcome: 'model-outage', reopens });
+  if (unsent && isModelOutage(error)) return failed(text, { outcome: 'model-outage', reopens });
   if (unsent && (error instanceof DashboardStoredSessionMissingError || code === 'session-route-persistence-failed')) {
     return returned(text, { reopens });
   }
   return failed(text, { reopens, givesBack: unsent && !queued });
+}
+
+/** The words for work beside the turns that didn't reach the engine, or that it refused. */
+export function unsentText(error: unknown): string {
+  const code = errorMessage(error);
+  if (error instanceof DashboardConnectionClosedError || SUPERSEDED.includes(code)) return t('errors.connectionLost');
+  if (error instanceof DashboardContextFolderUnavailableError) return t('errors.folderUnavailable');
+  const key = TEXTS[code]?.before;
+  return key ? t(key) : formatErrorMessage(sendFailureText(error), { managedRelay: false });
 }
 
 function needsFreshSession(error: unknown, { dispatched, keepsStoredRoute }: SendSituation): boolean {

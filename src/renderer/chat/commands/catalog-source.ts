@@ -1,0 +1,46 @@
+import type { CommandCatalog } from '../../../shared/dashboard/protocol.ts';
+import { createStore } from '../../store.ts';
+import type { ChatRunActivity } from '../runs/index.ts';
+import type { DashboardChatTransport } from '../transport/index.ts';
+import { type Availability, createSlashCatalog } from './catalog.ts';
+
+export type CatalogSource = ReturnType<typeof createCatalogSource>;
+
+/** A chat's commands, with those of its engine once that has been asked. */
+export function createCatalogSource(
+  activity: ChatRunActivity,
+  transport: () => Pick<DashboardChatTransport, 'enabled' | 'getCommandCatalog'>,
+) {
+  const { get, set, subscribe } = createStore(createSlashCatalog(undefined, 'idle'));
+  let engineList: CommandCatalog | undefined;
+  let asked = 0;
+
+  function take(list: CommandCatalog | undefined, availability: Availability): void {
+    engineList = list;
+    set(createSlashCatalog(list, availability));
+  }
+
+  /** Without `mayStart` only an engine that is connected already is asked. */
+  async function load(mayStart: boolean): Promise<void> {
+    const { enabled, getCommandCatalog } = transport();
+    // A look that starts nothing mustn't take the place of one that does.
+    if (activity.closing || (enabled && !mayStart && activity.catalogStarting > 0)) return;
+    const own = ++asked;
+    if (!enabled) return take(undefined, 'idle');
+    if (mayStart) {
+      activity.catalogStarting += 1;
+      take(engineList, engineList ? 'ready' : 'loading');
+    }
+    try {
+      const list = await getCommandCatalog(mayStart);
+      if (own === asked && (list || mayStart)) take(list, list ? 'ready' : 'idle');
+    } catch {
+      // The menu says so, and offers another try.
+      if (own === asked) take(undefined, 'error');
+    } finally {
+      if (mayStart) activity.catalogStarting -= 1;
+    }
+  }
+
+  return { get, subscribe, load };
+}

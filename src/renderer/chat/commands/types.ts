@@ -1,0 +1,53 @@
+import type { ChatAttachment } from '../rows/index.ts';
+import type { ChatUsage, SlashOutcome } from '../transport/index.ts';
+
+/** What a chat page lets commands see and do. */
+export interface CommandHost {
+  profile: string;
+  usage(): ChatUsage | null;
+  /** What the user last selected in the transcript. */
+  selectedText(): string;
+  setFastMode(on: boolean): Promise<unknown>;
+  onNewChat(): void;
+  onClear(): void;
+  openSettings(section?: string): void;
+}
+
+export interface SlashContext extends CommandHost {
+  attachments: readonly ChatAttachment[];
+  commands: readonly SlashCommandDef[];
+  executeAgentSlash(command: string, sys: (text: string) => void): Promise<SlashOutcome>;
+}
+
+export type CommandCategory = 'chat' | 'agent' | 'tools' | 'info';
+
+interface Entry {
+  /** Without the slash, in lower case. */
+  name: string;
+  aliases?: readonly string[];
+  category: CommandCategory;
+  /** The engine's own words. Without them the text for the name is taken from the language's catalog. */
+  description?: string;
+}
+
+/** Carried out by the interface; what it gives back is shown as Markdown. */
+interface DesktopCommand extends Entry {
+  target: 'desktop';
+  /** It only opens or switches something, and leaves no row. */
+  uiAction?: true;
+  execute(context: SlashContext, args: string): string | undefined | Promise<string | undefined>;
+}
+
+/** Becomes a prompt, with the draft's attachments. Throws to say what it lacks. */
+interface ModelCommand extends Entry {
+  target: 'model';
+  format(context: SlashContext, args: string): string;
+}
+
+/** "agent": the engine carries it out. "turn": a side question or a decision, which the chat handles by itself. */
+interface OtherCommand extends Entry {
+  target: 'agent' | 'turn';
+  takesArgs: boolean;
+}
+
+export type SlashCommandDef = DesktopCommand | ModelCommand | OtherCommand;

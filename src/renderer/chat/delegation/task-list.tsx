@@ -1,0 +1,120 @@
+import { useEffect, useState } from 'react';
+import { useI18n } from '../../i18n/index.ts';
+import { Button, Icon, Spinner } from '../../ui/index.ts';
+import { countTasks } from './slots.ts';
+import type { DelegationTask } from './tasks.ts';
+import './delegation.css';
+
+interface TaskListProps {
+  title: string;
+  /** Names the button that folds the list, for screen readers. */
+  toggleLabel: string;
+  tasks: readonly DelegationTask[];
+  counted: readonly DelegationTask[];
+  open: boolean;
+  onOpenChange(open: boolean): void;
+  onOpenResult?(rowId: string): void;
+}
+
+/** Delegated tasks under a line that counts them and folds them away. */
+export function TaskList({ title, toggleLabel, counted, open, onOpenChange, ...list }: TaskListProps) {
+  const { t } = useI18n();
+  const counts = countTasks(counted).map(([status, count]) => t(`chat.delegation.${status}Count`, { count }));
+  return (
+    <>
+      <button
+        type="button"
+        className="row"
+        aria-label={toggleLabel}
+        aria-expanded={open}
+        onClick={() => onOpenChange(!open)}
+      >
+        <Icon name="fork" />
+        <span>{title}</span>
+        <span className="fill cut soft" role="status">
+          {counts.join(' · ')}
+        </span>
+        <Icon name="next" className="turn" />
+      </button>
+      {open && <Tasks {...list} />}
+    </>
+  );
+}
+
+function Tasks({ tasks, onOpenResult }: Pick<TaskListProps, 'tasks' | 'onOpenResult'>) {
+  const { t, locale } = useI18n();
+  const [expanded, setExpanded] = useState<string>();
+  const now = useNow(tasks.some((task) => task.status === 'running' && task.startedAtMs !== undefined));
+
+  function timeOf({ status, startedAtMs, durationSeconds }: DelegationTask): string | undefined {
+    if (status !== 'running') return durationSeconds === undefined ? undefined : `${tenths(durationSeconds, locale)}s`;
+    if (startedAtMs === undefined) return undefined;
+    return t('chat.delegation.elapsedUnit', { count: Math.max(0, Math.floor((now - startedAtMs) / 1000)) });
+  }
+
+  return (
+    <ol>
+      {tasks.map((task) => {
+        const { id, status, activityHistory: history = [], resultMessageId } = task;
+        const label = task.restored
+          ? t('chat.delegation.restoredTask')
+          : task.label || t('chat.delegation.unnamedTask');
+        const detail = status === 'running' ? task.activity : task.resultSummary;
+        const isOver = status !== 'running' && status !== 'dispatched';
+        const name = (
+          <bdi className="cut" data-tip={label}>
+            {label}
+          </bdi>
+        );
+        return (
+          <li key={id} data-status={status}>
+            <StatusMark status={status} />
+            {history.length > 1 ? (
+              <button
+                type="button"
+                className="task-name"
+                aria-expanded={expanded === id}
+                onClick={() => setExpanded(expanded === id ? undefined : id)}
+              >
+                {name}
+                <Icon name="next" size={14} className="turn" />
+              </button>
+            ) : (
+              <span className="task-name">{name}</span>
+            )}
+            <span className="soft num">
+              {[t(`chat.delegation.${status}`), timeOf(task)].filter(Boolean).join(' · ')}
+            </span>
+            {expanded === id && <p className="faint">{history.slice(0, -1).join('\n')}</p>}
+            {detail && <p className="soft">{detail}</p>}
+            {isOver && !task.liveEvent && resultMessageId && onOpenResult && (
+              <Button kind="quiet" size="small" onClick={() => onOpenResult(resultMessageId)}>
+                {t('chat.delegation.viewResult')}
+              </Button>
+            )}
+          </li>
+        );
+      })}
+    </ol>
+  );
+}
+
+const tenths = (value: number, locale: string): string =>
+  value.toLocaleString(locale, { minimumFractionDigits: 1, maximumFractionDigits: 1 });
+
+function StatusMark({ status }: Pick<DelegationTask, 'status'>) {
+  if (status === 'running') return <Spinner />;
+  if (status === 'completed') return <Icon name="check" size={16} />;
+  return status === 'failed' || status === 'partial' ? <Icon name="alert" size={16} /> : <span className="dot" />;
+}
+
+/** The time, new every second while it is needed. */
+function useNow(ticking: boolean): number {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    if (!ticking) return;
+    const timer = setInterval(() => setNow(Date.now()), 1000);
+    return () => clearInterval(timer);
+  }, [ticking]);
+  return now;
+}

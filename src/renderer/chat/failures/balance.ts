@@ -1,0 +1,78 @@
+import { isRecord } from '../../../shared/record.ts';
+import { refusalOf } from '../../refusal.ts';
+import { createStore } from '../../store.ts';
+import { readManagedRelayFlag } from '../readiness/index.ts';
+import { all, onWindowEvent } from '../subscriptions.ts';
+
+export const BALANCE_REFRESH_EVENT = 'balance:refresh';
+const LOW_BALANCE_YUAN = 2;
+
+export interface Balance {
+  /** This user's chats are billed through the managed relay. */
+  eligible: boolean;
+  dismissed: boolean;
+  yuan: number | 'unread' | 'unavailable';
+  lowYuan: number;
+}
+
+const UNKNOWN: Balance = { eligible: false, dismissed: false, yuan: 'unread', lowYuan: LOW_BALANCE_YUAN };
+
+/** A balance that can't be read is never reported as used up. */
+export function balanceState({ yuan, lowYuan }: Balance) {
+  if (typeof yuan !== 'number') return yuan === 'unread' ? 'loading' : 'unavailable';
+  return yuan <= 0 ? 'empty' : yuan < lowYuan ? 'low' : 'ok';
+}
+
+function readBalance(reply: unknown): Partial<Balance> {
+  if (!isRecord(reply) || reply.ok !== true) return { yuan: 'unavailable' };
+  const figure = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : undefined);
+  const low = figure(reply.lowBalanceYuan) ?? 0;
+  return { yuan: figure(reply.balanceYuan) ?? 'unavailable', lowYuan: low > 0 ? low : LOW_BALANCE_YUAN };
+}
+
+/** Follows the signed-in user's balance. A late answer, perhaps for the account before, is dropped. */
+export function createBalanceWatch() {
+  const { get, set, subscribe } = createStore(UNKNOWN);
+  const change = (changes: Partial<Balance>) => set({ ...get(), ...changes });
+  let generation = 0;
+
+  async function isStillEligible(): Promise<boolean> {
+    const own = generation;
+    const eligible = await readManagedRelayFlag();
+    if (own === generation) change({ eligible });
+    return own === generation && eligible;
+  }
+
+  async function refresh(): Promise<void> {
+    const own = ++generation;
+    if (!(await isStillEligible())) return;
+    const read = await window.ostrelAPI.billingBalance().then(readBalance, (failure) =>
+      // Where nobody keeps balances there is nothing to warn of.
+      refusalOf(failure) === 'not-available' ? {} : readBalance(undefined),
+    );
+    if (own === generation) change(read);
+  }
+
+  function startOver(): void {
+    set(UNKNOWN);
+    void refresh();
+  }
+
+  return {
+    get,
+    subscribe,
+    refresh,
+    isStillEligible,
+    dismiss: () => change({ dismissed: true }),
+    start(): () => void {
+      void refresh();
+      return all(
+        onWindowEvent('focus', refresh),
+        onWindowEvent(BALANCE_REFRESH_EVENT, refresh),
+        onWindowEvent('auth:changed', startOver),
+        window.ostrelAPI.onRootContextInvalidated(startOver),
+        () => generation++,
+      );
+    },
+  };
+}

@@ -1,0 +1,95 @@
+import { type KeyboardEvent, memo, useId, useState } from 'react';
+import { useI18n } from '../../i18n/index.ts';
+import { Button, TextArea } from '../../ui/index.ts';
+import type { ClarifyMessage } from '../rows/index.ts';
+import { useOneAtATime } from '../use-one-at-a-time.ts';
+import './questions.css';
+
+/** Tells the engine to go on and decide by itself. */
+const SKIP_ANSWER = '';
+
+export interface ClarifyCardProps {
+  msg: ClarifyMessage;
+  /** False when the answer didn't get through. Whoever takes it closes the question's row. */
+  onAnswer(requestId: string, answer: string): Promise<boolean>;
+}
+
+/** A question of the agent's, and once it is over, its answer. */
+export const ClarifyCard = memo(function ClarifyCard({ msg, onAnswer }: ClarifyCardProps) {
+  const { t } = useI18n();
+  if (!msg.resolved) return <OpenQuestion msg={msg} onAnswer={onAnswer} />;
+  const nobodys = t(msg.unanswered ? 'turns.unanswered' : 'chat.clarify.skipped');
+  return (
+    <section className="card ask question">
+      {msg.question && <h3 dir="auto">{msg.question}</h3>}
+      <p className="soft" dir="auto">
+        {msg.answer?.trim() ? msg.answer : nobodys}
+      </p>
+    </section>
+  );
+});
+
+function OpenQuestion({ msg: { requestId, question, choices }, onAnswer }: ClarifyCardProps) {
+  const { t } = useI18n();
+  const titleId = useId();
+  const [typed, setTyped] = useState('');
+  const [failed, setFailed] = useState(false);
+  const [busy, run] = useOneAtATime();
+
+  function submit(answer: string) {
+    run(async () => {
+      setFailed(false);
+      setFailed(!(await onAnswer(requestId, answer)));
+    });
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    submit(typed);
+  }
+
+  return (
+    <section className="card ask question" aria-labelledby={titleId}>
+      <span className="note" role="status">
+        <span className="dot" />
+        {t('chat.clarify.awaitingAnswer')}
+      </span>
+      <h3 id={titleId} dir="auto">
+        {question || t('chat.clarify.defaultQuestion')}
+      </h3>
+      {choices.length === 0 && (
+        <TextArea
+          rows={3}
+          dir="auto"
+          value={typed}
+          readOnly={busy}
+          aria-labelledby={titleId}
+          placeholder={t('chat.clarify.placeholder')}
+          onChange={(event) => setTyped(event.target.value)}
+          onKeyDown={onKeyDown}
+        />
+      )}
+      <div>
+        {[...new Set(choices)].map((choice) => (
+          <Button key={choice} disabled={busy} onClick={() => submit(choice)}>
+            {choice}
+          </Button>
+        ))}
+        {choices.length === 0 && (
+          <Button kind="primary" disabled={busy || typed.trim() === ''} onClick={() => submit(typed)}>
+            {t('chat.clarify.send')}
+          </Button>
+        )}
+        <Button kind="quiet" disabled={busy} onClick={() => submit(SKIP_ANSWER)}>
+          {t('chat.clarify.skip')}
+        </Button>
+      </div>
+      {failed && (
+        <p className="error" role="alert">
+          {t('chat.clarify.error')}
+        </p>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,229 @@
+import type { LegacyHistoryEntry, LegacyUsage } from '../../../../shared/chat/legacy-road.ts';
+import type { ChatToolEvent } from '../../../../shared/chat/tool-event.ts';
+import type { SessionModelOverride } from '../../../../shared/models/session-route.ts';
+import { createStore, withChanges } from '../../../store.ts';
+import { formatErrorMessage, markActiveTurnFailed, noteTurnFailure } from '../../failures/index.ts';
+import {
+  type ChatAttachment,
+  type ChatTurn,
+  dbItemsToChatMessages,
+  endOfTurnRows,
+  markActiveTurnInterrupted,
+  QUESTION_TOOL,
+  reconcileAfterDbRefresh,
+} from '../../rows/index.ts';
+import { all } from '../../subscriptions.ts';
+import { readNewestItems } from '../history.ts';
+import type { ChatUsage } from '../payloads/usage.ts';
+import { addTurnUsage } from '../payloads/usage.ts';
+import { applyDashboardStreamEvent, endStreaming } from '../reducer/apply.ts';
+import { type QuestionEnd, resolveClarifyRequest } from '../reducer/clarify.ts';
+import { appendToolEvent } from '../reducer/tool-rows.ts';
+import { errorMessage } from '../session/errors.ts';
+import { dashboardSeedMessagesFromTranscript } from '../session/seed.ts';
+import { unsentText } from '../submit/failure.ts';
+import type { Rows, Transcript } from '../transcript.ts';
+import type { Stop } from '../types.ts';
+
+/** The main process refuses with these before anything leaves. */
+const REFUSALS = /\b(?:switch-busy|login-required|root-locked)\b/;
+
+export interface LegacyRoadDeps {
+  runId: string;
+  transcript: Transcript;
+  /** How the chat stands now. */
+  chat(): {
+    profile: string;
+    sessionId: string | null;
+    contextFolder: string | null;
+    modelOverride: SessionModelOverride | null;
+    managedRelay: boolean;
+  };
+  setSessionId(id: string): void;
+  setToolProgress(text: string | null): void;
+  setUsage(change: (usage: ChatUsage | null) => ChatUsage): void;
+  giveBack(text: string, attachments: readonly ChatAttachment[]): void;
+}
+
+export interface LegacyView {
+  /** The turn that the main process carries for this tab. */
+  turn: ChatTurn | null;
+  /** Request id of its question that waits for the user. */
+  question: string | null;
+  /** A turn has gone this way, so the tab knows whether one runs. */
+  activityKnown: boolean;
+}
+
+export type LegacyRoad = ReturnType<typeof createLegacyRoad>;
+
+/** The page's end of the road on which the main process carries a turn: for engines whose dashboard can't. */
+export function createLegacyRoad(deps: LegacyRoadDeps) {
+  const { runId, transcript } = deps;
+  const view = createStore<LegacyView>({ turn: null, question: null, activityKnown: false });
+  const show = (changes: Partial<LegacyView>) => view.update((before) => withChanges(before, changes));
+
+  /** Changes the rows of the turn that is being carried; what stands beside it stays below. */
+  function write(change: (rows: Rows, turn: ChatTurn) => Rows): void {
+    const { turn } = view.get();
+    if (!turn) return;
+    transcript.stream((rows) => {
+      const end = endOfTurnRows(rows, turn);
+      return [...change(rows.slice(0, end), turn), ...rows.slice(end)];
+    });
+  }
+
+  const stream = (type: string, payload: object) =>
+    write(
+      (messages, activeTurn) =>
+        applyDashboardStreamEvent({ messages, reasoningSegmentClosed: false }, { type, payload }, { activeTurn })
+          .messages,
+    );
+
+  function takeTool(event: ChatToolEvent): void {
+    if (event.name !== QUESTION_TOOL) write((rows, turn) => appendToolEvent(rows, event, Date.now(), turn.turnId));
+    else if (event.status !== 'running') closeQuestion({});
+    if (event.status !== 'running') deps.setToolProgress(null);
+  }
+
+  function takeUsage(usage: LegacyUsage): void {
+    const { cost, cacheReadTokens, cacheWriteTokens } = usage;
+    deps.setUsage((before) => ({
+      ...addTurnUsage(before, { ...usage, contextTokens: usage.promptTokens || undefined }, transcript.rows(), false),
+      ...(cost !== undefined && { cost: (before?.cost ?? 0) + cost }),
+      ...(cacheReadTokens !== undefined && { cacheReadTokens, cacheWriteTokens }),
+    }));
+  }
+
+  function closeQuestion(end: QuestionEnd, requestId = view.get().question): void {
+    if (requestId === null) return;
+    transcript.update((rows) => resolveClarifyRequest(rows, requestId, end));
+    if (requestId === view.get().question) show({ question: null });
+  }
+
+  function leave(): void {
+    closeQuestion({ unanswered: true });
+    show({ turn: null });
+  }
+
+  /** The stream tells less than the store: whole results, and the ids of calls. */
+  async function complete(turn: ChatTurn, sessionId: string): Promise<void> {
+    if (sessionId) deps.setSessionId(sessionId);
+    turn.onImageInterjectionAccepted?.();
+    write(endStreaming);
+    const items = await readNewestItems(sessionId || null, deps.chat().profile);
+    if (turn !== view.get().turn) return;
+    write((rows) => reconcileAfterDbRefresh(rows, dbItemsToChatMessages(items)));
+    turn.status = 'completed';
+  }
+
+  function fail(turn: ChatTurn, text: string, attachments: readonly ChatAttachment[], failure: unknown): void {
+    const { profile, sessionId, managedRelay } = deps.chat();
+    const refused = REFUSALS.test(errorMessage(failure));
+    const error = refused ? unsentText(failure) : errorMessage(failure);
+    turn.status = 'failed';
+    noteTurnFailure(error);
+    transcript.update((rows) => markActiveTurnFailed(rows, error, turn, { managedRelay }));
+    if (refused) deps.giveBack(text, attachments);
+    if (refused || sessionId === null) return;
+    const record = { userContent: text, error: formatErrorMessage(error, { managedRelay }), sentAt: turn.sentAt };
+    // The failure is on the screen; its record is an extra.
+    window.ostrelAPI.recordSessionLocalError(sessionId, record, profile).catch(() => {});
+  }
+
+  return {
+    view,
+
+    /** Applies the events of this tab's run, until the returned function is called. */
+    listen(): () => void {
+      const api = window.ostrelAPI;
+      const own =
+        <T>(take: (value: T) => void) =>
+        (eventRunId: string, value: T) => {
+          if (eventRunId === runId && view.get().turn) take(value);
+        };
+      return all(
+        api.onChatChunk(own((text) => stream('message.delta', { text }))),
+        api.onChatReasoningChunk(own((text) => stream('reasoning.delta', { text }))),
+        api.onChatSessionStarted(own(deps.setSessionId)),
+        api.onChatToolProgress(own(deps.setToolProgress)),
+        api.onChatToolEvent(own(takeTool)),
+        api.onChatUsage(own(takeUsage)),
+        api.onClarifyRequest(
+          own(({ requestId, question, choices }) => {
+            stream('clarify.request', { request_id: requestId, question, choices });
+            show({ question: requestId });
+          }),
+        ),
+      );
+    },
+
+    /**
+     * Carries a turn to its end. That end is taken from the request's answer: "chat-done" and "chat-error" name only
+     * the run, and those of a stopped turn would end the next one.
+     */
+    async send(turn: ChatTurn, text: string, attachments: readonly ChatAttachment[]): Promise<void> {
+      const { profile, sessionId, contextFolder, modelOverride } = deps.chat();
+      const history = historyOf(transcript.rows(), turn);
+      turn.sentAt = Date.now() / 1000;
+      show({ turn, activityKnown: true });
+      try {
+        const [resumed, folder, route] = [
+          sessionId ?? undefined,
+          contextFolder ?? undefined,
+          modelOverride ?? undefined,
+        ];
+        const answer = await window.ostrelAPI.sendMessage(
+          text,
+          profile,
+          resumed,
+          history,
+          attachments,
+          folder,
+          runId,
+          route,
+          turn.turnId,
+        );
+        if (turn === view.get().turn) await complete(turn, answer.sessionId);
+      } catch (error) {
+        if (turn === view.get().turn) fail(turn, text, attachments, error);
+      }
+      if (turn === view.get().turn) leave();
+    },
+
+    /** False when the main process holds no such question. */
+    async answer(requestId: string, answer: string): Promise<boolean> {
+      if (!(await window.ostrelAPI.respondClarify(requestId, answer))) return false;
+      closeQuestion({ answer }, requestId);
+      return true;
+    },
+
+    /** The turn ends for the user, whether the main process hears of it or not. */
+    abort(): void {
+      window.ostrelAPI.abortChat(runId).catch(() => {});
+      const { turn } = view.get();
+      if (!turn) return;
+      turn.status = 'interrupted';
+      transcript.update((rows) => markActiveTurnInterrupted(rows, turn));
+      leave();
+    },
+
+    /** A stop for exactly the turn that is carried now; nothing when there is none. */
+    captureStop(): Stop | undefined {
+      const { turn } = view.get();
+      if (!turn) return undefined;
+      return async () => {
+        if (turn !== view.get().turn) return false;
+        const stopped = await window.ostrelAPI.stopChatForTabClose(runId, turn.turnId);
+        return stopped === true && [turn, null].includes(view.get().turn);
+      };
+    },
+
+    /** Nothing more of the turn concerns this tab. */
+    forget: leave,
+  };
+}
+
+function historyOf(rows: Rows, turn: ChatTurn): LegacyHistoryEntry[] {
+  const said = dashboardSeedMessagesFromTranscript(rows, turn.userId);
+  return said.map(({ role, content }) => ({ role: role === 'user' ? 'user' : 'agent', content }));
+}

@@ -1,0 +1,143 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { refuse, type ScriptedEngine, STORED_ID, scriptEngine } from '../engine.fixture.ts';
+import { openPage, stubMainProcess } from '../page.fixture.ts';
+
+let engine: ScriptedEngine;
+const main = () =>
+  Object.assign(stubMainProcess(), {
+    recordSessionBackgroundTask: vi.fn(async () => true),
+    recordSessionBackgroundExchange: vi.fn(async () => true),
+    getSessionBackgroundTaskState: vi.fn(async () => ({ owned: true, completed: false, parentDeleted: false })),
+    deleteSession: vi.fn(async () => {}),
+  });
+let api: ReturnType<typeof main>;
+
+beforeEach(() => {
+  engine = scriptEngine();
+  api = main();
+  engine.methods['prompt.background'] = () => ({ task_id: 'b1' });
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+
+afterEach(() => vi.unstubAllGlobals());
+
+async function answering() {
+  const chat = openPage();
+  await chat.send('Hi');
+  engine.say('message.start', { turn_id: 't1' });
+  engine.words('Hel');
+  return chat;
+}
+
+const rests = (chat: ReturnType<typeof openPage>) =>
+  vi.waitFor(() => expect(chat.transport.view().backgroundPending).toBe(false));
+
+test('a side answer that overtakes its receipt is stored and shown once, below the answer that streams on', async () => {
+  const chat = await answering();
+  engine.methods['prompt.background'] = () => {
+    engine.say('background.complete', { task_id: 'b1', text: 'Aside' });
+    engine.say('background.complete', { task_id: 'b1', text: 'Aside' });
+    return { task_id: 'b1' };
+  };
+  await chat.transport.runBackground('Why?');
+  await rests(chat);
+  engine.words('lo');
+  engine.say('message.complete', { turn_id: 't1', text: 'Hello' });
+  expect(chat.read()).toEqual(['user Hi', 'agent Hello', 'agent [bg b1] Aside']);
+  expect(api.recordSessionBackgroundExchange).toHaveBeenCalledOnce();
+});
+
+test('a side answer that can’t be stored is shown, and ends the waiting', async () => {
+  const chat = openPage();
+  api.recordSessionBackgroundExchange.mockRejectedValue(new Error('disk full'));
+  await chat.transport.runBackground('Why?');
+  expect(chat.transport.view().backgroundPending).toBe(true);
+  engine.say('background.complete', { task_id: 'b1', text: 'Aside' }, 'a session that was left');
+  await rests(chat);
+  expect(chat.read()).toEqual(['agent [bg b1] Aside']);
+});
+
+test('a side question whose engine dies doesn’t keep the tab at work', async () => {
+  const chat = openPage();
+  await chat.transport.runBackground('Why?');
+  engine.methods['session.resume'] = () => refuse(5000, 'out of order');
+  engine.drop();
+  await rests(chat);
+  expect(chat.read()).toEqual([expect.stringContaining('✗')]);
+});
+
+test('a task that nobody could be recorded to own is given up', async () => {
+  api.recordSessionBackgroundTask.mockResolvedValue(false);
+  const chat = openPage();
+  expect(await chat.transport.runBackground('Why?')).toHaveProperty('error');
+  engine.say('background.complete', { task_id: 'b1', text: 'Aside' });
+  await rests(chat);
+  expect([chat.read(), api.deleteSession.mock.calls]).toEqual([[], [['b1', undefined]]]);
+});
+
+test('a command follows its alias, not for ever, and is not run twice when its answer is lost', async () => {
+  const chat = openPage();
+  const sys = vi.fn();
+  engine.methods['slash.exec'] = ({ command }) => ({
+    type: 'alias',
+    target: command === 'loop' ? '/loop' : '/compress',
+  });
+  engine.methods['session.compress'] = () => ({
+    status: 'compressed',
+    removed: 4,
+    before_tokens: 90,
+    after_tokens: 20,
+  });
+  await chat.transport.execSlash('/compact the plan', sys);
+  expect([engine.sent('session.compress')[0]?.focus_topic, sys.mock.lastCall]).toEqual([
+    'the plan',
+    ['已压缩,移除 4 条消息 · 省下约 70 tokens'],
+  ]);
+  expect(await chat.transport.execSlash('/loop', sys)).toEqual({
+    kind: 'error',
+    message: '/loop: alias chain too deep',
+  });
+  engine.methods['slash.exec'] = () => engine.drop() ?? {};
+  expect(await chat.transport.execSlash('/undo', sys)).toMatchObject({ kind: 'error' });
+  expect(engine.asked('command.dispatch')).toEqual([]);
+});
+
+test.each([
+  ['the turn ends', false, ['message.complete'], true],
+  ['another turn begins', false, ['message.start'], false],
+  ['nothing is heard', false, [], false],
+  ['the engine isn’t idle for the image', true, ['message.complete'], false],
+  ['the engine is idle for the image', true, ['message.complete', 'session.info'], true],
+])('a precise stop when %s', async (_, forImage, events, stopped) => {
+  const { transport } = await answering();
+  vi.useFakeTimers();
+  try {
+    const stop = (forImage ? transport.captureImageInterrupt() : transport.captureStopForClose())?.();
+    expect(transport.captureStopForClose()).toBeUndefined();
+    for (const type of events) engine.say(type, { turn_id: type === 'message.start' ? 't2' : 't1', running: false });
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(await stop).toBe(stopped);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test('voice rows go in batches, each once, and count only when they are named back', async () => {
+  engine.methods['runtime.capabilities'] = () => ({ realtime_voice_history: 1 });
+  let lacking = 1;
+  engine.methods['session.append_voice_transcript'] = ({ messages }) => ({
+    stored_session_id: STORED_ID,
+    accepted: (messages as { platform_message_id: string }[]).map((it) => it.platform_message_id).slice(lacking),
+  });
+  const write = await openPage().transport.prepareVoiceHistory();
+  const rows = [...Array(41).keys()].map((id) => ({ id: `v${id}`, role: 'user', content: id === 5 ? ' ' : 'word' }));
+  await expect(write(rows)).rejects.toThrow('voice-history-not-confirmed');
+  lacking = 0;
+  await Promise.all([write(rows), write(rows)]);
+  const batches = engine.sent('session.append_voice_transcript');
+  expect(batches.map((it) => `${(it.messages as []).length} ${it.desktop_submit_proof}`)).toEqual([
+    '32 proof',
+    '32 proof',
+    '8 undefined',
+  ]);
+});
