@@ -29,7 +29,13 @@ function openPage() {
   const legacy = createLegacyRoad({
     runId: 'r',
     transcript,
-    chat: () => ({ profile: 'default', sessionId: null, contextFolder: null, modelOverride: null, managedRelay: false }),
+    chat: () => ({
+      profile: 'default',
+      sessionId: null,
+      contextFolder: null,
+      modelOverride: null,
+      managedRelay: false,
+    }),
     ...store,
     giveBack: vi.fn(),
   });
@@ -146,7 +152,10 @@ function carrier() {
     ],
   };
   const subscribe = (name: string) => (listener: never) => heard.set(name, listener);
-  vi.stubGlobal('ostrelAPI', new Proxy(calls, { get: (_, name: string) => Reflect.get(calls, name) ?? subscribe(name) }));
+  vi.stubGlobal(
+    'ostrelAPI',
+    new Proxy(calls, { get: (_, name: string) => Reflect.get(calls, name) ?? subscribe(name) }),
+  );
   return { ends, chunk: (runId: string, text: string) => heard.get('onChatChunk')?.(runId, text) };
 }
 

@@ -18,7 +18,9 @@ const thought: ChatMessage = { id: 'r', role: 'agent', kind: 'reasoning', text: 
 test('tool rows in a row are one unit of their turn; what shows nothing doesn’t part them', () => {
   const rows = [call('0'), user('q'), call('1'), agent('empty', ' '), thought, call('2'), agent('a')];
   const { units } = timelineUnits(rows, false);
-  const told = units.map((unit) => (unit.kind === 'message' ? unit.msg.id : `${'turnScope' in unit && unit.turnScope}:${unit.items.length}`));
+  const told = units.map((unit) =>
+    unit.kind === 'message' ? unit.msg.id : `${'turnScope' in unit && unit.turnScope}:${unit.items.length}`,
+  );
   expect(told).toEqual(['legacy:1', 'q', 'q:2', 'a']);
 });
 
