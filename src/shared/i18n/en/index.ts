@@ -11,6 +11,7 @@ export { gatewayEn as gateway } from './gateway.ts';
 export { installEn as install } from './install.ts';
 export { kanbanEn as kanban } from './kanban.ts';
 export { memoryEn as memory } from './memory.ts';
+export { modelChoiceEn as modelChoice } from './model-choice.ts';
 export { modelsEn as models } from './models.ts';
 export { navigationEn as navigation } from './navigation.ts';
 export { officeEn as office } from './office.ts';

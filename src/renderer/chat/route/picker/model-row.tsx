@@ -57,13 +57,7 @@ export function ModelRow({ option, source, current, describedBy, onSelect, onSet
       </button>
       {current && <Icon name="check" />}
       {onSetDefault && (
-        <IconButton
-          icon="star"
-          className="on-hover"
-          label={t('chat.setProfileDefault')}
-          disabled={isOut}
-          onClick={onSetDefault}
-        />
+        <IconButton icon="star" label={t('chat.setProfileDefault')} disabled={isOut} onClick={onSetDefault} />
       )}
     </div>
   );
