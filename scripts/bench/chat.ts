@@ -27,9 +27,12 @@ async function measureChat(): Promise<Measured[]> {
     await installEngine(user.home);
     writeFileSync(join(user.home, 'config.yaml'), `model: {provider: custom, default: fast, base_url: ${model.url}}\n`);
     fill(user.home);
-    const { page, quit } = await user.start(screen.env);
-    const measured = [await measureFirstWord(page), ...(await measureStreaming(page))];
-    await quit();
+    const { page } = await user.start(screen.env);
+    const measured = [
+      await measureFirstWord(page),
+      ...(await measureStreaming(page)),
+      ...(await measureScrolling(page)),
+    ];
     return measured;
   } finally {
     model.close();
@@ -90,6 +93,38 @@ async function measureStreaming(page: Page): Promise<Measured[]> {
   return [
     { what: `longest task ${what}`, ours: flood.longest, floor: rest.longest, aim: { atMost: 50 } },
     { what: `dropped frames ${what}`, ours: flood.dropped, floor: rest.dropped, unit: 'frames' },
+  ];
+}
+
+/** Up through the long conversation, against a page that shows the same text plainly and holds nothing else. */
+async function measureScrolling(page: Page): Promise<Measured[]> {
+  const browser = await page.context().newCDPSession(page);
+  async function scrollUp(selector: string) {
+    await page.evaluate(watch);
+    const frames = await page.locator(selector).evaluate(async (scroller, ms) => {
+      scroller.scrollTop = scroller.scrollHeight;
+      const wheel = setInterval(() => scroller.scrollBy(0, -100), 16);
+      return globalThis.watchFrames(ms).finally(() => clearInterval(wheel));
+    }, STREAM_MS);
+    await browser.send('HeapProfiler.collectGarbage');
+    const { usedSize, embedderHeapUsedSize } = await browser.send('Runtime.getHeapUsage');
+    const elements = await page.locator(`${selector} *`).count();
+    return { ...frames, elements, megabytes: (usedSize + embedderHeapUsedSize) / 2 ** 20 };
+  }
+  const ours = await scrollUp('.chat-pane > :not([inert]) .transcript');
+
+  const items = await page.evaluate(() => ostrelAPI.getSessionMessages('long'));
+  const paragraphs = items.map((item) => `<p style="white-space: pre-wrap">${'content' in item ? item.content : ''}`);
+  const body = `<main style="height: 95vh; overflow: auto">${paragraphs.join('')}</main>`;
+  await browser.send('Page.navigate', { url: `data:text/html,${encodeURIComponent(body)}` });
+  await page.locator('main > p').last().waitFor();
+  const plain = await scrollUp('main');
+  const what = `scrolling through ${ROWS} rows (plain text)`;
+  return [
+    { what: `longest task ${what}`, ours: ours.longest, floor: plain.longest, aim: { atMost: 50 } },
+    { what: `dropped frames ${what}`, ours: ours.dropped, floor: plain.dropped, unit: 'frames' },
+    { what: `elements after ${what}`, ours: ours.elements, floor: plain.elements, unit: 'elements' },
+    { what: `the page's memory after ${what}`, ours: ours.megabytes, floor: plain.megabytes, unit: 'MB' },
   ];
 }
 

@@ -33,9 +33,10 @@ async function measureHistory(): Promise<Measured[]> {
     ],
     [
       `opening ${LONG.messages} messages`,
-      () => page['get-session-messages'](LONG.id),
+      () => page['get-session-messages-slice'](LONG.id),
       () => db.prepare(messages).all(LONG.id),
     ],
+    ['all of them at once', () => page['get-session-messages'](LONG.id), () => db.prepare(messages).all(LONG.id)],
   ];
   const measured: Measured[] = [];
   for (const [what, ours, bare] of trials) {

@@ -4,7 +4,7 @@ export interface Measured {
   ours: number;
   /** What the bare minimum takes on this machine at this moment. */
   floor: number;
-  unit?: 'ms' | 'MB' | 'frames';
+  unit?: 'ms' | 'MB' | 'frames' | 'elements';
   aim?: Aim;
 }
 

@@ -3,7 +3,9 @@ import type {
   BackgroundTaskState,
   ContinuationItem,
   HistoryContentRef,
+  HistoryCursor,
   HistoryItem,
+  HistorySlice,
   LocalErrorRecord,
   SessionDeletionOwnership,
   SessionDeletionPreview,
@@ -24,6 +26,8 @@ export const historyChannels = {
   'list-sessions': call<[limit?: number, offset?: number, profile?: string], SessionSummary[]>(),
   'is-finished-history': call<[sessionId: string, profile: string], boolean>(),
   'get-session-messages': call<[sessionId: string, profile?: string], HistoryItem[]>(),
+  /** The newest turns, or those before `from`; never more than can be read without holding anybody up. */
+  'get-session-messages-slice': call<[sessionId: string, profile?: string, from?: HistoryCursor], HistorySlice>(),
   'get-session-message-content-page': call<[ref: HistoryContentRef, offset: number], HistoryContentPage>(),
   'record-session-continuation': call<[sessionId: string, items: ContinuationItem[], profile?: string], true>(),
   'record-session-local-error': call<[sessionId: string, record: LocalErrorRecord, profile?: string], true>(),

@@ -13,7 +13,12 @@ import {
   setSessionContextFolder,
   setTargetSessionContextFolder,
 } from './folders/index.ts';
-import { getSessionMessageContentPage, getSessionMessages, isFinishedLocalHistory } from './messages/index.ts';
+import {
+  getSessionMessageContentPage,
+  getSessionMessages,
+  getSessionMessagesSlice,
+  isFinishedLocalHistory,
+} from './messages/index.ts';
 import {
   getProfileSessionBackgroundTaskState,
   persistSessionBackgroundExchange,
@@ -60,6 +65,7 @@ export function createHistoryHandlers(deps: HistoryDeps): Served<typeof historyC
       'search-sessions': (query, limit, profile, scope) =>
         searchSessions(query, limit, named(profile), isSessionSearchScope(scope) ? scope : undefined),
       'get-session-messages': (id, profile) => getSessionMessages(id, named(profile)),
+      'get-session-messages-slice': (id, profile, from) => getSessionMessagesSlice(id, named(profile), from),
       'get-session-deletion-ownership': (ids, profile) => deletion.localSessionDeletionOwnership(ids, named(profile)),
       'preview-session-deletion': (ids, profile) =>
         deletion.previewLocalSessionDeletion(ids, named(profile), captureContext()),

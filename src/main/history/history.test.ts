@@ -503,3 +503,31 @@ describe('deletion', () => {
     db.close();
   });
 });
+
+test('slices from the end are together the whole conversation, with all that the application adds to it', async () => {
+  engine.session('long');
+  engine.db.exec('BEGIN');
+  const ids = Array.from({ length: 600 }, (_, n) => {
+    engine.message('long', 'user', `q${n}`);
+    return engine.message('long', 'assistant', `a${n}`);
+  });
+  for (let n = 0; n < 2000; n++) engine.message('long', 'tool', `one endless turn ${n}`);
+  engine.db.exec('COMMIT');
+  for (const afterMessageId of [0, ids[3] ?? 0, ids[500] ?? 0, 99_999]) {
+    const exchange = { taskId: `bg_${afterMessageId}`, question: 'by the way', answer: 'so', afterMessageId };
+    expect(await page['record-session-background-exchange']('long', exchange)).toBe(true);
+  }
+  for (const seconds of [1100.5, 2000.5, 9000]) {
+    vi.spyOn(Date, 'now').mockReturnValue(seconds * 1000);
+    await page['record-session-local-error']('long', { userContent: 'lost', error: `at ${seconds}` });
+  }
+
+  let slice = await page['get-session-messages-slice']('long');
+  const slices = [slice.items];
+  while (slice.earlier) {
+    slice = await page['get-session-messages-slice']('long', undefined, slice.earlier);
+    slices.unshift(slice.items);
+  }
+  expect(slices.length).toBeGreaterThan(3);
+  expect(slices.flat()).toEqual(await page['get-session-messages']('long'));
+});

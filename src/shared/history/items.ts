@@ -164,3 +164,19 @@ export type SessionDeletionError =
   | 'session-deletion-project-confirmation-required'
   | 'session-deletion-ownership-unavailable'
   | 'session-deletion-in-progress';
+
+/** Where the reading of a conversation from its end has come to. To be handed back as it is. */
+export interface HistoryCursor {
+  /** The oldest message that was read, and its time. */
+  id: number;
+  time: number;
+  /** How many characters of pictures the conversation may still bring. */
+  imageRoom: number;
+}
+
+/** Some turns of a conversation, in their order. */
+export interface HistorySlice {
+  items: HistoryItem[];
+  /** Missing when the conversation begins here. */
+  earlier?: HistoryCursor;
+}

@@ -9,9 +9,16 @@ const TABLE = 'desktop_message_attachments';
 const RECENT_MESSAGES = 20;
 
 /** The images sent with a conversation's prompts, by the id of the stored message. */
-export function loadPromptImageAttachments(db: Store, sessionId: string): Map<number, ImageAttachment[]> {
+export function loadPromptImageAttachments(
+  db: Store,
+  sessionId: string,
+  messageIds?: readonly number[],
+): Map<number, ImageAttachment[]> {
   if (!hasTable(db, TABLE)) return new Map();
-  const rows = db.prepare(`SELECT message_id, attachments_json FROM ${TABLE} WHERE session_id = ?`).all(sessionId);
+  const rows = db
+    .prepare(`SELECT message_id, attachments_json FROM ${TABLE}
+    WHERE session_id = :sessionId AND (:ids IS NULL OR message_id IN (SELECT value FROM json_each(:ids)))`)
+    .all({ sessionId, ids: messageIds ? JSON.stringify(messageIds) : null });
   return new Map(
     rows.flatMap((row) => {
       const images = parseJson(String(row.attachments_json));

@@ -7,8 +7,8 @@ const MAX_IMAGE_CHARS = 70_000_000;
  * Counts the images of a conversation. With all of its images, a long one would be too much to be handed to the page at
  * once, and couldn't be opened. Begin with its latest message.
  */
-export function createImageRoom() {
-  let left = MAX_IMAGE_CHARS;
+export function createImageRoom(size = MAX_IMAGE_CHARS) {
+  let left = size;
 
   /** True for an image that still finds a place. */
   function take(image: { dataUrl: string }): boolean {
@@ -18,6 +18,7 @@ export function createImageRoom() {
 
   return {
     isFull: () => left <= 0,
+    left: () => left,
     take,
     /** The item without the images that are too many; a mark tells of them where there is nothing else to show. */
     fit(item: HistoryItem): HistoryItem {

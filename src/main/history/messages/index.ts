@@ -1,4 +1,4 @@
 export { decodeContent } from './content.ts';
 export { getSessionMessageContentPage } from './content-pages.ts';
 export { isFinishedLocalHistory } from './finished.ts';
-export { getSessionMessages } from './read.ts';
+export { getSessionMessages, getSessionMessagesSlice } from './read.ts';

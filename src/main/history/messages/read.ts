@@ -1,4 +1,4 @@
-import type { HistoryItem } from '../../../shared/history/items.ts';
+import type { HistoryCursor, HistoryItem, HistorySlice } from '../../../shared/history/items.ts';
 import { HISTORY_CONTENT_PAGE_CHARS } from '../../../shared/history/pages.ts';
 import { tableColumns } from '../columns.ts';
 import { createImageRoom, loadPromptImageAttachments, mergeStoredPromptImageAttachments } from '../images/index.ts';
@@ -9,37 +9,59 @@ import { CONTENT_JSON_PREFIX } from './content.ts';
 import { localHistoryContentSource } from './content-source.ts';
 import { expandRowsToHistory, type ToolContentPreview } from './expand.ts';
 import type { StoredMessageRow } from './row.ts';
+import { type MessageRange, overlaysWithin, rangeCondition, sliceBefore } from './slice.ts';
 import { readStructuredToolAttachments, readToolContentPage } from './tool-content.ts';
 
 /** A conversation of the local engine as the page shows it, with what the application adds to it. */
 export async function getSessionMessages(sessionId: string, profile: string): Promise<HistoryItem[]> {
+  return (await readHistory(sessionId, profile, () => ({}))).items;
+}
+
+/** Its newest turns, or those before `from`. All slices together are what `getSessionMessages` answers. */
+export function getSessionMessagesSlice(
+  sessionId: string,
+  profile: string,
+  from?: HistoryCursor,
+): Promise<HistorySlice> {
+  return readHistory(sessionId, profile, (db) => sliceBefore(db, sessionId, from), from?.imageRoom);
+}
+
+async function readHistory(
+  sessionId: string,
+  profile: string,
+  rangeOf: (db: Store) => MessageRange,
+  imageRoom?: number,
+): Promise<HistorySlice> {
   const db = getDbConnection(true, profile);
-  if (!db) return [];
+  if (!db) return { items: [] };
   // One view of the store, and nothing of it is needed after the first wait.
-  const { items, images, overlays } = inTransaction(db, 'read', () => {
-    const rows = readMessageRows(db, sessionId);
+  const { range, items, images, overlays } = inTransaction(db, 'read', () => {
+    const range = rangeOf(db);
+    const rows = readMessageRows(db, sessionId, range);
+    const previews = readPreviews(db, sessionId, rows, imageRoom);
+    const ids = rows.map((row) => row.id);
     return {
-      items: expandRowsToHistory(
-        rows,
-        sessionId,
-        localHistoryContentSource(profile),
-        readPreviews(db, sessionId, rows),
-      ),
-      images: loadPromptImageAttachments(db, sessionId),
-      overlays: loadSessionOverlays(db, sessionId, profile),
+      range,
+      items: expandRowsToHistory(rows, sessionId, localHistoryContentSource(profile), previews),
+      images: loadPromptImageAttachments(db, sessionId, range.first || range.end ? ids : undefined),
+      overlays: overlaysWithin(db, sessionId, loadSessionOverlays(db, sessionId, profile), range, ids),
     };
   });
-  const room = createImageRoom();
+  const room = createImageRoom(imageRoom);
   const shown = await mergeStoredPromptImageAttachments(items, images, profile, room);
   const continuation = overlays.continuation.toReversed().map(room.fit).reverse();
-  return mergeSessionOverlays(shown, { ...overlays, continuation });
+  return {
+    items: mergeSessionOverlays(shown, { ...overlays, continuation }),
+    ...(range.first && { earlier: { ...range.first, imageRoom: room.left() } }),
+  };
 }
 
 type Text = string | null;
 type RowValues = [number, string, number, Text, Text, Text, Text, Text, Text, Text, Text, Text, Text];
 
 /** Long tool results come only as far as their first page goes; a long list of parts as its marker alone. */
-function readMessageRows(db: Store, sessionId: string): StoredMessageRow[] {
+function readMessageRows(db: Store, sessionId: string, range: MessageRange): StoredMessageRow[] {
+  const within = rangeCondition(range);
   const columns = tableColumns(db, 'messages');
   const optional = (name: string) => (columns.has(name) ? name : 'NULL');
   // Short ones, which are nearly all, are read here as quickly as the store could look into them.
@@ -53,10 +75,10 @@ function readMessageRows(db: Store, sessionId: string): StoredMessageRow[] {
       CASE WHEN ${isLong} THEN ${TOOL_OUTCOME_SQL} END,
       tool_call_id, tool_calls, tool_name, reasoning, reasoning_content, reasoning_details,
       ${optional('display_kind')}, ${optional('display_metadata')}
-    FROM messages WHERE session_id = ? AND role IN ('user', 'assistant', 'tool') ORDER BY timestamp, id`);
+    FROM messages WHERE session_id = ? AND role IN ('user', 'assistant', 'tool') ${within.sql} ORDER BY timestamp, id`);
   // Values are read twice as fast as named ones, which counts with thousands of rows.
   statement.setReturnArrays(true);
-  return (statement.all(sessionId) as unknown as RowValues[]).map((values) => {
+  return (statement.all(sessionId, ...within.values) as unknown as RowValues[]).map((values) => {
     const [
       id,
       role,
@@ -91,9 +113,14 @@ function readMessageRows(db: Store, sessionId: string): StoredMessageRow[] {
   });
 }
 
-function readPreviews(db: Store, sessionId: string, rows: StoredMessageRow[]): Map<number, ToolContentPreview> {
+function readPreviews(
+  db: Store,
+  sessionId: string,
+  rows: StoredMessageRow[],
+  imageRoom?: number,
+): Map<number, ToolContentPreview> {
   const structured = rows.filter((row) => row.role === 'tool' && row.content === CONTENT_JSON_PREFIX);
-  const room = createImageRoom();
+  const room = createImageRoom(imageRoom);
   return new Map(
     structured.reverse().map(({ id }) => {
       const attachments = room.isFull() ? [] : readStructuredToolAttachments(db, sessionId, id).filter(room.take);

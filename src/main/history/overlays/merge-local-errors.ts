@@ -20,10 +20,16 @@ interface Turn {
   time: number;
 }
 
+export interface Period {
+  from?: number;
+  until?: number;
+}
+
 /** The history with every failed turn visible once: as an error on the stored turn, or as a turn of its own. */
 export function mergeSessionLocalErrors(
   items: readonly HistoryItem[],
   errors: readonly SessionLocalError[],
+  period: Period = {},
 ): HistoryItem[] {
   const turns = findTurns(items);
   const dated = turns.filter((turn) => turn.time > 0);
@@ -33,6 +39,7 @@ export function mergeSessionLocalErrors(
     inserted.set(position, [...(inserted.get(position) ?? []), ...rows]);
 
   for (const [n, error] of errors.entries()) {
+    if (!isWithin(error, period)) continue;
     const taken = turnOfPrompt(error, dated);
     const turn = error.sentAt === undefined ? turnOf(error, dated) : taken;
     if (isVisible(error, turn, turns) || (error.outcomeUnknown && taken?.finished)) continue;
@@ -52,6 +59,12 @@ export function mergeSessionLocalErrors(
   }
   const before = (position: number) => inserted.get(position) ?? [];
   return [...items.flatMap((item, position) => [...before(position), item]), ...before(items.length)];
+}
+
+/** An error without a time belongs to the end. */
+function isWithin({ createdAt }: SessionLocalError, { from, until }: Period): boolean {
+  const hasBegun = (time: number) => !createdAt || time <= createdAt || time < untilOf(createdAt);
+  return (from === undefined || hasBegun(from)) && (until === undefined || !hasBegun(until));
 }
 
 function findTurns(items: readonly HistoryItem[]): Turn[] {

@@ -8,7 +8,7 @@ import {
 } from './exchanges.ts';
 import { deleteSessionLocalErrors, loadSessionLocalErrors, type SessionLocalError } from './local-errors.ts';
 import { mergeSessionBackgroundExchanges, mergeStoredSessionBackgroundExchanges } from './merge-exchanges.ts';
-import { mergeSessionLocalErrors } from './merge-local-errors.ts';
+import { mergeSessionLocalErrors, type Period } from './merge-local-errors.ts';
 import { deleteStoredBackgroundExchanges } from './sidecar.ts';
 
 /** What the application adds to a conversation's stored history. */
@@ -16,6 +16,8 @@ export interface SessionOverlays {
   continuation: HistoryItem[];
   exchanges: BackgroundExchangeOverlay[];
   errors: SessionLocalError[];
+  /** For a part of the history: the time that it covers. */
+  period?: Period;
 }
 
 export function loadSessionOverlays(db: Store, sessionId: string, profile?: string): SessionOverlays {
@@ -31,7 +33,7 @@ export function loadSessionOverlays(db: Store, sessionId: string, profile?: stri
 
 export function mergeSessionOverlays(items: readonly HistoryItem[], overlays: SessionOverlays): HistoryItem[] {
   const all = [...overlays.continuation, ...mergeSessionBackgroundExchanges(items, overlays.exchanges)];
-  return overlays.errors.length > 0 ? mergeSessionLocalErrors(all, overlays.errors) : all;
+  return overlays.errors.length > 0 ? mergeSessionLocalErrors(all, overlays.errors, overlays.period) : all;
 }
 
 /** Part of a conversation's deletion. */

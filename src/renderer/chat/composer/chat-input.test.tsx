@@ -1,5 +1,6 @@
-import { fireEvent, render, screen } from '@testing-library/react';
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
+import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
 import { DraftRuntime } from '../drafts/index.ts';
 import type { ChatAttachment } from '../rows/index.ts';
@@ -62,4 +63,75 @@ test('an unsent message comes back, unless something was typed since', () => {
   type('newer');
   handle.current?.restoreDraftIfEmpty('unsent', []);
   expect(draftBinding.read()?.text).toBe('newer');
+});
+
+const shot = () => new File(['png'], 'shot.png', { type: 'image/png' });
+
+function paste(field: Element, file: File, text?: string) {
+  const items = [{ kind: 'file', getAsFile: () => file }, ...(text ? [{ kind: 'string', type: 'text/plain' }] : [])];
+  return fireEvent.paste(field, { clipboardData: { items } });
+}
+
+test.each([
+  ['goes with the message', null, 1],
+  ['keeps the message back when it can’t be read', { path: '/gone.png', kind: 'unavailable' }, 0],
+])('a file that is still being read at Enter %s', async (_, inspected, sent) => {
+  const look = Promise.withResolvers();
+  stubApi({ inspectAttachmentFile: () => look.promise });
+  const { field, type, onSubmit } = open();
+  paste(field, shot());
+  type('see this');
+  fireEvent.keyDown(field, { key: 'Enter' });
+  fireEvent.keyDown(field, { key: 'Enter' });
+  look.resolve(inspected);
+  await waitFor(() => expect(document.querySelector('.spinner')).toBeNull());
+  expect(onSubmit.mock.calls).toMatchObject(Array(sent).fill(['see this', [{ kind: 'image', name: 'shot.png' }]]));
+  expect(field.value).toBe(sent ? '' : 'see this');
+});
+
+test('cells of a spreadsheet are text, not their picture', async () => {
+  stubApi({ inspectAttachmentFile: () => null });
+  const { field, draftBinding } = open();
+  expect(paste(field, shot(), 'a\tb')).toBe(true);
+  await waitFor(() => expect(document.querySelector('.spinner')).toBeNull());
+  expect(draftBinding.read()?.attachments).toEqual([]);
+});
+
+test('each file goes its own way, and two batches together keep to the limit', async () => {
+  const inspectAttachmentFile = ({ name }: File) =>
+    name === 'photos.png' ? { path: '/photos.png', kind: 'directory' } : null;
+  stubApi({ inspectAttachmentFile, stageAttachment: (_: string, name: string) => `/staged/${name}` });
+  const { handle, draftBinding } = open();
+  const first = handle.current?.addFiles([
+    new File([], 'photos.png', { type: 'image/png' }),
+    new File(['%PDF'], 'a.pdf', { type: 'application/pdf' }),
+    new File(['let a'], 'a.ts', { type: 'video/mp2t' }),
+    new File([new Uint8Array([0xd6, 0xd0, 0xce])], 'gbk.csv'),
+  ]);
+  const second = handle.current?.addFiles(Array.from({ length: 7 }, shot));
+  expect([await first, await second]).toEqual([[], [{ code: 'too-many', filename: 'shot.png' }]]);
+  const kinds = draftBinding.read()?.attachments.map((one) => one.kind);
+  expect(kinds).toEqual(['folder-ref', 'path-ref', 'text-file', 'path-ref', ...Array(6).fill('image')]);
+});
+
+test.each([true, false])(
+  'pictures sent into a running turn leave the draft only if it takes them: %s',
+  async (taken) => {
+    const onImageInterjection = vi.fn(async () => taken);
+    const { field, handle, draftBinding } = open({ isLoading: true, onImageInterjection });
+    handle.current?.restoreDraftIfEmpty('look', [picture]);
+    await act(async () => fireEvent.keyDown(field, { key: 'Enter' }));
+    expect([onImageInterjection.mock.calls.length, draftBinding.read()?.text]).toEqual([1, taken ? '' : 'look']);
+  },
+);
+
+test('the arrows bring back what was sent, but never over the user’s own words', () => {
+  const { field, type } = open({ sentBefore: () => ['stored'] });
+  const press = (key: string) => fireEvent.keyDown(field, { key }) || field.value;
+  type('sent');
+  press('Enter');
+  expect(['ArrowUp', 'ArrowUp', 'ArrowDown', 'ArrowDown'].map(press)).toEqual(['sent', 'stored', 'sent', '']);
+  type('mine');
+  press('ArrowUp');
+  expect(field.value).toBe('mine');
 });

@@ -1,3 +1,4 @@
+import { createStore } from '../../store.ts';
 import {
   DraftOwnership,
   type DraftPatch,
@@ -25,7 +26,8 @@ export type ConnectionScope = object;
 export class DraftRuntime {
   readonly store = new DraftOwnership();
   readonly bindings = new Map<string, DraftBinding>();
-  readonly listeners = new Map<string, Set<() => void>>();
+  /** Raised by a change of any draft; each reader finds out by identity whether it was its own. */
+  readonly #changes = createStore(0);
   readonly occupied = new Map<string, boolean>();
   generation = 0;
   nextGeneration = 0;
@@ -79,9 +81,7 @@ export class DraftRuntime {
     this.store.closeRun(runId);
     this.bindings.delete(runId);
     this.occupied.delete(runId);
-    const listeners = this.listeners.get(runId);
-    this.listeners.delete(runId);
-    for (const listener of listeners ?? []) listener();
+    this.#changes.update((count) => count + 1);
   }
 
   changed(runId: string): void {
@@ -91,7 +91,7 @@ export class DraftRuntime {
       this.occupied.set(runId, occupied);
       this.#onOccupancy(runId, occupied);
     }
-    for (const listener of [...(this.listeners.get(runId) ?? [])]) listener();
+    this.#changes.update((count) => count + 1);
   }
 
   #bindingOf(target: DraftTarget): DraftBinding {
@@ -100,7 +100,7 @@ export class DraftRuntime {
     return {
       target,
       read: () => store.read(target),
-      subscribe: (listener) => this.#subscribe(runId, listener),
+      subscribe: this.#changes.subscribe,
       update: (patch, expectedRevision) => {
         const result = store.update(target, expectedRevision, patch);
         if (result.status === 'updated') this.changed(runId);
@@ -118,12 +118,6 @@ export class DraftRuntime {
         return bound;
       },
     };
-  }
-
-  #subscribe(runId: string, listener: () => void): () => void {
-    const listeners = this.listeners.get(runId) ?? new Set();
-    this.listeners.set(runId, listeners.add(listener));
-    return () => listeners.delete(listener);
   }
 }
 

@@ -11,7 +11,7 @@ import {
 } from '../readiness/index.ts';
 import { isNamedRoute, useChatModel } from '../route/index.ts';
 import type { ChatMessage } from '../rows/index.ts';
-import type { ChatRunActivity } from '../runs/index.ts';
+import type { ChatRunActivity, StoredRows } from '../runs/index.ts';
 import type { ChatTabs } from '../tabs/index.ts';
 import {
   dashboardChatEnabledForConnection,
@@ -22,6 +22,7 @@ import {
 import { playFinishChime } from './chime.ts';
 import { useChatConnection } from './connection.ts';
 import { createPage } from './page.ts';
+import { useEarlierRows } from './use-earlier-rows.ts';
 import { useReports } from './use-reports.ts';
 import { workOf } from './work.ts';
 
@@ -34,6 +35,8 @@ export interface ChatPageProps {
   /** The rows and the stored conversation that the page starts with. */
   initialMessages?: readonly ChatMessage[];
   initialSessionId: string | null;
+  /** Reads the rows before those. */
+  earlierMessages?: StoredRows['earlier'];
   /** The tab was closed while its work went on: nothing is shown, and nobody is asked anything. */
   backgroundClosed: boolean;
   backendUpdateRunning: boolean;
@@ -48,6 +51,8 @@ export function useChatPage(props: ChatPageProps) {
   const { store, queue, transcript } = page;
   const state = useStore(store);
   const waiting = useSyncExternalStore(queue.subscribe, queue.view);
+
+  useEarlierRows(page, props.earlierMessages);
 
   const connection = useChatConnection(queue.disown);
   const model = useChatModel({

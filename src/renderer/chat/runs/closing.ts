@@ -67,3 +67,25 @@ export function nextRunAfterClose(
   const stays = (run: ChatRun) => !closing.has(run.runId);
   return runs.slice(active + 1).find(stays) ?? runs.slice(0, Math.max(active, 0)).findLast(stays);
 }
+
+export type BatchCloseMode = 'others' | 'right' | 'all' | 'ended';
+
+/** By run: the conversation of which the store said that it has ended for good. */
+export type FinishedHistory = ReadonlyMap<string, { profile: string; sessionId: string }>;
+
+/** The tabs that a close of many takes, seen from the tab `anchorId`. */
+export function batchCloseTargets(
+  runs: readonly ChatRun[],
+  anchorId: string,
+  mode: BatchCloseMode,
+  decide: (run: ChatRun) => TabCloseDecision,
+  finished?: FinishedHistory,
+): ChatRun[] {
+  const anchor = runs.findIndex((run) => run.runId === anchorId);
+  if (anchor === -1) return [];
+  return runs.filter((run, place) => {
+    const proof = finished?.get(run.runId);
+    const ended = proof?.profile === run.profile && proof.sessionId === run.sessionId;
+    return { others: place !== anchor, right: place > anchor, all: true, ended }[mode] && decide(run).batch;
+  });
+}

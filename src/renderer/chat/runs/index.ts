@@ -1,4 +1,7 @@
 export {
+  type BatchCloseMode,
+  batchCloseTargets,
+  type FinishedHistory,
   nextRunAfterClose,
   type TabCloseDecision,
   type TabCloseWork,
@@ -13,6 +16,7 @@ export {
   mintRun,
   patchRun,
   remountHistory,
+  type StoredRows,
 } from './run.ts';
 export { tabTitle } from './tab-title.ts';
 export { openSessionRunTransition, type RunTransition, selectProfileRunTransition } from './transitions.ts';

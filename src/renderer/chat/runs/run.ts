@@ -25,6 +25,12 @@ export class ChatRunActivity {
   }
 }
 
+/** The end of a stored conversation, and the way to what came before. */
+export interface StoredRows {
+  rows: readonly ChatMessage[];
+  earlier?: () => Promise<StoredRows>;
+}
+
 /** One chat tab. Records in a list are replaced, never changed, but for their shared `activity`. */
 export interface ChatRun {
   /** Never used again; the key of the tab, its page and its draft. */
@@ -47,6 +53,7 @@ export interface ChatRun {
   startedAt?: number;
   /** Rows that the page starts with. Taken away as soon as the page stands. */
   seed?: readonly ChatMessage[];
+  earlier?: StoredRows['earlier'];
   title?: string;
   firstMessageTitle?: string;
   /** Last part of the context folder's path. */
@@ -82,8 +89,8 @@ export function isScratchRun(run: ChatRun): boolean {
 }
 
 /** What a tab needs whose page was dropped: history that was just read again. */
-export function remountHistory(seed: readonly ChatMessage[]): Pick<ChatRun, 'seed' | 'closeUnknown'> {
-  return { seed, closeUnknown: true };
+export function remountHistory({ rows, earlier }: StoredRows): Pick<ChatRun, 'seed' | 'earlier' | 'closeUnknown'> {
+  return { seed: rows, earlier, closeUnknown: true };
 }
 
 /** Stored sessions that a tab is working on. */

@@ -43,6 +43,7 @@ export function ChatPane({ tabs, shown, backendUpdateRunning = false, onLocalBac
                 activity={run.activity}
                 draftBinding={tabs.draftOf(run)}
                 initialMessages={run.seed}
+                earlierMessages={run.earlier}
                 initialSessionId={run.sessionId}
                 active={active}
                 backgroundClosed={run.activity.backgroundClosed}

@@ -1,5 +1,5 @@
+export { ChatTabBar } from './bar/chat-tab-bar.tsx';
 export { ChatPane } from './chat-pane.tsx';
-export { ChatTabBar } from './chat-tab-bar.tsx';
 export { RestoreBanner } from './restore-banner.tsx';
 export { type ChatTabs, createChatTabs } from './tabs.ts';
 export type { HistoryConnection } from './types.ts';

@@ -19,6 +19,12 @@ export function createInputFocus(first: string) {
       wanted = runId;
       focus();
     },
+    /** After a tab has gone: whoever is closing several from the list of tabs stays there. */
+    wantAfterClose(runId: string): void {
+      const list = document.activeElement?.closest('.open-tabs[data-state="open"]');
+      if (list) list.querySelector('input')?.focus();
+      else this.want(runId);
+    },
     handleInputReady(runId: string, input: InputHandle | null): void {
       if (input) inputs.set(runId, input);
       else inputs.delete(runId);

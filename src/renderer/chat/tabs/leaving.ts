@@ -22,39 +22,42 @@ export function createLeaving(
     return tabCloseDecision(state.withDraftOccupancy(run), {
       restoring: failed || restoringRunId === run.runId,
       stopCurrent: run.loadingEpoch === epoch && (!run.sessionId || run.sessionOwnerEpoch === epoch),
-      work: state.stops.get(run.runId)?.(),
+      work: state.stops.get(run.runId)?.readWork(),
     });
   }
 
-  /** Closes a tab that nothing would be lost with. Others stay. */
-  async function closeTab(runId: string): Promise<void> {
-    const closed = state.find(runId);
-    if (!closed || decideClose(closed).single !== 'direct') return;
-    closed.activity.closing = true;
-
+  /** Takes tabs away without a question. One whose work goes on stays in the list, unseen, until that is over. */
+  async function closeViews(ids: readonly string[]): Promise<void> {
     const { runs, activeRunId, restoreError } = state.view();
-    const left = runs.filter((run) => run !== closed);
-    if (restoreError?.kind === 'run' && restoreError.runId === runId) state.change({ restoreError: null });
-    if (activeRunId !== runId) {
-      if (selection.selectedId() === runId) selection.beginSelectionIntent(activeRunId);
+    const closing = new Set(ids);
+    const open = runs.filter((run) => !run.activity.backgroundClosed);
+    const left = runs.flatMap((run) => (closing.has(run.runId) ? letGo(run) : run));
+    if (restoreError?.kind === 'run' && closing.has(restoreError.runId)) state.change({ restoreError: null });
+    if (!closing.has(activeRunId)) {
+      if (closing.has(selection.selectedId())) selection.beginSelectionIntent(activeRunId);
       state.change({ runs: left });
-      state.inputFocus.want(activeRunId);
+      state.inputFocus.wantAfterClose(activeRunId);
       return;
     }
 
-    const open = runs.filter((run) => !run.activity.backgroundClosed);
-    const next = nextRunAfterClose(open, runId, new Set([runId]));
-    const mustRead = next?.sessionId && !state.isMounted(next.runId);
-    if (next && !mustRead) {
-      selection.choose(next.runId, left);
-      state.inputFocus.want(next.runId);
-      deps.setActiveProfile(next.profile);
-    } else {
-      const blank = selection.openBlank(closed.profile, left);
-      state.inputFocus.want(blank.runId);
-      deps.setActiveProfile(closed.profile);
-      if (next) await replaceByNeighbour(blank, next);
-    }
+    const next = nextRunAfterClose(open, activeRunId, closing);
+    const isReady = next && (!next.sessionId || state.isMounted(next.runId));
+    const profile = state.find(activeRunId)?.profile ?? deps.activeProfile();
+    if (isReady) selection.choose(next.runId, left);
+    const shown = isReady ? next : selection.openBlank(profile, left);
+    deps.setActiveProfile(shown.profile);
+    deps.showChat();
+    state.inputFocus.wantAfterClose(shown.runId);
+    if (next && !isReady) await replaceByNeighbour(shown, next);
+  }
+
+  /** What stays of a closed tab. */
+  function letGo(run: ChatRun): ChatRun[] {
+    const goesOn = decideClose(run).stop;
+    run.activity.backgroundClosed = goesOn;
+    run.activity.closing = !goesOn;
+    if (goesOn) state.drafts.closeRun(run.runId);
+    return goesOn ? [{ ...run, draftOccupied: false }] : [];
   }
 
   /** A blank tab stands in while the neighbour's history is read. */
@@ -87,5 +90,5 @@ export function createLeaving(
     });
   }
 
-  return { decideClose, closeTab, handleSessionDeleted, isDeletingBusySession };
+  return { decideClose, closeViews, handleSessionDeleted, isDeletingBusySession };
 }

@@ -3,7 +3,7 @@ import type { TabCloseWork } from '../runs/index.ts';
 import type { ChatScrollPosition } from '../transcript/index.ts';
 import { projectOf } from './selection.ts';
 import type { TabsState } from './state.ts';
-import type { ChatTabsDeps } from './types.ts';
+import type { ChatTabsDeps, StopWork } from './types.ts';
 
 /** What the chat pages tell about themselves. Words of a page whose run is gone change nothing. */
 export function createReports(
@@ -65,11 +65,16 @@ export function createReports(
     state.patch(runId, { voiceHistoryHeld: held, voiceCloseState: closeState, voiceCloseRevision });
   }
 
-  function registerRunStop(runId: string, readWork: () => TabCloseWork): () => void {
-    state.stops.set(runId, readWork);
+  function registerRunStop(
+    runId: string,
+    readWork: () => TabCloseWork,
+    captureStop?: () => StopWork | undefined,
+  ): () => void {
+    const registration = { readWork, captureStop };
+    state.stops.set(runId, registration);
     return () => {
       // A page that registered again keeps its newer reader.
-      if (state.stops.get(runId) === readWork) state.stops.delete(runId);
+      if (state.stops.get(runId) === registration) state.stops.delete(runId);
     };
   }
 

@@ -1,4 +1,4 @@
-import { type ChatMessage, dbItemsToChatMessages, isBubbleMessage } from '../rows/index.ts';
+import { type ChatMessage, isBubbleMessage } from '../rows/index.ts';
 import {
   type ChatRun,
   isScratchRun,
@@ -6,9 +6,11 @@ import {
   openSessionRunTransition,
   patchRun,
   remountHistory,
+  type StoredRows,
   selectProfileRunTransition,
 } from '../runs/index.ts';
 import type { TabsState } from './state.ts';
+import { readStoredRows } from './stored-rows.ts';
 import type { ChatTabsDeps, RestoreRequest, SessionMetadata } from './types.ts';
 
 /**
@@ -116,6 +118,7 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     const live = state.view().runs.find((run) => isSessionOf(run, sessionId, profile, connection.epoch));
     if (live) {
       live.activity.backgroundClosed = false;
+      state.change({ runs: [...state.view().runs] });
       return handleActivateRun(live.runId);
     }
     if (resuming.has(sessionId)) return;
@@ -130,12 +133,12 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
       const overtaken = !isCurrentSelectionIntent(generation, intentId) || connection !== deps.historyConnection();
       if (!seed || overtaken) return;
       const opened: ChatRun = {
-        ...mintRun(profile, seed),
+        ...mintRun(profile),
+        ...remountHistory(seed),
         sessionId,
         sessionOwnerEpoch: connection.epoch,
         title: metadata?.title ?? undefined,
-        closeUnknown: true,
-        startedAt: metadata?.startedAt || firstTime(seed),
+        startedAt: metadata?.startedAt || firstTime(seed.rows),
         project: projectOf(metadata?.contextFolder),
       };
       const { runs, activeRunId } = state.view();
@@ -154,7 +157,7 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     request: RestoreRequest,
     generation: number,
     intentId: string,
-  ): Promise<ChatMessage[] | undefined> {
+  ): Promise<StoredRows | undefined> {
     const connection = deps.historyConnection();
     const source = request.kind === 'run' ? state.find(request.runId) : request;
     if (!source?.sessionId || !source.profile) return undefined;
@@ -175,12 +178,14 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
       state.change({ restoringRunId: request.runId });
     }
     try {
-      const items = await deps.readHistory(sessionId, profile);
+      // Whoever left the tab in the middle comes back to the same place, which may lie anywhere.
+      const wasAway = request.kind === 'run' && state.scrollPositions.get(request.runId)?.atBottom === false;
+      const stored = await readStoredRows(deps, sessionId, profile, wasAway ? Infinity : 1);
       if (!isCurrent()) return undefined;
       // A conversation always holds something: an empty answer means that its store could not be read.
-      if (items.length === 0) return void fail();
+      if (stored.rows.length === 0) return void fail();
       console.info('[chat-tabs] restore-succeeded');
-      return dbItemsToChatMessages(items, { restored: true });
+      return stored;
     } catch {
       // The banner tells the user and offers another try; the main process has logged the cause.
       if (isCurrent()) fail();

@@ -1,3 +1,4 @@
+import { createStore } from '../../store.ts';
 import { type DraftBinding, DraftRuntime, hasContent } from '../drafts/index.ts';
 import {
   type ChatRun,
@@ -9,7 +10,7 @@ import {
 } from '../runs/index.ts';
 import type { ChatScrollPosition } from '../transcript/index.ts';
 import { createInputFocus } from './input-focus.ts';
-import type { RestoreRequest } from './types.ts';
+import type { CloseReview, RestoreRequest, StopWork } from './types.ts';
 
 /** What the window shows of the tabs; a new record after every change. */
 export interface TabsView {
@@ -22,6 +23,10 @@ export interface TabsView {
   readonly restoreError: RestoreRequest | null;
   readonly restoringRunId: string | null;
   readonly resumingSessionId: string | null;
+  /** The close that the user is being asked about. */
+  readonly closeReview: CloseReview | null;
+  /** Its work is being stopped. */
+  readonly stopping: boolean;
 }
 
 export type TabsState = ReturnType<typeof createTabsState>;
@@ -30,48 +35,45 @@ export type TabsState = ReturnType<typeof createTabsState>;
 export function createTabsState(profile: string) {
   const first = mintRun(profile);
   let recentRunIds: readonly string[] = [first.runId];
-  let view: TabsView = {
+  const store = createStore<TabsView>({
     runs: [first],
     activeRunId: first.runId,
     mounted: [first],
     restoreError: null,
     restoringRunId: null,
     resumingSessionId: null,
-  };
-  const listeners = new Set<() => void>();
+    closeReview: null,
+    stopping: false,
+  });
   /** How each page tells of the work that closing its tab would touch. */
-  const stops = new Map<string, () => TabCloseWork>();
+  const stops = new Map<string, { readWork(): TabCloseWork; captureStop?(): StopWork | undefined }>();
   const inputFocus = createInputFocus(first.runId);
   const scrollPositions = new Map<string, ChatScrollPosition>();
   const drafts = new DraftRuntime((runId, draftOccupied) => patch(runId, { draftOccupied }));
 
-  function change(next: Partial<TabsView>): void {
-    const before = view;
-    view = { ...view, ...next };
-    if (view.runs !== before.runs || view.activeRunId !== before.activeRunId) reconcile(before.runs);
-    for (const listener of listeners) listener();
-  }
-
-  function reconcile(before: readonly ChatRun[]) {
-    const { runs, activeRunId } = view;
-    const left = new Set(runs.map((run) => run.runId));
-    for (const { runId } of before) {
-      if (left.has(runId)) continue;
+  function change(changes: Partial<TabsView>): void {
+    const before = store.get();
+    const next = { ...before, ...changes };
+    const { runs, activeRunId } = next;
+    if (runs !== before.runs || activeRunId !== before.activeRunId) {
+      recentRunIds = reconcileRecentRunIds(recentRunIds, runs, activeRunId);
+      next.mounted = mountedChatRuns(runs, activeRunId, recentRunIds, new Set(before.mounted.map((run) => run.runId)));
+    }
+    store.set(next);
+    for (const { runId } of before.runs) {
+      if (find(runId)) continue;
       drafts.closeRun(runId);
       scrollPositions.delete(runId);
     }
-    recentRunIds = reconcileRecentRunIds(recentRunIds, runs, activeRunId);
-    const mountedBefore = new Set(view.mounted.map((run) => run.runId));
-    view = { ...view, mounted: mountedChatRuns(runs, activeRunId, recentRunIds, mountedBefore) };
   }
 
   function patch(runId: string, fields: Partial<ChatRun>): void {
     const run = find(runId);
     const changed = Object.entries(fields).some(([name, value]) => run && Reflect.get(run, name) !== value);
-    if (changed) change({ runs: patchRun(view.runs, runId, fields) });
+    if (changed) change({ runs: patchRun(store.get().runs, runId, fields) });
   }
 
-  const find = (runId: string) => view.runs.find((run) => run.runId === runId);
+  const find = (runId: string) => store.get().runs.find((run) => run.runId === runId);
   const draftOf = (run: ChatRun): DraftBinding => drafts.bindRun(run.runId, run.profile);
 
   /** The run with `draftOccupied` as the draft stands now: decisions on blank tabs and closing need it fresh. */
@@ -85,16 +87,13 @@ export function createTabsState(profile: string) {
     stops,
     inputFocus,
     scrollPositions,
-    view: (): TabsView => view,
-    subscribe(listener: () => void): () => void {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
+    view: store.get,
+    subscribe: store.subscribe,
     change,
     patch,
     find,
     draftOf,
     withDraftOccupancy,
-    isMounted: (runId: string) => view.mounted.some((run) => run.runId === runId),
+    isMounted: (runId: string) => store.get().mounted.some((run) => run.runId === runId),
   };
 }

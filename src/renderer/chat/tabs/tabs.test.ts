@@ -1,6 +1,10 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { HistoryItem } from '../../../shared/history/items.ts';
+import { stubApi } from '../../api.fixture.ts';
+import type { ChatRun } from '../runs/index.ts';
+import { tabLimit, visiblePlaces } from './bar/fit.ts';
 import { createChatTabs } from './tabs.ts';
+import type { CloseReview } from './types.ts';
 
 const stored = (text: string): HistoryItem[] => [
   { kind: 'user', id: 1, content: text, timestamp: 100 },
@@ -31,7 +35,7 @@ function createWindow() {
           return settled();
         },
       });
-      return promise;
+      return promise.then((items) => ({ items }));
     },
   });
   const open = async (sessionId: string, title = sessionId) => {
@@ -160,17 +164,69 @@ describe('closing', () => {
     expect(before?.activity.claim()).toBe(false);
   });
 
-  test('is refused while work or a draft would be lost', async () => {
-    const { tabs, active } = createWindow();
-    const runId = active()?.runId ?? '';
-    tabs.handleRunLoading(runId, true);
+  async function runningTab(stop: () => Promise<boolean> = async () => true) {
+    const window = createWindow();
+    await window.open('s1', 'One');
+    const runId = window.runOf('One');
+    window.tabs.handleRunLoading(runId, true, true);
+    window.tabs.registerRunStop(
+      runId,
+      () => ({ running: false, otherWork: false, queuedIds: [] }),
+      () => stop,
+    );
+    const type = (text: string) => {
+      const draft = window.tabs.draftOf(window.active() as ChatRun);
+      draft.update({ text }, draft.read()?.revision ?? 0);
+    };
+    const confirm = (andStop = false) =>
+      window.tabs.confirmClose(window.tabs.view().closeReview as CloseReview, andStop);
+    return { ...window, runId, type, confirm };
+  }
+
+  test('asks about running work, once more about what was typed meanwhile, and never a third time', async () => {
+    const { tabs, runId, type, confirm, active, titles } = await runningTab();
     await tabs.closeTab(runId);
-    tabs.handleRunLoading(runId, false);
-    const run = active();
-    if (run) tabs.draftOf(run).update({ text: 'x' }, 0);
-    await tabs.closeTab(runId);
-    expect(active()?.runId).toBe(runId);
+    expect(tabs.view().closeReview).toMatchObject({ running: 1, drafts: 0 });
+    type('wait');
+    await confirm();
+    expect([tabs.view().closeReview?.drafts, active()?.runId]).toEqual([1, runId]);
+    type('wait!');
+    await confirm();
+    expect([tabs.view().closeReview, active()?.sessionId, titles()]).toEqual([null, null, ['One', '–']]);
+    await tabs.handleResumeSession('s1');
+    expect([active()?.runId, active()?.draftOccupied]).toEqual([runId, false]);
   });
+
+  test('with a stop can’t be dismissed while it waits, and leaves nothing in the background', async () => {
+    const stopped = Promise.withResolvers<boolean>();
+    const { tabs, runId, confirm, titles } = await runningTab(() => stopped.promise);
+    await tabs.closeTab(runId);
+    const done = confirm(true);
+    tabs.cancelClose();
+    expect(tabs.view().closeReview).not.toBeNull();
+    tabs.handleRunLoading(runId, false, true);
+    stopped.resolve(true);
+    await done;
+    expect(titles()).toEqual(['–']);
+  });
+
+  test('many takes those to the right, or those whose conversation has ended', async () => {
+    stubApi({ isFinishedHistory: (id: string) => id === 'a' });
+    const { tabs, open, runOf, titles } = createWindow();
+    for (const id of ['a', 'b', 'c']) await open(id);
+    await tabs.closeBatch('right', runOf('b'));
+    expect(titles()).toEqual(['a', 'b']);
+    await tabs.closeBatch('ended', runOf('b'));
+    expect(titles()).toEqual(['b']);
+  });
+});
+
+test.each([
+  ['all fit', 0, 500, [0, 1, 2, 3]],
+  ['the active one takes the last place', 3, 450, [0, 3]],
+  ['there is room for none', 2, 60, [2]],
+])('the tabs in sight when %s', (_, active, width, places) => {
+  expect([...visiblePlaces(4, active, tabLimit([100, 100, 100, 200], active, width, 70))]).toEqual(places);
 });
 
 test('a tab closed into the background goes once its work is over, and comes back when it is opened', async () => {

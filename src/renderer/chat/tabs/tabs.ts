@@ -1,5 +1,6 @@
 import type { ConnectionScope } from '../drafts/index.ts';
 import type { ChatRun } from '../runs/index.ts';
+import { createClosing } from './closing.ts';
 import { createLeaving } from './leaving.ts';
 import { createReports } from './reports.ts';
 import { createSelection } from './selection.ts';
@@ -12,6 +13,7 @@ export type ChatTabs = ReturnType<typeof createChatTabs>;
 export function createChatTabs(deps: ChatTabsDeps) {
   const state = createTabsState('default');
   const selection = createSelection(state, deps);
+  const leaving = createLeaving(state, deps, selection);
   const { view, subscribe, drafts, draftOf, scrollPositions } = state;
   return {
     view,
@@ -29,11 +31,12 @@ export function createChatTabs(deps: ChatTabsDeps) {
     scrollPositions,
     ...selection,
     ...createReports(state, deps, selection.handleActivateRun),
-    ...createLeaving(state, deps, selection),
+    ...leaving,
+    ...createClosing(state, deps, leaving),
     /** The pages of these runs stand and have taken their first rows. */
     dropSeeds(mounted: readonly ChatRun[]): void {
       for (const { runId, seed } of mounted) {
-        if (seed && state.find(runId)?.seed === seed) state.patch(runId, { seed: undefined });
+        if (seed && state.find(runId)?.seed === seed) state.patch(runId, { seed: undefined, earlier: undefined });
       }
     },
   };

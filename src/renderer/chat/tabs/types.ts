@@ -1,5 +1,5 @@
 import type { ConnectionMode } from '../../../shared/engine/connection.ts';
-import type { HistoryItem } from '../../../shared/history/items.ts';
+import type { HistoryCursor, HistorySlice } from '../../../shared/history/items.ts';
 
 /**
  * What session ids and stored history belong to. Every change of connection, data root or sign-in replaces the record,
@@ -17,7 +17,8 @@ export interface ChatTabsDeps {
   /** Shows the chat in the window. */
   showChat(): void;
   historyConnection(): HistoryConnection;
-  readHistory(sessionId: string, profile: string): Promise<HistoryItem[]>;
+  /** The newest items, or those before `from`. */
+  readHistory(sessionId: string, profile: string, from?: HistoryCursor): Promise<HistorySlice>;
 }
 
 /** The list row that a stored conversation was chosen from. */
@@ -34,4 +35,25 @@ export type RestoreRequest =
 
 export interface InputHandle {
   focus(): void;
+}
+
+/** Ends a tab's running work; true once the engine has confirmed it. */
+export type StopWork = () => Promise<boolean>;
+
+/** Tabs that are about to be closed, and what that would cost. */
+export interface CloseReview {
+  readonly ids: readonly string[];
+  readonly batch: boolean;
+  /** Made while confirming, and so not to be asked about again. */
+  readonly revised: boolean;
+  /** Differs whenever work or content does. */
+  readonly revision: string;
+  readonly contentRevision: string;
+  /** How many tabs have work that goes on, an unsent draft, unsaved voice; and how many messages wait. */
+  readonly running: number;
+  readonly drafts: number;
+  readonly voice: number;
+  readonly queued: number;
+  /** Of a single tab: stops the very turn that was running at this review. */
+  readonly stop?: StopWork;
 }

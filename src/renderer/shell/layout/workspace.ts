@@ -60,7 +60,11 @@ export function createWorkspace() {
     setActiveProfile,
     showChat: () => goTo('chat'),
     historyConnection: () => view().connection,
-    readHistory: (sessionId, profile) => api.getSessionMessages(sessionId, profile),
+    // Only this machine's store is read in slices.
+    readHistory: async (sessionId, profile, from) =>
+      store.get().mode === 'local'
+        ? api.getSessionMessagesSlice(sessionId, profile, from)
+        : { items: await api.getSessionMessages(sessionId, profile) },
   });
 
   /** Reads the profiles again; a failure keeps the list, and only the latest answer counts. */

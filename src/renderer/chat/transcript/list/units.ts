@@ -30,6 +30,7 @@ export const holdsRow = (unit: TimelineUnit, rowId: string) =>
  * nothing but its own row; and as long as only the last turn changes, only that is read.
  */
 export function timelineUnits(rows: readonly ChatMessage[], showsReasoning: boolean, before?: Timeline): Timeline {
+  if (before?.showsReasoning === showsReasoning && hasGrownInFront(before, rows)) return withFront(before, rows);
   const isResumable =
     before?.showsReasoning === showsReasoning &&
     beginAlike(before.rows, rows, before.lastTurn.row + 1) &&
@@ -72,6 +73,19 @@ export function timelineUnits(rows: readonly ChatMessage[], showsReasoning: bool
     if (old && isSameUnit(old, unit)) units[kept + offset] = old;
   }
   return { rows, showsReasoning, units, lastTurn };
+}
+
+/** Whole turns were put in front, and nothing else has changed. */
+function hasGrownInFront({ rows: old, units: [first] }: Timeline, rows: readonly ChatMessage[]): boolean {
+  const added = rows.length - old.length;
+  return added > 0 && isFromUser(first) && old.every((row, index) => row === rows[added + index]);
+}
+
+function withFront(before: Timeline, rows: readonly ChatMessage[]): Timeline {
+  const added = rows.length - before.rows.length;
+  const front = timelineUnits(rows.slice(0, added), before.showsReasoning).units;
+  const lastTurn = { row: before.lastTurn.row + added, unit: before.lastTurn.unit + front.length };
+  return { ...before, rows, units: front.concat(before.units), lastTurn };
 }
 
 function beginAlike(one: readonly ChatMessage[], other: readonly ChatMessage[], length: number): boolean {

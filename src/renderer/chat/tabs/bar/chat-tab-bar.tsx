@@ -1,0 +1,114 @@
+import { type KeyboardEvent, useLayoutEffect, useMemo, useRef } from 'react';
+import { useI18n } from '../../../i18n/index.ts';
+import { IconButton } from '../../../ui/index.ts';
+import { formatsOf } from '../../formats.ts';
+import { CloseDialog } from '../close-dialog.tsx';
+import { panelId, tabId } from '../element-ids.ts';
+import { joined, labelRuns } from '../labels.ts';
+import type { ChatTabs } from '../tabs.ts';
+import { useChatTabs } from '../use-chat-tabs.ts';
+import { useBatchMenu } from './batch-menu.tsx';
+import { visiblePlaces } from './fit.ts';
+import { Overflow } from './overflow-list.tsx';
+import { type GetAppearance, RunAvatar } from './run-avatar.tsx';
+import { useTabLimit } from './use-tab-limit.ts';
+import '../tabs.css';
+
+/** The open conversations: choose, close, begin another. Those without room are in a list at the end. */
+export function ChatTabBar({ tabs, getAppearance }: { tabs: ChatTabs; getAppearance?: GetAppearance }) {
+  const { t, locale } = useI18n();
+  const { runs, activeRunId, restoringRunId } = useChatTabs(tabs);
+  const open = useMemo(
+    () =>
+      labelRuns(
+        runs.filter((run) => !run.activity.backgroundClosed),
+        formatsOf(locale).time,
+        t,
+      ),
+    [runs, locale, t],
+  );
+  const strip = useRef<HTMLDivElement>(null);
+  const active = open.findIndex(({ run }) => run.runId === activeRunId);
+  const limit = useTabLimit(strip, open.map(({ run }) => run.runId).join(), active);
+  const visible = visiblePlaces(open.length, active, limit);
+  const hidden = open.length - visible.size;
+  const { menu, openers } = useBatchMenu(tabs, open);
+
+  // The list goes with the last tab that had no room, and would take the focus along.
+  const hadList = useRef(false);
+  useLayoutEffect(() => {
+    const isLost = hadList.current && hidden === 0 && document.activeElement === document.body;
+    if (isLost) document.getElementById(tabId(activeRunId))?.focus({ preventScroll: true });
+    hadList.current = hidden > 0;
+  });
+
+  return (
+    <div className="tabbar" ref={strip}>
+      <div className="chat-tabs" role="tablist" aria-label={t('sessions.openTabs')} onKeyDown={moveFocus}>
+        {open.map(({ run, label, time, meta, isDuplicate }, place) => {
+          const { runId } = run;
+          const selected = place === active;
+          return (
+            <div
+              key={runId}
+              className="row tab"
+              role="presentation"
+              inert={!visible.has(place)}
+              data-selected={selected || undefined}
+              {...openers(runId)}
+            >
+              <RunAvatar run={run} busy={run.loading || runId === restoringRunId} getAppearance={getAppearance} />
+              <button
+                type="button"
+                role="tab"
+                id={tabId(runId)}
+                className="hit fill cut"
+                dir="auto"
+                aria-label={joined(label, isDuplicate && time)}
+                aria-controls={selected ? panelId(runId) : undefined}
+                aria-selected={selected}
+                tabIndex={selected ? 0 : -1}
+                data-tip={joined(label, meta)}
+                onClick={() => tabs.handleActivateRun(runId)}
+              >
+                {label}
+              </button>
+              {isDuplicate && time && <time className="note faint">{time}</time>}
+              <IconButton
+                icon="close"
+                label={joined(t('sessions.closeTab'), label)}
+                hint={t('sessions.closeTab')}
+                tabIndex={selected ? 0 : -1}
+                onClick={() => tabs.closeTab(runId)}
+              />
+            </div>
+          );
+        })}
+      </div>
+      {hidden > 0 && (
+        <Overflow tabs={tabs} runs={open} hidden={hidden} activeRunId={activeRunId} getAppearance={getAppearance} />
+      )}
+      <IconButton icon="plus" className="new-tab" label={t('sessions.newConversation')} onClick={tabs.handleNewChat} />
+      {menu}
+      <CloseDialog tabs={tabs} />
+    </div>
+  );
+}
+
+/** Arrow keys walk along the tabs; Enter then chooses. */
+function moveFocus(event: KeyboardEvent<HTMLElement>) {
+  const all = [...event.currentTarget.querySelectorAll<HTMLElement>('.tab:not([inert]) > [role="tab"]')];
+  const at = all.indexOf(document.activeElement as HTMLElement);
+  const forward = document.documentElement.dir === 'rtl' ? 'ArrowLeft' : 'ArrowRight';
+  const next: Record<string, number> = {
+    Home: 0,
+    End: all.length - 1,
+    ArrowLeft: at - 1,
+    ArrowRight: at - 1,
+    [forward]: at + 1,
+  };
+  const target = at === -1 ? undefined : all.at((next[event.key] ?? Number.NaN) % all.length);
+  if (!(event.key in next) || !target) return;
+  event.preventDefault();
+  target.focus();
+}

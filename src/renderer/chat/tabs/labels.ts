@@ -1,0 +1,39 @@
+import { type ChatRun, type TabCloseDecision, tabTitle } from '../runs/index.ts';
+
+type Translate = (key: string) => string;
+
+export function runLabel(run: ChatRun | undefined, t: Translate): string {
+  return tabTitle(run?.title ?? '') || tabTitle(run?.firstMessageTitle ?? '') || t('sessions.newConversation');
+}
+
+/** A tab with the words that tell it from the others. */
+export interface LabelledRun {
+  run: ChatRun;
+  label: string;
+  /** When it began; may be empty. */
+  time: string;
+  /** Its project and its time. */
+  meta: string;
+  /** Another tab has the same label. */
+  isDuplicate: boolean;
+}
+
+export const joined = (...parts: (string | false)[]) => parts.filter(Boolean).join(' · ');
+
+export function labelRuns(runs: readonly ChatRun[], clock: Intl.DateTimeFormat, t: Translate): LabelledRun[] {
+  const labels = runs.map((run) => runLabel(run, t));
+  return runs.map((run, index) => {
+    const label = labels[index] ?? '';
+    const started = new Date((run.startedAt || Number.NaN) * 1000);
+    const time = Number.isNaN(started.getTime()) ? '' : clock.format(started);
+    const meta = joined(run.project ?? t('sessions.tabNoProject'), time);
+    return { run, label, time, meta, isDuplicate: labels.indexOf(label) !== labels.lastIndexOf(label) };
+  });
+}
+
+export function runStatus(run: ChatRun, decision: TabCloseDecision, t: Translate): string {
+  if (decision.restoring) return t('sessions.tabRestoring');
+  if (run.loading) return t('sessions.tabRunning');
+  if (decision.discardDraft) return t('sessions.tabDraft');
+  return run.closeUnknown ? t('sessions.tabStatusUnknown') : '';
+}

@@ -1,0 +1,97 @@
+import { fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { expect, test, vi } from 'vitest';
+import { stubApi } from '../../../api.fixture.ts';
+import { setLocale } from '../../../i18n/index.ts';
+import type { BubbleMessage } from '../../rows/index.ts';
+import type { RowActions } from '../actions.ts';
+import { ToolDisclosureProvider } from '../disclosure.tsx';
+import { bubbleText } from './bubble-text.ts';
+import { MessageRow } from './message-row.tsx';
+
+vi.mock('../markdown/highlight.ts', () => ({
+  highlightCode: async (code: string) => code.split('\n').map((line) => [[line, 'red']]),
+}));
+setLocale('en');
+
+const answer = (content: string, more: Partial<BubbleMessage> = {}): BubbleMessage => ({
+  id: 'a',
+  role: 'agent',
+  content,
+  ...more,
+});
+const row = (msg: BubbleMessage, requestWaits = false) => (
+  <MessageRow key={msg.id} msg={msg} isLast isLoading={false} requestWaits={requestWaits} actions={{} as RowActions} />
+);
+
+test.each([
+  ['Half.\n\nNo key\n', 'Half.'],
+  ['No key', ''],
+  ['Half. No key', 'Half. No key'],
+  ['```\nx\n\nNo key', '```\nx\n\nNo key'],
+  ['A<skill_view>{"name":"x"}</skill_view> `<a_b>{}</a_b>`', 'A `<a_b>{}</a_b>`'],
+])('%j with its error shows %j', (content, shown) =>
+  expect(bubbleText(answer(content, { error: 'No key' }))).toBe(shown),
+);
+
+test('a time in any unit is the same time, and what no date can hold is none', () => {
+  const times = [1.7e9, 1.7e12, 1.7e15, 1.7e18, 0, 1e300].map((timestamp) =>
+    render(row(answer('x', { timestamp })))
+      .container.querySelector('time')
+      ?.getAttribute('datetime'),
+  );
+  expect(times).toEqual([...Array(4).fill('2023-11-14T22:13:20.000Z'), undefined, undefined]);
+});
+
+test('a reply that asks for leave has its buttons only while no request waits', () => {
+  const asking = answer('Do you want me to proceed?');
+  const { rerender } = render(row(asking));
+  expect(screen.queryByRole('button', { name: 'Approve' })).not.toBeNull();
+  rerender(row(asking, true));
+  expect(screen.queryByRole('button', { name: 'Approve' })).toBeNull();
+});
+
+test('files stand inside of the Markdown, and other machines are asked only after a click', async () => {
+  const { asked } = stubApi({ mediaFileExists: (path: string) => path.includes('__a__') });
+  const text = [
+    '| File |\n|---|\n| /tmp/__a__.pdf |\n| **/tmp/gone_*_.pdf** |',
+    '![x](https://evil.example/a.png?secret) \\\\host\\share\\b.png [c](//host/c.pdf) https://a.org/?f=/d.png',
+  ].join('\n\n');
+  const { container } = render(row(answer(text)));
+  expect((await screen.findByRole('button', { name: '__a__.pdf' })).closest('td')).not.toBeNull();
+  expect(container.querySelector('td strong')?.textContent).toBe('/tmp/gone_*_.pdf');
+  expect(screen.getByRole('link').getAttribute('href')).toBe('https://a.org/?f=/d.png');
+  expect(container.querySelector('img')).toBeNull();
+  expect(JSON.stringify(asked.mock.calls)).not.toContain('host');
+
+  fireEvent.click(screen.getByRole('button', { name: /share/ }));
+  expect(asked).toHaveBeenLastCalledWith('mediaFileExists', ['\\\\host\\share\\b.png']);
+  fireEvent.click(screen.getByRole('button', { name: /evil/ }));
+  expect(container.querySelector('img')).not.toBeNull();
+});
+
+test('code keeps its colours while it grows', async () => {
+  const { container, rerender } = render(row(answer('```ts\nlet a;\nlet')));
+  const coloured = () => [...container.querySelectorAll('code [style]')].map((piece) => piece.textContent);
+  await waitFor(() => expect(coloured()).toEqual(['let a;', 'let']));
+  rerender(row(answer('```ts\nlet a;\nlet b;\nmore')));
+  expect([coloured(), container.querySelector('code')?.textContent]).toEqual([
+    ['let a;', 'let'],
+    'let a;\nlet b;\nmore',
+  ]);
+});
+
+test('unfolding long code unfolds no other', () => {
+  const code = `\`\`\`\n${'line\n'.repeat(50)}\`\`\``;
+  render(
+    <ToolDisclosureProvider>
+      {[row(answer(`${code}\n\n${code}`)), row(answer(code, { id: 'b' }))]}
+    </ToolDisclosureProvider>,
+  );
+  fireEvent.click(screen.getAllByRole('button', { expanded: false })[0] as Element);
+  expect(screen.getAllByRole('button', { expanded: false })).toHaveLength(2);
+});
+
+test('a paragraph of a megabyte stands as it was written', () => {
+  const text = '*word* 😀'.repeat(120_000);
+  expect(render(row(answer(text))).container.querySelector('.plain')?.textContent).toBe(text);
+});
