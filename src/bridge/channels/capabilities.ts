@@ -11,7 +11,6 @@ export const capabilitiesChannels = {
   'pairing-list-approved': later(),
   'pairing-approve': later(),
   'pairing-revoke': later(),
-  'create-profile': later(),
   'skill-catalog': later(),
   'skill-import': later(),
   'skill-pick': later(),

@@ -1,17 +1,16 @@
 import type { ReasoningLevel } from '../../shared/chat/reasoning-effort.ts';
-import type { ConfigHealthReport } from '../../shared/engine/config-health.ts';
 import type { PublicConnectionConfig } from '../../shared/engine/connection.ts';
 import type { AgentMemory } from '../../shared/engine/memory.ts';
-import type { ProfileSummary } from '../../shared/engine/profiles.ts';
+import type { Toolset } from '../../shared/engine/toolsets.ts';
 import type { AuxiliaryRoute, AuxiliaryTaskConfig } from '../../shared/models/auxiliary-tasks.ts';
-import { call, later } from '../channel.ts';
+import { call } from '../channel.ts';
 
 export const engineFilesChannels = {
   /** True when a running sign-in was told to end. */
   'oauth-login-cancel': call<[], boolean>(),
-  'get-chinese-reasoning-enabled': later(),
-  'set-chinese-reasoning-enabled': later(),
-  'prepare-local-chinese-reasoning': later(),
+  'get-chinese-reasoning-enabled': call<[], boolean>(),
+  'set-chinese-reasoning-enabled': call<[enabled: boolean], boolean>(),
+  'prepare-local-chinese-reasoning': call<[profile?: string]>(),
   'get-auxiliary-config': call<[profile?: string], AuxiliaryTaskConfig[]>(),
   'set-auxiliary-task': call<[task: string, route: Partial<AuxiliaryRoute>, profile?: string], boolean>(),
   'reset-auxiliary-config': call<[profile?: string], boolean>(),
@@ -21,10 +20,6 @@ export const engineFilesChannels = {
   'get-quorvel-home': call<[profile?: string], string>(),
   'get-api-server-key-status': call<[profile?: string], { hasKey: boolean; source: string | null }>(),
   'invalidate-secrets-cache': call(),
-  'get-config-health': call<[profile?: string], ConfigHealthReport>(),
-  'rerun-config-health': call<[profile?: string], ConfigHealthReport>(),
-  'autofix-config-issue': later(),
-  'get-config-fix-log': later(),
   /** How hard the profile lets this model think; null when it says nothing of it. */
   'get-reasoning-override': call<[of: { model: string; profile?: string }], ReasoningLevel | null>(),
   'export-session': call<
@@ -33,21 +28,21 @@ export const engineFilesChannels = {
   >(),
   'get-connection-config': call<[], PublicConnectionConfig>(),
   'get-platform-enabled': call<[profile?: string], Record<string, boolean>>(),
-  'list-profiles': call<[], ProfileSummary[]>(),
-  /** False when the engine stayed with its profile. */
-  'set-active-profile': call<[name: string], boolean>(),
-  'delete-profile': call<[name: string], { success: boolean; error?: string }>(),
   'set-profile-color': call<[name: string, color: string]>(),
   'set-profile-avatar': call<[name: string, dataUrl: string]>(),
   'remove-profile-avatar': call<[name: string]>(),
   'read-memory': call<[profile?: string], AgentMemory>(),
   'add-memory-entry': call<[content: string, profile?: string], boolean>(),
-  'update-memory-entry': call<[index: number, content: string, profile?: string], boolean>(),
-  'remove-memory-entry': call<[index: number, profile?: string], boolean>(),
-  'write-user-profile': call<[content: string, profile?: string], { success: boolean; error?: string }>(),
+  /** `read` is the text that the page had read; if it is another by now, these writes fail with `CHANGED_MEANWHILE`. */
+  'update-memory-entry': call<[index: number, content: string, profile?: string, read?: string], boolean>(),
+  'remove-memory-entry': call<[index: number, profile?: string, read?: string], boolean>(),
+  'write-user-profile': call<
+    [content: string, profile?: string, read?: string],
+    { success: boolean; error?: string }
+  >(),
   'read-soul': call<[profile?: string], string>(),
-  'write-soul': call<[text: string, profile?: string], boolean>(),
-  'reset-soul': call<[profile?: string], string>(),
-  'get-toolsets': later(),
-  'set-toolset-enabled': later(),
+  'write-soul': call<[text: string, profile?: string, read?: string], boolean>(),
+  'reset-soul': call<[profile?: string, read?: string], string>(),
+  'get-toolsets': call<[profile?: string], Toolset[]>(),
+  'set-toolset-enabled': call<[toolset: string, enabled: boolean, profile?: string], boolean>(),
 };

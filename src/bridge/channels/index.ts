@@ -4,11 +4,13 @@ import { billingChannels } from './billing.ts';
 import { boxesChannels } from './boxes.ts';
 import { capabilitiesChannels } from './capabilities.ts';
 import { chatChannels } from './chat.ts';
+import { configHealthChannels } from './config-health.ts';
 import { engineFilesChannels } from './engine-files.ts';
 import { gatewayChannels } from './gateway.ts';
 import { historyChannels } from './history.ts';
 import { installChannels } from './install.ts';
 import { modelsChannels } from './models.ts';
+import { profileChannels } from './profiles.ts';
 import { remoteChannels } from './remote.ts';
 import { voiceChannels } from './voice.ts';
 
@@ -20,11 +22,13 @@ export const requestChannels = {
   ...boxesChannels,
   ...capabilitiesChannels,
   ...chatChannels,
+  ...configHealthChannels,
   ...engineFilesChannels,
   ...gatewayChannels,
   ...historyChannels,
   ...installChannels,
   ...modelsChannels,
+  ...profileChannels,
   ...remoteChannels,
   ...voiceChannels,
 };

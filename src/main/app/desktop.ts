@@ -10,6 +10,7 @@ import {
 import { attachmentHandlers } from '../attachments/index.ts';
 import { createChatRuns } from '../chat-runs/index.ts';
 import { onManagedLoginRequiredChange, relayHandlers } from '../cloud/index.ts';
+import { createConfigHealthHandlers } from '../config-health/index.ts';
 import { createDashboardHandlers, createDashboards } from '../dashboard/index.ts';
 import { engineCommandHandlers } from '../engine-commands/index.ts';
 import {
@@ -22,12 +23,13 @@ import {
 } from '../engine-files/index.ts';
 import { createEngineRenewal } from '../engine-renewal/index.ts';
 import { enginePlace, isBackendUpdateInFlight, onBackendSelfCheck } from '../engine-state/index.ts';
-import { createGatewayHandlers, isGatewayRunning, queueGatewayStop, stopHealthPolling } from '../gateway/index.ts';
+import { createGatewayHandlers, isGatewayRunning, notifyProfileSwitched, startGateway, queueGatewayStop, stopHealthPolling } from '../gateway/index.ts';
 import { closeDbConnection, createHistoryHandlers, settleHistory } from '../history/index.ts';
 import { createInstallation } from '../install/index.ts';
 import { createMedia } from '../media/index.ts';
 import { createModelSwitchHandlers } from '../model-switch/index.ts';
 import { createLibraryHandlers, modelsHandlers } from '../models/index.ts';
+import { createProfileHandlers } from '../profiles/index.ts';
 import { remoteHandlers } from '../remote/index.ts';
 import { captureRootLease, getRootState, onRootEpochInvalidated, rootTag, sameDir } from '../roots/index.ts';
 import { createChatWork } from './chat-work.ts';
@@ -120,19 +122,25 @@ export function createDesktop(platform: Platform): Desktop {
   }
 
   /** Before a profile is deleted: its server and its store hold files in the folder. */
-  async function letGoOfProfile(profile: string): Promise<void> {
-    await Promise.all([
+  async function letGoOfProfile(profile: string): Promise<boolean> {
+    const [server, privateServer, gatewayEnded] = await Promise.all([
       dashboards.stopDashboardAndKillWorkers({ kind: 'profile', profile }),
       dashboards.stopPrivateServer(profile),
       queueGatewayStop(profile),
     ]);
     closeDbConnection();
+    return server.clean && privateServer.clean && gatewayEnded;
+  }
+
+  async function keysChanged(profile: string): Promise<void> {
+    await renewal.renewProfileWhenIdle(profile);
+    send('chat-readiness-invalidated');
   }
 
   function registerHandlers(): void {
     installRootLockIpcGuard(requests, rootUnavailable); // before the first handler: it guards those that follow
-    const chatWork = createChatWork({
-      refused: () => authBusy() || isBackendUpdateInFlight(),
+    const engineIsChanging = () => authBusy() || isBackendUpdateInFlight();
+    const chatWork = createChatWork({ refused: engineIsChanging,
       pendingSends: chatRuns.pendingSends,
     });
     onRootEpochInvalidated(() => {
@@ -153,7 +161,15 @@ export function createDesktop(platform: Platform): Desktop {
       { everywhere: attachmentHandlers },
       { everywhere: media.handlers },
       { everywhere: relayHandlers },
-      createEngineFilesHandlers({ isGatewayRunning, letGoOfProfile }),
+      createEngineFilesHandlers({ getAppLocale, engineIsChanging }),
+      createProfileHandlers({
+        rootUnavailable,
+        isGatewayRunning,
+        startGateway,
+        profileSwitched: notifyProfileSwitched,
+        letGoOfProfile,
+      }),
+      createConfigHealthHandlers({ getAppLocale, keysChanged }),
       { everywhere: engineCommandHandlers },
       modelsHandlers,
       createModelSwitchHandlers({ dashboards, renewal, send }),

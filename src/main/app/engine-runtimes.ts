@@ -1,3 +1,4 @@
+import { pinProfilesInUse } from '../profiles/index.ts';
 import type { createDashboards } from '../dashboard/index.ts';
 import {
   backendInstallExclusivityResult,
@@ -18,7 +19,11 @@ export function engineRuntimes(dashboards: ReturnType<typeof createDashboards>):
     exclusive: backendInstallExclusivityResult,
     stopDashboards: (profile) =>
       dashboards.stopDashboardAndKillWorkers(profile ? { kind: 'profile', profile } : { kind: 'all' }),
-    startAfterReplacement: dashboards.startDashboardAfterBackendReplacement,
+    startAfterReplacement: (current) => {
+ // After a first installation: at the start there was no engine to prepare them for.
+ pinProfilesInUse();
+ return dashboards.startDashboardAfterBackendReplacement(current);
+},
     gatewayProfiles,
     isGatewayRunning,
     async stopGateway(profile, desktopInventoryBudget) {

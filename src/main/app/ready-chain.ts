@@ -6,6 +6,7 @@ import type { createDashboards } from '../dashboard/index.ts';
 import { enginePaths } from '../engine-files/index.ts';
 import type { Installation } from '../install/index.ts';
 import { ensureManagedModel } from '../model-library/index.ts';
+import { migrateProfiles, pinProfilesInUse } from '../profiles/index.ts';
 import {
   captureRootLease,
   consumeInstallationOrigin,
@@ -54,6 +55,9 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   if (getArtifactCapabilities().distribution === 'offline')
     consumeInstallationOrigin(enginePaths.OSTREL_HOME, captureRootLease(parts.quitting));
 
+  await migrateProfiles();
+  if (quitting()) return;
+  pinProfilesInUse();
   restoreShippedModels();
 
   const settled = installation.settleReplacement();

@@ -1,3 +1,4 @@
+import { chmodSync, existsSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import type { engineFilesChannels } from '../../bridge/channels/engine-files.ts';
 import type { Handlers } from '../../bridge/index.ts';
@@ -9,50 +10,32 @@ const home = useTestHome();
 const settings = createConnectionSettings();
 type Channels = Handlers<typeof engineFilesChannels>;
 
-const letGo: string[] = [];
+const deps = { ...settings, getAppLocale: () => 'en', engineIsChanging: () => false };
 
 function ask<Channel extends keyof Channels>(
   channel: Channel,
   ...args: Parameters<Extract<Channels[Channel], (...args: never[]) => unknown>>
 ) {
-  const { everywhere, local } = createEngineFilesHandlers({
-    ...settings,
-    isGatewayRunning: (profile) => profile === 'work',
-    letGoOfProfile: (profile) => letGo.push(profile),
-  });
+  const { everywhere, local } = createEngineFilesHandlers(deps);
   return ({ ...everywhere, ...local }[channel] as (...args: unknown[]) => unknown)(...args);
 }
 
-test('the profiles with their models, skills and looks', async () => {
-  home.write('profiles/work/config.yaml', 'model: {provider: openai, default: m}\n');
-  home.write('profiles/work/skills/notes/SKILL.md', '');
-  home.write('profiles/work/skills/office/mail/SKILL.md', '');
-  home.write('profiles/Not a profile/config.yaml', '');
-  await ask('set-profile-color', 'work', '#3498DB');
-  // The engine can't run here, so the application writes the record itself; never for a profile that doesn't exist.
-  expect(await ask('set-active-profile', 'nobody')).toBe(false);
-  expect(await ask('set-active-profile', 'work')).toBe(true);
-  expect(home.read('active_profile')).toBe('work\n');
-  expect(await ask('list-profiles')).toEqual([
-    expect.objectContaining({ id: 'default', isDefault: true, isActive: false, model: '', skillCount: 0 }),
-    {
-      id: 'work',
-      name: 'work',
-      isDefault: false,
-      isActive: true,
-      provider: 'openai',
-      model: 'm',
-      skillCount: 2,
-      gatewayRunning: true,
-      color: '#3498DB',
-    },
-  ]);
-  expect(await ask('get-config', 'model.default')).toBe('m');
-  expect(await ask('delete-profile', 'default')).toMatchObject({ success: false });
-  expect(await ask('delete-profile', '../x')).toMatchObject({ success: false });
-  expect(letGo).toEqual([]);
-  await ask('delete-profile', 'work');
-  expect(letGo).toEqual(['work']);
+test('what the agent wrote while the user was editing stays', () => {
+  for (const file of ['memories/MEMORY.md', 'memories/USER.md', 'SOUL.md']) home.write(file, 'by the agent');
+  expect(() => ask('update-memory-entry', 0, 'mine', 'default', 'old')).toThrow('changed-meanwhile');
+  expect(() => ask('remove-memory-entry', 0, 'default', 'old')).toThrow('changed-meanwhile');
+  expect(ask('write-user-profile', 'mine', 'default', '')).toEqual({ success: false, error: 'changed-meanwhile' });
+  expect(() => ask('write-soul', 'mine', 'default', 'old')).toThrow('changed-meanwhile');
+  expect(['memories/MEMORY.md', 'memories/USER.md', 'SOUL.md'].map(home.read)).toEqual(Array(3).fill('by the agent'));
+  expect(ask('write-soul', 'mine', 'default', 'by the agent')).toBe(true);
+  chmodSync(home.path('SOUL.md'), 0o400);
+  expect(() => ask('reset-soul')).toThrow(expect.objectContaining({ code: 'file-read-only' }));
+});
+
+test('no write brings back a deleted profile', () => {
+  expect(() => ask('add-memory-entry', 'a', 'gone')).toThrow('profile-not-found');
+  expect(() => ask('set-profile-color', 'gone', '#3498DB')).toThrow('profile-not-found');
+  expect(existsSync(home.path('profiles/gone'))).toBe(false);
 });
 
 test('memory entries keep their places', async () => {
@@ -78,7 +61,7 @@ test('memory entries keep their places', async () => {
 
 test("over SSH the files here are not the engine's", () => {
   settings.setConnectionConfig({ ...settings.getConnectionConfig(), mode: 'ssh' });
-  const { everywhere, ssh } = createEngineFilesHandlers(settings);
+  const { everywhere, ssh } = createEngineFilesHandlers(deps);
   expect({ ...everywhere, ...ssh }).not.toHaveProperty('set-config');
   expect(ask('get-connection-config')).toMatchObject({ mode: 'ssh' });
 });

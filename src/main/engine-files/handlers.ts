@@ -1,11 +1,9 @@
 import type { engineFilesChannels } from '../../bridge/channels/engine-files.ts';
 import type { Handlers, Served } from '../../bridge/index.ts';
-import type { ConfigHealthReport } from '../../shared/engine/config-health.ts';
 import type { PublicConnectionConfig } from '../../shared/engine/connection.ts';
 import { resolveApiServerKeyWithSource } from './keys/api-server-key.ts';
 import { invalidateSecretsCache } from './keys/command-secrets.ts';
-import { profileHome, resolveGatewayProfile } from './paths/profile-home.ts';
-import { deleteProfile, setActiveProfile } from './profiles/active-profile.ts';
+import { assertProfileExists, profileHome, resolveGatewayProfile } from './paths/profile-home.ts';
 import {
   addMemoryEntry,
   readMemory,
@@ -13,23 +11,33 @@ import {
   updateMemoryEntry,
   writeUserProfile,
 } from './profiles/memory.ts';
-import { listProfiles } from './profiles/profile-list.ts';
 import { setProfileAvatar, setProfileColor, writeProfileMeta } from './profiles/profile-meta.ts';
 import { readSoul, resetSoul, writeSoul } from './profiles/soul.ts';
 import { getConfigValue, setConfigValue } from './settings/config-file.ts';
 import { readEnv } from './settings/env-file.ts';
 import { getPlatformEnabled } from './settings/platform-switches.ts';
+import {
+  getChineseReasoningEnabled,
+  setChineseReasoningEnabled,
+  syncChineseReasoningPrompt,
+} from './settings/reasoning-language.ts';
+import { getToolsets, setToolsetEnabled } from './settings/toolsets.ts';
 
 export interface EngineFilesDeps {
   getPublicConnectionConfig(): PublicConnectionConfig;
-  isGatewayRunning?(profile: string): boolean | Promise<boolean>;
-  /** Ends the application's own use of a profile's files, because the profile is about to be deleted. */
-  letGoOfProfile?(profile: string): unknown;
+  getAppLocale(): string;
+  /** The account or the engine's program is being changed: no file is touched that needn't be. */
+  engineIsChanging(): boolean;
 }
 
 /** Answers the page's channels for the engine's files. A call without a profile is about the active one. */
 export function createEngineFilesHandlers(deps: EngineFilesDeps): Served<typeof engineFilesChannels> {
   const named = resolveGatewayProfile;
+  /** For writes that make their file, and would make the folder of a deleted profile with it. */
+  const existing = (profile?: string) => {
+    assertProfileExists(named(profile));
+    return named(profile);
+  };
 
   const files: Handlers<typeof engineFilesChannels> = {
     'get-env': (profile) => ({ ...readEnv(named(profile)) }),
@@ -43,24 +51,24 @@ export function createEngineFilesHandlers(deps: EngineFilesDeps): Served<typeof 
       return { hasKey: found !== undefined, source: found?.source ?? null };
     },
     'get-platform-enabled': (profile) => getPlatformEnabled(named(profile)),
-    'list-profiles': () => listProfiles(deps.isGatewayRunning),
-    'set-active-profile': (name) => setActiveProfile(name),
-    'delete-profile': (name) => deleteProfile(name, deps.letGoOfProfile),
     'read-memory': (profile) => readMemory(named(profile)),
-    'add-memory-entry': (content, profile) => addMemoryEntry(content, named(profile)),
-    'update-memory-entry': (index, content, profile) => updateMemoryEntry(index, content, named(profile)),
-    'remove-memory-entry': (index, profile) => removeMemoryEntry(index, named(profile)),
-    'write-user-profile': (content, profile) => {
+    'add-memory-entry': (content, profile) => addMemoryEntry(content, existing(profile)),
+    'update-memory-entry': (index, content, profile, read) =>
+      updateMemoryEntry(index, content, existing(profile), read),
+    'remove-memory-entry': (index, profile, read) => removeMemoryEntry(index, existing(profile), read),
+    'write-user-profile': (content, profile, read) => {
       try {
-        writeUserProfile(content, named(profile));
+        writeUserProfile(content, existing(profile), read);
         return { success: true };
       } catch (error) {
         return { success: false, error: error instanceof Error ? error.message : String(error) };
       }
     },
     'read-soul': (profile) => readSoul(named(profile)),
-    'write-soul': (text, profile) => writeSoul(text, named(profile)),
-    'reset-soul': (profile) => resetSoul(named(profile)),
+    'write-soul': (text, profile, read) => writeSoul(text, existing(profile), read),
+    'reset-soul': (profile, read) => resetSoul(existing(profile), read),
+    'get-toolsets': (profile) => getToolsets(deps.getAppLocale(), named(profile)),
+    'set-toolset-enabled': (toolset, enabled, profile) => setToolsetEnabled(toolset, enabled, named(profile)),
   };
 
   return {
@@ -68,18 +76,16 @@ export function createEngineFilesHandlers(deps: EngineFilesDeps): Served<typeof 
     // An engine behind an address shows no files: profiles and their settings stay those of this machine.
     http: files,
     everywhere: {
+      'get-chinese-reasoning-enabled': getChineseReasoningEnabled,
+      'set-chinese-reasoning-enabled': setChineseReasoningEnabled,
+      'prepare-local-chinese-reasoning': (profile) => {
+        if (!deps.engineIsChanging()) syncChineseReasoningPrompt(named(profile));
+      },
       'invalidate-secrets-cache': invalidateSecretsCache,
-      // Nothing is checked yet; a profile without a report would count as a fault of its own.
-      'get-config-health': (profile) => emptyHealthReport(named(profile)),
-      'rerun-config-health': (profile) => emptyHealthReport(named(profile)),
       'get-connection-config': () => deps.getPublicConnectionConfig(),
       'set-profile-color': (name, color) => setProfileColor(name, color),
       'set-profile-avatar': (name, dataUrl) => setProfileAvatar(name, dataUrl),
       'remove-profile-avatar': (name) => writeProfileMeta(name, { avatar: undefined }),
     },
   };
-}
-
-function emptyHealthReport(profile: string): ConfigHealthReport {
-  return { ranAt: Date.now(), profile, issues: [], summary: { errors: 0, warnings: 0, infos: 0 } };
 }

@@ -6,7 +6,7 @@ export const { getConnectionConfig, getPublicConnectionConfig, setConnectionConf
   createConnectionSettings();
 
 /** Answers the page's channels for these files. */
-export const createEngineFilesHandlers = (deps: Pick<EngineFilesDeps, 'isGatewayRunning' | 'letGoOfProfile'> = {}) =>
+export const createEngineFilesHandlers = (deps: Omit<EngineFilesDeps, 'getPublicConnectionConfig'>) =>
   createHandlers({ getPublicConnectionConfig, ...deps });
 
 export { getApiServerKey, resolveApiServerKeyWithSource } from './keys/api-server-key.ts';
@@ -40,7 +40,7 @@ export {
 } from './paths/profile-home.ts';
 export { deleteProfile, setActiveProfile } from './profiles/active-profile.ts';
 export { prepareProfileForStart } from './profiles/before-start.ts';
-export { listProfiles } from './profiles/profile-list.ts';
+export { listProfileNames, listProfiles } from './profiles/profile-list.ts';
 export {
   engineEnvironment,
   getEnhancedPath,
@@ -66,6 +66,7 @@ export {
   setConfigNumber,
   setConfigValue,
 } from './settings/config-file.ts';
+export { recoverConfigYaml } from './settings/config-recovery.ts';
 export { resolveConnectionApiKeyUpdate } from './settings/connection-settings.ts';
 export {
   changeDesktopConfig,
@@ -75,6 +76,7 @@ export {
 } from './settings/desktop-config.ts';
 export { readEnv, setEnvValue, setEnvValues } from './settings/env-file.ts';
 export { type EnvValues, envStatements, parseEnv, withEnvValues } from './settings/env-text.ts';
+export { findFileFaults } from './settings/file-faults.ts';
 export {
   checkedManifest,
   emptyBinding,
@@ -86,6 +88,7 @@ export {
   profileOwnership,
   rootOwnership,
 } from './settings/managed-ownership.ts';
+export { isPlatformEnvKey } from './settings/messenger-keys.ts';
 export { getPlatformEnabled, PLATFORM_RULES, setPlatformEnabled } from './settings/platform-switches.ts';
 export {
   getChineseReasoningEnabled,
@@ -94,12 +97,13 @@ export {
   syncChineseReasoningPrompt,
 } from './settings/reasoning-language.ts';
 export { getReasoningOverrides, reasoningOverrideForModel } from './settings/reasoning-overrides.ts';
+export { getPlatformToolsets, setMessagingPlatformToolsetEnabled } from './settings/toolsets.ts';
 export { digest } from './writing/digest.ts';
 export { EngineFileError, explainFileErrorsIn, inYamlFile } from './writing/file-error.ts';
 export { parseJson, setAside } from './writing/json-file.ts';
 export { type FileImage, fileBytes, safeWriteFile } from './writing/publish.ts';
 export { settledBytes } from './writing/settled-read.ts';
-export { changeSharedFile, publishIfUnchanged } from './writing/shared-file.ts';
+export { changeSharedFile, publishIfUnchanged, sharedText } from './writing/shared-file.ts';
 export {
   type ExpectedSource,
   prepareFileRemoval,
@@ -107,5 +111,5 @@ export {
   removeIfUnchanged,
   type StagedFileChange,
 } from './writing/staged-change.ts';
-export { isMapping } from './yaml/document.ts';
+export { isMapping, valueAt } from './yaml/document.ts';
 export { editYamlNode, openYaml, type SettingPath, type YamlSession } from './yaml/session.ts';

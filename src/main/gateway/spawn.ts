@@ -2,7 +2,14 @@ import { spawn } from 'node:child_process';
 import { closeSync, openSync } from 'node:fs';
 import { join } from 'node:path';
 import { clearGatewayRelayInjection, recordGatewayRelayInjection } from '../cloud/index.ts';
-import { enginePaths, HIDDEN_SUBPROCESS_OPTIONS, ostrelCliArgs, profileHome } from '../engine-files/index.ts';
+import {
+  addCommandSecrets,
+  enginePaths,
+  HIDDEN_SUBPROCESS_OPTIONS,
+  ostrelCliArgs,
+  prepareProfileForStart,
+  profileHome,
+} from '../engine-files/index.ts';
 import { gatewayCliCommandArgs } from './command.ts';
 import { buildGatewayEnvSnapshot, type EnvironmentSnapshot } from './environment.ts';
 import { removeCurrentGatewayOwnerSidecar } from './ownership/owner.ts';
@@ -14,7 +21,9 @@ export const gatewayLogPath = (profile: string) => join(profileHome(profile), 'g
 /** Brings the profile's files up to date, and answers what its gateway is given. */
 export async function prepareGatewaySpawn(run: GatewayRun, profile: string): Promise<EnvironmentSnapshot> {
   run.spawnCounts.set(profile, (run.spawnCounts.get(profile) ?? 0) + 1);
+  await prepareProfileForStart(profile);
   const snapshot = buildGatewayEnvSnapshot(profile);
+  addCommandSecrets(snapshot.env, profile);
   notePort(profile, getProfilePort(profile));
   return snapshot;
 }

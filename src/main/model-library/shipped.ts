@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
+import { DEEPSEEK_MODEL } from '../../shared/models/managed-default.ts';
 import { normalizedModelRouteIdentity } from '../../shared/models/model-route.ts';
 import type { SavedModel } from '../../shared/models/saved-model.ts';
 import { getArtifactCapabilities } from '../roots/index.ts';
 
 /** The first one is what a new installation begins with. */
 export const DEFAULT_MODELS = [
-  { name: 'DeepSeek V4 Flash Vision', model: 'deepseek-v4-flash-vision-exp', supportsVision: true },
+  { name: 'DeepSeek V4 Flash Vision', model: DEEPSEEK_MODEL, supportsVision: true },
   { name: 'DeepSeek V4 Flash', model: 'deepseek-v4-flash', supportsVision: false },
   { name: 'DeepSeek V4 Pro', model: 'deepseek-v4-pro', supportsVision: false },
 ].map((row) => ({ ...row, provider: 'deepseek', baseUrl: '' }));

@@ -19,3 +19,22 @@ export interface ConfigHealthReport {
   issues: ConfigHealthIssue[];
   summary: { errors: number; warnings: number; infos: number };
 }
+
+export interface ConfigFixResult {
+  ok: boolean;
+  /** In the user's language. */
+  message: string;
+}
+
+/** One fix that was applied. */
+export interface ConfigFixRecord {
+  ts: number;
+  issueCode: string;
+  action: 'autofix';
+  /** A key of `.env`, or the place in `config.yaml`. */
+  from: string;
+  /** A key of `.env`, or the file's path. */
+  to: string;
+  profile: string;
+  valueMasked: string;
+}

@@ -10,3 +10,6 @@ export interface AgentMemory {
   user: { content: string; charCount: number; charLimit: number };
   stats: { totalSessions: number; totalMessages: number };
 }
+
+/** The refusal of a write to memory or persona when the file no longer holds the text that the page had read. */
+export const CHANGED_MEANWHILE = 'changed-meanwhile';

@@ -11,3 +11,36 @@ export interface ProfileSummary {
   color?: string;
   avatar?: string;
 }
+
+export type ProfileCreateResult =
+  | { success: true; id: string }
+  /** "profile-name-invalid", "profile-exists", "profile-not-found" for the source of a clone, or a sentence. */
+  | { success: false; error?: string };
+
+/** The name that requests use for a profile. */
+export const getProfileId = (profile: ProfileSummary): string => profile.id;
+
+export const PROFILE_COLORS = [
+  '#3498DB',
+  '#1ABC9C',
+  '#2ECC71',
+  '#9B59B6',
+  '#E67E22',
+  '#E74C3C',
+  '#16A085',
+  '#2980B9',
+  '#8E44AD',
+  '#27AE60',
+  '#D35400',
+  '#C0392B',
+  '#F39C12',
+  '#34495E',
+  '#E84393',
+  '#00B894',
+  '#0984E3',
+  '#6C5CE7',
+  '#FD79A8',
+  '#00CEC9',
+  '#FDCB6E',
+  '#636E72',
+];

@@ -32,9 +32,24 @@ export function profileHome(profile?: string | null): string {
   return name ? join(enginePaths.PROFILES_DIR, name) : enginePaths.OSTREL_HOME;
 }
 
-/** The default profile always exists; a named one for as long as its folder does. */
+/** The homes of profiles that are being deleted. */
+const leaving = new Set<string>();
+
+/** The default profile always exists; a named one while its folder does and nobody is deleting it. */
 export function profileExists(profile?: string | null): boolean {
-  return !normalizeProfileName(profile) || existsSync(profileHome(profile));
+  const home = profileHome(profile);
+  return !normalizeProfileName(profile) || (!leaving.has(home) && existsSync(home));
+}
+
+/** The profile counts as gone while `work` runs, so that nothing is started for it behind the back of its deletion. */
+export async function whileLeaving<T>(profile: string, work: () => Promise<T>): Promise<T> {
+  const home = profileHome(profile);
+  leaving.add(home);
+  try {
+    return await work();
+  } finally {
+    leaving.delete(home);
+  }
 }
 
 export function assertProfileExists(profile?: string | null): void {

@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { enginePaths } from '../paths/engine-paths.ts';
 import {
@@ -6,7 +5,8 @@ import {
   isValidNamedProfileName,
   isValidProfileName,
   PROFILE_NAME_ERROR,
-  profileHome,
+  profileExists,
+  whileLeaving,
 } from '../paths/profile-home.ts';
 import { runEngineCommand } from '../program/engine-command.ts';
 import { safeWriteFile } from '../writing/publish.ts';
@@ -17,7 +17,7 @@ export async function setActiveProfile(name: string): Promise<boolean> {
   await runEngineCommand(['profile', 'use', name], { timeoutMs: 10_000 });
   const isActive = () => getActiveProfileNameSync() === name;
   // Where the engine can't run the record is written here, but never for a profile that doesn't exist.
-  if (!isActive() && existsSync(profileHome(name))) {
+  if (!isActive() && profileExists(name)) {
     try {
       safeWriteFile(join(enginePaths.OSTREL_HOME, 'active_profile'), `${name}\n`);
     } catch (error) {
@@ -29,15 +29,19 @@ export async function setActiveProfile(name: string): Promise<boolean> {
 
 /**
  * Has the engine delete a profile with everything in it. `letGoOf` ends the application's own use of its files first:
- * Windows deletes none that is open, and a server that goes on would write them anew.
+ * Windows deletes none that is open, and a server that goes on would write them anew. If it answers false,
+ * nothing is deleted.
  */
 export async function deleteProfile(
   name: string,
-  letGoOf: (profile: string) => unknown = () => {},
+  letGoOf: (profile: string) => Promise<boolean>,
 ): Promise<{ success: boolean; error?: string }> {
   if (name === 'default') return { success: false, error: 'Cannot delete the default profile' };
   if (!isValidNamedProfileName(name)) return { success: false, error: PROFILE_NAME_ERROR };
-  await letGoOf(name);
-  const { ok, output, error } = await runEngineCommand(['profile', 'delete', name, '--yes'], { timeoutMs: 30_000 });
-  return ok ? { success: true } : { success: false, error: output.trim() || error };
+  if (!profileExists(name)) return { success: false, error: 'profile-not-found' };
+  return whileLeaving(name, async () => {
+    if (!(await letGoOf(name))) return { success: false, error: 'profile-still-running' };
+    const { ok, output, error } = await runEngineCommand(['profile', 'delete', name, '--yes'], { timeoutMs: 30_000 });
+    return ok ? { success: true } : { success: false, error: output.trim() || error };
+  });
 }

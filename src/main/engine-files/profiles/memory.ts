@@ -6,6 +6,7 @@ import { profileHome, profilePaths } from '../paths/profile-home.ts';
 import { getConfigValue } from '../settings/config-file.ts';
 import { fileBytes } from '../writing/publish.ts';
 import { changeSharedFile } from '../writing/shared-file.ts';
+import { assertAsItWasRead } from './as-it-was-read.ts';
 
 const ENTRY_DELIMITER = '\n§\n';
 const DEFAULT_MEMORY_CHAR_LIMIT = 2200;
@@ -54,24 +55,33 @@ export function addMemoryEntry(content: string, profile?: string | null): boolea
   return changeEntries(profile, (entries) => [...entries, { content: content.trim() }]);
 }
 
-/** False when no entry has this number any more. */
-export function updateMemoryEntry(index: number, content: string, profile?: string | null): boolean {
+/** False when no entry has this number any more. `read` is the entry's text as the caller knows it. */
+export function updateMemoryEntry(index: number, content: string, profile?: string | null, read?: string): boolean {
   if (content.trim() === '') return false;
   let isThere = false;
   changeEntries(profile, (entries) => {
+    assertAsItWasRead(entryAt(entries, index), read);
     isThere = entries.some((entry) => entry.index === index);
     return entries.map((entry) => (entry.index === index ? { content: content.trim() } : entry));
   });
   return isThere;
 }
 
-export function removeMemoryEntry(index: number, profile?: string | null): boolean {
-  return changeEntries(profile, (entries) => entries.filter((entry) => entry.index !== index));
+export function removeMemoryEntry(index: number, profile?: string | null, read?: string): boolean {
+  return changeEntries(profile, (entries) => {
+    assertAsItWasRead(entryAt(entries, index), read);
+    return entries.filter((entry) => entry.index !== index);
+  });
 }
 
-export function writeUserProfile(content: string, profile?: string | null): void {
-  changeSharedFile(userPath(profile), () => content);
+export function writeUserProfile(content: string, profile?: string | null, read?: string): void {
+  changeSharedFile(userPath(profile), (text = '') => {
+    assertAsItWasRead(text, read);
+    return content;
+  });
 }
+
+const entryAt = (entries: MemoryEntry[], index: number) => entries.find((entry) => entry.index === index)?.content;
 
 /** How much the profile has talked; both counts are 0 when its store is missing or can't be read. */
 export function getSessionStats(profile?: string | null): AgentMemory['stats'] {

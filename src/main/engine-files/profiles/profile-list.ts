@@ -8,13 +8,16 @@ import { getActiveProfileNameSync, isValidNamedProfileName, profileHome } from '
 import { readProfileMeta } from './profile-meta.ts';
 
 /** The profiles of this data root, the default one first. */
+export async function listProfileNames(): Promise<string[]> {
+  return ['default', ...(await foldersIn(enginePaths.PROFILES_DIR)).filter(isValidNamedProfileName).sort()];
+}
+
 export async function listProfiles(
   isGatewayRunning: (profile: string) => boolean | Promise<boolean> = () => false,
 ): Promise<ProfileSummary[]> {
   const active = getActiveProfileNameSync();
-  const named = (await foldersIn(enginePaths.PROFILES_DIR)).filter(isValidNamedProfileName).sort();
   return Promise.all(
-    ['default', ...named].map(async (id): Promise<ProfileSummary> => {
+    (await listProfileNames()).map(async (id): Promise<ProfileSummary> => {
       const { provider, model } = readable(() => getModelConfig(id));
       const { color, avatar } = readable(() => readProfileMeta(id));
       return {

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { profileHome } from '../paths/profile-home.ts';
+import { assertProfileExists, profileHome } from '../paths/profile-home.ts';
 import { createCachedReader } from '../writing/cached-read.ts';
 import { parseJsonObject } from '../writing/json-file.ts';
 import { changeSharedFile } from '../writing/shared-file.ts';
@@ -21,6 +21,7 @@ export function readProfileMeta(profile: string): ProfileMeta {
 
 /** Lays the patch over the profile's record; an undefined field is taken out of it. */
 export function writeProfileMeta(profile: string, patch: ProfileMeta): void {
+  assertProfileExists(profile);
   changeSharedFile(metaPath(profile), (text) => JSON.stringify({ ...parseJsonObject(text), ...patch }, null, 2));
 }
 
@@ -29,7 +30,11 @@ export function setProfileColor(profile: string, color: string): void {
   writeProfileMeta(profile, { color });
 }
 
+/** Far more than a picture of 128 px takes. Pictures travel with every list of profiles. */
+const MOST_AVATAR_CHARACTERS = 128 * 1024;
+
 export function setProfileAvatar(profile: string, dataUrl: string): void {
-  if (!/^data:image\/[a-z0-9.+-]+;base64,[A-Za-z0-9+/=]+$/.test(dataUrl)) throw new Error('invalid-profile-avatar');
+  if (dataUrl.length > MOST_AVATAR_CHARACTERS || !/^data:image\/[a-z0-9.+-]+;base64,[A-Za-z0-9+/=]+$/.test(dataUrl))
+    throw new Error('invalid-profile-avatar');
   writeProfileMeta(profile, { avatar: dataUrl });
 }

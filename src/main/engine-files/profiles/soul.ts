@@ -1,6 +1,9 @@
 import { join } from 'node:path';
+import { CHANGED_MEANWHILE } from '../../../shared/engine/memory.ts';
 import { profileHome } from '../paths/profile-home.ts';
-import { fileBytes, safeWriteFile } from '../writing/publish.ts';
+import { fileBytes } from '../writing/publish.ts';
+import { changeSharedFile } from '../writing/shared-file.ts';
+import { assertAsItWasRead } from './as-it-was-read.ts';
 
 /** The persona of a profile that has none of its own. */
 export const DEFAULT_SOUL = `You are Quorvel, a friendly, knowledgeable and helpful AI assistant.
@@ -21,18 +24,27 @@ export function readSoul(profile?: string | null): string {
   }
 }
 
-export function writeSoul(text: string, profile?: string | null): boolean {
+/** False when it can't be written. Throws only when the persona is no longer the one that was `read`. */
+export function writeSoul(text: string, profile?: string | null, read?: string): boolean {
   try {
-    safeWriteFile(soulPath(profile), text);
+    replaceSoul(text, profile, read);
     return true;
   } catch (error) {
+    if ((error as Error).message === CHANGED_MEANWHILE) throw error;
     console.error('[soul] can not be written', error);
     return false;
   }
 }
 
-/** Answers the built-in persona, also when it couldn't be written. */
-export function resetSoul(profile?: string | null): string {
-  writeSoul(DEFAULT_SOUL, profile);
+/** Answers the built-in persona, once it is written. */
+export function resetSoul(profile?: string | null, read?: string): string {
+  replaceSoul(DEFAULT_SOUL, profile, read);
   return DEFAULT_SOUL;
+}
+
+function replaceSoul(text: string, profile?: string | null, read?: string): void {
+  changeSharedFile(soulPath(profile), (present = '') => {
+    assertAsItWasRead(present, read);
+    return text;
+  });
 }

@@ -11,6 +11,7 @@ export type FileErrorCode =
   | 'file-changed'
   | 'file-busy'
   | 'file-read-only'
+  | 'file-unreadable'
   | 'file-not-utf8';
 
 export interface FilePlace {

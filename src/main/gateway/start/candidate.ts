@@ -1,7 +1,6 @@
-import { existsSync } from 'node:fs';
 import type { GatewayStartResult } from '../../../shared/engine/gateway.ts';
 import { currentOrgRuntimeContext, managedRelayEnv, ORG_RUNTIME_POLICY_UNAVAILABLE } from '../../cloud/index.ts';
-import { enginePaths, profileHome } from '../../engine-files/index.ts';
+import { enginePaths, profileExists } from '../../engine-files/index.ts';
 import {
   isProfileRuntimeTransitioning,
   isRemoteMode,
@@ -55,7 +54,7 @@ export async function startGatewayCandidateDetailed(
     return failedStart(`Gateway start ownership preflight failed: ${code}`, { running, code });
   }
   // Preparing writes into the profile's home, and would bring a deleted profile back.
-  if (profile !== 'default' && !existsSync(profileHome(profile))) return failedStart('profile-not-found');
+  if (!profileExists(profile)) return failedStart('profile-not-found');
 
   const snapshot = await prepareGatewaySpawn(run, profile);
   const late = refusal(profile, lease);

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { profileHome } from '../../engine-files/index.ts';
+import { profileExists, profileHome } from '../../engine-files/index.ts';
 import { tableColumns } from '../columns.ts';
 import { deleteRowsOfSessions, NOW } from '../own-tables.ts';
 import { openDatabase, type Store } from '../store.ts';
@@ -20,7 +20,8 @@ export function openBackgroundSidecar(readOnly: boolean, profile?: string): Stor
   const path = sidecarPath(profile);
   if (readOnly && !existsSync(path)) return null;
   try {
-    if (!readOnly) mkdirSync(profileHome(profile), { recursive: true });
+    // A late answer must not bring back the folder of a profile that was deleted.
+    if (!readOnly && profileExists(profile)) mkdirSync(profileHome(profile), { recursive: true });
     return openDatabase(path, readOnly ? 'ro' : 'rwc');
   } catch (error) {
     console.error(`[background-sidecar] Failed to open ${path}:`, error);

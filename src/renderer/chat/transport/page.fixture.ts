@@ -116,6 +116,7 @@ export function stubMainProcess() {
     getModelVisionCapability: vi.fn(async () => null),
     resolveSessionRouteMigration: vi.fn(async () => null),
     issueDesktopFirstSubmitProof: vi.fn(async () => 'proof'),
+    prepareLocalChineseReasoning: async () => {},
     recordSessionLocalError: vi.fn(async () => true),
     recordSessionContinuation: vi.fn(async () => true),
     validateChatReadiness: vi.fn(async () => ({ ok: true })),

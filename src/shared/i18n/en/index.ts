@@ -27,3 +27,5 @@ export { soulEn as soul } from './soul.ts';
 export { toolsEn as tools } from './tools.ts';
 export { turnsEn as turns } from './turns.ts';
 export { welcomeEn as welcome } from './welcome.ts';
+export { healthEn as health } from './health.ts';
+export { profilesEn as profiles } from './profiles.ts';

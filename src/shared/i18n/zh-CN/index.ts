@@ -27,3 +27,5 @@ export { soulZh as soul } from './soul.ts';
 export { toolsZh as tools } from './tools.ts';
 export { turnsZh as turns } from './turns.ts';
 export { welcomeZh as welcome } from './welcome.ts';
+export { healthZh as health } from './health.ts';
+export { profilesZh as profiles } from './profiles.ts';

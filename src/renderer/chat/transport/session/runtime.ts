@@ -64,6 +64,11 @@ async function open(tab: Tab, client: DashboardGatewayClient, excludeUserId: str
     rows,
     excludeSeedUserId: excludeUserId,
     unsubmittedDraft: conversation.unused,
+    async beforeCreate() {
+      if (options.connectionMode !== 'local') return;
+      // A chat without the language instruction is better than none.
+      await window.ostrelAPI.prepareLocalChineseReasoning(options.profile || 'default').catch(() => {});
+    },
     ...(options.profile && { profile: options.profile }),
   });
   assertRunOpen(tab);

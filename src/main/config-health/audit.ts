@@ -1,0 +1,62 @@
+import type { ConfigHealthIssue, ConfigHealthReport } from '../../shared/engine/config-health.ts';
+import { loadCommandSecrets, profileHome, profilePaths } from '../engine-files/index.ts';
+import {
+  type Check,
+  checkActiveModelKeyPresence,
+  checkApiServerKey,
+  checkFilesReadable,
+  checkNonAsciiCredentials,
+  checkRuntimeEnvKeyMismatch,
+  finding,
+  type Say,
+} from './checks.ts';
+
+const CHECKS: Check[] = [
+  checkFilesReadable,
+  checkApiServerKey,
+  checkActiveModelKeyPresence,
+  checkRuntimeEnvKeyMismatch,
+  checkNonAsciiCredentials,
+];
+
+export function createAudit(say: Say) {
+  /** By the profile's home. */
+  const lastRuns = new Map<string, { findings: string; ranAt: number }>();
+
+  /** A report keeps its time for as long as its findings are the same: by that time a banner knows it was dismissed. */
+  function reportOf(profile: string, issues: ConfigHealthIssue[]): ConfigHealthReport {
+    const findings = JSON.stringify(issues.map(({ code, severity, context }) => [code, severity, context]));
+    const last = lastRuns.get(profileHome(profile));
+    const ranAt = last?.findings === findings ? last.ranAt : Math.max(Date.now(), (last?.ranAt ?? 0) + 1);
+    lastRuns.set(profileHome(profile), { findings, ranAt });
+    const count = (severity: string) => issues.filter((issue) => issue.severity === severity).length;
+    return {
+      ranAt,
+      profile,
+      issues,
+      summary: { errors: count('error'), warnings: count('warning'), infos: count('info') },
+    };
+  }
+
+  async function runConfigHealthCheck(profile: string, { askAgain = false } = {}): Promise<ConfigHealthReport> {
+    const { failure } = await loadCommandSecrets(profile, askAgain ? 0 : undefined);
+    const issues = CHECKS.flatMap((check) => {
+      try {
+        return check(profile, say);
+      } catch (error) {
+        // Mostly a file that can't be opened, which is a finding of its own.
+        console.warn('[config-health] a check did not run:', (error as Error).message);
+        return [];
+      }
+    });
+    if (failure) {
+      const about = { detail: say(`commandFailures.${failure}`), locations: [profilePaths(profile).configFile] };
+      issues.push(
+        finding('SECRETS_COMMAND_FAILED', profile, say, { ...about, fixLocation: 'config.yaml', context: { failure } }),
+      );
+    }
+    return reportOf(profile, issues);
+  }
+
+  return { runConfigHealthCheck, emptyReport: (profile: string) => reportOf(profile, []) };
+}

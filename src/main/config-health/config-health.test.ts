@@ -1,0 +1,63 @@
+import { expect, test, vi } from 'vitest';
+import { useTestHome } from '../engine-files/home.fixture.ts';
+import { readEnv } from '../engine-files/index.ts';
+import { createConfigHealthHandlers } from './handlers.ts';
+
+const home = useTestHome();
+const keysChanged = vi.fn(async () => {});
+const { local, everywhere } = createConfigHealthHandlers({ getAppLocale: () => 'en', keysChanged });
+const report = () => local['get-config-health']('default');
+const GROQ = 'model: {provider: groq, default: m, base_url: "https://api.groq.com/openai/v1"}\n';
+const SERVER_KEY = 'API_SERVER_KEY=s\n';
+
+function given(config: string, env: string) {
+  home.write('config.yaml', config);
+  home.write('.env', env);
+}
+
+test.each<[name: string, config: string, env: string, codes: string[]]>([
+  ['all is well', GROQ, `${SERVER_KEY}GROQ_API_KEY=k\n`, []],
+  ['no server key', '', '', ['EMPTY_API_SERVER_KEY']],
+  ['a bot token is no model key', GROQ, `${SERVER_KEY}SLACK_BOT_TOKEN=t\n`, ['MODEL_KEY_MISSING']],
+  ['the key comes from a command', `${GROQ}secrets: {command: [echo, GROQ_API_KEY=k]}\n`, SERVER_KEY, []],
+  ['the command fails', 'secrets: {command: ["false"]}\n', SERVER_KEY, ['SECRETS_COMMAND_FAILED']],
+])('%s', async (_, config, env, codes) => {
+  given(config, env);
+  expect((await report()).issues.map(({ code }) => code)).toEqual(codes);
+});
+
+test('a file that can not be read is named with its line, and never quoted', async () => {
+  given('a: 1\nb: secret: 2\n', `${SERVER_KEY}\nKEY="secret\n`);
+  const { issues, summary } = await report();
+  expect(issues).toMatchObject([
+    { message: 'config.yaml can’t be read at line 2.', locations: [home.path('config.yaml')] },
+    { message: '.env can’t be read at line 3.' },
+  ]);
+  expect(summary).toEqual({ errors: 1, warnings: 1, infos: 0 });
+  expect(JSON.stringify(issues)).not.toContain('secret');
+});
+
+test.each<[code: string, config: string, env: string, fixed: Record<string, string>]>([
+  [
+    'UI_RUNTIME_ENVKEY_MISMATCH',
+    GROQ,
+    `${SERVER_KEY}GROK_API_KEY=0123456789abcdef\n`,
+    { GROQ_API_KEY: '0123456789abcdef' },
+  ],
+  ['API_SERVER_KEY_NON_CANONICAL', 'API_SERVER_KEY: top\napi_server: {token: deep}\n', '', { API_SERVER_KEY: 'top' }],
+  ['NON_ASCII_CREDENTIAL', '', `${SERVER_KEY}A_KEY=a\u200bｂc\n`, { A_KEY: 'ac' }],
+])('%s is found, fixed once and logged without the key', async (code, config, env, fixed) => {
+  given(config, env);
+  keysChanged.mockClear();
+  const before = await report();
+  expect((await report()).ranAt).toBe(before.ranAt);
+  const fix = () =>
+    local['autofix-config-issue'](code, 'default', before.issues.find((it) => it.code === code)?.context);
+  expect(await fix()).toMatchObject({ ok: true });
+  await fix();
+  expect(readEnv()).toMatchObject(fixed);
+  const after = await report();
+  expect([after.issues, after.ranAt > before.ranAt, keysChanged.mock.calls]).toEqual([[], true, [['default']]]);
+  expect(await everywhere['get-config-fix-log'](10)).toMatchObject([{ issueCode: code, profile: 'default' }]);
+  expect(home.read('logs/config-fixes.log')).not.toContain('0123');
+});

@@ -1,0 +1,78 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ProfileCreateResult } from '../../shared/engine/profiles.ts';
+import {
+  enginePaths,
+  envStatements,
+  inYamlFile,
+  isPlatformEnvKey,
+  isValidProfileName,
+  openYaml,
+  pidIsAlive,
+  profileExists,
+  profileHome,
+  profilePaths,
+  safeWriteFile,
+  settledBytes,
+  sharedText,
+  withEnvValues,
+} from '../engine-files/index.ts';
+
+/** No profile's name begins with a dot, so nobody takes such a folder for one. */
+const UNFINISHED = /^\.new-(\d+)-/;
+
+/**
+ * Makes a profile, whole or not at all. A clone gets its source's settings and keys; conversations, memory and sign-ins
+ * stay with the original.
+ */
+export function createProfile(name: string, cloneFrom?: string | null): ProfileCreateResult {
+  if (!isValidProfileName(name)) return { success: false, error: 'profile-name-invalid' };
+  if (name === 'default' || existsSync(profileHome(name))) return { success: false, error: 'profile-exists' };
+  if (cloneFrom && !(isValidProfileName(cloneFrom) && profileExists(cloneFrom))) {
+    return { success: false, error: 'profile-not-found' };
+  }
+  let unfinished: string | undefined;
+  try {
+    const files = cloneFrom ? clonedFiles(cloneFrom) : { 'config.yaml': '' };
+    mkdirSync(enginePaths.PROFILES_DIR, { recursive: true, mode: 0o700 });
+    removeUnfinished();
+    unfinished = mkdtempSync(join(enginePaths.PROFILES_DIR, `.new-${process.pid}-`));
+    for (const [file, text] of Object.entries(files)) {
+      safeWriteFile(
+        join(unfinished, file),
+        text || `# The ${file === '.env' ? 'keys' : 'settings'} of this profile.\n`,
+      );
+    }
+    renameSync(unfinished, profileHome(name));
+    return { success: true, id: name };
+  } catch (error) {
+    if (unfinished) rmSync(unfinished, { recursive: true, force: true });
+    return { success: false, error: (error as Error).message };
+  }
+}
+
+/** Without the gateway's port and the messengers' variables: two agents would answer one bot. */
+function clonedFiles(source: string): Record<string, string> {
+  const { configFile, envFile } = profilePaths(source);
+  const env = textOf(envFile);
+  const messengers = envStatements(env).flatMap(({ key }) => (key && isPlatformEnvKey(key) ? [[key, undefined]] : []));
+  const config = inYamlFile(configFile, () => {
+    const session = openYaml(textOf(configFile));
+    session.remove('platforms.api_server.extra.port');
+    return session.text();
+  });
+  return { 'config.yaml': config, '.env': withEnvValues(env, Object.fromEntries(messengers)) };
+}
+
+function textOf(file: string): string {
+  const bytes = settledBytes(file);
+  return bytes ? sharedText(bytes, file) : '';
+}
+
+/** What a creation that was killed has left may hold keys. */
+function removeUnfinished(): void {
+  for (const name of readdirSync(enginePaths.PROFILES_DIR)) {
+    const pid = UNFINISHED.exec(name)?.[1];
+    if (pid && !pidIsAlive(Number(pid))) rmSync(join(enginePaths.PROFILES_DIR, name), { recursive: true, force: true });
+  }
+}

@@ -1,0 +1,56 @@
+import type { profileChannels } from '../../bridge/channels/profiles.ts';
+import type { Handlers, Served } from '../../bridge/index.ts';
+import { deleteProfile, listProfiles, setActiveProfile } from '../engine-files/index.ts';
+import { captureRootLease } from '../roots/index.ts';
+import { createProfile } from './create.ts';
+import { pinProfile } from './first-run/bootstrap.ts';
+
+export interface ProfileHandlersDeps {
+  rootUnavailable(): boolean;
+  isGatewayRunning(profile: string): Promise<boolean>;
+  /** Doesn't wait, and does nothing when one runs. */
+  startGateway(profile: string): unknown;
+  /** What was issued or learned for the profile so far is out of date. */
+  profileSwitched(): void;
+  /** Ends the profile's server and gateway and closes its store; false when one of them goes on. */
+  letGoOfProfile(profile: string): Promise<boolean>;
+}
+
+export function createProfileHandlers(deps: ProfileHandlersDeps): Served<typeof profileChannels> {
+  /** One after the other: of two quick switches the later one must hold. */
+  let lastSwitch: Promise<unknown> = Promise.resolve();
+
+  function activate(name: string, runsHere: boolean): Promise<boolean> {
+    const current = captureRootLease(deps.rootUnavailable);
+    const done = lastSwitch.then(async () => {
+      if (!current()) throw new Error('root-locked');
+      if (!(await setActiveProfile(name))) return false;
+      if (!current()) throw new Error('root-locked');
+      if (runsHere) pinProfile(name);
+      deps.profileSwitched();
+      if (runsHere) deps.startGateway(name);
+      return true;
+    });
+    lastSwitch = done.catch(() => {}); // Its own caller hears of it.
+    return done;
+  }
+
+  /** With an engine behind an address, the profiles stay those of this machine. */
+  const onThisMachine = (runsHere: boolean): Handlers<typeof profileChannels> => ({
+    'list-profiles': () => listProfiles(deps.isGatewayRunning),
+    'create-profile': (name, cloneFrom) => {
+      const result = createProfile(name, cloneFrom);
+      if (runsHere && result.success && !cloneFrom) pinProfile(name);
+      return result;
+    },
+    'set-active-profile': (name) => activate(name, runsHere),
+    'delete-profile': (name) => deleteProfile(name, deps.letGoOfProfile),
+  });
+
+  return {
+    local: onThisMachine(true),
+    http: onThisMachine(false),
+    // Each request names its profile to the other machine, where nothing changes.
+    ssh: { 'set-active-profile': () => true },
+  };
+}

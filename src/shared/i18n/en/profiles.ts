@@ -1,0 +1,19 @@
+export const profilesEn = {
+  loadFailed: 'The profiles could not be read.',
+  switchGone: 'Could not switch profiles: {{name}} no longer exists.',
+  refusals: {
+    'profile-name-invalid': 'Begin with a letter or a digit, and use at most 64 characters.',
+    'profile-exists': 'There is a profile of this name already. Choose another.',
+    'profile-not-found': 'That profile no longer exists.',
+    'profile-still-running': 'The profile’s server or gateway did not stop, so nothing was deleted. Try again in a moment.',
+  },
+  picture: 'Picture',
+  choosePicture: 'Choose picture',
+  removePicture: 'Remove picture',
+  pictureUnreadable: 'This file can’t be read as a picture. Choose a PNG, JPEG or WebP file.',
+  color: 'Colour',
+  colorNumber: 'Colour {{number}}',
+  saveFailed: 'The change could not be saved',
+  deleteQuestion: 'Delete {{name}}?',
+  deleteWarning: 'Its conversations, memory, skills, settings, keys and sign-ins are deleted for good. Its tabs close, and whatever it is working on stops.',
+};
