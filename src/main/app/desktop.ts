@@ -23,7 +23,14 @@ import {
 } from '../engine-files/index.ts';
 import { createEngineRenewal } from '../engine-renewal/index.ts';
 import { enginePlace, isBackendUpdateInFlight, onBackendSelfCheck } from '../engine-state/index.ts';
-import { createGatewayHandlers, isGatewayRunning, notifyProfileSwitched, startGateway, queueGatewayStop, stopHealthPolling } from '../gateway/index.ts';
+import {
+  createGatewayHandlers,
+  isGatewayRunning,
+  notifyProfileSwitched,
+  queueGatewayStop,
+  startGateway,
+  stopHealthPolling,
+} from '../gateway/index.ts';
 import { closeDbConnection, createHistoryHandlers, settleHistory } from '../history/index.ts';
 import { createInstallation } from '../install/index.ts';
 import { createMedia } from '../media/index.ts';
@@ -140,9 +147,7 @@ export function createDesktop(platform: Platform): Desktop {
   function registerHandlers(): void {
     installRootLockIpcGuard(requests, rootUnavailable); // before the first handler: it guards those that follow
     const engineIsChanging = () => authBusy() || isBackendUpdateInFlight();
-    const chatWork = createChatWork({ refused: engineIsChanging,
-      pendingSends: chatRuns.pendingSends,
-    });
+    const chatWork = createChatWork({ refused: engineIsChanging, pendingSends: chatRuns.pendingSends });
     onRootEpochInvalidated(() => {
       chatWork.forgetAll();
       send('root-context-invalidated');

@@ -1,4 +1,3 @@
-import { pinProfilesInUse } from '../profiles/index.ts';
 import type { createDashboards } from '../dashboard/index.ts';
 import {
   backendInstallExclusivityResult,
@@ -9,6 +8,7 @@ import {
   stopGatewayAndWaitResult,
 } from '../gateway/index.ts';
 import type { EngineRuntimes } from '../install/index.ts';
+import { pinProfilesInUse } from '../profiles/index.ts';
 
 const GATEWAY_STOP_MS = 10_000;
 const POLL_MS = 100;
@@ -20,10 +20,10 @@ export function engineRuntimes(dashboards: ReturnType<typeof createDashboards>):
     stopDashboards: (profile) =>
       dashboards.stopDashboardAndKillWorkers(profile ? { kind: 'profile', profile } : { kind: 'all' }),
     startAfterReplacement: (current) => {
- // After a first installation: at the start there was no engine to prepare them for.
- pinProfilesInUse();
- return dashboards.startDashboardAfterBackendReplacement(current);
-},
+      // After a first installation: at the start there was no engine to prepare them for.
+      pinProfilesInUse();
+      return dashboards.startDashboardAfterBackendReplacement(current);
+    },
     gatewayProfiles,
     isGatewayRunning,
     async stopGateway(profile, desktopInventoryBudget) {

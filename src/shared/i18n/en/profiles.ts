@@ -5,7 +5,8 @@ export const profilesEn = {
     'profile-name-invalid': 'Begin with a letter or a digit, and use at most 64 characters.',
     'profile-exists': 'There is a profile of this name already. Choose another.',
     'profile-not-found': 'That profile no longer exists.',
-    'profile-still-running': 'The profile’s server or gateway did not stop, so nothing was deleted. Try again in a moment.',
+    'profile-still-running':
+      'The profile’s server or gateway did not stop, so nothing was deleted. Try again in a moment.',
   },
   picture: 'Picture',
   choosePicture: 'Choose picture',
@@ -15,5 +16,6 @@ export const profilesEn = {
   colorNumber: 'Colour {{number}}',
   saveFailed: 'The change could not be saved',
   deleteQuestion: 'Delete {{name}}?',
-  deleteWarning: 'Its conversations, memory, skills, settings, keys and sign-ins are deleted for good. Its tabs close, and whatever it is working on stops.',
+  deleteWarning:
+    'Its conversations, memory, skills, settings, keys and sign-ins are deleted for good. Its tabs close, and whatever it is working on stops.',
 };
