@@ -1,3 +1,4 @@
+import { systemLocale, t } from '../shared/i18n/index.ts';
 import { BrowserEnded, BrowserTooOld, type Host } from './browser/host.ts';
 import { NoBrowser, rememberColour, startMainBrowser } from './browser/main-browser.ts';
 import { createDialogs } from './dialogs/index.ts';
@@ -12,10 +13,7 @@ import { createWindows } from './window/windows.ts';
 
 export { predecessorGone } from './life/successor.ts';
 
-const START_FAILED = 'Quorvel 启动失败';
-const BROWSER_NEEDED =
-  '请先安装 Chromium、Google Chrome 或 Microsoft Edge，然后重新启动。Quorvel needs Chromium, Google Chrome or Microsoft Edge.';
-const NO_WINDOW = '窗口未能打开，原因见日志。The window could not be opened; the log says why.';
+const startFailed = (name: string) => t(`desktop.startFailed.${name}`, systemLocale());
 
 /** The desktop for one process. Nothing is touched before `app.takeInstance` and `app.start`. */
 export function createPlatform(options: PlatformOptions): Platform {
@@ -67,7 +65,7 @@ export function createPlatform(options: PlatformOptions): Platform {
 
   function explainFailedStart(error: Error, output: string): void {
     if (error instanceof NoBrowser || error instanceof BrowserTooOld) {
-      dialogs.error(START_FAILED, BROWSER_NEEDED);
+      dialogs.error(startFailed('title'), startFailed('noBrowser'));
       app.exit(1);
     }
     if (error instanceof BrowserEnded && error.code === 0) {
@@ -75,7 +73,7 @@ export function createPlatform(options: PlatformOptions): Platform {
       return;
     }
     console.error('[platform] No window', error, output);
-    dialogs.error(START_FAILED, NO_WINDOW);
+    dialogs.error(startFailed('title'), startFailed('noWindow'));
     process.exitCode = 1;
     app.quit();
   }

@@ -1,13 +1,16 @@
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import './settings/appearance.ts';
-import { adoptSavedLocale } from './i18n/index.ts';
+import { adoptSavedLocale, fetchTexts } from './i18n/index.ts';
 import { AccountStartup } from './shell/start/account-startup.tsx';
 
 adoptSavedLocale();
+// The document's own splash stands meanwhile. Not awaited at the top: the language's file may import from this one.
+void fetchTexts().then(render);
 
-const root = document.getElementById('root');
-if (root) {
+function render() {
+  const root = document.getElementById('root');
+  if (!root) return;
   createRoot(root).render(
     <StrictMode>
       <AccountStartup />

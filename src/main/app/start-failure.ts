@@ -1,9 +1,12 @@
 import type { Platform } from '../../platform/types.ts';
+import { systemLocale, t } from '../../shared/i18n/index.ts';
 
 /** Names no cause on the screen; the log has it. */
 export function explainFailedStart({ app, dialogs }: Pick<Platform, 'app' | 'dialogs'>, line: string, error: unknown) {
   console.error(line, error);
-  dialogs.error('Quorvel 启动失败', '无法安全打开本机数据空间，请重启应用后重试。');
+  // The user's choice of language lies in the data that could not be opened: the desktop's language stands in.
+  const locale = systemLocale();
+  dialogs.error(t('desktop.startFailed.title', locale), t('desktop.startFailed.text', locale));
   process.exitCode = 1;
   app.quit();
 }

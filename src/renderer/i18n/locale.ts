@@ -3,7 +3,9 @@ import {
   type AppLocale,
   DEFAULT_ACTIVE_LOCALE,
   isAppLocale,
-  t as lookUp,
+  isLocaleLoaded,
+  loadLocale,
+  lookUp,
   translate,
   type Values,
 } from '../../shared/i18n/index.ts';
@@ -34,10 +36,20 @@ export function getLocale(): AppLocale {
   return current.get();
 }
 
-/** Speaks another language from now on, without keeping it. */
+/** The language last asked for: the texts of an earlier one may arrive later. */
+let wanted = current.get();
+
+/** Speaks another language as soon as its texts are there, without keeping it. */
 export function setLocale(next: AppLocale): AppLocale {
-  current.set(next);
+  wanted = next;
+  if (isLocaleLoaded(next)) current.set(next);
+  else void fetchTexts(next).then(() => wanted === next && current.set(next));
   return next;
+}
+
+/** Never rejects: a language whose texts can't be fetched speaks English. */
+export async function fetchTexts(locale: AppLocale = current.get()): Promise<void> {
+  await loadLocale(locale).catch((error) => console.error(`[i18n] No texts for ${locale}:`, error));
 }
 
 /** The user's choice: kept by the page and by the application, whose own texts follow it. */

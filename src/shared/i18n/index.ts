@@ -1,5 +1,16 @@
-/** The texts of the application in all its languages, for both processes. Catalogs: one file a language and namespace. */
+/**
+ * The texts of the application: a folder for each language, a file for each namespace, listed in the folder's index.
+ * English and Chinese have every text; the others have whole groups, and English answers the rest.
+ */
 
-export { APP_LOCALES, type AppLocale, DEFAULT_ACTIVE_LOCALE, FALLBACK_LOCALE, isAppLocale } from './locales.ts';
-export { resources } from './resources.ts';
-export { readKey, t, translate, type UiCatalog, type Values } from './translate.ts';
+export {
+  APP_LOCALES,
+  type AppLocale,
+  DEFAULT_ACTIVE_LOCALE,
+  FALLBACK_LOCALE,
+  isAppLocale,
+  systemLocale,
+} from './locales.ts';
+export { t } from './main-texts.ts';
+export { isLocaleLoaded, loadLocale, lookUp, translate } from './resources.ts';
+export { readKey, type UiCatalog, type Values } from './translate.ts';

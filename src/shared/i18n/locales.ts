@@ -25,3 +25,8 @@ export const DEFAULT_ACTIVE_LOCALE: AppLocale = 'zh-CN';
 export function isAppLocale(value: unknown): value is AppLocale {
   return APP_LOCALES.includes(value as AppLocale);
 }
+
+/** For what is said where the user's choice can't be read, or beside the system's own dialogs. */
+export function systemLocale(system = Intl.DateTimeFormat().resolvedOptions().locale): AppLocale {
+  return system.startsWith('zh') ? 'zh-CN' : FALLBACK_LOCALE;
+}

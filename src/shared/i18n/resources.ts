@@ -1,9 +1,37 @@
+/** The page's texts: English always, another language once it is asked for. */
 import * as en from './en/index.ts';
-import type { UiCatalog } from './translate.ts';
-import * as zhCN from './zh-CN/index.ts';
+import type { AppLocale } from './locales.ts';
+import { countedText, plainText, type UiCatalog, type Values } from './translate.ts';
 
-/** All texts, by language and namespace. A language without one speaks English there. */
-export const resources: Readonly<Record<string, { readonly translation: UiCatalog }>> = {
-  en: { translation: en },
-  'zh-CN': { translation: zhCN },
+const LOADERS: Record<AppLocale, () => Promise<UiCatalog>> = {
+  en: async () => en,
+  ar: () => import('./ar/index.ts'),
+  es: () => import('./es/index.ts'),
+  he: () => import('./he/index.ts'),
+  id: () => import('./id/index.ts'),
+  ja: () => import('./ja/index.ts'),
+  pl: () => import('./pl/index.ts'),
+  'pt-BR': () => import('./pt-BR/index.ts'),
+  'pt-PT': () => import('./pt-PT/index.ts'),
+  tr: () => import('./tr/index.ts'),
+  'zh-CN': () => import('./zh-CN/index.ts'),
+  'zh-TW': () => import('./zh-TW/index.ts'),
 };
+
+const resources: Partial<Record<AppLocale, UiCatalog>> = { en };
+
+export const isLocaleLoaded = (locale: AppLocale): boolean => locale in resources;
+
+/** Until this has resolved, `locale` speaks English. */
+export async function loadLocale(locale: AppLocale): Promise<UiCatalog> {
+  resources[locale] ??= await LOADERS[locale]();
+  return resources[locale];
+}
+
+/** For code outside of components: no plurals, no default text. */
+export const lookUp = (key: string, locale: string, values?: Values): string =>
+  plainText(resources, key, locale, values);
+
+/** For components: `count` chooses the form, and `defaultValue` stands in for a missing text. */
+export const translate = (key: string, locale: string, values?: Values & { defaultValue?: string }): string =>
+  countedText(resources, key, locale, values);

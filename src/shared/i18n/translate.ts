@@ -1,10 +1,12 @@
 import { FALLBACK_LOCALE } from './locales.ts';
-import { resources } from './resources.ts';
 
-/** The texts of one namespace in one language: groups of texts, at most three deep. */
+/** Texts in groups. A whole language is one too: its groups are the namespaces. */
 export interface UiCatalog {
   readonly [name: string]: string | UiCatalog;
 }
+
+/** Texts by language. What a language lacks is said in English. */
+export type Languages = Readonly<Record<string, UiCatalog | undefined>>;
 
 /** What stands for "{{name}}" in a text. */
 export type Values = Readonly<Record<string, unknown>>;
@@ -19,31 +21,31 @@ export function readKey(catalog: UiCatalog | undefined, key: string): string | u
   return typeof found === 'string' ? found : undefined;
 }
 
-function fill(text: string, values: Values | undefined): string {
-  let filled = text;
-  for (const [name, value] of Object.entries(values ?? {}))
-    filled = filled.replaceAll(`{{${name}}}`, () => String(value));
-  return filled;
+/** In one pass: a title or a file name that itself holds "{{name}}" stays as it is. */
+function fill(text: string, values: Values = {}): string {
+  return text.replace(/\{\{(\w+)\}\}/g, (place, name) => (Object.hasOwn(values, name) ? String(values[name]) : place));
 }
 
 /** The text of `key` in `locale`, else in English, else the key itself. An empty text is a text. */
-export function t(key: string, locale: string, values?: Values): string {
-  return fill(textOf(locale, key) ?? textOf(FALLBACK_LOCALE, key) ?? key, values);
+export function plainText(languages: Languages, key: string, locale: string, values?: Values): string {
+  return fill(readKey(languages[locale], key) ?? readKey(languages[FALLBACK_LOCALE], key) ?? key, values);
 }
 
-function textOf(locale: string, key: string): string | undefined {
-  return readKey(resources[locale]?.translation, key);
+/** Like `plainText`, but `count` also chooses the form, and `defaultValue` stands in for a missing text. */
+export function countedText(
+  languages: Languages,
+  key: string,
+  locale: string,
+  values?: Values & { defaultValue?: string },
+): string {
+  const formIn = (language: string) => formOf(languages[language], language, key, values?.count);
+  return fill(formIn(locale) ?? formIn(FALLBACK_LOCALE) ?? values?.defaultValue ?? key, values);
 }
 
 /** The form for a number lies under `key_one` or, for all other numbers, under `key_other` or the key itself. */
-function formOf(locale: string, key: string, count: unknown): string | undefined {
-  if (typeof count !== 'number') return textOf(locale, key);
-  const one = new Intl.PluralRules(locale).select(count) === 'one' ? textOf(locale, `${key}_one`) : undefined;
-  return one ?? textOf(locale, `${key}_other`) ?? textOf(locale, key);
-}
-
-/** Like `t`, for components: `count` also chooses the form, and `defaultValue` stands in for a missing text. */
-export function translate(key: string, locale: string, values?: Values & { defaultValue?: string }): string {
-  const text = formOf(locale, key, values?.count) ?? formOf(FALLBACK_LOCALE, key, values?.count);
-  return fill(text ?? values?.defaultValue ?? key, values);
+function formOf(catalog: UiCatalog | undefined, locale: string, key: string, count: unknown): string | undefined {
+  if (typeof count !== 'number') return readKey(catalog, key);
+  const one = readKey(catalog, `${key}_one`);
+  if (one !== undefined && new Intl.PluralRules(locale).select(count) === 'one') return one;
+  return readKey(catalog, `${key}_other`) ?? readKey(catalog, key);
 }

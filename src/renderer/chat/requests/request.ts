@@ -1,3 +1,4 @@
+import { getLocale, t } from '../../i18n/index.ts';
 import { type ChatAttachment, type ChatTurn, createTurn } from '../rows/index.ts';
 
 /** A prompt on its way out of a chat page, or waiting for its turn. */
@@ -34,5 +35,5 @@ export function makeOwnedRequest(
 }
 
 export function queuedText({ displayText, typed, voiceTurn, text }: OwnedRequest): string {
-  return displayText ?? typed ?? (voiceTurn ? `语音任务待处理：${text}` : text);
+  return displayText ?? typed ?? (voiceTurn ? t('chat.voiceTask.queued', getLocale(), { text }) : text);
 }

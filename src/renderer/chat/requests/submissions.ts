@@ -123,7 +123,7 @@ export function createSubmissions(deps: SubmissionDeps) {
   /** Takes a task from a voice call. A returned text says why it was refused. */
   function submitVoice(text: string, turn: ChatTurn): string | undefined {
     const { outage, paused, inTurn } = page();
-    if (paused || outage || !activity.claim()) return '当前聊天暂时不能提交任务。';
+    if (paused || outage || !activity.claim()) return t('chat.voiceTask.refused');
     onSubmit();
     const request = { ...queue.make(text), requestId: turn.turnId, voiceTurn: turn, directModelPrompt: true };
     const { entries, dispatching } = queue.view();
@@ -131,7 +131,7 @@ export function createSubmissions(deps: SubmissionDeps) {
       queue.enqueue(request);
     } else {
       sendOwned(request, { skipLoadingCheck: true, directModelPrompt: true, turn }).catch(() =>
-        tell('未能确认语音任务已提交，请查看当前聊天。'),
+        tell(t('chat.voiceTask.unconfirmed')),
       );
     }
     return undefined;

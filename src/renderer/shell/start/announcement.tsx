@@ -12,7 +12,7 @@ const tones: Record<Announcement['level'], Tone> = { success: 'ok', warning: 'wa
 
 /** The maker's latest notice, above the main screen until it is closed. It comes once, so it is kept until it can be `shown`. */
 export function AnnouncementBanner({ shown }: { shown: boolean }) {
-  const { t, locale } = useI18n();
+  const { t } = useI18n();
   const [announcement, setAnnouncement] = useState<Announcement | null>(null);
   useEffect(() => window.ostrelAPI.onAnnouncement((next) => setAnnouncement(next as Announcement)), []);
   if (!announcement || !shown) return null;
@@ -20,13 +20,7 @@ export function AnnouncementBanner({ shown }: { shown: boolean }) {
     <Banner
       tone={tones[announcement.level] ?? 'info'}
       className="announcement"
-      actions={
-        <IconButton
-          icon="close"
-          label={locale.startsWith('zh') ? '关闭公告' : t('common.close')}
-          onClick={() => setAnnouncement(null)}
-        />
-      }
+      actions={<IconButton icon="close" label={t('common.closeAnnouncement')} onClick={() => setAnnouncement(null)} />}
     >
       {announcement.text}
     </Banner>

@@ -1,7 +1,7 @@
 import { act, render, screen } from '@testing-library/react';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { RUN_FAILURES } from '../../../shared/engine/update.ts';
-import { readKey, resources } from '../../../shared/i18n/index.ts';
+import { loadLocale, readKey } from '../../../shared/i18n/index.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
 import App from './app.tsx';
@@ -166,11 +166,11 @@ describe('the normal window', () => {
   });
 });
 
-test.each(['en', 'zh-CN'])('every failure of an installation has words in %s', (locale) => {
+test.each(['en', 'zh-CN'] as const)('every failure of an installation has words in %s', async (locale) => {
   for (const error of RUN_FAILURES) {
     const { key } = installFailure({ success: false, error }, '').text;
     expect(key).toBe(`install.failures.${error}`);
-    expect(readKey(resources[locale]?.translation, key), key).toBeTruthy();
+    expect(readKey(await loadLocale(locale), key), key).toBeTruthy();
   }
 });
 

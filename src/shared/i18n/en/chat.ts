@@ -482,6 +482,11 @@ export const chatEn = {
     follow: 'Follow',
     notNow: 'Not Now',
   },
+  voiceTask: {
+    queued: 'Voice task waiting: {{text}}',
+    refused: 'This chat can’t take a task right now.',
+    unconfirmed: 'The voice task may not have been submitted. Check this chat.',
+  },
   auto: 'Auto',
   custom: 'Custom',
   commandsTitle: 'Commands',

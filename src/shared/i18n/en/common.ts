@@ -113,6 +113,22 @@ export const commonEn = {
       'retirement-unverified': 'the old component has not been confirmed as stopped',
     },
   },
+  closeAnnouncement: 'Close announcement',
+  recovery: {
+    label: 'Account recovery',
+    title: 'Recover your local workspace',
+    text: 'Your saved sign-in could not be verified. Your original data has not been removed. Workspace access remains locked.',
+    restart: 'Restart and recheck',
+    quit: 'Quit',
+    restarting: 'Restarting safely…',
+    unavailable: 'Recovery is unavailable. Your data is retained.',
+    busy: 'An installation or account transition is in progress. Try again when it finishes.',
+    failed: 'Recovery could not be completed. Your original data and credentials are retained.',
+    portConflict:
+      'A local port ({{port}}) is occupied by another program, so the workspace cannot be switched safely. Resolve the port conflicts, then recheck. Your original data and sign-in credentials are retained.',
+    unknownPortConflict:
+      'A local port is occupied by another program, so the workspace cannot be switched safely. Resolve the port conflicts, then recheck. Your original data and sign-in credentials are retained.',
+  },
   startup: {
     connection: 'Checking connection…',
     sshTunnel: 'Starting SSH tunnel…',

@@ -474,6 +474,11 @@ export const chatZh = {
     follow: '关注',
     notNow: '暂不',
   },
+  voiceTask: {
+    queued: '语音任务待处理：{{text}}',
+    refused: '当前聊天暂时不能提交任务。',
+    unconfirmed: '未能确认语音任务已提交，请查看当前聊天。',
+  },
   modelSwitch: {
     switching: '正在切换…',
     sshNewSessionsOnly: '新的地址和协议只用于新聊天。',

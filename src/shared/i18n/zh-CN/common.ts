@@ -112,6 +112,22 @@ export const commonZh = {
       'retirement-unverified': '尚未确认旧组件退出',
     },
   },
+  closeAnnouncement: '关闭公告',
+  recovery: {
+    label: '账号恢复',
+    title: '恢复本机数据空间',
+    text: '暂时无法验证已保存的登录凭据。原数据未删除，数据空间保持锁定。',
+    restart: '重启后重新检查',
+    quit: '退出应用',
+    restarting: '正在安全重启…',
+    unavailable: '恢复暂不可用，原数据已保留。',
+    busy: '正在安装或切换账号，请完成后再试。',
+    failed: '暂时无法完成恢复，原数据和登录凭据已保留。',
+    portConflict:
+      '检测到本机端口 {{port}} 被其他程序占用，暂时无法安全切换。请先处理端口占用，再重新检查；原数据和登录凭据已保留。',
+    unknownPortConflict:
+      '检测到本机端口被其他程序占用，暂时无法安全切换。请先处理端口占用，再重新检查；原数据和登录凭据已保留。',
+  },
   startup: {
     connection: '正在检查连接…',
     sshTunnel: '正在建立 SSH 隧道…',

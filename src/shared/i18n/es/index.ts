@@ -1,0 +1,3 @@
+export { installEs as install } from './install.ts';
+export { navigationEs as navigation } from './navigation.ts';
+export { officeEs as office } from './office.ts';

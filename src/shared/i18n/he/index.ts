@@ -1,0 +1,9 @@
+export { errorsHe as errors } from './errors.ts';
+export { extensionsHe as extensions } from './extensions.ts';
+export { installHe as install } from './install.ts';
+export { navigationHe as navigation } from './navigation.ts';
+export { officeHe as office } from './office.ts';
+export { plazaHe as plaza } from './plaza.ts';
+export { providersHe as providers } from './providers.ts';
+export { settingsHe as settings } from './settings.ts';
+export { skillsHe as skills } from './skills.ts';

@@ -1,0 +1,16 @@
+export const gatewayId = {
+  title: 'Gateway',
+  messagingGateway: 'Gateway pesan',
+  platforms: 'Platform',
+  status: 'Status',
+  running: 'Berjalan',
+  stopped: 'Berhenti',
+  working: 'Memproses…',
+  restart: 'Mulai ulang',
+  restartFailed: 'Gateway gagal dimulai ulang. Lihat gateway-stderr.log untuk detailnya.',
+  startFailed: 'Gateway tidak dapat dimulai.',
+  stopFailed: 'Gateway tidak dapat dihentikan.',
+  startExited: 'Gateway dimulai, tetapi berhenti sebelum siap.',
+  checkLog: 'Periksa log gateway:',
+  gatewayHint: 'Menghubungkan Quorvel ke Telegram, Discord, Slack, dan platform lain',
+};

@@ -1,0 +1,28 @@
+export const officePt = {
+  title: 'Escritório',
+  checkingStatus: 'Verificando o Kavrin...',
+  setupTitle: 'Configurar o Kavrin',
+  installTitle: 'Configurando o Kavrin',
+  processLogs: 'Logs do processo',
+  noLogs: 'Ainda não há logs. Inicie os serviços para vê-los.',
+  loadingKavrin: 'Carregando o Kavrin...',
+  installKavrin: 'Instalar o Kavrin',
+  setupFailed: 'Falha na configuração',
+  startFailed: 'Falha ao iniciar o Kavrin',
+  portInUse: 'A porta {{port}} está em uso. Altere-a nas configurações.',
+  websocketUrl: 'URL do WebSocket',
+  viewOnGithub: 'Ver no GitHub',
+  waitingToStart: 'Aguardando o início…',
+  starting: 'Iniciando…',
+  openInBrowser: 'Abrir no navegador',
+  viewLogs: 'Ver logs',
+  portInUseWarning: 'A porta {{port}} está em uso. Altere-a nas configurações ou encerre outros processos.',
+  close: 'Fechar',
+  cannotLoadKavrin: 'Não é possível carregar o Kavrin',
+  startingKavrinService: 'Iniciando o serviço Kavrin...',
+  clickToStart: 'Clique em "Iniciar" para executar o Kavrin',
+  setupDesc1:
+    'O Kavrin é um ambiente 3D em que você vê seus agentes do Quorvel trabalhando em um escritório interativo.',
+  setupDesc2:
+    'Clique abaixo para baixar e configurar o Kavrin. O repositório será clonado e as dependências, instaladas.',
+};

@@ -1,0 +1,16 @@
+export const gatewayPtPt = {
+  title: 'Gateway',
+  messagingGateway: 'Gateway de mensagens',
+  platforms: 'Plataformas',
+  status: 'Estado',
+  running: 'Em execução',
+  stopped: 'Parado',
+  working: 'A processar…',
+  restart: 'Reiniciar',
+  restartFailed: 'Falha ao reiniciar o gateway. Consulte gateway-stderr.log.',
+  startFailed: 'Não foi possível iniciar o gateway.',
+  stopFailed: 'Não foi possível parar o gateway.',
+  startExited: 'O gateway foi iniciado, mas parou antes de ficar pronto.',
+  checkLog: 'Consulte o registo do gateway:',
+  gatewayHint: 'Liga o Quorvel ao Telegram, Discord, Slack e outras plataformas',
+};

@@ -1,0 +1,9 @@
+export { chatZhTw as chat } from './chat.ts';
+export { errorsZhTw as errors } from './errors.ts';
+export { installZhTw as install } from './install.ts';
+export { kanbanZhTw as kanban } from './kanban.ts';
+export { modelsZhTw as models } from './models.ts';
+export { navigationZhTw as navigation } from './navigation.ts';
+export { officeZhTw as office } from './office.ts';
+export { providersZhTw as providers } from './providers.ts';
+export { soulZhTw as soul } from './soul.ts';
