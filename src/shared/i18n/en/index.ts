@@ -13,6 +13,7 @@ export { healthEn as health } from './health.ts';
 export { installEn as install } from './install.ts';
 export { kanbanEn as kanban } from './kanban.ts';
 export { memoryEn as memory } from './memory.ts';
+export { modelChoiceEn as modelChoice } from './model-choice.ts';
 export { modelsEn as models } from './models.ts';
 export { navigationEn as navigation } from './navigation.ts';
 export { officeEn as office } from './office.ts';

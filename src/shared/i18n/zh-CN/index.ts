@@ -13,6 +13,7 @@ export { healthZh as health } from './health.ts';
 export { installZh as install } from './install.ts';
 export { kanbanZh as kanban } from './kanban.ts';
 export { memoryZh as memory } from './memory.ts';
+export { modelChoiceZh as modelChoice } from './model-choice.ts';
 export { modelsZh as models } from './models.ts';
 export { navigationZh as navigation } from './navigation.ts';
 export { officeZh as office } from './office.ts';
