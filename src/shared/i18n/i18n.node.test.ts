@@ -136,3 +136,10 @@ test('the main process carries every text that it names, in each language that h
     expect(carried.filter((key) => t(key, locale) !== lookUp(key, locale))).toEqual([]);
   }
 });
+
+test.each(APP_LOCALES)('no file of %s is left out of its index', (locale) => {
+  const folder = fileURLToPath(new URL(locale, import.meta.url));
+  const files = readdirSync(folder);
+  const code = files.map((file) => readFileSync(`${folder}/${file}`, 'utf8')).join('');
+  expect(files.filter((file) => !code.includes(`'./${file}'`))).toEqual(['index.ts']);
+});
