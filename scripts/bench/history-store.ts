@@ -1,9 +1,11 @@
 import { createEngineStore } from '../../src/main/history/engine-store.fixture.ts';
 
-export const CONVERSATIONS = 10_000;
+export const CONVERSATIONS = 40_000;
 export const MESSAGES = 500_000;
 /** The conversation that the trial opens. */
 export const LONG = { id: 'conversation-long', messages: 3000 };
+/** Each stands in one old message only. */
+export const RARE = { word: 'quetzalcoatl', chinese: '花园计划' };
 
 /** A store as years of daily use leave it: the same on every run, so that two runs can be compared. */
 export function fillStore(home: string): void {
@@ -54,6 +56,7 @@ export function fillStore(home: string): void {
       else if (m % 4 === 2) message.run(id, 'tool', fileResult(text(90)), clock, call, null, 'read_file');
       else message.run(id, 'assistant', text(70), clock, null, null, null);
     }
+    if (n === 500) message.run(id, 'user', `${RARE.word} 请看我的${RARE.chinese}。`, clock, null, null, null);
     clock += 60;
   }
   db.exec('INSERT INTO messages_fts (rowid, content) SELECT id, content FROM messages');

@@ -5,6 +5,8 @@ import { menuOpeners, moveFocus } from './focus.ts';
 export interface MenuPlace {
   x: number;
   y: number;
+  /** Which edge of the menu stands at `x`; its start unless said. */
+  align?: 'start' | 'end';
   /** Gets the focus back. */
   opener: HTMLElement;
 }
@@ -41,7 +43,7 @@ export function MenuAt({ place, label, onClose, children }: MenuAtProps) {
           className="menu"
           aria-label={label}
           aria-labelledby={undefined}
-          align="start"
+          align={place.align ?? 'start'}
           sideOffset={2}
           collisionPadding={8}
           loop

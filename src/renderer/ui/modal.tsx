@@ -17,6 +17,8 @@ export interface AppModalProps {
   /** The dialog asks to close: Escape, or a press beside it. The owner decides. */
   onOpenChange(open: boolean): void;
   children: ReactNode;
+  /** For a button that says what it opens. */
+  id?: string;
   className?: string;
   overlayClassName?: string;
   contentClassName?: string;
@@ -101,6 +103,7 @@ export function AppModal(props: AppModalProps) {
           <Dialog.Content
             forceMount
             role={role}
+            {...(props.id && { id: props.id })}
             className={classes('dialog', props.className, props.contentClassName)}
             {...(labelledBy && { 'aria-labelledby': labelledBy })}
             aria-describedby={describedBy}

@@ -80,6 +80,16 @@ export function createLeaving(
     else selection.openBlank(profile, left);
   }
 
+  const openSessionIds = (profile: string): string[] =>
+    state.view().runs.flatMap((run) => (run.profile === profile && run.sessionId ? [run.sessionId] : []));
+
+  function handleSessionRenamed(sessionId: string, profile: string, title: string): void {
+    const { epoch } = deps.historyConnection();
+    for (const run of state.view().runs) {
+      if (isSessionOf(run, sessionId, profile, epoch)) state.patch(run.runId, { title });
+    }
+  }
+
   /** Whether a tab still works on a conversation that someone wants to delete. */
   function isDeletingBusySession(sessionId: string, profile: string): boolean {
     const { epoch } = deps.historyConnection();
@@ -90,5 +100,5 @@ export function createLeaving(
     });
   }
 
-  return { decideClose, closeViews, handleSessionDeleted, isDeletingBusySession };
+  return { decideClose, closeViews, openSessionIds, handleSessionDeleted, handleSessionRenamed, isDeletingBusySession };
 }

@@ -41,14 +41,16 @@ export function useDeletion(options: DeletionOptions) {
     if (answer === 'changed') options.onScopeChanged?.();
   });
   const checking = step.name === 'checking';
+  const refused = step.status === 'changed';
   useEffect(() => {
     if (!checking) return;
     let wanted = true;
-    readPreview(request).then((answer) => wanted && checked(answer));
+    // After a refusal the fresh preview itself shows what has changed, and asks for consent anew.
+    readPreview(refused ? { ...request, folders: undefined } : request).then((answer) => wanted && checked(answer));
     return () => {
       wanted = false;
     };
-  }, [checking, request]);
+  }, [checking, refused, request]);
 
   async function confirm(): Promise<void> {
     if (!step.preview || inFlight.current || !options.current()) return;

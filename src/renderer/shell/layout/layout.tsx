@@ -1,10 +1,12 @@
 import { useCallback, useEffect, useState } from 'react';
 import { ChatPane, ChatTabBar, type LocalBackendFailure, RestoreBanner } from '../../chat/index.ts';
 import { useUpdateHoldsChats } from '../../engine/index.ts';
+import { SessionManagementProvider } from '../../sessions/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
 import { useStore } from '../../store.ts';
 import { Boundary } from '../../ui/index.ts';
 import { Sidebar } from '../sidebar/sidebar.tsx';
+import { HistoryDialog } from './history-dialog.tsx';
 import { PageStack } from './page-stack.tsx';
 import { PAGES } from './pages.tsx';
 import { createWorkspace } from './workspace.ts';
@@ -53,23 +55,26 @@ export default function Layout({ onLocalBackendFailure, onBackendRecoveryScopeCh
   );
 
   return (
-    <div className="window">
-      <Boundary slim="nav">
-        <Sidebar workspace={workspace} />
-      </Boundary>
-      <Boundary slim="tabbar">
-        <ChatTabBar tabs={tabs} getAppearance={getAppearance} />
-      </Boundary>
-      <main className="page stage">
-        <RestoreBanner tabs={tabs} />
-        <ChatPane
-          backendUpdateRunning={engineUpdating}
-          onLocalBackendFailure={onLocalBackendFailure}
-          tabs={tabs}
-          shown={view.page === 'chat'}
-        />
-        <PageStack pages={PAGES} view={view} />
-      </main>
-    </div>
+    <SessionManagementProvider profile={view.activeProfile} source={view.mode} revision={view.revision} tabs={tabs}>
+      <div className="window">
+        <Boundary slim="nav">
+          <Sidebar workspace={workspace} />
+        </Boundary>
+        <Boundary slim="tabbar">
+          <ChatTabBar tabs={tabs} getAppearance={getAppearance} />
+        </Boundary>
+        <main className="page stage">
+          <RestoreBanner tabs={tabs} />
+          <ChatPane
+            backendUpdateRunning={engineUpdating}
+            onLocalBackendFailure={onLocalBackendFailure}
+            tabs={tabs}
+            shown={view.page === 'chat'}
+          />
+          <PageStack pages={PAGES} view={view} />
+        </main>
+      </div>
+      <HistoryDialog workspace={workspace} />
+    </SessionManagementProvider>
   );
 }

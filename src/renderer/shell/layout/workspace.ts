@@ -9,6 +9,8 @@ export interface WorkspaceView {
   readonly page: string;
   /** Pages keep what they hold from their first visit on. */
   readonly visited: readonly string[];
+  /** The dialog with all chats lies over the page. */
+  readonly historyShown: boolean;
   readonly activeProfile: string;
   readonly profiles: readonly ProfileSummary[];
   /** What session ids and history belong to; another record after each change. */
@@ -28,6 +30,7 @@ export function createWorkspace() {
   const store = createStore<WorkspaceView>({
     page: 'chat',
     visited: ['chat'],
+    historyShown: false,
     activeProfile: 'default',
     profiles: [],
     connection: { epoch: 0 },
@@ -112,6 +115,8 @@ export function createWorkspace() {
     if (!document.querySelector('.scrim')) void tabs.closeTab(tabs.view().activeRunId);
   }
 
+  const showHistory = (historyShown: boolean) => change({ historyShown });
+
   /** Follows the application until the returned function is called. */
   function follow(): () => void {
     const renew = () => renewConnection();
@@ -119,6 +124,7 @@ export function createWorkspace() {
       api.onConnectionConfigChanged((config) => onConnectionChanged(config as PublicConnectionConfig)),
       api.onRootContextInvalidated(renew),
       api.onMenuNewChat(tabs.handleNewChat),
+      api.onMenuSearchSessions(() => document.querySelector('.scrim') || showHistory(true)),
       api.onMenuCloseTab(closeActiveTab),
     ];
     window.addEventListener('auth:changed', renew);
@@ -135,6 +141,7 @@ export function createWorkspace() {
     get: store.get,
     subscribe: store.subscribe,
     goTo,
+    showHistory,
     reloadProfiles,
     follow,
   };

@@ -1,23 +1,22 @@
 import { memo, type RefObject, useEffect, useEffectEvent, useMemo, useRef } from 'react';
-import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import { sessionActivityTime } from '../../../shared/history/sessions.ts';
 import { useI18n } from '../../i18n/index.ts';
+import type { SessionManagementController } from '../../sessions/index.ts';
+import { useStore } from '../../store.ts';
 import { Button, Icon, Spinner, walkWithArrows } from '../../ui/index.ts';
 import { type SectionName, useOpenSections } from './open-sections.ts';
-import { groupSessionsByWorkspace, type SidebarSessionRow } from './rows.ts';
+import { groupSessionsByWorkspace, projectChoices, type SidebarSessionRow, withPinnedRows } from './rows.ts';
 import { SessionRow } from './session-row.tsx';
 import { sidebarTime } from './time.ts';
 import { useRecentSessions } from './use-recent-sessions.ts';
 
-/** Nothing can be pinned yet. */
-const NO_PINS: ReadonlySet<string> = new Set();
+const STOPS = 'button:not(.icon-btn)';
 /** How near the end the next page is read. */
 const SCROLL_MARGIN = '180px';
 
 export interface RecentSessionsProps {
   open: boolean;
-  profile: string;
-  source: ConnectionMode | undefined;
+  management: SessionManagementController;
   currentSessionId: string | null;
   loadingSessionIds: ReadonlySet<string>;
   resumingSessionId: string | null;
@@ -27,14 +26,18 @@ export interface RecentSessionsProps {
 
 /** The recent conversations of the sidebar. Needs a `key` that changes with the profile and the connection. */
 export const RecentSessions = memo(function RecentSessions(props: RecentSessionsProps) {
-  const { open, currentSessionId, loadingSessionIds, resumingSessionId, onSelect, scrollRoot } = props;
+  const { open, management, currentSessionId, loadingSessionIds, resumingSessionId, onSelect, scrollRoot } = props;
   const { t, locale } = useI18n();
   const { sessions, failed, hasMore, loadingMore, loadMore, readAgain, now } = useRecentSessions(props);
   const sections = useOpenSections();
-  const groups = useMemo(() => groupSessionsByWorkspace(sessions ?? [], NO_PINS), [sessions]);
+  const pinnedIds = useStore(management.pins);
+  const pinnedRows = useStore(management, (view) => view.pinnedRows);
+  const all = useMemo(() => withPinnedRows(sessions ?? [], pinnedRows, pinnedIds), [sessions, pinnedRows, pinnedIds]);
+  const groups = useMemo(() => groupSessionsByWorkspace(all, pinnedIds), [all, pinnedIds]);
+  useEffect(() => management.setProjects(projectChoices(all)), [management, all]);
   const times = useMemo(
-    () => new Map(sessions?.map((row) => [row, sidebarTime(sessionActivityTime(row), now, locale, t('chat.justNow'))])),
-    [sessions, now, locale, t],
+    () => new Map(all.map((row) => [row, sidebarTime(sessionActivityTime(row), now, locale, t('chat.justNow'))])),
+    [all, now, locale, t],
   );
   const end = useRef<HTMLDivElement>(null);
   const paging = open && hasMore && (sections.open.projects || sections.open.chats);
@@ -85,7 +88,7 @@ export const RecentSessions = memo(function RecentSessions(props: RecentSessions
             <SessionRow
               key={row.id}
               row={row}
-              title={row.title || t('sessions.newConversation')}
+              management={management}
               time={times.get(row) ?? undefined}
               loading={loading}
               active={active}
@@ -99,7 +102,7 @@ export const RecentSessions = memo(function RecentSessions(props: RecentSessions
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys only move between the buttons inside.
-    <div className="recent" hidden={!open} onKeyDown={walkWithArrows}>
+    <div className="recent" hidden={!open} onKeyDown={(event) => walkWithArrows(event, STOPS)}>
       {groups.pinned.length > 0 && (
         <section>
           {heading('pinned', t('navigation.pinned'))}

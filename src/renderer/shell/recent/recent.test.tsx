@@ -3,7 +3,8 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 import type { CachedSession } from '../../../shared/history/sessions.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
-import { RecentSessions, type RecentSessionsProps } from './recent-sessions.tsx';
+import { SessionManagementProvider, useSessionManagement } from '../../sessions/index.ts';
+import { RecentSessions as List, type RecentSessionsProps } from './recent-sessions.tsx';
 import { folderName, groupSessionsByWorkspace, type SidebarSessionRow } from './rows.ts';
 import { sidebarTime } from './time.ts';
 
@@ -38,11 +39,28 @@ test.each([
 
 test('a conversation without a time has no label', () => expect(sidebarTime(0, NOW, 'en', '')).toBeNull());
 
+type Props = Omit<RecentSessionsProps, 'management'> & { profile: string; source: 'local' | 'remote' };
+const tabs = {
+  openSessionIds: () => [],
+  isDeletingBusySession: () => false,
+  handleSessionDeleted() {},
+  handleSessionRenamed() {},
+};
+function Managed(props: Props) {
+  const management = useSessionManagement();
+  return management && <List {...props} management={management} />;
+}
+const RecentSessions = (props: Props) => (
+  <SessionManagementProvider {...props} revision={0} tabs={tabs}>
+    <Managed {...props} />
+  </SessionManagementProvider>
+);
+
 describe('the list', () => {
   const all = Array.from({ length: 75 }, (_, index) => row(`s${index}`, 1000 - index) as CachedSession);
   const cached = (limit: number, offset: number) => all.slice(offset, offset + limit);
   const scrollRoot = { current: null };
-  const props: RecentSessionsProps = {
+  const props: Props = {
     open: true,
     profile: 'default',
     source: 'local',
@@ -105,6 +123,25 @@ describe('the list', () => {
     expect(screen.getByText('No chats yet')).toBeDefined();
   });
 
+  test('a new conversation is looked for while it answers', async () => {
+    let stored: CachedSession[] = [];
+    stubApi({ listCachedSessions: () => [], syncSessionCache: () => stored });
+    render(<RecentSessions {...props} loadingSessionIds={new Set(['s0'])} />);
+    await screen.findByText('No chats yet');
+    stored = all.slice(0, 1);
+    await screen.findByText('s0', undefined, { timeout: 4000 });
+  });
+
+  test('a pinned conversation is shown however old it is, and its pin follows a compression', async () => {
+    localStorage.setItem('ostrel.sidebar.pinnedSessions', '["compressed"]');
+    const followSessions = ([askedId]: string[]) => [{ askedId, session: all[70] }];
+    stubApi({ listCachedSessions: cached, syncSessionCache: () => all, followSessions, dataRootTag: 'legacy' });
+    render(<RecentSessions {...props} />);
+    expect((await screen.findByText('s70')).closest('section')?.textContent).toContain('Pinned');
+    expect(localStorage.getItem('ostrel.sidebar.pinnedSessions')).toBe('["s70"]');
+    localStorage.clear();
+  });
+
   test('a list that can’t be read doesn’t look empty, and can be read again', async () => {
     let broken = true;
     const read = async () => {
@@ -125,7 +162,7 @@ describe('the list', () => {
     render(<RecentSessions {...props} currentSessionId="s4" />);
     await settle();
     const stops = screen.getAllByRole('button').filter((button) => button.tabIndex === 0);
-    expect(stops.map((button) => button.textContent?.slice(0, 5))).toEqual(['Chats', 's0Jan', 's4Jan']);
+    expect(stops.map((button) => button.textContent?.slice(0, 5))).toEqual(['Chats', 's0', 's4']);
     const heading = screen.getByRole('button', { name: 'Chats' });
     heading.focus();
     fireEvent.keyDown(heading, { key: 'ArrowDown' });

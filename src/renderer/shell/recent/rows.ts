@@ -71,3 +71,19 @@ export function groupSessionsByWorkspace(
 export function folderName(path: string): string {
   return path.split(/[/\\]/).filter(Boolean).at(-1) ?? path;
 }
+
+/** The loaded rows, and the pinned conversations that stand further down. */
+export function withPinnedRows(
+  loaded: readonly SidebarSessionRow[],
+  pinned: readonly SidebarSessionRow[],
+  pinnedIds: ReadonlySet<string>,
+): SidebarSessionRow[] {
+  const known = new Set(loaded.map(({ id }) => id));
+  return [...loaded, ...pinned.filter(({ id }) => pinnedIds.has(id) && !known.has(id))];
+}
+
+/** The projects that a conversation can be moved to. */
+export function projectChoices(sessions: readonly SidebarSessionRow[]): { path: string; name: string }[] {
+  const paths = new Set(sessions.map((row) => row.contextFolder?.trim() ?? ''));
+  return [...paths].filter(Boolean).map((path) => ({ path, name: folderName(path) }));
+}

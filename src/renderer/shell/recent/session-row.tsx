@@ -1,13 +1,14 @@
 import { memo } from 'react';
 import { sessionActivityTime } from '../../../shared/history/sessions.ts';
-import { getLocale } from '../../i18n/index.ts';
+import { useI18n } from '../../i18n/index.ts';
+import { ManagedRow, type SessionManagementController } from '../../sessions/index.ts';
 import { Spinner } from '../../ui/index.ts';
 import type { SidebarSessionRow } from './rows.ts';
 import { fullTime } from './time.ts';
 
 export interface SessionRowProps {
+  management: SessionManagementController;
   row: SidebarSessionRow;
-  title: string;
   time?: string;
   loading: boolean;
   active: boolean;
@@ -17,36 +18,36 @@ export interface SessionRowProps {
 }
 
 /** One conversation. Takes its time as a text, so that a passing minute redraws only the rows whose label changes. */
-export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
-  const { row, title, time, loading, active, tabStop, onSelect } = props;
+export const SessionRow = memo(function SessionRow({ row, time, loading, onSelect, ...props }: SessionRowProps) {
+  const { t, locale } = useI18n();
+  const { id, contextFolder } = row;
   const seconds = sessionActivityTime(row);
+  const title = row.title || t('sessions.newConversation');
+  const label = time && (
+    <time className="note faint" dateTime={new Date(seconds * 1000).toISOString()}>
+      {time}
+    </time>
+  );
   return (
-    <li>
-      <button
-        type="button"
-        className="row session"
-        data-tip={title}
-        aria-current={active || undefined}
-        tabIndex={tabStop ? 0 : -1}
-        onClick={() => onSelect(row.id, row)}
-      >
-        <span className="fill cut" dir="auto">
+    <ManagedRow
+      {...props}
+      origin="sidebar"
+      id={id}
+      className="session"
+      title={
+        <span className="cut" dir="auto">
           {title}
         </span>
-        {loading ? (
-          <Spinner />
-        ) : (
-          time && (
-            <time
-              className="note faint"
-              dateTime={new Date(seconds * 1000).toISOString()}
-              data-tip={fullTime(seconds, getLocale())}
-            >
-              {time}
-            </time>
-          )
-        )}
-      </button>
-    </li>
+      }
+      // The time gives way to the menu's button when it is pointed at, so the row's hint tells it.
+      tip={time ? `${title} · ${fullTime(seconds, locale)}` : title}
+      time={loading ? <Spinner /> : label}
+      menuLabel={t('navigation.sessionMenu.options')}
+      onOpen={() => onSelect(id, row)}
+      onMenu={(place) => {
+        const list = place.opener.closest<HTMLElement>('.scroll');
+        props.management.openAt({ id, title: row.title, contextFolder, place, list, origin: 'sidebar' });
+      }}
+    />
   );
 });

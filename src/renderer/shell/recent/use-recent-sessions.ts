@@ -1,17 +1,18 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import type { CachedSession } from '../../../shared/history/sessions.ts';
+import { type SessionManagementController, withChange } from '../../sessions/index.ts';
 import { type SidebarSessionRow, sameSessions, sidebarRow } from './rows.ts';
 
 const PAGE_SIZE = 30;
 const REFRESH_MS = 60_000;
 const THROTTLE_MS = 5_000;
+/** When a conversation that answers is looked for, as long as the list lacks it: the engine stores it with its first prompt. */
+const LOOKS_FOR_NEW_MS = [0, 300, 1_000, 2_500, 5_000, 10_000, 20_000];
 
 export interface RecentSessionsOptions {
   /** Nothing is read while the list can't be seen. */
   open: boolean;
-  profile: string;
-  source: ConnectionMode | undefined;
+  management: SessionManagementController;
   currentSessionId: string | null;
   loadingSessionIds: ReadonlySet<string>;
 }
@@ -29,13 +30,15 @@ interface Loaded {
  * or connection (a `key`): what is still under way for the old one then changes nothing.
  */
 export function useRecentSessions(options: RecentSessionsOptions) {
-  const { open, profile, source, currentSessionId, loadingSessionIds } = options;
+  const { open, management, currentSessionId, loadingSessionIds } = options;
+  const { profile, source } = management.owner;
   const [loaded, setLoaded] = useState<Loaded>({ hasMore: false });
   const [attempt, setAttempt] = useState(0);
   const [loadingMore, setLoadingMore] = useState(false);
   const [now, setNow] = useState(Date.now);
   const refreshedAt = useRef(0);
   const syncs = useRef(0);
+  const changes = useRef(0);
   const alive = useRef(true);
   const count = loaded.sessions?.length ?? 0;
 
@@ -64,6 +67,7 @@ export function useRecentSessions(options: RecentSessionsOptions) {
     // Remote engines answer with their latest rows only, which would cut a list that has been scrolled further. So would
     // an answer for fewer rows than there are by now.
     const whole = source === 'remote' || source === 'ssh' || size > asked ? await read(0, size) : reply;
+    if (latest()) await management.followPins();
     if (!latest() || size !== rowsNow()) return;
     show(whole, size);
     setNow(Date.now());
@@ -84,7 +88,9 @@ export function useRecentSessions(options: RecentSessionsOptions) {
   const readFirstPage = useEffectEvent(async (current: () => boolean) => {
     const reply = await read(0, PAGE_SIZE).catch(() => undefined); // The synchronised list follows at once.
     if (!current()) return;
-    if (reply) show(reply, PAGE_SIZE);
+    // An empty cache says nothing yet: the store may be long, or unreadable.
+    if (reply?.length) show(reply, PAGE_SIZE);
+    management.followPins();
     await sync(current);
   });
 
@@ -125,13 +131,43 @@ export function useRecentSessions(options: RecentSessionsOptions) {
     if (open && finished) refresh(true);
   }, [open, loadingSessionIds]);
 
+  const listed = new Set(loaded.sessions?.map(({ id }) => id));
+  const unlisted = [...loadingSessionIds].filter((id) => !listed.has(id)).join();
+  useEffect(() => {
+    if (!open || !unlisted) return;
+    let wanted = true;
+    // One look after the other, since a later sync would drop the answer of an earlier one.
+    (async () => {
+      for (const pause of LOOKS_FOR_NEW_MS) {
+        await new Promise((resolve) => setTimeout(resolve, pause));
+        if (wanted) await sync(() => alive.current).catch(() => {}); // The next look tries again.
+      }
+    })();
+    return () => {
+      wanted = false;
+    };
+  }, [open, unlisted]);
+
+  useEffect(
+    () =>
+      management.onChange((change) => {
+        // What is under way was read before the change.
+        syncs.current += 1;
+        changes.current += 1;
+        setLoaded((held) => ({ ...held, sessions: held.sessions && withChange(held.sessions, change) }));
+        if (open) refresh(true);
+      }),
+    [management, open],
+  );
+
   async function loadMore() {
     if (!open || !loaded.hasMore || loadingMore) return;
     setLoadingMore(true);
+    const before = changes.current;
     const reply = await read(count, PAGE_SIZE).catch(() => undefined); // The next scroll tries again.
     if (!alive.current) return;
     setLoadingMore(false);
-    if (!reply) return;
+    if (!reply || before !== changes.current) return;
     setLoaded(({ sessions = [] }) => {
       const known = new Set(sessions.map(({ id }) => id));
       const more = reply.slice(0, PAGE_SIZE).filter(({ id }) => !known.has(id));

@@ -1,6 +1,7 @@
-import { useCallback, useMemo, useRef, useState } from 'react';
+import { type ComponentProps, useCallback, useMemo, useRef, useState } from 'react';
 import { loadingSessionIds, useChatTabs } from '../../chat/index.ts';
 import { useI18n } from '../../i18n/index.ts';
+import { HISTORY_DIALOG_ID, useSessionManagement } from '../../sessions/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
 import { readItem, writeItem } from '../../storage.ts';
 import { useStore } from '../../store.ts';
@@ -18,7 +19,8 @@ const SIDEBAR_COLLAPSED_KEY = 'ostrel.sidebar.collapsed';
 export function Sidebar({ workspace }: { workspace: Workspace }) {
   const { t } = useI18n();
   const { openSettings } = useSettingsModal();
-  const { page, activeProfile, profiles, mode, revision } = useStore(workspace);
+  const { page, activeProfile, profiles, mode, revision, historyShown } = useStore(workspace);
+  const management = useSessionManagement();
   const { tabs, goTo } = workspace;
   const { runs, activeRunId, resumingSessionId } = useChatTabs(tabs);
   const loading = useMemo(() => loadingSessionIds(runs), [runs]);
@@ -46,6 +48,7 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
     current: 'page' | 'location' | false,
     onClick: () => void,
     keys?: string,
+    more?: ComponentProps<'button'>,
   ) => (
     <button
       key={label}
@@ -54,6 +57,7 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
       aria-current={current || undefined}
       {...(collapsed && { 'aria-label': label, 'data-tip': label })}
       onClick={onClick}
+      {...more}
     >
       <Icon name={icon} />
       {!collapsed && <span className="fill cut">{label}</span>}
@@ -90,21 +94,27 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
       )}
       <div className="chats">
         <div ref={scrollRoot} className="scroll">
-          <RecentSessions
-            key={JSON.stringify([activeProfile, mode, revision])}
-            open={!collapsed}
-            profile={activeProfile}
-            source={mode}
-            currentSessionId={currentSessionId}
-            loadingSessionIds={loading}
-            resumingSessionId={resumingSessionId}
-            onSelect={openSession}
-            scrollRoot={scrollRoot}
-          />
+          {management && (
+            <RecentSessions
+              key={JSON.stringify([activeProfile, mode, revision])}
+              open={!collapsed}
+              management={management}
+              currentSessionId={currentSessionId}
+              loadingSessionIds={loading}
+              resumingSessionId={resumingSessionId}
+              onSelect={openSession}
+              scrollRoot={scrollRoot}
+            />
+          )}
         </div>
         <ScrollThumb of={scrollRoot} />
       </div>
       <div className="foot">
+        {item('history', t('navigation.allChats'), false, () => workspace.showHistory(true), shortcut('K'), {
+          'aria-haspopup': 'dialog',
+          'aria-expanded': historyShown,
+          'aria-controls': HISTORY_DIALOG_ID,
+        })}
         <EngineUpdate profile={activeProfile} compact={collapsed} />
         <ProfileSwitcher
           activeProfile={activeProfile}

@@ -1,0 +1,113 @@
+import { createStore, withChanges } from '../../store.ts';
+import { deletionOwnership, sessionDeletionNeedsUpgrade, UNKNOWN_OWNERSHIP } from '../deletion/ownership.ts';
+import { type SessionManagementChange, withChange } from '../management/changes.ts';
+import type { SessionManagementController } from '../management/controller.ts';
+import { createListing } from './listing.ts';
+import { createReads } from './reads.ts';
+import { createSearching } from './searching.ts';
+import { deletionOfSelection, pruned, withAllChatsToggled, withToggled } from './selection.ts';
+import type { SourceFilter } from './sources.ts';
+import { displayed, FIRST_PAGE, type HistoryState, INITIAL_STATE, type OwnershipFilter } from './state.ts';
+
+const SESSIONS_REFRESH_MS = 30_000;
+
+export type History = ReturnType<typeof createHistory>;
+
+/** The history of one profile on one connection. It outlives its dialog, but reads only while that is shown. */
+export function createHistory(management: SessionManagementController) {
+  const { profile } = management.owner;
+  const store = createStore(INITIAL_STATE);
+  const { get } = store;
+  const reads = createReads(management.owner);
+  const { loadSessions, refreshSessions, loadMore } = createListing({ get, change }, reads);
+  const { search } = createSearching({ get, change }, reads);
+  let ownershipReads = 0;
+
+  /** Every change passes here, so that ownership and selection always belong to the rows in view. */
+  function change(changes: Partial<HistoryState>): void {
+    const before = displayed(get());
+    const next = withChanges(get(), changes);
+    const now = displayed(next);
+    const known = now === before ? undefined : new Set(before.map(({ id }) => id));
+    const hasNewRows = known !== undefined && now.some(({ id }) => !known.has(id));
+    const checked = withChanges(next, { checking: next.checking || hasNewRows });
+    store.set(withChanges(checked, { selection: pruned(checked) }));
+    if (hasNewRows) readOwnership();
+  }
+
+  async function readOwnership(): Promise<void> {
+    const read = ++ownershipReads;
+    const ids = [...new Set(displayed(get()).map(({ id }) => id))];
+    const answer = await window.ostrelAPI.getSessionDeletionOwnership(ids, profile).then(
+      (rows) => ({ ownership: deletionOwnership(ids, rows), upgradeRequired: false }),
+      (failure) => ({ ownership: UNKNOWN_OWNERSHIP, upgradeRequired: sessionDeletionNeedsUpgrade(failure) }),
+    );
+    if (read === ownershipReads) change({ ...answer, checking: false });
+  }
+
+  function doubtOwnership(): void {
+    change({ checking: true });
+    readOwnership();
+  }
+
+  function applyChange(done: SessionManagementChange): void {
+    change({ rows: withChange(get().rows, done), hits: withChange(get().hits, done) });
+    if (done.kind === 'folder') doubtOwnership();
+    // Reads under way would bring the old rows back; and deleted rows leave room for the next ones.
+    search(undefined, { quietly: true });
+    loadSessions();
+  }
+
+  /** The dialog is shown until the returned function is called. */
+  function show(): () => void {
+    const lookAgain = (read: () => Promise<void>) => {
+      read().then(management.followPins);
+      readOwnership();
+    };
+    const refresh = () => lookAgain(refreshSessions);
+    lookAgain(loadSessions);
+    search(undefined, { quietly: true });
+    const timer = setInterval(refresh, SESSIONS_REFRESH_MS);
+    const stopHearing = management.onChange(applyChange);
+    window.addEventListener('focus', refresh);
+    return () => {
+      clearInterval(timer);
+      stopHearing();
+      window.removeEventListener('focus', refresh);
+      change({ deletion: undefined });
+      management.dismiss();
+    };
+  }
+
+  return {
+    management,
+    get,
+    subscribe: store.subscribe,
+    show,
+    loadSessions,
+    loadMore,
+    updateSearchQuery: (text: string) => search(text),
+    searchAgain: () => search(),
+    changeSourceFilter(source: SourceFilter): void {
+      if (source === get().source) return;
+      change({ ...FIRST_PAGE, source, hits: [] });
+      loadSessions();
+      search();
+    },
+    changeOwnershipFilter: (ownershipFilter: OwnershipFilter, project = '') => change({ ownershipFilter, project }),
+    toggleSelectionMode(): void {
+      management.dismiss();
+      change({ selection: get().selection ? undefined : new Map() });
+    },
+    toggleSessionSelected: (id: string) => change({ selection: withToggled(get(), id) }),
+    toggleVisibleSelection: () => change({ selection: withAllChatsToggled(get()) }),
+    requestDelete: () => change({ deletion: get().deletion ?? deletionOfSelection(get(), profile) }),
+    closeDeletion: () => change({ deletion: undefined }),
+    reconcileDeletionScope(resultUnknown = false): void {
+      doubtOwnership();
+      if (!resultUnknown) return;
+      loadSessions();
+      search();
+    },
+  };
+}

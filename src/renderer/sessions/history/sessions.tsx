@@ -1,0 +1,127 @@
+import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef } from 'react';
+import type { CachedSession } from '../../../shared/history/sessions.ts';
+import { useI18n } from '../../i18n/index.ts';
+import { useStore } from '../../store.ts';
+import { AppModal, AppModalTitle, Banner, Button, IconButton, SearchInput, walkWithArrows } from '../../ui/index.ts';
+import { ManagedDeletion } from '../management/managed-deletion.tsx';
+import { SessionOverlay } from '../management/overlay.tsx';
+import { useSessionManagement } from '../management/provider.tsx';
+import { projectLabels } from '../project-labels.ts';
+import { Filters, SelectionBar } from './controls.tsx';
+import { Found } from './found.tsx';
+import { createHistory, type History } from './history.ts';
+import { describeSelection } from './selection.ts';
+import './history.css';
+
+export const HISTORY_DIALOG_ID = 'sessions-search-dialog';
+const ROWS = '.hit, .check:enabled';
+
+type Known = Partial<Pick<CachedSession, 'startedAt' | 'contextFolder'>> & { title?: string | null };
+
+export interface SessionsProps {
+  visible: boolean;
+  currentSessionId: string | null;
+  onResumeSession(id: string, known?: Known): void;
+  onNewChat(): void;
+  onClose(): void;
+}
+
+/** All chats of the active profile, as a dialog. Rows, filters and query stay while it is closed. */
+export function Sessions(props: SessionsProps) {
+  const management = useSessionManagement();
+  const history = useMemo(() => management && createHistory(management), [management]);
+  useEffect(() => (props.visible ? history?.show() : undefined), [history, props.visible]);
+  return (
+    <AppModal
+      open={props.visible}
+      onOpenChange={props.onClose}
+      id={HISTORY_DIALOG_ID}
+      labelledBy={`${HISTORY_DIALOG_ID}-name`}
+      className="history"
+    >
+      {history && <Content {...props} history={history} />}
+    </AppModal>
+  );
+}
+
+function Content({
+  history,
+  currentSessionId,
+  onResumeSession,
+  onNewChat,
+  onClose,
+}: SessionsProps & { history: History }) {
+  const { t } = useI18n();
+  const state = useStore(history);
+  const { management } = history;
+  const { source, ownership, selection, deletion } = state;
+  const found = useRef<HTMLDivElement>(null);
+  const projects = useMemo(
+    () => projectLabels([...ownership.values()].flatMap((owner) => owner.projectFolders)),
+    [ownership],
+  );
+  const open = useCallback(
+    (id: string) => {
+      const { rows, hits } = history.get();
+      onResumeSession(
+        id,
+        [...rows, ...hits].find((row) => row.id === id),
+      );
+    },
+    [history, onResumeSession],
+  );
+
+  function goToRows(event: KeyboardEvent) {
+    if (event.key !== 'ArrowDown' || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    found.current?.querySelector<HTMLElement>(ROWS)?.focus();
+  }
+
+  return (
+    <>
+      <span id={`${HISTORY_DIALOG_ID}-name`} hidden>
+        {t('sessions.quickSearch')}
+      </span>
+      <header>
+        <AppModalTitle className="fill">{t('navigation.allChats')}</AppModalTitle>
+        <IconButton icon="close" label={t('sessions.closeSearch')} onClick={onClose} />
+      </header>
+      <div className="body">
+        <div className="ends">
+          <SearchInput
+            label={
+              source === 'history'
+                ? t('sessions.searchPlaceholder')
+                : t('sessions.searchInSource', { source: t(`sessions.source.${source}`) })
+            }
+            value={state.query}
+            onChange={history.updateSearchQuery}
+            onKeyDown={goToRows}
+          />
+          <Button disabled={!selection && !describeSelection(state).canSelect} onClick={history.toggleSelectionMode}>
+            {t(selection ? 'sessions.cancelSelect' : 'sessions.selectMode')}
+          </Button>
+          <Button icon="compose" onClick={onNewChat}>
+            {t('sessions.newChat')}
+          </Button>
+        </div>
+        <Filters history={history} state={state} projects={projects} />
+        {state.upgradeRequired && <Banner tone="warn">{t('sessions.deletionStatus.upgradeRequired')}</Banner>}
+        {selection && <SelectionBar history={history} state={state} />}
+      </div>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys only move between the rows inside. */}
+      <div ref={found} className="found" onKeyDown={(event) => walkWithArrows(event, ROWS)}>
+        <Found history={history} state={state} projects={projects} currentSessionId={currentSessionId} onOpen={open} />
+      </div>
+      <SessionOverlay management={management} origin="history" />
+      {deletion && (
+        <ManagedDeletion
+          management={management}
+          request={deletion}
+          onScopeChanged={history.reconcileDeletionScope}
+          onClose={history.closeDeletion}
+        />
+      )}
+    </>
+  );
+}
