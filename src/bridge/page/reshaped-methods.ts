@@ -20,7 +20,7 @@ export function reshapedMethods(page: Page) {
       return call('set-model-config', ...common, ...(onlyIfUnconfigured === true ? [true] : []));
     },
     getReasoningOverride: (model: unknown, profile: unknown) => call('get-reasoning-override', { model, profile }),
-    exportSession: (sessionId: unknown, outputDir: unknown, format: unknown) =>
+    exportSession: (sessionId: unknown, outputDir: unknown, format?: unknown) =>
       call('export-session', { sessionId, outputDir, format }),
     abortChat: (runId: unknown) => call('abort-chat', runId),
     stopChatForTabClose: (runId: unknown, turnId: unknown) => call('abort-chat', runId, turnId),

@@ -36,7 +36,7 @@ export function createOperations(
   async function exportRecord({ id }: SessionManagementEntry): Promise<void> {
     const folder = await api.pickExportDir();
     if (!folder || !isCurrent()) return;
-    const result = await api.exportSession(id, folder, undefined);
+    const result = await api.exportSession(id, folder);
     if (!result.ok) throw new Error(result.error || t('navigation.sessionMenu.exportFailed'));
     if (isCurrent()) toast(t('navigation.sessionMenu.exportDone'), { tone: 'ok' });
   }
