@@ -28,7 +28,8 @@ const button = (name: string, within: Page | Locator = page) => within.getByRole
 const entry = (name: string) => page.getByRole('menuitem', { name, exact: true });
 const sidebarRow = (text: string) => page.getByRole('navigation').getByRole('listitem').filter({ hasText: text });
 const historyRow = (text: string) => page.locator('.history li').filter({ hasText: text });
-const focused = () => page.evaluate(`document.activeElement.getAttribute('aria-label') ?? document.activeElement.textContent`);
+const focused = () =>
+  page.evaluate(`document.activeElement.getAttribute('aria-label') ?? document.activeElement.textContent`);
 
 async function say(text: string) {
   await page.getByRole('textbox').fill(text);
@@ -36,7 +37,10 @@ async function say(text: string) {
 }
 
 async function newChat(text: string) {
-  await page.getByRole('navigation').getByRole('button', { name: /^新建?聊天/ }).click();
+  await page
+    .getByRole('navigation')
+    .getByRole('button', { name: /^新建?聊天/ })
+    .click();
   await say(text);
   await sidebarRow(text).waitFor();
 }
@@ -62,7 +66,10 @@ test('a pin, a name and a project outlive a compression, newer conversations and
 
   // By keyboard; Escape saves nothing, though the field then loses the focus.
   await sidebarRow('Garden').getByRole('button').first().focus();
-  for (const [name, key] of [['Never', 'Escape'], ['Roses', 'Enter']] as const) {
+  for (const [name, key] of [
+    ['Never', 'Escape'],
+    ['Roses', 'Enter'],
+  ] as const) {
     await page.keyboard.press('Shift+F10');
     await entry('重命名').press('Enter');
     await expect.poll(focused).toBe('重命名');
@@ -105,7 +112,9 @@ test('a pin, a name and a project outlive a compression, newer conversations and
 
 test('exactly what the dialog said is deleted, never while it answers, and no word of it stays on the disk', async () => {
   await newChat('First quetzalcoatl !delegate:now');
-  await expect.poll(() => sql(`SELECT 1 FROM sessions WHERE model_config LIKE '%_delegate_from%'`).length).toBeGreaterThan(0);
+  await expect
+    .poll(() => sql(`SELECT 1 FROM sessions WHERE model_config LIKE '%_delegate_from%'`).length)
+    .toBeGreaterThan(0);
   await newChat('Second quetzalcoatl !tool');
   await newChat('Third quetzalcoatl !stuck');
 
