@@ -59,7 +59,8 @@ export function findFaults({ namespaces, foreign }: Reading): string[] {
       // What users named themselves finds its own direction, and may be of any length.
       if (!element.closest('[dir=auto]') && isCut(node, element)) report('cut', text);
     }
-    if (element.matches('pre, code, kbd') && getComputedStyle(element).direction === 'rtl')
+    const { direction, unicodeBidi } = getComputedStyle(element);
+    if (element.matches('pre, code, kbd') && direction === 'rtl' && unicodeBidi !== 'plaintext')
       report('mirrored', element.textContent ?? '');
   }
   return [...faults];

@@ -99,7 +99,7 @@ export {
 export { getReasoningOverrides, reasoningOverrideForModel } from './settings/reasoning-overrides.ts';
 export { getPlatformToolsets, setMessagingPlatformToolsetEnabled } from './settings/toolsets.ts';
 export { digest } from './writing/digest.ts';
-export { EngineFileError, explainFileErrorsIn, inYamlFile } from './writing/file-error.ts';
+export { EngineFileError, explainFileErrorsIn, inYamlFile, refusedChange } from './writing/file-error.ts';
 export { parseJson, setAside } from './writing/json-file.ts';
 export { type FileImage, fileBytes, safeWriteFile } from './writing/publish.ts';
 export { settledBytes } from './writing/settled-read.ts';

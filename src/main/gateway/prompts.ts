@@ -1,13 +1,15 @@
 import type { AppWindow, Dialogs } from '../../platform/types.ts';
 import { buildDialogHtml, type PasswordPageTexts } from '../../shared/engine/password-page.ts';
+import { systemLocale, t } from '../../shared/i18n/index.ts';
 
 /** Asks the user for what an agent needs. The text goes to the caller alone; it is empty when the user cancels. */
-export function createGatewayPrompts(askPassword: Dialogs['password']) {
+export function createGatewayPrompts(askPassword: Dialogs['password'], locale: () => string = systemLocale) {
+  const say = (text: string, name?: string) => t(`desktop.password.${text}`, locale(), { name });
   let parent: () => AppWindow | null | undefined = () => undefined;
 
   async function ask(texts: PasswordPageTexts): Promise<string> {
     const window = parent();
-    return (await askPassword({ ...(window && { window }), page: buildDialogHtml(texts) })) ?? '';
+    return (await askPassword({ ...(window && { window }), page: buildDialogHtml(texts, locale()) })) ?? '';
   }
 
   return {
@@ -16,15 +18,15 @@ export function createGatewayPrompts(askPassword: Dialogs['password']) {
     },
     promptSudoPassword: () =>
       ask({
-        title: 'Administrator Password Required',
-        heading: 'Quorvel needs your sudo password',
-        text: 'An agent command needs administrator (sudo) access to continue. Your password is sent only to the local sudo prompt and is never stored.',
+        title: say('sudoTitle'),
+        heading: say('sudoHeading'),
+        text: say('sudoText'),
       }),
     promptSecretValue: (variable = '', prompt = '') =>
       ask({
-        title: 'Secret Required',
-        heading: variable ? `Quorvel needs a value for ${variable}` : 'Quorvel needs a secret value',
-        text: prompt.trim() || `The agent is requesting a value for ${variable || 'a secret'}.`,
+        title: say('secretTitle'),
+        heading: say(variable ? 'secretHeading' : 'unnamedSecretHeading', variable),
+        text: prompt.trim() || say(variable ? 'secretText' : 'unnamedSecretText', variable),
       }),
   };
 }

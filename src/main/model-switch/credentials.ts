@@ -8,6 +8,7 @@ import {
   managedProviderKeys,
   planPersonalBinding,
   publishIfUnchanged,
+  refusedChange,
   setEnvValue,
   setModelConfig,
 } from '../engine-files/index.ts';
@@ -42,12 +43,12 @@ export function savePersonalProvider(input: PersonalProvider, profile: string): 
     profile,
     managedProviderKeys(profile),
   );
-  if (!publishIfUnchanged(configFile, before, content)) throw new Error('提供商配置已变化，请重新保存。');
+  if (!publishIfUnchanged(configFile, before, content)) throw refusedChange('providersChanged');
   try {
     if (input.key !== undefined) setEnvValue(keyEnv, input.key, profile);
   } catch (cause) {
     publishIfUnchanged(configFile, Buffer.from(content), Buffer.from(before ?? []).toString());
-    throw new Error('自配 Key 保存失败，请重试。', { cause });
+    throw refusedChange('keyNotSaved', { cause });
   }
   return provider;
 }

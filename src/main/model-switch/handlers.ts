@@ -7,6 +7,7 @@ import type { Dashboards } from '../dashboard/index.ts';
 import {
   getAuxiliaryConfig,
   resolveGatewayProfile as named,
+  refusedChange,
   resetAuxiliaryToAuto,
   setAuxiliaryTask,
   setEnvValue,
@@ -100,7 +101,7 @@ export function createModelSwitchHandlers({ dashboards, renewal, send }: ModelSw
       },
       async 'bind-personal-provider'(input, profile) {
         const provider = savePersonalProvider(input, named(profile));
-        if (!(await renew(named(profile)))) throw new Error('配置已保存，引擎尚未就绪，请稍后重试。');
+        if (!(await renew(named(profile)))) throw refusedChange('engineNotReady');
         return provider;
       },
     },

@@ -2,6 +2,7 @@ import { useMemo } from 'react';
 import {
   type AppLocale,
   DEFAULT_ACTIVE_LOCALE,
+  directionOf,
   isAppLocale,
   isLocaleLoaded,
   loadLocale,
@@ -26,10 +27,6 @@ announce();
 function announce() {
   document.documentElement.lang = current.get();
   document.documentElement.dir = directionOf(current.get());
-}
-
-export function directionOf(locale: AppLocale): 'ltr' | 'rtl' {
-  return locale === 'ar' || locale === 'he' ? 'rtl' : 'ltr';
 }
 
 export function getLocale(): AppLocale {

@@ -1,4 +1,5 @@
 import { escapeXml } from '../escape-xml.ts';
+import { FALLBACK_LOCALE, t } from '../i18n/index.ts';
 
 const POLICY =
   "default-src 'none'; style-src 'unsafe-inline'; script-src 'none'; img-src 'none'; connect-src 'none'; " +
@@ -10,16 +11,16 @@ export interface PasswordPageTexts {
   text: string;
 }
 
-const FOR_THE_INSTALLER: PasswordPageTexts = {
-  title: 'Quorvel',
-  heading: 'Quorvel needs your computer password',
-  text: "The installer will install browser libraries that require administrator access. You'll only be asked once — the password is used locally and never stored.",
-};
-
-/** The page that asks for a password. It runs no script, loads nothing and submits nothing. */
-export function buildDialogHtml({ title, heading, text } = FOR_THE_INSTALLER): string {
+/** The page that asks for a password, by default for the installer. It runs no script, loads nothing and submits nothing. */
+export function buildDialogHtml(asked?: PasswordPageTexts, locale: string = FALLBACK_LOCALE): string {
+  const say = (name: string) => t(`desktop.password.${name}`, locale);
+  const { title, heading, text } = asked ?? {
+    title: 'Quorvel',
+    heading: say('installerHeading'),
+    text: say('installerText'),
+  };
   return `<!doctype html>
-<html lang="en">
+<html lang="${escapeXml(locale)}">
 <meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="${POLICY}">
 <title>${escapeXml(title)}</title>
@@ -37,7 +38,7 @@ export function buildDialogHtml({ title, heading, text } = FOR_THE_INSTALLER): s
 </style>
 <h1>${escapeXml(heading)}</h1>
 <p>${escapeXml(text)}</p>
-<input type="password" aria-label="Password" placeholder="Password" autocomplete="off" autofocus>
-<div><button type="button">Cancel</button><button type="button">Continue</button></div>
+<input type="password" aria-label="${say('field')}" placeholder="${say('field')}" autocomplete="off" autofocus>
+<div><button type="button">${say('cancel')}</button><button type="button">${say('continue')}</button></div>
 </html>`;
 }

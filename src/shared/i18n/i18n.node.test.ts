@@ -36,13 +36,19 @@ test.each([
   ['agents.skillsCount', 'en', 1, '1 skill'],
   ['agents.skillsCount', 'en', 0, '0 skills'],
   ['agents.skillsCount', 'zh-CN', 1, '1 个技能'],
-  ['agents.skillsCount', 'he', 1, '1 skill'],
+  ['agents.skillsCount', 'he', 1, '\u200e1 skill'],
   ['office.agentCount', 'he', 2, '2 סוכנים'],
   ['office.agentCount', 'ar', 11, 'الوكلاء: 11'],
   ['office.agentCount', 'ja', 1, '1 agent'],
 ] as const)('the form of %s in %s for %i', async (key, locale, count, text) => {
   await loadLocale(locale);
   expect(translate(key, locale, { count })).toBe(text);
+});
+
+test('English on a page that runs from the right keeps its signs; words that are compared stay bare', () => {
+  expect(lookUp('chat.commandsHint', 'ar')).toBe('\u200e/ Commands');
+  expect(lookUp('common.loading', 'ar')).toBe('Loading...\u200e');
+  expect(lookUp('settings.account.deleteStep3Keyword', 'he')).toBe('DELETE');
 });
 
 test('a default stands in only for a text that no catalog has', () => {

@@ -26,6 +26,10 @@ export function isAppLocale(value: unknown): value is AppLocale {
   return APP_LOCALES.includes(value as AppLocale);
 }
 
+export function directionOf(locale: string): 'ltr' | 'rtl' {
+  return locale === 'ar' || locale === 'he' ? 'rtl' : 'ltr';
+}
+
 /** For what is said where the user's choice can't be read, or beside the system's own dialogs. */
 export function systemLocale(system = Intl.DateTimeFormat().resolvedOptions().locale): AppLocale {
   return system.startsWith('zh') ? 'zh-CN' : FALLBACK_LOCALE;

@@ -1,4 +1,4 @@
-import { FALLBACK_LOCALE } from './locales.ts';
+import { directionOf, FALLBACK_LOCALE } from './locales.ts';
 
 /** Texts in groups. A whole language is one too: its groups are the namespaces. */
 export interface UiCatalog {
@@ -26,9 +26,18 @@ function fill(text: string, values: Values = {}): string {
   return text.replace(/\{\{(\w+)\}\}/g, (place, name) => (Object.hasOwn(values, name) ? String(values[name]) : place));
 }
 
+/** On a page that runs from the right, "1 failed" would read "failed 1": marks hold figures and signs to their English. */
+function standIn(english: string, locale: string): string {
+  if (directionOf(locale) === 'ltr' || !/[a-z]/i.test(english)) return english;
+  return english.replace(/^(?![a-z])|(?<![a-z])$/gi, '\u200e');
+}
+
 /** The text of `key` in `locale`, else in English, else the key itself. An empty text is a text. */
 export function plainText(languages: Languages, key: string, locale: string, values?: Values): string {
-  return fill(readKey(languages[locale], key) ?? readKey(languages[FALLBACK_LOCALE], key) ?? key, values);
+  const own = readKey(languages[locale], key);
+  const english = readKey(languages[FALLBACK_LOCALE], key);
+  if (own === undefined && english !== undefined) return standIn(fill(english, values), locale);
+  return fill(own ?? key, values);
 }
 
 /** Like `plainText`, but `count` also chooses the form, and `defaultValue` stands in for a missing text. */
@@ -39,7 +48,10 @@ export function countedText(
   values?: Values & { defaultValue?: string },
 ): string {
   const formIn = (language: string) => formOf(languages[language], language, key, values?.count);
-  return fill(formIn(locale) ?? formIn(FALLBACK_LOCALE) ?? values?.defaultValue ?? key, values);
+  const own = formIn(locale);
+  const english = own === undefined ? formIn(FALLBACK_LOCALE) : undefined;
+  if (english !== undefined) return standIn(fill(english, values), locale);
+  return fill(own ?? values?.defaultValue ?? key, values);
 }
 
 /** The form for a number lies under `key_one` or, for all other numbers, under `key_other` or the key itself. */

@@ -2,7 +2,7 @@ import { normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
 import { personalCredentialSlot, personalEnvKeyForUrl, providerNameKey } from '../../../shared/models/provider-keys.ts';
 import { profilePaths } from '../paths/profile-home.ts';
 import { readConfigDocument } from '../settings/config-file.ts';
-import { inYamlFile } from '../writing/file-error.ts';
+import { inYamlFile, refusedChange } from '../writing/file-error.ts';
 import type { FileImage } from '../writing/publish.ts';
 import { settledBytes } from '../writing/settled-read.ts';
 import { sharedText } from '../writing/shared-file.ts';
@@ -57,23 +57,23 @@ export function planPersonalBinding(
 ): PersonalBindingPlan {
   const { configFile } = profilePaths(profile);
   const model = input.model.trim();
-  if (!model || !isPlainHttpUrl(input.baseUrl)) throw new Error('请填写模型和有效的 HTTP 接口地址。');
+  if (!model || !isPlainHttpUrl(input.baseUrl)) throw refusedChange('bindingIncomplete');
 
   const before = settledBytes(configFile);
   const config = inYamlFile(configFile, () => openYaml(before ? sharedText(before, configFile) : ''));
   const rows = config.get('custom_providers') ?? [];
-  if (!Array.isArray(rows)) throw new Error('custom_providers 需要使用列表格式。');
+  if (!Array.isArray(rows)) throw refusedChange('providersNoList');
 
   const name = providerNameKey(input.provider === 'custom' ? new URL(input.baseUrl).hostname : input.provider);
-  if (!name) throw new Error('请填写提供商名称。');
+  if (!name) throw refusedChange('providerNameMissing');
   const named = rows.filter((row) => isNamed(row, name));
   if (named.length > 1 || isTaken(name, config.get('providers'), boxKeys)) {
-    throw new Error('提供商名称已被其他账号占用，请选择对应的自配账号。');
+    throw refusedChange('providerNameTaken');
   }
 
   const baseUrl = normalizeModelBaseUrl(input.baseUrl);
   const old = named[0];
-  if (old && normalizeModelBaseUrl(old.base_url) !== baseUrl) throw new Error('同名提供商使用了不同的接口地址。');
+  if (old && normalizeModelBaseUrl(old.base_url) !== baseUrl) throw refusedChange('providerElsewhere');
 
   const keepsSlot = !input.key && typeof old?.key_env === 'string' && old.key_env !== '';
   const keyEnv = keepsSlot ? personalCredentialSlot(String(old.key_env)) : personalEnvKeyForUrl(name, input.baseUrl);

@@ -45,6 +45,10 @@ export class EngineFileError extends Error {
   }
 }
 
+/** Why a change of models or keys was not made, in the user's language. */
+export const refusedChange = (reason: string, options?: ErrorOptions): Error =>
+  new Error(t(`files.refusals.${reason}`, locale()), options);
+
 /** Runs work on the YAML of a file; a fault that it meets gets the file's name. */
 export function inYamlFile<T>(file: string, work: () => T): T {
   try {

@@ -1,5 +1,6 @@
 import type { AppWindow, Dialogs } from '../../../platform/types.ts';
 import { buildDialogHtml } from '../../../shared/engine/password-page.ts';
+import { systemLocale } from '../../../shared/i18n/index.ts';
 import { openPasswordBridge, type PasswordBridge } from './bridge.ts';
 import { sudoAccepts } from './sudo.ts';
 
@@ -19,7 +20,8 @@ export function createAdministratorAccess(
 ): AdministratorAccess {
   let accepted: string | undefined;
 
-  const ask = (window?: AppWindow) => askPassword({ ...(window && { window }), page: buildDialogHtml() });
+  const ask = (window?: AppWindow) =>
+    askPassword({ ...(window && { window }), page: buildDialogHtml(undefined, systemLocale()) });
   const stop = () => {
     accepted = undefined;
   };

@@ -1,4 +1,21 @@
 export const desktopEn = {
+  password: {
+    field: 'Password',
+    cancel: 'Cancel',
+    continue: 'Continue',
+    installerHeading: 'Quorvel needs your computer password',
+    installerText:
+      "The installer will install browser libraries that require administrator access. You'll only be asked once — the password is used locally and never stored.",
+    sudoTitle: 'Administrator Password Required',
+    sudoHeading: 'Quorvel needs your sudo password',
+    sudoText:
+      'An agent command needs administrator (sudo) access to continue. Your password is sent only to the local sudo prompt and is never stored.',
+    secretTitle: 'Secret Required',
+    secretHeading: 'Quorvel needs a value for {{name}}',
+    unnamedSecretHeading: 'Quorvel needs a secret value',
+    secretText: 'The agent is requesting a value for {{name}}.',
+    unnamedSecretText: 'The agent is requesting a value for a secret.',
+  },
   startFailed: {
     noWindow: 'The window could not be opened; the log says why.',
     noBrowser: 'Quorvel needs Chromium, Google Chrome or Microsoft Edge. Install one of them, then start it again.',

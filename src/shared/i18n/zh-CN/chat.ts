@@ -176,7 +176,7 @@ export const chatZh = {
   toolFallbackTitle: '工具',
   toolNoArguments: '（无参数）',
   toolEmptyOutput: '（空）',
-  routeMismatch: '模型没有切换成功，这条消息没有发出。当前使用的是：{{model}}。请重新选择模型，或新建聊天。',
+  routeMismatch: '模型没有切换成功,这条消息没有发出去。当前实际在用:{{model}}。请重新选择模型或新建对话再试。',
   routeMismatchUnconfirmed: '无法确认模型是否已切换，这条消息没有发出。请在本聊天中重新选择模型后再试。',
   setContextFolder: '设置上下文文件夹',
   contextFolderChip: '选择文件夹',

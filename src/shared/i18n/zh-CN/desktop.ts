@@ -1,4 +1,19 @@
 export const desktopZh = {
+  password: {
+    field: '密码',
+    cancel: '取消',
+    continue: '继续',
+    installerHeading: 'Quorvel 需要你的电脑密码',
+    installerText: '安装程序需要管理员权限来安装浏览器组件。只会询问一次；密码仅在本机使用，不会保存。',
+    sudoTitle: '需要管理员密码',
+    sudoHeading: 'Quorvel 需要你的 sudo 密码',
+    sudoText: '代理的命令需要管理员（sudo）权限才能继续。密码只会交给本机的 sudo，不会保存。',
+    secretTitle: '需要密钥',
+    secretHeading: 'Quorvel 需要 {{name}} 的值',
+    unnamedSecretHeading: 'Quorvel 需要一个密钥',
+    secretText: '代理请求提供 {{name}} 的值。',
+    unnamedSecretText: '代理请求提供一个密钥。',
+  },
   startFailed: {
     noWindow: '窗口未能打开，原因见日志。',
     noBrowser: '请先安装 Chromium、Google Chrome 或 Microsoft Edge，然后重新启动。',

@@ -1,3 +1,4 @@
+import { getLocale, t } from '../../../i18n/index.ts';
 import {
   ContinuousChatBusyError,
   MODEL_OUTAGE_NOT_SUBMITTED,
@@ -71,7 +72,7 @@ function tellPage({ options }: Tab, error: unknown): void {
 function failureText({ options }: Tab, error: unknown, { text }: SendFailure): string {
   if (!(error instanceof DashboardRouteMismatchError)) return text;
   const live = liveRoute(error);
-  const fallback = `模型没有切换成功,这条消息没有发出去。当前实际在用:${live.model}。请重新选择模型或新建对话再试。`;
+  const fallback = t('chat.routeMismatch', getLocale(), { model: live.model });
   return [options.routeMismatchMessage?.(live) ?? fallback, error.gatewayNote].filter(Boolean).join('\n');
 }
 
