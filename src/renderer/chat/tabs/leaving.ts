@@ -90,6 +90,15 @@ export function createLeaving(
     }
   }
 
+  /** The profile is being deleted: its tabs go whatever they hold, those that work in the background too. */
+  function closeTabsOfProfile(profile: string): void {
+    const { runs, activeRunId } = state.view();
+    const left = runs.filter((run) => run.profile !== profile);
+    for (const run of runs) if (run.profile === profile) run.activity.closing = true;
+    if (left.some((run) => run.runId === activeRunId)) state.change({ runs: left });
+    else selection.openBlank(deps.activeProfile(), left);
+  }
+
   /** Whether a tab still works on a conversation that someone wants to delete. */
   function isDeletingBusySession(sessionId: string, profile: string): boolean {
     const { epoch } = deps.historyConnection();
@@ -100,5 +109,5 @@ export function createLeaving(
     });
   }
 
-  return { decideClose, closeViews, openSessionIds, handleSessionDeleted, handleSessionRenamed, isDeletingBusySession };
+  return { decideClose, closeViews, closeTabsOfProfile, openSessionIds, handleSessionDeleted, handleSessionRenamed, isDeletingBusySession };
 }

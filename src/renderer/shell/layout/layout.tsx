@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
+import { ProfileModalProvider } from '../../agents/index.ts';
 import { ChatPane, ChatTabBar, type LocalBackendFailure, RestoreBanner } from '../../chat/index.ts';
 import { useUpdateHoldsChats } from '../../engine/index.ts';
 import { SessionManagementProvider } from '../../sessions/index.ts';
@@ -9,7 +10,7 @@ import { Sidebar } from '../sidebar/sidebar.tsx';
 import { HistoryDialog } from './history-dialog.tsx';
 import { PageStack } from './page-stack.tsx';
 import { PAGES } from './pages.tsx';
-import { createWorkspace } from './workspace.ts';
+import { createWorkspace, WorkspaceContext } from './workspace.ts';
 import './layout.css';
 
 export interface LayoutProps {
@@ -54,7 +55,7 @@ export default function Layout({ onLocalBackendFailure, onBackendRecoveryScopeCh
     [view.profiles],
   );
 
-  return (
+  const screen = (
     <SessionManagementProvider profile={view.activeProfile} source={view.mode} revision={view.revision} tabs={tabs}>
       <div className="window">
         <Boundary slim="nav">
@@ -76,5 +77,16 @@ export default function Layout({ onLocalBackendFailure, onBackendRecoveryScopeCh
       </div>
       <HistoryDialog workspace={workspace} />
     </SessionManagementProvider>
+  );
+  return (
+    <WorkspaceContext value={workspace}>
+      <ProfileModalProvider
+        profiles={view.profiles}
+        reload={workspace.reloadProfiles}
+        deleteProfile={workspace.deleteProfile}
+      >
+        {screen}
+      </ProfileModalProvider>
+    </WorkspaceContext>
   );
 }

@@ -1,6 +1,7 @@
 import { Suspense } from 'react';
 import { Boundary, Skeleton } from '../../ui/index.ts';
 import type { PageEntry } from './pages.tsx';
+import { RemoteNotice } from './remote-notice.tsx';
 import type { WorkspaceView } from './workspace.ts';
 
 /**
@@ -11,8 +12,12 @@ export function PageStack({ pages, view }: { pages: readonly PageEntry[]; view: 
   const { page: shown, visited, activeProfile: profile, mode, identity } = view;
   return pages
     .filter(({ name }) => visited.includes(name))
-    .map(({ name, Page }) => (
-      <div key={JSON.stringify([name, profile, mode, identity])} className="scroll" hidden={name !== shown}>
+    .map(({ name, Page, spansProfiles, notRemote }) => (
+      <div
+        key={JSON.stringify([name, spansProfiles || profile, mode, identity])}
+        className="scroll"
+        hidden={name !== shown}
+      >
         <Boundary>
           <Suspense
             fallback={
@@ -21,7 +26,11 @@ export function PageStack({ pages, view }: { pages: readonly PageEntry[]; view: 
               </div>
             }
           >
-            <Page profile={profile} visible={name === shown} />
+            {notRemote && mode === 'remote' ? (
+              <RemoteNotice featureKey={notRemote} />
+            ) : (
+              <Page profile={profile} visible={name === shown} />
+            )}
           </Suspense>
         </Boundary>
       </div>

@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react';
 import type { IconName } from '../../ui/index.ts';
+import { AgentsPage } from './agents-page.tsx';
 
 export interface PageProps {
   profile: string;
@@ -14,7 +15,21 @@ export interface PageEntry {
   /** "pinned" stands at the top of the sidebar, "management" in the menu at its foot. */
   place: 'pinned' | 'management';
   Page: ComponentType<PageProps>;
+  /** The page is about all profiles, so it stays as it is when another becomes the active one. */
+  spansProfiles?: boolean;
+  /** The key of the page's name in the notice that stands in its place while the engine is reached by its address. */
+  notRemote?: string;
 }
 
 /** The pages beside the chat. Each subsystem that gets one adds its line; the navigation follows. */
-export const PAGES: readonly PageEntry[] = [];
+export const PAGES: readonly PageEntry[] = [
+  {
+    name: 'agents',
+    labelKey: 'agents.manageProfiles',
+    icon: 'people',
+    place: 'management',
+    Page: AgentsPage,
+    spansProfiles: true,
+    notRemote: 'agents.title',
+  },
+];

@@ -1,6 +1,8 @@
+import { createContext } from 'react';
 import type { ConnectionMode, PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 import type { ProfileSummary } from '../../../shared/engine/profiles.ts';
 import { createChatTabs, type HistoryConnection } from '../../chat/index.ts';
+import { refusalOf } from '../../refusal.ts';
 import { createStore } from '../../store.ts';
 import { createDraftScopes, isTransportChange } from './draft-scopes.ts';
 
@@ -23,6 +25,9 @@ export interface WorkspaceView {
 }
 
 export type Workspace = ReturnType<typeof createWorkspace>;
+
+/** For the few pages that work on the window itself. */
+export const WorkspaceContext = createContext<Workspace | null>(null);
 
 /** What the main screen works with: page, profile, connection and tabs. Every change counts at once. */
 export function createWorkspace() {
@@ -71,10 +76,22 @@ export function createWorkspace() {
   });
 
   /** Reads the profiles again; a failure keeps the list, and only the latest answer counts. */
-  async function reloadProfiles(): Promise<void> {
+  async function reloadProfiles(): Promise<readonly ProfileSummary[] | undefined> {
     const read = ++profileReads;
     const profiles: ProfileSummary[] | undefined = await api.listProfiles().catch(() => undefined);
     if (profiles && read === profileReads) change({ profiles });
+    return profiles;
+  }
+
+  /** Its tabs close first: each would start its server again. */
+  async function deleteProfile(profile: string): Promise<{ success: boolean; error?: string }> {
+    const wasActive = view().activeProfile === profile;
+    if (wasActive) tabs.handleSelectProfile('default');
+    tabs.closeTabsOfProfile(profile);
+    const result = await api.deleteProfile(profile).catch((failure) => ({ success: false, error: refusalOf(failure) }));
+    await reloadProfiles();
+    if (wasActive && view().profiles.some(({ id }) => id === profile)) tabs.handleSelectProfile(profile);
+    return result;
   }
 
   async function adoptEngineProfile(): Promise<void> {
@@ -143,6 +160,7 @@ export function createWorkspace() {
     goTo,
     showHistory,
     reloadProfiles,
+    deleteProfile,
     follow,
   };
 }

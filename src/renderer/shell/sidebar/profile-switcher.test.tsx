@@ -38,6 +38,7 @@ test.each([
     profiles,
     reload: () => {},
     onSwitch,
+    onEdit: () => {},
     compact: false,
     managementActions: [],
   };
@@ -57,6 +58,7 @@ test('a switch closes the menu and tells the window', async () => {
     profiles,
     reload: () => {},
     onSwitch,
+    onEdit: () => {},
     compact: true,
     managementActions: [],
   };

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { ProfileSummary } from '../../../shared/engine/profiles.ts';
+import { switchEngineTo } from '../../agents/index.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { refusalOf } from '../../refusal.ts';
 import { Icon, type IconName, Menu, MenuDivider, MenuItem, MenuLabel, ProfileAvatar, Spinner } from '../../ui/index.ts';
 
 export interface ProfileSwitcherProps {
@@ -10,6 +10,8 @@ export interface ProfileSwitcherProps {
   reload(): void;
   /** The engine has switched. */
   onSwitch(profile: string): void;
+  /** Opens the profile's editor. */
+  onEdit(profile: string): void;
   compact: boolean;
   /** What else the menu leads to. */
   managementActions: readonly { label: string; icon: IconName; onSelect(): void }[];
@@ -28,7 +30,7 @@ export function managementLabel(
 
 /** The menu at the foot of the sidebar: the profiles, and the pages and settings that are seldom needed. */
 export function ProfileSwitcher(props: ProfileSwitcherProps) {
-  const { activeProfile, profiles, reload, onSwitch, compact, managementActions } = props;
+  const { activeProfile, profiles, reload, onSwitch, onEdit, compact, managementActions } = props;
   const { t } = useI18n();
   const [open, setOpen] = useState(false);
   const [error, setError] = useState('');
@@ -41,18 +43,11 @@ export function ProfileSwitcher(props: ProfileSwitcherProps) {
     if (switchingTo) return;
     setError('');
     setSwitchingTo(profile);
-    try {
-      // False means that the engine stayed with its profile.
-      const switched: unknown = await window.ostrelAPI.setActiveProfile(profile);
-      if (!switched) return setError(t('agents.switchFailed'));
-      setOpen(false);
-      onSwitch(profile);
-    } catch (failure) {
-      const said = refusalOf(failure);
-      setError(/^[\w.-]*$/.test(said) ? t('agents.switchFailed') : said); // A mere code tells nobody anything.
-    } finally {
-      setSwitchingTo(undefined);
-    }
+    const refusal = await switchEngineTo(profile);
+    setSwitchingTo(undefined);
+    if (refusal) return setError(refusal);
+    setOpen(false);
+    onSwitch(profile);
   }
 
   const trigger = (
@@ -94,7 +89,11 @@ export function ProfileSwitcher(props: ProfileSwitcherProps) {
           {error}
         </p>
       )}
-      {active && <ProfileLine profile={active} large />}
+      {active && (
+        <MenuItem onSelect={() => onEdit(active.id)}>
+          <ProfileLine profile={active} large />
+        </MenuItem>
+      )}
       {others.map((profile) => (
         <MenuItem
           key={profile.id}
@@ -120,7 +119,7 @@ function ProfileLine({ profile, large, busy }: { profile: ProfileSummary; large?
   const { t } = useI18n();
   const { name, color, avatar, isDefault, model, skillCount, gatewayRunning } = profile;
   return (
-    <div className="profile">
+    <div className="profile" data-tip={large ? t('agents.editAppearanceFor', { name }) : undefined}>
       <span className="picture">
         <ProfileAvatar name={name} color={color} avatar={avatar} size={large ? 32 : 20} />
       </span>

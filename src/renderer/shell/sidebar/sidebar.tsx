@@ -1,4 +1,5 @@
 import { type ComponentProps, useCallback, useMemo, useRef, useState } from 'react';
+import { useProfileModal } from '../../agents/index.ts';
 import { loadingSessionIds, useChatTabs } from '../../chat/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { HISTORY_DIALOG_ID, useSessionManagement } from '../../sessions/index.ts';
@@ -19,6 +20,7 @@ const SIDEBAR_COLLAPSED_KEY = 'ostrel.sidebar.collapsed';
 export function Sidebar({ workspace }: { workspace: Workspace }) {
   const { t } = useI18n();
   const { openSettings } = useSettingsModal();
+  const { openProfile } = useProfileModal();
   const { page, activeProfile, profiles, mode, revision, historyShown } = useStore(workspace);
   const management = useSessionManagement();
   const { tabs, goTo } = workspace;
@@ -121,6 +123,7 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
           profiles={profiles}
           reload={workspace.reloadProfiles}
           onSwitch={tabs.handleSelectProfile}
+          onEdit={openProfile}
           compact={collapsed}
           managementActions={[
             ...PAGES.filter(({ place }) => place === 'management').map(({ name, icon, labelKey }) => ({

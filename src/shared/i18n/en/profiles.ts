@@ -1,6 +1,10 @@
 export const profilesEn = {
   loadFailed: 'The profiles could not be read.',
   switchGone: 'Could not switch profiles: {{name}} no longer exists.',
+  remoteNotice: {
+    title: '{{feature}} can’t be used with this connection',
+    text: 'An engine that is reached by its address doesn’t show its files. Connect locally or over SSH to use this page.',
+  },
   refusals: {
     'profile-name-invalid': 'Begin with a letter or a digit, and use at most 64 characters.',
     'profile-exists': 'There is a profile of this name already. Choose another.',

@@ -1,6 +1,10 @@
 export const profilesZh = {
   loadFailed: '档案列表读取失败。',
   switchGone: '切换档案失败：{{name}} 已不存在。',
+  remoteNotice: {
+    title: '当前连接无法使用“{{feature}}”',
+    text: '通过地址连接的引擎不开放它的文件。改用本地或 SSH 连接后即可使用。',
+  },
   refusals: {
     'profile-name-invalid': '名称要以字母或数字开头，最多 64 个字符。',
     'profile-exists': '已有同名档案，换一个名称。',

@@ -1,0 +1,64 @@
+import { act, fireEvent, render, screen, within } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ProfileSummary } from '../../shared/engine/profiles.ts';
+import { stubApi } from '../api.fixture.ts';
+import { setLocale } from '../i18n/index.ts';
+import Agents from './agents.tsx';
+import { ProfileModalProvider } from './editor/service.tsx';
+
+const profiles = ['default', 'one', 'two'].map((id) => ({ id, name: id, skillCount: 0 }) as ProfileSummary);
+const row = (name: string) => within(screen.getByText(name).closest('tr') as HTMLElement);
+const pass = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
+
+beforeEach(async () => {
+  await setLocale('en');
+  vi.useFakeTimers();
+});
+afterEach(() => void vi.useRealTimers());
+
+async function show(answers: Parameters<typeof stubApi>[0]) {
+  const { asked } = stubApi({ listProfiles: () => profiles, ...answers });
+  const props = { reload: vi.fn(async () => profiles), onSelectProfile: vi.fn(), onChatWith: vi.fn() };
+  render(
+    <ProfileModalProvider profiles={profiles} reload={props.reload} deleteProfile={vi.fn()}>
+      <Agents activeProfile="default" profiles={profiles} {...props} />
+    </ProfileModalProvider>,
+  );
+  await pass();
+  return { asked, ...props };
+}
+
+test('the starting mark follows the latest switch, and goes after fifteen looks', async () => {
+  const { reload } = await show({ setActiveProfile: () => true });
+  for (const name of ['one', 'two']) {
+    fireEvent.click(screen.getByText(name));
+    await pass();
+    await pass(1000);
+  }
+  expect(row('one').queryByText('Starting…')).toBeNull();
+  reload.mockClear();
+  await pass(9000);
+  row('two').getByText('Starting…');
+  await pass(60_000);
+  expect([row('two').queryByText('Starting…'), reload.mock.calls.length]).toEqual([null, 14]);
+});
+
+test('when the engine stays with its profile, so does the window', async () => {
+  const { onSelectProfile, onChatWith } = await show({ setActiveProfile: () => false });
+  fireEvent.click(row('one').getByRole('button', { name: 'Chat' }));
+  fireEvent.click(screen.getByText('two'));
+  await pass();
+  expect(screen.getByRole('alert').textContent).toBe('Could not switch profiles');
+  expect([onSelectProfile.mock.calls, onChatWith.mock.calls, screen.queryByText('Starting…')]).toEqual([[], [], null]);
+});
+
+test('a name is made fit as it is typed, and a refusal keeps the dialog open', async () => {
+  const { asked } = await show({ createProfile: () => ({ success: false, error: 'profile-exists' }) });
+  fireEvent.click(screen.getByRole('button', { name: 'New profile' }));
+  fireEvent.change(screen.getByLabelText('Name'), { target: { value: 'O ne!' } });
+  fireEvent.click(screen.getByRole('checkbox'));
+  fireEvent.submit(screen.getByLabelText('Name'));
+  await pass();
+  expect(asked).toHaveBeenCalledWith('createProfile', ['one', undefined]);
+  expect(screen.getByRole('alert').textContent).toMatch(/already/);
+});

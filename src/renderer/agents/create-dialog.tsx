@@ -1,0 +1,84 @@
+import { useState } from 'react';
+import type { ProfileCreateResult, ProfileSummary } from '../../shared/engine/profiles.ts';
+import { useI18n } from '../i18n/index.ts';
+import { refusalOf } from '../refusal.ts';
+import { Check, Field, FormDialog, Input, Select } from '../ui/index.ts';
+import { explain } from './refusals.ts';
+
+export interface CreateDialogProps {
+  open: boolean;
+  profiles: readonly ProfileSummary[];
+  /** Offered first as the source of a clone. */
+  activeProfile: string;
+  onClose(): void;
+  /** After every attempt, whatever came of it. */
+  onTried(): void;
+}
+
+const ABOUT_THE_NAME = ['profile-name-invalid', 'profile-exists'];
+
+export function CreateDialog({ open, profiles, activeProfile, onClose, onTried }: CreateDialogProps) {
+  const { t } = useI18n();
+  const [name, setName] = useState('');
+  const [clones, setClones] = useState(true);
+  const [source, setSource] = useState(activeProfile || 'default');
+  const [creating, setCreating] = useState(false);
+  const [refusal, setRefusal] = useState<string>();
+
+  async function create() {
+    if (!name) return;
+    setCreating(true);
+    setRefusal(undefined);
+    const result = await window.ostrelAPI
+      .createProfile(name, clones ? source : undefined)
+      .catch((failure): ProfileCreateResult => ({ success: false, error: refusalOf(failure) }));
+    setCreating(false);
+    if (result.success) onClose();
+    else setRefusal(result.error ?? '');
+    onTried();
+  }
+
+  const error = refusal === undefined ? undefined : explain(refusal, 'agents.createFailed');
+  const isAboutName = ABOUT_THE_NAME.includes(refusal ?? '');
+  return (
+    <FormDialog
+      open={open}
+      onClose={onClose}
+      title={t('agents.createTitle')}
+      className="profile-dialog"
+      onSubmit={create}
+      submitLabel={t(creating ? 'agents.creating' : 'agents.create')}
+      submitDisabled={!name}
+      error={!isAboutName && error}
+    >
+      <Field label={t('agents.nameLabel')} error={isAboutName && error}>
+        <Input
+          value={name}
+          placeholder={t('agents.namePlaceholder')}
+          autoComplete="off"
+          spellCheck={false}
+          onChange={({ target }) => {
+            setName(target.value.toLowerCase().replace(/[^a-z0-9_-]/g, ''));
+            setRefusal(undefined);
+          }}
+        />
+      </Field>
+      {/* biome-ignore lint/a11y/noLabelWithoutControl: the check is one. */}
+      <label className="tick">
+        <Check checked={clones} onChange={setClones} />
+        {t('agents.cloneConfig')}
+      </label>
+      {clones && (
+        <Field label={t('agents.cloneFromLabel')}>
+          <Select value={source} onChange={setSource}>
+            {profiles.map((profile) => (
+              <option key={profile.id} value={profile.id}>
+                {profile.name}
+              </option>
+            ))}
+          </Select>
+        </Field>
+      )}
+    </FormDialog>
+  );
+}
