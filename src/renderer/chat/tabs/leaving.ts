@@ -109,5 +109,13 @@ export function createLeaving(
     });
   }
 
-  return { decideClose, closeViews, closeTabsOfProfile, openSessionIds, handleSessionDeleted, handleSessionRenamed, isDeletingBusySession };
+  return {
+    decideClose,
+    closeViews,
+    closeTabsOfProfile,
+    openSessionIds,
+    handleSessionDeleted,
+    handleSessionRenamed,
+    isDeletingBusySession,
+  };
 }
