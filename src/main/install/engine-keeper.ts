@@ -12,7 +12,7 @@ import { withBackendInstallLog } from './attempt-log/index.ts';
 import { createLockstep } from './lockstep/index.ts';
 import { interpreterPresent } from './program.ts';
 import { noticeOf, type Tell } from './replacement/notices.ts';
-import { resumeGateways } from './replacement/paused-gateways.ts';
+import { resumeOwedGateways } from './replacement/paused-gateways.ts';
 import {
   adoptBackend,
   installBackend,
@@ -96,7 +96,7 @@ export function createEngineKeeper(parts: KeeperParts) {
         const current = captureLease();
         await lockstep.report(current, () => replace(adoptBackend, current, tellWindow));
       } else {
-        await Promise.all([discardReplacedEngines(), resumeGateways(parts.runtimes, () => quit.signal.aborted)]);
+        await Promise.all([discardReplacedEngines(), resumeOwedGateways(parts.runtimes)]);
       }
     } catch (error) {
       console.error('[engine] an unfinished replacement could not be settled:', error);

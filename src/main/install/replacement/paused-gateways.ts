@@ -5,6 +5,7 @@
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { enginePaths, isValidProfileName, safeWriteFile } from '../../engine-files/index.ts';
+import { isBackendUpdateInFlight } from '../../engine-state/index.ts';
 import type { EngineRuntimes } from './runtimes.ts';
 
 const listFile = () => join(enginePaths.OSTREL_HOME, '.paused-gateways.json');
@@ -17,26 +18,43 @@ function readList(): string[] {
   }
 }
 
+function writeList(profiles: string[]): void {
+  try {
+    if (profiles.length > 0) safeWriteFile(listFile(), JSON.stringify(profiles));
+    else rmSync(listFile(), { force: true });
+  } catch (error) {
+    console.warn('[gateway] the list of paused gateways is not on the disk:', error);
+  }
+}
+
 /** Notes which gateways run now, and gives them together with those that an earlier run still owes. */
 export async function noteRunningGateways(runtimes: EngineRuntimes): Promise<string[]> {
   const { profiles } = runtimes.gatewayProfiles();
   const running = await Promise.all(profiles.map((profile) => runtimes.isGatewayRunning(profile)));
   const paused = [...new Set([...readList(), ...profiles.filter((_, index) => running[index])])];
-  try {
-    if (paused.length > 0) safeWriteFile(listFile(), JSON.stringify(paused));
-  } catch (error) {
-    console.warn('[gateway] the list of paused gateways is not on the disk:', error);
-  }
+  writeList(paused);
   return paused;
 }
 
-/** Starts them again. While `over` says that the application ends, one that doesn't come up is left to the next start. */
-export async function resumeGateways(runtimes: EngineRuntimes, over: () => boolean, paused = readList()) {
-  if (paused.length === 0) return;
-  const resume = async (profile: string) =>
+/** Starts them again. Those that don't come up stay on the list, for the next start. */
+export async function resumeGateways(runtimes: EngineRuntimes, paused: string[]): Promise<void> {
+  if (paused.length > 0) writeList(await startAll(runtimes, paused));
+}
+
+/** Starts those that the last run of the application still owes, and then forgets them. */
+export async function resumeOwedGateways(runtimes: EngineRuntimes): Promise<void> {
+  const owed = readList();
+  if (owed.length === 0) return;
+  await startAll(runtimes, owed);
+  if (!isBackendUpdateInFlight()) writeList([]); // else the list is that run's by now
+}
+
+/** Gives those that stay silent. */
+async function startAll(runtimes: EngineRuntimes, profiles: string[]): Promise<string[]> {
+  const start = async (profile: string) =>
     (await runtimes.isGatewayRunning(profile)) || runtimes.restartGateway(profile);
-  const results = await Promise.allSettled(paused.map(resume));
-  const silent = paused.filter((_, index) => results[index]?.status !== 'fulfilled' || !results[index].value);
+  const running = await Promise.all(profiles.map((profile) => start(profile).catch(() => false))); // told below
+  const silent = profiles.filter((_, index) => !running[index]);
   if (silent.length > 0) console.warn('[gateway] not started again after the engine was replaced:', silent.join(', '));
-  if (silent.length === 0 || !over()) rmSync(listFile(), { force: true });
+  return silent;
 }

@@ -1,4 +1,5 @@
 /** The ways in which the engine's program is replaced. Each ends with an engine that was seen to start, or with the old one. */
+import { statfs } from 'node:fs/promises';
 import type { AppWindow } from '../../../platform/types.ts';
 import { enginePaths } from '../../engine-files/index.ts';
 import { isBackendUpdateInFlight, markBackendUpdateInFlight, setBackendSelfCheck } from '../../engine-state/index.ts';
@@ -22,6 +23,9 @@ import {
   putBackPreviousEngine,
   replacementUnproved,
 } from './way-back.ts';
+
+/** No engine fits into less. */
+const LEAST_ROOM = 16 << 20;
 
 export interface ReplacementParts extends InstallRunParts {
   /** The engine's version that this build installs. */
@@ -91,6 +95,7 @@ async function replaceBackend(
     if (!(await selfCheck.waitForBackendProbeClose())) recordDiagnosticChildNotRetired();
     if (!current()) throw new RunFailure('backend-startup-owner-changed');
     await guardStateDbBeforeKill(label);
+    await requireRoom();
     paused = await noteRunningGateways(runtimes);
     if (!current()) throw new RunFailure('backend-startup-owner-changed');
     await freeInstallation(parts, run, 'pre-install');
@@ -101,7 +106,15 @@ async function replaceBackend(
   } finally {
     parts.clearVersionCache();
     markBackendUpdateInFlight(false);
-    await resumeGateways(runtimes, () => signal.aborted, paused);
+    await resumeGateways(runtimes, paused);
+  }
+}
+
+/** On a full disk a gateway could be stopped, but not started again. */
+async function requireRoom(): Promise<void> {
+  for (const folder of [enginePaths.INSTALL_HOME, enginePaths.OSTREL_HOME]) {
+    const disk = await statfs(folder).catch(() => undefined); // not there yet: the installer finds out
+    if (disk && disk.blocks > 0 && disk.bavail * disk.bsize < LEAST_ROOM) throw new RunFailure('disk-full');
   }
 }
 
