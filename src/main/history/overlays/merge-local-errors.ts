@@ -8,6 +8,9 @@ import { normalizeBubbleContentForMatch } from '../../../shared/history/prompt-t
 import { validSessionTime } from '../../../shared/history/sessions.ts';
 import type { SessionLocalError } from './local-errors.ts';
 
+/** In seconds. The engine reads the clock more coarsely than the page, on Windows by far. */
+const CLOCK_SLACK = 0.05;
+
 interface Turn {
   user: HistoryUserItem;
   start: number;
@@ -99,7 +102,7 @@ function turnOfPrompt({ sentAt, userContent }: SessionLocalError, dated: readonl
   if (sentAt === undefined) return undefined;
   const words = normalizeBubbleContentForMatch(userContent);
   return dated.find(
-    ({ time, user }) => untilOf(time) >= sentAt && normalizeBubbleContentForMatch(user.content) === words,
+    ({ time, user }) => untilOf(time) >= sentAt - CLOCK_SLACK && normalizeBubbleContentForMatch(user.content) === words,
   );
 }
 

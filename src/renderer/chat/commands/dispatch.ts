@@ -42,7 +42,8 @@ export async function handleSlashCommand(
           : await executeAgentCommand(command, context);
     }
   } catch (error) {
-    return { type: 'error', message: sendFailureText(error) };
+    const message = sendFailureText(error);
+    return message === 'not-available' ? refused('turns.commands.notAvailable') : { type: 'error', message };
   }
 }
 

@@ -14,6 +14,7 @@ const Coins = icon('Coins', [
   path('M17.8 10.1a5.5 5.5 0 1 1-7.7 7.7M9.5 7.5v4'),
 ]);
 const Compass = icon('Compass', [['circle', circle], path('m15.5 8.5-2 5-5 2 2-5z')]);
+const Crossed = icon('Crossed', [['circle', circle], path('m9 9 6 6m0-6-6 6')]);
 const Eraser = icon('Eraser', [
   path(
     'm8 19.5-3.5-3.5a1.5 1.5 0 0 1 0-2.1l9-9a1.5 1.5 0 0 1 2.1 0l4 4a1.5 1.5 0 0 1 0 2.1L11 19.5zm0 0h12M8.5 10l6 6',
@@ -43,7 +44,7 @@ const NAMES: [Drawing, string][] = [
   [Compass, 'steer browse discover'],
   [Brain, 'memory learn'],
   ['done', 'approve'],
-  ['failed', 'deny'],
+  [Crossed, 'deny'],
   ['bolt', 'fast yolo'],
   ['question', 'help commands'],
   ['gear', 'settings'],
@@ -86,5 +87,5 @@ const CATEGORY_DEFAULTS: Record<CommandCategory, Drawing> = {
 
 export function CommandIcon({ name, category }: { name: string; category: CommandCategory }) {
   const Drawing = ICON_MAP.get(name) ?? CATEGORY_DEFAULTS[category];
-  return typeof Drawing === 'string' ? <Icon name={Drawing} /> : <Drawing />;
+  return typeof Drawing === 'string' ? <Icon name={Drawing} /> : <Drawing size={16} />;
 }

@@ -146,10 +146,12 @@ function carrier() {
   const calls = {
     sendMessage: () => ends[ends.push(Promise.withResolvers()) - 1]?.promise,
     abortChat: async () => {},
-    getSessionMessages: async () => [
-      { kind: 'user', id: 1, content: 'one\n\n[Attached file: /a]' },
-      { kind: 'assistant', id: 2, content: 'Hello' },
-    ],
+    getSessionMessagesSlice: async () => ({
+      items: [
+        { kind: 'user', id: 1, content: 'one\n\n[Attached file: /a]' },
+        { kind: 'assistant', id: 2, content: 'Hello' },
+      ],
+    }),
   };
   const subscribe = (name: string) => (listener: never) => heard.set(name, listener);
   vi.stubGlobal(

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { SessionDeletionDialog } from '../../sessions/index.ts';
+import { SessionDeletionDialog, useSessionManagement } from '../../sessions/index.ts';
 import { toast } from '../../ui/index.ts';
 import type { ChatModel } from '../route/index.ts';
 import { all, onWindowEvent } from '../subscriptions.ts';
@@ -33,6 +33,7 @@ export function useClearing({
   pendingWork,
 }: ClearingInput) {
   const { t } = useI18n();
+  const management = useSessionManagement();
   const [askedFor, setAskedFor] = useState<string>();
   if (askedFor !== undefined && (!active || askedFor !== sessionId)) setAskedFor(undefined);
   useEffect(() => {
@@ -62,7 +63,10 @@ export function useClearing({
       current={() => page.store.get().sessionId === askedFor && tabs.isSavedSessionCurrent(runId)}
       blocked={pendingWork}
       onCancel={() => setAskedFor(undefined)}
-      onDeleted={reset}
+      onDeleted={() => {
+        reset(); // First: a tab that still named the conversation would go with it.
+        management?.recordDeletion(askedFor, profile);
+      }}
     />
   );
   return { handleClear, dialog };

@@ -3,5 +3,8 @@ import type { HistoryItem } from '../../../shared/history/items.ts';
 /** The end of a stored conversation. Nothing when there is none, or it can't be read: what is shown then stands. */
 export async function readNewestItems(storedId: string | null, profile: string | undefined): Promise<HistoryItem[]> {
   if (storedId === null) return [];
-  return window.ostrelAPI.getSessionMessages(storedId, profile).catch(() => []);
+  const { getSessionMessagesSlice, getSessionMessages } = window.ostrelAPI;
+  // Only the store on this machine is read in slices.
+  const whole = () => getSessionMessages(storedId, profile).catch(() => []);
+  return getSessionMessagesSlice(storedId, profile).then(({ items }) => items, whole);
 }

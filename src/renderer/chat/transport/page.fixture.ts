@@ -120,6 +120,7 @@ export function stubMainProcess() {
     recordSessionLocalError: vi.fn(async () => true),
     recordSessionContinuation: vi.fn(async () => true),
     validateChatReadiness: vi.fn(async () => ({ ok: true })),
+    getSessionMessagesSlice: () => Promise.reject(new Error('not-available')),
     getSessionMessages: vi.fn(async () => []),
   };
   vi.stubGlobal('ostrelAPI', api);

@@ -16,6 +16,7 @@ export const turnsEn = {
       'This command requires the Quorvel gateway. Switch chat transport to Auto or Dashboard and try again.',
     notOffered:
       '/{{name}}: this command does not apply to Quorvel. Top up and see your bills under Settings → Account.',
+    notAvailable: '/{{name}} is not available on this connection.',
     engineAlias: 'Quorvel command /{{alias}}',
     memoryTitle: 'Agent Memory',
     stats: 'Stats:',

@@ -88,6 +88,8 @@ async function proveFirstPrompt({ tab, connection }: Way, sessionId: string, tex
 async function dispatch(way: Way, sessionId: string, text: string, proof: string | null): Promise<void> {
   const { tab, client, prompt, isCurrent } = way;
   const unreceipted: Unreceipted = { turn: prompt.turn, sessionId, events: [] };
+  // Taken before it leaves: the engine may have stored it by the time the socket is done with it.
+  const leftAt = Date.now() / 1000;
   const boundary = {
     beforeSend() {
       const wanted = prompt.turn.status === 'running' && isCurrent() && sessionId === tab.session.id;
@@ -95,7 +97,7 @@ async function dispatch(way: Way, sessionId: string, text: string, proof: string
     },
     onSent() {
       prompt.stage = 'sent';
-      prompt.turn.sentAt = Date.now() / 1000;
+      prompt.turn.sentAt = leftAt;
       tab.session.firstPrompt = false;
       tab.unreceipted = unreceipted;
     },
