@@ -20,7 +20,7 @@ export function ChatPane({ tabs, shown, backendUpdateRunning = false, onLocalBac
   const { mounted, activeRunId } = useChatTabs(tabs);
   useLayoutEffect(() => tabs.dropSeeds(mounted), [tabs, mounted]);
   return (
-    <div className="chat-pane">
+    <div className="chat-pane" inert={!shown}>
       {mounted.map((run) => {
         const active = run.runId === activeRunId;
         return (
