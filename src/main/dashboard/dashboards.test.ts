@@ -10,6 +10,7 @@ import { type DashboardStatus, dashboardIdentity } from '../../shared/dashboard/
 import { beginProfileRuntimeTransition, markBackendUpdateInFlight } from '../engine-state/index.ts';
 import { tuiGatewayRuntimeByProfile } from '../gateway/index.ts';
 import { createDashboards, type Dashboards } from './dashboards.ts';
+import { createDashboardHandlers } from './handlers.ts';
 import { waitForGatewayEvent } from './private/client.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'quorvel-dashboard-'));
@@ -247,4 +248,20 @@ test("the private server works for its profile alone; a new client takes a dead 
 
   await dashboards.stopAllDashboards();
   expect(() => dashboards.getTuiGatewayClient()).toThrow('blocked by shutdown');
+});
+
+test("a page's request waits for a switch of its profile, and is served after it", async () => {
+  const { local } = createDashboardHandlers({
+    dashboards,
+    rootUnavailable: () => false,
+    getMainWindow: () => null,
+    connectionSaved() {},
+  });
+  const start = local?.['start-dashboard'] as (profile: string) => Promise<DashboardStatus>;
+  const lease = beginProfileRuntimeTransition('work');
+  const started = start('work');
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(engineProcesses()).toEqual([]);
+  lease?.release();
+  expect(await started).toMatchObject({ running: true });
 });

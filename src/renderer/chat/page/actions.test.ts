@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { ComposerHandle } from '../composer/index.ts';
 import { ContinuousChatBusyError } from '../failures/index.ts';
 import { type ActiveTurnRef, isBubbleMessage } from '../rows/index.ts';
 import { ChatRunActivity } from '../runs/index.ts';
@@ -9,11 +10,11 @@ import {
   type RedirectOutcome,
   type SendResult,
 } from '../transport/index.ts';
-import { createChatActions } from './actions.ts';
+import { type ChatActionDeps, createChatActions } from './actions.ts';
 import { createPageStore } from './state.ts';
 
 /** A chat page whose connection answers as the test says. */
-function openPage() {
+function openPage(more: Partial<ChatActionDeps> = {}) {
   const activity = new ChatRunActivity();
   const activeTurn: ActiveTurnRef = { current: null };
   const transcript = createTranscript();
@@ -54,6 +55,7 @@ function openPage() {
     modelSettled: () => true,
     canStartModelRequest: () => true,
     enqueueMessage,
+    ...more,
   });
   const read = () =>
     transcript
@@ -180,4 +182,13 @@ test('what the dashboard doesn’t take goes by the legacy road, where the end o
   await sent;
   expect(read()).toEqual(['user zero ', 'agent  stopped', 'user one ', 'agent Hello ']);
   expect(store.get()).toMatchObject({ loading: false, sessionId: 's' });
+});
+
+test('what a failed choice of a model holds back is not sent, and returns to the text field', async () => {
+  const restoreDraftIfEmpty = vi.fn();
+  const composer = () => ({ restoreDraftIfEmpty }) as unknown as ComposerHandle;
+  const { handleSend, transport, store } = openPage({ modelSettled: async () => false, composer });
+  await handleSend('one');
+  expect([transport.sendMessage.mock.calls, store.get().loading]).toEqual([[], false]);
+  expect(restoreDraftIfEmpty).toHaveBeenCalledWith('one', []);
 });

@@ -69,6 +69,8 @@ interface UnverifiedChoiceProps {
   onChoose(option: ModelOption): void;
 }
 
+const reveal = (element: HTMLElement | null) => void element?.scrollIntoView({ block: 'nearest' });
+
 /** The only way to an old row that has a managed model's name, but perhaps not its route. */
 export function UnverifiedChoice({ option, options, onChoose }: UnverifiedChoiceProps) {
   const { t } = useI18n();
@@ -76,7 +78,7 @@ export function UnverifiedChoice({ option, options, onChoose }: UnverifiedChoice
     ({ id, managedCatalogCurrent }) => managedCatalogCurrent && option.suggestedManagedRecordIds?.includes(id),
   );
   return (
-    <div className="aside">
+    <div className="aside" ref={reveal}>
       <p className="note" role="alert">
         {t('chat.catalog.unverifiedGuidance')}
       </p>
