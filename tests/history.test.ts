@@ -116,7 +116,7 @@ test('exactly what the dialog said is deleted, never while it answers, and no wo
     .poll(() => sql(`SELECT 1 FROM sessions WHERE model_config LIKE '%_delegate_from%'`).length)
     .toBeGreaterThan(0);
   await newChat('Second quetzalcoatl !tool');
-  await newChat('Third quetzalcoatl !stuck');
+  await newChat('Third quetzalcoatl !slow:200');
 
   async function selectAndAsk() {
     await page.getByRole('button', { name: '全部聊天' }).click();

@@ -1,3 +1,4 @@
+import { useDeferredValue } from 'react';
 import { sessionActivityTime } from '../../../shared/history/sessions.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Banner, Button, Empty, LoadFailure, Spinner } from '../../ui/index.ts';
@@ -81,6 +82,8 @@ function Nothing({ history, state }: FoundProps) {
 function Rows({ history, state, projects, currentSessionId, onOpen }: FoundProps) {
   const { t, locale } = useI18n();
   const inView = ({ id }: { id: string }) => matchesOwnership(state, id);
+  // Every row changes its shape with the mode, which may take more than a frame.
+  const selecting = useDeferredValue(state.selection !== undefined);
   const first = displayed(state).find(inView)?.id;
 
   function ownerOf(id: string): Pick<RowProps, 'ownerKind' | 'ownerLabel'> {
@@ -95,7 +98,7 @@ function Rows({ history, state, projects, currentSessionId, onOpen }: FoundProps
     id,
     active: id === currentSessionId,
     tabStop: id === first,
-    selected: state.selection?.has(id),
+    selected: selecting ? state.selection?.has(id) === true : undefined,
     onOpen,
     ...ownerOf(id),
   });

@@ -23,6 +23,7 @@ export interface RowProps {
 
 interface RowContent {
   title: ReactNode;
+  details?: ReactNode;
   tip?: string;
   time: string;
   className?: string;
@@ -79,6 +80,7 @@ function Row({ history, id, selected, ownerKind, onOpen, title, time, children, 
         />
         <span className="fill" id={`history-${id}`}>
           {title}
+          {props.details}
         </span>
         {children}
         <span className="when">{when}</span>
@@ -113,10 +115,12 @@ export function SearchHit({ hit, ...props }: RowProps & { hit: Hit }) {
   const tags = [props.ownerLabel, t(sourceLabel(hit)), count, hit.model.split('/').at(-1)];
   const name = isTitleFound || !hit.title ? snippet && highlightSnippet(snippet) : hit.title;
   const title = (
+    <span className="cut" dir="auto">
+      {name || `${t('sessions.title')} ${hit.id.slice(-6)}`}
+    </span>
+  );
+  const details = (
     <>
-      <span className="cut" dir="auto">
-        {name || `${t('sessions.title')} ${hit.id.slice(-6)}`}
-      </span>
       {hit.title && snippet && !isTitleFound && (
         <span className="note soft snippet" dir="auto">
           {highlightSnippet(snippet)}
@@ -125,7 +129,15 @@ export function SearchHit({ hit, ...props }: RowProps & { hit: Hit }) {
       <span className="note faint cut">{tags.filter(Boolean).join(' · ')}</span>
     </>
   );
-  return <Row {...props} className="result" title={title} time={formatTime(hit.startedAt, 'full', locale)} />;
+  return (
+    <Row
+      {...props}
+      className="result"
+      title={title}
+      details={details}
+      time={formatTime(hit.startedAt, 'full', locale)}
+    />
+  );
 }
 
 const highlightSnippet = (snippet: string): ReactNode[] =>

@@ -56,6 +56,7 @@ function Content({
   const { management } = history;
   const { source, ownership, selection, deletion } = state;
   const found = useRef<HTMLDivElement>(null);
+  const field = useRef<HTMLInputElement>(null);
   const projects = useMemo(
     () => projectLabels([...ownership.values()].flatMap((owner) => owner.projectFolders)),
     [ownership],
@@ -70,6 +71,12 @@ function Content({
     },
     [history, onResumeSession],
   );
+
+  function closeDeletion() {
+    history.closeDeletion();
+    // With nothing selected any more, the button that asked is disabled and can't take the focus back.
+    if (!history.get().selection?.size) requestAnimationFrame(() => field.current?.focus());
+  }
 
   function goToRows(event: KeyboardEvent) {
     if (event.key !== 'ArrowDown' || event.nativeEvent.isComposing) return;
@@ -89,6 +96,7 @@ function Content({
       <div className="body">
         <div className="ends">
           <SearchInput
+            ref={field}
             label={
               source === 'history'
                 ? t('sessions.searchPlaceholder')
@@ -119,7 +127,7 @@ function Content({
           management={management}
           request={deletion}
           onScopeChanged={history.reconcileDeletionScope}
-          onClose={history.closeDeletion}
+          onClose={closeDeletion}
         />
       )}
     </>

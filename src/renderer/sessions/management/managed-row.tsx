@@ -16,6 +16,8 @@ export interface ManagedRowProps {
   tabStop: boolean;
   /** What opens the conversation; the rename field takes its place. */
   title: ReactNode;
+  /** Lines below the title, which stay while it is renamed. */
+  details?: ReactNode;
   tip?: string;
   /** Between the title and the time. */
   children?: ReactNode;
@@ -57,7 +59,7 @@ export function ManagedRow(props: ManagedRowProps) {
       }
     >
       {renaming ? (
-        <RenameField management={management} />
+        <RenameField management={management}>{props.details}</RenameField>
       ) : (
         <button
           type="button"
@@ -68,6 +70,7 @@ export function ManagedRow(props: ManagedRowProps) {
           onClick={props.onOpen}
         >
           {props.title}
+          {props.details}
         </button>
       )}
       {props.children}

@@ -1,11 +1,17 @@
-import { useEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
 import { Input } from '../../ui/index.ts';
 import type { SessionManagementController } from './controller.ts';
 
 /** Stands in a row in place of its title. Enter and leaving it save; Escape doesn't. */
-export function RenameField({ management }: { management: SessionManagementController }) {
+export function RenameField({
+  management,
+  children,
+}: {
+  management: SessionManagementController;
+  children?: ReactNode;
+}) {
   const { t } = useI18n();
   const { rename, busy } = useStore(management);
   const field = useRef<HTMLInputElement>(null);
@@ -43,6 +49,7 @@ export function RenameField({ management }: { management: SessionManagementContr
           {rename.error}
         </span>
       )}
+      {children}
     </span>
   );
 }

@@ -71,7 +71,6 @@ export const sessionsEn = {
   selectedProjectCount: '{{count}} project conversations',
   selectedProjectCount_one: '{{count}} project conversation',
   deleteSelected: 'Delete selected',
-  renameFailed: 'The new name could not be saved. Try again.',
   deleteConfirmTitle: 'Delete conversation',
   deleteSelectedConfirmTitle: 'Delete selected sessions',
   clearConfirmTitle: 'Clear current conversation',

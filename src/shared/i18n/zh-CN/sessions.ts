@@ -69,7 +69,6 @@ export const sessionsZh = {
   selectedCount: '已选 {{count}} 个',
   selectedProjectCount: '{{count}} 个项目对话',
   deleteSelected: '删除所选',
-  renameFailed: '新名称没能保存，请重试。',
   deleteConfirmTitle: '删除对话',
   deleteSelectedConfirmTitle: '删除所选对话',
   clearConfirmTitle: '清空当前对话',
