@@ -4,8 +4,8 @@ import {
   customEndpointKeyResolvable,
   expectedEnvKeyForModel,
   getModelConfig,
+  getSecret,
   hasOAuthCredentials,
-  readEnv,
 } from '../engine-files/index.ts';
 
 /** Whether the profile has what its model asks for: a key, a login, the managed service, or nothing at all. */
@@ -24,8 +24,7 @@ const opensWithoutKey = (provider: string, baseUrl: string, profile: string) =>
   customEndpointKeyResolvable(provider, baseUrl, profile);
 
 function hasKeyInEnv(provider: string, baseUrl: string, profile: string): boolean {
-  const values = readEnv(profile);
-  const isSet = (key: string | undefined) => Boolean(key && values[key]?.trim());
+  const isSet = (key: string | undefined) => Boolean(key && getSecret(key, profile));
   return (
     isSet(provider ? expectedEnvKeyForModel(provider, baseUrl, profile) : undefined) ||
     (isSet('QUORVEL_IDENTITY_URL') && isSet('QUORVEL_NEWAPI_BASE_URL'))

@@ -77,7 +77,7 @@ export default function ProfileModal({ name, profile, open, onClose, onExited, o
       footer={
         <>
           {name !== 'default' && (
-            <Button kind="quiet" icon="trash" className="bad" busy={deleting} onClick={askAndDelete}>
+            <Button kind="quiet" icon="trash" busy={deleting} onClick={askAndDelete}>
               {t('agents.deleteTitle')}
             </Button>
           )}
