@@ -1,3 +1,6 @@
+import { once } from 'node:events';
+import { get as getHttp, type IncomingMessage } from 'node:http';
+import { get as getHttps } from 'node:https';
 import { normaliseRemoteUrl } from '../../shared/engine/remote-url.ts';
 import { getApiServerKey, getConnectionConfig, resolveGatewayProfile } from '../engine-files/index.ts';
 import { getExistingProfilePort, getProfilePort } from './ports.ts';
@@ -38,13 +41,11 @@ export const capabilityCacheKey = (profile?: string) =>
 /** Whether anybody answers there. It says nothing of who does, so the request carries no key. Never rejects. */
 export async function answersHealth(baseUrl: string): Promise<boolean> {
   try {
-    const answer = await fetch(`${baseUrl}/health`, {
-      headers: { Connection: 'close' },
-      redirect: 'manual',
-      signal: AbortSignal.timeout(HEALTH_LIMIT_MS),
-    });
-    await answer.body?.cancel();
-    return answer.status === 200;
+    const get = baseUrl.startsWith('https:') ? getHttps : getHttp;
+    const request = get(`${baseUrl}/health`, { agent: false, signal: AbortSignal.timeout(HEALTH_LIMIT_MS) });
+    const [{ statusCode }] = (await once(request, 'response')) as [IncomingMessage];
+    request.on('error', () => {}).destroy(); // the status is all that is wanted
+    return statusCode === 200;
   } catch {
     return false; // nobody there, or too slow
   }

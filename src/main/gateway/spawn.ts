@@ -10,6 +10,7 @@ import {
   prepareProfileForStart,
   profileHome,
 } from '../engine-files/index.ts';
+import { pace } from '../processes/index.ts';
 import { gatewayCliCommandArgs } from './command.ts';
 import { buildGatewayEnvSnapshot, type EnvironmentSnapshot } from './environment.ts';
 import { removeCurrentGatewayOwnerSidecar } from './ownership/owner.ts';
@@ -22,9 +23,11 @@ export const gatewayLogPath = (profile: string) => join(profileHome(profile), 'g
 export async function prepareGatewaySpawn(run: GatewayRun, profile: string): Promise<EnvironmentSnapshot> {
   run.spawnCounts.set(profile, (run.spawnCounts.get(profile) ?? 0) + 1);
   await prepareProfileForStart(profile);
+  await pace();
   const snapshot = buildGatewayEnvSnapshot(profile);
   addCommandSecrets(snapshot.env, profile);
   notePort(profile, getProfilePort(profile));
+  await pace();
   return snapshot;
 }
 

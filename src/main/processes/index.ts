@@ -17,5 +17,6 @@ export {
   inspectAccountBrowserProcess,
   type ProcessMark,
 } from './ownership-probe.ts';
+export { pace } from './pace.ts';
 export { findProcess } from './process-table.ts';
 export { runProbe } from './run-probe.ts';

@@ -1,0 +1,48 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { writeFirstConfig } from '../peers/model/checkout.ts';
+import { createUser } from './application.ts';
+
+let user: Awaited<ReturnType<typeof createUser>>;
+beforeAll(async () => {
+  user = await createUser();
+  await writeFirstConfig(user.home);
+});
+afterAll(() => user.remove());
+
+function storedPrompts(): string[] {
+  using db = new DatabaseSync(join(user.home, 'state.db'), { readOnly: true });
+  const rows = db.prepare("SELECT content FROM messages WHERE role = 'user' ORDER BY id").all();
+  return rows.map(({ content }) => String(content));
+}
+
+test('a file that an older engine’s dashboard doesn’t take goes through the gateway, once, whenever that dies', async () => {
+  const { page, quit } = await user.start({ OSTREL_STANDIN: 'serve:no-attach' });
+  await page.getByRole('button', { name: '开始使用' }).click();
+  await page.getByRole('button', { name: '安装 Quorvel' }).click();
+  const stop = page.getByRole('button', { name: '停止' });
+  const killGateway = () =>
+    process.kill(JSON.parse(readFileSync(join(user.home, 'gateway.pid'), 'utf8')).pid, 'SIGKILL');
+  async function sendWithFile(text: string) {
+    await expect.poll(() => stop.count(), { timeout: 30_000 }).toBe(0);
+    await page.getByRole('textbox').fill(text);
+    const file = { name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('milk') };
+    await page.locator('input[type=file]').last().setInputFiles(file);
+    await page.getByRole('textbox').press('Enter');
+  }
+
+  await sendWithFile('First !tool');
+  await page.getByText('The file has two lines').waitFor();
+  killGateway();
+  await sendWithFile('Second !slow:60');
+  await expect.poll(storedPrompts, { timeout: 30_000 }).toHaveLength(2);
+  killGateway();
+  await sendWithFile('Third !tool');
+  await page.getByText('The file has two lines').nth(1).waitFor();
+
+  const inFile = '\n\n<file name="notes.txt" mime="text/plain">\nmilk\n</file>';
+  expect(storedPrompts()).toEqual(['First !tool', 'Second !slow:60', 'Third !tool'].map((text) => text + inFile));
+  await quit();
+});
