@@ -7,7 +7,7 @@ import { createReads } from './reads.ts';
 import { createSearching } from './searching.ts';
 import { deletionOfSelection, pruned, withAllChatsToggled, withToggled } from './selection.ts';
 import type { SourceFilter } from './sources.ts';
-import { displayed, FIRST_PAGE, type HistoryState, INITIAL_STATE, type OwnershipFilter } from './state.ts';
+import { displayed, FIRST_PAGE, type HistoryState, INITIAL_STATE, type OwnershipFilter, PAGE_SIZE } from './state.ts';
 
 const SESSIONS_REFRESH_MS = 30_000;
 
@@ -51,9 +51,12 @@ export function createHistory(management: SessionManagementController) {
   }
 
   function applyChange(done: SessionManagementChange): void {
-    change({ rows: withChange(get().rows, done), hits: withChange(get().hits, done) });
+    const rows = withChange(get().rows, done);
+    // Deleted rows are made up for to the end of a page, not by the thousand.
+    const limit = Math.max(1, Math.ceil(rows.length / PAGE_SIZE)) * PAGE_SIZE;
+    change({ rows, limit, hits: withChange(get().hits, done) });
     if (done.kind === 'folder') doubtOwnership();
-    // Reads under way would bring the old rows back; and deleted rows leave room for the next ones.
+    // Reads under way would bring the old rows back.
     search(undefined, { quietly: true });
     loadSessions();
   }
