@@ -3,7 +3,7 @@ export const MESSAGE_WINDOW_SIZE = 80;
 /** So many fit into a frame beside all else. The window goes its way in such steps, well ahead of the reader. */
 const UNITS_A_FRAME = 4;
 /** What is drawn first: a screenful. */
-const FIRST_UNITS = 12;
+const FIRST_UNITS = 8;
 
 /** Units from `start` up to, but without, `end`. */
 export interface Span {

@@ -30,7 +30,8 @@ export const holdsRow = (unit: TimelineUnit, rowId: string) =>
  * nothing but its own row; and as long as only the last turn changes, only that is read.
  */
 export function timelineUnits(rows: readonly ChatMessage[], showsReasoning: boolean, before?: Timeline): Timeline {
-  if (before?.showsReasoning === showsReasoning && hasGrownInFront(before, rows)) return withFront(before, rows);
+  const grown = before?.showsReasoning === showsReasoning && withFront(before, rows);
+  if (grown) return grown;
   const isResumable =
     before?.showsReasoning === showsReasoning &&
     beginAlike(before.rows, rows, before.lastTurn.row + 1) &&
@@ -75,15 +76,14 @@ export function timelineUnits(rows: readonly ChatMessage[], showsReasoning: bool
   return { rows, showsReasoning, units, lastTurn };
 }
 
-/** Whole turns were put in front, and nothing else has changed. */
-function hasGrownInFront({ rows: old, units: [first] }: Timeline, rows: readonly ChatMessage[]): boolean {
-  const added = rows.length - old.length;
-  return added > 0 && isFromUser(first) && old.every((row, index) => row === rows[added + index]);
-}
-
-function withFront(before: Timeline, rows: readonly ChatMessage[]): Timeline {
+/** The timeline when whole turns were put in front and nothing else has changed; then only those are read. */
+function withFront(before: Timeline, rows: readonly ChatMessage[]): Timeline | undefined {
   const added = rows.length - before.rows.length;
+  if (added <= 0 || !isFromUser(before.units[0]) || before.rows.some((row, index) => row !== rows[added + index])) {
+    return undefined;
+  }
   const front = timelineUnits(rows.slice(0, added), before.showsReasoning).units;
+  if (front.some((unit) => unit.kind === 'delegation')) return undefined; // Its results may stand in a later turn.
   const lastTurn = { row: before.lastTurn.row + added, unit: before.lastTurn.unit + front.length };
   return { ...before, rows, units: front.concat(before.units), lastTurn };
 }

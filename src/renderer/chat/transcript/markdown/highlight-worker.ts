@@ -71,7 +71,8 @@ async function highlight(code: string, language: string): Promise<CodeToken[][] 
   const shiki = await highlighter;
   const { default: definition } = await grammar();
   await shiki.loadLanguage(definition);
-  const lines = shiki.codeToTokensBase(code, { lang: name, theme: 'css-variables' });
+  // The first line also pays for preparing the grammar; out of time, all of it would get the colour of its first word.
+  const lines = shiki.codeToTokensBase(code, { lang: name, theme: 'css-variables', tokenizeTimeLimit: 5000 });
   return lines.map((line) => line.map(({ content, color }) => [content, color ?? '']));
 }
 
