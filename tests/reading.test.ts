@@ -62,7 +62,10 @@ const chat = () => page.locator('.chat-pane > :not([inert])');
 const openStored = (title: string) => page.getByRole('navigation').getByText(title).first().click();
 const newChat = () => page.locator('.new-tab').click();
 
-test('3,000 rows: to the top, through a long output and back, with few of them drawn', async () => {
+test('3,000 rows: to the top, through a long output and back, with few of them drawn, while another chat streams', async () => {
+  await page.getByRole('textbox').fill('Meanwhile !slow:100');
+  await page.keyboard.press('Enter');
+  await chat().locator('.prose').waitFor();
   await openStored('Long');
   await page.getByText('Answer 1499').waitFor();
   const region = chat().locator('.transcript');
@@ -103,6 +106,8 @@ test('nothing outside is asked before the click, and a file leaves its table sta
   await chat()
     .getByRole('button', { name: /host\\share/ })
     .waitFor();
+  await chat().locator('.prose').hover();
+  await chat().locator('.agent > .after button').click({ trial: true }); // It hangs below its unit, and can be reached.
   expect(requested).toEqual([]);
   await chat()
     .getByRole('button', { name: /pictures\.example/ })
@@ -143,7 +148,7 @@ test('among twenty chats a running one is found by typing, closed, and has gone 
   await page.getByRole('textbox').fill('Needle !slow:100');
   await page.keyboard.press('Enter');
   await chat().locator('.prose').waitFor();
-  for (let n = 0; n < 17; n++) {
+  for (let n = 0; n < 15; n++) {
     await newChat();
     await page.getByRole('textbox').fill(`draft ${n}`);
   }

@@ -21,6 +21,11 @@ export function asideRow(
 
 /** Index of the first row that stays below the turn; the length of the transcript when there is none. */
 export function endOfTurnRows(rows: readonly ChatMessage[], turn: ChatTurn | null | undefined): number {
-  const index = turn ? rows.findIndex((row) => isBubbleMessage(row) && row.aside?.during === turn.turnId) : -1;
-  return index === -1 ? rows.length : index;
+  let end = rows.length;
+  // Asked for every streamed word, so nothing before the turn is looked at.
+  for (let index = end - 1; turn && index >= 0 && rows[index]?.id !== turn.userId; index--) {
+    const row = rows[index];
+    if (row && isBubbleMessage(row) && row.aside?.during === turn.turnId) end = index;
+  }
+  return end;
 }
