@@ -35,8 +35,11 @@ export async function visitScreens(page: Page, look: Look): Promise<void> {
   }
 
   const menu = sidebar.locator('.foot [aria-haspopup=menu]').last();
-  await menu.waitFor();
-  for (const entry of await sidebar.locator('button.row:not([aria-haspopup], [aria-expanded])').all())
+  // The list of conversations comes last, and moves what stands below it.
+  await sidebar.locator('.session').first().waitFor();
+  for (const entry of await sidebar
+    .locator('button.row:is([aria-haspopup=dialog], :not([aria-expanded])), .session > button:first-of-type')
+    .all())
     await visit(entry);
 
   // Above the last line of the menu stand the profiles, which lead to no screen.
