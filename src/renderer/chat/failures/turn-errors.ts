@@ -50,6 +50,15 @@ export function describeAuthError(error: string | undefined, context: TurnErrorC
   return provider && t('chat.unsupportedProvider.refused', undefined, { provider });
 }
 
+/** The key of what helps, for a provider's refusal that is shown in the provider's own words. */
+export function adviceFor(error: string): string | undefined {
+  const status = Number(/^(?:HTTP|error code:) ?(\d{3})\b/i.exec(error)?.[1]);
+  if (status === 401 || status === 403) return 'turns.advice.key';
+  if (status === 402) return 'turns.advice.payment';
+  if (status === 429) return 'turns.advice.limit';
+  return status >= 500 ? 'turns.advice.server' : undefined;
+}
+
 /** The provider that the engine couldn't resolve, when that is the failure. */
 export function refusedProvider(error: string): string | undefined {
   return UNKNOWN_PROVIDER.exec(error)?.[1];

@@ -62,3 +62,19 @@ test('a voice reply cut off at once shows no placeholder', () => {
   ]);
   expect(row).toMatchObject({ content: '', interrupted: true, spoken: true });
 });
+
+test('a question and a side answer stand as they stood live', () => {
+  const rows = dbItemsToChatMessages([
+    { kind: 'user', id: 1, content: 'Plan' },
+    { kind: 'tool_call', id: 2, callId: 'c', name: 'clarify', args: '{"question":"Where?"}' },
+    { kind: 'user', id: -700_000_002, content: '💭 Why?' },
+    { kind: 'tool_result', id: 3, callId: 'c', name: 'clarify', content: '{"answer":"Here"}' },
+    { kind: 'assistant', id: 4, content: 'Done' },
+  ] as Parameters<typeof dbItemsToChatMessages>[0]);
+  expect(rows).toMatchObject([
+    { content: 'Plan' },
+    { kind: 'clarify', question: 'Where?', answer: 'Here', resolved: true },
+    { content: 'Done' },
+    { content: '💭 Why?', aside: {} },
+  ]);
+});

@@ -2,6 +2,12 @@ export const turnsEn = {
   unanswered: 'Not answered',
   sideQuestionLost: 'The connection was lost before the side question was answered. Ask it again.',
   dismissBalance: 'Don’t show again for now',
+  advice: {
+    key: 'The provider refused this model’s key. Check the key, or choose another model.',
+    payment: 'The provider asks for payment. Check your account there, or choose another model.',
+    limit: 'The provider takes no more requests for now. Wait a moment, then send the message again.',
+    server: 'The provider has trouble of its own. Send the message again later, or choose another model.',
+  },
   commands: {
     running: 'Running {{command}}…',
     error: 'error: {{message}}',

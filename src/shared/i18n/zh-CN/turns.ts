@@ -2,6 +2,12 @@ export const turnsZh = {
   unanswered: '未回答',
   sideQuestionLost: '旁路提问还没得到回答，连接就中断了。请重新提问。',
   dismissBalance: '本次不再提示',
+  advice: {
+    key: '服务商拒绝了这个模型的 Key。请检查 Key，或换一个模型。',
+    payment: '服务商要求付费。请检查你在那里的账户，或换一个模型。',
+    limit: '服务商暂时不再接受请求。请稍等片刻后重新发送。',
+    server: '服务商出现故障。请稍后重新发送，或换一个模型。',
+  },
   commands: {
     running: '正在执行 {{command}}…',
     error: '出错：{{message}}',

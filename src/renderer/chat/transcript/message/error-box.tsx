@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useI18n } from '../../../i18n/index.ts';
 import { Banner, Button } from '../../../ui/index.ts';
+import { adviceFor } from '../../failures/index.ts';
 import type { BubbleMessage, ImageCountRecovery } from '../../rows/index.ts';
 import type { RowActions } from '../actions.ts';
 import { Folded } from './notes.tsx';
@@ -15,6 +16,8 @@ interface ErrorBoxProps {
 /** Why a turn failed, and the ways out. */
 export function ErrorBox({ msg, actions, offersRecovery }: ErrorBoxProps) {
   const { imageCountRecovery: recovery, errorAction } = msg;
+  const { t } = useI18n();
+  const advice = adviceFor(msg.error ?? '');
   return (
     <Banner tone="bad">
       {recovery ? (
@@ -22,6 +25,7 @@ export function ErrorBox({ msg, actions, offersRecovery }: ErrorBoxProps) {
       ) : (
         <p>{msg.error}</p>
       )}
+      {advice && !recovery && <p className="soft">{t(advice)}</p>}
       {errorAction?.provider && actions.onSwitchToCustom && (
         <SwitchToCustom provider={errorAction.provider} onSwitch={actions.onSwitchToCustom} />
       )}

@@ -1,6 +1,7 @@
 import type { LegacyHistoryEntry, LegacyUsage } from '../../../../shared/chat/legacy-road.ts';
 import type { ChatToolEvent } from '../../../../shared/chat/tool-event.ts';
 import type { SessionModelOverride } from '../../../../shared/models/session-route.ts';
+import { t } from '../../../i18n/index.ts';
 import { createStore, withChanges } from '../../../store.ts';
 import { formatErrorMessage, markActiveTurnFailed, noteTurnFailure } from '../../failures/index.ts';
 import {
@@ -27,6 +28,8 @@ import type { Stop } from '../types.ts';
 
 /** The main process refuses with these before anything leaves. */
 const REFUSALS = /\b(?:switch-busy|login-required|root-locked)\b/;
+/** The gateway went away under the request, which it may have carried out. */
+const BROKEN_OFF = /^API request failed\b.*\b(?:ECONNRESET|EPIPE|socket hang up)\b/;
 
 export interface LegacyRoadDeps {
   runId: string;
@@ -119,13 +122,19 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
   function fail(turn: ChatTurn, text: string, attachments: readonly ChatAttachment[], failure: unknown): void {
     const { profile, sessionId, managedRelay } = deps.chat();
     const refused = REFUSALS.test(errorMessage(failure));
-    const error = refused ? unsentText(failure) : errorMessage(failure);
+    const outcomeUnknown = BROKEN_OFF.test(errorMessage(failure));
+    const error = outcomeUnknown ? t('errors.connectionLost') : refused ? unsentText(failure) : errorMessage(failure);
     turn.status = 'failed';
     noteTurnFailure(error);
-    transcript.update((rows) => markActiveTurnFailed(rows, error, turn, { managedRelay }));
+    transcript.update((rows) => markActiveTurnFailed(rows, error, turn, { managedRelay, outcomeUnknown }));
     if (refused) deps.giveBack(text, attachments);
     if (refused || sessionId === null) return;
-    const record = { userContent: text, error: formatErrorMessage(error, { managedRelay }), sentAt: turn.sentAt };
+    const record = {
+      userContent: text,
+      error: formatErrorMessage(error, { managedRelay }),
+      sentAt: turn.sentAt,
+      outcomeUnknown,
+    };
     // The failure is on the screen; its record is an extra.
     window.ostrelAPI.recordSessionLocalError(sessionId, record, profile).catch(() => {});
   }

@@ -1,0 +1,51 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { t } from '../../i18n/index.ts';
+import { balanceState, createBalanceWatch } from './balance.ts';
+import { assertModelHealthAvailable } from './model-outage.ts';
+import { formatErrorMessage } from './turn-errors.ts';
+
+function mainAnswers(api: object) {
+  vi.stubGlobal('ostrelAPI', api);
+  onTestFinished(() => void vi.unstubAllGlobals());
+}
+
+test.each([
+  ['request payload too large; remote-mode-folder', {}, 'errors.payloadTooLarge'],
+  ['managed_credential_origin_mismatch insufficient_balance', {}, 'errors.keyConflict'],
+  ['HTTP 402: Insufficient Balance', {}, 'errors.balanceExhausted'],
+  ['HTTP 402: daily_usage_limit', { managedRelay: true }, 'errors.dailyLimit'],
+  ['HTTP 402: daily_usage_limit', {}, undefined],
+  ['Incorrect API key provided', { requestRoute: 'managed' }, 'errors.relayRefused'],
+  ['Incorrect API key provided', {}, undefined],
+  ['OperationalError: database or disk is full', {}, 'errors.diskFull'],
+])('%s with %j', (error, context, key) => {
+  expect(formatErrorMessage(error, { managedRelay: false, ...context })).toBe(key ? t(key) : error);
+});
+
+test('only an outage keeps a request back, and a check that fails keeps none', async () => {
+  const validateChatReadiness = vi.fn().mockRejectedValueOnce(new Error('down'));
+  validateChatReadiness.mockResolvedValueOnce({ ok: false, code: 'MISSING_API_KEY' });
+  validateChatReadiness.mockResolvedValueOnce({ ok: false, code: 'MODEL_OUTAGE' });
+  mainAnswers({ validateChatReadiness });
+  const check = () => assertModelHealthAvailable('default', { provider: 'deepseek', model: 'm', baseUrl: '' });
+  await check();
+  await check();
+  await expect(check()).rejects.toMatchObject({ code: 'MODEL_OUTAGE' });
+});
+
+test.each([
+  [{ ok: true, balanceYuan: 0 }, 'empty'],
+  [{ ok: true, balanceYuan: 1.999, lowBalanceYuan: -1 }, 'low'],
+  [{ ok: true, balanceYuan: 2 }, 'ok'],
+  [{ ok: false, balanceYuan: 0 }, 'unavailable'],
+  [new Error('timeout'), 'unavailable'],
+  [new Error('not-available'), 'loading'],
+])('a balance of %o is %s', async (reply, state) => {
+  mainAnswers({
+    relayBillingActive: async () => true,
+    billingBalance: async () => (reply instanceof Error ? Promise.reject(reply) : reply),
+  });
+  const watch = createBalanceWatch();
+  await watch.refresh();
+  expect(balanceState(watch.get())).toBe(state);
+});
