@@ -8,8 +8,10 @@ import { useStore } from '../../store.ts';
 import { Boundary } from '../../ui/index.ts';
 import { Sidebar } from '../sidebar/sidebar.tsx';
 import { HistoryDialog } from './history-dialog.tsx';
+import { followNavigation } from './navigation.ts';
 import { PageStack } from './page-stack.tsx';
 import { PAGES } from './pages.tsx';
+import { ScenariosPage } from './scenarios-page.tsx';
 import { createWorkspace, WorkspaceContext } from './workspace.ts';
 import './layout.css';
 
@@ -38,10 +40,7 @@ export default function Layout({ onLocalBackendFailure, onBackendRecoveryScopeCh
       event.preventDefault();
       openSettings(undefined, { profile: workspace.get().activeProfile });
     }
-    function onGoTo({ detail }: CustomEvent<unknown>) {
-      const known = detail === 'chat' || PAGES.some((page) => page.name === detail);
-      if (known) workspace.goTo(detail as string);
-    }
+    const onGoTo = (event: CustomEvent<unknown>) => followNavigation(workspace, event);
     window.addEventListener('keydown', onKey);
     window.addEventListener('navigation:goto', onGoTo as EventListener);
     return () => {
@@ -72,6 +71,7 @@ export default function Layout({ onLocalBackendFailure, onBackendRecoveryScopeCh
             tabs={tabs}
             shown={view.page === 'chat'}
           />
+          <ScenariosPage workspace={workspace} />
           <PageStack pages={PAGES} view={view} />
         </main>
       </div>

@@ -5,12 +5,18 @@ import { createChatTabs, type HistoryConnection } from '../../chat/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { createStore } from '../../store.ts';
 import { createDraftScopes, isTransportChange } from './draft-scopes.ts';
+import type { ExtensionTab, ScenarioTab } from './scenario-tabs.tsx';
+
+export const SCENARIOS_PAGE = 'work-scenarios';
 
 export interface WorkspaceView {
   /** The page that is shown, by name; "chat" is always there. */
   readonly page: string;
   /** Pages keep what they hold from their first visit on. */
   readonly visited: readonly string[];
+  readonly scenarioTab: ScenarioTab;
+  /** Another number each time that the managed skills are asked for. */
+  readonly managedSkillEntry?: number;
   /** The dialog with all chats lies over the page. */
   readonly historyShown: boolean;
   readonly activeProfile: string;
@@ -35,6 +41,7 @@ export function createWorkspace() {
   const store = createStore<WorkspaceView>({
     page: 'chat',
     visited: ['chat'],
+    scenarioTab: 'scenarios',
     historyShown: false,
     activeProfile: 'default',
     profiles: [],
@@ -46,15 +53,33 @@ export function createWorkspace() {
   const scopeOf = createDraftScopes();
   let known: PublicConnectionConfig | undefined;
   let profileReads = 0;
+  let managedSkillEntries = 0;
 
   function change(next: Partial<WorkspaceView>): void {
     store.set({ ...view(), ...next });
   }
 
-  function goTo(page: string): void {
+  function show(page: string): void {
     if (page === view().page) return;
     change({ page, visited: view().visited.includes(page) ? view().visited : [...view().visited, page] });
     reloadProfiles();
+  }
+
+  function goTo(page: string): void {
+    if (page === SCENARIOS_PAGE) showScenarios();
+    // An engine that is reached by its address has no toolsets to set, only MCP servers.
+    else if (page === 'tools' && view().mode !== 'local' && view().mode !== 'ssh') openExtension('mcps');
+    else show(page);
+  }
+
+  function showScenarios(): void {
+    change({ scenarioTab: 'scenarios' });
+    show(SCENARIOS_PAGE);
+  }
+
+  function openExtension(scenarioTab: ExtensionTab, managed = false): void {
+    change({ scenarioTab, managedSkillEntry: managed ? managedSkillEntries++ : undefined });
+    show(SCENARIOS_PAGE);
   }
 
   function setActiveProfile(activeProfile: string): void {
@@ -116,6 +141,7 @@ export function createWorkspace() {
     else tabs.drafts.changeConnection(scopeOf(config));
     known = config;
     renewConnection(config);
+    if (view().page === 'tools') goTo('tools');
   }
 
   async function readConnection(): Promise<void> {
@@ -158,6 +184,8 @@ export function createWorkspace() {
     get: store.get,
     subscribe: store.subscribe,
     goTo,
+    showScenarios,
+    openExtension,
     showHistory,
     reloadProfiles,
     deleteProfile,

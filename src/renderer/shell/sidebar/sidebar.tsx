@@ -8,7 +8,7 @@ import { readItem, writeItem } from '../../storage.ts';
 import { useStore } from '../../store.ts';
 import { classes, Icon, type IconName, shortcut } from '../../ui/index.ts';
 import { PAGES } from '../layout/pages.tsx';
-import type { Workspace } from '../layout/workspace.ts';
+import { SCENARIOS_PAGE, type Workspace } from '../layout/workspace.ts';
 import { RecentSessions } from '../recent/recent-sessions.tsx';
 import type { SidebarSessionRow } from '../recent/rows.ts';
 import { EngineUpdate } from './engine-update.tsx';
@@ -91,6 +91,7 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
       </div>
       {item('compose', t('navigation.newChat'), inBlankChat && 'page', tabs.handleNewChat, shortcut('N'))}
       {item('chat', t('navigation.chat'), inConversation && (collapsed ? 'page' : 'location'), continueChat)}
+      {item('briefcase', t('navigation.workScenarios'), page === SCENARIOS_PAGE && 'page', () => goTo(SCENARIOS_PAGE))}
       {PAGES.filter(({ place }) => place === 'pinned').map(({ name, icon, labelKey }) =>
         item(icon, t(labelKey), page === name && 'page', () => goTo(name)),
       )}
