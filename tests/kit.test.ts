@@ -92,11 +92,12 @@ test('a menu opens at the pointer and by key, and the focus comes back even from
 });
 
 test.each([
-  ['English', 'ArrowLeft', 'ArrowRight'],
-  ['العربية', 'ArrowRight', 'ArrowLeft'],
-])('in %s the tree and the divider follow the arrows', async (language, toStart, toEnd) => {
+  ['English', 'ltr', 'ArrowLeft', 'ArrowRight'],
+  ['العربية', 'rtl', 'ArrowRight', 'ArrowLeft'],
+])('in %s the tree and the divider follow the arrows', async (language, direction, toStart, toEnd) => {
   await page.getByRole('tab', { name: 'Data' }).click();
   await page.getByRole('radio', { name: language }).click();
+  await page.locator(`html:dir(${direction})`).waitFor(); // a language is loaded when it is chosen
   const item = (name: string) => page.getByRole('treeitem', { name });
   await item('limits.ts').focus();
   await press(toStart, toStart);

@@ -20,13 +20,13 @@ describe('a running application', () => {
       tag: ostrelAPI.dataRootTag,
       status: await ostrelAPI.dataRootStatus(),
       missing: (await ostrelAPI.readFile('/no/such/file')) === null,
-      refused: await ostrelAPI.sendMessage('Hello').catch((error: Error) => error.message),
+      refused: await ostrelAPI.setSessionRouteRecord('one', null as never).catch((error: Error) => error.message),
     }));
     expect(answer).toEqual({
       tag: 'legacy',
       status: { active: true, kind: 'legacy', locked: false, recoveryRequired: false },
       missing: true,
-      refused: "Error invoking remote method 'send-message': not-available",
+      refused: "Error invoking remote method 'set-session-route-record': session-route-record-id-mismatch",
     });
   });
 
