@@ -4,13 +4,13 @@
  *     node peers/model/server.ts [--port 24099]        it ends when its standard input ends
  *
  * The model's name chooses how it behaves: "practice" answers, "practice-slow" takes its time, "practice-refuses"
- * answers 402, "practice-breaks" hangs up in the middle.
+ * answers 402, "practice-breaks" hangs up in the middle, "practice-locked" answers 401 to all but the key "practice-key".
  */
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 
-const MODELS = ['practice', 'practice-slow', 'practice-refuses', 'practice-breaks'];
+const MODELS = ['practice', 'practice-slow', 'practice-refuses', 'practice-breaks', 'practice-locked'];
 
 type Part = { type: string; text?: string };
 type Question = { model: string; stream?: boolean; messages: { role: string; content: string | Part[] }[] };
@@ -30,6 +30,8 @@ async function respond(request: IncomingMessage, response: ServerResponse) {
   const question = await read(request);
   if (!question) return fail(response, 400, 'The body is no chat request.');
   if (question.model.endsWith('refuses')) return fail(response, 402, 'insufficient_balance');
+  if (question.model.endsWith('locked') && request.headers.authorization !== 'Bearer practice-key')
+    return fail(response, 401, 'Incorrect API key provided.');
   await answer(question, response);
 }
 
@@ -61,7 +63,7 @@ function compose(model: string, messages: Question['messages']): string {
   return [
     `This is **${model}**, the practice model that comes with Quorvel's source. You wrote:`,
     `> ${last.replaceAll('\n', '\n> ')}`,
-    "For real answers, set up a model of your own: its address and key go into `config.yaml` in the profile's folder. Quorvel reads them at its next start.",
+    'For real answers, set up a model of your own on the page Providers.',
   ].join('\n\n');
 }
 

@@ -1,5 +1,17 @@
-/** What the interface knows of model providers: the choices it offers, and the credentials they need. */
+/** What the interface knows of model providers: the choices it offers, the credentials they need, and the editor of a route. */
 export { LOCAL_PRESETS } from '../../shared/models/providers.ts';
+export {
+  addressAfterChoice,
+  boundProviderName,
+  isCustomProvider,
+  isSameModelRoute,
+  isServerAddress,
+  modelConfigBaseUrlForProvider,
+  ownKeyAddress,
+  type PendingRouteChange,
+  takesAddress,
+} from './addresses.ts';
+export { BrandLogo } from './brand-logo.tsx';
 export {
   type CatalogRefreshResult,
   invalidateCatalogRefresh,
@@ -7,6 +19,17 @@ export {
   refreshScopedModelCatalog,
 } from './catalog-refresh.ts';
 export { type CredentialField, type CredentialSection, SETTINGS_SECTIONS } from './credentials.ts';
+export { detectProviderFromUrl } from './detection.ts';
+export { goToProviders, type ProvidersErrand, providersErrand } from './go-to-providers.ts';
+export { KeyField } from './keys/key-field.tsx';
+export type { ProfileKeys } from './keys/profile-keys.ts';
+export { ModelField } from './model-field.tsx';
+export {
+  isVisibleCredentialEntry,
+  isVisibleProviderEntry,
+  providerLabelKey,
+  SUPPORTED_PROVIDER_IDS,
+} from './offered.ts';
 export {
   DASHSCOPE_ENDPOINTS,
   OAUTH_PROVIDERS,
@@ -15,5 +38,9 @@ export {
   PROVIDERS,
   type ProviderCard,
 } from './providers.ts';
+export { isSameAddress, showsAddress } from './route/draft.ts';
+export type { RouteEditor } from './route/editor.ts';
+export { RouteFields, RouteNotice } from './route/route-fields.tsx';
+export { useRouteEditor } from './route/use-route-editor.ts';
 export { modelSwitchFailureText } from './switch-texts.ts';
 export { type DiscoveredModels, useDiscoveredModels } from './use-discovered-models.ts';

@@ -28,6 +28,20 @@ test('the same provider again keeps what the user wrote, and loses its clear key
   expect(rows()).toMatchObject({ custom_providers: [{ ...kept, api_key: 'clear' }] });
 });
 
+test('servers on one host are told apart by their port, and each finds its name again', () => {
+  const bind = (baseUrl: string) => {
+    const plan = planPersonalBinding({ ...input, baseUrl }, null, []);
+    publishIfUnchanged(plan.configFile, plan.before, plan.content);
+    return `${plan.provider} ${plan.keyEnv}`;
+  };
+  expect(['11434/v1', '8000/v1', '8000/api', '8000/v1/'].map((rest) => bind(`http://localhost:${rest}`))).toEqual([
+    'custom:localhost CUSTOM_PROVIDER_LOCALHOST_KEY',
+    'custom:localhost-8000 CUSTOM_PROVIDER_LOCALHOST_8000_KEY',
+    'custom:localhost-8000-2 CUSTOM_PROVIDER_LOCALHOST_8000_2_KEY',
+    'custom:localhost-8000 CUSTOM_PROVIDER_LOCALHOST_8000_KEY',
+  ]);
+});
+
 test.each([
   ['no model', {}, { model: ' ' }, '请填写模型和有效的 HTTP 接口地址。'],
   ['a password in the address', {}, { baseUrl: 'https://a:b@c.example' }, '请填写模型和有效的 HTTP 接口地址。'],

@@ -64,7 +64,7 @@ export function planPersonalBinding(
   const rows = config.get('custom_providers') ?? [];
   if (!Array.isArray(rows)) throw refusedChange('providersNoList');
 
-  const name = providerNameKey(input.provider === 'custom' ? new URL(input.baseUrl).hostname : input.provider);
+  const name = input.provider === 'custom' ? nameOfServer(input.baseUrl, rows) : providerNameKey(input.provider);
   if (!name) throw refusedChange('providerNameMissing');
   const named = rows.filter((row) => isNamed(row, name));
   if (named.length > 1 || isTaken(name, config.get('providers'), boxKeys)) {
@@ -94,6 +94,19 @@ export function planPersonalBinding(
     return config.text();
   });
   return { configFile, before, content, provider: `custom:${name}`, keyEnv };
+}
+
+/** The host's name. Where that belongs to another address the port is added, and after that a number. */
+function nameOfServer(baseUrl: string, rows: readonly unknown[]): string {
+  const { hostname, port, protocol } = new URL(baseUrl);
+  const host = providerNameKey(hostname);
+  const withPort = `${host}-${port || (protocol === 'https:' ? 443 : 80)}`;
+  const names = [host, withPort, ...rows.map((_, index) => `${withPort}-${index + 2}`)];
+  const here = rows.filter(
+    (row) => isMapping(row) && normalizeModelBaseUrl(row.base_url) === normalizeModelBaseUrl(baseUrl),
+  );
+  const isIn = (some: readonly unknown[], name: string) => some.some((row) => isNamed(row, name));
+  return names.find((name) => isIn(here, name)) ?? names.find((name) => !isIn(rows, name)) ?? host;
 }
 
 function isNamed(row: unknown, name: string): boolean {

@@ -1,6 +1,16 @@
 export const providersEn = {
   title: 'Providers',
   subtitle: 'Configure LLM providers, API keys and credential pools',
+  keyHint: 'Stored as {{envVar}}',
+  modelHint: 'The model that new chats begin with',
+  waitsForAnswer: 'A chat is still answering. The change takes effect as soon as that answer has ended.',
+  loadFailed: 'Could not read the model settings.',
+  poolLoadFailed: 'Could not read the credential pool.',
+  missing: {
+    provider: 'Choose a provider',
+    baseUrl: 'Enter the server’s address, beginning with http:// or https://',
+    model: 'Enter a model, or choose one from the list',
+  },
   model: {
     defaultUnconfirmed:
       'The model library was saved, but the current default model could not be confirmed. Your entries are kept; try confirming again shortly.',

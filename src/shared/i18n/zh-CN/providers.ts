@@ -1,6 +1,16 @@
 export const providersZh = {
   title: '提供商',
   subtitle: '配置 LLM 提供商、API 密钥和凭据池',
+  keyHint: '保存为 {{envVar}}',
+  modelHint: '新对话默认使用的模型',
+  waitsForAnswer: '还有对话正在回答，等它结束后更改就会生效。',
+  loadFailed: '无法读取模型设置。',
+  poolLoadFailed: '无法读取凭据池。',
+  missing: {
+    provider: '请选择提供商',
+    baseUrl: '请填写服务器地址，以 http:// 或 https:// 开头',
+    model: '请填写模型，或从列表中选择',
+  },
   model: {
     defaultUnconfirmed: '模型库已保存，但暂时无法确认当前默认模型。填写内容已保留，请稍后重试确认。',
     librarySaveFailed: '默认模型已应用，但模型库保存失败。已保留填写内容，请点“完成”重试保存模型库。',

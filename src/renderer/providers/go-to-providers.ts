@@ -1,0 +1,13 @@
+import type { ModelRoute } from '../../shared/models/model-route.ts';
+import { createStore } from '../store.ts';
+
+/** What the user comes to the page for: the saved models, or the key of a route. */
+export type ProvidersErrand = { at: 'models' } | { at: 'key'; route?: ModelRoute };
+
+/** Waits here until the page, which may not be loaded yet, takes it. */
+export const providersErrand = createStore<ProvidersErrand | undefined>(undefined);
+
+export function goToProviders(errand?: ProvidersErrand): void {
+  providersErrand.set(errand);
+  window.dispatchEvent(new CustomEvent('navigation:goto', { detail: 'providers' }));
+}

@@ -1,0 +1,76 @@
+const QUIET_MS = 400;
+
+export type CredentialValues = Readonly<Record<string, string>>;
+export type CredentialSaveQueue = ReturnType<typeof createCredentialSaves>;
+
+/** Stores keys as they are typed: after a pause, one at a time, and only those that differ from what is stored. */
+export function createCredentialSaves(save: (key: string, value: string) => Promise<boolean>) {
+  const saved = new Map<string, string>();
+  const desired = new Map<string, string>();
+  /** In the order of their first change. */
+  const touched = new Set<string>();
+  const written = new Set<string>();
+  let hydrated = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let running: Promise<boolean> | undefined;
+
+  const isPending = (key: string) => touched.has(key) && saved.get(key) !== desired.get(key);
+  const firstPending = () => [...touched].find(isPending);
+
+  /** Takes over what is stored, and answers what to show. An edit that isn't stored yet stays. */
+  function hydrate(values: CredentialValues): CredentialValues {
+    hydrated = true;
+    for (const key of new Set([...Object.keys(values), ...desired.keys()])) {
+      const stored = values[key] ?? '';
+      if (!isPending(key)) {
+        if (stored !== saved.get(key)) written.delete(key); // Somebody else's change.
+        desired.set(key, stored);
+      }
+      saved.set(key, stored);
+    }
+    return Object.fromEntries(desired);
+  }
+
+  function change(key: string, value: string): void {
+    if (hydrated && !saved.has(key)) saved.set(key, '');
+    desired.set(key, value);
+    touched.add(key);
+    clearTimeout(timer);
+    timer = setTimeout(flush, QUIET_MS);
+  }
+
+  /** Looks again after each save, so that what is typed meanwhile is stored by the same run. */
+  async function drain(): Promise<boolean> {
+    for (let key = firstPending(); key !== undefined; key = firstPending()) {
+      const value = desired.get(key) ?? '';
+      if (!(await save(key, value).catch(() => false))) return false; // It stays pending, for the next flush.
+      saved.set(key, value);
+      written.add(key);
+    }
+    return true;
+  }
+
+  /** True once everything typed is stored; false at the first refusal. */
+  function flush(): Promise<boolean> {
+    clearTimeout(timer);
+    timer = undefined;
+    if (!running && firstPending() === undefined) return Promise.resolve(true);
+    running ??= drain().finally(() => {
+      running = undefined;
+    });
+    return running;
+  }
+
+  return {
+    hydrate,
+    change,
+    flush,
+    /** The key was changed here, and is stored as it stands. */
+    hasSavedChange: (key: string) => written.has(key) && !isPending(key),
+    isPending,
+    /** Stores the keystrokes that still wait for their pause. */
+    flushPending(): void {
+      if (timer !== undefined) void flush();
+    },
+  };
+}

@@ -1,0 +1,57 @@
+import { type ReactNode, useEffect, useState } from 'react';
+import { useI18n } from '../../i18n/index.ts';
+import { useStore } from '../../store.ts';
+import { Badge, Field, InputGroup, type InputGroupProps, SecretInput } from '../../ui/index.ts';
+import type { ProfileKeys } from './profile-keys.ts';
+
+const MARK_MS = 2000;
+
+export interface KeyFieldProps extends Pick<InputGroupProps, 'placeholder' | 'name' | 'disabled'> {
+  keys: ProfileKeys;
+  /** Its name in `.env`. */
+  variable: string;
+  label: ReactNode;
+  help: ReactNode;
+  /** No secret: shown in the clear. */
+  plain?: boolean;
+  onTyped?(value: string): void;
+}
+
+/** A credential that saves itself while it is typed. On leaving it, the user is told how that went. */
+export function KeyField({ keys, variable, label, help, plain, onTyped, ...input }: KeyFieldProps) {
+  const { t } = useI18n();
+  const value = useStore(keys.values, (all) => all[variable] ?? '');
+  const [state, setState] = useState<'typed' | 'saved' | 'refused'>();
+
+  useEffect(() => {
+    if (state !== 'saved') return;
+    const timer = setTimeout(() => setState(undefined), MARK_MS);
+    return () => clearTimeout(timer);
+  }, [state]);
+
+  async function handleBlur() {
+    const stored = await keys.flush();
+    if (state === undefined || state === 'saved') return;
+    if (keys.isPending(variable)) setState(stored ? 'typed' : 'refused');
+    else setState(keys.hasSavedChange(variable) ? 'saved' : undefined);
+  }
+
+  const Control = plain ? InputGroup : SecretInput;
+  const isRefused = state === 'refused' && keys.isPending(variable);
+  return (
+    <Field label={label} help={help} error={isRefused && t('setup.saveFailed')}>
+      <Control
+        {...input}
+        className="code"
+        value={value}
+        onChange={({ target }) => {
+          setState('typed');
+          keys.change(variable, target.value);
+          onTyped?.(target.value);
+        }}
+        onBlur={handleBlur}
+        end={<span role="status">{state === 'saved' && <Badge tone="ok">{t('common.saved')}</Badge>}</span>}
+      />
+    </Field>
+  );
+}

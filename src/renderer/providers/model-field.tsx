@@ -1,0 +1,53 @@
+import { useState } from 'react';
+import { useI18n } from '../i18n/index.ts';
+import { Field, IconButton, SuggestInput } from '../ui/index.ts';
+import { type DiscoveredModels, type DiscoveryQuery, useDiscoveredModels } from './use-discovered-models.ts';
+
+export interface ModelFieldProps {
+  label: string;
+  placeholder: string;
+  value: string;
+  onChange(model: string): void;
+  /** Whose models are offered. */
+  query: Omit<DiscoveryQuery, 'refreshToken'>;
+  /** Stands below while there is nothing to say of the list. */
+  help?: string;
+  error?: string;
+}
+
+const NEWS: Partial<Record<DiscoveredModels['status'], string>> = {
+  loading: 'settings.discoveringModels',
+  ok: 'settings.discoveredCount',
+  'no-key': 'settings.discoveryNoKey',
+  error: 'settings.discoveryError',
+};
+
+/** A model's id: typed freely, or taken from what the provider lists. */
+export function ModelField({ label, placeholder, value, onChange, query, help, error }: ModelFieldProps) {
+  const { t } = useI18n();
+  const [refreshToken, setRefreshToken] = useState(0);
+  const enabled = query.enabled !== false && query.provider !== 'auto';
+  const { models, freeModels, status } = useDiscoveredModels({ ...query, enabled, refreshToken });
+  const news = NEWS[status];
+  const free = new Set(freeModels);
+  const refresh = (
+    <IconButton
+      icon="refresh"
+      label={t('settings.refreshModels')}
+      aria-disabled={status === 'loading'}
+      onClick={() => status !== 'loading' && setRefreshToken(refreshToken + 1)}
+    />
+  );
+  return (
+    <Field label={label} help={news ? t(news, { count: models.length }) : help} error={error}>
+      <SuggestInput
+        className="code"
+        placeholder={placeholder}
+        value={value}
+        onChange={onChange}
+        suggestions={models.map((model) => ({ value: model, note: free.has(model) && t('models.freeBadge') }))}
+        end={news && refresh}
+      />
+    </Field>
+  );
+}

@@ -1,0 +1,94 @@
+import { explicitManagedProviderSlot } from '../../../shared/models/managed-route.ts';
+import { type ModelConfig, normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
+import { personalCredentialSlot, personalEnvKeyForUrl } from '../../../shared/models/provider-keys.ts';
+import {
+  canonicalProviderBaseUrl,
+  OAUTH_LOGIN_PROVIDERS,
+  PROVIDER_ENV_KEYS,
+} from '../../../shared/models/providers.ts';
+import type { SavedModel } from '../../../shared/models/saved-model.ts';
+import {
+  boundProviderName,
+  displayProviderFromConfig,
+  isCompatibleProvider,
+  isCustomProvider,
+  isServerAddress,
+  resolveCompatEnvKey,
+} from '../addresses.ts';
+import { OPENAI_COMPATIBLE_BASE_URLS, PROVIDER_CARDS } from '../providers.ts';
+
+/** What stands in the editor's fields. */
+export interface RouteDraft {
+  provider: string;
+  model: string;
+  baseUrl: string;
+}
+
+/** The route that was in force when the editor last looked. */
+export interface ActiveRoute extends ModelConfig {
+  intranetReadOnly?: true;
+  /** Served by the managed relay, and so without a key of the user's. */
+  managed: boolean;
+}
+
+export const isSameAddress = (one = '', other = '') => normalizeModelBaseUrl(one) === normalizeModelBaseUrl(other);
+
+export function activeRouteOf(config: ModelConfig, library: readonly SavedModel[]): ActiveRoute {
+  const isAtRelay = library.some((row) => row.managedEndpoint && isSameAddress(row.managedEndpoint, config.baseUrl));
+  const managed = Boolean(explicitManagedProviderSlot(config.provider) && (config.managedDefaultProof || isAtRelay));
+  return { ...config, managed };
+}
+
+export function draftOf({ provider, model, baseUrl }: ModelConfig): RouteDraft {
+  // A vendor that was bound only for the sake of its key is still that vendor.
+  const name = boundProviderName(provider);
+  const isVendor = explicitManagedProviderSlot(name) && isSameAddress(canonicalProviderBaseUrl(name), baseUrl);
+  return { provider: isVendor ? name : displayProviderFromConfig(provider || 'auto', baseUrl), model, baseUrl };
+}
+
+/** After a press on a provider or a preset. The model stays. */
+export function withProvider(draft: RouteDraft, id: string): RouteDraft {
+  if (id !== 'local' && id !== 'custom') {
+    return { ...draft, provider: id, baseUrl: OPENAI_COMPATIBLE_BASE_URLS[id] ?? '' };
+  }
+  const typed = showsAddress(draft) ? draft.baseUrl : '';
+  return { ...draft, provider: 'custom', baseUrl: typed || (OPENAI_COMPATIBLE_BASE_URLS.lmstudio ?? '') };
+}
+
+export const showsAddress = ({ provider }: RouteDraft) => isCustomProvider(provider) || isCompatibleProvider(provider);
+
+/** A server that has no button of its own among the providers. */
+export const isOtherServer = (draft: RouteDraft) =>
+  showsAddress(draft) && !PROVIDER_CARDS.some(({ id }) => id === draft.provider);
+
+/** Provider and address are still those in force. */
+export function staysAtServer(draft: RouteDraft, active: ActiveRoute): boolean {
+  return draft.provider === draftOf(active).provider && isSameAddress(draft.baseUrl, active.baseUrl);
+}
+
+/** The provider under which the draft's server is bound. A name belongs to one address: another gets its host's. */
+export function providerToBind(draft: RouteDraft, active: ActiveRoute): string {
+  const named = isCompatibleProvider(draft.provider) ? OPENAI_COMPATIBLE_BASE_URLS[draft.provider] : active.baseUrl;
+  return isSameAddress(draft.baseUrl, named) ? draft.provider : 'custom';
+}
+
+/** Where in `.env` the draft's key is kept; empty when it takes none. */
+export function keyVariableOf(draft: RouteDraft, active: ActiveRoute, local: boolean): string {
+  const { provider, baseUrl } = draft;
+  if (OAUTH_LOGIN_PROVIDERS.includes(provider) || (active.managed && staysAtServer(draft, active))) return '';
+  if (showsAddress(draft)) {
+    const name = boundProviderName(providerToBind(draft, active));
+    return local ? personalEnvKeyForUrl(name, baseUrl.trim()) : resolveCompatEnvKey(baseUrl.trim());
+  }
+  const variable = Object.hasOwn(PROVIDER_ENV_KEYS, provider) ? (PROVIDER_ENV_KEYS[provider] ?? '') : '';
+  return local ? personalCredentialSlot(variable) : variable;
+}
+
+/** The fields that keep the draft from being a route. */
+export function missingIn(draft: RouteDraft): (keyof RouteDraft)[] {
+  if (draft.provider === 'auto') return ['provider'];
+  // The engine knows the address of a bound provider by its name.
+  const mayBeEmpty = !draft.baseUrl.trim() && boundProviderName(draft.provider) !== '';
+  const lacksAddress = showsAddress(draft) && !mayBeEmpty && !isServerAddress(draft.baseUrl);
+  return [...(lacksAddress ? (['baseUrl'] as const) : []), ...(draft.model.trim() ? [] : (['model'] as const))];
+}

@@ -1,0 +1,99 @@
+import { expect, test, vi } from 'vitest';
+import type { ModelConfig } from '../../../shared/models/model-route.ts';
+import { PROVIDER_BASE_URLS } from '../../../shared/models/providers.ts';
+import { stubApi } from '../../api.fixture.ts';
+import { type RouteDraft, withProvider } from './draft.ts';
+import { createRouteEditor } from './editor.ts';
+
+const RELAY = 'https://relay.example/v1';
+const HERE = 'http://localhost:9000/v1';
+const MANAGED = { provider: 'deepseek', model: 'flash', baseUrl: RELAY };
+const BOUND = { provider: 'custom:localhost', model: 'small', baseUrl: HERE };
+const ROWS = ['flash', 'pro'].map((model) => ({ provider: 'deepseek', model, baseUrl: '', managedEndpoint: RELAY }));
+const WRITES = ['setEnv', 'bindPersonalProvider', 'setModelConfigDetailed', 'addModel'];
+
+async function open(first: ModelConfig, env: Record<string, string> = {}) {
+  const engine = { route: first };
+  const addModel = vi.fn();
+  const { asked } = stubApi({
+    getEnv: () => env,
+    setEnv: (key: string, value: string) => Boolean(Object.assign(env, { [key]: value })),
+    listModels: () => ROWS,
+    getModelConfig: () => engine.route,
+    bindPersonalProvider: ({ provider }: RouteDraft) => `custom:${provider.replace('custom:', '')}`,
+    setModelConfigDetailed(provider: string, model: string, baseUrl: string) {
+      engine.route = { provider, model, baseUrl };
+      return { ok: true, authoritativeConfig: engine.route };
+    },
+    addModel,
+  });
+  const editor = createRouteEditor('work', true);
+  await editor.load();
+  editor.open();
+  const calls = (name: string) => asked.mock.calls.filter((call) => call[0] === name).map(([, args]) => args);
+  const writes = () => asked.mock.calls.map(([name]) => name).filter((name) => WRITES.includes(name));
+  const choose = (id: string) => editor.edit(withProvider(editor.state.get().draft, id));
+  return { ...editor, engine, addModel, calls, writes, choose };
+}
+
+test('the managed route stays managed: untouched when nothing is edited, by its saved model when that is', async () => {
+  const editor = await open(MANAGED, { QUORVEL_BYOK_DEEPSEEK_API_KEY: 'mine' });
+  expect(await editor.completeModelEdit()).toBe(true);
+  expect(editor.writes()).toEqual([]);
+  editor.edit({ model: 'pro' });
+  await editor.completeModelEdit();
+  expect(editor.writes()).toEqual(['setModelConfigDetailed']);
+  expect(editor.calls('setModelConfigDetailed')).toEqual([['deepseek', 'pro', '', 'work']]);
+});
+
+test('a typed key is stored first and goes with the binding; another address gets a name of its own', async () => {
+  const editor = await open(BOUND);
+  editor.edit({ baseUrl: 'http://localhost:9001/v1', model: 'maker/large' });
+  editor.keys.change('CUSTOM_API_KEY', 'sk-new');
+  await Promise.all([editor.completeModelEdit(), editor.completeModelEdit()]);
+  expect(editor.writes()).toEqual(WRITES);
+  expect(editor.calls('bindPersonalProvider')[0]?.[0]).toMatchObject({ provider: 'custom', key: 'sk-new' });
+  expect(editor.calls('addModel')[0]?.[0]).toBe('large');
+  expect(editor.state.get()).toMatchObject({ editing: false, saved: true });
+});
+
+test.each([
+  ['is chosen', BOUND, true],
+  ['is in force without it', { provider: 'zai', model: 'glm', baseUrl: PROVIDER_BASE_URLS.zai ?? '' }, false],
+])('an own GLM key binds the vendor that %s', async (_, route, chooses) => {
+  const editor = await open(route, { QUORVEL_BYOK_GLM_API_KEY: 'mine' });
+  if (chooses) editor.choose('zai');
+  await editor.completeModelEdit();
+  expect(editor.engine.route).toMatchObject({ provider: 'custom:zai', baseUrl: PROVIDER_BASE_URLS.zai });
+  expect(editor.state.get().draft.provider).toBe('zai');
+});
+
+test('a blank model and a half-typed address are asked for, and nothing is sent', async () => {
+  const editor = await open(BOUND);
+  editor.edit({ model: ' ', baseUrl: 'localhost:80' });
+  expect(await editor.completeModelEdit()).toBe(false);
+  expect([editor.state.get().missing, editor.writes()]).toEqual([['baseUrl', 'model'], []]);
+});
+
+test.each([
+  ['finishes', undefined],
+  ['notices a change elsewhere', 'selectionChanged'],
+])('after a failure of the library the second press %s without switching again', async (_, failure) => {
+  const editor = await open(BOUND);
+  editor.choose('deepseek');
+  editor.addModel.mockRejectedValueOnce(new Error('disk full'));
+  await editor.completeModelEdit();
+  expect(editor.state.get()).toMatchObject({ failure: 'librarySaveFailed', editing: true });
+  if (failure) editor.engine.route = { ...editor.engine.route, apiMode: 'chat_completions' };
+  await editor.completeModelEdit();
+  expect(editor.state.get().failure).toBe(failure);
+  expect(editor.calls('setModelConfigDetailed')).toHaveLength(1);
+});
+
+test('a reading that ends while the user types leaves what is typed', async () => {
+  const editor = await open(BOUND);
+  editor.cancel();
+  editor.edit({ model: 'typed' });
+  await editor.load();
+  expect(editor.state.get().draft.model).toBe('typed');
+});

@@ -1,0 +1,114 @@
+import type { SavedModel } from '../../../shared/models/saved-model.ts';
+import { createStore } from '../../store.ts';
+import { createProfileKeys } from '../keys/profile-keys.ts';
+import { type CommitFailure, createRouteCommit } from './commit.ts';
+import { type ActiveRoute, activeRouteOf, draftOf, keyVariableOf, missingIn, type RouteDraft } from './draft.ts';
+import { planRoute } from './plan.ts';
+
+export interface RouteEditorState {
+  status: 'loading' | 'ready' | 'unreadable';
+  active: ActiveRoute;
+  draft: RouteDraft;
+  /** The draft is the user's: no reading replaces it. */
+  editing: boolean;
+  /** "waiting": for a running answer to end. */
+  committing?: 'running' | 'waiting';
+  /** The fields that the last attempt found wanting. */
+  missing: readonly (keyof RouteDraft)[];
+  failure?: CommitFailure;
+  saved: boolean;
+}
+
+export type RouteEditor = ReturnType<typeof createRouteEditor>;
+
+const NO_ROUTE: ActiveRoute = { provider: 'auto', model: '', baseUrl: '', managed: false };
+
+/** A profile's default route, and the edit of it. `local`: the engine runs on this machine. */
+export function createRouteEditor(profile: string, local: boolean) {
+  const keys = createProfileKeys(profile);
+  const state = createStore<RouteEditorState>({
+    status: 'loading',
+    active: NO_ROUTE,
+    draft: draftOf(NO_ROUTE),
+    editing: false,
+    missing: [],
+    saved: false,
+  });
+  const set = (changes: Partial<RouteEditorState>) => state.update((old) => ({ ...old, ...changes }));
+  const commit = createRouteCommit(profile, () => set({ committing: 'waiting' }));
+  let library: readonly SavedModel[] = [];
+  let newestLoad = 0;
+  /** An attempt that failed may have left another route than `active`. */
+  let attempted = false;
+
+  async function load(): Promise<void> {
+    if (state.get().committing) return;
+    const mine = ++newestLoad;
+    const [hasKeys, config, rows] = await Promise.all([
+      keys.load(true),
+      window.ostrelAPI.getModelConfig(profile).catch(() => undefined), // "unreadable", or what was read before.
+      window.ostrelAPI.listModels(profile).catch(() => library), // The route can be edited without them.
+    ]);
+    if (mine !== newestLoad) return;
+    library = rows;
+    const { editing, status } = state.get();
+    if (editing) return;
+    if (!config) return set({ status: status === 'ready' ? status : 'unreadable' });
+    const failure = hasKeys ? undefined : 'saveFailed';
+    set({ status: 'ready', active: activeRouteOf(config, rows), draft: draftOf(config), failure });
+  }
+
+  function edit(changes: Partial<RouteDraft>): void {
+    const { draft, missing } = state.get();
+    const next = { ...draft, ...changes };
+    set({ draft: next, editing: true, missing: missing.filter((field) => missingIn(next).includes(field)) });
+  }
+
+  /** An appliance's route can't be changed, only replaced by one of the user's own. */
+  function open(): void {
+    if (state.get().active.intranetReadOnly)
+      set({ active: NO_ROUTE, draft: { ...draftOf(NO_ROUTE), provider: 'custom' } });
+    set({ editing: true, saved: false });
+  }
+
+  function cancel(): void {
+    attempted = false;
+    set({ editing: false, draft: draftOf(state.get().active), missing: [], failure: undefined });
+    void load();
+  }
+
+  async function save(): Promise<CommitFailure | undefined> {
+    if (!(await keys.load()) || !(await keys.flush())) return 'saveFailed';
+    const { draft, active } = state.get();
+    const env = keys.values.get();
+    const variable = keyVariableOf(draft, active, local);
+    const typedKey = keys.hasSavedChange(variable) ? env[variable] : undefined;
+    const plan = planRoute({ draft, active, library, env, typedKey });
+    if (plan.unchanged && !attempted) return undefined;
+
+    attempted = true;
+    const outcome = await commit(plan);
+    if (!outcome.ok) return outcome.code;
+    attempted = false;
+    set({ active: activeRouteOf(outcome.route, library), draft: draftOf(outcome.route), saved: true });
+    return undefined;
+  }
+
+  /** True once the draft is the route in force. Otherwise the state says why not, and the draft stays. */
+  async function completeModelEdit(): Promise<boolean> {
+    const { status, committing, active, draft } = state.get();
+    if (committing || status !== 'ready' || active.intranetReadOnly) return false;
+    const missing = missingIn(draft);
+    set({ missing, failure: undefined, saved: false });
+    if (missing.length > 0) return false;
+
+    newestLoad += 1;
+    set({ committing: 'running', editing: true });
+    const failure = await save();
+    set({ committing: undefined, editing: failure !== undefined, failure });
+    if (!failure) void load(); // A binding keeps the key under a name of its own.
+    return !failure;
+  }
+
+  return { profile, local, keys, state, load, edit, open, cancel, completeModelEdit };
+}

@@ -1,0 +1,81 @@
+import { useState } from 'react';
+import { useI18n } from '../../i18n/index.ts';
+import { useStore } from '../../store.ts';
+import { Banner, Field, Input } from '../../ui/index.ts';
+import { KeyField } from '../keys/key-field.tsx';
+import { ModelField } from '../model-field.tsx';
+import { keyVariableOf, type RouteDraft, showsAddress, withProvider } from './draft.ts';
+import type { RouteEditor } from './editor.ts';
+import { ProviderChoice } from './provider-choice.tsx';
+import './route.css';
+
+export interface RouteFieldsProps {
+  editor: RouteEditor;
+  /** No provider is asked for its models while the fields can't be seen. */
+  visible?: boolean;
+}
+
+/** Provider, address, key and model. They stand in a `Form` that sends with `editor.completeModelEdit`. */
+export function RouteFields({ editor, visible = true }: RouteFieldsProps) {
+  const { t } = useI18n();
+  const { profile, local, keys, edit } = editor;
+  const { draft, active, missing, committing, status } = useStore(editor.state);
+  const { provider, model, baseUrl } = draft;
+  // The key lists models only at the address for which it was typed, never at one that is half typed after it.
+  const [typed, setTyped] = useState({ server: '', key: '' });
+  const server = `${provider} ${baseUrl}`;
+  const apiKey = (typed.server === server && typed.key) || undefined;
+
+  const hasAddress = showsAddress(draft);
+  const variable = keyVariableOf(draft, active, local);
+  const errorOf = (field: keyof RouteDraft) => (missing.includes(field) ? t(`providers.missing.${field}`) : undefined);
+  return (
+    <fieldset className="stack route-fields" disabled={committing !== undefined || status !== 'ready'}>
+      <ProviderChoice draft={draft} onChoose={(id) => edit(withProvider(draft, id))} error={errorOf('provider')} />
+      {hasAddress && (
+        <Field label={t('common.baseUrl')} help={t('settings.customBaseUrlHint')} error={errorOf('baseUrl')}>
+          <Input
+            className="code"
+            spellCheck={false}
+            placeholder={t('settings.modelBaseUrlPlaceholder')}
+            value={baseUrl}
+            onChange={({ target }) => edit({ baseUrl: target.value })}
+          />
+        </Field>
+      )}
+      {variable && (
+        <KeyField
+          key={variable}
+          name="key"
+          keys={keys}
+          variable={variable}
+          label={t('settings.apiKeyPlaceholder')}
+          placeholder="sk-..."
+          help={t(hasAddress ? 'settings.compatApiKeyHint' : 'providers.keyHint', { envVar: variable })}
+          onTyped={(key) => {
+            setTyped({ server, key });
+            edit({});
+          }}
+        />
+      )}
+      <ModelField
+        label={t('common.model')}
+        placeholder={t('settings.modelNamePlaceholder')}
+        help={t('providers.modelHint')}
+        error={errorOf('model')}
+        value={model}
+        onChange={(next) => edit({ model: next })}
+        query={{ provider, baseUrl: hasAddress ? baseUrl : undefined, apiKey, profile, enabled: visible }}
+      />
+    </fieldset>
+  );
+}
+
+/** Why the route isn't in force yet; nothing while there is nothing to say. */
+export function RouteNotice({ editor }: { editor: RouteEditor }) {
+  const { t } = useI18n();
+  const { failure, committing } = useStore(editor.state);
+  if (committing === 'waiting') return <Banner>{t('providers.waitsForAnswer')}</Banner>;
+  if (!failure) return null;
+  return <Banner tone="bad">{t(failure === 'saveFailed' ? 'setup.saveFailed' : `providers.model.${failure}`)}</Banner>;
+}
