@@ -12,6 +12,7 @@ import { installChannels } from './install.ts';
 import { modelsChannels } from './models.ts';
 import { profileChannels } from './profiles.ts';
 import { remoteChannels } from './remote.ts';
+import { skillChannels } from './skills.ts';
 import { voiceChannels } from './voice.ts';
 
 /** Every request channel between the page and the main process. The voice channels have bridge objects of their own. */
@@ -30,6 +31,7 @@ export const requestChannels = {
   ...modelsChannels,
   ...profileChannels,
   ...remoteChannels,
+  ...skillChannels,
   ...voiceChannels,
 };
 

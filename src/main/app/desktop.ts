@@ -17,6 +17,7 @@ import {
   createEngineFilesHandlers,
   enginePaths,
   explainFileErrorsIn,
+  getConnectionConfig,
   getPublicConnectionConfig,
   keepReasoningPreferenceIn,
   keepRemoteKeyIn,
@@ -39,6 +40,7 @@ import { createLibraryHandlers, modelsHandlers } from '../models/index.ts';
 import { createProfileHandlers } from '../profiles/index.ts';
 import { remoteHandlers } from '../remote/index.ts';
 import { captureRootLease, getRootState, onRootEpochInvalidated, rootTag, sameDir } from '../roots/index.ts';
+import { createSkillHandlers } from '../skills/index.ts';
 import { createChatWork } from './chat-work.ts';
 import { engineRuntimes } from './engine-runtimes.ts';
 import type { Desktop } from './launch.ts';
@@ -48,6 +50,7 @@ import { createOwnHandlers } from './own-handlers.ts';
 import { createQuitCleanup } from './quit-cleanup.ts';
 import { runReadyChain } from './ready-chain.ts';
 import { registerChannels } from './registry.ts';
+import { skillConnection } from './skill-connection.ts';
 import { createStageLog } from './stages.ts';
 import { explainFailedStart } from './start-failure.ts';
 import { isAllowedExternalUrl } from './web-addresses.ts';
@@ -184,6 +187,12 @@ export function createDesktop(platform: Platform): Desktop {
       createGatewayHandlers({ dashboardRuntimeIdentity: dashboards.dashboardRuntimeIdentity }),
       createDashboardHandlers({ dashboards, rootUnavailable, getMainWindow, connectionSaved }),
       installation.handlers,
+      createSkillHandlers({
+        resources: app.resources,
+        dialogs,
+        getAppLocale,
+        skillConnection: (revision) => skillConnection({ getConnectionConfig, getPublicConnectionConfig }, revision),
+      }),
     ]);
   }
 

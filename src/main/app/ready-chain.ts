@@ -15,6 +15,7 @@ import {
   getRootState,
   requireRootRecovery,
 } from '../roots/index.ts';
+import { undoInterruptedSkillChanges } from '../skills/index.ts';
 import type { StageLog } from './stages.ts';
 
 /** The window and the first chat come first. */
@@ -56,6 +57,7 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
     consumeInstallationOrigin(enginePaths.OSTREL_HOME, captureRootLease(parts.quitting));
 
   await migrateProfiles();
+  await undoInterruptedSkillChanges();
   if (quitting()) return;
   pinProfilesInUse();
   restoreShippedModels();

@@ -23,11 +23,13 @@ export async function extractTar(archive: string, out: string, options: ExtractO
   const bytes = file.createReadStream({ start: 0 });
   const entries = tar.extract();
   let length = 0;
+  let lastBlock = Buffer.alloc(0);
 
   async function* counted(chunks: AsyncIterable<Buffer>) {
     for await (const chunk of chunks) {
       length += chunk.length;
       if (length > limit + MOST_BESIDE_FILES) throw new ArchiveError('archive-too-large');
+      lastBlock = Buffer.concat([lastBlock, chunk.subarray(-BLOCK)]).subarray(-BLOCK);
       yield chunk;
     }
   }
@@ -53,6 +55,6 @@ export async function extractTar(archive: string, out: string, options: ExtractO
   const [written, read] = await Promise.allSettled([writeAll(), reading]);
   if (written.status === 'rejected') throw asArchiveFailure(written.reason, signal);
   if (read.status === 'rejected') throw asArchiveFailure(read.reason, signal);
-  // Cut between two entries, it lacks only its closing block.
-  if (length < written.value + BLOCK) throw new ArchiveError('archive-damaged');
+  // Cut between two entries, it lacks only its closing block of zeros.
+  if (length < written.value + BLOCK || lastBlock.some(Boolean)) throw new ArchiveError('archive-damaged');
 }

@@ -111,5 +111,5 @@ export {
   removeIfUnchanged,
   type StagedFileChange,
 } from './writing/staged-change.ts';
-export { isMapping, valueAt } from './yaml/document.ts';
+export { isMapping, parseYaml, valueAt } from './yaml/document.ts';
 export { editYamlNode, openYaml, type SettingPath, type YamlSession } from './yaml/session.ts';

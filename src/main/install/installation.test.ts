@@ -14,6 +14,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { serveMirrors } from '../../../scripts/engine-mirrors.ts';
 import { buildEnginePayload, engineRelease } from '../../../scripts/engine-payload.ts';
+import { packFactoryBundle } from '../../../scripts/factory-bundles.ts';
 import type { InstallProgress } from '../../bridge/channels/install.ts';
 import type { Caller } from '../../platform/types.ts';
 import type { BackendUpdateStatus } from '../../shared/engine/update.ts';
@@ -35,6 +36,7 @@ beforeEach(async () => {
   resources = join(folder, 'resources');
   writeFileSync(join(folder, 'package.json'), '{"quorvelDistribution":{"schemaVersion":1,"distribution":"offline"}}');
   await buildEnginePayload(resources);
+  packFactoryBundle(resources);
   for (const file of ['check-core-deps.py', 'core-dependency-gate.json', 'retired-factory-v072.json'])
     writeFileSync(join(resources, file), readFileSync(join(import.meta.dirname, '../../../resources', file)));
   locateArtifact({ application: folder, resources });

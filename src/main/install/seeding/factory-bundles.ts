@@ -2,6 +2,13 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { enginePaths } from '../../engine-files/index.ts';
+import {
+  installBundle,
+  listInstalledBundles,
+  shouldSeedBundled,
+  skillTarget,
+  writeBundledMarker,
+} from '../../skills/index.ts';
 import { retireFactoryDefaults } from './retirement.ts';
 
 export interface FactoryBundles {
@@ -15,6 +22,16 @@ export async function bootstrapFactoryBundles(resources: string): Promise<Factor
   let needsRestart = false;
   if (!existsSync(enginePaths.OSTREL_REPO)) return { needsRestart };
   try {
+    const manifest = JSON.parse(await readFile(join(resources, 'write-skill-manifest.json'), 'utf8'));
+    const { name, version } = manifest;
+    const installed = (await listInstalledBundles(skillTarget())).find((marker) => marker.name === name);
+    if ((!installed || installed.source === 'factory') && (await shouldSeedBundled(name, version))) {
+      const result = await installBundle(join(resources, `${name}-${version}.tar.gz`), 'factory');
+      if (!result.success)
+        return { needsRestart, error: [result.error, result.values?.reason].filter(Boolean).join(': ') };
+      needsRestart = result.needsRestart;
+      await writeBundledMarker(manifest);
+    }
     const retired = JSON.parse(await readFile(join(resources, 'retired-factory-v072.json'), 'utf8'));
     await retireFactoryDefaults(retired, () => {
       needsRestart = true;

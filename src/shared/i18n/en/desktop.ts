@@ -23,6 +23,8 @@ export const desktopEn = {
     text: 'Your local workspace could not be opened safely. Restart the app and try again.',
   },
   chooser: {
+    bundleFiles: 'Quorvel extension pack',
+    skillFiles: 'Skill or bundle',
     folder: 'Choose a folder',
     file: 'Choose a file',
     save: 'Save as',

@@ -21,6 +21,8 @@ export const desktopZh = {
     text: '无法安全打开本机数据空间，请重启应用后重试。',
   },
   chooser: {
+    bundleFiles: 'Quorvel 扩展包',
+    skillFiles: '技能 / 组合包',
     folder: '选择文件夹',
     file: '选择文件',
     save: '另存为',

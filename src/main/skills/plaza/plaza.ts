@@ -1,0 +1,74 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { BundleInstallResult } from '../../../shared/skills/outcomes.ts';
+import type { PlazaCatalog, PlazaEntry } from '../../../shared/skills/records.ts';
+import { extractToTemp } from '../../archives/index.ts';
+import { changeSkills, inTurn } from '../changing/change.ts';
+import { landBundle, requireEngine } from '../changing/install-bundle.ts';
+import { swap } from '../changing/swap.ts';
+import { isTaken } from '../disk.ts';
+import { isSkillFolder, listInstalledSkills } from '../reading/installed.ts';
+import { readClaims } from '../reading/markers.ts';
+import { openBundle } from '../reading/unpacked-bundle.ts';
+import { failed, Refusal } from '../refusal.ts';
+import { markerPath, skillsPath } from '../rules/layout.ts';
+import { isSlug } from '../rules/manifest.ts';
+import { mergeInstalled, type PlazaPlan, plazaInstalledTarget } from '../rules/plaza.ts';
+import type { SkillTarget } from '../target.ts';
+import { downloadEntry, fetchCatalog } from './mirrors.ts';
+
+/** What the marketplace offers, each entry with what installing it would mean for this profile. */
+export async function plazaCatalog(target: SkillTarget, bases: string[]): Promise<PlazaCatalog> {
+  const entries = await fetchCatalog(bases);
+  if (!entries) return { items: [], error: 'plaza-unreachable' };
+  return inTurn(target, async () => {
+    const planFor = await planner(target);
+    return { items: await Promise.all(entries.map(async (entry) => mergeInstalled(entry, await planFor(entry)))) };
+  });
+}
+
+/** Installs the entry, or updates the skill that came from it. */
+export async function installFromPlaza(
+  entry: PlazaEntry,
+  target: SkillTarget,
+  bases: string[],
+): Promise<BundleInstallResult> {
+  async function plan() {
+    const planned = await (await planner(target))(entry);
+    if (planned.kind === 'blocked') throw new Refusal('plaza-blocked');
+    return planned;
+  }
+  let bytes: Buffer;
+  try {
+    await inTurn(target, plan);
+    bytes = await downloadEntry(entry, bases);
+  } catch (error) {
+    return failed(error);
+  }
+  return changeSkills(target, async (room) => {
+    const planned = await plan(); // other changes had their turn during the download
+    const archive = join(room, 'package.tar.gz');
+    await writeFile(archive, bytes);
+    const bundle = await openBundle(await extractToTemp(archive, room));
+    if (bundle.manifest.name !== entry.name) throw new Refusal('plaza-other-bundle', { name: bundle.manifest.name });
+    const staged = skillsPath(bundle.root, entry.name);
+    if (!(await isSkillFolder(staged))) throw new Refusal('plaza-skill-missing');
+    if (planned.kind === 'update')
+      return { needsRestart: await swap(target, { moves: [{ staged, path: planned.skill.path }] }) };
+    await requireEngine();
+    return landBundle(bundle, 'plaza-skill', target);
+  });
+}
+
+/** Reads the profile once, for any number of entries. */
+async function planner(target: SkillTarget): Promise<(entry: PlazaEntry) => Promise<PlazaPlan>> {
+  const { home } = target;
+  const [installed, claims] = [await listInstalledSkills(target.profile, true), await readClaims(target, true)];
+  return async (entry) => {
+    const skill = plazaInstalledTarget(entry, home, installed, claims);
+    if (skill) return { kind: 'update', skill };
+    if (!isSlug(entry.name) || installed.some(({ name }) => name === entry.name)) return { kind: 'blocked' };
+    const isInTheWay = (await isTaken(markerPath(home, entry.name))) || (await isTaken(skillsPath(home, entry.name)));
+    return { kind: isInTheWay ? 'blocked' : 'install' };
+  };
+}

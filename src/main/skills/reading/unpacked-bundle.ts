@@ -1,0 +1,77 @@
+/** A bundle that lies unpacked, before anything of it reaches a profile. */
+import { join } from 'node:path';
+import type { BundleProblem, BundleValidation } from '../../../shared/skills/outcomes.ts';
+import type { BundleManifest } from '../../../shared/skills/records.ts';
+import { unsafeArchivePath } from '../../archives/index.ts';
+import { exists, listSubdirs, namesIn, textOf } from '../disk.ts';
+import { Refusal } from '../refusal.ts';
+import { asText, readFrontmatter } from '../rules/front-matter.ts';
+import { MANIFEST_FILE, pluginPath, SKILL_FILE, skillsPath } from '../rules/layout.ts';
+import {
+  checkManifestConsistency,
+  checkOneSkillMd,
+  checkPlugin,
+  checkTopLevel,
+  parseManifest,
+} from '../rules/manifest.ts';
+import { isSkillFolder, subSkills } from './installed.ts';
+
+export interface UnpackedBundle {
+  root: string;
+  manifest: BundleManifest;
+}
+
+/** One that can't be read counts as none. */
+export const manifestIn = async (root: string) =>
+  parseManifest(await textOf(join(root, MANIFEST_FILE)).catch(() => undefined));
+
+/** Every problem, level by level: the top folder, the manifest, the skills, the plugins. */
+export async function validateBundle(root: string): Promise<BundleValidation> {
+  const errors = checkTopLevel(await namesIn(root));
+  const manifest = await manifestIn(root);
+  if (!manifest) return { ok: false, errors: [...errors, { code: 'no-manifest' }] };
+  const folders = { skills: await listSubdirs(skillsPath(root)), plugins: await listSubdirs(join(root, 'plugins')) };
+  const levels = [errors, checkManifestConsistency(manifest, folders)];
+  for (const slug of manifest.skills) levels.push(await checkSkill(root, slug));
+  for (const name of manifest.plugins) {
+    // A declared name must not lead the reading out of the bundle.
+    const read = (file: string) => (unsafeArchivePath(name) ? undefined : textOf(join(pluginPath(root, name), file)));
+    levels.push(checkPlugin(name, await read('plugin.yaml'), await read('__init__.py')));
+  }
+  return { ok: levels.flat().length === 0, errors: levels.flat() };
+}
+
+async function checkSkill(root: string, slug: string): Promise<BundleProblem[]> {
+  if (unsafeArchivePath(slug) || !(await exists(skillsPath(root, slug))))
+    return [{ code: 'no-skill-folder', name: slug }];
+  const files = await skillFiles(root, slug);
+  if (files.length === 0) return [{ code: 'no-skill-file', name: slug }];
+  return files.flatMap(({ label, text }) => checkOneSkillMd(label, text));
+}
+
+/** The `SKILL.md` of a declared skill, or those of its members. */
+async function skillFiles(root: string, slug: string): Promise<{ label: string; text: string }[]> {
+  const folder = skillsPath(root, slug);
+  const labels = (await isSkillFolder(folder)) ? [slug] : (await subSkills(folder)).map((name) => `${slug}/${name}`);
+  const files = [];
+  for (const label of labels) files.push({ label, text: (await textOf(skillsPath(root, label, SKILL_FILE))) ?? '' });
+  return files;
+}
+
+/** Refuses a folder that is no sound bundle. */
+export async function openBundle(root: string): Promise<UnpackedBundle> {
+  const [{ ok, errors }, manifest] = [await validateBundle(root), await manifestIn(root)];
+  if (!ok || !manifest) throw new Refusal('bundle-invalid', undefined, errors);
+  return {
+    root,
+    manifest: { ...manifest, skills: [...new Set(manifest.skills)], plugins: [...new Set(manifest.plugins)] },
+  };
+}
+
+/** The names by which its skills will be called. */
+export async function bundleSkillNames({ root, manifest }: UnpackedBundle): Promise<string[]> {
+  const names: string[] = [];
+  for (const slug of manifest.skills)
+    for (const { text } of await skillFiles(root, slug)) names.push(asText(readFrontmatter(text)?.name) ?? slug);
+  return names;
+}

@@ -1,0 +1,52 @@
+import type { InstalledSkill } from '../../../shared/skills/records.ts';
+import { isMapping, parseYaml } from '../../engine-files/index.ts';
+
+export const DEFAULT_VERSION = '1.0.0';
+
+export type SkillFacts = Omit<InstalledSkill, 'category' | 'path'>;
+type Fields = Record<string, unknown>;
+
+/** The fields of a YAML text, none when it is no mapping; nothing when it is no YAML. */
+export function yamlFields(text: string): Fields | undefined {
+  try {
+    const { value } = parseYaml(text, { repeatedKeys: true });
+    return isMapping(value) ? value : {};
+  } catch {
+    // Somebody else's text: each caller has its own answer to a broken one.
+    return undefined;
+  }
+}
+
+export const asText = (value: unknown) => (typeof value === 'string' ? value : undefined);
+
+/** What a list shows of a skill, from the beginning of its `SKILL.md`. It makes the best of a broken one. */
+export function parseSkillFrontmatter(text: string): SkillFacts {
+  if (!text.startsWith('---')) {
+    const heading = /^#[ \t]+(.+)/m.exec(text)?.[1] ?? '';
+    const sentence = text.split('\n').find((line) => line.trim() && !/^(#|---)/.test(line)) ?? '';
+    return { name: heading.trim(), description: sentence.trim().slice(0, 120), version: DEFAULT_VERSION };
+  }
+  const end = text.indexOf('---', 3);
+  const head = end < 0 ? '' : text.slice(3, end);
+  const line = (key: string) =>
+    new RegExp(`^[ \\t]*${key}:[ \\t]*["']?([^"'\\r\\n]+)["']?[ \\t]*$`, 'm').exec(head)?.[1]?.trim();
+  const [displayName, publisher] = [line('display_name'), line('publisher') || line('author')];
+  return {
+    name: line('name') ?? '',
+    description: asText(yamlFields(head)?.description)?.trim() ?? '',
+    version: line('version') || DEFAULT_VERSION,
+    ...(displayName && { displayName }),
+    ...(publisher && { publisher }),
+  };
+}
+
+/** The front matter as a bundle must have it: at the very start, between lines that end in a bare line feed. */
+export function readFrontmatter(text: string): Fields | undefined {
+  const head = /^---\n([\s\S]*?)\n---/.exec(text)?.[1];
+  return head === undefined ? undefined : yamlFields(head);
+}
+
+/** Of a skill that is imported on its own, which may have none, or come from Windows. Nothing when it is no YAML. */
+export function importedFrontmatter(text: string): Fields | undefined {
+  return yamlFields(/^\uFEFF?---\r?\n([\s\S]*?)\r?\n---\r?$/m.exec(/^\uFEFF?---/.test(text) ? text : '')?.[1] ?? '');
+}

@@ -1,0 +1,70 @@
+import { isRecord } from '../../../shared/record.ts';
+import { cmpSemver } from '../../../shared/semver.ts';
+import type { InstalledSkill, PlazaCatalogItem, PlazaEntry } from '../../../shared/skills/records.ts';
+import { asText } from './front-matter.ts';
+import { skillsPath } from './layout.ts';
+import { type Claim, findSkillBundleOwner, isOwnMarker } from './ownership.ts';
+
+export type PlazaPlan = { kind: 'update'; skill: InstalledSkill } | { kind: 'install' } | { kind: 'blocked' };
+
+/** The factory bundles whose skills the marketplace may update, by the category of those skills. */
+const FACTORY_BUNDLES = new Map([
+  ['gov-it-sales', 'gov-it-sales'],
+  ['bid-writer', 'bid-suite'],
+]);
+
+/** The entries of an index, without those that lack a name or a version. Nothing when it is no index. */
+export function indexEntries(index: unknown): PlazaEntry[] | undefined {
+  if (!isRecord(index) || !Array.isArray(index.entries)) return undefined;
+  const entries = index.entries.filter(isRecord).map((entry) => ({
+    name: asText(entry.name) ?? '',
+    version: asText(entry.version) ?? '',
+    description: asText(entry.description) ?? '',
+    displayName: asText(entry.displayName),
+    publisher: asText(entry.publisher),
+    category: asText(entry.category),
+    url: asText(entry.url) ?? '',
+    sha256: asText(entry.sha256),
+  }));
+  return entries.filter(({ name, version }) => name && version);
+}
+
+export function isTrustedCdnUrl(url: string, bases: string[]): boolean {
+  const host = URL.parse(url)?.host;
+  return Boolean(host) && bases.some((base) => URL.parse(base)?.host === host);
+}
+
+/** The installed skill that the entry is a version of. A skill that only has the same name isn't. */
+export function plazaInstalledTarget(
+  { name, category = '' }: PlazaEntry,
+  home: string,
+  installed: InstalledSkill[],
+  claims: Claim[],
+): InstalledSkill | undefined {
+  const found = installed.filter((skill) => {
+    const owner = skill.name === name ? findSkillBundleOwner(skill.path, claims) : undefined;
+    if (owner?.source === 'plaza-skill') return isOwnMarker(owner, skill, home);
+    const isFactory = owner?.source === 'factory' && FACTORY_BUNDLES.get(category) === owner.name;
+    return isFactory && skill.path === skillsPath(home, category, name);
+  });
+  return found.length === 1 ? found[0] : undefined;
+}
+
+/** The entry as the page lists it. */
+export function mergeInstalled(entry: PlazaEntry, plan: PlazaPlan): PlazaCatalogItem {
+  if (plan.kind !== 'update')
+    return {
+      ...entry,
+      installed: false,
+      updateAvailable: false,
+      ...(plan.kind === 'blocked' && { installBlocked: true }),
+    };
+  return {
+    ...entry,
+    displayName: entry.displayName ?? plan.skill.displayName,
+    publisher: entry.publisher ?? plan.skill.publisher,
+    installed: true,
+    installedVersion: plan.skill.version,
+    updateAvailable: cmpSemver(entry.version, plan.skill.version) === 1,
+  };
+}
