@@ -13,9 +13,10 @@ from agent.route import RouteError, choose
 from tui_gateway import methods_files, methods_prompt, methods_session, methods_slash  # noqa: F401  the chat's methods
 from tui_gateway.server import Connection
 
-from . import VERSION, access, routes_activity, routes_chat, switches
+from . import VERSION, access, routes_activity, routes_chat, routes_deletion, routes_sessions, switches
 from .config import get_ostrel_home, load_config, profile  # noqa: F401
 from .config_file import set_model
+from .profile_prefix import ProfilePrefix
 from .web_page import mount_spa
 
 app = FastAPI(openapi_url=None)
@@ -28,6 +29,9 @@ async def ask_for_key(request: Request, answer):
     if not access.allowed(request, process):
         return JSONResponse({"detail": "Unauthorized"}, 401)
     return await answer(request)
+
+
+app.add_middleware(ProfilePrefix)  # added last, so it comes first
 
 
 @app.exception_handler(ValueError)
@@ -79,4 +83,6 @@ async def model_set(request: Request) -> dict:
 
 app.include_router(routes_activity.router)
 app.include_router(routes_chat.router)
+app.include_router(routes_deletion.router)
+app.include_router(routes_sessions.router)
 mount_spa(app)

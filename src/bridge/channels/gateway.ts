@@ -1,5 +1,6 @@
 import type { RemoteChatTransport } from '../../shared/engine/connection.ts';
 import type { GatewayStartResult } from '../../shared/engine/gateway.ts';
+import type { RemoteFinding } from '../../shared/engine/remote-failure.ts';
 import type { OwnershipRoute, RouteOwnershipEvidence } from '../../shared/models/route-ownership.ts';
 import { call, later } from '../channel.ts';
 
@@ -14,6 +15,11 @@ export const gatewayChannels = {
   'stop-ssh-tunnel': later(),
   /** Without a key the saved one of that same address is used. */
   'test-remote-connection': call<[address: string, apiKey?: string, transport?: RemoteChatTransport], boolean>(),
+  /** Looks closer than the test: is it an engine, and does it take the key? Null when all is well. */
+  'inspect-remote-connection': call<
+    [address: string, apiKey?: string, transport?: RemoteChatTransport],
+    RemoteFinding | null
+  >(),
   /** These three act on the active profile. */
   'start-gateway': call<[], GatewayStartResult>(),
   'stop-gateway': call<[], boolean>(),

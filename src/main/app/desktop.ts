@@ -38,7 +38,7 @@ import { createMedia } from '../media/index.ts';
 import { createModelSwitchHandlers } from '../model-switch/index.ts';
 import { createLibraryHandlers, modelsHandlers } from '../models/index.ts';
 import { createProfileHandlers } from '../profiles/index.ts';
-import { remoteHandlers } from '../remote/index.ts';
+import { createRemoteEngines, explainRemoteErrorsIn } from '../remote/index.ts';
 import { captureRootLease, getRootState, onRootEpochInvalidated, rootTag, sameDir } from '../roots/index.ts';
 import { createSkillHandlers } from '../skills/index.ts';
 import { createChatWork } from './chat-work.ts';
@@ -72,7 +72,8 @@ export function createDesktop(platform: Platform): Desktop {
   });
   const send: SendEvent = (channel, ...payload) => getMainWindow()?.send(channel, ...payload) ?? false;
 
-  const media = createMedia({ platform, rootUnavailable, openExternalUrl });
+  const remote = createRemoteEngines({ send, captureContext: captureDeletionContext });
+  const media = createMedia({ platform, rootUnavailable, openExternalUrl, readFar: remote.readMedia });
   const installation = createInstallation({
     resources: app.resources,
     userData: app.userData,
@@ -123,6 +124,7 @@ export function createDesktop(platform: Platform): Desktop {
   function connectionSaved(): void {
     connectionRevision += 1;
     send('connection-config-changed', getPublicConnectionConfig());
+    remote.connectionSaved();
   }
 
   function captureDeletionContext(): () => boolean {
@@ -153,6 +155,7 @@ export function createDesktop(platform: Platform): Desktop {
     const chatWork = createChatWork({ refused: engineIsChanging, pendingSends: chatRuns.pendingSends });
     onRootEpochInvalidated(() => {
       chatWork.forgetAll();
+      remote.closeChats();
       send('root-context-invalidated');
     });
     onManagedLoginRequiredChange((required) => send('relay-managed-login-required-changed', required));
@@ -182,7 +185,7 @@ export function createDesktop(platform: Platform): Desktop {
       modelsHandlers,
       createModelSwitchHandlers({ dashboards, renewal, send }),
       createLibraryHandlers({ send, captureContext: captureDeletionContext }),
-      { everywhere: remoteHandlers },
+      remote.handlers,
       createHistoryHandlers({ getAppLocale, captureDeletionContext }),
       createGatewayHandlers({ dashboardRuntimeIdentity: dashboards.dashboardRuntimeIdentity }),
       createDashboardHandlers({ dashboards, rootUnavailable, getMainWindow, connectionSaved }),
@@ -219,6 +222,7 @@ export function createDesktop(platform: Platform): Desktop {
     provideSecureStorage(platform);
     keepRemoteKeyIn(readySafeStorage);
     explainFileErrorsIn(getAppLocale);
+    explainRemoteErrorsIn(getAppLocale);
     keepReasoningPreferenceIn(app.userData);
     registerHandlers();
     app.onAllWindowsClosed(() => {

@@ -2,4 +2,5 @@ export { createDashboards, type Dashboards } from './dashboards.ts';
 export { createDashboardHandlers } from './handlers.ts';
 export { type TuiGatewayClient, waitForGatewayEvent } from './private/client.ts';
 export { tuiGatewayEnv } from './private/environment.ts';
+export { dashboardWsUrl, probeDashboardWebSocket } from './requests.ts';
 export type { DashboardStopScope } from './stop.ts';

@@ -24,7 +24,10 @@ export async function requestJson(url: string, token: string, timeoutMs = 5000):
 }
 
 /** Resolves when the chat's WebSocket would be accepted; no WebSocket is opened for it. */
-export async function probeDashboardWebSocket({ wsUrl }: DashboardConnection, timeoutMs = 2000): Promise<void> {
+export async function probeDashboardWebSocket(
+  { wsUrl }: Pick<DashboardConnection, 'wsUrl'>,
+  timeoutMs = 2000,
+): Promise<void> {
   const headers = {
     Connection: 'Upgrade',
     Upgrade: 'websocket',
@@ -52,7 +55,10 @@ export async function probeDashboardWebSocket({ wsUrl }: DashboardConnection, ti
 async function refusal(answer: IncomingMessage): Promise<Error> {
   const reason = (await text(answer)).trim().slice(0, 160);
   const detail = reason && `: ${reason}`;
-  return new Error(`Quorvel dashboard chat WebSocket is unavailable (${answer.statusCode}${detail})`);
+  const { statusCode } = answer;
+  return Object.assign(new Error(`Quorvel dashboard chat WebSocket is unavailable (${statusCode}${detail})`), {
+    statusCode,
+  });
 }
 
 const open = (url: string, options: RequestOptions) =>

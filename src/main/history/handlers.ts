@@ -27,6 +27,7 @@ import {
   persistSessionLocalError,
 } from './overlays/index.ts';
 import { createCachedSessions, createSessionSearch, listSessions } from './sessions/index.ts';
+import { hasStore, type Store } from './store.ts';
 import { UNWATCHED_PATIENCE_MS, whenStoreIsFree } from './when-free.ts';
 
 interface HistoryDeps {
@@ -49,6 +50,13 @@ export function createHistoryHandlers(deps: HistoryDeps): Served<typeof historyC
     const isSameRoot = deps.captureDeletionContext();
     const engine = JSON.stringify(connection());
     return () => isSameRoot() && JSON.stringify(connection()) === engine;
+  }
+
+  /** A machine that only drives an engine elsewhere has no store, and does without. */
+  async function keep(profile: string, write: (db: Store) => unknown): Promise<true> {
+    if (connection().mode === 'local' || hasStore(profile))
+      await whenStoreIsFree(profile, UNWATCHED_PATIENCE_MS, write);
+    return true;
   }
 
   return {
@@ -80,14 +88,10 @@ export function createHistoryHandlers(deps: HistoryDeps): Served<typeof historyC
       'is-finished-history': () => false,
 
       // What the application adds to a conversation is kept on this machine, wherever the engine runs.
-      'record-session-continuation': async (id, items, profile) => {
-        await whenStoreIsFree(named(profile), UNWATCHED_PATIENCE_MS, (db) => persistSessionContinuation(db, id, items));
-        return true as const;
-      },
-      'record-session-local-error': async (id, record, profile) => {
-        await whenStoreIsFree(named(profile), UNWATCHED_PATIENCE_MS, (db) => persistSessionLocalError(db, id, record));
-        return true as const;
-      },
+      'record-session-continuation': (id, items, profile) =>
+        keep(named(profile), (db) => persistSessionContinuation(db, id, items)),
+      'record-session-local-error': (id, record, profile) =>
+        keep(named(profile), (db) => persistSessionLocalError(db, id, record)),
       'record-session-background-exchange': (id, exchange, profile) =>
         persistSessionBackgroundExchange(id, exchange, named(profile)),
       'record-session-background-task': (id, taskId, question, profile) =>

@@ -1,4 +1,29 @@
+// For engines on other machines: their conversations become the same records, and are deleted by the same rules.
+export { createDeletionConfirmations, type DeletionPlan } from './deletion/confirmations.ts';
+export {
+  assertSessionDeletionScope,
+  describeSessionDeletion,
+  normalizeDeletionIds,
+  type SessionDeletionRow,
+} from './deletion/plan.ts';
+export {
+  clearDeletedHttpSessionContextFolders,
+  lockSessionContextFolders,
+  readHttpSessionContextFolders,
+  type SessionFolderScope,
+} from './folders/index.ts';
+export { httpSessionFolderScope } from './folders/target-scope.ts';
 export { createHistoryHandlers } from './handlers.ts';
-export { persistPromptImageAttachments } from './images/index.ts';
+export { createImageRoom, persistPromptImageAttachments } from './images/index.ts';
+export { extractLeadingVisionImageFallback, stripTrailingImagePlaceholders } from './images/vision-fallback.ts';
+export { remoteHistoryContentSource } from './messages/content-source.ts';
+export { expandRowsToHistory } from './messages/expand.ts';
+export { hasFinishedHistoryMarker } from './messages/finished.ts';
+export { decodeContent, getSessionMessageContentPage } from './messages/index.ts';
+export type { StoredMessageRow } from './messages/row.ts';
+export { loadProfileSessionBackgroundTaskIds } from './overlays/index.ts';
+export { applySessionLocalOverlays } from './overlays/session-overlays.ts';
+export { excerpt, highlightSessionMatch } from './sessions/snippet.ts';
+export { generateTitle } from './sessions/title.ts';
 export { settleHistory } from './settle.ts';
 export { closeDbConnection, getDbConnection } from './store.ts';

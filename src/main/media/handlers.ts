@@ -9,17 +9,28 @@ interface MediaDeps {
   platform: Pick<Platform, 'dialogs' | 'menus' | 'system'>;
   rootUnavailable(): boolean;
   openExternalUrl(address: string): void;
+  /** A file of the machine on which the engine runs, when that is another one; as a data URL. */
+  readFar?(path: string): Promise<string | null>;
 }
 
-export function createMedia({ platform: { dialogs, menus, system }, rootUnavailable, openExternalUrl }: MediaDeps) {
+export function createMedia({ platform, rootUnavailable, openExternalUrl, readFar = async () => null }: MediaDeps) {
+  const { dialogs, menus, system } = platform;
   const { materializeDataUrlToTemp, cleanupTempMediaFiles } = createTemporaryMedia();
 
-  function save(window: AppWindow, source: string, name: string): Promise<boolean> {
-    const askWhere = (suggested: string) => dialogs.save({ window, name: suggested });
-    return saveMedia(source, name, askWhere, () => !rootUnavailable());
+  /** A file that only the engine's machine has comes as data; all else stays what it is. */
+  async function resolveMediaForSave(source: string): Promise<string> {
+    const place = mediaPlace(source);
+    if (place === 'web' || place === 'embedded' || (await mediaFileExists(source))) return source;
+    return (await readFar(source)) ?? source;
   }
 
-  async function open(source: string, name: string): Promise<void> {
+  async function save(window: AppWindow, source: string, name: string): Promise<boolean> {
+    const askWhere = (suggested: string) => dialogs.save({ window, name: suggested });
+    return saveMedia(await resolveMediaForSave(source), name, askWhere, () => !rootUnavailable());
+  }
+
+  async function open(asked: string, name: string): Promise<void> {
+    const source = await resolveMediaForSave(asked);
     const place = mediaPlace(source);
     if (place === 'web') return openExternalUrl(source);
     const path =
@@ -47,8 +58,8 @@ export function createMedia({ platform: { dialogs, menus, system }, rootUnavaila
 
   return {
     handlers: {
-      'read-media-file': readMediaAsDataUrl,
-      'media-file-exists': mediaFileExists,
+      'read-media-file': async (path: string) => (await readMediaAsDataUrl(path)) ?? readFar(path),
+      'media-file-exists': async (path: string) => (await mediaFileExists(path)) || (await readFar(path)) !== null,
       'save-media-file': { fromPage: ({ window }: Caller, source: string, name: string) => save(window, source, name) },
     },
     showMediaMenu,

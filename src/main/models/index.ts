@@ -4,4 +4,4 @@ export { modelsHandlers } from './handlers.ts';
 export { createLibraryHandlers } from './library-handlers.ts';
 export { resolveRequestedModelApiMode } from './requested-api-mode.ts';
 export { getSessionRouteRecord } from './session-record.ts';
-export { resolveModelVisionCapability } from './vision.ts';
+export { modelVisionCapabilityFromRecords, resolveModelVisionCapability } from './vision.ts';

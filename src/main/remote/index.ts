@@ -1,10 +1,6 @@
-import type { gatewayChannels } from '../../bridge/channels/gateway.ts';
-import type { Handlers } from '../../bridge/index.ts';
-import { getConnectionConfig } from '../engine-files/index.ts';
-import { testRemoteConnection } from './test-connection.ts';
-
-/** Answers the page's channels about engines on other machines. */
-export const remoteHandlers = {
-  'test-remote-connection': (address, apiKey, transport) =>
-    testRemoteConnection(getConnectionConfig, address, apiKey, transport),
-} satisfies Handlers<typeof gatewayChannels>;
+/** Engines on other machines. `http/` serves one behind an address; what stands beside it serves every such place. */
+export { createRemoteEngines } from './engines.ts';
+export { explainRemoteErrorsIn, RemoteError, RemoteRequestError, shouldUseLegacyRemoteFallback } from './failure.ts';
+export { type RemoteRequestConfig, remoteRestService } from './http/address.ts';
+export { remoteRequestJson } from './http/request.ts';
+export { httpTarget, withRemoteDashboard } from './http/target.ts';

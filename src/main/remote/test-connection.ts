@@ -11,7 +11,7 @@ function healthAddress(address: unknown, transport: unknown): string | undefined
 }
 
 /** The saved key goes to no other address than the one it was saved for. */
-function savedKey(address: unknown, { mode, remoteUrl, apiKey }: ConnectionConfig): string {
+export function savedKey(address: unknown, { mode, remoteUrl, apiKey }: ConnectionConfig): string {
   return mode === 'remote' && normaliseRemoteUrl(remoteUrl) === normaliseRemoteUrl(address) ? apiKey : '';
 }
 

@@ -1,4 +1,5 @@
 import type { ConnectionMode } from '../engine/connection.ts';
+import type { RemoteFailureCode } from '../engine/remote-failure.ts';
 
 /** How to reach the dashboard server of a profile. */
 export interface DashboardConnection {
@@ -26,6 +27,8 @@ export interface DashboardStatus {
   connection?: DashboardConnection;
   logPath?: string;
   error?: string;
+  /** Of an engine on another machine; `error` then has the words for it. */
+  errorCode?: RemoteFailureCode;
   /** This start itself failed; it was not refused or overtaken. */
   startupFailed?: boolean;
 }

@@ -2,6 +2,7 @@
 import { desktopEn } from './en/desktop.ts';
 import { filesEn } from './en/files.ts';
 import { healthEn } from './en/health.ts';
+import { remoteEn } from './en/remote.ts';
 import { sessionsEn } from './en/sessions.ts';
 import { toolsEn } from './en/tools.ts';
 import { toolsId } from './id/tools.ts';
@@ -10,14 +11,22 @@ import { type Languages, plainText, type Values } from './translate.ts';
 import { desktopZh } from './zh-CN/desktop.ts';
 import { filesZh } from './zh-CN/files.ts';
 import { healthZh } from './zh-CN/health.ts';
+import { remoteZh } from './zh-CN/remote.ts';
 import { sessionsZh } from './zh-CN/sessions.ts';
 import { toolsZh } from './zh-CN/tools.ts';
 
 export const MAIN_TEXTS: Languages = {
-  en: { desktop: desktopEn, files: filesEn, health: healthEn, sessions: sessionsEn, tools: toolsEn },
+  en: { desktop: desktopEn, files: filesEn, health: healthEn, remote: remoteEn, sessions: sessionsEn, tools: toolsEn },
   id: { tools: toolsId },
   ja: { sessions: sessionsJa },
-  'zh-CN': { desktop: desktopZh, files: filesZh, health: healthZh, sessions: sessionsZh, tools: toolsZh },
+  'zh-CN': {
+    desktop: desktopZh,
+    files: filesZh,
+    health: healthZh,
+    remote: remoteZh,
+    sessions: sessionsZh,
+    tools: toolsZh,
+  },
 };
 
 /** A text of the main process in `locale`, else in English, else the key itself. */

@@ -18,10 +18,10 @@ export interface DeletionPlan {
 }
 
 /** Previews that wait for the user's answer. Each is good for one deletion. */
-export function createDeletionConfirmations() {
-  const plans = new Map<string, DeletionPlan>();
+export function createDeletionConfirmations<Plan extends DeletionPlan = DeletionPlan>() {
+  const plans = new Map<string, Plan>();
 
-  function confirmableSessionDeletion(plan: DeletionPlan): SessionDeletionPreview {
+  function confirmableSessionDeletion(plan: Plan): SessionDeletionPreview {
     const segments = new Set(plan.rows.map((row) => row.segment_id));
     const complete = plan.ids.length > 0 && plan.ids.every((id) => segments.has(id));
     if (!complete || !plan.current()) throw scopeChanged();
@@ -36,7 +36,7 @@ export function createDeletionConfirmations() {
   function takeSessionDeletionConfirmation(
     token: string,
     request: Pick<DeletionPlan, 'mode' | 'profile' | 'ids' | 'targetKey'>,
-  ): DeletionPlan {
+  ): Plan {
     const plan = plans.get(token);
     plans.delete(token);
     const same = plan && identity(plan) === identity(request);

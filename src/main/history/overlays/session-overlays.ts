@@ -1,5 +1,5 @@
 import type { HistoryItem } from '../../../shared/history/items.ts';
-import type { Store } from '../store.ts';
+import { getDbConnection, type Store } from '../store.ts';
 import { deleteSessionContinuation, loadSessionContinuationItems } from './continuation.ts';
 import {
   type BackgroundExchangeOverlay,
@@ -34,6 +34,21 @@ export function loadSessionOverlays(db: Store, sessionId: string, profile?: stri
 export function mergeSessionOverlays(items: readonly HistoryItem[], overlays: SessionOverlays): HistoryItem[] {
   const all = [...overlays.continuation, ...mergeSessionBackgroundExchanges(items, overlays.exchanges)];
   return overlays.errors.length > 0 ? mergeSessionLocalErrors(all, overlays.errors, overlays.period) : all;
+}
+
+/** For the history of an engine elsewhere. A machine without an engine of its own has no store, only the sidecar. */
+export function applySessionLocalOverlays(
+  sessionId: string,
+  items: readonly HistoryItem[],
+  profile: string,
+): HistoryItem[] {
+  const db = getDbConnection(true, profile);
+  if (db) return mergeSessionOverlays(items, loadSessionOverlays(db, sessionId, profile));
+  const exchanges = mergeStoredSessionBackgroundExchanges(
+    [],
+    loadProfileSessionBackgroundExchanges(sessionId, profile),
+  );
+  return mergeSessionOverlays(items, { continuation: [], exchanges, errors: [] });
 }
 
 /** Part of a conversation's deletion. */

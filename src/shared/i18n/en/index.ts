@@ -21,6 +21,7 @@ export { plazaEn as plaza } from './plaza.ts';
 export { profilesEn as profiles } from './profiles.ts';
 export { providersEn as providers } from './providers.ts';
 export { readingEn as reading } from './reading.ts';
+export { remoteEn as remote } from './remote.ts';
 export { schedulesEn as schedules } from './schedules.ts';
 export { sessionsEn as sessions } from './sessions.ts';
 export { settingsEn as settings } from './settings.ts';

@@ -21,6 +21,7 @@ export { plazaZh as plaza } from './plaza.ts';
 export { profilesZh as profiles } from './profiles.ts';
 export { providersZh as providers } from './providers.ts';
 export { readingZh as reading } from './reading.ts';
+export { remoteZh as remote } from './remote.ts';
 export { schedulesZh as schedules } from './schedules.ts';
 export { sessionsZh as sessions } from './sessions.ts';
 export { settingsZh as settings } from './settings.ts';

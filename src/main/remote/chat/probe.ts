@@ -1,0 +1,63 @@
+import type { DashboardStatus } from '../../../shared/dashboard/status.ts';
+import { isRecord } from '../../../shared/record.ts';
+import { dashboardWsUrl, probeDashboardWebSocket } from '../../dashboard/index.ts';
+import { RemoteError } from '../failure.ts';
+import { namedProfile, normalizeRemoteDashboardBaseUrl, type RemoteRequestConfig } from '../http/address.ts';
+import { remoteRequestJson } from '../http/request.ts';
+import { readSessionPage } from '../http/sessions/list.ts';
+import type { PassThrough } from './pass-through.ts';
+
+const PROBE_MS = 5000;
+
+export const dashboardStatusRequiresOAuth = (status: unknown): boolean =>
+  isRecord(status) && status.auth_required === true;
+
+/**
+ * Resolves when the engine's dashboard would carry a chat of this profile; fails with a `RemoteError` that says why
+ * not. The three questions travel together, and are judged in their order.
+ */
+export async function probeRemoteDashboard(config: RemoteRequestConfig): Promise<void> {
+  const wsUrl = dashboardWsUrl(normalizeRemoteDashboardBaseUrl(config.remoteUrl), config.apiKey.trim());
+  const status = remoteRequestJson({ ...config, profile: undefined }, '/api/status', { timeoutMs: PROBE_MS });
+  const sessions = readSessionPage(config, { limit: 1 }, { timeoutMs: PROBE_MS });
+  const socket = probeDashboardWebSocket({ wsUrl });
+  void Promise.allSettled([sessions, socket]);
+
+  if (dashboardStatusRequiresOAuth(await status)) throw new RemoteError('dashboard-wants-sign-in');
+  await sessions;
+  await socket.catch((error: Error & { statusCode?: number; code?: string }) => {
+    // Only an answer says that there is no such chat; anything else is the line.
+    if (error.statusCode) throw new RemoteError('dashboard-no-socket', { reason: error.statusCode });
+    throw new RemoteError('unreachable', { host: new URL(wsUrl).host, reason: error.code ?? 'ETIMEDOUT' });
+  });
+}
+
+/** A failure as an answer. */
+export function notRunning(error: unknown, supported = true): DashboardStatus {
+  const errorCode = error instanceof RemoteError ? error.code : undefined;
+  return { supported, running: false, error: (error as Error).message, errorCode };
+}
+
+export interface FarDashboard {
+  config: RemoteRequestConfig;
+  mode: 'remote' | 'ssh';
+  /** False once the connection is another one. */
+  current(): boolean;
+}
+
+/** Proves the dashboard usable, and gives the page its way there. Never rejects. */
+export async function farDashboardStatus(
+  passThrough: PassThrough,
+  { config, mode, current }: FarDashboard,
+): Promise<DashboardStatus> {
+  try {
+    await probeRemoteDashboard(config);
+    if (!current()) throw new RemoteError('connection-changed');
+    const baseUrl = normalizeRemoteDashboardBaseUrl(config.remoteUrl);
+    const near = await passThrough.open({ baseUrl, key: config.apiKey.trim() });
+    const profile = namedProfile(config);
+    return { supported: true, running: true, connection: { ...near, mode, ...(profile && { profile }) } };
+  } catch (error) {
+    return notRunning(error);
+  }
+}

@@ -1,0 +1,52 @@
+import type { gatewayChannels } from '../../bridge/channels/gateway.ts';
+import type { Handlers } from '../../bridge/index.ts';
+import { normalizeRemoteChatTransport } from '../../shared/engine/connection.ts';
+import { getConnectionConfig } from '../engine-files/index.ts';
+import { enginePlace } from '../engine-state/index.ts';
+import { createPassThrough } from './chat/pass-through.ts';
+import { createHttpHandlers, readHttpMedia } from './http/handlers.ts';
+import { inspectRemoteConnection } from './http/inspect.ts';
+import type { ModelChangeDeps } from './model-change.ts';
+import { savedKey, testRemoteConnection } from './test-connection.ts';
+
+export function createRemoteEngines(deps: ModelChangeDeps) {
+  const passThrough = createPassThrough();
+  /** The engine to which the pass-through was last known to lead. */
+  let engine: string | undefined;
+
+  function engineNow(): string {
+    const { mode, remoteUrl, apiKey, ssh } = getConnectionConfig();
+    return JSON.stringify(mode === 'ssh' ? [mode, ssh] : [mode, remoteUrl, apiKey]);
+  }
+
+  function captureContext(): () => boolean {
+    engine ??= engineNow();
+    return deps.captureContext();
+  }
+
+  const everywhere = {
+    'test-remote-connection': (address, apiKey, transport) =>
+      testRemoteConnection(getConnectionConfig, address, apiKey, transport),
+    'inspect-remote-connection': (remoteUrl, apiKey, transport) =>
+      inspectRemoteConnection({
+        remoteUrl,
+        apiKey: apiKey ?? savedKey(remoteUrl, getConnectionConfig()),
+        remoteChatTransport: normalizeRemoteChatTransport(transport),
+      }),
+  } satisfies Handlers<typeof gatewayChannels>;
+
+  return {
+    handlers: { everywhere, http: createHttpHandlers(passThrough, { ...deps, captureContext }) },
+
+    /** A file of the engine's machine as a data URL; null also when the engine runs here. */
+    readMedia: async (path: string): Promise<string | null> => (enginePlace() === 'http' ? readHttpMedia(path) : null),
+
+    /** No chat goes on with an engine that the user has left. A change of preference cuts none. */
+    connectionSaved(): void {
+      if (engine !== engineNow()) passThrough.closeAll();
+      engine = engineNow();
+    },
+
+    closeChats: passThrough.closeAll,
+  };
+}

@@ -1,0 +1,50 @@
+import type { RemoteFailureCode } from '../../shared/engine/remote-failure.ts';
+import { DEFAULT_ACTIVE_LOCALE, t } from '../../shared/i18n/index.ts';
+
+type Values = Record<string, string | number>;
+
+let locale = (): string => DEFAULT_ACTIVE_LOCALE;
+
+/** The user's language belongs to the application, so it is handed in from above. */
+export function explainRemoteErrorsIn(language: () => string): void {
+  locale = language;
+}
+
+export const remoteText = (key: string, values?: Values): string => t(`remote.${key}`, locale(), values);
+
+/** Why an engine on another machine didn't do what was asked. The message is for the user, in their language. */
+export class RemoteError extends Error {
+  readonly code: RemoteFailureCode;
+
+  constructor(code: RemoteFailureCode, values?: Values) {
+    super(remoteText(`failures.${code}`, values));
+    this.code = code;
+  }
+}
+
+export interface Rejection {
+  statusCode: number;
+  /** The engine's own code, which also says that it wrote nothing. */
+  rejectionCode?: string;
+  /** It has no such route at all. */
+  routeAbsent?: boolean;
+}
+
+/** The engine answered, with a status that isn't a success. */
+export class RemoteRequestError extends RemoteError {
+  override readonly name = 'RemoteRequestError';
+  readonly statusCode: number;
+  readonly rejectionCode?: string;
+  readonly routeAbsent: boolean;
+
+  constructor(code: RemoteFailureCode, { statusCode, rejectionCode, routeAbsent = false }: Rejection, values?: Values) {
+    super(code, { status: statusCode, ...values });
+    this.statusCode = statusCode;
+    this.rejectionCode = rejectionCode;
+    this.routeAbsent = routeAbsent;
+  }
+}
+
+/** A refused key never leads to another road: what that one answers would hide the refusal. */
+export const shouldUseLegacyRemoteFallback = (error: unknown): boolean =>
+  !(error instanceof RemoteRequestError && [401, 403].includes(error.statusCode));

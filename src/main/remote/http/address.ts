@@ -1,0 +1,47 @@
+import type { RemoteChatTransport } from '../../../shared/engine/connection.ts';
+import { RemoteError } from '../failure.ts';
+
+export type RemoteService = 'dashboard' | 'api-server';
+
+/** Where a request goes. It holds the key, so it never leaves the main process. */
+export interface RemoteRequestConfig {
+  remoteUrl: string;
+  apiKey: string;
+  /** Absent, empty and "default" all mean the default profile. */
+  profile?: string;
+  /** Without one the chat transport decides. */
+  service?: RemoteService;
+  remoteChatTransport?: RemoteChatTransport;
+}
+
+export const remoteRestService = ({ service, remoteChatTransport }: RemoteRequestConfig): RemoteService =>
+  service ?? (remoteChatTransport === 'auto' ? 'api-server' : 'dashboard');
+
+/** Nothing for the default profile. */
+export function namedProfile({ profile }: RemoteRequestConfig): string | undefined {
+  const name = profile?.trim();
+  return name && name !== 'default' ? name : undefined;
+}
+
+/** The same for every way of writing the address of one engine. */
+export function normalizeRemoteDashboardBaseUrl(address: string): string {
+  if (!address.trim()) throw new RemoteError('url-missing');
+  const url = URL.parse(address.trim());
+  if (!url || !/^https?:$/.test(url.protocol)) throw new RemoteError('url-invalid');
+  return url.origin + url.pathname.replace(/\/+$/, '').replace(/^\/(v1|api)$/, '');
+}
+
+/** `path` begins with a slash, so only scheme, host and port of the address count. */
+export function remoteRestApiUrl(config: RemoteRequestConfig, path: string): URL {
+  const base = normalizeRemoteDashboardBaseUrl(config.remoteUrl);
+  const profile = namedProfile(config);
+  if (profile && remoteRestService(config) === 'api-server') {
+    return new URL(`/p/${encodeURIComponent(profile)}${path}`, base);
+  }
+  const url = new URL(path, base);
+  if (profile) url.searchParams.set('profile', profile);
+  return url;
+}
+
+export const sessionPath = (sessionId: string, rest = ''): string =>
+  `/api/sessions/${encodeURIComponent(sessionId)}${rest}`;

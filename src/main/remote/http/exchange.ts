@@ -1,0 +1,72 @@
+import { once } from 'node:events';
+import { Agent as HttpAgent, type IncomingMessage, request as openHttp } from 'node:http';
+import { Agent as HttpsAgent, request as openHttps } from 'node:https';
+import { RemoteError } from '../failure.ts';
+
+/** A long conversation with its pictures fits; a server that never stops talking doesn't. */
+const MAX_REPLY_BYTES = 128 << 20;
+
+// Over a long line a new connection costs as much as the request itself.
+const KEPT = { keepAlive: true, keepAliveMsecs: 5000, timeout: 60_000 };
+const PLAIN = { open: openHttp, agent: new HttpAgent(KEPT) };
+const SECURE = { open: openHttps, agent: new HttpsAgent(KEPT) };
+
+export interface Exchange {
+  url: URL;
+  method: string;
+  headers: Record<string, string | number>;
+  body?: string;
+  /** How long the line may stay silent. */
+  timeoutMs: number;
+  signal?: AbortSignal;
+  /** It changes nothing, so it may be sent twice. */
+  repeatable: boolean;
+  maxBytes?: number;
+}
+
+export interface Reply {
+  status: number;
+  statusMessage: string;
+  text: string;
+}
+
+/**
+ * One request and its whole reply; redirects aren't followed. A kept connection may have been closed at the far end:
+ * a read is then sent again, and a write never takes one, since nobody could say whether it had arrived.
+ */
+export async function exchange(asked: Exchange): Promise<Reply> {
+  const { url, method, headers, body, timeoutMs, signal, repeatable, maxBytes = MAX_REPLY_BYTES } = asked;
+  const { open, agent } = url.protocol === 'https:' ? SECURE : PLAIN;
+  const request = open(url, { method, headers, signal, timeout: timeoutMs, agent: repeatable && agent });
+  let timedOut = false;
+  let answer: IncomingMessage | undefined;
+  request.on('timeout', () => {
+    timedOut = true;
+    request.destroy();
+  });
+  request.on('error', () => {}); // Whichever of the two waits below is under way hears of it.
+  try {
+    [answer] = (await once(request.end(body), 'response')) as [IncomingMessage];
+    const text = await readText(answer, maxBytes);
+    return { status: answer.statusCode ?? 500, statusMessage: answer.statusMessage ?? '', text };
+  } catch (error) {
+    signal?.throwIfAborted();
+    if (error instanceof RemoteError) throw error;
+    if (timedOut) throw new RemoteError('timeout', { ms: timeoutMs });
+    if (request.reusedSocket && !answer) return exchange(asked);
+    const { code, message } = error as NodeJS.ErrnoException;
+    if (code?.startsWith('HPE_')) throw new RemoteError('not-an-engine', { host: url.host });
+    throw new RemoteError('unreachable', { host: url.host, reason: code ?? message });
+  }
+}
+
+async function readText(answer: IncomingMessage, maxBytes: number): Promise<string> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  for await (const chunk of answer as AsyncIterable<Buffer>) {
+    size += chunk.length;
+    if (size > maxBytes) throw new RemoteError('too-large');
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks).toString('utf8');
+}

@@ -1,0 +1,43 @@
+import type { RemoteFailureCode, RemoteFinding } from '../../../shared/engine/remote-failure.ts';
+import { isRecord } from '../../../shared/record.ts';
+import { parseJson } from '../../engine-files/index.ts';
+import { probeRemoteDashboard } from '../chat/probe.ts';
+import { RemoteError, remoteText } from '../failure.ts';
+import { type RemoteRequestConfig, remoteRestApiUrl, remoteRestService } from './address.ts';
+import { exchange } from './exchange.ts';
+import { notAnEngine } from './request.ts';
+
+/** At connecting these have words of their own, which say what will work. */
+const OWN_WORDS: readonly RemoteFailureCode[] = ['key-missing', 'key-refused', 'dashboard-wants-sign-in'];
+const USABLE: readonly RemoteFailureCode[] = ['key-missing', 'dashboard-wants-sign-in'];
+/** An API server without a dashboard is an engine like any other: its chats take the legacy road. */
+const HARMLESS: readonly RemoteFailureCode[] = ['rejected', 'dashboard-no-socket'];
+
+/** What the user should know before this connection is saved; null when all is well. */
+export async function inspectRemoteConnection(config: RemoteRequestConfig): Promise<RemoteFinding | null> {
+  try {
+    await (config.apiKey.trim() ? probeRemoteDashboard(config) : probeWithoutKey(config));
+    return null;
+  } catch (error) {
+    if (!(error instanceof RemoteError)) throw error;
+    const { code, message } = error;
+    if (HARMLESS.includes(code)) return null;
+    const text = OWN_WORDS.includes(code) ? remoteText(`findings.${code}`) : message;
+    return { code, text, usable: USABLE.includes(code) };
+  }
+}
+
+/** Only the engine's health can be asked without one. */
+async function probeWithoutKey(config: RemoteRequestConfig): Promise<never> {
+  const url = remoteRestApiUrl(config, remoteRestService(config) === 'dashboard' ? '/api/health' : '/health');
+  const reply = await exchange({
+    url,
+    method: 'GET',
+    headers: {},
+    timeoutMs: 5000,
+    repeatable: true,
+    maxBytes: 1 << 20,
+  });
+  if (reply.status === 200 && !isRecord(parseJson(reply.text))) throw notAnEngine(config);
+  throw new RemoteError('key-missing');
+}

@@ -1,0 +1,80 @@
+/** A remote engine's models as saved models: from its library, or from the options that every engine has. */
+import {
+  type ApiModeField,
+  normalizeLibraryApiModeField,
+  normalizeModelBaseUrl,
+} from '../../../../shared/models/model-route.ts';
+import type { SavedModel } from '../../../../shared/models/saved-model.ts';
+import { type Fields, fields, firstNumber, list, trimmed } from '../values.ts';
+
+/** Throws for a mode that no engine knows, and when the two spellings of the field disagree. */
+export function remoteLibraryApiModeField(row: Fields): ApiModeField {
+  const [first, second] = [row.apiMode, row.api_mode].map(normalizeLibraryApiModeField).filter((it) => it.present);
+  if (first && second && first.value !== second.value) throw new Error('conflicting-remote-library-api-mode');
+  return first ?? { present: false };
+}
+
+/** Nothing for a row that names no route. */
+export function normalizeRemoteSavedModel(raw: unknown, index: number): SavedModel | undefined {
+  const row = fields(raw);
+  const [provider, model] = [trimmed(row.provider), trimmed(row.model)];
+  if (!provider || !model) return undefined;
+  const supportsVision = row.supportsVision ?? row.supports_vision;
+  try {
+    const apiMode = remoteLibraryApiModeField(row);
+    return {
+      id: trimmed(row.id) || `remote:library:${provider}:${index}:${model}`,
+      name: trimmed(row.name) || model.split('/').at(-1) || provider,
+      provider,
+      model,
+      baseUrl: trimmed(row.baseUrl, row.base_url),
+      ...(apiMode.present && { apiMode: apiMode.value }),
+      ...(typeof supportsVision === 'boolean' && { supportsVision }),
+      createdAt: firstNumber(row.createdAt) ?? 0,
+    };
+  } catch {
+    return undefined; // With an API mode that can't be read it would be another route.
+  }
+}
+
+/** The first row of each route. */
+export function dedupeModels(rows: readonly SavedModel[]): SavedModel[] {
+  const routes = Map.groupBy(rows, ({ provider, model, baseUrl, apiMode }) =>
+    JSON.stringify([provider.trim().toLowerCase(), model.trim(), normalizeModelBaseUrl(baseUrl), apiMode ?? null]),
+  );
+  return [...routes.values()].flatMap((same) => same.slice(0, 1));
+}
+
+const providerOf = (entry: Fields) => ({
+  provider: trimmed(entry.slug, entry.provider),
+  baseUrl: trimmed(entry.api_url, entry.base_url, entry.baseUrl),
+});
+
+/** The provider of the engine's default model, and its endpoint. */
+export function currentProviderRow(options: Fields): { provider: string; baseUrl: string } {
+  const entries = list(options.providers).map(fields);
+  const named = trimmed(options.provider);
+  const entry =
+    entries.find((it) => it.is_current === true) ??
+    entries.find((it) => providerOf(it).provider.toLowerCase() === named.toLowerCase());
+  const { provider, baseUrl } = providerOf(entry ?? {});
+  // The default may have another endpoint than its provider's usual one.
+  return { provider: provider || named, baseUrl: trimmed(options.base_url) || baseUrl };
+}
+
+/** Engines also list the providers that they have no key for. */
+const shouldIncludeRemoteOptionProvider = (entry: Fields): boolean =>
+  entry.is_current === true || entry.authenticated !== false;
+
+/** The default first. */
+export function modelsFromRemoteOptions(reply: unknown): SavedModel[] {
+  const options = fields(reply);
+  const current = trimmed(options.provider) ? { ...currentProviderRow(options), model: options.model } : undefined;
+  const offered = list(options.providers)
+    .map(fields)
+    .filter(shouldIncludeRemoteOptionProvider)
+    .flatMap((entry) =>
+      list(entry.models).map((model, index) => normalizeRemoteSavedModel({ ...providerOf(entry), model }, index)),
+    );
+  return dedupeModels([normalizeRemoteSavedModel(current, -1), ...offered].filter((row) => row !== undefined));
+}

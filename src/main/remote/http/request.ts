@@ -1,0 +1,68 @@
+import { parseJson } from '../../engine-files/index.ts';
+import { RemoteError, RemoteRequestError } from '../failure.ts';
+import { namedProfile, type RemoteRequestConfig, remoteRestApiUrl } from './address.ts';
+import { exchange, type Reply } from './exchange.ts';
+import { fields, firstText } from './values.ts';
+
+const QUOTED_CHARS = 200;
+
+export interface RemoteRequestOptions {
+  method?: 'GET' | 'POST' | 'PATCH' | 'PUT' | 'DELETE';
+  body?: unknown;
+  signal?: AbortSignal;
+  timeoutMs?: number;
+  /** For a request that changes nothing although it isn't a GET. */
+  onlyReads?: boolean;
+}
+
+/**
+ * The one way in which the main process asks an engine on another machine: the parsed reply, null for an empty one.
+ * Fails with a `RemoteError`, which never holds the key, or with the reason of `signal`.
+ */
+export async function remoteRequestJson(
+  config: RemoteRequestConfig,
+  path: string,
+  { method = 'GET', body, signal, timeoutMs = 15_000, onlyReads = method === 'GET' }: RemoteRequestOptions = {},
+): Promise<unknown> {
+  const key = config.apiKey.trim();
+  if (!key) throw new RemoteError('key-missing');
+  // No header can carry such a key, so no engine has it.
+  if (/[^\x20-\x7e\xa0-\xff]/.test(key)) throw new RemoteRequestError('key-refused', { statusCode: 401 });
+  const url = remoteRestApiUrl(config, path);
+  const text = body === undefined ? undefined : JSON.stringify(body);
+  const headers = {
+    'Content-Type': 'application/json',
+    Authorization: `Bearer ${key}`,
+    ...(text !== undefined && { 'Content-Length': Buffer.byteLength(text) }),
+  };
+  const reply = await exchange({ url, method, headers, body: text, timeoutMs, signal, repeatable: onlyReads });
+  if (reply.status < 200 || reply.status > 299) throw rejectionOf(reply, config, url);
+  if (reply.text === '') return null;
+  const value = parseJson(reply.text);
+  if (value === undefined) throw new RemoteError('not-an-engine', { host: url.host });
+  return value;
+}
+
+function rejectionOf({ status, statusMessage, text }: Reply, config: RemoteRequestConfig, { host }: URL) {
+  const { version, committed, error, detail } = fields(parseJson(text));
+  const isGenericNotFound = text.trim() === '404: Not Found' || detail === 'Not Found';
+  const rejection = {
+    statusCode: status,
+    rejectionCode: version === 1 && committed === false ? firstText(fields(error).code) : undefined,
+    routeAbsent: status === 405 || (status === 404 && isGenericNotFound),
+  };
+  if (status === 401 || status === 403) return new RemoteRequestError('key-refused', rejection);
+  if (status >= 300 && status < 400) return new RemoteRequestError('redirected', rejection, { host });
+
+  const said = firstText(detail, fields(error).message, error) ?? text;
+  const profile = namedProfile(config);
+  if (profile && /profile not found|unknown profile/i.test(said)) {
+    return new RemoteRequestError('unknown-profile', rejection, { profile });
+  }
+  // Some servers repeat the request in their error page.
+  const quoted = said.replaceAll(config.apiKey.trim(), '***').replace(/\s+/g, ' ').trim().slice(0, QUOTED_CHARS);
+  return new RemoteRequestError('rejected', rejection, { text: quoted || statusMessage });
+}
+
+export const notAnEngine = (config: RemoteRequestConfig): RemoteError =>
+  new RemoteError('not-an-engine', { host: remoteRestApiUrl(config, '/').host });

@@ -1,0 +1,26 @@
+import type { ConnectionConfig } from '../../../shared/engine/connection.ts';
+import { getConnectionConfig, resolveGatewayProfile } from '../../engine-files/index.ts';
+import { shouldUseLegacyRemoteFallback } from '../failure.ts';
+
+export type HttpTarget = ConnectionConfig & { profile: string };
+
+/** The saved connection, for requests about a profile; without a name, the active one. */
+export const httpTarget = (profile?: string): HttpTarget => ({
+  ...getConnectionConfig(),
+  profile: resolveGatewayProfile(profile),
+});
+
+/** Asks the engine, or takes the older road, as the preference says. Only for what may be tried on both. */
+export async function withRemoteDashboard<Result>(
+  { remoteChatTransport }: Pick<ConnectionConfig, 'remoteChatTransport'>,
+  dashboardOperation: () => Promise<Result>,
+  legacyOperation: () => Result | Promise<Result>,
+): Promise<Result> {
+  if (remoteChatTransport === 'legacy') return legacyOperation();
+  try {
+    return await dashboardOperation();
+  } catch (error) {
+    if (remoteChatTransport === 'auto' && shouldUseLegacyRemoteFallback(error)) return legacyOperation();
+    throw error;
+  }
+}

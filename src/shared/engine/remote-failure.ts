@@ -1,0 +1,50 @@
+/** What can go wrong with an engine on another machine. Each has its words in `remote.failures`. */
+export type RemoteFailureCode =
+  | 'url-missing'
+  | 'url-invalid'
+  | 'key-missing'
+  | 'key-refused'
+  | 'unreachable'
+  | 'timeout'
+  | 'redirected'
+  | 'rejected'
+  | 'too-large'
+  | 'not-an-engine'
+  | 'unknown-profile'
+  | 'connection-changed'
+  | 'dashboard-disabled'
+  | 'dashboard-unconfigured'
+  | 'dashboard-wants-sign-in'
+  | 'dashboard-no-socket'
+  | 'list-stuck'
+  | 'list-too-many-rows'
+  | 'list-too-many-pages'
+  | 'list-changed'
+  | 'model-changes-unsupported'
+  | 'model-reads-need-dashboard'
+  | 'model-writes-need-dashboard'
+  | 'model-row-invalid'
+  | 'model-mode-unconfirmed'
+  | 'model-not-switched';
+
+/** Failures that every road to the engine would meet. They say nothing against the dashboard, so no other is tried. */
+const OF_EVERY_ROAD: readonly RemoteFailureCode[] = [
+  'key-refused',
+  'unreachable',
+  'timeout',
+  'unknown-profile',
+  'not-an-engine',
+  'redirected',
+  'connection-changed',
+];
+
+export const barsEveryRoad = (code: RemoteFailureCode | undefined): boolean => !!code && OF_EVERY_ROAD.includes(code);
+
+/** What a look at an address found before it is saved. */
+export interface RemoteFinding {
+  code: RemoteFailureCode;
+  /** In the user's language. */
+  text: string;
+  /** An engine is there, and some of it works all the same. */
+  usable: boolean;
+}

@@ -1,0 +1,42 @@
+export const remoteEn = {
+  failures: {
+    'url-missing': 'Remote Quorvel dashboard URL is not configured.',
+    'url-invalid': 'The remote address must begin with http:// or https://.',
+    'key-missing': 'Remote Quorvel API key is not configured.',
+    'key-refused': 'The remote Quorvel refused the API key. Check the key in the connection settings.',
+    unreachable: 'The remote Quorvel at {{host}} can’t be reached ({{reason}}).',
+    timeout: 'Timed out connecting to remote Quorvel dashboard after {{ms}}ms',
+    redirected: 'The server at {{host}} points to another address. Enter that address itself.',
+    rejected: 'The remote Quorvel refused the request ({{status}}: {{text}}).',
+    'too-large': 'The remote Quorvel’s reply is too large to be read.',
+    'not-an-engine': 'A server answers at {{host}}, but it isn’t Quorvel. Check the address and the port.',
+    'unknown-profile': 'The remote Quorvel has no profile “{{profile}}”. Choose another, or create it there.',
+    'connection-changed': 'The connection was changed meanwhile. Try again.',
+    'dashboard-disabled': 'Remote dashboard transport is disabled in Settings.',
+    'dashboard-unconfigured': 'Remote dashboard transport needs a valid dashboard URL and session token.',
+    'dashboard-wants-sign-in':
+      'Remote dashboard requires OAuth browser authentication. Token-based remote dashboard is supported now; OAuth ticket flow is not wired in Quorvel yet.',
+    'dashboard-no-socket': 'Quorvel dashboard chat WebSocket is unavailable ({{reason}})',
+    'list-stuck': 'Remote session pagination made no progress',
+    'list-too-many-rows': 'Remote session activity snapshot exceeds 10000 rows',
+    'list-too-many-pages': 'Remote session activity snapshot exceeds 100 pages',
+    'list-changed': 'Remote session snapshot invalidated during refresh',
+    'model-changes-unsupported':
+      'Remote API server does not support model mutations; use Dashboard or SSH legacy transport.',
+    'model-reads-need-dashboard': 'Remote model library reads require dashboard transport.',
+    'model-writes-need-dashboard': 'Remote model library writes require dashboard transport.',
+    'model-row-invalid': 'Remote Quorvel returned an invalid model row.',
+    'model-mode-unconfirmed': 'Remote Quorvel dashboard did not confirm api_mode for {{wanted}}',
+    'model-not-switched': 'Remote Quorvel dashboard did not switch to {{wanted}}; active model is {{active}}',
+  },
+  findings: {
+    'key-missing':
+      'No API key was given. Without one, earlier conversations and models can’t be listed, and chats work only if the server asks for none. Add the key in the connection settings.',
+    'key-refused': 'A Quorvel answers at this address, but it refused this API key.',
+    'dashboard-wants-sign-in':
+      'This Quorvel wants a sign-in in the browser, which the application can’t do yet. Chats go through its plain API instead, with its default model.',
+  },
+  defaultNeedsDashboard:
+    'To change the default model of this remote Quorvel, set the chat transport to “Dashboard” in the connection settings.',
+  openSettings: 'Connection settings',
+};
