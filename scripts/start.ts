@@ -1,11 +1,12 @@
 /**
  * Builds this checkout and runs it, with data of its own below `.data`: the user's engine is never touched.
  *
- *     npm start [-- --online]      the online build, without an engine beside it
+ *     npm start [-- --online]      the online build: no engine beside it, and a stand-in for the maker's service
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { cpSync, linkSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { withCloud } from '../peers/cloud/checkout.ts';
 import { withPracticeModel, writeFirstConfig } from '../peers/model/checkout.ts';
 import { buildApplication, dist, mainProcess, root } from './build.ts';
 import { serveMirrors } from './engine-mirrors.ts';
@@ -55,8 +56,10 @@ if (import.meta.main) {
   const application = await buildApplication(online ? 'online' : 'offline');
   if (online) (await serveMirrors(join(application, 'resources'))).unref();
   const data = join(root, '.data');
+  const cloud = online ? withCloud(join(data, 'cloud')) : undefined;
   const env = {
     ...process.env,
+    ...cloud?.env,
     QUORVEL_APPLICATION: application,
     NODE_COMPILE_CACHE: compileCache,
     OSTREL_HOME: process.env.OSTREL_HOME || join(data, 'home'),
@@ -64,6 +67,6 @@ if (import.meta.main) {
   };
   if (!words.includes('--version')) await writeFirstConfig(env.OSTREL_HOME);
   const rest = words.filter((word) => word !== '--online');
-  const command = [...withPracticeModel, ...mainProcess, ...rest];
+  const command = [...withPracticeModel, ...(cloud?.words ?? []), ...mainProcess, ...rest];
   follow(spawn(namedRuntime(), command, { env, stdio: 'inherit' }));
 }

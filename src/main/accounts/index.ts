@@ -11,15 +11,18 @@ import {
   readOwner,
   SESSION_FILE_NAME,
 } from '../roots/index.ts';
+import { createIdentityClient } from './identity/client.ts';
+import { createLoginGate } from './login-gate.ts';
 import { createRootLock } from './root-lock.ts';
 import { createRootLockGuard } from './root-lock-guard.ts';
 import { createSessionStore } from './session-store.ts';
 import { createAccountTransitions } from './transitions.ts';
 
-let desktop: { app: Pick<App, 'ready'>; secrets: Secrets } | undefined;
+type Desktop = { app: Pick<App, 'ready'> & Partial<Pick<App, 'version'>>; secrets: Secrets };
+let desktop: Desktop | undefined;
 
 /** Called by the launch; until then, and until the desktop is ready, logins can't be opened. */
-export function provideSecureStorage(platform: { app: Pick<App, 'ready'>; secrets: Secrets }): void {
+export function provideSecureStorage(platform: Desktop): void {
   desktop = platform;
 }
 
@@ -64,6 +67,7 @@ export const {
 
 /** Changes of the login and of the data root, one at a time. */
 export const {
+  rootTransition,
   accountTransitionBlocked,
   isRelaunchPending,
   authBusy,
@@ -100,6 +104,24 @@ export const {
 export const { installRootLockIpcGuard, captureOrgSwitchControlCompletion, captureAuthDeleteControlCompletion } =
   createRootLockGuard({ captureRootLease, consumeSwitchProof: consumeIdentitySwitchProof });
 
+/** The maker's identity service. */
+export const { telemetryHeaders, callIdentityService, sendCode, verifyCode, bindInstall, fetchMe, logout, deleteAccount } =
+  createIdentityClient(() => desktop?.app.version);
+
+export const {
+  getLoginPolicy,
+  refreshLoginPolicy,
+  getLoginGateOutcome,
+  loginGateSeen,
+  markLoginGateSkipped,
+  markLoginGateCompleted,
+} = createLoginGate(() => enginePaths.OSTREL_HOME);
+
+export { isIdentityUrl, resolveIdentityAuthority } from './identity/authority.ts';
+export { authAvailable, installId } from './identity/client.ts';
+export { bearer, requestJson, type ServiceRequest } from './identity/request.ts';
+export { completeIdentityPick, readIdentityPick, stageIdentityPick } from './identity-pick.ts';
+export { decideCloudLoginGate } from './login-gate.ts';
 export { LOCK_ALLOWED_CHANNELS, ROOT_LOCKED_ERROR } from './root-lock-guard.ts';
 export type { AuthSessionRecord } from './session-record.ts';
 export type { PersistedSessionRead, PreparedSessionCommit, SessionRecoveryReason } from './session-store.ts';

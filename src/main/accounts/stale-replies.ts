@@ -1,3 +1,5 @@
+import { isPort } from '../../shared/account.ts';
+
 type Reply = Record<string, unknown>;
 
 const isReply = (value: unknown): value is Reply => typeof value === 'object' && value !== null;
@@ -19,8 +21,6 @@ export function staleOrgSwitchAcknowledgement(reply: unknown): Reply {
   const known = SWITCH_ERRORS.find((code) => code === error);
   return { ok: false, error: known ?? 'org-context-changed' };
 }
-
-const isPort = (value: unknown) => Number.isInteger(value) && Number(value) >= 1 && Number(value) <= 65535;
 
 const DELETION_ERRORS = ['not-logged-in', 'auth-superseded', 'restart-required', 'switch-busy'];
 

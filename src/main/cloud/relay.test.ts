@@ -1,10 +1,11 @@
 import { once } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { createCloud } from '../../../peers/cloud/server.ts';
+import { API, createService } from '../../../peers/cloud/service.ts';
 import type { RootOwner } from '../roots/index.ts';
 import { createCustomerToken, RELAY_FAILCLOSED_KEY } from './customer-token.ts';
 import { createInjectedKeys } from './injected-keys.ts';
@@ -14,11 +15,12 @@ import { createRelayFlag } from './relay-flag.ts';
 test('the relay is off only after the service said so, and stays off without it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'quorvel-relay-'));
   const file = join(folder, 'relay-flag.json');
-  const cloud = { relay: 'maybe' };
-  const server = createCloud(cloud).listen(0, '127.0.0.1');
+  const { records: cloud, serve } = createService();
+  cloud.relay = 'maybe';
+  const server = createServer(serve).listen(0, '127.0.0.1');
   try {
     await once(server, 'listening');
-    const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+    const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}${API}`;
     const flag = createRelayFlag(() => file);
     expect(await flag.refreshRelayFlag(address)).toBe('on');
     expect(await flag.refreshRelayFlag(`${address}/elsewhere`)).toBe('on');

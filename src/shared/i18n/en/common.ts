@@ -115,6 +115,10 @@ export const commonEn = {
   },
   closeAnnouncement: 'Close announcement',
   recovery: {
+    verify: 'Verify account identity',
+    guest: 'Continue in a separate guest workspace',
+    back: 'Back to recovery options',
+    verified: 'Identity verified. Waiting for a safe restart.',
     label: 'Account recovery',
     title: 'Recover your local workspace',
     text: 'Your saved sign-in could not be verified. Your original data has not been removed. Workspace access remains locked.',

@@ -1,3 +1,5 @@
+import { MAKER, PRIVACY_URL, TERMS_URL } from '../../cloud-service.ts';
+
 export const settingsAccountEn = {
   title: 'Sign in',
   overviewTitle: 'Account details',
@@ -14,13 +16,13 @@ export const settingsAccountEn = {
   resendIn: 'Resend ({{s}}s)',
   codeSent: 'Code sent — check your SMS',
   privacyNote:
-    'After sign-in this device is linked to your phone number (no longer anonymous). Codes are sent by Quorvel.',
+    `After sign-in this device is linked to your phone number (no longer anonymous). Codes are sent by ${MAKER}.`,
   consentPrefix: 'I have read and agree to the ',
   consentAnd: ' and ',
   privacyPolicy: 'Privacy Policy',
   userAgreement: 'User Agreement',
-  privacyUrl: 'https://www.quorvel.example/privacy',
-  termsUrl: 'https://www.quorvel.example/terms',
+  privacyUrl: PRIVACY_URL,
+  termsUrl: TERMS_URL,
   consentRequired: 'Please agree to the Privacy Policy and User Agreement first',
   consentConfirmTitle: 'Terms & Privacy',
   consentConfirmLead: 'Please read and agree to the ',
@@ -128,6 +130,23 @@ export const settingsAccountEn = {
   billingUsageTruncated: 'Showing latest {{n}}',
   billingLoadMore: 'Load more ({{shown}}/{{total}})',
   billingLoadingMore: 'Loading…',
+  billingLabel: 'Top-ups and usage',
+  org: {
+    title: 'Account',
+    region: 'Work identity',
+    current: 'Current work identity',
+    currentNamed: 'Current work identity: {{name}}',
+    nameUnconfirmed: 'The organization’s name can’t be confirmed right now',
+    paidByOrg: 'You are working as a member of an organization, which pays for your calls. If its balance runs low, contact its administrator.',
+    center: 'Enterprise center',
+    centerHint: 'See the organization’s details and manage it',
+    centerOpen: 'Open enterprise center',
+    centerUnconfigured: 'The enterprise center is not set up yet',
+    centerUnavailable: 'The enterprise center could not be opened. Please try again.',
+    identities: 'Identity and organizations',
+    identitiesHint: 'See your work identity, your organizations and invitations',
+    identitiesOpen: 'Work identity & organizations',
+  },
   errors: {
     'account-switch-remote-mode':
       'Switching accounts is not available in remote mode. Switch back to local mode, or sign in with the original account.',

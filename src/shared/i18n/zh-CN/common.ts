@@ -114,6 +114,10 @@ export const commonZh = {
   },
   closeAnnouncement: '关闭公告',
   recovery: {
+    verify: '重新验证账号身份',
+    guest: '进入独立访客空间',
+    back: '返回恢复选项',
+    verified: '身份已验证，等待安全重启。',
     label: '账号恢复',
     title: '恢复本机数据空间',
     text: '暂时无法验证已保存的登录凭据。原数据未删除，数据空间保持锁定。',

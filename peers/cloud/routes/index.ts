@@ -1,0 +1,8 @@
+import type { Routes } from '../route.ts';
+import { authRoutes } from './auth.ts';
+import { configRoutes } from './config.ts';
+
+export const routes: Routes = {
+  ...authRoutes,
+  ...configRoutes,
+};

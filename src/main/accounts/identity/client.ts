@@ -1,0 +1,72 @@
+import type { AccountRecord, IdentityApiResult } from '../../../shared/account.ts';
+import { readEnv } from '../../engine-files/index.ts';
+import { getArtifactCapabilities } from '../../roots/index.ts';
+import { resolveIdentityAuthority } from './authority.ts';
+import { bearer, requestJson, type ServiceRequest } from './request.ts';
+
+/** Names this installation to the service; empty before the first run has made one. */
+export const installId = (profile?: string) => readEnv(profile).QUORVEL_INSTALL_ID?.trim() ?? '';
+
+export const distSource = () => (process.env.QUORVEL_DIST_SOURCE?.trim() || 'direct').slice(0, 64);
+
+const isOnline = () => getArtifactCapabilities().distribution === 'online';
+
+export const authAvailable = () => isOnline() && resolveIdentityAuthority().ok;
+
+const PLATFORMS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'mac', win32: 'win' };
+
+/** The road to the maker's identity service. Only the online edition ever sends anything. */
+export function createIdentityClient(appVersion: () => string | undefined) {
+  /** A value that is unknown, or can't stand in a header, is left out. */
+  function telemetryHeaders(profile?: string): Record<string, string> {
+    let install = '';
+    try {
+      install = installId(profile);
+    } catch {
+      // The request is worth more than this header.
+    }
+    const headers = {
+      'X-Quorvel-Client': appVersion()?.trim() ?? '',
+      'X-Quorvel-Install': install,
+      'X-Quorvel-Platform': PLATFORMS[process.platform] ?? 'linux',
+    };
+    return Object.fromEntries(Object.entries(headers).filter(([, value]) => /^[\x20-\x7e]+$/.test(value)));
+  }
+
+  /** With `expectedIdentityUrl` it refuses once the service is no longer the one that the caller knew. */
+  async function callIdentityService(
+    path: string,
+    request: ServiceRequest,
+    profile?: string,
+    expectedIdentityUrl?: string,
+  ): Promise<IdentityApiResult> {
+    const refused = (error: string) => ({ ok: false, status: 0, error });
+    if (!isOnline()) return refused('relay-not-configured');
+    const authority = resolveIdentityAuthority();
+    if (!authority.ok) return refused(authority.error);
+    if (expectedIdentityUrl !== undefined && expectedIdentityUrl !== authority.identityUrl) {
+      return refused('identity-authority-changed');
+    }
+    const headers = { 'content-type': 'application/json', ...telemetryHeaders(profile), ...request.headers };
+    return requestJson(authority.identityUrl, path, { logTag: '[auth]', ...request, headers });
+  }
+
+  return {
+    telemetryHeaders,
+    callIdentityService,
+    sendCode: (phone: string, consent: boolean) =>
+      callIdentityService('/auth/otp', { method: 'POST', body: { phone, consent } }),
+    verifyCode: (phone: string, code: string) =>
+      callIdentityService('/auth/sessions', { method: 'POST', body: { phone, code, source: distSource() } }),
+    bindInstall: async (token: string, profile?: string) =>
+      callIdentityService(
+        '/auth/bindings',
+        { method: 'POST', headers: bearer(token), body: { installId: installId(profile) } },
+        profile,
+      ),
+    fetchMe: (token: string, expectedIdentityUrl?: string): Promise<IdentityApiResult<AccountRecord>> =>
+      callIdentityService('/auth/me', { headers: bearer(token) }, undefined, expectedIdentityUrl),
+    logout: (token: string) => callIdentityService('/auth/sessions/current', { method: 'DELETE', headers: bearer(token) }),
+    deleteAccount: (token: string) => callIdentityService('/auth/account', { method: 'DELETE', headers: bearer(token) }),
+  };
+}

@@ -1,0 +1,48 @@
+import type { IdentityApiResult } from '../../../shared/account.ts';
+import { isRecord } from '../../../shared/record.ts';
+
+export interface ServiceRequest {
+  method?: 'GET' | 'POST' | 'DELETE';
+  body?: object;
+  headers?: Record<string, string>;
+  timeoutMs?: number;
+  /** Begins the log line of a failure; without it a failure is not logged. */
+  logTag?: string;
+}
+
+export const bearer = (token: string) => ({ authorization: `Bearer ${token}` });
+
+/** One JSON request to the maker's service, never repeated. Never rejects: without an answer the error is "network". */
+export async function requestJson(base: string, path: string, request: ServiceRequest): Promise<IdentityApiResult> {
+  const { method, body, headers, timeoutMs = 10_000, logTag } = request;
+  try {
+    const response = await fetch(base + path, {
+      method,
+      headers,
+      body: body && JSON.stringify(body),
+      redirect: 'error', // it would carry the code to an address that nobody checked
+      signal: AbortSignal.timeout(timeoutMs),
+    });
+    const { ok, status } = response;
+    const data = recordIn(await response.text());
+    return { ok, status, data, ...(!ok && typeof data.error === 'string' && { error: data.error }) };
+  } catch (error) {
+    if (logTag) console.error(`${logTag} request failed:`, path, kindOf(error));
+    return { ok: false, status: 0, error: 'network' };
+  }
+}
+
+function recordIn(text: string): Record<string, unknown> {
+  try {
+    const parsed: unknown = JSON.parse(text);
+    return isRecord(parsed) ? parsed : {};
+  } catch {
+    return {}; // the status says how it went
+  }
+}
+
+/** Not the message: that of a refused header quotes the token. */
+function kindOf(error: unknown): string {
+  const { name, cause } = error as Error;
+  return isRecord(cause) && typeof cause.code === 'string' ? cause.code : name;
+}
