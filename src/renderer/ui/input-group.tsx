@@ -7,12 +7,14 @@ import { Icon, type IconName } from './icon.tsx';
 
 export interface InputGroupProps extends ComponentProps<'input'> {
   icon?: IconName;
+  /** Stands inside the edge, before the text: a fixed prefix. */
+  start?: ReactNode;
   /** Stands inside the edge, after the text: a button, a unit. */
   end?: ReactNode;
 }
 
 /** A text field with something inside its edge. `className` goes to the text, all else as for an `Input`. */
-export function InputGroup({ icon, end, ...rest }: InputGroupProps) {
+export function InputGroup({ icon, start, end, ...rest }: InputGroupProps) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the edge only hands the pointer on to the text.
     <span
@@ -24,6 +26,7 @@ export function InputGroup({ icon, end, ...rest }: InputGroupProps) {
       }}
     >
       {icon && <Icon name={icon} />}
+      {start}
       <input {...useFieldControl()} {...rest} />
       {end}
     </span>

@@ -1,11 +1,9 @@
 import { isRecord } from '../../../shared/record.ts';
+import { BALANCE_REFRESH_EVENT, balanceIn, balancePromptState, LOW_BALANCE_YUAN, resolveLowBalanceYuan } from '../../account/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { createStore } from '../../store.ts';
 import { readManagedRelayFlag } from '../readiness/index.ts';
 import { all, onWindowEvent } from '../subscriptions.ts';
-
-export const BALANCE_REFRESH_EVENT = 'balance:refresh';
-const LOW_BALANCE_YUAN = 2;
 
 export interface Balance {
   /** This user's chats are billed through the managed relay. */
@@ -17,17 +15,13 @@ export interface Balance {
 
 const UNKNOWN: Balance = { eligible: false, dismissed: false, yuan: 'unread', lowYuan: LOW_BALANCE_YUAN };
 
-/** A balance that can't be read is never reported as used up. */
 export function balanceState({ yuan, lowYuan }: Balance) {
-  if (typeof yuan !== 'number') return yuan === 'unread' ? 'loading' : 'unavailable';
-  return yuan <= 0 ? 'empty' : yuan < lowYuan ? 'low' : 'ok';
+  return balancePromptState(yuan === 'unread' ? undefined : yuan === 'unavailable' ? null : yuan, lowYuan);
 }
 
 function readBalance(reply: unknown): Partial<Balance> {
   if (!isRecord(reply) || reply.ok !== true) return { yuan: 'unavailable' };
-  const figure = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : undefined);
-  const low = figure(reply.lowBalanceYuan) ?? 0;
-  return { yuan: figure(reply.balanceYuan) ?? 'unavailable', lowYuan: low > 0 ? low : LOW_BALANCE_YUAN };
+  return { yuan: balanceIn(reply) ?? 'unavailable', lowYuan: resolveLowBalanceYuan(reply.lowBalanceYuan) };
 }
 
 /** Follows the signed-in user's balance. A late answer, perhaps for the account before, is dropped. */

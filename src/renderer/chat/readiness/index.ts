@@ -3,6 +3,5 @@ export {
   CHAT_READINESS_INVALIDATED_EVENT,
   signalChatReadinessInvalidated,
   subscribeChatReadinessInvalidation,
-  subscribeLoginGateRefresh,
 } from './signals.ts';
 export { type ChatReadinessResult, useChatReadiness } from './use-chat-readiness.ts';

@@ -14,15 +14,3 @@ export function subscribeChatReadinessInvalidation(
 ): Off {
   return all(onWindowEvent(CHAT_READINESS_INVALIDATED_EVENT, refresh), bridge.onChatReadinessInvalidated(refresh));
 }
-
-/** Calls `refresh` when the user signs in or out, or the connection changes. */
-export function subscribeLoginGateRefresh(
-  bridge: Pick<OstrelApi, 'onRelayManagedLoginRequiredChanged' | 'onConnectionConfigChanged'>,
-  refresh: () => void,
-): Off {
-  return all(
-    onWindowEvent('auth:changed', refresh),
-    bridge.onRelayManagedLoginRequiredChanged(refresh),
-    bridge.onConnectionConfigChanged(refresh),
-  );
-}

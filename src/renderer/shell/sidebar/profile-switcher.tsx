@@ -15,6 +15,8 @@ export interface ProfileSwitcherProps {
   compact: boolean;
   /** What else the menu leads to. */
   managementActions: readonly { label: string; icon: IconName; onSelect(): void }[];
+  /** Only the online edition has accounts. */
+  onAccount?(): void;
 }
 
 /** What the active profile is called at the foot of the sidebar. */
@@ -30,7 +32,7 @@ export function managementLabel(
 
 /** The menu at the foot of the sidebar: the profiles, and the pages and settings that are seldom needed. */
 export function ProfileSwitcher(props: ProfileSwitcherProps) {
-  const { activeProfile, profiles, reload, onSwitch, onEdit, compact, managementActions } = props;
+  const { activeProfile, profiles, reload, onSwitch, onEdit, compact, managementActions, onAccount } = props;
   const { t } = useI18n();
   const [open, setOpen] = useState(false);
   const [error, setError] = useState('');
@@ -111,6 +113,14 @@ export function ProfileSwitcher(props: ProfileSwitcherProps) {
           {action.label}
         </MenuItem>
       ))}
+      {onAccount && (
+        <>
+          <MenuDivider />
+          <MenuItem icon="user" onSelect={onAccount}>
+            {t('navigation.account')}
+          </MenuItem>
+        </>
+      )}
     </Menu>
   );
 }

@@ -1,9 +1,10 @@
 import { type ComponentProps, useCallback, useMemo, useRef, useState } from 'react';
+import { SidebarAccount } from '../../account/index.ts';
 import { useProfileModal } from '../../agents/index.ts';
 import { loadingSessionIds, useChatTabs } from '../../chat/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { HISTORY_DIALOG_ID, useSessionManagement } from '../../sessions/index.ts';
-import { useSettingsModal } from '../../settings/index.ts';
+import { useArtifactDistribution, useSettingsModal } from '../../settings/index.ts';
 import { readItem, writeItem } from '../../storage.ts';
 import { useStore } from '../../store.ts';
 import { classes, Icon, type IconName, shortcut } from '../../ui/index.ts';
@@ -20,6 +21,7 @@ const SIDEBAR_COLLAPSED_KEY = 'ostrel.sidebar.collapsed';
 export function Sidebar({ workspace }: { workspace: Workspace }) {
   const { t } = useI18n();
   const { openSettings } = useSettingsModal();
+  const online = useArtifactDistribution() === 'online';
   const { openProfile } = useProfileModal();
   const { page, activeProfile, profiles, mode, revision, historyShown } = useStore(workspace);
   const management = useSessionManagement();
@@ -119,6 +121,7 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
           'aria-controls': HISTORY_DIALOG_ID,
         })}
         <EngineUpdate profile={activeProfile} compact={collapsed} />
+        {online && <SidebarAccount profile={activeProfile} compact={collapsed} />}
         <ProfileSwitcher
           activeProfile={activeProfile}
           profiles={profiles}
@@ -126,6 +129,7 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
           onSwitch={tabs.handleSelectProfile}
           onEdit={openProfile}
           compact={collapsed}
+          onAccount={online ? () => openSettings('account', { profile: activeProfile }) : undefined}
           managementActions={[
             ...PAGES.filter(({ place }) => place === 'management').map(({ name, icon, labelKey }) => ({
               label: t(labelKey),

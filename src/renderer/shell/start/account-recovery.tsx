@@ -1,41 +1,44 @@
 import { useEffect, useState } from 'react';
+import type { RootSwitchResult } from '../../../shared/account.ts';
+import { accountPortConflictHint } from '../../account/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Button } from '../../ui/index.ts';
+import { LoginGate } from './login-gate.tsx';
 import { OstrelLogo } from './logo.tsx';
-import { accountPortConflictHint } from './port-conflict.ts';
 
 /** For a window whose saved sign-in could not be verified: the workspace stays locked until a safe restart. */
 export default function AccountRecovery() {
   const { t, locale } = useI18n();
   const restarting = t('common.recovery.restarting');
+  const [view, setView] = useState<'options' | 'login' | 'back'>('options');
   const [busy, setBusy] = useState(false);
   const [note, setNote] = useState('');
+  /** While nobody can tell whose root this is, neither a login nor a guest may move anything. */
+  const [ownerUnknown, setOwnerUnknown] = useState(true);
 
   useEffect(() => {
     let open = true;
-    window.ostrelAPI
-      .authStatus()
-      .then((status) => {
+    const api = window.ostrelAPI;
+    // The screen works without either status; "restart" reads them anew.
+    void Promise.allSettled([
+      api.dataRootStatus().then((root) => open && setOwnerUnknown(root.recoveryReason === 'identity-io-unknown')),
+      api.authStatus().then((status) => {
         if (!open) return;
-        if (status.relaunching === true) {
-          setBusy(true);
-          setNote(restarting);
-        } else {
-          const conflict = accountPortConflictHint(locale, status.error, status.port);
-          if (conflict) setNote(conflict);
-        }
-      })
-      .catch(() => {}); // The screen works without the status; "restart" reads it anew.
+        if (status.relaunching) setBusy(true);
+        const text = status.relaunching ? restarting : accountPortConflictHint(locale, status.error, status.port);
+        if (text) setNote(text);
+      }),
+    ]);
     return () => {
       open = false;
     };
   }, [locale, restarting]);
 
-  async function restart() {
+  async function leave(request: () => Promise<RootSwitchResult>) {
     setBusy(true);
     setNote('');
     try {
-      const reply = await window.ostrelAPI.authRecoveryRestart();
+      const reply = await request();
       if (reply.ok && reply.relaunching) {
         setNote(restarting);
         return;
@@ -48,6 +51,15 @@ export default function AccountRecovery() {
     setBusy(false);
   }
 
+  if (view === 'login') {
+    const done = () => {
+      setNote(t('common.recovery.verified'));
+      setView('back');
+    };
+    return <LoginGate onDone={done} onBack={() => setView('back')} />;
+  }
+
+  const barred = busy || ownerUnknown;
   return (
     <main className="screen" aria-label={t('common.recovery.label')}>
       <div className="column">
@@ -56,11 +68,17 @@ export default function AccountRecovery() {
           <h1>{t('common.recovery.title')}</h1>
           <p className="read">{t('common.recovery.text')}</p>
         </header>
-        <div className="do">
-          <Button kind="primary" size="large" busy={busy} onClick={restart}>
+        <div className="ways-on">
+          <Button kind="primary" size="large" busy={busy} onClick={() => leave(window.ostrelAPI.authRecoveryRestart)}>
             {t('common.recovery.restart')}
           </Button>
-          <Button size="large" onClick={() => window.ostrelAPI.quitApp()}>
+          <Button size="large" disabled={barred} autoFocus={view === 'back'} onClick={() => setView('login')}>
+            {t('common.recovery.verify')}
+          </Button>
+          <Button size="large" disabled={barred} onClick={() => leave(window.ostrelAPI.authRecoveryGuest)}>
+            {t('common.recovery.guest')}
+          </Button>
+          <Button kind="quiet" size="large" onClick={() => window.ostrelAPI.quitApp()}>
             {t('common.recovery.quit')}
           </Button>
         </div>

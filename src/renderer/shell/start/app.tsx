@@ -2,13 +2,15 @@ import { Direction } from 'radix-ui';
 import { lazy, Suspense, useCallback, useEffect, useRef, useState } from 'react';
 import { directionOf, useI18n } from '../../i18n/index.ts';
 import { ArtifactDistributionContext, SettingsModalProvider } from '../../settings/index.ts';
-import { AppModal, AppModalTitle, Boundary, ErrorBoundary, Toasts, Tooltips, toast } from '../../ui/index.ts';
+import { AppModal, AppModalBlockedContext, AppModalTitle, Boundary, ErrorBoundary, Toasts, Tooltips, toast } from '../../ui/index.ts';
 import { AnnouncementBanner } from './announcement.tsx';
 import { Install } from './install.tsx';
 import { checkInstallation, type InstallCheck, type Message, wait } from './install-check.ts';
 import type { InstallFailure } from './install-failure.ts';
+import { LoginGate } from './login-gate.tsx';
 import { SplashScreen } from './splash.tsx';
 import { useBackendRecovery } from './use-backend-recovery.ts';
+import { useLoginGate } from './use-login-gate.ts';
 import { VerifyWarningBanner } from './verify-warning-banner.tsx';
 import { Welcome } from './welcome.tsx';
 
@@ -41,6 +43,7 @@ export default function App() {
   const [{ distribution, connectionMode }, setFound] = useState(UNKNOWN);
   const latestCheck = useRef(0);
   const engine = useBackendRecovery();
+  const gate = useLoginGate(screen === 'main' && distribution === 'online');
 
   const runInstallCheck = useCallback(async (forceVerification = false) => {
     const check = ++latestCheck.current;
@@ -161,11 +164,13 @@ export default function App() {
   return (
     <Direction.Provider dir={directionOf(locale)}>
       <ArtifactDistributionContext value={distribution}>
-        <SettingsModalProvider>
+        <AppModalBlockedContext value={gate.shown}>
+<SettingsModalProvider>
           <ErrorBoundary fallback={() => null}>
             <AnnouncementBanner shown={screen === 'main'} />
           </ErrorBoundary>
           <Boundary>
+<div className="behind-gate" inert={gate.shown}>
             {screen === 'main' && engine.recovery && (
               <VerifyWarningBanner
                 recovery={engine.recovery}
@@ -174,9 +179,12 @@ export default function App() {
               />
             )}
             {renderScreen()}
-            {engine.repair && renderRepair(engine.repair.started)}
+</div>
+{gate.shown && <LoginGate onDone={gate.close} />}
+            <AppModalBlockedContext value={false}>{engine.repair && renderRepair(engine.repair.started)}</AppModalBlockedContext>
           </Boundary>
         </SettingsModalProvider>
+</AppModalBlockedContext>
       </ArtifactDistributionContext>
       <Toasts closeLabel={t('common.close')} />
       <Tooltips />

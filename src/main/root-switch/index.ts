@@ -1,0 +1,37 @@
+/** Moves the application between data roots, and keeps each root and its login in agreement. */
+import type { App } from '../../platform/types.ts';
+import type { Dashboards } from '../dashboard/index.ts';
+import { retirementParts } from './retirement/parts.ts';
+import { retireRootRuntimes } from './retirement/retire.ts';
+import type { RootExit } from './switch-deps.ts';
+
+/** Time for the page to get its answer, and to say what is about to happen. */
+const RELAUNCH_DELAY_MS = 400;
+
+export function createRootExit(app: Pick<App, 'relaunch' | 'quit'>, dashboards: Dashboards): RootExit {
+  return {
+    retireRuntimes: (onPortConflict) => retireRootRuntimes(retirementParts(dashboards), onPortConflict),
+    relaunch() {
+      setTimeout(() => {
+        app.relaunch();
+        app.quit();
+      }, RELAUNCH_DELAY_MS);
+    },
+  };
+}
+
+export { adoptUpgradeRootOwner, restartPendingUpgrade } from './adoption.ts';
+export { enforceRootSessionConsistency } from './consistency.ts';
+export { pointerTo, requireRootState, rootMetadataTransaction } from './metadata.ts';
+export { otherKnownRoots } from './other-roots.ts';
+export { completePendingRootBind } from './pending-bind.ts';
+export { recoveryGuest, recoveryRestart } from './recovery.ts';
+export { stopOwnedDebugBrowsers } from './retirement/browsers/index.ts';
+export {
+  commitAuthenticatedSession,
+  commitAuthenticatedSessionAndRestart,
+  type LegacySessionSnapshot,
+  type RootSteps,
+} from './session-commit.ts';
+export { createSwitchDeps, type RootExit, type RootSwitchDeps, type RootSwitchRequest } from './switch-deps.ts';
+export { switchToAccountRoot, switchToOrgRoot } from './transitions.ts';

@@ -1,0 +1,25 @@
+import { clearCustomerToken, clearRelayToken } from '../../cloud/index.ts';
+import type { Dashboards } from '../../dashboard/index.ts';
+import { enginePaths } from '../../engine-files/index.ts';
+import {
+  gatewayRootRetirementState,
+  listRootRetirementGatewayProfiles,
+  stopGatewayAndWaitResult,
+} from '../../gateway/index.ts';
+import { stopOwnedDebugBrowsers } from './browsers/index.ts';
+import type { RetirementParts } from './retire.ts';
+
+const GATEWAY_STOP_MS = 10_000;
+const POLL_MS = 100;
+
+/** The owners of everything that runs under the active root. */
+export const retirementParts = (dashboards: Dashboards): RetirementParts => ({
+  clearRelayToken,
+  clearCustomerToken,
+  gatewayProfiles: listRootRetirementGatewayProfiles,
+  gatewayState: gatewayRootRetirementState,
+  stopGateway: (profile, describePortConflict) =>
+    stopGatewayAndWaitResult(profile, GATEWAY_STOP_MS, POLL_MS, { describePortConflict }),
+  stopDashboards: () => dashboards.stopDashboardAndKillWorkers({ kind: 'all' }),
+  stopBrowsers: () => stopOwnedDebugBrowsers([enginePaths.OSTREL_HOME]),
+});

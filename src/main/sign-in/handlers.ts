@@ -1,0 +1,69 @@
+import type { accountsChannels } from '../../bridge/channels/accounts.ts';
+import type { Served } from '../../bridge/index.ts';
+import type { AccountDeleteReply, RootSwitchResult } from '../../shared/account.ts';
+import {
+  authAvailable,
+  captureAuthDeleteControlCompletion,
+  decideCloudLoginGate,
+  getLoginPolicy,
+  isRootLocked,
+  loadSession,
+  loginGateSeen,
+  markLoginGateSkipped,
+  rootUnavailable,
+  sendCode,
+  withAuthMutation,
+} from '../accounts/index.ts';
+import { managedLoginRequired } from '../cloud/index.ts';
+import { isRemoteMode } from '../engine-state/index.ts';
+import { type RootExit, recoveryGuest, recoveryRestart } from '../root-switch/index.ts';
+import { getRootState } from '../roots/index.ts';
+import type { SignInParts } from './parts.ts';
+import { deleteSignedInAccount, signOut } from './sign-out.ts';
+import { readAuthStatus } from './status.ts';
+import { signIn } from './verify.ts';
+import { currentWorkIdentity, type WorkParts } from './work-identity.ts';
+
+const isLocked = () => rootUnavailable() || isRootLocked();
+
+/** The account is this machine's matter, wherever the engine runs. */
+export function createSignInHandlers(parts: SignInParts & WorkParts): Served<typeof accountsChannels> {
+  const outOfRecovery = (way: (exit: RootExit) => Promise<RootSwitchResult>) => () =>
+    withAuthMutation<RootSwitchResult>(async () =>
+      getRootState()?.startupDeferred ? way(parts.exit) : { ok: false, error: 'not-in-recovery' },
+    );
+
+  return {
+    everywhere: {
+      'auth-status': () => readAuthStatus(parts),
+      'auth-send-code': (phone, consent) => sendCode(phone, consent === true),
+      'auth-verify': (phone, code) => withAuthMutation(() => signIn(parts, phone, code)),
+      'auth-logout': () => withAuthMutation(() => signOut(parts)),
+      'auth-delete-account': () =>
+        withAuthMutation(async () => {
+          const complete = captureAuthDeleteControlCompletion();
+          // The guard of the requests opens the envelope.
+          return complete(await deleteSignedInAccount(parts)) as AccountDeleteReply;
+        }),
+      'auth-recovery-restart': outOfRecovery(recoveryRestart),
+      'auth-recovery-guest': outOfRecovery(recoveryGuest),
+
+      'login-gate-status': () =>
+        decideCloudLoginGate({
+          rootLocked: isLocked(),
+          usesLocalBackend: !isRemoteMode(),
+          authAvailable: authAvailable(),
+          relayActive: parts.relayActive(),
+          hasSession: loadSession() !== undefined && !managedLoginRequired(),
+          policy: getLoginPolicy(),
+          seen: loginGateSeen(),
+        }),
+      'login-gate-dismiss'() {
+        if (isLocked()) return { ok: false, error: 'root-locked' };
+        markLoginGateSkipped();
+        return { ok: true };
+      },
+      'org:current': () => currentWorkIdentity(parts),
+    },
+  };
+}

@@ -1,0 +1,36 @@
+import {
+  accountTransitionBlocked,
+  fetchMe,
+  loadSession,
+  loadSessionAccountId,
+  loadSessionCatalogScopeKey,
+} from '../accounts/index.ts';
+import { getRootState, normalizeAccountId } from '../roots/index.ts';
+
+/** The login as it stood before a wait. */
+export interface HeldLogin {
+  token?: string;
+  accountId?: string;
+  catalogScope?: string;
+}
+
+export const holdLogin = (): HeldLogin => ({
+  token: loadSession(),
+  accountId: loadSessionAccountId(),
+  catalogScope: loadSessionCatalogScopeKey(),
+});
+
+export const isHeldLoginCurrent = (held: HeldLogin) =>
+  !accountTransitionBlocked() && JSON.stringify(holdLogin()) === JSON.stringify(held);
+
+/** Null when the service doesn't say. */
+export async function resolveAccountId(token: string): Promise<string | null> {
+  const me = await fetchMe(token);
+  return me.ok ? normalizeAccountId(me.data?.accountId) : null;
+}
+
+/** This process shows the recovery window only: a login takes effect by a restart. */
+export function startedLocked(): boolean {
+  const state = getRootState();
+  return state?.upgradeAdoptionPending === true || state?.startupDeferred === true;
+}

@@ -1,0 +1,3 @@
+/** Signing in and out: what the page asks, and into which data root a login goes. */
+export { createSignInHandlers } from './handlers.ts';
+export { switchBlockReason, type WorkParts } from './work-identity.ts';

@@ -1,0 +1,41 @@
+import type { AccountDeleteReply, AuthLogoutReply } from '../../shared/account.ts';
+import { accountTransitionBlocked, clearSession, deleteAccount, loadSession, logout } from '../accounts/index.ts';
+import { isBackendUpdateInFlight } from '../engine-state/index.ts';
+import { enforceRootSessionConsistency } from '../root-switch/index.ts';
+import { dataRootsActive } from '../roots/index.ts';
+import type { SignInParts } from './parts.ts';
+
+/** Forgets the login, and then leaves its root or takes its credentials from the processes that go on. */
+export async function endLogin(parts: SignInParts): Promise<AuthLogoutReply> {
+  if (!clearSession()) return { ok: false, error: 'session-persist-failed' };
+  if (await enforceRootSessionConsistency(parts.exit)) return { ok: true, relaunching: true };
+  const clean = await parts.revertAfterLogout();
+  if (clean.workersClean && clean.gatewaysClean) return { ok: true, ...clean };
+  console.error('[auth] logout: chat worker 未核干净,建议重启应用彻底切断');
+  return { ok: false, error: 'restart-required', ...clean };
+}
+
+/** Why a change of the login must not go on after its wait. */
+function overtaken(token: string | undefined): string | undefined {
+  if (isBackendUpdateInFlight()) return 'switch-busy';
+  return dataRootsActive() && (accountTransitionBlocked() || loadSession() !== token) ? 'auth-superseded' : undefined;
+}
+
+/** Works without a network too: what the service answers is not looked at. */
+export async function signOut(parts: SignInParts): Promise<AuthLogoutReply> {
+  const token = loadSession();
+  if (token) await logout(token);
+  const error = overtaken(token);
+  return error ? { ok: false, error } : endLogin(parts);
+}
+
+export async function deleteSignedInAccount(parts: SignInParts): Promise<AccountDeleteReply> {
+  const token = loadSession();
+  if (!token) return { ok: false, error: 'not-logged-in' };
+  const answer = await deleteAccount(token);
+  const error = overtaken(token);
+  if (error) return { ok: false, error, deleted: answer.ok };
+  if (answer.ok) return { ...(await endLogin(parts)), deleted: true };
+  const refundableYuan = answer.data?.refundableYuan;
+  return { ok: false, error: answer.error, ...(typeof refundableYuan === 'number' && { refundableYuan }) };
+}

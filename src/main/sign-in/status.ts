@@ -1,0 +1,93 @@
+import type { AccountRecord, AuthStatusReply } from '../../shared/account.ts';
+import {
+  authAvailable,
+  authBusy,
+  bindInstall,
+  clearSession,
+  currentRootOwner,
+  fetchMe,
+  installId,
+  loadSession,
+  saveSessionForAccount,
+} from '../accounts/index.ts';
+import { isBackendUpdateInFlight } from '../engine-state/index.ts';
+import {
+  commitAuthenticatedSession,
+  commitAuthenticatedSessionAndRestart,
+  enforceRootSessionConsistency,
+  restartPendingUpgrade,
+} from '../root-switch/index.ts';
+import { dataRootsActive, getRootState, normalizeAccountId, ownerAccountId } from '../roots/index.ts';
+import { holdLogin, startedLocked } from './held-login.ts';
+import type { SignInParts } from './parts.ts';
+import { endLogin } from './sign-out.ts';
+
+type Unconfirmed = Omit<AuthStatusReply, 'available' | 'loggedIn'>;
+
+/** Who is signed in, as the service says now. Without its answer the login is kept, and the reply has an error. */
+export async function readAuthStatus(parts: SignInParts): Promise<AuthStatusReply> {
+  const available = authAvailable();
+  const nobody = (why?: Unconfirmed): AuthStatusReply => ({ available, loggedIn: false, ...why });
+  if (isBackendUpdateInFlight() || authBusy()) return nobody({ error: 'switch-busy' });
+  if (await enforceRootSessionConsistency(parts.exit)) return nobody({ relaunching: true });
+  if (getRootState()?.recoveryReason) return nobody({ error: 'session-recovery-required', recoveryRequired: true });
+  if (authBusy()) return nobody({ error: 'switch-busy' });
+  const token = available && loadSession();
+  if (!token) return nobody();
+
+  const isSuperseded = () => authBusy() || loadSession() !== token;
+  const me = await fetchMe(token);
+  if (isBackendUpdateInFlight()) return nobody({ error: 'switch-busy' });
+  if (isSuperseded()) return nobody({ error: 'auth-superseded' });
+  if (me.status === 401) {
+    const { ok: _, ...ended } = await endLogin(parts);
+    return nobody(ended);
+  }
+  if (!me.ok) return nobody({ error: me.error ?? 'server-error' });
+
+  const account = me.data ?? {};
+  const unsettled = await settleAccount(parts, token, normalizeAccountId(account.accountId));
+  if (unsettled) return nobody(unsettled);
+  await topUpBinding(token, account);
+  return isSuperseded() ? nobody({ error: 'auth-superseded' }) : { available, loggedIn: true, account };
+}
+
+/** Makes the root and the kept login agree with the account that the service names; nothing when they do. */
+async function settleAccount(
+  { exit, migrateCatalogScope }: SignInParts,
+  token: string,
+  accountId: string | null,
+): Promise<Unconfirmed | undefined> {
+  const rooted = dataRootsActive();
+  const owner = rooted ? ownerAccountId(currentRootOwner()) : null;
+  // An answer without an account, such as a hotel's welcome page, is no reason to sign anybody out.
+  if (!accountId) return owner || startedLocked() ? { error: 'account-identity-unavailable' } : undefined;
+  if (owner && owner !== accountId) {
+    clearSession();
+    return { relaunching: await enforceRootSessionConsistency(exit), error: 'root-identity-mismatch' };
+  }
+
+  const before = holdLogin();
+  if (rooted && startedLocked()) {
+    const { ok: _, ...restart } = await (before.accountId === accountId
+      ? restartPendingUpgrade(exit, accountId)
+      : commitAuthenticatedSessionAndRestart(exit, { token, accountId }));
+    return restart;
+  }
+  if (before.accountId === accountId) return undefined;
+
+  if (!rooted) saveSessionForAccount(token, accountId);
+  else if (!commitAuthenticatedSession({ token, accountId })) return { error: 'session-persist-failed' };
+  const { catalogScope } = holdLogin();
+  if (!before.accountId && before.catalogScope && catalogScope) migrateCatalogScope?.(before.catalogScope, catalogScope);
+  return undefined;
+}
+
+async function topUpBinding(token: string, { installs }: AccountRecord): Promise<void> {
+  try {
+    const id = installId();
+    if (id && !installs?.includes(id)) await bindInstall(token);
+  } catch {
+    // The next look at the status tries again.
+  }
+}

@@ -1,0 +1,67 @@
+import { useEffect, useState } from 'react';
+import { useI18n } from '../i18n/index.ts';
+import { Banner, LoadFailure, Spinner } from '../ui/index.ts';
+import { useAccountRead } from './account-store.ts';
+import { OrganizationBlock } from './organization-block.tsx';
+import { AccountOverview } from './overview.tsx';
+import { SignInForm } from './sign-in-form.tsx';
+import { useLeaving } from './use-leaving.ts';
+import { useSignIn } from './use-sign-in.ts';
+import { WaysOut } from './ways-out.tsx';
+import './account.css';
+
+function Waiting({ text }: { text: string }) {
+  return (
+    <p className="ends soft" role="status" aria-busy>
+      <Spinner />
+      {text}
+    </p>
+  );
+}
+
+/** The settings' section "account". */
+export function AccountPane() {
+  const { t } = useI18n();
+  const { identity, organizationName, status, balanceYuan, refresh } = useAccountRead();
+  const signIn = useSignIn();
+  const leaving = useLeaving();
+
+  const [wasReadBefore] = useState(status !== undefined);
+  useEffect(() => {
+    if (wasReadBefore) void refresh();
+  }, [wasReadBefore, refresh]);
+
+  if (identity?.kind === 'org') return <OrganizationBlock name={organizationName} />;
+  const relaunch =
+    signIn.relaunch ?? leaving.relaunch ?? (status?.relaunching ? 'settings.account.restartRelaunching' : undefined);
+  if (relaunch) return <Waiting text={t(relaunch)} />;
+  if (!status) return <Waiting text={t('common.loading')} />;
+  if (!status.available && !status.error) return <p className="soft">{t('settings.account.serviceUnavailable')}</p>;
+
+  const mustRestart = status.error === 'restart-required';
+  const message = leaving.message ?? (mustRestart ? 'settings.account.restartRequired' : undefined);
+  // While a sign-in runs the status can't be read; that must not take the form away, nor what it says afterwards.
+  const unknown = status.error && !mustRestart && !signIn.busy && !signIn.errors.code;
+  return (
+    <>
+      {message && <Banner tone="warn">{t(message)}</Banner>}
+      {status.loggedIn ? (
+        <>
+          <AccountOverview account={status.account} balanceYuan={balanceYuan} />
+          <WaysOut leaving={leaving} canDelete />
+        </>
+      ) : unknown ? (
+        <>
+          <LoadFailure onRetry={refresh}>{t('settings.account.statusLoadFailed')}</LoadFailure>
+          {/* Only a signed-in person's status needs the network, and signing out does not */}
+          {status.error === 'network' && <WaysOut leaving={leaving} canDelete={false} />}
+        </>
+      ) : (
+        <>
+          <h3 className="sign-in-title">{t('settings.account.title')}</h3>
+          <SignInForm signIn={signIn} />
+        </>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,93 @@
+import type { AuthStatusReply, WorkIdentity } from '../../shared/account.ts';
+import { createStore, useStore } from '../store.ts';
+import { type BalanceYuan, balanceIn } from './balance.ts';
+import { AUTH_CHANGED_EVENT, BALANCE_REFRESH_EVENT } from './signals.ts';
+
+export interface AccountReadSnapshot {
+  identity?: WorkIdentity;
+  organizationName?: string;
+  /** Absent until it is read, and under an organisation's identity. */
+  status?: AuthStatusReply;
+  balanceYuan?: BalanceYuan;
+}
+
+const UNREAD: AccountReadSnapshot = {};
+const FAILED: AccountReadSnapshot = { status: { available: false, loggedIn: false, error: 'unavailable' } };
+
+/** Who is signed in, as whom they work and what they have. It runs while somebody listens, and then forgets it all. */
+export function createAccountStore() {
+  const store = createStore(UNREAD);
+  let generation = 0;
+  let listeners = 0;
+
+  /** Never rejects. Of overlapping reads only the newest publishes. */
+  async function refresh(): Promise<void> {
+    const own = ++generation;
+    const current = () => own === generation && listeners > 0;
+    await read(current).catch(() => current() && store.set(FAILED));
+  }
+
+  async function read(current: () => boolean): Promise<void> {
+    const api = window.ostrelAPI;
+    const identity = await api.orgCurrent();
+    if (!current()) return;
+    if (!identity.ok) return store.set(FAILED);
+    if (identity.kind === 'org') {
+      const organizationName = await nameOf(identity.orgId);
+      if (current()) store.set({ identity, organizationName });
+      return;
+    }
+
+    const status = await api.authStatus();
+    if (!current()) return;
+    const accountId = status.available && status.loggedIn ? status.account?.accountId : undefined;
+    const before = store.get();
+    const isSame = accountId !== undefined && before.status?.account?.accountId === accountId;
+    store.set({ identity, status, balanceYuan: isSame ? before.balanceYuan : undefined });
+    if (accountId === undefined) return;
+
+    const balanceYuan = await api.billingBalance().then(balanceIn, () => null);
+    if (current()) store.set({ identity, status, balanceYuan });
+  }
+
+  function startOver(): void {
+    store.set(UNREAD);
+    void refresh();
+  }
+
+  const events = [
+    [AUTH_CHANGED_EVENT, startOver],
+    [BALANCE_REFRESH_EVENT, refresh],
+    ['focus', refresh],
+  ] as const;
+
+  function subscribe(listener: () => void): () => void {
+    const off = store.subscribe(listener);
+    if (++listeners === 1) {
+      for (const [name, follow] of events) window.addEventListener(name, follow);
+      void refresh();
+    }
+    return () => {
+      off();
+      if (--listeners > 0) return;
+      for (const [name, follow] of events) window.removeEventListener(name, follow);
+      generation += 1;
+      store.set(UNREAD);
+    };
+  }
+
+  return { get: store.get, subscribe, refresh };
+}
+
+async function nameOf(orgId: string | undefined): Promise<string | undefined> {
+  const list = await window.ostrelAPI.orgList().catch(() => undefined); // the identity is shown without its name
+  return list?.ok ? list.orgs.find((org: { orgId: string }) => org.orgId === orgId)?.name : undefined;
+}
+
+const account = createAccountStore();
+
+export const refreshAccountRead = account.refresh;
+
+export function useAccountRead() {
+  return { ...useStore(account), refresh: refreshAccountRead };
+}

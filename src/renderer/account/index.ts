@@ -1,0 +1,9 @@
+/** The maker's account: signing in and out, who is signed in, and the balance. */
+export { AccountPane } from './account-pane.tsx';
+export { refreshAccountRead, useAccountRead } from './account-store.ts';
+export { balanceIn, balancePromptState, LOW_BALANCE_YUAN, resolveLowBalanceYuan, yuanText } from './balance.ts';
+export { accountPortConflictHint } from './error-texts.ts';
+export { SidebarAccount } from './sidebar-account.tsx';
+export { SignInForm } from './sign-in-form.tsx';
+export { BALANCE_REFRESH_EVENT, LOGIN_GATE_OPEN_EVENT, subscribeLoginGateRefresh } from './signals.ts';
+export { useSignIn } from './use-sign-in.ts';

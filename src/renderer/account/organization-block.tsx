@@ -1,0 +1,46 @@
+import { useEffect, useRef, useState } from 'react';
+import { useI18n } from '../i18n/index.ts';
+import { useSettingsModal } from '../settings/index.ts';
+import { Button, Field } from '../ui/index.ts';
+import { AUTH_CHANGED_EVENT } from './signals.ts';
+
+/** In place of the account while its user works for an organisation. */
+export function OrganizationBlock({ name }: { name?: string }) {
+  const { t } = useI18n();
+  const text = (key: string) => t(`settings.account.org.${key}`);
+  const { openSettings } = useSettingsModal();
+  const [centerError, setCenterError] = useState<string>();
+  const epoch = useRef(0);
+
+  useEffect(() => {
+    const outdate = () => void epoch.current++;
+    window.addEventListener(AUTH_CHANGED_EVENT, outdate);
+    return () => window.removeEventListener(AUTH_CHANGED_EVENT, outdate);
+  }, []);
+
+  async function openCenter() {
+    const own = epoch.current;
+    const reply = await window.ostrelAPI.orgOpenEnterpriseCenter().catch(() => undefined); // said below
+    if (own !== epoch.current) return;
+    const unconfigured = reply?.ok === false && reply.error === 'enterprise-center-unconfigured';
+    setCenterError(reply?.ok ? undefined : unconfigured ? 'centerUnconfigured' : 'centerUnavailable');
+  }
+
+  return (
+    <>
+      <section className="list" aria-label={text('title')}>
+        <div className="row still">
+          <span className="fill soft">{text('current')}</span>
+          <bdi>{name ?? text('nameUnconfirmed')}</bdi>
+        </div>
+        <Field across group label={text('center')} help={text('centerHint')} error={centerError && text(centerError)}>
+          <Button onClick={openCenter}>{text('centerOpen')}</Button>
+        </Field>
+        <Field across group label={text('identities')} help={text('identitiesHint')}>
+          <Button onClick={() => openSettings('organization')}>{text('identitiesOpen')}</Button>
+        </Field>
+      </section>
+      <p className="note soft">{text('paidByOrg')}</p>
+    </>
+  );
+}

@@ -1,0 +1,83 @@
+import { useI18n } from '../i18n/index.ts';
+import { Button, Check, Field, Form, InputGroup, SubmitButton } from '../ui/index.ts';
+import { ConsentConfirm, LegalLinks } from './consent.tsx';
+import { signInErrorText } from './error-texts.ts';
+import type { SignIn } from './use-sign-in.ts';
+import './account.css';
+
+export interface SignInFormProps {
+  signIn: SignIn;
+  /** How it goes on after a sign-in. */
+  note?: string;
+  autoFocus?: boolean;
+}
+
+/** Phone number, code and consent: the same in the gate and in the account's pane. */
+export function SignInForm({ signIn, note, autoFocus }: SignInFormProps) {
+  const { t, locale } = useI18n();
+  const { errors, busy, running, cooldown } = signIn;
+  const sendLabel = cooldown > 0 ? 'resendIn' : signIn.sent ? 'resend' : 'sendBtn';
+  const sendBarred = busy || cooldown > 0;
+  return (
+    <>
+      <Form className="sign-in" onSubmit={() => signIn.run('login')}>
+        <Field label={t('settings.account.phoneLabel')} error={errors.phone && signInErrorText(locale, errors.phone)}>
+          <InputGroup
+            start={<bdi className="soft">+86</bdi>}
+            type="tel"
+            inputMode="numeric"
+            autoComplete="tel-national"
+            autoFocus={autoFocus}
+            data-private
+            readOnly={busy}
+            placeholder={t('settings.account.phonePlaceholder')}
+            value={signIn.phone}
+            onChange={(event) => signIn.setPhone(event.target.value)}
+          />
+        </Field>
+        <Field label={t('settings.account.codeLabel')} error={errors.code && signInErrorText(locale, errors.code)}>
+          <InputGroup
+            className="num"
+            inputMode="numeric"
+            autoComplete="one-time-code"
+            data-private
+            readOnly={busy}
+            placeholder={t('settings.account.codePlaceholder')}
+            value={signIn.code}
+            onChange={(event) => signIn.setCode(event.target.value)}
+            end={
+              <Button
+                kind="quiet"
+                size="small"
+                className="num"
+                busy={running === 'send'}
+                disabled={sendBarred && running !== 'send'}
+                onClick={({ currentTarget }) => {
+                  currentTarget.parentElement?.querySelector('input')?.focus(); // the button is barred next
+                  void signIn.run('send');
+                }}
+              >
+                {t(`settings.account.${sendLabel}`, { s: cooldown })}
+              </Button>
+            }
+          />
+        </Field>
+        {/* biome-ignore lint/a11y/noLabelWithoutControl: `Check` is the control. */}
+        <label className="consent">
+          <Check checked={signIn.consent} disabled={busy} onChange={signIn.setConsent} />
+          <span className="soft">
+            {t('settings.account.consentPrefix')}
+            <LegalLinks />
+          </span>
+        </label>
+        <SubmitButton size="large" busy={running === 'login' || !!signIn.relaunch} disabled={running === 'send'}>
+          {t('settings.account.verifyBtn')}
+        </SubmitButton>
+        {note && <p role="status">{note}</p>}
+        <p className="note soft">{t('settings.account.privacyNote')}</p>
+        <p className="note soft">{t('settings.account.minorsNote')}</p>
+      </Form>
+      {signIn.asksConsent && <ConsentConfirm onAgree={signIn.agree} onCancel={signIn.decline} />}
+    </>
+  );
+}

@@ -1,0 +1,50 @@
+import { useState } from 'react';
+import type { AccountDeleteReply } from '../../shared/account.ts';
+import { signalAuthChanged } from './signals.ts';
+
+/** Signing out and deleting the account. `message` is the key of what the pane says about the last attempt. */
+export function useLeaving() {
+  const [busy, setBusy] = useState(false);
+  const [relaunch, setRelaunch] = useState<string>();
+  const [message, setMessage] = useState<string>();
+  const [refundYuan, setRefundYuan] = useState<number>();
+
+  /** Nothing when the application restarts: then everything stays out of reach. */
+  async function ask(request: () => Promise<AccountDeleteReply>): Promise<AccountDeleteReply | undefined> {
+    setBusy(true);
+    setMessage(undefined);
+    const reply = await request().catch((): AccountDeleteReply => ({ ok: false }));
+    if (reply.relaunching) {
+      setRelaunch(`settings.account.${reply.ok ? 'logoutRelaunching' : 'restartRelaunching'}`);
+      return undefined;
+    }
+    setBusy(false);
+    if (reply.error === 'restart-required') setMessage('settings.account.restartRequired');
+    return reply;
+  }
+
+  async function signOut(): Promise<void> {
+    const reply = await ask(() => window.ostrelAPI.authLogout());
+    if (!reply) return;
+    signalAuthChanged();
+    if (!reply.ok && reply.error !== 'restart-required') setMessage('settings.account.errors.generic');
+  }
+
+  async function deleteAccount(): Promise<void> {
+    const reply = await ask(() => window.ostrelAPI.authDeleteAccount());
+    if (!reply) return;
+    if (reply.ok || reply.error === 'restart-required') signalAuthChanged();
+    else if (reply.error === 'refund-required') setRefundYuan(reply.refundableYuan ?? 0);
+    else if (reply.error === 'pending-recharge') setMessage('settings.account.deletePendingRecharge');
+    else setMessage('settings.account.deleteUnavailable');
+  }
+
+  function forgetOutcome(): void {
+    setMessage(undefined);
+    setRefundYuan(undefined);
+  }
+
+  return { busy, relaunch, message, refundYuan, signOut, deleteAccount, forgetOutcome };
+}
+
+export type Leaving = ReturnType<typeof useLeaving>;

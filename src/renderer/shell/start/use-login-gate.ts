@@ -1,0 +1,35 @@
+import { useEffect, useState } from 'react';
+import { LOGIN_GATE_OPEN_EVENT, subscribeLoginGateRefresh } from '../../account/index.ts';
+
+/** Whether the sign-in gate covers the main screen; `applies` while that of the online edition is shown. */
+export function useLoginGate(applies: boolean) {
+  const [shown, setShown] = useState(false);
+
+  useEffect(() => {
+    if (!applies) return;
+    let latest = 0;
+    async function read() {
+      const own = ++latest;
+      const show = await window.ostrelAPI.loginGateStatus().then(
+        (decision) => decision.show,
+        () => true, // in doubt the door stays shut
+      );
+      if (own === latest) setShown(show);
+    }
+    function open() {
+      latest += 1;
+      setShown(true);
+    }
+    void read();
+    const off = subscribeLoginGateRefresh(window.ostrelAPI, read);
+    window.addEventListener(LOGIN_GATE_OPEN_EVENT, open);
+    return () => {
+      latest += 1;
+      off();
+      window.removeEventListener(LOGIN_GATE_OPEN_EVENT, open);
+      setShown(false);
+    };
+  }, [applies]);
+
+  return { shown: applies && shown, close: () => setShown(false) };
+}
