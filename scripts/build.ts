@@ -130,4 +130,4 @@ export async function buildApplication(distribution: Distribution): Promise<stri
   return layOutDistribution(distribution);
 }
 
-if (import.meta.main) await buildApplication(process.argv.includes('--online') ? 'online' : 'offline');
+if (import.meta.main) for (const distribution of ['offline', 'online'] as const) await buildApplication(distribution);

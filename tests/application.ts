@@ -77,6 +77,8 @@ export async function createUser() {
     userData: join(folder, 'user'),
     /** Of the default profile's gateway; the named profiles follow it. */
     apiPort: ports.first,
+    /** Holds the executable that is this user's alone. */
+    programs,
     launch,
     start,
     async remove() {

@@ -42,18 +42,6 @@ test.each<[string, Parameters<typeof lock>[0], fast: boolean, full: boolean]>([
   expect([root.isRootLockedFast(), root.isRootLocked()]).toEqual([fast, full]);
 });
 
-test('a foreign login that the start has found locks every request, until the owner signs in', () => {
-  const sessionAccountId = vi.fn(() => '8');
-  const root = lock({ sessionAccountId });
-  root.checkRootLogin();
-  expect(root.rootUnavailable()).toBe(true);
-  sessionAccountId.mockReturnValue('7');
-  expect(root.rootUnavailable()).toBe(false);
-  sessionAccountId.mockClear();
-  root.rootUnavailable();
-  expect(sessionAccountId).not.toHaveBeenCalled();
-});
-
 test('a root under change answers nothing but its status', () => {
   expect(lock().dataRootStatus()).toEqual({ active: true, kind: 'account', locked: false, recoveryRequired: false });
   expect(lock({ authBusy: () => true }).rootUnavailable()).toBe(true);

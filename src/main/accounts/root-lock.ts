@@ -15,7 +15,6 @@ export interface RootLockParts {
 /** Whether the active root and the login agree; while they don't, nothing may act on the root's data. */
 export function createRootLock(parts: RootLockParts) {
   let owner: { value: RootOwner } | null = null;
-  let refused = false;
 
   /** Kept until `invalidateRootOwnerCache`, however the reading went. */
   function currentRootOwner(): RootOwner {
@@ -44,17 +43,11 @@ export function createRootLock(parts: RootLockParts) {
     return account === undefined || parts.sessionNeedsRecovery() || parts.sessionAccountId() !== account;
   }
 
-  /** The full test, once at the start. What it refuses stays locked for every request, until the right login is there. */
-  function checkRootLogin(): void {
-    refused = isRootLocked();
-  }
-
-  /** The test for every request: unless the start found fault, it only looks whether there is a session file. */
+  /** The test for every request: it only looks whether there is a session file. */
   function isRootLockedFast(): boolean {
     const account = requiredAccount();
     if (account === null) return false;
-    refused &&= isRootLocked();
-    return refused || account === undefined || parts.sessionNeedsRecovery() || !parts.sessionFileExists();
+    return account === undefined || parts.sessionNeedsRecovery() || !parts.sessionFileExists();
   }
 
   const currentRootIsAccountOwned = () => typeof requiredAccount() === 'string';
@@ -87,7 +80,6 @@ export function createRootLock(parts: RootLockParts) {
   return {
     currentRootOwner,
     invalidateRootOwnerCache,
-    checkRootLogin,
     isRootLocked,
     isRootLockedFast,
     currentRootIsAccountOwned,

@@ -41,6 +41,8 @@ import { createProfileHandlers } from '../profiles/index.ts';
 import { createRemoteEngines, explainRemoteErrorsIn } from '../remote/index.ts';
 import { captureRootLease, getRootState, onRootEpochInvalidated, rootTag, sameDir } from '../roots/index.ts';
 import { createSkillHandlers } from '../skills/index.ts';
+import { createRootExit } from '../root-switch/index.ts';
+import { createSignInHandlers } from '../sign-in/index.ts';
 import { createChatWork } from './chat-work.ts';
 import { engineRuntimes } from './engine-runtimes.ts';
 import type { Desktop } from './launch.ts';
@@ -61,6 +63,7 @@ export function createDesktop(platform: Platform): Desktop {
   const stages = createStageLog();
   const dashboards = createDashboards({ resources: app.resources });
   const renewal = createEngineRenewal(dashboards, (profile) => chatRuns.isCarryingTurn(profile));
+  const rootExit = createRootExit(app, dashboards);
   /** Raised at each save of the connection: what was read before may be of another engine. */
   let connectionRevision = 0;
 
@@ -172,6 +175,16 @@ export function createDesktop(platform: Platform): Desktop {
       { everywhere: attachmentHandlers },
       { everywhere: media.handlers },
       { everywhere: relayHandlers },
+      createSignInHandlers({
+        exit: rootExit,
+        // Nobody fetches the relay's tokens yet: counted as active, it would take back every login.
+        relayActive: () => false,
+        reprovisionAfterLogin: renewal.reprovisionAfterLogin,
+        revertAfterLogout: renewal.revertAfterLogout,
+        notifyChatReadinessInvalidated: () => void send('chat-readiness-invalidated'),
+        activeRunCount: chatWork.count,
+        hasActiveDashboardWork: () => dashboards.hasActiveDashboardWork(),
+      }),
       createEngineFilesHandlers({ getAppLocale, engineIsChanging }),
       createProfileHandlers({
         rootUnavailable,
@@ -234,7 +247,7 @@ export function createDesktop(platform: Platform): Desktop {
     app
       .start()
       .then(() =>
-        runReadyChain({ platform, stages, quitting: cleanup.quitting, openWindows, send, dashboards, installation }),
+        runReadyChain({ platform, stages, quitting: cleanup.quitting, openWindows, send, dashboards, installation, rootExit }),
       )
       .catch((error) => {
         stages.fail('ready-rejected');

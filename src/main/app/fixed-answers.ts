@@ -1,5 +1,4 @@
 /** What the page is told of subsystems that aren't there yet. Every channel that stands nowhere rejects instead. */
 export const FIXED_ANSWERS = {
-  'auth-status': { available: false, loggedIn: false },
   'intranet-status': { phase: 'disabled', profile: 'default', needsAddress: false },
 };

@@ -1,10 +1,8 @@
-import type { accountsChannels } from '../../bridge/channels/accounts.ts';
 import type { appChannels } from '../../bridge/channels/app.ts';
 import type { Handlers } from '../../bridge/index.ts';
 import type { Caller, Platform } from '../../platform/types.ts';
-import { dataRootStatus, withAuthMutation } from '../accounts/index.ts';
+import { dataRootStatus } from '../accounts/index.ts';
 import { getConnectionConfig } from '../engine-files/index.ts';
-import { getRootState } from '../roots/index.ts';
 import { readImageFile, readTextFile } from './local-files.ts';
 
 interface OwnParts {
@@ -12,7 +10,7 @@ interface OwnParts {
   openExternalUrl(address: string): void;
 }
 
-type Own = Handlers<typeof appChannels> & Pick<Handlers<typeof accountsChannels>, 'auth-recovery-restart'>;
+type Own = Handlers<typeof appChannels>;
 
 /** Requests that the application itself answers, without a subsystem behind them. */
 export function createOwnHandlers({ platform, openExternalUrl }: OwnParts): Own {
@@ -35,14 +33,6 @@ export function createOwnHandlers({ platform, openExternalUrl }: OwnParts): Own 
       return true;
     },
     'unwatch-directory': () => {}, // nothing is watched yet
-
-    'auth-recovery-restart': () =>
-      withAuthMutation(async () => {
-        if (!getRootState()?.startupDeferred) return { ok: false, error: 'not-in-recovery' };
-        app.relaunch();
-        setImmediate(app.quit); // the page still gets its answer
-        return { ok: true, relaunching: true };
-      }),
 
     // This build has no updates of its own to offer.
     'get-app-version': () => app.version,

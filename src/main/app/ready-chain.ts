@@ -1,6 +1,6 @@
 import type { SendEvent } from '../../bridge/index.ts';
 import type { Platform } from '../../platform/types.ts';
-import { checkRootLogin, sessionRecoveryReason } from '../accounts/index.ts';
+import { refreshLoginPolicy } from '../accounts/index.ts';
 import { rawRelayEnv } from '../cloud/index.ts';
 import type { createDashboards } from '../dashboard/index.ts';
 import { enginePaths } from '../engine-files/index.ts';
@@ -12,10 +12,10 @@ import {
   consumeInstallationOrigin,
   deferRootBusinessStartup,
   getArtifactCapabilities,
-  getRootState,
-  requireRootRecovery,
 } from '../roots/index.ts';
 import { undoInterruptedSkillChanges } from '../skills/index.ts';
+import { completePendingRootBind, type RootExit } from '../root-switch/index.ts';
+import { settleRoot } from './settle-root.ts';
 import type { StageLog } from './stages.ts';
 
 /** The window and the first chat come first. */
@@ -30,6 +30,7 @@ export interface ReadyChainParts {
   send: SendEvent;
   dashboards: ReturnType<typeof createDashboards>;
   installation: Installation;
+  rootExit: RootExit;
 }
 
 /** Everything that happens once the desktop is ready, in its order. After each wait, a quit ends the chain. */
@@ -42,11 +43,9 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   stages.enter('ready-enter');
   if (quitting()) return;
 
-  checkRootLogin();
-  const unreadable = sessionRecoveryReason();
-  if (unreadable) requireRootRecovery(unreadable);
-  const root = getRootState();
-  if (root?.recoveryReason || root?.upgradeAdoptionPending) {
+  const root = await settleRoot(parts.rootExit, stages, quitting);
+  if (root === 'ended') return;
+  if (root === 'recovery') {
     deferRootBusinessStartup();
     stages.enter('recovery-window');
     openWindows(true);
@@ -73,6 +72,11 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
     'CmdOrCtrl+K': announce('menu-search-sessions'),
   });
   void dashboards.endLeftoverServers();
+
+  // Neither holds up the engine: without a network they take seconds.
+  completePendingRootBind().catch((error) => console.warn('[auth] pending binding not read:', error.message));
+  const identityUrl = rawRelayEnv()?.identityUrl;
+  if (identityUrl) void refreshLoginPolicy(identityUrl);
 
   await settled;
   if (quitting()) return;

@@ -42,6 +42,7 @@ export {
   runtimeTokenAllowedInCurrentRoot,
   setCustomerToken,
 } from './relay.ts';
+export { clearRelayToken } from './relay-token-file.ts';
 export { gatewayRelayBillingActive, mayUseManagedCloudChat, relayManagedLoginRequired } from './relay-use.ts';
 export { managedRelayEnv, modelRouteUsesManagedRelay, profileUsesManagedRelay } from './route-decision.ts';
 export {

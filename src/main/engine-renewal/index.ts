@@ -1,6 +1,9 @@
 /** Makes a profile's running processes follow a change of its files. */
 import type { Dashboards } from '../dashboard/index.ts';
-import { isGatewayRunning, queueGatewayRestart, queueGatewayStop } from '../gateway/index.ts';
+import { clearCustomerToken, clearRelayToken, managedRelayEnv, setManagedLoginRequired } from '../cloud/index.ts';
+import { getModelConfig } from '../engine-files/index.ts';
+import { isGatewayRunning, managedRuntimeNeedsRelayRestart, queueGatewayRestart, queueGatewayStop, runningManagedRuntimeProfiles } from '../gateway/index.ts';
+import { createLoginRenewal } from './login.ts';
 import { createRenewals } from './renewal.ts';
 
 export type { RenewalResult } from './renewal.ts';
@@ -22,11 +25,47 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
   });
   return {
     ...renewals,
+    ...createLoginRenewal({
+      forgetTokens() {
+        clearCustomerToken();
+        clearRelayToken();
+      },
+      staleDashboards: dashboards.dashboardProfilesNeedingRelayRestart,
+      staleGateways: () => staleGateways(dashboards),
+      stopDashboards: (profiles) => dashboards.stopDashboardAndKillWorkers({ kind: 'profiles', profiles }),
+      stopGateway: queueGatewayStop,
+      restartGateway: restartGatewayOrStop,
+      hasRestartableModelSelection,
+      gatewaysAwaitingRestart,
+      managedRelayActive: () => managedRelayEnv() !== null,
+      setManagedLoginRequired,
+    }),
     /** For the end of the application, which gateways outlive: none may go on with a key that was replaced. */
     async renewWaitingGateways(): Promise<void> {
       await Promise.all(waitingProfiles().map(renewGateway));
     },
   };
+}
+
+/** Profiles whose gateway a change has stopped, and that hasn't come back yet. */
+export const gatewaysAwaitingRestart = new Set<string>();
+
+/** A private server that runs alone is ended here, and is no reason to start a gateway. */
+async function staleGateways(dashboards: Dashboards): Promise<string[]> {
+  const stale: string[] = [];
+  for (const profile of await runningManagedRuntimeProfiles()) {
+    if (!(await managedRuntimeNeedsRelayRestart(profile))) continue;
+    if ((await isGatewayRunning(profile)) || !(await dashboards.stopPrivateServer(profile)).clean) stale.push(profile);
+  }
+  return stale;
+}
+
+function hasRestartableModelSelection(profile: string): boolean {
+  try {
+    return getModelConfig(profile).model.trim() !== '';
+  } catch {
+    return false; // the engine couldn't read it either
+  }
 }
 
 const renewGateway = async (profile: string) => !(await isGatewayRunning(profile)) || restartGatewayOrStop(profile);

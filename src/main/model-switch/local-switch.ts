@@ -3,7 +3,7 @@ import { loadSession, rootUnavailable } from '../accounts/index.ts';
 import { managedRelayEnv, setManagedLoginRequired } from '../cloud/index.ts';
 import type { Dashboards } from '../dashboard/index.ts';
 import { getModelConfig } from '../engine-files/index.ts';
-import { restartGatewayOrStop } from '../engine-renewal/index.ts';
+import { gatewaysAwaitingRestart, restartGatewayOrStop } from '../engine-renewal/index.ts';
 import {
   claimGatewayOwnership,
   isGatewayRunning,
@@ -26,7 +26,6 @@ const PROOF_REQUEST_MS = 45_000;
 export function createLocalSwitch(dashboards: Dashboards) {
   /** Profiles whose last change failed half way: their saved route may never have been proved. */
   const unfinished = new Set<string>();
-  const gatewaysAwaitingRestart = new Set<string>();
 
   const relayDeps = (limits?: ProofLimits): RelayConvergenceDeps => ({
     gatewaysAwaitingRestart,

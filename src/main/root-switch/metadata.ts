@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { invalidateRootOwnerCache, stageIdentityPick } from '../accounts/index.ts';
-import { fileBytes, prepareFileReplacement, removeIfUnchanged, type StagedFileChange } from '../engine-files/index.ts';
+import { prepareFileReplacement, removeIfUnchanged, type StagedFileChange } from '../engine-files/index.ts';
 import {
   type ClaimSource,
   getRootState,
@@ -49,7 +49,7 @@ export function rootMetadataTransaction() {
     /** By one rename: a root without an owner file, even for a moment, would open for anybody. */
     replaceDamagedOwner(root: string, owner: RootOwnerRecord): void {
       const file = join(root, OWNER_FILE);
-      keepDamagedOwnerFile(root, fileBytes(file) ?? '');
+      keepDamagedOwnerFile(root);
       publish(prepareFileReplacement(file, Buffer.from(ownerText(owner))), 'owner-corrupt');
     },
 

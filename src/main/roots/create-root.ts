@@ -1,7 +1,7 @@
-import { existsSync, lstatSync, mkdirSync, symlinkSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { accountRootFor, sameDir } from './identity.ts';
-import { type OwnerWriting, type RootClaimant, RootOwnerError, readOwner, writeOwnerIfAbsent } from './owner-file.ts';
+import { accountRootFor, guestRootFor, sameDir } from './identity.ts';
+import { keepDamagedOwnerFile, OWNER_FILE, type OwnerWriting, type RootClaimant, RootOwnerError, readOwner, writeOwnerIfAbsent } from './owner-file.ts';
 
 /** What every data root shares with the install root: the engine's program and its models. */
 export const SHARED_PROGRAM_ENTRIES = ['ostrel-agent', 'node', 'bin', 'lsp', 'git', 'models'] as const;
@@ -22,6 +22,18 @@ export function ensureRoot(
   if (!owned) throw new RootOwnerError(root, 'owner-mismatch');
   linkSharedProgram(root, installRoot);
   return owner;
+}
+
+/** Answers the guest's root. Its name says whose it is: a damaged owner file there must not keep everybody out. */
+export function ensureGuestRoot(installRoot: string, onOwnerCreated?: (root: string) => OwnerWriting['onCreated']) {
+  const root = guestRootFor(installRoot);
+  const owner = readOwner(root);
+  if (owner === 'corrupt' || (owner !== null && owner !== 'unknown' && owner.kind !== 'guest')) {
+    keepDamagedOwnerFile(root);
+    rmSync(join(root, OWNER_FILE));
+  }
+  ensureRoot(root, { kind: 'guest' }, installRoot, onOwnerCreated?.(root));
+  return root;
 }
 
 /** Links what the install root has and the root has not; gives the names of the new links. */

@@ -27,7 +27,7 @@ export const applyStartupDataRoot = (userData: string, machine?: Machine) =>
 export const { captureInstallationOrigin, consumeInstallationOrigin, getInstallationOrigin } =
   createInstallationOrigin();
 
-export { ensureRoot, findAccountRoot, linkSharedProgram, SHARED_PROGRAM_ENTRIES } from './create-root.ts';
+export { ensureGuestRoot, ensureRoot, findAccountRoot, linkSharedProgram, SHARED_PROGRAM_ENTRIES } from './create-root.ts';
 export {
   type ArtifactCapabilities,
   getArtifactCapabilities,
@@ -51,7 +51,10 @@ export {
 export type { InstallationClaim, InstallationMachine } from './installation-origin.ts';
 export {
   type ClaimSource,
+  keepDamagedOwnerFile,
   OWNER_FILE,
+  ownerKey,
+  ownerText,
   ownerAccountId,
   type RootClaimant,
   type RootOwner,

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createFileOnce, isMissing } from './files.ts';
@@ -67,6 +68,19 @@ export function ownerAccountId(owner: RootOwner): string | null {
   return typeof owner === 'object' && owner !== null && owner.kind !== 'guest' ? owner.accountId : null;
 }
 
+/** Changes whenever the owner does; two readings of one owner are different objects. */
+export const ownerKey = (owner: RootOwner) =>
+  owner === null || typeof owner === 'string' ? String(owner) : JSON.stringify(Object.values(owner));
+
+export const ownerText = (owner: RootOwnerRecord) => JSON.stringify(owner, null, 2);
+
+/** Before an owner file is written anew: what it held stays beside it. */
+export function keepDamagedOwnerFile(root: string): void {
+  const bytes = readFileSync(join(root, OWNER_FILE));
+  const mark = createHash('sha256').update(bytes).digest('hex').slice(0, 12);
+  createFileOnce(join(root, `${OWNER_FILE}.damaged-${mark}`), bytes);
+}
+
 /** The content of a root's record file, whatever it holds. */
 export type Stored = Record<string, unknown>;
 
@@ -129,7 +143,7 @@ export function writeOrgOwnerIfAbsent(
 }
 
 function create(root: string, record: RootOwnerRecord, { onCreated }: OwnerWriting): boolean {
-  const bytes = Buffer.from(JSON.stringify(record, null, 2));
+  const bytes = Buffer.from(ownerText(record));
   const created = createFileOnce(join(root, OWNER_FILE), bytes);
   if (created) onCreated?.(bytes);
   return created;

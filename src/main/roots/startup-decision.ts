@@ -40,21 +40,25 @@ export function resolveStartupRoot(inputs: StartupInputs): RootDecision {
 
   let candidate = installRoot;
   let dropPointer = false;
+  const guest = (reason: RootDecision['reason']): RootDecision => {
+    return { root: guestRootFor(installRoot), kind: 'guest', reason, ensureGuest: true, dropPointer };
+  };
   if (pointer) {
     const present = exists(pointer.root);
     const owner = present ? readOwner(pointer.root) : null;
     if (present === null || owner === 'unknown') return undecidable(pointer.root);
+    // Owner file and login are both gone, but the pointer still knows that the install root is somebody's.
+    if (present && owner === null && isLastWitness(pointer, inputs)) return guest('owner-logged-out');
     if (pointsHome(pointer, owner)) candidate = pointer.root;
     else dropPointer = true;
   }
 
   const owner = readOwner(candidate);
-  const guest = (reason: RootDecision['reason']): RootDecision => {
-    return { root: guestRootFor(installRoot), kind: 'guest', reason, ensureGuest: true, dropPointer };
-  };
   if (owner === 'unknown') return undecidable(candidate);
   if (owner === 'corrupt') return guest('owner-corrupt');
   if (owner?.kind === 'guest') {
+    // The install root is never the guest's: that file has taken the place of an account's.
+    if (sameDir(candidate, installRoot)) return guest('owner-corrupt');
     return { root: candidate, kind: 'guest', reason: 'guest-pointer', ensureGuest: false, dropPointer };
   }
 
@@ -79,6 +83,9 @@ export const undecidable = (root: string): RootDecision => keep(root, 'identity-
 function keep(root: string, reason: RootDecision['reason']): RootDecision {
   return { root, kind: 'legacy', reason, ensureGuest: false, dropPointer: false };
 }
+
+const isLastWitness = (pointer: RootPointerRecord, { installRoot, hasSessionFile }: StartupInputs) =>
+  pointer.kind === 'account' && sameDir(pointer.root, installRoot) && hasSessionFile(installRoot) === false;
 
 function pointsHome(pointer: RootPointerRecord, owner: RootOwnerRecord | null | 'corrupt'): boolean {
   if (owner === null || owner === 'corrupt' || owner.kind !== pointer.kind) return false;

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { ensureRoot } from './create-root.ts';
+import { ensureGuestRoot } from './create-root.ts';
 import { defaultOstrelHome, type Machine, readOstrelHomeOverride, thisMachine } from './engine-home.ts';
 import { presence } from './files.ts';
 import { isAccountsChild } from './identity.ts';
@@ -40,7 +40,7 @@ export function openStartupRoot(context: RootContext, userData: string, machine:
           hasSessionFile,
         });
 
-  if (decision.ensureGuest) ensureRoot(decision.root, { kind: 'guest' }, installRoot);
+  if (decision.ensureGuest) ensureGuestRoot(installRoot);
   if (decision.dropPointer) dropPointer(pointerFile);
 
   if (bootMarker === undefined) {

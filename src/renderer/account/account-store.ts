@@ -88,6 +88,14 @@ const account = createAccountStore();
 
 export const refreshAccountRead = account.refresh;
 
+const idle = createStore(UNREAD);
+
+/** Whether there is an account service to offer. One that doesn't answer just now still counts. */
+export function useAccountOffered(online: boolean): boolean {
+  const { status } = useStore<AccountReadSnapshot>(online ? account : idle);
+  return online && (!status || status.available || status.error !== undefined);
+}
+
 export function useAccountRead() {
   return { ...useStore(account), refresh: refreshAccountRead };
 }

@@ -1,6 +1,6 @@
 /** The maker's account: signing in and out, who is signed in, and the balance. */
 export { AccountPane } from './account-pane.tsx';
-export { refreshAccountRead, useAccountRead } from './account-store.ts';
+export { refreshAccountRead, useAccountOffered, useAccountRead } from './account-store.ts';
 export { balanceIn, balancePromptState, LOW_BALANCE_YUAN, resolveLowBalanceYuan, yuanText } from './balance.ts';
 export { accountPortConflictHint } from './error-texts.ts';
 export { SidebarAccount } from './sidebar-account.tsx';
