@@ -9,7 +9,8 @@ import { promisify } from 'node:util';
 
 const onPath = (name: string) => (process.env.PATH ?? '').split(delimiter).some((dir) => existsSync(join(dir, name)));
 
-export const hasKeyring = process.platform === 'linux' && ['dbus-daemon', 'dbus-send', 'gnome-keyring-daemon'].every(onPath);
+export const hasKeyring =
+  process.platform === 'linux' && ['dbus-daemon', 'dbus-send', 'gnome-keyring-daemon'].every(onPath);
 
 /** Without folders of services: the bus must not start the user's own keyring. */
 const busConfig = (address: string) => `<busconfig>

@@ -52,7 +52,7 @@ const methodNames = {
 } as const;
 
 type Camel<Name extends string> = Name extends `${infer First}-${infer Rest}`
-  ? `${First}${Capitalize<Camel<Rest>>}`
+  ? `${Camel<First>}${Capitalize<Camel<Rest>>}`
   : Name extends `${infer First}:${infer Rest}`
     ? `${First}${Capitalize<Camel<Rest>>}`
     : Name;

@@ -1,4 +1,13 @@
-import type { AccountDeleteReply, AuthLogoutReply, AuthStatusReply, AuthVerifyReply, CloudLoginGateDecision, IdentityApiResult, OrgCurrentReply, RootSwitchResult } from '../../shared/account.ts';
+import type {
+  AccountDeleteReply,
+  AuthLogoutReply,
+  AuthStatusReply,
+  AuthVerifyReply,
+  CloudLoginGateDecision,
+  IdentityApiResult,
+  OrgCurrentReply,
+  RootSwitchResult,
+} from '../../shared/account.ts';
 import { call, later } from '../channel.ts';
 
 export const accountsChannels = {

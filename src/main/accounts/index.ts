@@ -104,8 +104,16 @@ export const { installRootLockIpcGuard, captureOrgSwitchControlCompletion, captu
   createRootLockGuard({ captureRootLease, consumeSwitchProof: consumeIdentitySwitchProof });
 
 /** The maker's identity service. */
-export const { telemetryHeaders, callIdentityService, sendCode, verifyCode, bindInstall, fetchMe, logout, deleteAccount } =
-  createIdentityClient(() => desktop?.app.version);
+export const {
+  telemetryHeaders,
+  callIdentityService,
+  sendCode,
+  verifyCode,
+  bindInstall,
+  fetchMe,
+  logout,
+  deleteAccount,
+} = createIdentityClient(() => desktop?.app.version);
 
 export const {
   getLoginPolicy,

@@ -39,10 +39,10 @@ import { createModelSwitchHandlers } from '../model-switch/index.ts';
 import { createLibraryHandlers, modelsHandlers } from '../models/index.ts';
 import { createProfileHandlers } from '../profiles/index.ts';
 import { createRemoteEngines, explainRemoteErrorsIn } from '../remote/index.ts';
-import { captureRootLease, getRootState, onRootEpochInvalidated, rootTag, sameDir } from '../roots/index.ts';
-import { createSkillHandlers } from '../skills/index.ts';
 import { createRootExit } from '../root-switch/index.ts';
+import { captureRootLease, getRootState, onRootEpochInvalidated, rootTag, sameDir } from '../roots/index.ts';
 import { createSignInHandlers } from '../sign-in/index.ts';
+import { createSkillHandlers } from '../skills/index.ts';
 import { createChatWork } from './chat-work.ts';
 import { engineRuntimes } from './engine-runtimes.ts';
 import type { Desktop } from './launch.ts';
@@ -247,7 +247,16 @@ export function createDesktop(platform: Platform): Desktop {
     app
       .start()
       .then(() =>
-        runReadyChain({ platform, stages, quitting: cleanup.quitting, openWindows, send, dashboards, installation, rootExit }),
+        runReadyChain({
+          platform,
+          stages,
+          quitting: cleanup.quitting,
+          openWindows,
+          send,
+          dashboards,
+          installation,
+          rootExit,
+        }),
       )
       .catch((error) => {
         stages.fail('ready-rejected');

@@ -7,6 +7,7 @@ import { enginePaths } from '../engine-files/index.ts';
 import type { Installation } from '../install/index.ts';
 import { ensureManagedModel } from '../model-library/index.ts';
 import { migrateProfiles, pinProfilesInUse } from '../profiles/index.ts';
+import { completePendingRootBind, type RootExit } from '../root-switch/index.ts';
 import {
   captureRootLease,
   consumeInstallationOrigin,
@@ -14,7 +15,6 @@ import {
   getArtifactCapabilities,
 } from '../roots/index.ts';
 import { undoInterruptedSkillChanges } from '../skills/index.ts';
-import { completePendingRootBind, type RootExit } from '../root-switch/index.ts';
 import { settleRoot } from './settle-root.ts';
 import type { StageLog } from './stages.ts';
 

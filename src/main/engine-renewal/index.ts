@@ -1,8 +1,15 @@
 /** Makes a profile's running processes follow a change of its files. */
-import type { Dashboards } from '../dashboard/index.ts';
+
 import { clearCustomerToken, clearRelayToken, managedRelayEnv, setManagedLoginRequired } from '../cloud/index.ts';
+import type { Dashboards } from '../dashboard/index.ts';
 import { getModelConfig } from '../engine-files/index.ts';
-import { isGatewayRunning, managedRuntimeNeedsRelayRestart, queueGatewayRestart, queueGatewayStop, runningManagedRuntimeProfiles } from '../gateway/index.ts';
+import {
+  isGatewayRunning,
+  managedRuntimeNeedsRelayRestart,
+  queueGatewayRestart,
+  queueGatewayStop,
+  runningManagedRuntimeProfiles,
+} from '../gateway/index.ts';
 import { createLoginRenewal } from './login.ts';
 import { createRenewals } from './renewal.ts';
 

@@ -11,6 +11,7 @@ export function recoveryRestart(exit: RootExit): Promise<RootSwitchResult> {
 
 export async function recoveryGuest(exit: RootExit): Promise<RootSwitchResult> {
   // A pointer that can't be read must not be replaced.
-  if (getRootState()?.recoveryReason === 'identity-io-unknown') return { ok: false, error: 'session-recovery-required' };
+  if (getRootState()?.recoveryReason === 'identity-io-unknown')
+    return { ok: false, error: 'session-recovery-required' };
   return leaveToGuestPreservingSession(createSwitchDeps(exit));
 }

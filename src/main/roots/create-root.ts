@@ -1,7 +1,15 @@
 import { existsSync, lstatSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { accountRootFor, guestRootFor, sameDir } from './identity.ts';
-import { keepDamagedOwnerFile, OWNER_FILE, type OwnerWriting, type RootClaimant, RootOwnerError, readOwner, writeOwnerIfAbsent } from './owner-file.ts';
+import {
+  keepDamagedOwnerFile,
+  OWNER_FILE,
+  type OwnerWriting,
+  type RootClaimant,
+  RootOwnerError,
+  readOwner,
+  writeOwnerIfAbsent,
+} from './owner-file.ts';
 
 /** What every data root shares with the install root: the engine's program and its models. */
 export const SHARED_PROGRAM_ENTRIES = ['ostrel-agent', 'node', 'bin', 'lsp', 'git', 'models'] as const;

@@ -27,7 +27,13 @@ export const applyStartupDataRoot = (userData: string, machine?: Machine) =>
 export const { captureInstallationOrigin, consumeInstallationOrigin, getInstallationOrigin } =
   createInstallationOrigin();
 
-export { ensureGuestRoot, ensureRoot, findAccountRoot, linkSharedProgram, SHARED_PROGRAM_ENTRIES } from './create-root.ts';
+export {
+  ensureGuestRoot,
+  ensureRoot,
+  findAccountRoot,
+  linkSharedProgram,
+  SHARED_PROGRAM_ENTRIES,
+} from './create-root.ts';
 export {
   type ArtifactCapabilities,
   getArtifactCapabilities,
@@ -53,9 +59,9 @@ export {
   type ClaimSource,
   keepDamagedOwnerFile,
   OWNER_FILE,
+  ownerAccountId,
   ownerKey,
   ownerText,
-  ownerAccountId,
   type RootClaimant,
   type RootOwner,
   RootOwnerError,

@@ -3,6 +3,7 @@ import {
   lstatSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   readlinkSync,
   rmSync,
@@ -87,13 +88,13 @@ test('a pointer that leads to nobody is removed; one that can’t be read holds 
   });
 });
 
-test('somebody else’s guest folder ends the launch before anything changed', () => {
+test('a foreign owner file in the guest’s folder is set aside, and keeps nobody out', () => {
   writeFileSync(join(installRoot, OWNER_FILE), 'damaged');
   mkdirSync(guestRootFor(installRoot), { recursive: true });
   writeOwnerIfAbsent(guestRootFor(installRoot), { kind: 'account', accountId: '7', claimedBy: 'session' });
-  const env = {};
-  expect(() => launch(env)).toThrow('owner-mismatch');
-  expect(env).toEqual({});
+  launch({});
+  expect(readOwner(guestRootFor(installRoot))).toMatchObject({ kind: 'guest' });
+  expect(readdirSync(guestRootFor(installRoot)).filter((name) => name.includes('.damaged-'))).toHaveLength(1);
 });
 
 test('a launch killed anywhere while it makes the guest root lets the next one in', () => {

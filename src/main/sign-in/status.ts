@@ -79,7 +79,8 @@ async function settleAccount(
   if (!rooted) saveSessionForAccount(token, accountId);
   else if (!commitAuthenticatedSession({ token, accountId })) return { error: 'session-persist-failed' };
   const { catalogScope } = holdLogin();
-  if (!before.accountId && before.catalogScope && catalogScope) migrateCatalogScope?.(before.catalogScope, catalogScope);
+  if (!before.accountId && before.catalogScope && catalogScope)
+    migrateCatalogScope?.(before.catalogScope, catalogScope);
   return undefined;
 }
 

@@ -18,7 +18,9 @@ export function AccountOverview({ account, balanceYuan }: { account?: AccountRec
       </div>
       <div className="row still">
         <span className="fill soft">{t('settings.account.boundInstalls')}</span>
-        <span className="num">{t('settings.account.boundInstallsCount', { count: account?.installs?.length ?? 0 })}</span>
+        <span className="num">
+          {t('settings.account.boundInstallsCount', { count: account?.installs?.length ?? 0 })}
+        </span>
       </div>
     </section>
   );

@@ -5,12 +5,15 @@ interface SettingsNavEntry {
   id: string;
   labelKey: string;
   icon: IconName;
+  /** Only the online edition has it. */
+  cloud?: true;
 }
 
 /** The sections, in the order of the navigation. */
 export const SETTINGS_NAV = [
   { group: 'general', id: 'appearance', labelKey: 'settings.nav.appearance', icon: 'theme' },
   { group: 'general', id: 'language', labelKey: 'settings.nav.language', icon: 'globe' },
+  { group: 'general', id: 'account', labelKey: 'settings.nav.account', icon: 'user', cloud: true },
 ] as const satisfies SettingsNavEntry[];
 
 export const NAV_GROUP_ORDER = [
@@ -27,6 +30,8 @@ const ALIASES: Record<string, string> = {
   network: 'connection',
   notices: 'intranet',
 };
+
+export const needsCloud = (section: string) => SETTINGS_NAV.some((entry) => entry.id === section && 'cloud' in entry);
 
 /** The section that a caller means; appearance for none, and for one that there isn't. */
 export function resolveSection(name: unknown): SettingsSection {

@@ -1,13 +1,18 @@
 import { useMemo, useRef, useState } from 'react';
+import { AccountPane, useAccountOffered } from '../account/index.ts';
 import { useI18n } from '../i18n/index.ts';
 import { AppModal, AppModalTitle, Boundary, Icon, IconButton } from '../ui/index.ts';
 import { type CloseInterceptor, SettingsCloseGuardContext } from './close-guard.ts';
-import { NAV_GROUP_ORDER, resolveSection, SETTINGS_NAV, type SettingsSection } from './navigation.ts';
+import { useArtifactDistribution } from './distribution.ts';
+import { NAV_GROUP_ORDER, needsCloud, resolveSection, SETTINGS_NAV, type SettingsSection } from './navigation.ts';
 import { AppearancePane } from './panes/appearance.tsx';
 import { LanguagePane } from './panes/language.tsx';
 import './settings.css';
 
-const panes = { appearance: AppearancePane, language: LanguagePane } satisfies Record<SettingsSection, unknown>;
+const panes = { appearance: AppearancePane, language: LanguagePane, account: AccountPane } satisfies Record<
+  SettingsSection,
+  unknown
+>;
 
 export interface SettingsModalProps {
   open: boolean;
@@ -19,7 +24,10 @@ export interface SettingsModalProps {
 
 export default function SettingsModal({ open, initialSection, openSeq, onClose, onExited }: SettingsModalProps) {
   const { t } = useI18n();
-  const [section, setSection] = useState(() => resolveSection(initialSection));
+  const online = useArtifactDistribution() === 'online';
+  const cloudOffered = useAccountOffered(online);
+  const [chosen, setSection] = useState(() => resolveSection(initialSection));
+  const section = online || !needsCloud(chosen) ? chosen : 'appearance';
   const [answered, setAnswered] = useState(openSeq);
   const interceptor = useRef<CloseInterceptor>(undefined);
   const guard = useMemo(
@@ -46,7 +54,9 @@ export default function SettingsModal({ open, initialSection, openSeq, onClose, 
       <nav className="nav" aria-label={t('settings.title')}>
         <AppModalTitle>{t('settings.title')}</AppModalTitle>
         {NAV_GROUP_ORDER.map((group) => {
-          const entries = SETTINGS_NAV.filter((entry) => (entry.group as string) === group.id);
+          const entries = SETTINGS_NAV.filter(
+            (entry) => (entry.group as string) === group.id && (cloudOffered || !needsCloud(entry.id)),
+          );
           return (
             entries.length > 0 && (
               <div key={group.id}>

@@ -66,7 +66,9 @@ export function createIdentityClient(appVersion: () => string | undefined) {
       ),
     fetchMe: (token: string, expectedIdentityUrl?: string): Promise<IdentityApiResult<AccountRecord>> =>
       callIdentityService('/auth/me', { headers: bearer(token) }, undefined, expectedIdentityUrl),
-    logout: (token: string) => callIdentityService('/auth/sessions/current', { method: 'DELETE', headers: bearer(token) }),
-    deleteAccount: (token: string) => callIdentityService('/auth/account', { method: 'DELETE', headers: bearer(token) }),
+    logout: (token: string) =>
+      callIdentityService('/auth/sessions/current', { method: 'DELETE', headers: bearer(token) }),
+    deleteAccount: (token: string) =>
+      callIdentityService('/auth/account', { method: 'DELETE', headers: bearer(token) }),
   };
 }

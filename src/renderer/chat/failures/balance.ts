@@ -1,5 +1,11 @@
 import { isRecord } from '../../../shared/record.ts';
-import { BALANCE_REFRESH_EVENT, balanceIn, balancePromptState, LOW_BALANCE_YUAN, resolveLowBalanceYuan } from '../../account/index.ts';
+import {
+  BALANCE_REFRESH_EVENT,
+  balanceIn,
+  balancePromptState,
+  LOW_BALANCE_YUAN,
+  resolveLowBalanceYuan,
+} from '../../account/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { createStore } from '../../store.ts';
 import { readManagedRelayFlag } from '../readiness/index.ts';

@@ -1,5 +1,5 @@
-import { t } from '../../i18n/index.ts';
 import { BALANCE_REFRESH_EVENT } from '../../account/index.ts';
+import { t } from '../../i18n/index.ts';
 
 export interface TurnErrorContext {
   /** The chat is billed through the managed relay. */

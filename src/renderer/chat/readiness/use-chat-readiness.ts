@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { ModelRoute } from '../../../shared/models/model-route.ts';
-import { all } from '../subscriptions.ts';
 import { subscribeLoginGateRefresh } from '../../account/index.ts';
+import { all } from '../subscriptions.ts';
 import { subscribeChatReadinessInvalidation } from './signals.ts';
 
 /** Whether a chat's model can run, and if not, what is missing. */

@@ -2,7 +2,16 @@ import { Direction } from 'radix-ui';
 import { lazy, Suspense, useCallback, useEffect, useRef, useState } from 'react';
 import { directionOf, useI18n } from '../../i18n/index.ts';
 import { ArtifactDistributionContext, SettingsModalProvider } from '../../settings/index.ts';
-import { AppModal, AppModalBlockedContext, AppModalTitle, Boundary, ErrorBoundary, Toasts, Tooltips, toast } from '../../ui/index.ts';
+import {
+  AppModal,
+  AppModalBlockedContext,
+  AppModalTitle,
+  Boundary,
+  ErrorBoundary,
+  Toasts,
+  Tooltips,
+  toast,
+} from '../../ui/index.ts';
 import { AnnouncementBanner } from './announcement.tsx';
 import { Install } from './install.tsx';
 import { checkInstallation, type InstallCheck, type Message, wait } from './install-check.ts';
@@ -165,26 +174,28 @@ export default function App() {
     <Direction.Provider dir={directionOf(locale)}>
       <ArtifactDistributionContext value={distribution}>
         <AppModalBlockedContext value={gate.shown}>
-<SettingsModalProvider>
-          <ErrorBoundary fallback={() => null}>
-            <AnnouncementBanner shown={screen === 'main'} />
-          </ErrorBoundary>
-          <Boundary>
-<div className="behind-gate" inert={gate.shown}>
-            {screen === 'main' && engine.recovery && (
-              <VerifyWarningBanner
-                recovery={engine.recovery}
-                onReinstall={engine.openRepair}
-                onDismiss={engine.clear}
-              />
-            )}
-            {renderScreen()}
-</div>
-{gate.shown && <LoginGate onDone={gate.close} />}
-            <AppModalBlockedContext value={false}>{engine.repair && renderRepair(engine.repair.started)}</AppModalBlockedContext>
-          </Boundary>
-        </SettingsModalProvider>
-</AppModalBlockedContext>
+          <SettingsModalProvider>
+            <ErrorBoundary fallback={() => null}>
+              <AnnouncementBanner shown={screen === 'main'} />
+            </ErrorBoundary>
+            <Boundary>
+              <div className="behind-gate" inert={gate.shown}>
+                {screen === 'main' && engine.recovery && (
+                  <VerifyWarningBanner
+                    recovery={engine.recovery}
+                    onReinstall={engine.openRepair}
+                    onDismiss={engine.clear}
+                  />
+                )}
+                {renderScreen()}
+              </div>
+              {gate.shown && <LoginGate onDone={gate.close} />}
+              <AppModalBlockedContext value={false}>
+                {engine.repair && renderRepair(engine.repair.started)}
+              </AppModalBlockedContext>
+            </Boundary>
+          </SettingsModalProvider>
+        </AppModalBlockedContext>
       </ArtifactDistributionContext>
       <Toasts closeLabel={t('common.close')} />
       <Tooltips />

@@ -10,10 +10,10 @@ export function useLoginGate(applies: boolean) {
     let latest = 0;
     async function read() {
       const own = ++latest;
-      const show = await window.ostrelAPI.loginGateStatus().then(
-        (decision) => decision.show,
-        () => true, // in doubt the door stays shut
-      );
+      const show = await window.ostrelAPI
+        .loginGateStatus()
+        .then((decision) => decision.show)
+        .catch(() => true); // in doubt the door stays shut
       if (own === latest) setShown(show);
     }
     function open() {

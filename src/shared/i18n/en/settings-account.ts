@@ -15,8 +15,7 @@ export const settingsAccountEn = {
   resend: 'Resend',
   resendIn: 'Resend ({{s}}s)',
   codeSent: 'Code sent — check your SMS',
-  privacyNote:
-    `After sign-in this device is linked to your phone number (no longer anonymous). Codes are sent by ${MAKER}.`,
+  privacyNote: `After sign-in this device is linked to your phone number (no longer anonymous). Codes are sent by ${MAKER}.`,
   consentPrefix: 'I have read and agree to the ',
   consentAnd: ' and ',
   privacyPolicy: 'Privacy Policy',
@@ -137,7 +136,8 @@ export const settingsAccountEn = {
     current: 'Current work identity',
     currentNamed: 'Current work identity: {{name}}',
     nameUnconfirmed: 'The organization’s name can’t be confirmed right now',
-    paidByOrg: 'You are working as a member of an organization, which pays for your calls. If its balance runs low, contact its administrator.',
+    paidByOrg:
+      'You are working as a member of an organization, which pays for your calls. If its balance runs low, contact its administrator.',
     center: 'Enterprise center',
     centerHint: 'See the organization’s details and manage it',
     centerOpen: 'Open enterprise center',

@@ -29,7 +29,8 @@ export function parseWindowsInventory(output: string): Listed[] {
   const rows: Record<string, unknown>[] = JSON.parse(output);
   return rows
     .map(({ ProcessId: pid, ParentProcessId: ppid, Name: image, CommandLine }) => {
-      if (!Number.isInteger(pid) || !Number.isInteger(ppid) || typeof image !== 'string') throw new Error('no inventory');
+      if (!Number.isInteger(pid) || !Number.isInteger(ppid) || typeof image !== 'string')
+        throw new Error('no inventory');
       return { pid: Number(pid), ppid: Number(ppid), image, hint: String(CommandLine ?? '') };
     })
     .filter(({ pid }) => pid > 0);
