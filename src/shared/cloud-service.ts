@@ -1,5 +1,6 @@
-/** The maker's service host: a setting of the build. */
-const SERVICE = 'https://service.quorvel.example';
+import { BUILD_SETTINGS } from './build-settings.ts';
+
+const SERVICE = BUILD_SETTINGS.serviceHost;
 
 export const QUORVEL_IDENTITY_URL_DEFAULT = `${SERVICE}/quorvel/api/v1`;
 export const QUORVEL_NEWAPI_BASE_URL_DEFAULT = `${SERVICE}/quorvel/newapi/v1`;

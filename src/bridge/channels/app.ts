@@ -19,6 +19,8 @@ export const appChannels = {
   /** False: the run can't start now, because the identity or the engine is being changed. */
   'chat-activity-begin': call<[runId: string], boolean>(),
   'chat-activity-end': call<[runId: string]>(),
+  /** Whether any answer is running. */
+  'is-chat-at-work': call<[], boolean>(),
   'quit-app': call(),
   'copy-to-clipboard': call<[text: string]>(),
   'request-microphone-access': call<[], boolean>(),
@@ -30,6 +32,8 @@ export const appChannels = {
   'read-image-file': call<[path: string], string | null>(),
   'watch-directory': later(),
   'pick-export-dir': call<[], string | null>(),
+  /** `kind` names such files in the dialog. */
+  'pick-backup-archive': call<[kind: string], string | null>(),
   'inspect-attachment-path': call<[path: string], AttachmentPathKind>(),
   'open-terminal': later(),
   /** False: the user gave up. */
@@ -41,9 +45,10 @@ export const appChannels = {
   'set-locale': call<[locale: string], string>(),
   'open-external': call<[url: string]>(),
   'check-for-updates': call<[], UpdateCheckResult>(),
+  /** True once it is downloaded; a failure is told by `update-error` too. */
   'download-update': call<[], boolean>(),
   'install-update': call(),
   'get-app-version': call<[], string>(),
-  'get-auto-upgrade-enabled': later(),
-  'set-auto-upgrade-enabled': later(),
+  'get-auto-upgrade-enabled': call<[], boolean>(),
+  'set-auto-upgrade-enabled': call<[enabled: boolean], true>(),
 };

@@ -25,6 +25,7 @@ export const chatChannels = {
   >(),
   /** False when the server or something that it started is still running. */
   'stop-dashboard': call<[profile?: string], boolean>(),
+  /** No key, or its mask, keeps the one stored for this address; an empty one removes it. */
   'set-connection-config': call<[mode: ConnectionMode, remoteUrl: string, apiKey?: string], true>(),
   'set-connection-chat-transports': call<[remote: RemoteChatTransport, ssh: RemoteChatTransport], true>(),
   'set-ssh-config': call<

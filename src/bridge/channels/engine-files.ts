@@ -16,7 +16,8 @@ export const engineFilesChannels = {
   'reset-auxiliary-config': call<[profile?: string], boolean>(),
   'get-env': call<[profile?: string], Record<string, string>>(),
   'get-config': call<[key: string, profile?: string], string | null>(),
-  'set-config': call<[key: string, value: string, profile?: string], boolean>(),
+  /** Whether the value stands in `config.yaml` now. Rejects with what the user is to read. */
+  'set-config': call<[key: string, value: string | boolean, profile?: string], boolean>(),
   'get-quorvel-home': call<[profile?: string], string>(),
   'get-api-server-key-status': call<[profile?: string], { hasKey: boolean; source: string | null }>(),
   'invalidate-secrets-cache': call(),

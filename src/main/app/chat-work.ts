@@ -21,7 +21,13 @@ export function createChatWork({ refused, pendingSends = () => 0 }: ChatWorkPart
     for (const event of ['closed', 'crashed', 'left'] as const) window.on(event, () => void running.delete(window));
   }
 
-  const handlers: Pick<Handlers<typeof appChannels>, 'chat-activity-begin' | 'chat-activity-end'> = {
+  const count = () => running.values().reduce((sum, runs) => sum + runs.size, pendingSends());
+
+  const handlers: Pick<
+    Handlers<typeof appChannels>,
+    'chat-activity-begin' | 'chat-activity-end' | 'is-chat-at-work'
+  > = {
+    'is-chat-at-work': () => count() > 0,
     'chat-activity-begin': {
       fromPage({ window }: Caller, runId: unknown) {
         if (typeof runId !== 'string' || runId === '' || runId.length > 200 || refused()) return false;
@@ -42,7 +48,7 @@ export function createChatWork({ refused, pendingSends = () => 0 }: ChatWorkPart
 
   return {
     handlers,
-    count: () => running.values().reduce((sum, runs) => sum + runs.size, pendingSends()),
+    count,
     forgetAll: () => running.clear(),
   };
 }

@@ -17,6 +17,7 @@ import {
   createEngineFilesHandlers,
   enginePaths,
   explainFileErrorsIn,
+  findSystemProxyWith,
   getConnectionConfig,
   getPublicConnectionConfig,
   keepReasoningPreferenceIn,
@@ -37,12 +38,14 @@ import { createInstallation } from '../install/index.ts';
 import { createMedia } from '../media/index.ts';
 import { createModelSwitchHandlers } from '../model-switch/index.ts';
 import { createLibraryHandlers, modelsHandlers } from '../models/index.ts';
+import { followProxy } from '../network/index.ts';
 import { createProfileHandlers } from '../profiles/index.ts';
 import { createRemoteEngines, explainRemoteErrorsIn } from '../remote/index.ts';
 import { createRootExit } from '../root-switch/index.ts';
 import { captureRootLease, getRootState, onRootEpochInvalidated, rootTag, sameDir } from '../roots/index.ts';
 import { createSignInHandlers } from '../sign-in/index.ts';
 import { createSkillHandlers } from '../skills/index.ts';
+import { createUpdaterHandlers } from '../updater/index.ts';
 import { createChatWork } from './chat-work.ts';
 import { engineRuntimes } from './engine-runtimes.ts';
 import type { Desktop } from './launch.ts';
@@ -85,6 +88,7 @@ export function createDesktop(platform: Platform): Desktop {
     send,
     askPassword: dialogs.password,
     runtimes: engineRuntimes(dashboards),
+    imported: backupImported,
   });
   const chatRuns = createChatRuns({
     captureContext: captureDeletionContext,
@@ -130,6 +134,21 @@ export function createDesktop(platform: Platform): Desktop {
     remote.connectionSaved();
   }
 
+  /** To the page it is as if another engine answered now: nothing that it has read still holds. */
+  function backupImported(): void {
+    connectionSaved();
+    send('model-library-changed');
+    send('chat-readiness-invalidated');
+    void followProxy();
+  }
+
+  function profileSwitched(): void {
+    notifyProfileSwitched();
+    void followProxy();
+  }
+
+  const networkChanged = (profile: string) => Promise.all([followProxy(), renewal.renewProfileWhenIdle(profile)]);
+
   function captureDeletionContext(): () => boolean {
     const lease = captureRootLease(rootUnavailable);
     const revision = connectionRevision;
@@ -169,6 +188,7 @@ export function createDesktop(platform: Platform): Desktop {
     requests.listen('show-media-menu', media.showMediaMenu);
     registerChannels(requests, enginePlace, [
       { everywhere: createOwnHandlers({ platform, openExternalUrl }) },
+      { everywhere: createUpdaterHandlers(app) },
       { everywhere: chatWork.handlers },
       chatRuns.handlers,
       { everywhere: localeHandlers },
@@ -185,12 +205,12 @@ export function createDesktop(platform: Platform): Desktop {
         activeRunCount: chatWork.count,
         hasActiveDashboardWork: () => dashboards.hasActiveDashboardWork(),
       }),
-      createEngineFilesHandlers({ getAppLocale, engineIsChanging }),
+      createEngineFilesHandlers({ getAppLocale, engineIsChanging, networkChanged }),
       createProfileHandlers({
         rootUnavailable,
         isGatewayRunning,
         startGateway,
-        profileSwitched: notifyProfileSwitched,
+        profileSwitched,
         letGoOfProfile,
       }),
       createConfigHealthHandlers({ getAppLocale, keysChanged }),
@@ -237,6 +257,7 @@ export function createDesktop(platform: Platform): Desktop {
     explainFileErrorsIn(getAppLocale);
     explainRemoteErrorsIn(getAppLocale);
     keepReasoningPreferenceIn(app.userData);
+    findSystemProxyWith(system.proxyFor);
     registerHandlers();
     app.onAllWindowsClosed(() => {
       if (process.platform !== 'darwin') app.quit();

@@ -24,6 +24,10 @@ export function createOwnHandlers({ platform, openExternalUrl }: OwnParts): Own 
     },
     'request-microphone-access': system.askMicrophone,
     'select-folder': { fromPage: ({ window }: Caller) => dialogs.folder({ window }) },
+    'pick-backup-archive': {
+      fromPage: ({ window }: Caller, kind: unknown) =>
+        dialogs.file({ window, name: String(kind), extensions: ['gz', 'tgz'] }),
+    },
     'pick-export-dir': { fromPage: ({ window }: Caller) => dialogs.folder({ window }) },
     'read-file': readTextFile,
     'read-image-file': readImageFile,
@@ -34,10 +38,5 @@ export function createOwnHandlers({ platform, openExternalUrl }: OwnParts): Own 
     },
     'unwatch-directory': () => {}, // nothing is watched yet
 
-    // This build has no updates of its own to offer.
-    'get-app-version': () => app.version,
-    'check-for-updates': () => ({ status: 'unavailable' }),
-    'download-update': () => true,
-    'install-update': () => {},
   };
 }

@@ -6,6 +6,7 @@ import type { createDashboards } from '../dashboard/index.ts';
 import { enginePaths } from '../engine-files/index.ts';
 import type { Installation } from '../install/index.ts';
 import { ensureManagedModel } from '../model-library/index.ts';
+import { followProxy } from '../network/index.ts';
 import { migrateProfiles, pinProfilesInUse } from '../profiles/index.ts';
 import { completePendingRootBind, type RootExit } from '../root-switch/index.ts';
 import {
@@ -55,6 +56,7 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   if (getArtifactCapabilities().distribution === 'offline')
     consumeInstallationOrigin(enginePaths.OSTREL_HOME, captureRootLease(parts.quitting));
 
+  void followProxy();
   await migrateProfiles();
   await undoInterruptedSkillChanges();
   if (quitting()) return;

@@ -5,6 +5,7 @@ import { homedir } from 'node:os';
 import { injectDashboardRuntimeSnapshot, type ManagedRouteOverride, type RuntimeSnapshot } from '../cloud/index.ts';
 import {
   addCommandSecrets,
+  addProxyVariables,
   engineEnvironment,
   enginePaths,
   HIDDEN_SUBPROCESS_OPTIONS,
@@ -36,6 +37,7 @@ export function prepareServer({ key, port, override, logPath, prebuilt, prepareF
   const env = serverEnvironment(token, prebuilt);
   const given = injectDashboardRuntimeSnapshot(env, key, override);
   addCommandSecrets(env, key);
+  addProxyVariables(env, key);
   const desktopInitiatorKey = prepareFirstSubmit(env);
   const words = buildLocalDashboardCliArgs(profile, port, { skipBuild: prebuilt });
   return prepareProcess({ key, port, token, env, words, given, logPath, desktopInitiatorKey });

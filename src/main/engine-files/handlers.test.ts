@@ -1,5 +1,5 @@
 import { chmodSync, existsSync } from 'node:fs';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { engineFilesChannels } from '../../bridge/channels/engine-files.ts';
 import type { Handlers } from '../../bridge/index.ts';
 import { createEngineFilesHandlers } from './handlers.ts';
@@ -10,7 +10,12 @@ const home = useTestHome();
 const settings = createConnectionSettings();
 type Channels = Handlers<typeof engineFilesChannels>;
 
-const deps = { ...settings, getAppLocale: () => 'en', engineIsChanging: () => false };
+const deps = {
+  ...settings,
+  getAppLocale: () => 'en',
+  engineIsChanging: () => false,
+  networkChanged: vi.fn(async () => {}),
+};
 
 function ask<Channel extends keyof Channels>(
   channel: Channel,
@@ -30,6 +35,15 @@ test('what the agent wrote while the user was editing stays', () => {
   expect(ask('write-soul', 'mine', 'default', 'by the agent')).toBe(true);
   chmodSync(home.path('SOUL.md'), 0o400);
   expect(() => ask('reset-soul')).toThrow(expect.objectContaining({ code: 'file-read-only' }));
+});
+
+test('a switch is written as a boolean, into a file that was missing, and renews the processes once', async () => {
+  for (const on of [false, false]) expect(await ask('set-config', 'network.force_ipv4', on)).toBe(true);
+  expect(home.read('config.yaml')).toBe('network:\n  force_ipv4: false\n');
+  expect(deps.networkChanged.mock.calls).toEqual([['default']]);
+  expect(await ask('set-config', '.', 'nowhere')).toBe(false);
+  chmodSync(home.path('config.yaml'), 0o400);
+  await expect(ask('set-config', 'network.force_ipv4', true)).rejects.toMatchObject({ code: 'file-read-only' });
 });
 
 test('no write brings back a deleted profile', () => {

@@ -28,6 +28,8 @@ export interface EngineFilesDeps {
   getAppLocale(): string;
   /** The account or the engine's program is being changed: no file is touched that needn't be. */
   engineIsChanging(): boolean;
+  /** The profile's way to the network was written, which its processes read only when they start. */
+  networkChanged(profile: string): Promise<unknown>;
 }
 
 /** Answers the page's channels for the engine's files. A call without a profile is about the active one. */
@@ -42,9 +44,13 @@ export function createEngineFilesHandlers(deps: EngineFilesDeps): Served<typeof 
   const files: Handlers<typeof engineFilesChannels> = {
     'get-env': (profile) => ({ ...readEnv(named(profile)) }),
     'get-config': (key, profile) => getConfigValue(key, named(profile)),
-    'set-config': (key, value, profile) => {
-      setConfigValue(key, value, named(profile));
-      return true;
+    'set-config': async (key, value, profile) => {
+      const name = existing(profile);
+      const before = getConfigValue(key, name);
+      setConfigValue(key, value, name, { create: true });
+      const now = getConfigValue(key, name);
+      if (now !== before && key.startsWith('network.')) await deps.networkChanged(name);
+      return now === String(value);
     },
     'get-api-server-key-status': (profile) => {
       const found = resolveApiServerKeyWithSource(named(profile));

@@ -90,6 +90,7 @@ export {
 } from './settings/managed-ownership.ts';
 export { isPlatformEnvKey } from './settings/messenger-keys.ts';
 export { getPlatformEnabled, PLATFORM_RULES, setPlatformEnabled } from './settings/platform-switches.ts';
+export { addProxyVariables, findSystemProxyWith, loadSystemProxy } from './settings/proxy.ts';
 export {
   getChineseReasoningEnabled,
   keepReasoningPreferenceIn,

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { clearGatewayRelayInjection, recordGatewayRelayInjection } from '../cloud/index.ts';
 import {
   addCommandSecrets,
+  addProxyVariables,
   enginePaths,
   HIDDEN_SUBPROCESS_OPTIONS,
   ostrelCliArgs,
@@ -26,6 +27,7 @@ export async function prepareGatewaySpawn(run: GatewayRun, profile: string): Pro
   await pace();
   const snapshot = buildGatewayEnvSnapshot(profile);
   addCommandSecrets(snapshot.env, profile);
+  addProxyVariables(snapshot.env, profile);
   notePort(profile, getProfilePort(profile));
   await pace();
   return snapshot;

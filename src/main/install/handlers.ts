@@ -24,6 +24,7 @@ export interface HandlerParts {
   rootUnavailable(): boolean;
   release(): EngineRelease;
   runtimes: EngineRuntimes;
+  imported?(): void;
   keeper: EngineKeeper;
   selfCheck: ReturnType<typeof createSelfCheck>;
   versions: ReturnType<typeof createVersionCache>;
@@ -79,7 +80,11 @@ export function createHandlers({ rootUnavailable, keeper, selfCheck, versions, .
       },
     },
     'run-quorvel-backup': (profile) => runOstrelBackup(profile),
-    'run-quorvel-import': (archive, profile) => runOstrelImport(parts.runtimes, lease(), archive, profile),
+    async 'run-quorvel-import'(archive, profile) {
+      const outcome = await runOstrelImport(parts.runtimes, lease(), archive, profile);
+      if (outcome.success) parts.imported?.();
+      return outcome;
+    },
     'read-logs': (file, lines) => {
       if (file !== OWN_LOG) throw new Error('not-available');
       return readLogs(file, lines);

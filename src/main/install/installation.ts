@@ -23,6 +23,8 @@ export interface InstallDeps {
   send: SendEvent;
   askPassword: Dialogs['password'];
   runtimes: EngineRuntimes;
+  /** A backup has taken the place of a profile's conversations and settings. */
+  imported?(): void;
 }
 
 /** The engine's installation, put together. Made once, after the data root was chosen. */

@@ -11,8 +11,8 @@ function healthAddress(address: unknown, transport: unknown): string | undefined
 }
 
 /** The saved key goes to no other address than the one it was saved for. */
-export function savedKey(address: unknown, { mode, remoteUrl, apiKey }: ConnectionConfig): string {
-  return mode === 'remote' && normaliseRemoteUrl(remoteUrl) === normaliseRemoteUrl(address) ? apiKey : '';
+export function savedKey(address: unknown, { remoteUrl, apiKey }: ConnectionConfig): string {
+  return normaliseRemoteUrl(remoteUrl) === normaliseRemoteUrl(address) ? apiKey : '';
 }
 
 /** Whether an engine answers at `address`. A key that is passed counts, even an empty one; else the saved one does. */

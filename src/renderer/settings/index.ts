@@ -1,4 +1,5 @@
 export { type CloseInterceptor, useSettingsCloseGuard } from './close-guard.ts';
+export { DesktopUpdateRow } from './desktop-update/sidebar-row.tsx';
 export { ArtifactDistributionContext, useArtifactDistribution } from './distribution.ts';
 export { useReasoningDisplay } from './reasoning-display.ts';
 export { SettingsModalProvider, useSettingsModal } from './service.tsx';

@@ -13,7 +13,13 @@ interface SettingsNavEntry {
 export const SETTINGS_NAV = [
   { group: 'general', id: 'appearance', labelKey: 'settings.nav.appearance', icon: 'theme' },
   { group: 'general', id: 'language', labelKey: 'settings.nav.language', icon: 'globe' },
+  { group: 'general', id: 'privacy', labelKey: 'settings.nav.privacy', icon: 'shield' },
+  { group: 'general', id: 'connection', labelKey: 'settings.nav.connection', icon: 'plug' },
+  { group: 'general', id: 'data', labelKey: 'settings.nav.data', icon: 'data' },
   { group: 'general', id: 'account', labelKey: 'settings.nav.account', icon: 'user', cloud: true },
+  { group: 'ostrel', id: 'about', labelKey: 'settings.nav.about', icon: 'info' },
+  { group: 'ostrel', id: 'community', labelKey: 'settings.nav.community', icon: 'people' },
+  { group: 'ostrel', id: 'logs', labelKey: 'settings.nav.logs', icon: 'log' },
 ] as const satisfies SettingsNavEntry[];
 
 export const NAV_GROUP_ORDER = [

@@ -1,6 +1,7 @@
-import { createContext, lazy, type ReactNode, Suspense, useContext, useMemo, useState } from 'react';
+import { createContext, lazy, type ReactNode, Suspense, useContext, useEffect, useMemo, useState } from 'react';
 import { useI18n } from '../i18n/index.ts';
 import { ConfirmDialog, ErrorBoundary } from '../ui/index.ts';
+import { createDesktopUpdate, DesktopUpdateContext } from './desktop-update/store.ts';
 
 const SettingsModal = lazy(() => import('./settings-modal.tsx'));
 
@@ -33,6 +34,8 @@ export function useSettingsModal(): SettingsService {
 export function SettingsModalProvider({ children }: { children: ReactNode }) {
   const { t } = useI18n();
   const [request, setRequest] = useState<OpenRequest | null>(null);
+  const [desktopUpdate] = useState(createDesktopUpdate);
+  useEffect(() => desktopUpdate.follow(), [desktopUpdate]);
   const service = useMemo<SettingsService>(
     () => ({
       openSettings: (section, options) =>
@@ -43,33 +46,36 @@ export function SettingsModalProvider({ children }: { children: ReactNode }) {
   );
   return (
     <SettingsModalContext value={service}>
-      {children}
-      {request && (
-        <ErrorBoundary
-          fallback={(again) => (
-            <ConfirmDialog
-              open
-              title={t('common.errorTitle')}
-              confirmLabel={t('common.tryAgain')}
-              cancelLabel={t('common.close')}
-              onConfirm={again}
-              onCancel={() => setRequest(null)}
-            >
-              {t('common.errorMessage')}
-            </ConfirmDialog>
-          )}
-        >
-          <Suspense>
-            <SettingsModal
-              open={request.visible}
-              initialSection={request.section}
-              openSeq={request.openSeq}
-              onClose={service.closeSettings}
-              onExited={() => setRequest((held) => (held?.visible ? held : null))}
-            />
-          </Suspense>
-        </ErrorBoundary>
-      )}
+      <DesktopUpdateContext value={desktopUpdate}>
+        {children}
+        {request && (
+          <ErrorBoundary
+            fallback={(again) => (
+              <ConfirmDialog
+                open
+                title={t('common.errorTitle')}
+                confirmLabel={t('common.tryAgain')}
+                cancelLabel={t('common.close')}
+                onConfirm={again}
+                onCancel={() => setRequest(null)}
+              >
+                {t('common.errorMessage')}
+              </ConfirmDialog>
+            )}
+          >
+            <Suspense>
+              <SettingsModal
+                open={request.visible}
+                profile={request.profile}
+                initialSection={request.section}
+                openSeq={request.openSeq}
+                onClose={service.closeSettings}
+                onExited={() => setRequest((held) => (held?.visible ? held : null))}
+              />
+            </Suspense>
+          </ErrorBoundary>
+        )}
+      </DesktopUpdateContext>
     </SettingsModalContext>
   );
 }

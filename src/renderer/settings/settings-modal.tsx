@@ -2,32 +2,57 @@ import { useMemo, useRef, useState } from 'react';
 import { AccountPane, useAccountOffered } from '../account/index.ts';
 import { useI18n } from '../i18n/index.ts';
 import { AppModal, AppModalTitle, Boundary, Icon, IconButton } from '../ui/index.ts';
+import { AboutPane } from './about/pane.tsx';
 import { type CloseInterceptor, SettingsCloseGuardContext } from './close-guard.ts';
 import { useArtifactDistribution } from './distribution.ts';
 import { NAV_GROUP_ORDER, needsCloud, resolveSection, SETTINGS_NAV, type SettingsSection } from './navigation.ts';
+import { ConnectionPane } from './connection/pane.tsx';
+import { DataPane } from './data/pane.tsx';
+import { LogsPane } from './logs/pane.tsx';
 import { AppearancePane } from './panes/appearance.tsx';
+import { CommunityPane } from './panes/community.tsx';
 import { LanguagePane } from './panes/language.tsx';
+import { PrivacyPane } from './panes/privacy.tsx';
+import { SettingsDataContext, useSettingsData } from './settings-data.ts';
 import './settings.css';
 
-const panes = { appearance: AppearancePane, language: LanguagePane, account: AccountPane } satisfies Record<
-  SettingsSection,
-  unknown
->;
+const panes = {
+  appearance: AppearancePane,
+  language: LanguagePane,
+  privacy: PrivacyPane,
+  connection: ConnectionPane,
+  data: DataPane,
+  account: AccountPane,
+  about: AboutPane,
+  community: CommunityPane,
+  logs: LogsPane,
+} satisfies Record<SettingsSection, unknown>;
 
 export interface SettingsModalProps {
   open: boolean;
+  /** The default one when absent. */
+  profile?: string;
   initialSection?: string;
   openSeq: number;
   onClose(): void;
   onExited(): void;
 }
 
-export default function SettingsModal({ open, initialSection, openSeq, onClose, onExited }: SettingsModalProps) {
+export default function SettingsModal({
+  open,
+  profile,
+  initialSection,
+  openSeq,
+  onClose,
+  onExited,
+}: SettingsModalProps) {
   const { t } = useI18n();
   const online = useArtifactDistribution() === 'online';
   const cloudOffered = useAccountOffered(online);
   const [chosen, setSection] = useState(() => resolveSection(initialSection));
   const section = online || !needsCloud(chosen) ? chosen : 'appearance';
+  /** Holds only until the user chooses a section. */
+  const [requested, setRequested] = useState(initialSection);
   const [answered, setAnswered] = useState(openSeq);
   const interceptor = useRef<CloseInterceptor>(undefined);
   const guard = useMemo(
@@ -40,9 +65,11 @@ export default function SettingsModal({ open, initialSection, openSeq, onClose, 
   );
   if (answered !== openSeq) {
     setAnswered(openSeq);
+    setRequested(initialSection);
     setSection(resolveSection(initialSection));
   }
 
+  const data = useSettingsData({ profile, section: open ? section : undefined, requested, openSeq });
   const requestClose = () => {
     if (!interceptor.current?.(onClose)) onClose();
   };
@@ -67,7 +94,10 @@ export default function SettingsModal({ open, initialSection, openSeq, onClose, 
                     type="button"
                     className="row"
                     aria-current={id === section || undefined}
-                    onClick={() => setSection(id)}
+                    onClick={() => {
+                      setSection(id);
+                      setRequested(undefined);
+                    }}
                   >
                     <Icon name={icon} />
                     <span className="fill">{t(labelKey)}</span>
@@ -82,11 +112,13 @@ export default function SettingsModal({ open, initialSection, openSeq, onClose, 
         <h3 className="fill">{shown && t(shown.labelKey)}</h3>
         <IconButton icon="close" label={t('common.cancel')} hint={t('common.close')} onClick={requestClose} />
       </header>
-      <div className="pane">
+      <div className="pane" key={section}>
         <SettingsCloseGuardContext value={guard}>
-          <Boundary key={section}>
-            <Pane />
-          </Boundary>
+          <SettingsDataContext value={data}>
+            <Boundary key={data.profile}>
+              <Pane />
+            </Boundary>
+          </SettingsDataContext>
         </SettingsCloseGuardContext>
       </div>
     </AppModal>

@@ -8,6 +8,7 @@ import { AppModal, AppModalBlockedContext, AppModalTitle, ConfirmDialog } from '
 import { type CloseInterceptor, useSettingsCloseGuard } from './close-guard.ts';
 import { resolveSection } from './navigation.ts';
 import { SettingsModalProvider, type SettingsService, useSettingsModal } from './service.tsx';
+import './settings-modal.tsx'; // loaded ahead: the first test would wait for all panes
 
 let service: SettingsService;
 let held: CloseInterceptor | undefined;

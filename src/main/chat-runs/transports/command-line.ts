@@ -3,6 +3,7 @@ import { createInterface } from 'node:readline';
 import type { GatewayEvent } from '../../../shared/chat/tool-event.ts';
 import {
   addCommandSecrets,
+  addProxyVariables,
   enginePaths,
   HIDDEN_SUBPROCESS_OPTIONS,
   ostrelCliArgs,
@@ -25,6 +26,7 @@ export async function sendMessageViaCli(turn: Turn, callbacks: ChatStreamCallbac
   assertProfileRuntimeStartAllowed(profile);
   const env = { ...turnCommandEnvironment(profile, turn.override), PYTHONUNBUFFERED: '1' };
   addCommandSecrets(env, profile);
+  addProxyVariables(env, profile);
   const options = { ...HIDDEN_SUBPROCESS_OPTIONS, cwd: enginePaths.OSTREL_REPO, env };
   const proc = spawn(enginePaths.OSTREL_PYTHON, ostrelCliArgs(gatewayCliCommandArgs(profile, askWords(turn))), options);
 

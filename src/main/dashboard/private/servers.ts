@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import {
   addCommandSecrets,
+  addProxyVariables,
   prepareProfileForStart,
   profileExists,
   resolveGatewayProfile,
@@ -75,6 +76,7 @@ export function createPrivateServers(readyLimitMs: number) {
       const token = randomUUID();
       const own = { ...env, OSTREL_DASHBOARD_SESSION_TOKEN: token, OSTREL_DASHBOARD_TUI: '1' };
       addCommandSecrets(own, key);
+      addProxyVariables(own, key);
       const words = ['serve', '--host', '127.0.0.1', '--port', String(port)];
       const server = prepareProcess({ key, port, token, env: own, words, given, logPath: dashboardLogPath(key) })();
       const { proc } = server;

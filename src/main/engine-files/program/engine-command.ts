@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { delimiter, join, posix, win32 } from 'node:path';
 import { type ArtifactCapabilities, getArtifactCapabilities } from '../../roots/index.ts';
 import { enginePaths } from '../paths/engine-paths.ts';
+import { addProxyVariables } from '../settings/proxy.ts';
 
 /** Makes Python take and give UTF-8 whatever the system's language is. */
 export const PYTHON_UTF8_ENV = { PYTHONUTF8: '1', PYTHONIOENCODING: 'utf-8' };
@@ -69,7 +70,7 @@ export function runEngineCommand(
   const options = {
     ...HIDDEN_SUBPROCESS_OPTIONS,
     cwd: enginePaths.OSTREL_REPO,
-    env: engineEnvironment(),
+    env: addProxyVariables(engineEnvironment(), words[0] === '--profile' ? words[1] : undefined),
     timeout: timeoutMs,
     maxBuffer: MOST_OUTPUT,
   };

@@ -62,16 +62,25 @@ export function changeConfig(
   return inYamlFile(file, () => changeSharedFile(file, edit));
 }
 
-/** Writes the scalar at a dotted key. A missing file isn't made, a mapping or list never replaced. */
-export function setConfigValue(key: string, value: string | number | boolean, profile?: string | null): void {
+/** Writes the scalar at a dotted key. A missing file is made only with `create`, a mapping or list never replaced. */
+export function setConfigValue(
+  key: string,
+  value: string | number | boolean,
+  profile?: string | null,
+  { create = false } = {},
+): void {
   if (key.replaceAll('.', '') === '') return;
-  editConfig(profile, (config) => {
-    const old = config.get(key);
-    if (Array.isArray(old) || isMapping(old)) {
-      throw new EngineFileError('yaml-no-scalar', { file: profilePaths(profile).configFile, key });
-    }
-    config.set(key, value);
-  });
+  editConfig(
+    profile,
+    (config) => {
+      const old = config.get(key);
+      if (Array.isArray(old) || isMapping(old)) {
+        throw new EngineFileError('yaml-no-scalar', { file: profilePaths(profile).configFile, key });
+      }
+      config.set(key, value);
+    },
+    { create },
+  );
 }
 
 export const setConfigNumber: (key: string, value: number, profile?: string | null) => void = setConfigValue;

@@ -76,9 +76,10 @@ test('settings that can not be read are kept beside the new ones', () => {
 
 test.each([
   ['typed anew', 'https://b.example', ' new ', 'new'],
-  ['left empty', 'https://a.example/', '', 'old'],
+  ['left out', 'https://a.example/', undefined, 'old'],
+  ['emptied', 'https://a.example/', '', ''],
   ['sent back as dots', 'https://a.example', '•••', 'old'],
-  ['left empty for another server', 'https://b.example', undefined, ''],
+  ['left out for another server', 'https://b.example', undefined, ''],
 ])('the key to store when it was %s', (_, url, typed, expected) => {
   const current = {
     ...createConnectionSettings().getConnectionConfig(),

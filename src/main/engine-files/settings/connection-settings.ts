@@ -111,8 +111,8 @@ export function createConnectionSettings() {
 }
 
 /**
- * The remote key to store. The interface never knows the key: what it leaves empty, or sends back as the dots it shows,
- * keeps the stored key – but only for the address that the key was entered for.
+ * The remote key to store. The interface never knows the key: none, or the dots it shows, keep the stored key – but
+ * only for the address that the key was entered for. An empty text removes it.
  */
 export function resolveConnectionApiKeyUpdate(
   current: ConnectionConfig,
@@ -120,8 +120,8 @@ export function resolveConnectionApiKeyUpdate(
   remoteUrl: string,
   key?: string,
 ): string {
-  const typed = key?.trim() ?? '';
-  if (typed && !/^[•*]+$/.test(typed)) return typed;
+  const typed = key?.trim();
+  if (typed !== undefined && !/^[•*]+$/.test(typed)) return typed;
   return normalizeModelBaseUrl(remoteUrl) === normalizeModelBaseUrl(current.remoteUrl) ? current.apiKey : '';
 }
 

@@ -1,4 +1,6 @@
 import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { ConfigHealthBanner } from '../../health/index.ts';
+import { useSettingsModal } from '../../settings/index.ts';
 import { FileDropArea } from '../attachments/index.ts';
 import { SlashMenu } from '../commands/index.ts';
 import { ChatInput } from '../composer/index.ts';
@@ -32,6 +34,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
   const { page, state, waiting, transport, readiness, model, work, connected, remoteMode } = useChatPage(props);
   const controls = useModelControls(model, state.usage, props);
   const { transcript, composer } = page;
+  const { openSettings } = useSettingsModal();
   const clearing = useClearing({
     ...props,
     page,
@@ -97,6 +100,11 @@ export const Chat = memo(function Chat(props: ChatProps) {
   if (backgroundClosed) return null;
   return (
     <FileDropArea className="chat" onFiles={(files) => composer.current?.addFiles(files)}>
+      <ConfigHealthBanner
+        active={active}
+        profile={props.profile}
+        onOpenDiagnose={() => openSettings('backend-diagnostics', { profile: props.profile })}
+      />
       <TranscriptView
         ref={view}
         transcript={transcript}

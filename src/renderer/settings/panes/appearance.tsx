@@ -1,10 +1,12 @@
 import { useI18n } from '../../i18n/index.ts';
 import { Choice, Field, Icon, Switch } from '../../ui/index.ts';
 import { changeAppearance, FONT_OPTIONS, THEMES, type ThemeChoice, useAppearance } from '../appearance.ts';
+import { REASONING_DISPLAY_MODES, setReasoningDisplay, useReasoningDisplay } from '../reasoning-display.ts';
 
 export function AppearancePane() {
   const { t } = useI18n();
   const { theme, font, rounded } = useAppearance();
+  const reasoning = useReasoningDisplay();
   const themes = [{ id: 'system', labelKey: 'settings.theme.system' } as const, ...THEMES];
   return (
     <>
@@ -40,6 +42,27 @@ export function AppearancePane() {
         </Field>
         <Field across label={t('settings.roundedCorners.label')} help={t('settings.roundedCorners.hint')}>
           <Switch checked={rounded} onChange={(next) => changeAppearance({ rounded: next })} />
+        </Field>
+      </div>
+      <h4>{t('settingsPanes.conversations')}</h4>
+      <div className="list">
+        <Field
+          across
+          group
+          label={t('settings.reasoning.display')}
+          help={
+            <>
+              {t('settings.reasoning.displayHint')}
+              <br />
+              {t('settings.reasoning.displayScope')}
+            </>
+          }
+        >
+          <Choice
+            value={reasoning}
+            onChange={setReasoningDisplay}
+            options={REASONING_DISPLAY_MODES.map((value) => ({ value, label: t(`settings.reasoning.${value}`) }))}
+          />
         </Field>
       </div>
     </>

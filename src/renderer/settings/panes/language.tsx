@@ -1,5 +1,6 @@
 import { APP_LOCALES, type AppLocale, useI18n } from '../../i18n/index.ts';
 import { Field, Select } from '../../ui/index.ts';
+import { StoredSwitch } from '../stored-switch.tsx';
 
 /** Each language under its own name, so that everybody finds theirs. */
 const LANGUAGE_NATIVE_NAMES: Record<AppLocale, string> = {
@@ -30,6 +31,12 @@ export function LanguagePane() {
           ))}
         </Select>
       </Field>
+      <StoredSwitch
+        label={t('settings.reasoning.chinesePrompt')}
+        failure={t('settings.reasoning.chinesePromptFailed')}
+        read={() => window.ostrelAPI.getChineseReasoningEnabled()}
+        write={(enabled) => window.ostrelAPI.setChineseReasoningEnabled(enabled)}
+      />
     </div>
   );
 }

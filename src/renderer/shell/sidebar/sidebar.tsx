@@ -4,7 +4,7 @@ import { useProfileModal } from '../../agents/index.ts';
 import { loadingSessionIds, useChatTabs } from '../../chat/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { HISTORY_DIALOG_ID, useSessionManagement } from '../../sessions/index.ts';
-import { useArtifactDistribution, useSettingsModal } from '../../settings/index.ts';
+import { DesktopUpdateRow, useArtifactDistribution, useSettingsModal } from '../../settings/index.ts';
 import { readItem, writeItem } from '../../storage.ts';
 import { useStore } from '../../store.ts';
 import { classes, Icon, type IconName, shortcut } from '../../ui/index.ts';
@@ -120,6 +120,7 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
           'aria-expanded': historyShown,
           'aria-controls': HISTORY_DIALOG_ID,
         })}
+        <DesktopUpdateRow compact={collapsed} />
         <EngineUpdate profile={activeProfile} compact={collapsed} />
         {online && <SidebarAccount profile={activeProfile} compact={collapsed} />}
         <ProfileSwitcher

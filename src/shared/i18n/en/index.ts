@@ -25,6 +25,7 @@ export { remoteEn as remote } from './remote.ts';
 export { schedulesEn as schedules } from './schedules.ts';
 export { sessionsEn as sessions } from './sessions.ts';
 export { settingsEn as settings } from './settings.ts';
+export { settingsPanesEn as settingsPanes } from './settings-panes.ts';
 export { setupEn as setup } from './setup.ts';
 export { skillsEn as skills } from './skills.ts';
 export { soulEn as soul } from './soul.ts';

@@ -25,6 +25,7 @@ export { remoteZh as remote } from './remote.ts';
 export { schedulesZh as schedules } from './schedules.ts';
 export { sessionsZh as sessions } from './sessions.ts';
 export { settingsZh as settings } from './settings.ts';
+export { settingsPanesZh as settingsPanes } from './settings-panes.ts';
 export { setupZh as setup } from './setup.ts';
 export { skillsZh as skills } from './skills.ts';
 export { soulZh as soul } from './soul.ts';

@@ -1,0 +1,45 @@
+import { BUILD_SETTINGS } from '../../../shared/build-settings.ts';
+import { NETWORK_KEYS, proxyAddress } from '../../../shared/engine/proxy.ts';
+import { getConfigValue } from './config-file.ts';
+import { readDesktopConfig } from './desktop-config.ts';
+import { addressOfRoute, NO_SYSTEM_PROXY, proxyVariables } from './proxy-variables.ts';
+
+/** Asking the desktop takes a program, and a profile's processes start together. */
+const ROUTES_KEPT_MS = 30_000;
+
+let proxyFor: ((address: string) => Promise<string>) | undefined;
+const routes = new Map<string, { at: number; route: Promise<string> }>();
+let system = NO_SYSTEM_PROXY;
+
+/** Until this is called, the desktop's own proxy settings count as none. */
+export function findSystemProxyWith(ask: typeof proxyFor): void {
+  proxyFor = ask;
+}
+
+function routeTo(address: string): Promise<string> {
+  const known = routes.get(address);
+  if (known && Date.now() - known.at < ROUTES_KEPT_MS) return known.route;
+  const route = proxyFor?.(address).then(addressOfRoute, () => '') ?? Promise.resolve(''); // unknown: directly
+  routes.set(address, { at: Date.now(), route });
+  return route;
+}
+
+/** Learns what the desktop's settings say, for `addProxyVariables`. Never rejects. */
+export async function loadSystemProxy(profile?: string | null): Promise<void> {
+  const { host } = new URL(BUILD_SETTINGS.serviceHost); // any host on the internet would do
+  const [http, https] = await Promise.all([routeTo(`http://${host}`), routeTo(`https://${host}`)]);
+  // The desktop tells its exceptions only address by address, so it is asked about those that may lie indoors.
+  const near = http || https ? [getConfigValue('model.base_url', profile), readDesktopConfig().remoteUrl] : [];
+  const direct = new Set(system.direct);
+  for (const url of near.flatMap((address) => URL.parse(address ?? '') ?? [])) {
+    if (await routeTo(url.origin)) direct.delete(url.hostname);
+    else direct.add(url.hostname);
+  }
+  system = { http, https, direct: [...direct] };
+}
+
+/** Tells a process of the profile its proxy: `network.http_proxy`, else what the environment or the desktop says. */
+export function addProxyVariables(env: NodeJS.ProcessEnv, profile?: string | null): NodeJS.ProcessEnv {
+  const own = proxyAddress(getConfigValue(NETWORK_KEYS.httpProxy, profile) ?? '') ?? '';
+  return Object.assign(env, proxyVariables(own, env, system));
+}

@@ -1,0 +1,46 @@
+import { useI18n } from '../i18n/index.ts';
+import { Field, Input, SecretInput } from '../ui/index.ts';
+
+export interface RemoteForm {
+  url: string;
+  key: string;
+}
+
+export interface RemoteFieldsProps {
+  value: RemoteForm;
+  onChange(value: RemoteForm): void;
+  /** What is wrong with the address. */
+  error?: string;
+  /** The dots that the key's field holds in place of a stored key. */
+  mask?: string;
+  autoFocus?: boolean;
+}
+
+export function RemoteFields({ value, onChange, error, mask, autoFocus }: RemoteFieldsProps) {
+  const { t } = useI18n();
+  const masked = Boolean(mask) && value.key === mask;
+  return (
+    <>
+      <Field label={t('settings.remoteUrl')} help={t('settings.remoteUrlHint')} error={error}>
+        <Input
+          type="url"
+          className="code"
+          spellCheck={false}
+          autoFocus={autoFocus}
+          placeholder="http://192.168.1.100:8642"
+          value={value.url}
+          onChange={({ target }) => onChange({ ...value, url: target.value })}
+        />
+      </Field>
+      <Field label={t('settings.remoteApiKey')} help={t('settings.remoteApiKeyHint')}>
+        <SecretInput
+          placeholder={t('settings.remoteApiKey')}
+          value={value.key}
+          onFocus={({ target }) => masked && target.select()}
+          // The dots go as a whole: a part of them is no part of the key.
+          onChange={({ target }) => onChange({ ...value, key: target.value.replaceAll('•', '') })}
+        />
+      </Field>
+    </>
+  );
+}

@@ -1,0 +1,50 @@
+import type { ComponentProps, ReactNode } from 'react';
+import { useI18n } from '../i18n/index.ts';
+import { Field, Input } from '../ui/index.ts';
+import type { SshErrors, SshForm } from './ssh-form.ts';
+
+export interface SshFieldsProps {
+  value: SshForm;
+  onChange(value: SshForm): void;
+  errors?: SshErrors;
+  /** The text below the fields; it gets the target as `cmd`. */
+  hintKey?: string;
+}
+
+export function SshFields({ value, onChange, errors = {}, hintKey = 'settings.sshHint' }: SshFieldsProps) {
+  const { t } = useI18n();
+  const field = (name: keyof SshForm, label: ReactNode, input: ComponentProps<'input'>) => (
+    <Field label={label} error={errors[name] && t(errors[name])}>
+      <Input
+        spellCheck={false}
+        {...input}
+        value={value[name]}
+        onChange={({ target }) => onChange({ ...value, [name]: target.value })}
+      />
+    </Field>
+  );
+  const withAside = (labelKey: string, asideKey: string) => (
+    <>
+      {t(labelKey)} <span className="note faint">{t(asideKey)}</span>
+    </>
+  );
+  const cmd = `${value.username.trim() || 'user'}@${value.host.trim() || 'host'}`;
+  return (
+    <>
+      <div className="two">
+        {field('host', t('settings.sshHost'), { placeholder: t('settings.sshHostPlaceholder') })}
+        {field('port', t('settings.sshPort'), { inputMode: 'numeric', placeholder: '22' })}
+        {field('username', t('settings.sshUsername'), { placeholder: t('settings.sshUsernamePlaceholder') })}
+        {field('remotePort', withAside('settings.sshRemotePort', 'settings.sshRemotePortDefault'), {
+          inputMode: 'numeric',
+          placeholder: '8642',
+        })}
+      </div>
+      {field('keyPath', withAside('settings.sshKeyPath', 'settings.sshKeyPathOptional'), {
+        className: 'code',
+        placeholder: '~/.ssh/id_rsa',
+      })}
+      <p className="note soft">{t(hintKey, { cmd })}</p>
+    </>
+  );
+}

@@ -1,0 +1,65 @@
+import { useEffect, useRef } from 'react';
+import type { BackendSelfCheck } from '../../../shared/engine/diagnostics.ts';
+import { BackendSelfCheckSummary } from '../../engine/index.ts';
+import { ConfigHealth } from '../../health/index.ts';
+import { useI18n } from '../../i18n/index.ts';
+import { useStore } from '../../store.ts';
+import { Button } from '../../ui/index.ts';
+import { OutcomeBanner } from '../outcome.tsx';
+import { Output } from '../output.tsx';
+import { Piece } from '../piece.tsx';
+import { useSettings } from '../settings-data.ts';
+
+const REPORTS = [
+  { name: 'doctor', label: 'settings.runDiagnosis', running: 'settings.runningDiagnosis' },
+  { name: 'dump', label: 'settings.debugDump', running: 'settings.running' },
+] as const;
+
+export function DiagnosticsCard({ local, selfCheck }: { local: boolean; selfCheck: BackendSelfCheck | null }) {
+  const { t } = useI18n();
+  const { about, health } = useSettings();
+  const reports = useStore(about);
+  const card = useFocusWhenRequested();
+  return (
+    <Piece
+      ref={card}
+      id="backend-self-check"
+      tabIndex={-1}
+      title={t('settings.supportDiagnosisTitle')}
+      end={REPORTS.map(({ name, label, running }) => (
+        <Button key={name} size="small" busy={reports[name].running} onClick={() => about.runReport(name)}>
+          {t(reports[name].running ? running : label)}
+        </Button>
+      ))}
+    >
+      {local && <BackendSelfCheckSummary result={selfCheck} />}
+      {REPORTS.map(({ name, label }) => {
+        const { text, failure } = reports[name];
+        return text ? (
+          <Output key={name} label={t(label)} text={text} />
+        ) : (
+          <OutcomeBanner key={name} outcome={failure} />
+        );
+      })}
+      <ConfigHealth page={health} />
+    </Piece>
+  );
+}
+
+/** Whoever asked for the diagnostics gets them in view, and once more when the findings have made the card longer. */
+function useFocusWhenRequested() {
+  const { health, requested, openSeq } = useSettings();
+  const card = useRef<HTMLElement>(null);
+  const audited = useStore(health, ({ report, failure }) => Boolean(report || failure));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each request counts, also one like the last.
+  useEffect(() => {
+    if (requested !== 'backend-diagnostics') return;
+    // After the dialog has placed its own first focus.
+    const frame = requestAnimationFrame(() => {
+      card.current?.scrollIntoView({ block: 'start' });
+      if (!card.current?.contains(document.activeElement)) card.current?.focus({ preventScroll: true });
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [requested, openSeq, audited]);
+  return card;
+}

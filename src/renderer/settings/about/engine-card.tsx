@@ -1,0 +1,77 @@
+import type { BackendSelfCheck } from '../../../shared/engine/diagnostics.ts';
+import { backendUpdateFailure, type useBackendUpdateStatus } from '../../engine/index.ts';
+import { useI18n } from '../../i18n/index.ts';
+import { useStore } from '../../store.ts';
+import { Badge, Banner, Button, Facts } from '../../ui/index.ts';
+import { Piece } from '../piece.tsx';
+import { useSettings } from '../settings-data.ts';
+import { parseEngineVersion } from './engine-version.ts';
+
+const STANDINGS = {
+  updating: { tone: 'accent', badge: 'settings.updating', button: 'settings.updating' },
+  failed: { tone: 'bad', badge: 'common.updateFailed', button: 'settings.retry' },
+  unconfirmed: { tone: 'warn', badge: 'settings.engineVersionUnconfirmed', button: 'settings.latestVersion' },
+  current: { tone: 'ok', badge: 'settings.statusUpToDate', button: 'settings.latestVersion' },
+} as const;
+
+const BY_UPDATE: Record<string, keyof typeof STANDINGS> = { running: 'updating', error: 'failed', blocked: 'failed' };
+
+interface EngineCardProps {
+  local: boolean;
+  startup?: BackendSelfCheck['startup'];
+  update: ReturnType<typeof useBackendUpdateStatus>;
+}
+
+export function EngineCard({ local, startup, update }: EngineCardProps) {
+  const { t } = useI18n();
+  const { ostrelVersion, engineRef, ostrelHome } = useStore(useSettings().about);
+  const { backendUpdate, backendUpdateDetail, backendRetryError, handleBackendRetry } = update;
+  const loading = ostrelVersion === undefined;
+  const unconfirmed = local && engineRef === '';
+  const standing = BY_UPDATE[backendUpdate?.state ?? ''] ?? (unconfirmed ? 'unconfirmed' : 'current');
+  const { tone, badge, button } = STANDINGS[standing];
+  const failure = standing === 'failed' && backendUpdate && backendUpdateFailure(backendUpdate, t);
+
+  const { version, python = '—', sdk = '—' } = parseEngineVersion(ostrelVersion ?? '');
+  const shown = (value: string | undefined, awaited: boolean) =>
+    awaited ? <span className="skeleton" /> : value && <span className="code">{value}</span>;
+  const engine = unconfirmed
+    ? t('settings.engineVersionUnconfirmed')
+    : shown(engineRef || (version && `v${version}`), loading && !engineRef) || t('settings.notDetected');
+  return (
+    <Piece
+      icon="server"
+      title={t('settings.sections.ostrelAgent')}
+      note={local && t('settings.agentSubtitle')}
+      badge={!loading && <Badge tone={tone}>{t(badge)}</Badge>}
+      end={
+        <Button
+          busy={standing === 'updating'}
+          disabled={standing !== 'updating' && !failure}
+          onClick={handleBackendRetry}
+        >
+          {t(button)}
+        </Button>
+      }
+    >
+      {standing === 'updating' && <Banner>{backendUpdateDetail || t('settings.updating')}</Banner>}
+      {failure && (
+        <Banner tone="bad">
+          <strong>{failure.label}</strong>
+          <p className="soft">{failure.detail}</p>
+        </Banner>
+      )}
+      {backendRetryError && <Banner tone="bad">{t('common.backendUpdate.retryRequestFailed')}</Banner>}
+      <Facts
+        facts={[
+          [t('common.engine'), engine],
+          [t('settingsPanes.python'), shown(python, loading)],
+          [t('settingsPanes.sdk'), shown(sdk, loading)],
+          [t('common.home'), shown(ostrelHome, ostrelHome === undefined)],
+        ]}
+      />
+      {startup === 'started' && <p className="note soft">{t('settings.backendSelfCheck.started')}</p>}
+      {startup === 'failed' && <p className="note bad">{t('settings.backendSelfCheck.startFailed')}</p>}
+    </Piece>
+  );
+}

@@ -1,0 +1,29 @@
+import { useEffect } from 'react';
+import { useBackendSelfCheck, useBackendUpdateStatus } from '../../engine/index.ts';
+import { useI18n } from '../../i18n/index.ts';
+import { useStore } from '../../store.ts';
+import { useSettings } from '../settings-data.ts';
+import { DesktopCard } from './desktop-card.tsx';
+import { DiagnosticsCard } from './diagnostics-card.tsx';
+import { EngineCard } from './engine-card.tsx';
+
+export function AboutPane() {
+  const { t } = useI18n();
+  const { about, connection } = useSettings();
+  const stored = useStore(connection, (state) => state.stored);
+  const selfCheck = useBackendSelfCheck();
+  const update = useBackendUpdateStatus();
+  const updating = update.backendUpdate?.state === 'running';
+  // biome-ignore lint/correctness/useExhaustiveDependencies: after an update the engine is another one.
+  useEffect(() => stored && about.load(stored), [about, stored, updating]);
+
+  const local = (stored?.mode ?? 'local') === 'local';
+  return (
+    <>
+      <p className="soft">{t('settings.supportAboutHint')}</p>
+      <DesktopCard />
+      <EngineCard local={local} startup={selfCheck?.startup} update={update} />
+      <DiagnosticsCard local={local} selfCheck={selfCheck} />
+    </>
+  );
+}

@@ -1,0 +1,29 @@
+import { t } from '../../i18n/index.ts';
+import { failed, type Outcome, type PaneScope } from '../outcome.tsx';
+import { createPaneStore } from '../pane-store.ts';
+
+const GENERATED_SHOWN_MS = 4000;
+
+/** Whether the profile's gateway lacks its key, and the making of one. */
+export function createServerKeyStore({ profile, tell }: PaneScope) {
+  const api = window.ostrelAPI;
+  const { change, ...store } = createPaneStore<{ missing?: boolean; generating?: boolean; outcome?: Outcome }>({});
+  return {
+    ...store,
+    async load(): Promise<void> {
+      const status = await api.getApiServerKeyStatus(profile).catch(() => undefined); // no warning on a guess
+      change({ missing: status?.hasKey === false });
+    },
+    async generate(): Promise<void> {
+      change({ generating: true, outcome: undefined });
+      try {
+        await api.generateApiServerKey(profile);
+        change({ missing: false, outcome: tell({ tone: 'ok', text: t('settings.apiGenerated') }) });
+        setTimeout(() => change({ outcome: undefined }), GENERATED_SHOWN_MS);
+      } catch (failure) {
+        change({ outcome: tell(failed(t('settingsPanes.keyNotGenerated'), failure)) });
+      }
+      change({ generating: false });
+    },
+  };
+}

@@ -1,0 +1,153 @@
+import type { ConnectionMode, PublicConnectionConfig, RemoteChatTransport } from '../../../shared/engine/connection.ts';
+import { t } from '../../i18n/index.ts';
+import { failed, type Outcome, type PaneScope } from '../outcome.tsx';
+import { createPaneStore } from '../pane-store.ts';
+import { type ConnectionForm, type FormErrors, formOf, readForm, type Target } from './form.ts';
+
+interface ConnectionState {
+  stored?: PublicConnectionConfig;
+  /** Why nothing is stored here yet. */
+  unread?: Outcome;
+  form: ConnectionForm;
+  errors: FormErrors;
+  testing?: boolean;
+  status?: Outcome;
+  /** Whether the server answers on the transport that was just chosen. */
+  probe?: 'checking' | 'answers' | 'silent';
+}
+
+/** Asked before a switch while an answer runs. */
+type Agree = () => Promise<boolean>;
+
+/** The connection as it is typed. Only "local" counts at once; all else is tested before it is stored. */
+export function createConnectionStore({ tell }: PaneScope) {
+  const api = window.ostrelAPI;
+  const { change, ...store } = createPaneStore<ConnectionState>({ form: formOf(), errors: {} });
+  const { get } = store;
+  const say = (outcome: Outcome) => change({ status: tell(outcome) });
+
+  function edit(changes: Partial<ConnectionForm>): void {
+    change({ form: { ...get().form, ...changes }, errors: {}, status: undefined, probe: undefined });
+  }
+
+  async function load(): Promise<void> {
+    try {
+      const stored = await api.getConnectionConfig();
+      change({ stored, form: formOf(stored), unread: undefined });
+    } catch (failure) {
+      change({ unread: failed(t('settingsPanes.notRead'), failure) });
+    }
+  }
+
+  /** The engine that the form names; nothing when a field is wrong, which then says so. */
+  function target(): Target | undefined {
+    const { target, errors = {} } = readForm(get().form, get().stored);
+    change({ errors, status: undefined });
+    return target;
+  }
+
+  /** What is wrong with the engine: "bad" when it can't be used, "warn" when some of it works. */
+  async function reach(to: Target): Promise<Outcome | undefined> {
+    try {
+      if (to.mode === 'remote') {
+        const finding = await api.inspectRemoteConnection(to.url, to.key, to.transport);
+        return finding ? { tone: finding.usable ? 'warn' : 'bad', text: finding.text } : undefined;
+      }
+      const { host, port, username, keyPath, remotePort } = to.ssh;
+      const answers = await api.testSshConnection(host, port, username, keyPath, remotePort);
+      return answers ? undefined : failed(t('settings.sshErrorConnection'));
+    } catch (failure) {
+      return failed(t(to.mode === 'remote' ? 'settings.remoteErrorFailed' : 'settings.sshErrorFailedSimple'), failure);
+    }
+  }
+
+  async function handleTestConnection(): Promise<void> {
+    const [to, { form }] = [target(), get()];
+    if (!to) return;
+    change({ testing: true });
+    const fault = await reach(to);
+    change({ testing: false });
+    const text = t(to.mode === 'remote' ? 'settingsPanes.remoteAccepts' : 'settings.sshSuccess');
+    if (get().form === form) say(fault ?? { tone: 'ok', text });
+  }
+
+  async function handleChatTransportChange(scope: Target['mode'], transport: RemoteChatTransport): Promise<void> {
+    edit({ transports: { ...get().form.transports, [scope]: transport } });
+    const { form, stored } = get();
+    const to = readForm(form, stored).target;
+    // The test of an SSH engine is the same for every transport.
+    if (to?.mode !== 'remote') return;
+    change({ probe: 'checking' });
+    const fault = await reach(to);
+    if (get().form === form) change({ probe: fault?.tone === 'bad' ? 'silent' : 'answers', status: fault });
+  }
+
+  const maySwitch = async (agree: Agree) => !(await api.isChatAtWork()) || agree();
+
+  async function handleSwitchToLocal(agree: Agree): Promise<void> {
+    const { stored, form } = get();
+    edit({ mode: 'local' });
+    if (!stored || stored.mode === 'local') return;
+    try {
+      if (!(await maySwitch(agree))) return edit({ mode: form.mode });
+      await api.setConnectionConfig('local', stored.remoteUrl);
+      change({ stored: await api.getConnectionConfig() });
+      say({ tone: 'ok', text: t('settings.switchedToLocal') });
+    } catch (failure) {
+      edit({ mode: form.mode });
+      say(failed(t('settingsPanes.notSaved'), failure));
+    }
+  }
+
+  async function handleSaveConnection(agree: Agree): Promise<void> {
+    const [to, { form, stored }] = [target(), get()];
+    if (!to || !stored) return;
+    const fault = await reach(to);
+    // Cancelled or typed on meanwhile: what was tested is no longer what is meant.
+    if (get().form !== form) return;
+    if (fault?.tone === 'bad') return say({ ...fault, text: `${t('settingsPanes.nothingStored')} ${fault.text}` });
+    try {
+      if (!(await maySwitch(agree))) return;
+      await write(to, stored);
+    } catch (failure) {
+      return say(failed(t('settingsPanes.notSaved'), failure));
+    }
+    await load();
+    const tunnel = to.mode === 'ssh' ? await startTunnel() : undefined;
+    say(tunnel ?? { tone: fault?.tone ?? 'ok', text: t('settingsPanes.connectionSaved'), detail: fault?.text });
+  }
+
+  /** The transport first: the new engine is never spoken to by the old one's. */
+  async function write(to: Target, stored: PublicConnectionConfig): Promise<void> {
+    const before = formOf(stored).transports;
+    const next = { ...before, [to.mode]: to.transport };
+    if (before[to.mode] !== to.transport) await api.setConnectionChatTransports(next.remote, next.ssh);
+    if (to.mode === 'remote') await api.setConnectionConfig('remote', to.url, to.key);
+    else {
+      const { host, port, username, keyPath, remotePort, localPort } = to.ssh;
+      await api.setSshConfig(host, port, username, keyPath, remotePort, localPort);
+    }
+  }
+
+  function startTunnel(): Promise<Outcome | undefined> {
+    const notStarted = (failure?: unknown) => failed(t('settingsPanes.tunnelFailed'), failure);
+    return api.startSshTunnel().then((started) => (started ? undefined : notStarted()), notStarted);
+  }
+
+  return {
+    ...store,
+    load,
+    /** Keeps `stored` true until the returned function is called. What is being typed stays. */
+    follow(): () => void {
+      void load();
+      return api.onConnectionConfigChanged((stored) => change({ stored: stored as PublicConnectionConfig }));
+    },
+    edit,
+    chooseMode: (mode: ConnectionMode, agree: Agree) =>
+      mode === 'local' ? handleSwitchToLocal(agree) : edit({ mode }),
+    handleChatTransportChange,
+    handleTestConnection,
+    handleSaveConnection,
+    handleCancelConnection: () => edit(formOf(get().stored)),
+  };
+}

@@ -1,0 +1,82 @@
+import { type ReactNode, useEffect } from 'react';
+import { useI18n } from '../../i18n/index.ts';
+import { useStore } from '../../store.ts';
+import { Button, IconButton, useConfirm } from '../../ui/index.ts';
+import { MarkedText } from '../marked-text.tsx';
+import { type Outcome, OutcomeBanner } from '../outcome.tsx';
+import { Output } from '../output.tsx';
+import { Piece } from '../piece.tsx';
+import { useSettings } from '../settings-data.ts';
+
+export function DataPane() {
+  const { t } = useI18n();
+  const { data } = useSettings();
+  const state = useStore(data);
+  const [confirm, question] = useConfirm();
+  useEffect(() => void data.findOpenClaw(), [data]);
+
+  const agree = (archive: string) =>
+    confirm({
+      title: t('settingsPanes.importQuestion.title'),
+      text: t('settingsPanes.importQuestion.text', { name: archive.split(/[\\/]/).at(-1) ?? '' }),
+      confirmLabel: t('settingsPanes.importQuestion.confirm'),
+      danger: true,
+    });
+  const [backingUp, importing] = [state.backup === 'running', state.import === 'running'];
+  return (
+    <>
+      <p className="soft">{t('settings.dataHint')}</p>
+      <Piece
+        title={t('settings.exportBackup')}
+        note={t('settings.supportBackupHint')}
+        end={
+          <Button icon="download" busy={backingUp} onClick={data.handleBackup}>
+            {t(backingUp ? 'settings.backingUp' : 'settings.exportBackup')}
+          </Button>
+        }
+      >
+        {ended(state.backup)}
+      </Piece>
+      <Piece
+        title={t('settings.importBackup')}
+        note={t('settingsPanes.importHint')}
+        end={
+          <Button icon="upload" busy={importing} onClick={() => data.handleImport(agree)}>
+            {t(importing ? 'settings.importing' : 'settings.importBackup')}
+          </Button>
+        }
+      >
+        {ended(state.import)}
+      </Piece>
+      {state.openclawPath && <MigrationOffer path={state.openclawPath} />}
+      {question}
+    </>
+  );
+}
+
+const ended = (job?: 'running' | Outcome): ReactNode => job !== 'running' && <OutcomeBanner outcome={job} />;
+
+function MigrationOffer({ path }: { path: string }) {
+  const { t } = useI18n();
+  const { data } = useSettings();
+  const { migration, migrationLog } = useStore(data);
+  const title = t('settings.migrationDetected');
+  return (
+    <Piece
+      title={title}
+      note={<MarkedText of="settings.migrationDesc" values={{ path }} />}
+      end={<IconButton icon="close" label={t('settings.migrationDismiss')} onClick={data.handleDismissMigration} />}
+    >
+      {migrationLog && <Output fromEnd label={title} text={migrationLog} />}
+      {ended(migration)}
+      <div className="ends">
+        <Button kind="primary" busy={migration === 'running'} onClick={data.handleMigrate}>
+          {t(migration === 'running' ? 'settings.migrating' : 'settings.migrateToOstrel')}
+        </Button>
+        <Button kind="quiet" onClick={data.handleDismissMigration}>
+          {t('settings.skip')}
+        </Button>
+      </div>
+    </Piece>
+  );
+}

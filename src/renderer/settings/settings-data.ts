@@ -1,0 +1,71 @@
+import { createContext, useContext, useEffect, useMemo, useRef } from 'react';
+import { createHealthPage } from '../health/index.ts';
+import { toast } from '../ui/index.ts';
+import { createAboutStore } from './about/store.ts';
+import { createNetworkStore } from './connection/network-store.ts';
+import { createServerKeyStore } from './connection/server-key-store.ts';
+import { createConnectionStore } from './connection/store.ts';
+import { createDataStore } from './data/store.ts';
+import { createLogsStore } from './logs/store.ts';
+import type { SettingsSection } from './navigation.ts';
+import type { PaneScope } from './outcome.tsx';
+
+interface SettingsView {
+  profile?: string;
+  /** The section that the user sees; none once the settings close. */
+  section?: SettingsSection;
+  /** The section as the caller named it: an alias may mean a place within it. */
+  requested?: string;
+  openSeq: number;
+}
+
+/** A store for each pane: what was typed there and what runs there outlives a change of section. */
+function createStores(profile: string, isShown: (section: SettingsSection) => boolean) {
+  const scope = (section: SettingsSection): PaneScope => ({
+    profile,
+    tell(outcome) {
+      const { tone, text, detail = '' } = outcome;
+      if (!isShown(section)) toast(`${text} ${detail}`.trim(), { tone, ...(detail && { durationMs: null }) });
+      return outcome;
+    },
+  });
+  return {
+    profile,
+    connection: createConnectionStore(scope('connection')),
+    network: createNetworkStore(scope('connection')),
+    serverKey: createServerKeyStore(scope('connection')),
+    data: createDataStore(scope('data')),
+    about: createAboutStore(scope('about')),
+    health: createHealthPage(profile),
+    logs: createLogsStore(),
+  };
+}
+
+export type SettingsData = ReturnType<typeof useSettingsData>;
+
+/** Made with the window of settings and gone with it; another profile begins anew. */
+export function useSettingsData({ profile, section, requested, openSeq }: SettingsView) {
+  const name = profile || 'default';
+  const shown = useRef<{ profile: string; section?: SettingsSection }>(undefined);
+  useEffect(() => {
+    shown.current = { profile: name, section };
+    return () => {
+      shown.current = undefined;
+    };
+  }, [name, section]);
+
+  const stores = useMemo(
+    () => createStores(name, (asked) => shown.current?.profile === name && shown.current.section === asked),
+    [name],
+  );
+  useEffect(() => stores.connection.follow(), [stores]);
+  return useMemo(() => ({ ...stores, requested, openSeq }), [stores, requested, openSeq]);
+}
+
+export const SettingsDataContext = createContext<SettingsData | null>(null);
+
+export function useSettings(): SettingsData {
+  const data = useContext(SettingsDataContext);
+  if (!data) throw new Error('useSettings must be used within the settings');
+  return data;
+}
