@@ -37,6 +37,5 @@ export function createOwnHandlers({ platform, openExternalUrl }: OwnParts): Own 
       return true;
     },
     'unwatch-directory': () => {}, // nothing is watched yet
-
   };
 }
