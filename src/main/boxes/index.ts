@@ -1,0 +1,12 @@
+/** Boxes: appliances on the office network, whose models, services, secrets and skills arrive in the user's profiles. */
+export { knowsBoxes } from './distribution.ts';
+export { readSharedBox } from './manifest.ts';
+export { pendingJournals } from './session/leftovers.ts';
+export { createManagedConfigSession } from './session/session.ts';
+export type { Admission, ManagedConfigSession, ManagedSessionOptions, SessionStatus } from './session/types.ts';
+export { readSharedSkillList, readSharedSkillSnapshot, type SharedSkillSnapshot } from './skills/state.ts';
+export { createSkillStore } from './skills/store.ts';
+export { getIntranetDeviceId } from './sync/device-id.ts';
+export { synchronizeIntranet } from './sync/synchronize.ts';
+export type { IntranetSyncRequest, IntranetSyncResult, SyncProgress } from './sync/types.ts';
+export { INTRANET_CLIENT_VERSION, parseBoxAddress } from './wire/protocol.ts';

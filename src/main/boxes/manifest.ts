@@ -1,0 +1,36 @@
+import { join } from 'node:path';
+import { isRecord } from '../../shared/record.ts';
+import { type DeviceBox, emptyBinding, type FileImage, fileBytes, rootOwnership } from '../engine-files/index.ts';
+import { check } from './wire/fields.ts';
+
+/** The ownership manifest as it is stored, in today's form or the older one. */
+export type StoredManifest = Record<string, unknown>;
+
+/** Of a data root; earlier versions also kept one in each named profile. */
+export const manifestFile = (folder: string) => join(folder, 'intranet-managed.json');
+
+export const manifestBytes = (document: object) => Buffer.from(`${JSON.stringify(document, null, 2)}\n`);
+
+export const sameJson = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
+
+/** Throws "manifest-invalid", or a `SyntaxError`. */
+export function parseManifest(bytes: FileImage): StoredManifest {
+  const document = bytes ? JSON.parse(Buffer.from(bytes).toString('utf8')) : emptyBinding();
+  rootOwnership(document);
+  return document;
+}
+
+export const readManifest = (root: string) => parseManifest(fileBytes(manifestFile(root)));
+
+/** A record of the connected box, or nothing. Throws "manifest-invalid" for a damaged one. */
+export function checkedBox(box: unknown): DeviceBox | undefined {
+  if (box === undefined || box === null) return undefined;
+  check(isRecord(box) && typeof box.address === 'string', 'manifest-invalid');
+  check(typeof box.serialNumber === 'string' && box.serialNumber, 'manifest-invalid');
+  return { address: box.address, serialNumber: box.serialNumber };
+}
+
+export const connectedBox = (manifest: StoredManifest) => checkedBox(manifest.deviceBox ?? manifest.remembered);
+
+/** The box that this data root is connected to. */
+export const readSharedBox = (root: string) => connectedBox(readManifest(root));

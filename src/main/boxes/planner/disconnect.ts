@@ -1,0 +1,36 @@
+import { checkedManifest, isMapping, type ManagedBinding, openYaml } from '../../engine-files/index.ts';
+import { removeProviderRow, selectsProvider, undoContainers, unlistSkillDirectory } from './entries.ts';
+import type { ManagedPlan } from './types.ts';
+
+const ROUTE_FIELDS = ['provider', 'default', 'base_url', 'api_key', 'supports_vision'];
+
+/** One profile's `config.yaml` and binding without the entries of this box. Its secrets and packages stay listed. */
+export function planManagedDisconnect(
+  configYaml: string,
+  manifest: ManagedBinding,
+  serial: string,
+  removeSkillDirectory: boolean,
+): Pick<ManagedPlan, 'configYaml' | 'manifest'> {
+  const binding = checkedManifest(manifest);
+  const config = openYaml(configYaml);
+  const isOwn = ({ boxSerialNumber }: { boxSerialNumber: string }) => boxSerialNumber === serial;
+
+  for (const { key } of binding.models.filter(isOwn)) {
+    removeProviderRow(config, key);
+    if (!isMapping(config.get('model')) || !selectsProvider(config, key)) continue;
+    for (const field of ROUTE_FIELDS) config.remove(['model', field]);
+  }
+  for (const { key } of binding.mcpServers.filter(isOwn)) config.remove(['mcp_servers', key]);
+  binding.models = binding.models.filter((owner) => !isOwn(owner));
+  binding.mcpServers = binding.mcpServers.filter((owner) => !isOwn(owner));
+
+  if (binding.activeBoxSerial === serial) {
+    binding.activeBoxSerial = null;
+    if (removeSkillDirectory && binding.skillDirectory) {
+      unlistSkillDirectory(config, binding.skillDirectory);
+      delete binding.skillDirectory;
+    }
+    undoContainers(config, binding);
+  }
+  return { configYaml: config.text(), manifest: binding };
+}

@@ -1,0 +1,75 @@
+/** The places in `config.yaml` where a box's entries stand. A place of another shape throws. */
+import { posix, win32 } from 'node:path';
+import { isMapping, type ManagedBinding, type YamlSession } from '../../engine-files/index.ts';
+import { check } from '../wire/fields.ts';
+
+/** The inner ones first. */
+const CONTAINERS = ['custom_providers', 'mcp_servers', 'skills.external_dirs', 'skills'];
+
+export const isAbsoluteAnywhere = (path: string) => posix.isAbsolute(path) || win32.isAbsolute(path);
+
+export function mappingAt(config: YamlSession, path: string): Record<string, unknown> {
+  const found = config.get(path) ?? {};
+  check(isMapping(found), 'config-invalid');
+  return found;
+}
+
+/** The indexes of the provider rows of this name. */
+export function providerRows(config: YamlSession, key: string): number[] {
+  const rows = config.get('custom_providers') ?? [];
+  check(Array.isArray(rows) && rows.every(isMapping), 'custom_providers 不是序列');
+  return rows.flatMap(({ name }, index) => (name === key ? index : []));
+}
+
+export function removeProviderRow(config: YamlSession, key: string): void {
+  const [row, ...twins] = providerRows(config, key);
+  check(twins.length === 0, 'provider 名称重复');
+  if (row !== undefined) config.remove(['custom_providers', row]);
+}
+
+/** Whether the profile's own model is the one of this provider row. */
+export function selectsProvider(config: YamlSession, key: string): boolean {
+  const { provider } = mappingAt(config, 'model');
+  return provider === key || provider === `custom:${key}`;
+}
+
+export function serviceKey({ mcpServers }: ManagedBinding, name: string): string {
+  return mcpServers.find((owner) => owner.name === name)?.key ?? `box-${name}`;
+}
+
+/** Whether the user has a server of their own where this service would go. */
+export function isServiceKeyTaken(config: YamlSession, binding: ManagedBinding, name: string): boolean {
+  const isOwned = binding.mcpServers.some((owner) => owner.name === name);
+  return !isOwned && Object.hasOwn(mappingAt(config, 'mcp_servers'), serviceKey(binding, name));
+}
+
+export function skillDirectories(config: YamlSession): string[] {
+  const listed = mappingAt(config, 'skills').external_dirs ?? [];
+  check(Array.isArray(listed) && listed.every((item) => typeof item === 'string'), 'skill-directories-invalid');
+  return listed;
+}
+
+export function unlistSkillDirectory(config: YamlSession, directory: string): void {
+  const index = skillDirectories(config).indexOf(directory);
+  if (index >= 0) config.remove(['skills', 'external_dirs', index]);
+}
+
+/** Runs `edit`, and notes in the binding which lists and mappings it had to make. */
+export function notingContainers<T>(config: YamlSession, binding: ManagedBinding, edit: () => T): T {
+  const before = CONTAINERS.map((path) => ({ path, value: config.get(path) }));
+  const result = edit();
+  for (const { path, value } of before) {
+    if (value || !config.get(path)) continue;
+    binding.madeContainers = { ...binding.madeContainers, [path]: value === null ? 'blank' : 'missing' };
+  }
+  return result;
+}
+
+/** What was made for a box and holds nothing any more becomes what it was. */
+export function undoContainers(config: YamlSession, binding: ManagedBinding): void {
+  for (const path of CONTAINERS) {
+    const [was, value] = [binding.madeContainers?.[path], config.get(path)];
+    if (was && value && Object.keys(value).length === 0) config.set(path, was === 'blank' ? null : undefined);
+  }
+  delete binding.madeContainers;
+}

@@ -1,0 +1,110 @@
+import { join } from 'node:path';
+import { isLink } from '../disk.ts';
+import type { ManagedApplyInput } from '../store/candidate.ts';
+import { createManagedStore, type ManagedStore } from '../store/store.ts';
+import type { ApplyTrace } from './diagnostic.ts';
+import { foldersWithJournal, removeStaleStages } from './leftovers.ts';
+import type { Admission, ManagedSessionOptions, SessionResult, SessionStatus } from './types.ts';
+
+/** The steps of a session's operations. Each wait is followed by the question whether the session still lives. */
+export function createOperations(options: ManagedSessionOptions, store: ManagedStore, current: () => boolean) {
+  const { identityRoot: root, artifact, skillStore, retireRuntimes, beginAdoption, beginUpdate } = options;
+
+  /** Journals behind a link couldn't be found, nor safely followed. */
+  const hasLinkedProfiles = () => isLink(join(root, 'profiles'));
+  const needsRecovery = () => foldersWithJournal(root).length > 0 || (skillStore?.pending() ?? false);
+
+  /** Nothing when the engine's processes are gone, else why the operation ends. */
+  async function retire(stop: typeof retireRuntimes): Promise<SessionStatus | undefined> {
+    const isClean = await stop();
+    if (!current()) return 'stopped';
+    return isClean ? undefined : 'runtime-not-clean';
+  }
+
+  async function retireAndRecover(trace: ApplyTrace): Promise<SessionStatus | undefined> {
+    trace.stage = 'retire';
+    const refusal = await retire(retireRuntimes);
+    if (refusal) return refusal;
+    trace.stage = 'recovery';
+    const areProfilesWhole = foldersWithJournal(root).every((folder) => createManagedStore(folder, artifact, root).recover());
+    if (!areProfilesWhole || (await skillStore?.recover()) === false) return 'recovery-required';
+    return current() ? undefined : 'stopped';
+  }
+
+  async function admitted(begin: (() => Admission) | undefined, work: () => Promise<SessionResult>): Promise<SessionResult> {
+    if (!current()) return { status: 'stopped' };
+    const release = begin ? await begin() : () => {};
+    if (!release) return { status: 'runtime-busy' };
+    try {
+      return current() ? await work() : { status: 'stopped' };
+    } finally {
+      release();
+    }
+  }
+
+  async function start(trace: ApplyTrace): Promise<SessionResult> {
+    if (hasLinkedProfiles()) return { status: 'blocked' };
+    const refusal = needsRecovery() ? await retireAndRecover(trace) : undefined;
+    if (refusal) return { status: refusal };
+    if (skillStore) await removeStaleStages(root);
+    return { status: current() ? 'ready' : 'stopped' };
+  }
+
+  async function apply(input: ManagedApplyInput, trace: ApplyTrace): Promise<SessionResult> {
+    if ((input.skills && !skillStore) || hasLinkedProfiles()) return { status: 'blocked' };
+    trace.stage = 'preflight-store';
+    const { status, ...found } = store.inspect(input);
+    Object.assign(trace, { stage: 'preflight-skills', store: status, rejection: found.rejection });
+    trace.skills = (await skillStore?.inspect(input.skills)) ?? 'unchanged';
+    if (!current()) return { status: 'stopped' };
+    if (status === 'blocked' || trace.skills === 'blocked') return { status: 'blocked', ...found };
+
+    const mustRecover = needsRecovery();
+    const isOrdinary = beginUpdate !== undefined && !mustRecover;
+    const told = (result: SessionResult): SessionResult => {
+      const isWritten = result.status === 'committed' || result.status === 'unchanged';
+      return isOrdinary && isWritten && options.runtimeAdoption?.() === 'pending' ? { ...result, status: 'saved' } : result;
+    };
+    if (!mustRecover && status === 'unchanged' && trace.skills === 'unchanged') return told({ status, ...found });
+
+    trace.stage = 'admission';
+    return admitted(isOrdinary ? beginUpdate : beginAdoption, async () => {
+      trace.stage = 'recovery';
+      // An ordinary write stops no engine, so it may not recover a journal that has appeared meanwhile.
+      const refusal = isOrdinary ? needsRecovery() && 'recovery-required' : await retireAndRecover(trace);
+      return refusal ? { status: refusal } : told(await commit(input, trace));
+    });
+  }
+
+  async function commit(input: ManagedApplyInput, trace: ApplyTrace): Promise<SessionResult> {
+    trace.stage = 'commit-store';
+    const result = store.apply(input, current);
+    Object.assign(trace, { store: result.status, rejection: result.rejection });
+    if (!input.skills || !skillStore || !['committed', 'unchanged'].includes(result.status)) return result;
+    trace.stage = 'commit-skills';
+    const status = await skillStore.apply(input.skills, current);
+    trace.skills = status;
+    return status === 'unchanged' ? result : { ...result, status };
+  }
+
+  async function disconnect(serial: string): Promise<SessionResult> {
+    if (!skillStore || hasLinkedProfiles()) return { status: 'blocked' };
+    if (needsRecovery()) return { status: 'recovery-required' };
+    const { beginDisconnect = beginAdoption, retireDisconnectedProfiles = retireRuntimes } = options;
+    const plan = await skillStore.prepareDisconnect(serial);
+    const { profiles } = plan.disconnect;
+    try {
+      return await admitted(beginDisconnect && (() => beginDisconnect(profiles)), async () => {
+        const refusal = await retire(() => retireDisconnectedProfiles(profiles));
+        if (refusal || needsRecovery()) return { status: refusal ?? 'recovery-required' };
+        const status = await skillStore.apply(plan, current);
+        if (status === 'committed') options.onDisconnect?.(profiles);
+        return { status };
+      });
+    } finally {
+      await skillStore.discard(plan);
+    }
+  }
+
+  return { start, apply, disconnect, needsRecovery };
+}

@@ -1,0 +1,67 @@
+import type { DeviceBox } from '../../engine-files/index.ts';
+import type { Artifact } from '../distribution.ts';
+import type { ManagedPlan } from '../planner/types.ts';
+import type { SkillStore } from '../skills/store.ts';
+import type { ManagedApplyInput, StoreRejection } from '../store/candidate.ts';
+
+type Awaitable<T> = T | Promise<T>;
+
+/** What gives the engine's processes free again; nothing when they are busy. */
+export type Admission = Awaitable<(() => void) | null | undefined>;
+
+/** An operation whose admission isn't given here writes at once. */
+export interface ManagedSessionOptions {
+  identityRoot: string;
+  profileDir: string;
+  artifact: Artifact;
+  /** True while nothing may be written. */
+  locked: () => boolean;
+  /** Stops every engine process of the data root; true when all ended cleanly. */
+  retireRuntimes: () => Awaitable<boolean>;
+  skillStore?: SkillStore;
+  /** For an apply that has to recover first. */
+  beginAdoption?: () => Admission;
+  /** For an ordinary apply, which stops nothing. */
+  beginUpdate?: () => Admission;
+  beginDisconnect?: (profiles: string[]) => Admission;
+  retireDisconnectedProfiles?: (profiles: string[]) => Awaitable<boolean>;
+  /** Asked after an ordinary apply: "pending" while running engines still use what was there before. */
+  runtimeAdoption?: () => 'pending' | 'ready';
+  onDisconnect?: (profiles: string[]) => void;
+}
+
+export type SessionStatus =
+  | 'disabled'
+  | 'stopped'
+  /** Another operation of this session is under way. */
+  | 'busy'
+  | 'blocked'
+  | 'recovery-required'
+  /** Admission was refused. */
+  | 'runtime-busy'
+  | 'runtime-not-clean'
+  | 'ready'
+  | 'unchanged'
+  | 'committed'
+  /** Written, but running engines have yet to take it over. */
+  | 'saved'
+  | 'failed';
+
+export interface SessionResult {
+  status: SessionStatus;
+  plan?: ManagedPlan;
+  rejection?: StoreRejection;
+}
+
+/** The one way by which a box changes a data root. Every refusal is a status. */
+export interface ManagedConfigSession {
+  /** Fires when the session stops. */
+  signal: AbortSignal;
+  stop(): void;
+  /** Settles the journals of a killed run, in all profiles; "ready" when none is left. Needs no network. */
+  start(): Promise<SessionStatus>;
+  apply(input: ManagedApplyInput): Promise<SessionResult>;
+  /** Takes what this box brought out of all profiles; "committed" when it is gone. */
+  disconnect(serial: string): Promise<SessionStatus>;
+  rememberBox(previous: DeviceBox, next: DeviceBox): boolean;
+}

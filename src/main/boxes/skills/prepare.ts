@@ -1,0 +1,120 @@
+import { mkdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { SkillFailureCode } from '../../../shared/boxes/snapshot.ts';
+import { directory, extractZip, tree, treeDigest } from '../../archives/index.ts';
+import { checkFoldersIfThere, flushTree, removeScratch } from '../disk.ts';
+import { type Artifact, knowsBoxes } from '../distribution.ts';
+import { readManifest, sameJson } from '../manifest.ts';
+import { downloadArchive } from '../wire/download.ts';
+import { check, isDeviceId } from '../wire/fields.ts';
+import { withTimeLimit } from '../wire/http.ts';
+import { addressOfOrigin, MAX_EXPANSION, older } from '../wire/protocol.ts';
+import { type BoxSkill, validateSkillManifest } from '../wire/skill-manifest.ts';
+import { skillName } from './front-matter.ts';
+import { readState, type SharedSkillEntry, type SharedSkillState, skillsFolder } from './state.ts';
+import { newStageName, type SkillMove, type SkillUpdate, skillPlaces, stageFolder, treeHash } from './update.ts';
+
+const DOWNLOAD_TIMEOUT_MS = 60_000;
+
+export interface SkillSyncRequest {
+  artifact: Artifact;
+  identityRoot: string;
+  /** The box's origin. */
+  boxAddress: string;
+  deviceId: string;
+  boxSerialNumber: string;
+  clientVersion: string;
+  manifest: unknown;
+  signal?: AbortSignal;
+  current: () => boolean;
+}
+
+type Preparation = SkillSyncRequest & { address: string; stage: string };
+
+/**
+ * Brings the new and changed skills into a stage of their own; nothing that the engine reads changes. One skill's
+ * failure is recorded in the update. Rejects, and leaves no stage, when it is cancelled or a folder isn't ours.
+ */
+export async function prepareSkillSync(request: SkillSyncRequest): Promise<SkillUpdate> {
+  const { identityRoot: root, manifest } = request;
+  const current = () => request.current() && !request.signal?.aborted;
+  check(knowsBoxes(request.artifact) && current(), 'disabled');
+  validateSkillManifest(manifest, request.boxSerialNumber);
+  const address = addressOfOrigin(request.boxAddress);
+  check(address && isDeviceId(request.deviceId), 'box-address-invalid');
+  await directory(root);
+  checkFoldersIfThere(skillsFolder(root));
+
+  const stage = newStageName();
+  try {
+    return await prepare({ ...request, current, address, stage }, manifest.skills);
+  } catch (error) {
+    await removeScratch(stageFolder(root, stage));
+    throw error;
+  }
+}
+
+async function prepare(preparation: Preparation, skills: BoxSkill[]): Promise<SkillUpdate> {
+  const { identityRoot: root, stage, boxSerialNumber, current } = preparation;
+  const prior = readState(readManifest(root));
+  const next: SharedSkillState = { observedAt: new Date().toISOString(), installed: [], installResults: [] };
+  const moves: SkillMove[] = [];
+  const onDisk = (id: string) => treeHash(skillPlaces(root, stage, id).installed);
+
+  for (const skill of skills) {
+    const { id, version, sha256 } = skill;
+    check(current(), 'cancelled');
+    const previous = prior?.installed.find((entry) => entry.id === id);
+    const before = await onDisk(id);
+    check(previous || !before, 'skill-directory-conflict');
+    const isSame = previous?.boxSerialNumber === boxSerialNumber && previous.version === version && previous.sha256 === sha256;
+    if (isSame && before === treeDigest(previous.files)) {
+      next.installed.push(previous);
+      continue;
+    }
+
+    const fetched = await fetchSkill(preparation, skill);
+    check(current(), 'cancelled');
+    if (typeof fetched === 'string') {
+      if (previous && before) next.installed.push(previous);
+      next.installResults.push({ id, attemptedVersion: version, status: 'failed', code: fetched, observedAt: next.observedAt });
+      await removeScratch(skillPlaces(root, stage, id).incoming);
+    } else {
+      next.installed.push(fetched);
+      moves.push({ id, before, after: treeDigest(fetched.files) });
+    }
+  }
+
+  for (const { id } of prior?.installed ?? []) {
+    if (!skills.some((skill) => skill.id === id)) moves.push({ id, before: await onDisk(id), after: null });
+  }
+  // A synchronisation that finds nothing new writes nothing.
+  if (prior && sameJson([prior.installed, prior.installResults], [next.installed, next.installResults])) next.observedAt = prior.observedAt;
+  if (moves.length > 0) await mkdir(stageFolder(root, stage), { recursive: true, mode: 0o700 });
+  return { stage, expectedState: JSON.stringify(prior ?? null), next, moves };
+}
+
+async function fetchSkill(preparation: Preparation, skill: BoxSkill): Promise<SharedSkillEntry | SkillFailureCode> {
+  const { identityRoot: root, stage, address, deviceId, boxSerialNumber, clientVersion, signal, current } = preparation;
+  const { id, version, sha256, size } = skill;
+  const file = join(stageFolder(root, stage), `${id}.zip`);
+  const { incoming } = skillPlaces(root, stage, id);
+  try {
+    if (older(clientVersion, skill.minClientVersion)) return 'incompatible-client';
+    await mkdir(incoming, { recursive: true, mode: 0o700 });
+    const wanted = { address, path: skill.url, deviceId, bytes: size, sha256, file, current };
+    const isGenuine = await withTimeLimit(signal, DOWNLOAD_TIMEOUT_MS, (timed) => downloadArchive({ ...wanted, signal: timed }));
+    if (!isGenuine) return 'sha256-mismatch';
+    await extractZip(file, incoming, { maxBytes: MAX_EXPANSION * size, signal });
+    const files = await tree(incoming, MAX_EXPANSION * size);
+    check(files['SKILL.md'], 'skill-file-missing');
+    const name = skillName(await readFile(join(incoming, 'SKILL.md'), 'utf8'));
+    await flushTree(incoming, files);
+    return { id, version, boxSerialNumber, name, sha256, files };
+  } catch {
+    // The box knows one code for all else that may be wrong with a download or an archive.
+    return 'unpack-failed';
+  } finally {
+    await removeScratch(file);
+  }
+}

@@ -1,0 +1,72 @@
+import { isAbsolute } from 'node:path';
+import { type DeviceBox, fileBytes, intranetProfileKey } from '../../engine-files/index.ts';
+import { exists, same, swapFile } from '../disk.ts';
+import { type Artifact, knowsBoxes } from '../distribution.ts';
+import { connectedBox, manifestBytes, manifestFile, parseManifest } from '../manifest.ts';
+import type { ManagedPlan } from '../planner/types.ts';
+import { check } from '../wire/fields.ts';
+import { buildCandidate, type Changes, type ManagedApplyInput, type StoreRejection } from './candidate.ts';
+import { configJournalFile, publishChanges, recoverChanges } from './journal.ts';
+
+export interface StoreResult<Status extends string> {
+  status: Status | 'disabled' | 'blocked' | 'recovery-required' | 'unchanged';
+  plan?: ManagedPlan;
+  rejection?: StoreRejection;
+}
+
+export type ManagedStore = ReturnType<typeof createManagedStore>;
+
+/**
+ * Changes one profile's `config.yaml` and `.env` and the manifest together, whenever the process may die. It knows
+ * nothing of the engine: its caller has stopped or fenced whoever reads the files.
+ */
+export function createManagedStore(profileDir: string, artifact: Artifact, root: string) {
+  check(isAbsolute(profileDir), 'profile-path-required');
+  intranetProfileKey(root, profileDir);
+  const place = { root, profileDir };
+  const isEnabled = knowsBoxes(artifact);
+
+  const pending = () => exists(configJournalFile(profileDir));
+  const recover = () => isEnabled && recoverChanges(place);
+
+  /** Never repairs, never writes. */
+  function inspect(input?: ManagedApplyInput): StoreResult<'changed'> {
+    if (!isEnabled) return { status: 'disabled' };
+    if (pending()) return { status: 'recovery-required' };
+    if (!input) return { status: 'unchanged' };
+    const { changes, ...found } = buildCandidate(place, artifact, input);
+    return { status: !changes ? 'blocked' : changesAnything(changes) ? 'changed' : 'unchanged', ...found };
+  }
+
+  function apply(input: ManagedApplyInput, current: () => boolean): StoreResult<'committed' | 'failed'> {
+    if (!isEnabled) return { status: 'disabled' };
+    if (!current()) return { status: 'blocked' };
+    if (!recover()) return { status: 'recovery-required' };
+    const { changes, ...found } = buildCandidate(place, artifact, input);
+    if (!changes) return { status: 'blocked', ...found };
+    return { status: changesAnything(changes) ? publishChanges(place, changes, current) : 'unchanged', ...found };
+  }
+
+  /** The connected box answers at another address. False unless the manifest still names `previous`. */
+  function rememberBox(previous: DeviceBox, { address, serialNumber }: DeviceBox, current: () => boolean): boolean {
+    if (!isEnabled || previous.serialNumber !== serialNumber || pending()) return false;
+    try {
+      const before = fileBytes(manifestFile(root));
+      const stored = parseManifest(before);
+      const known = connectedBox(stored);
+      if (known?.address !== previous.address || known.serialNumber !== serialNumber) return false;
+      const after = manifestBytes({ ...stored, [stored.deviceBox ? 'deviceBox' : 'remembered']: { address, serialNumber } });
+      swapFile(manifestFile(root), before, after, current);
+      return true;
+    } catch {
+      // The old address stands, and the caller says so.
+      return false;
+    }
+  }
+
+  return { pending, recover, inspect, apply, rememberBox };
+}
+
+function changesAnything({ env, config, manifest }: Changes): boolean {
+  return env.after !== undefined || !same(config.before, config.after) || !same(manifest.before, manifest.after);
+}

@@ -1,0 +1,56 @@
+import type { ManagedPlan } from '../planner/types.ts';
+import { logManagedApplyDiagnostic } from '../session/diagnostic.ts';
+import type { SessionResult } from '../session/types.ts';
+import { hasSharedSkillDirectory, readSharedSkillList } from '../skills/state.ts';
+import type { ManagedApplyInput } from '../store/candidate.ts';
+import type { ReadBox } from './read-box.ts';
+import { type AfterModels, addWithdrawals, BACKGROUND_PARTS, fail, finish, partsServedBy, type Run } from './run.ts';
+import { awaitingAdoption, buildIntranetSnapshot } from './snapshot.ts';
+import type { IntranetSyncResult } from './types.ts';
+import { entriesOf, type ProfileState, withdrawalItems } from './withdrawals.ts';
+
+/** Hands an input to the session. Only a result that is in place keeps its plan. */
+export async function applyThroughSession(run: Run, { box }: ReadBox, before: ProfileState, input: ManagedApplyInput): Promise<SessionResult> {
+  const { session, identityRoot, profileDir, onProgress } = run.request;
+  onProgress?.('applying');
+  const switchEvidence = { boxSerialNumber: box.serialNumber, skillManifestValidated: true };
+  const { status, plan } = await session.apply({ ...input, switchEvidence });
+  // "saved" is written too, and is what every change answers while an engine runs.
+  if ((status === 'committed' || status === 'saved') && run.current()) {
+    addWithdrawals(run, withdrawalItems(before, identityRoot, profileDir, input.hello, box.serialNumber));
+  }
+  return ['committed', 'unchanged', 'saved'].includes(status) ? { status, plan } : { status };
+}
+
+/** Models come first, so that a chat can use them while the rest is fetched. Nothing when the run goes on. */
+export async function applyModels(run: Run, read: ReadBox, before: ProfileState): Promise<IntranetSyncResult | undefined> {
+  const { mcpServers: _, mcpSecretsRevision: __, ...hello } = read.raw;
+  if (!run.current()) return fail(run);
+  const { status, plan } = await applyThroughSession(run, read, before, { hello, deviceBox: read.box });
+  if (!plan) return finish(run, { status });
+  if (!run.current()) return fail(run);
+  try {
+    run.afterModels = takeStock(run.request.identityRoot, read, plan, status === 'saved');
+  } catch (error) {
+    logManagedApplyDiagnostic('models-apply', { stage: 'snapshot' }, { status, plan }, true);
+    throw error;
+  }
+  run.request.onModelsReady?.({ status, snapshot: structuredClone(run.afterModels.snapshot) });
+  return undefined;
+}
+
+function takeStock(root: string, { hello, box }: ReadBox, plan: ManagedPlan, isWaiting: boolean): AfterModels {
+  const skills = { installed: readSharedSkillList(root), installResults: [] };
+  const built = buildIntranetSnapshot({ hello, address: box.address, plan, skills });
+  const snapshot = isWaiting ? awaitingAdoption(built) : built;
+  for (const part of BACKGROUND_PARTS) snapshot.features[part] = { state: 'preparing' };
+  if (isWaiting) snapshot.features.models = { state: 'pending' };
+
+  const { hasService } = entriesOf(plan.configYaml);
+  const retainedServices = plan.manifest.mcpServers
+    .filter(({ key, boxSerialNumber }) => boxSerialNumber === box.serialNumber && hasService(key))
+    .map(({ name }) => name);
+  const retainedParts = partsServedBy(retainedServices);
+  if (hasSharedSkillDirectory(root, snapshot.skills)) retainedParts.push('skills');
+  return { snapshot, retainedServices, retainedParts };
+}

@@ -1,0 +1,62 @@
+import type { BoxMcpRow } from '../../../shared/boxes/snapshot.ts';
+import { prepareSkillSync } from '../skills/prepare.ts';
+import { createSkillStore } from '../skills/store.ts';
+import { parseMcp } from '../wire/mcp-servers.ts';
+import { boxOrigin, INTRANET_CLIENT_VERSION } from '../wire/protocol.ts';
+import { applyThroughSession } from './apply-models.ts';
+import { intranetContentDigest } from './content-digest.ts';
+import type { ReadBox } from './read-box.ts';
+import { BACKGROUND_PARTS, fail, finish, type Run } from './run.ts';
+import { prepareServices, showServices } from './services.ts';
+import { awaitingAdoption, buildIntranetSnapshot } from './snapshot.ts';
+import type { IntranetSyncResult } from './types.ts';
+import type { ProfileState } from './withdrawals.ts';
+
+/** Fetches services, secrets and skills, and only then applies them together. */
+export async function applyRest(run: Run, read: ReadBox, before: ProfileState): Promise<IntranetSyncResult> {
+  const { artifact, identityRoot, onProgress } = run.request;
+  const { box, deviceId, raw, hello, manifest } = read;
+
+  run.failure.code = 'mcp-config-failed';
+  const servers = Object.hasOwn(raw, 'mcpServers') ? parseMcp(raw.mcpServers) : undefined;
+  if (servers) showServices(run, read, servers.map(({ name, displayName, type }) => ({ name, displayName, type, state: 'preparing' })));
+  onProgress?.('preparing');
+  const services = servers && (await prepareServices(run, read, servers));
+  if (servers && !services) return fail(run, { status: 'stopped', code: 'cancelled' });
+  if (!run.current()) return fail(run);
+
+  run.failure = { code: 'skill-install-failed', parts: ['skills'] };
+  const update = await prepareSkillSync({
+    artifact,
+    identityRoot,
+    boxAddress: boxOrigin(box.address),
+    deviceId,
+    boxSerialNumber: box.serialNumber,
+    clientVersion: INTRANET_CLIENT_VERSION,
+    manifest,
+    signal: run.signal,
+    current: run.current,
+  });
+  try {
+    if (!run.current()) return fail(run);
+    run.failure = { code: 'background-apply-failed', parts: BACKGROUND_PARTS };
+    const input = { hello: raw, sourceDigest: intranetContentDigest(raw, manifest), skills: { ...update, remembered: box }, ...services };
+    const { status, plan } = await applyThroughSession(run, read, before, input);
+    if (!plan) return refused(run, read, status);
+
+    const built = buildIntranetSnapshot({ hello, address: box.address, plan, servers, skills: update.next });
+    const snapshot = status === 'saved' ? awaitingAdoption(built) : built;
+    if (snapshot.mcpServers) showServices(run, read, snapshot.mcpServers);
+    const code = plan.issues.find((issue) => issue.code === 'mcp-config-conflict')?.code ?? services?.deferredMcp[0]?.code;
+    return finish(run, code ? { status: 'failed', code, snapshot } : { status, snapshot });
+  } finally {
+    await createSkillStore(identityRoot).discard(update);
+  }
+}
+
+function refused(run: Run, read: ReadBox, status: IntranetSyncResult['status']): IntranetSyncResult {
+  if (status !== 'runtime-busy') return fail(run, { status });
+  const waiting = (row: BoxMcpRow): BoxMcpRow => (row.state === 'preparing' ? { ...row, state: 'pending', stage: 'awaiting-reply' } : row);
+  if (run.mcpRows) showServices(run, read, run.mcpRows.map(waiting));
+  return fail(run, { status, code: status });
+}

@@ -1,0 +1,17 @@
+import { isRecord } from '../../../shared/record.ts';
+import { digest } from '../../engine-files/index.ts';
+import type { RawHello } from '../wire/hello.ts';
+
+/** One value for all that a box brings into a profile. Its clock, its notices and the order of its keys don't change it. */
+export function intranetContentDigest(hello: RawHello, { skills }: { skills: unknown }): string {
+  const { serialNumber, mcpServers, mcpSecretsRevision } = hello;
+  const models = Object.hasOwn(hello, 'models') ? hello.models : hello.model;
+  return digest(sortedJson({ serialNumber, models, mcpServers, mcpSecretsRevision, skills }));
+}
+
+function sortedJson(value: unknown): string {
+  if (Array.isArray(value)) return `[${value.map(sortedJson).join(',')}]`;
+  if (!isRecord(value)) return JSON.stringify(value);
+  const keys = Object.keys(value).filter((key) => value[key] !== undefined);
+  return `{${keys.sort().map((key) => `${JSON.stringify(key)}:${sortedJson(value[key])}`).join(',')}}`;
+}

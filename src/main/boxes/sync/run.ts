@@ -1,0 +1,75 @@
+import type { DiscoveredBox } from '../../../shared/boxes/discovered-box.ts';
+import { type BoxMcpRow, FEATURE_SERVICES, type IntranetSnapshot, type WithdrawalItem } from '../../../shared/boxes/snapshot.ts';
+import type { IntranetSyncRequest, IntranetSyncResult } from './types.ts';
+
+/** What comes after the models. */
+export const BACKGROUND_PARTS = ['video', 'knowledgeBase', 'skills'] as const;
+export type BackgroundPart = (typeof BACKGROUND_PARTS)[number];
+
+/** The box as it stood once its models were in place, and what of an earlier run still worked then. */
+export interface AfterModels {
+  snapshot: IntranetSnapshot;
+  retainedServices: string[];
+  retainedParts: BackgroundPart[];
+}
+
+/** One synchronisation while it runs. */
+export interface Run {
+  request: IntranetSyncRequest;
+  /** The time limit, the session's end and the user's cancel. */
+  signal: AbortSignal;
+  current: () => boolean;
+  /** What a failure at this moment is called, and which parts it is about. */
+  failure: { code: string; parts: readonly BackgroundPart[] };
+  discoveredBoxes?: DiscoveredBox[];
+  afterModels?: AfterModels;
+  mcpRows?: BoxMcpRow[];
+  withdrawals: WithdrawalItem[];
+}
+
+/** The features that these services stand behind. */
+export function partsServedBy(names: readonly string[]): BackgroundPart[] {
+  const parts = ['video', 'knowledgeBase'] as const;
+  return parts.filter((part) => FEATURE_SERVICES[part].some((name) => names.includes(name)));
+}
+
+export function addWithdrawals(run: Run, items: WithdrawalItem[]): void {
+  for (const item of items) {
+    if (!run.withdrawals.some(({ kind, name }) => kind === item.kind && name === item.name)) run.withdrawals.push(item);
+  }
+}
+
+/** The result with what the run has gathered on its way. */
+export function finish({ request, discoveredBoxes, withdrawals }: Run, result: IntranetSyncResult): IntranetSyncResult {
+  const isHeard = withdrawals.length > 0 && isWanted(request);
+  return { ...result, ...(discoveredBoxes && { discoveredBoxes }), ...(isHeard && { withdrawals }) };
+}
+
+/** Ends the run early. Models that are in place stay, and the snapshot says what became of the rest. */
+export function fail(run: Run, given: Partial<Pick<IntranetSyncResult, 'status' | 'code'>> = {}): IntranetSyncResult {
+  const { request, afterModels, mcpRows, failure } = run;
+  const status = given.status ?? (run.current() ? 'failed' : 'stopped');
+  const isCancelled = request.signal?.aborted && isWanted(request);
+  const cancelCode = afterModels ? 'background-cancelled' : 'cancelled';
+  const code = isCancelled ? cancelCode : (given.code ?? failure.code);
+  if (!afterModels) return finish(run, { status, code });
+
+  const snapshot = structuredClone(afterModels.snapshot);
+  for (const part of BACKGROUND_PARTS) {
+    snapshot.features[part] = {
+      state: afterModels.retainedParts.includes(part) ? 'retained' : 'unavailable',
+      code: isCancelled || failure.parts.includes(part) ? code : 'background-not-applied',
+    };
+  }
+  if (mcpRows) {
+    snapshot.mcpServers = mcpRows.map(({ stage, ...row }) => {
+      if (stage === 'awaiting-reply') return { ...row, stage };
+      const state = afterModels.retainedServices.includes(row.name) ? 'retained' : 'unavailable';
+      return { ...row, state, code: row.code ?? code };
+    });
+  }
+  return finish(run, { status, code, snapshot });
+}
+
+/** Whether whoever asked is still there to hear the answer. */
+const isWanted = ({ session, current }: IntranetSyncRequest) => !session.signal.aborted && current();

@@ -1,0 +1,75 @@
+import { join } from 'node:path';
+import type { BoxMcpRow } from '../../../shared/boxes/snapshot.ts';
+import { fileBytes, profileOwnership } from '../../engine-files/index.ts';
+import { prepareMcpPackage } from '../packages/prepare.ts';
+import { provenOwners } from '../planner/secret-lines.ts';
+import type { BoxSecrets } from '../planner/secret-stage.ts';
+import type { McpDeferral, PreparedMcpPackage } from '../planner/types.ts';
+import { check } from '../wire/fields.ts';
+import { type BoxMcpServer, ENGINE_PYTHON, parseMcpSecrets } from '../wire/mcp-servers.ts';
+import { boxOrigin } from '../wire/protocol.ts';
+import type { ReadBox } from './read-box.ts';
+import { partsServedBy, type Run } from './run.ts';
+
+export interface PreparedServices {
+  prepared: PreparedMcpPackage[];
+  deferredMcp: McpDeferral[];
+  secrets: BoxSecrets;
+}
+
+export function showServices(run: Run, { box }: ReadBox, rows: BoxMcpRow[]): void {
+  run.mcpRows = rows;
+  if (run.current()) run.request.onMcpProgress?.(box.serialNumber, structuredClone(rows));
+}
+
+/** Packages and secrets. A service that can't be prepared is deferred alone; nothing when a preparation was cut off. */
+export async function prepareServices(run: Run, read: ReadBox, servers: BoxMcpServer[]): Promise<PreparedServices | undefined> {
+  const { artifact, identityRoot, pythonPath } = run.request;
+  const { box, deviceId } = read;
+  const source = { artifact, identityRoot, pythonPath, deviceId, boxAddress: boxOrigin(box.address), boxSerialNumber: box.serialNumber };
+  const prepared: PreparedMcpPackage[] = [];
+  const deferredMcp: McpDeferral[] = [];
+
+  function change(names: string[], news: Partial<BoxMcpRow>): void {
+    const rows = run.mcpRows ?? [];
+    showServices(run, read, rows.map((row) => (names.includes(row.name) ? { ...row, ...news } : row)));
+  }
+
+  function defer(name: string, code: string): void {
+    deferredMcp.push({ name, code });
+    change([name], { state: 'unavailable', code, stage: undefined });
+  }
+
+  for (const { name, command, requires, package: published } of servers.filter((it) => it.type === 'local')) {
+    run.failure.parts = partsServedBy([name]);
+    if (command !== ENGINE_PYTHON) {
+      defer(name, 'mcp-config-failed');
+      continue;
+    }
+    const onProgress = (stage: BoxMcpRow['stage']) => change([name], { stage });
+    const result = await prepareMcpPackage({ ...source, name, requires, package: published, onProgress, signal: run.signal, current: run.current });
+    if (result.status === 'ready') prepared.push(result.prepared);
+    else if (result.status === 'failed' && run.current()) defer(name, result.code);
+    else return undefined;
+  }
+
+  const withSecrets = servers.filter(({ secretEnv }) => secretEnv.length > 0).map(({ name }) => name);
+  run.failure.parts = partsServedBy(withSecrets);
+  const variables = [...new Set(servers.flatMap(({ secretEnv }) => secretEnv))];
+  const revision = typeof read.raw.mcpSecretsRevision === 'string' ? read.raw.mcpSecretsRevision : '';
+  check(revision || variables.length === 0, 'mcp-config-failed');
+  const stored = storedVariables(run, box.serialNumber, revision);
+  if (variables.every((variable) => stored.includes(variable))) return { prepared, deferredMcp, secrets: { revision } };
+
+  change(withSecrets.filter((name) => !deferredMcp.some((it) => it.name === name)), { stage: 'fetching-secrets' });
+  const values = parseMcpSecrets(await read.fetch('/api/v1/mcp-secrets'), revision, variables);
+  return { prepared, deferredMcp, secrets: { revision, values } };
+}
+
+/** A record counts only while its line stands: a secret that somebody deleted is fetched again. */
+function storedVariables({ request: { identityRoot, profileDir } }: Run, serial: string, revision: string): string[] {
+  const env = fileBytes(join(profileDir, '.env'))?.toString('utf8') ?? '';
+  return provenOwners(env, profileOwnership(identityRoot, profileDir).secrets)
+    .filter((owner) => owner.boxSerialNumber === serial && owner.revision === revision)
+    .map(({ variable }) => variable);
+}

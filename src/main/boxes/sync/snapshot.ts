@@ -1,0 +1,92 @@
+import { type BoxFeature, type BoxModelRow, FEATURE_SERVICES, type IntranetSnapshot } from '../../../shared/boxes/snapshot.ts';
+import { serviceKey } from '../planner/entries.ts';
+import type { ManagedPlan } from '../planner/types.ts';
+import type { SharedSkillEntry, SkillInstallResult } from '../skills/state.ts';
+import type { BoxHello } from '../wire/hello.ts';
+import type { BoxMcpServer } from '../wire/mcp-servers.ts';
+import { addressOfOrigin, INTRANET_CLIENT_VERSION, older } from '../wire/protocol.ts';
+
+export interface SnapshotSource {
+  hello: BoxHello;
+  address: string;
+  plan: Pick<ManagedPlan, 'manifest' | 'issues'>;
+  /** Missing while only the models are applied, and for a box that lists none. */
+  servers?: BoxMcpServer[];
+  skills: { installed: Omit<SharedSkillEntry, 'sha256' | 'files'>[]; installResults: SkillInstallResult[] };
+  currentVersion?: string;
+}
+
+const RELEASE = /^\d+\.\d+\.\d+(\+[A-Za-z0-9.-]+)?$/;
+
+/** What the interface shows of a box. */
+export function buildIntranetSnapshot(source: SnapshotSource): IntranetSnapshot {
+  const { hello, address, servers, skills, currentVersion = INTRANET_CLIENT_VERSION } = source;
+  const { serialNumber, site, consoleVersion } = hello;
+  const models = modelRows(source);
+  const own = skills.installed.filter(({ boxSerialNumber }) => boxSerialNumber === serialNumber);
+  const installed = [...new Map(own.map(({ id, name, version }) => [id, { id, name, version }])).values()];
+  const failedSkills = skills.installResults.map(({ id, attemptedVersion, code }) => ({ id, version: attemptedVersion, code }));
+  const mcpServers = servers?.map(({ name, displayName, type }) => ({ name, displayName, type, ...serviceState(source, [name]) }));
+  return {
+    box: { address, serialNumber, siteName: site.name, siteLocation: site.location, consoleVersion },
+    models,
+    ...(mcpServers && { mcpServers }),
+    features: {
+      models: modelsState(models),
+      video: serviceState(source, FEATURE_SERVICES.video),
+      knowledgeBase: serviceState(source, FEATURE_SERVICES.knowledgeBase),
+      skills: failedSkills.length > 0 ? { state: 'partial', code: 'skill-install-failed' } : { state: 'configured' },
+    },
+    skillCount: installed.length,
+    skills: installed,
+    ...(failedSkills.length > 0 && { failedSkills }),
+    notices: structuredClone(hello.notices),
+    client: clientUpdate(hello.client, address, currentVersion),
+  };
+}
+
+function modelRows({ hello, plan }: SnapshotSource): BoxModelRow[] {
+  return hello.catalog.items.map(({ modelKey: _, kind: __, ...model }) => {
+    const owner = plan.manifest.models.find((it) => it.boxSerialNumber === hello.serialNumber && it.groupKey === model.groupKey);
+    if (!owner) return { ...model, configured: false };
+    return { ...model, providerKey: owner.key, configured: !plan.issues.some(({ key }) => key === owner.key) };
+  });
+}
+
+function modelsState(models: BoxModelRow[]): BoxFeature {
+  if (models.length === 0) return { state: 'unavailable', code: 'not-published' };
+  return models.every(({ configured }) => configured) ? { state: 'configured' } : { state: 'unavailable', code: 'mcp-config-conflict' };
+}
+
+function serviceState({ hello, plan, servers }: SnapshotSource, names: readonly string[]): BoxFeature {
+  const isOwned = (name: string) => plan.manifest.mcpServers.some((it) => it.name === name && it.boxSerialNumber === hello.serialNumber);
+  if (!servers) return { state: names.some(isOwned) ? 'retained' : 'unavailable', code: 'mcp-list-unavailable' };
+  const published = names.filter((name) => servers.some((server) => server.name === name));
+  if (published.length === 0) return { state: 'unavailable', code: 'not-published' };
+  const issue = plan.issues.find(({ key }) => published.some((name) => serviceKey(plan.manifest, name) === key));
+  if (issue) return { state: issue.code === 'mcp-config-conflict' ? 'conflict' : 'unavailable', code: issue.code };
+  return published.every(isOwned) ? { state: 'configured' } : { state: 'unavailable', code: 'mcp-config-failed' };
+}
+
+function clientUpdate({ latestVersion, downloadUrl }: BoxHello['client'], address: string, currentVersion: string) {
+  const areComparable = latestVersion !== null && RELEASE.test(latestVersion) && RELEASE.test(currentVersion);
+  return {
+    latestVersion,
+    downloadUrl: downloadUrl && addressOfOrigin(downloadUrl) === address ? new URL(downloadUrl).href : null,
+    currentVersion,
+    updateAvailable: areComparable ? older(currentVersion, latestVersion) : null,
+  };
+}
+
+/** The snapshot of what is saved, but not yet taken over by the running engine. */
+export function awaitingAdoption(snapshot: IntranetSnapshot): IntranetSnapshot {
+  const waiting = structuredClone(snapshot);
+  for (const model of waiting.models) model.configured = false;
+  for (const row of waiting.mcpServers ?? []) {
+    if (row.state === 'configured') Object.assign(row, { state: 'pending', stage: 'awaiting-adoption' });
+  }
+  for (const feature of Object.values(waiting.features)) {
+    if (feature.state === 'configured' || feature.state === 'partial') feature.state = 'pending';
+  }
+  return waiting;
+}

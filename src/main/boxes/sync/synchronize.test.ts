@@ -1,0 +1,263 @@
+import { execFile } from 'node:child_process';
+import { once } from 'node:events';
+import { promisify } from 'node:util';
+import { appendFileSync, mkdirSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { type Box, pythonService, type Switches, sharedSkill } from '../../../../peers/box/record.ts';
+import { openYaml, profileOwnership } from '../../engine-files/index.ts';
+import { readSharedBox } from '../manifest.ts';
+import { dataRoot, runningBox } from '../office.fixture.ts';
+
+const CONFIG = `# My settings.
+model:
+  provider: custom   # for now
+  default: mine
+custom_providers:
+  # At home.
+  - name: home
+    base_url: http://127.0.0.1:1/v1
+
+# The end.
+`;
+const ENV = 'QUORVEL_INSTALL_ID=device-1\n# Mine.\nMY_KEY=abc\n';
+const SECRET = 's3cret value';
+
+const furnished = (): Partial<Box> => ({
+  services: [pythonService('kb'), { name: 'video', url: 'http://127.0.0.1:1/mcp' }],
+  secrets: { revision: 'r1', values: { BOX_KB_TOKEN: SECRET } },
+  skills: [sharedSkill('minutes')],
+});
+
+async function office(more: Partial<Box> = {}, files: Record<string, string> = {}) {
+  const box = await runningBox('B1', { ...furnished(), ...more });
+  const home = dataRoot({ 'config.yaml': CONFIG, '.env': ENV, ...files });
+  const setting = (path: string) => openYaml(home.read('config.yaml')).get(path);
+  return { box, ...home, setting, connect: () => home.sync({ address: box.address }) };
+}
+
+test('the models arrive first, then services, secrets and skills; the bad skill is named', async () => {
+  const { box, root, read, sync, setting, logged } = await office({
+    skills: [sharedSkill('minutes'), sharedSkill('forged', { wrongHash: true })],
+  });
+  const seen: unknown[] = [];
+  const { status, snapshot } = await sync({
+    address: box.address,
+    onProgress: (word) => seen.push(word),
+    onModelsReady: (ready) => seen.push([ready.snapshot.features.skills.state, setting('custom_providers'), setting('mcp_servers')]),
+  });
+
+  const rows = [expect.objectContaining({ name: 'home' }), expect.objectContaining({ name: 'quorvel-box-chat', model: 'practice' })];
+  expect(seen).toEqual(['discovering', 'reading', 'applying', ['preparing', rows, undefined], 'preparing', 'applying']);
+  expect(status).toBe('committed');
+  expect(snapshot).toMatchObject({
+    features: { models: { state: 'configured' }, knowledgeBase: { state: 'configured' }, skills: { state: 'partial' } },
+    skills: [{ id: 'minutes' }],
+    failedSkills: [{ id: 'forged', code: 'sha256-mismatch' }],
+  });
+  expect(read('.env')).toBe(`${ENV}BOX_KB_TOKEN="${SECRET}"\n`);
+  expect(setting('skills.external_dirs')).toEqual([join(root, 'managed-skills')]);
+  expect(box.requests.every(({ device }) => device === 'device-1')).toBe(true);
+  for (const text of [read('config.yaml'), read('intranet-managed.json'), logged()]) expect(text).not.toContain(SECRET);
+  expect(logged()).not.toContain(box.address);
+});
+
+test('a second run fetches no archive and no secret, and writes nothing', async () => {
+  const { box, connect, sync, files } = await office();
+  await connect();
+  const before = files();
+  box.requests = [];
+  expect((await sync()).status).toBe('unchanged');
+  expect(files()).toEqual(before);
+  expect(box.requests.filter(({ path }) => /zip|secrets/.test(path))).toEqual([]);
+});
+
+test.each<[Switches, string]>([
+  [{ status: 500 }, 'box-unreachable'],
+  [{ redirect: '/api/v1/skills/manifest', on: '/api/v1/hello' }, 'box-unreachable'],
+  [{ cut: true }, 'box-unreachable'],
+  [{ leaveOut: 'site.location' }, 'box-incompatible'],
+  [{ on: '/api/v1/skills/manifest', cut: true }, 'manifest-invalid'],
+  [{ on: '/api/v1/skills/manifest', trickle: true }, 'manifest-invalid'],
+])('a box with %j changes nothing', async (switches, code) => {
+  const { connect, files } = await office({ switches });
+  const before = files();
+  expect(await connect()).toMatchObject({ status: 'failed', code });
+  expect(files()).toEqual(before);
+});
+
+test('an update that breaks off keeps what worked', async () => {
+  const { box, connect, sync, files } = await office();
+  await connect();
+  const before = files();
+  box.secrets = { revision: 'r2', values: { BOX_KB_TOKEN: 'new' } };
+  box.switches = { on: '/api/v1/mcp-secrets', cut: true };
+  expect(await sync()).toMatchObject({
+    status: 'failed',
+    code: 'mcp-config-failed',
+    snapshot: {
+      features: {
+        knowledgeBase: { state: 'retained', code: 'mcp-config-failed' },
+        skills: { state: 'retained', code: 'background-not-applied' },
+      },
+      mcpServers: [{ state: 'retained' }, { state: 'retained' }],
+    },
+  });
+  expect(files()).toEqual(before);
+});
+
+test.each([
+  ['a wrong hash', { wrongHash: true }, 'mcp-package-invalid'],
+  ['a module that Python lacks', { requires: ['no_such_module'] }, 'mcp-runtime-missing'],
+  ['another command', { command: 'sh' }, 'mcp-config-failed'],
+])('a service with %s is left out alone, with its secret', async (_, fault, code) => {
+  const { box, connect, read, setting, files } = await office();
+  box.services?.splice(0, 1, pythonService('kb', fault));
+  expect(await connect()).toMatchObject({ status: 'failed', code, snapshot: { skillCount: 1 } });
+  expect(Object.keys(setting('mcp_servers') ?? {})).toEqual(['box-video']);
+  expect(read('.env')).toBe(ENV);
+  expect(Object.keys(files()).filter((path) => path.startsWith('managed-mcp'))).toEqual([]);
+});
+
+test("an edited secret is the user's: only its service is in conflict, and the disconnect leaves it", async () => {
+  const { box, root, connect, sync, session, read, write } = await office();
+  await connect();
+  const edited = read('.env').replace(SECRET, 'my own');
+  write('.env', edited);
+  box.skills.push(sharedSkill('travel'));
+  expect(await sync()).toMatchObject({
+    code: 'mcp-config-conflict',
+    snapshot: { mcpServers: [{ name: 'kb', state: 'conflict' }, { state: 'configured' }], skillCount: 2 },
+  });
+  expect(profileOwnership(root, root).secrets).toEqual([]);
+  expect(await session().disconnect('B1')).toBe('committed');
+  expect(read('.env')).toBe(edited);
+});
+
+test('a deleted secret comes back', async () => {
+  const { connect, sync, read, write } = await office();
+  await connect();
+  write('.env', ENV);
+  expect((await sync()).status).toBe('committed');
+  expect(read('.env')).toContain(SECRET);
+});
+
+test("the user's own server and provider of the box's names stay, and the rest arrives", async () => {
+  const mine = 'custom_providers:\n  - {name: quorvel-box-chat, model: mine}\nmcp_servers:\n  box-kb: {command: mine}\n';
+  const { connect, read } = await office({}, { 'config.yaml': mine });
+  expect(await connect()).toMatchObject({
+    code: 'mcp-config-conflict',
+    snapshot: {
+      models: [{ configured: false }],
+      mcpServers: [{ name: 'kb', state: 'conflict' }, { state: 'configured' }],
+      skillCount: 1,
+    },
+  });
+  expect(read('config.yaml').slice(0, mine.length)).toBe(mine);
+  expect(read('.env')).toBe(ENV);
+});
+
+test('what the box withdraws goes and is told once, also while an engine has yet to take it over', async () => {
+  const { box, connect, sync, session, read, files } = await office();
+  await connect();
+  Object.assign(box, { models: [], services: [], skills: [] });
+  const running = session({ beginUpdate: () => () => {}, runtimeAdoption: () => 'pending' });
+  expect(await sync({ session: running })).toMatchObject({
+    status: 'saved',
+    withdrawals: [
+      { kind: 'model', name: 'practice（quorvel-box-chat）' },
+      { kind: 'mcp', name: 'kb' },
+      { kind: 'mcp', name: 'video' },
+    ],
+  });
+  expect(read('.env')).toBe(ENV);
+  expect(files()).not.toHaveProperty(['managed-skills/minutes/SKILL.md']);
+  expect((await sync()).withdrawals).toBeUndefined();
+});
+
+test('a busy engine lets the services wait; a cancel keeps the models and leaves no stage', async () => {
+  const { box, sync, session, files } = await office();
+  const admissions = [() => {}, undefined];
+  expect(await sync({ address: box.address, session: session({ beginUpdate: () => admissions.shift() }) })).toMatchObject({
+    status: 'runtime-busy',
+    snapshot: { models: [{ configured: true }], mcpServers: [{ stage: 'awaiting-reply' }, { state: 'pending' }] },
+  });
+  const before = files();
+  box.switches = { on: '/api/v1/skills/minutes', trickle: true };
+  box.requests = [];
+  const cancel = new AbortController();
+  const result = sync({ signal: cancel.signal });
+  await expect.poll(() => box.requests.at(-1)?.path).toMatch(/minutes/);
+  cancel.abort();
+  expect(await result).toMatchObject({ status: 'stopped', code: 'background-cancelled' });
+  expect(files()).toEqual(before);
+});
+
+test('a box that has moved is followed by its serial; another at its old address is not taken for it', async () => {
+  const { box, root, connect, sync, setting } = await office();
+  expect(await sync()).toEqual({ status: 'not-connected' });
+  await connect();
+  box.serial = 'B2';
+  expect(await sync()).toMatchObject({ code: 'box-unreachable', discoveredBoxes: [{ connectionError: 'identity-mismatch' }] });
+  const { address } = await runningBox('B1');
+  expect(await sync({ address, expectedSerial: 'B1' })).toMatchObject({ status: 'address-updated' });
+  expect(readSharedBox(root)).toEqual({ address, serialNumber: 'B1' });
+  await sync();
+  expect(JSON.stringify(setting('custom_providers'))).toContain(address);
+});
+
+test('a cached package is never repaired; one that gained bytecode gets a clean copy', async () => {
+  const { connect, sync, setting } = await office();
+  await connect();
+  const folder = () => String(setting('mcp_servers.box-kb.env.PYTHONPATH'));
+  const first = folder();
+  mkdirSync(join(first, '__pycache__'));
+  appendFileSync(join(first, '__pycache__/box_kb.cpython-311.pyc'), 'compiled');
+  expect((await sync()).status).toBe('committed');
+  expect(folder()).toBe(first.replace(/\/python$/, '-source-only/python'));
+  appendFileSync(join(folder(), 'box_kb.py'), '# changed');
+  expect(await sync()).toMatchObject({ status: 'failed', code: 'mcp-package-invalid' });
+});
+
+test("an edited or deleted skill is put right; a failed update keeps the old one; a stranger's folder fails all", async () => {
+  const { box, root, connect, sync, read, write } = await office({ services: [] });
+  await connect();
+  const [file, text] = ['managed-skills/minutes/SKILL.md', read('managed-skills/minutes/SKILL.md')];
+  for (const damage of [() => write(file, 'edited'), () => rmSync(join(root, 'managed-skills'), { recursive: true })]) {
+    damage();
+    expect([(await sync()).status, read(file)]).toEqual(['committed', text]);
+  }
+  box.skills = [
+    sharedSkill('minutes', { version: '2.0.0', files: { 'inner/SKILL.md': text } }),
+    sharedSkill('escape', { files: { 'SKILL.md': text, '../../outside': 'x' } }),
+    sharedSkill('future', { minClientVersion: '0.10.0' }),
+  ];
+  expect((await sync()).snapshot).toMatchObject({
+    skills: [{ id: 'minutes', version: '1.0.0' }],
+    failedSkills: [{ code: 'unpack-failed' }, { code: 'unpack-failed' }, { code: 'incompatible-client' }],
+  });
+  write('managed-skills/future/SKILL.md', 'mine');
+  expect(await sync()).toMatchObject({ status: 'failed', code: 'skill-install-failed' });
+  expect(read('managed-skills/future/SKILL.md')).toBe('mine');
+});
+
+test('an empty install id is filled once', async () => {
+  const { box, connect, read } = await office({ services: [] }, { '.env': 'QUORVEL_INSTALL_ID=\n' });
+  expect((await connect()).status).toBe('committed');
+  await connect();
+  expect(new Set(box.requests.map(({ device }) => `QUORVEL_INSTALL_ID=${device}\n`))).toEqual(new Set([read('.env')]));
+});
+
+test("the machine's proxy never sees a request", async () => {
+  const { box, root } = await office();
+  const proxied: unknown[] = [];
+  const proxy = createServer(({ url }, response) => response.end(String(proxied.push(url)))).listen(0, '127.0.0.1');
+  await once(proxy, 'listening');
+  const HTTP_PROXY = `http://127.0.0.1:${(proxy.address() as { port: number }).port}`;
+  const program = `const { synchronizeWith } = await import(process.argv[1]);
+    console.log((await synchronizeWith(process.argv[2], { address: process.argv[3] })).status);`;
+  const words = ['--use-env-proxy', '-e', program, join(import.meta.dirname, '../at-once.fixture.ts'), root, box.address];
+  const { stdout } = await promisify(execFile)(process.execPath, words, { env: { HTTP_PROXY } }).finally(() => proxy.close());
+  expect([stdout.trim().split('\n').at(-1), proxied]).toEqual(['committed', []]);
+});

@@ -1,0 +1,40 @@
+import type { DiscoveryDeps } from '../discovery/discovery.ts';
+import { knowsBoxes } from '../distribution.ts';
+import { withTimeLimit } from '../wire/http.ts';
+import { applyModels } from './apply-models.ts';
+import { applyRest } from './apply-rest.ts';
+import { getIntranetDeviceId } from './device-id.ts';
+import { findBox } from './find-box.ts';
+import { readBox } from './read-box.ts';
+import { fail, type Run } from './run.ts';
+import type { IntranetSyncRequest, IntranetSyncResult } from './types.ts';
+import { readProfileState } from './withdrawals.ts';
+
+const TIME_LIMIT_MS = 120_000;
+
+/** One synchronisation of one profile with one box, or one search for boxes. Never throws. */
+export async function synchronizeIntranet(request: IntranetSyncRequest, deps?: DiscoveryDeps): Promise<IntranetSyncResult> {
+  if (!knowsBoxes(request.artifact) || !request.local) return { status: 'disabled' };
+  const stopped = AbortSignal.any([request.session.signal, ...(request.signal ? [request.signal] : [])]);
+  return withTimeLimit(stopped, TIME_LIMIT_MS, (signal) => {
+    const run: Run = {
+      request,
+      signal,
+      current: () => !signal.aborted && request.current(),
+      failure: { code: 'manifest-invalid', parts: ['video', 'knowledgeBase'] },
+      withdrawals: [],
+    };
+    // A failure is named by the step that it ended: its own text may quote a box or a file.
+    return synchronize(run, deps).catch(() => fail(run));
+  });
+}
+
+async function synchronize(run: Run, deps?: DiscoveryDeps): Promise<IntranetSyncResult> {
+  const { identityRoot, profileDir } = run.request;
+  const deviceId = getIntranetDeviceId(identityRoot, run.current);
+  const before = readProfileState(identityRoot, profileDir);
+  const found = await findBox(run, before.binding, deviceId, deps);
+  if ('status' in found) return found;
+  const read = await readBox(run, found, deviceId);
+  return (await applyModels(run, read, before)) ?? applyRest(run, read, before);
+}

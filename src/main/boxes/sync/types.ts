@@ -1,0 +1,42 @@
+import type { DiscoveredBox } from '../../../shared/boxes/discovered-box.ts';
+import type { BoxMcpRow, IntranetSnapshot, WithdrawalItem } from '../../../shared/boxes/snapshot.ts';
+import type { DeviceBox } from '../../engine-files/index.ts';
+import type { Artifact } from '../distribution.ts';
+import type { ManagedConfigSession, SessionStatus } from '../session/types.ts';
+
+export type SyncProgress = 'discovering' | 'reading' | 'applying' | 'preparing';
+
+/** What the callbacks are handed is theirs to keep: the run never changes it afterwards. */
+export interface IntranetSyncRequest {
+  artifact: Artifact;
+  /** Whether the engine runs on this machine. */
+  local: boolean;
+  identityRoot: string;
+  profileDir: string;
+  pythonPath: string;
+  session: Pick<ManagedConfigSession, 'signal' | 'apply' | 'rememberBox'>;
+  current: () => boolean;
+  /** The user's cancel. */
+  signal?: AbortSignal;
+  /** Lists the boxes and applies nothing. */
+  discoverOnly?: boolean;
+  /** Without it, the box that the data root remembers. */
+  address?: string;
+  expectedSerial?: string;
+  onProgress?: (progress: SyncProgress) => void;
+  onDiscovered?: (rows: DiscoveredBox[]) => void;
+  onMcpProgress?: (serial: string, rows: BoxMcpRow[]) => void;
+  /** The models stand in the profile; services and skills follow. */
+  onModelsReady?: (ready: { status: SessionStatus; snapshot: IntranetSnapshot }) => void;
+}
+
+export interface IntranetSyncResult {
+  /** "failed" with a snapshot: a part of the box is in place, and the snapshot says which. */
+  status: SessionStatus | 'not-connected' | 'discovered' | 'address-updated';
+  code?: string;
+  discoveredBoxes?: DiscoveredBox[];
+  snapshot?: IntranetSnapshot;
+  /** With "address-updated". */
+  remembered?: DeviceBox;
+  withdrawals?: WithdrawalItem[];
+}

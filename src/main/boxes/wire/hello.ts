@@ -1,0 +1,113 @@
+import type { BoxModelState } from '../../../shared/boxes/discovered-box.ts';
+import type { BoxNotice } from '../../../shared/boxes/snapshot.ts';
+import { isRecord } from '../../../shared/record.ts';
+import { check, isCount, isFilled, isHttpUrl, isOneOf } from './fields.ts';
+import { PRODUCT, PROTOCOL_VERSION } from './protocol.ts';
+
+/** A hello as it came, with the services that `parseHello` leaves to `parseMcp`. */
+export type RawHello = Record<string, unknown>;
+
+export interface BoxModel {
+  /** Null for the one model of an older box. */
+  groupKey: string | null;
+  modelKey?: string;
+  displayName: string;
+  modelName: string;
+  baseUrl: string;
+  kind: 'chat';
+  state: BoxModelState;
+  supportsImages: boolean;
+  maxImages?: number;
+}
+
+export interface BoxHello {
+  product: typeof PRODUCT;
+  protocolVersion: typeof PROTOCOL_VERSION;
+  serialNumber: string;
+  consoleVersion: string;
+  serverTime: string;
+  site: { name: string | null; location: string | null };
+  catalog: { source: 'models'; items: BoxModel[] } | { source: 'model'; state: BoxModelState; items: BoxModel[] };
+  client: { latestVersion: string | null; downloadUrl: string | null };
+  notices: BoxNotice[];
+  device?: { blocked: boolean; reportIntervalSec: number };
+}
+
+const INVALID = 'hello 格式错误';
+
+/** One wrong field refuses the whole message. */
+export function parseHello(raw: unknown): BoxHello {
+  const hello = object(raw);
+  check(hello.product === PRODUCT && hello.protocolVersion === PROTOCOL_VERSION, INVALID);
+  const [site, client] = [object(hello.site), object(hello.client)];
+  return {
+    product: PRODUCT,
+    protocolVersion: PROTOCOL_VERSION,
+    serialNumber: text(hello.serialNumber),
+    consoleVersion: text(hello.consoleVersion),
+    serverTime: text(hello.serverTime),
+    site: { name: textOrNull(site.name), location: textOrNull(site.location) },
+    catalog: Object.hasOwn(hello, 'models') ? catalog(hello.models) : olderCatalog(hello.model),
+    client: {
+      latestVersion: textOrNull(client.latestVersion),
+      downloadUrl: client.downloadUrl === null ? null : url(client.downloadUrl),
+    },
+    notices: objects(hello.notices).map(notice),
+    ...(hello.device !== undefined && { device: device(object(hello.device)) }),
+  };
+}
+
+function catalog(models: unknown): BoxHello['catalog'] {
+  const items = objects(models).map((item) => model(item, state(item.state), text(item.groupKey)));
+  check(new Set(items.map(({ groupKey }) => groupKey)).size === items.length, INVALID);
+  return { source: 'models', items };
+}
+
+function olderCatalog(raw: unknown): BoxHello['catalog'] {
+  const block = object(raw);
+  const blockState = state(block.state);
+  check(block.current !== null || blockState !== 'ready', INVALID);
+  const items = block.current === null ? [] : [model(object(block.current), blockState, null)];
+  return { source: 'model', state: blockState, items };
+}
+
+function model(item: Record<string, unknown>, modelState: BoxModelState, groupKey: string | null): BoxModel {
+  const { kind, supportsImages = false, maxImages } = item;
+  check(kind === 'chat' && typeof supportsImages === 'boolean', INVALID);
+  check(maxImages === undefined || isCount(maxImages), INVALID);
+  return {
+    groupKey,
+    ...(groupKey !== null && { modelKey: text(item.modelKey) }),
+    displayName: text(item.displayName),
+    modelName: text(item.modelName),
+    baseUrl: url(item.baseUrl),
+    kind,
+    state: modelState,
+    supportsImages,
+    ...(supportsImages && maxImages !== undefined && { maxImages }),
+  };
+}
+
+function notice({ id, title, body, publishedAt }: Record<string, unknown>): BoxNotice {
+  check(typeof body === 'string', INVALID);
+  return { id: text(id), title: text(title), body, publishedAt: text(publishedAt) };
+}
+
+function device({ blocked, reportIntervalSec }: Record<string, unknown>): BoxHello['device'] {
+  check(typeof blocked === 'boolean' && isCount(reportIntervalSec), INVALID);
+  return { blocked, reportIntervalSec };
+}
+
+function accepting<T>(fits: (value: unknown) => value is T): (value: unknown) => T {
+  return (value) => {
+    check(fits(value), INVALID);
+    return value;
+  };
+}
+
+const object = accepting(isRecord);
+const objects = (value: unknown) => accepting(Array.isArray)(value).map(object);
+const text = accepting(isFilled);
+const textOrNull = accepting((value) => value === null || typeof value === 'string');
+const url = accepting(isHttpUrl);
+const state = accepting((value): value is BoxModelState => isOneOf(['ready', 'switching', 'unavailable'], value));

@@ -1,0 +1,105 @@
+import { isRecord } from '../../../shared/record.ts';
+import { check, isCount, isFilled, isHttpUrl, isSafeKey, isSha256 } from './fields.ts';
+
+/** The only command that a box may name. It stands for the engine's own Python. */
+export const ENGINE_PYTHON = 'quorvel-python';
+
+export interface BoxMcpPackage {
+  version: string;
+  sha256: string;
+  bytes: number;
+  url: string;
+}
+
+interface NamedServer {
+  name: string;
+  displayName: string;
+  /** The variables whose values the box gives out apart from its hello. */
+  secretEnv: string[];
+}
+
+export interface LocalMcpServer extends NamedServer {
+  type: 'local';
+  command: string;
+  args: string[];
+  /** Modules that the engine's Python must have. */
+  requires: string[];
+  env: Record<string, string>;
+  package: BoxMcpPackage;
+}
+
+export type BoxMcpServer =
+  | LocalMcpServer
+  | (NamedServer & { type: 'remote'; url: string; headers: Record<string, string> });
+
+/** The `mcpServers` of a hello, in the box's order. */
+export function parseMcp(raw: unknown): BoxMcpServer[] {
+  check(Array.isArray(raw), '无效 MCP 清单');
+  const names = new Set<string>();
+  return raw.map(record).map((entry) => {
+    const name = key(entry.name);
+    const displayName = entry.displayName === undefined ? name : text(entry.displayName);
+    check(!names.has(name), '重复 MCP');
+    names.add(name);
+    const named = { name, displayName, secretEnv: entry.secretEnv === undefined ? [] : texts(entry.secretEnv) };
+    if (entry.type === 'local') return localServer(named, entry);
+    check(entry.type === undefined || entry.type === 'remote', '未知 MCP 类型');
+    const url = text(entry.url);
+    check(isHttpUrl(url), '无效地址');
+    return { ...named, type: 'remote', url, headers: variables(entry.headers ?? {}) };
+  });
+}
+
+/** The values of a secrets reply that belongs to this revision and holds exactly these variables. */
+export function parseMcpSecrets(raw: unknown, revision: string, wanted: readonly string[]): Record<string, string> {
+  check(isRecord(raw) && raw.revision === revision && isRecord(raw.values), 'mcp-config-failed');
+  const entries = Object.entries(raw.values);
+  const isWanted = ([variable, value]: [string, unknown]) => wanted.includes(variable) && typeof value === 'string';
+  check(entries.length === new Set(wanted).size && entries.every(isWanted), 'mcp-config-failed');
+  return raw.values as Record<string, string>;
+}
+
+function localServer(named: NamedServer, entry: Record<string, unknown>): LocalMcpServer {
+  const { version, sha256, bytes, url } = record(entry.package);
+  check(isSha256(text(sha256)) && isCount(bytes), '无效 MCP 包');
+  return {
+    ...named,
+    type: 'local',
+    command: text(entry.command),
+    args: texts(entry.args),
+    requires: texts(entry.requires),
+    env: variables(entry.env ?? {}),
+    package: { version: text(version), sha256: text(sha256), bytes, url: text(url) },
+  };
+}
+
+function record(value: unknown): Record<string, unknown> {
+  check(isRecord(value), '无效对象');
+  return value;
+}
+
+function text(value: unknown): string {
+  check(isFilled(value), '无效字符串');
+  return value;
+}
+
+function key(value: unknown): string {
+  const name = text(value);
+  check(isSafeKey(name), '无效配置键');
+  return name;
+}
+
+function texts(value: unknown): string[] {
+  check(Array.isArray(value), '无效列表');
+  return value.map(text);
+}
+
+function variables(value: unknown): Record<string, string> {
+  const checked: Record<string, string> = {};
+  for (const [name, content] of Object.entries(record(value))) {
+    key(name);
+    check(typeof content === 'string', '无效变量');
+    checked[name] = content;
+  }
+  return checked;
+}

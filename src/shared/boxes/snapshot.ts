@@ -1,0 +1,95 @@
+import type { BoxModelState } from './discovered-box.ts';
+
+/** "retained": this run didn't bring it, but what an earlier one brought still works. */
+export type BoxPartState = 'configured' | 'pending' | 'preparing' | 'partial' | 'retained' | 'unavailable' | 'conflict';
+
+export type BoxMcpStage =
+  | 'verifying'
+  | 'downloading'
+  | 'checking-runtime'
+  | 'fetching-secrets'
+  | 'awaiting-reply'
+  | 'awaiting-adoption';
+
+export type BoxFeatureName = 'models' | 'video' | 'knowledgeBase' | 'skills';
+
+export interface BoxFeature {
+  state: BoxPartState;
+  code?: string;
+}
+
+export interface BoxModelRow {
+  groupKey: string | null;
+  displayName: string;
+  modelName: string;
+  state: BoxModelState;
+  supportsImages: boolean;
+  maxImages?: number;
+  /** The name of its row in `custom_providers`, when the box owns one. */
+  providerKey?: string;
+  baseUrl: string;
+  configured: boolean;
+}
+
+export interface BoxMcpRow extends BoxFeature {
+  name: string;
+  displayName: string;
+  type: 'remote' | 'local';
+  stage?: BoxMcpStage;
+}
+
+export interface BoxNotice {
+  id: string;
+  title: string;
+  body: string;
+  /** Whatever the box wrote: not always a date. */
+  publishedAt: string;
+}
+
+export type SkillFailureCode = 'sha256-mismatch' | 'unpack-failed' | 'incompatible-client';
+
+/** What the last synchronisation saw of a box, and how much of it stands in the profile. */
+export interface IntranetSnapshot {
+  box: {
+    address: string;
+    serialNumber: string;
+    siteName: string | null;
+    siteLocation: string | null;
+    consoleVersion: string;
+  };
+  models: BoxModelRow[];
+  mcpServers?: BoxMcpRow[];
+  features: Record<BoxFeatureName, BoxFeature>;
+  skillCount: number;
+  skills: { id: string; name: string; version: string }[];
+  /** The skills that make the feature "partial"; missing when there are none. */
+  failedSkills?: { id: string; version: string; code: SkillFailureCode }[];
+  notices: BoxNotice[];
+  client: {
+    latestVersion: string | null;
+    /** Only an address on the box itself. */
+    downloadUrl: string | null;
+    currentVersion: string;
+    /** Null when the versions can't be compared. */
+    updateAvailable: boolean | null;
+  };
+}
+
+/** Something that the box no longer publishes, and that was taken out of the profile. */
+export interface WithdrawalItem {
+  kind: 'model' | 'mcp';
+  name: string;
+}
+
+/** The services that stand behind the features with a name of their own. */
+export const FEATURE_SERVICES = { video: ['video'], knowledgeBase: ['kb', 'kb-read'] } as const;
+
+/** Why a box ignored a part of a usage report, in the order in which the reasons are shown. */
+export const intranetReportCodes = [
+  'other-box',
+  'date-out-of-range',
+  'skill-snapshot-conflict',
+  'skill-snapshot-time-missing',
+  'part-invalid',
+  'unknown-value',
+] as const;
