@@ -20,7 +20,12 @@ export function zipOf(files: Files): Buffer {
     offset += entry.length;
   }
   const listed = Buffer.concat(listing);
-  const end = [longs(0x06054b50), shorts(0, 0, entries.length, entries.length), longs(listed.length, offset), shorts(0)];
+  const end = [
+    longs(0x06054b50),
+    shorts(0, 0, entries.length, entries.length),
+    longs(listed.length, offset),
+    shorts(0),
+  ];
   return Buffer.concat([...entries, listed, ...end]);
 }
 

@@ -3,7 +3,13 @@ import { closeSync, fsyncSync, lstatSync, openSync, readdirSync } from 'node:fs'
 import { open, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { FileTree } from '../archives/index.ts';
-import { type FileImage, fileBytes, prepareFileReplacement, removeIfUnchanged, sharedText } from '../engine-files/index.ts';
+import {
+  type FileImage,
+  fileBytes,
+  prepareFileReplacement,
+  removeIfUnchanged,
+  sharedText,
+} from '../engine-files/index.ts';
 import { check } from './wire/fields.ts';
 
 /** Windows can't open a folder to flush it. */
@@ -18,7 +24,10 @@ export const isRealFolder = (path: string) => lstatSync(path, { throwIfNoEntry: 
 
 /** Throws "invalid-directory" where something else stands at one of these paths. */
 export function checkFoldersIfThere(...paths: string[]): void {
-  check(paths.every((path) => isRealFolder(path) || !exists(path)), 'invalid-directory');
+  check(
+    paths.every((path) => isRealFolder(path) || !exists(path)),
+    'invalid-directory',
+  );
 }
 
 export function subfolders(folder: string): string[] {
@@ -73,7 +82,8 @@ export function swapFile(file: string, from: FileImage, to: FileImage, current =
   flushFolders(dirname(file));
 }
 
-export const same = (one: FileImage, other: FileImage) => (one && other ? Buffer.compare(one, other) === 0 : one === other);
+export const same = (one: FileImage, other: FileImage) =>
+  one && other ? Buffer.compare(one, other) === 0 : one === other;
 
 export const holds = (file: string, image: FileImage) => same(fileBytes(file), image);
 

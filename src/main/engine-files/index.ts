@@ -14,6 +14,7 @@ export { authFilePath, hasOAuthCredentials, type PoolCredential, readAuthFile } 
 export { loadCommandSecrets, resolvedSecretMap } from './keys/command-secrets.ts';
 export { addCredentialPoolEntry, getCredentialPool, setCredentialPool } from './keys/credential-pool.ts';
 export { expectedEnvKeyForModel } from './keys/expected-key.ts';
+export { ensureInstallId } from './keys/install-id.ts';
 export { addCommandSecrets, getSecret } from './keys/secrets.ts';
 export { inspectContextAccounts } from './model/context-accounts.ts';
 export { contextLookupEndpoint, libraryContextEndpoint, providerContextRouteKey } from './model/context-endpoint.ts';
@@ -79,6 +80,7 @@ export { type EnvValues, envStatements, parseEnv, withEnvValues } from './settin
 export { findFileFaults } from './settings/file-faults.ts';
 export {
   checkedManifest,
+  type DeviceBox,
   emptyBinding,
   intranetProfileKey,
   intranetRuntimeVersion,

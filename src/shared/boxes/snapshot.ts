@@ -4,12 +4,7 @@ import type { BoxModelState } from './discovered-box.ts';
 export type BoxPartState = 'configured' | 'pending' | 'preparing' | 'partial' | 'retained' | 'unavailable' | 'conflict';
 
 export type BoxMcpStage =
-  | 'verifying'
-  | 'downloading'
-  | 'checking-runtime'
-  | 'fetching-secrets'
-  | 'awaiting-reply'
-  | 'awaiting-adoption';
+  'verifying' | 'downloading' | 'checking-runtime' | 'fetching-secrets' | 'awaiting-reply' | 'awaiting-adoption';
 
 export type BoxFeatureName = 'models' | 'video' | 'knowledgeBase' | 'skills';
 

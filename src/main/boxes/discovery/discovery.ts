@@ -74,7 +74,10 @@ export function createDiscovery(artifact: Artifact, deps: DiscoveryDeps = {}) {
     const answer = await machine.probe(address, { deviceId, signal });
     if (signal?.aborted) return { status: 'cancelled', boxes: [], remembered };
     if ('failure' in answer) {
-      return { ...outcome([], undefined, remembered), ...(answer.failure === 'incompatible' && { code: 'box-incompatible' }) };
+      return {
+        ...outcome([], undefined, remembered),
+        ...(answer.failure === 'incompatible' && { code: 'box-incompatible' }),
+      };
     }
     const box = { address, hello: answer.hello };
     const isWanted = !listOnly && (!expectedSerial || expectedSerial === box.hello.serialNumber);
@@ -108,7 +111,11 @@ function createRound(ask: typeof probe, budgetMs: number, interfaces: Interfaces
     const { address, serialNumber } = announcement;
     const left = endsAt - performance.now();
     if (left <= 0 || signal?.aborted) return;
-    const answer = await ask(address, { deviceId, signal, timeoutMs: Math.min(KNOWN_ADDRESS_TIMEOUT_MS, Math.ceil(left) + 1) });
+    const answer = await ask(address, {
+      deviceId,
+      signal,
+      timeoutMs: Math.min(KNOWN_ADDRESS_TIMEOUT_MS, Math.ceil(left) + 1),
+    });
     const isLate = performance.now() >= endsAt;
     if ('failure' in answer) refused.push(refusedRow(announcement, answer.failure));
     else if (isLate) refused.push(refusedRow(announcement, 'unreachable'));

@@ -27,7 +27,8 @@ export function refusedRow(announced: BoxAnnounce, connectionError: DiscoveredBo
 
 /** One row for each serial, under its best address; the remembered box first. */
 export function groupRows(rows: DiscoveredBox[], interfaces: Interfaces, remembered?: DeviceBox): DiscoveredBox[] {
-  const rank = (row: DiscoveredBox) => (row.connectionError ? 2 : 0) + (isInOwnNetwork(row.address, interfaces) ? 0 : 1);
+  const rank = (row: DiscoveredBox) =>
+    (row.connectionError ? 2 : 0) + (isInOwnNetwork(row.address, interfaces) ? 0 : 1);
   const groups = new Map<string, DiscoveredBox & { addresses: string[] }>();
   for (const row of rows.toSorted((a, b) => rank(a) - rank(b) || compareAddresses(a.address, b.address))) {
     const group = groups.get(row.serialNumber);

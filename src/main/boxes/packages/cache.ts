@@ -30,7 +30,11 @@ export class CacheMismatch extends Error {
 export const bindingDigest = (binding: McpPackageBinding) => digest(JSON.stringify(binding));
 
 /** Where the package lies, or is to be fetched to. What was published here is never repaired, replaced or deleted. */
-export async function findInCache(folder: string, binding: McpPackageBinding, onVerifying: () => void): Promise<{ folder: string; isCached: boolean }> {
+export async function findInCache(
+  folder: string,
+  binding: McpPackageBinding,
+  onVerifying: () => void,
+): Promise<{ folder: string; isCached: boolean }> {
   for (const place of [folder, `${folder}-source-only`]) {
     if (!exists(place)) return { folder: place, isCached: false };
     onVerifying();
@@ -39,11 +43,17 @@ export async function findInCache(folder: string, binding: McpPackageBinding, on
     if (sameTree(listed, actual)) return { folder: place, isCached: true };
     const { added, missing, changed } = differences(listed, actual);
     // Compiled files would be run in place of the verified sources, so a clean copy is made beside them.
-    const gainedBytecode = added.length > 0 && missing + changed === 0 && added.every((path) => isBytecodeOf(listed, path));
+    const gainedBytecode =
+      added.length > 0 && missing + changed === 0 && added.every((path) => isBytecodeOf(listed, path));
     if (place === folder && gainedBytecode) continue;
     const [receiptCount, actualCount] = [listed, actual].map((files) => Object.keys(files).length);
     const counts = { receiptCount, actualCount, added: added.length, missing, changed };
-    throw new CacheMismatch(binding, { part: 'files', filesCompared: true, ...counts, orderOnly: added.length + missing + changed === 0 });
+    throw new CacheMismatch(binding, {
+      part: 'files',
+      filesCompared: true,
+      ...counts,
+      orderOnly: added.length + missing + changed === 0,
+    });
   }
   throw new Error('cache-mismatch');
 }
@@ -59,7 +69,11 @@ async function readReceipt(folder: string, binding: McpPackageBinding): Promise<
 function bindingCounts(stored: unknown, binding: McpPackageBinding): object {
   const found = isRecord(stored) ? stored : {};
   const compared = Object.entries(binding).map(([field, value]) => {
-    const about = { present: field in found, typeMatches: typeof found[field] === typeof value, equal: found[field] === value };
+    const about = {
+      present: field in found,
+      typeMatches: typeof found[field] === typeof value,
+      equal: found[field] === value,
+    };
     return [field, about] as const;
   });
   const extraKeys = Object.keys(found).filter((field) => !(field in binding)).length;

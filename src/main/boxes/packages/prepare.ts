@@ -40,7 +40,15 @@ interface Preparation extends McpPackageRequest {
 }
 
 const TIME_LIMIT_MS = 60_000;
-const CATEGORIES = ['input-invalid', 'url-invalid', 'busy', 'cache-mismatch', 'response-invalid', 'size-exceeded', 'integrity-mismatch'];
+const CATEGORIES = [
+  'input-invalid',
+  'url-invalid',
+  'busy',
+  'cache-mismatch',
+  'response-invalid',
+  'size-exceeded',
+  'integrity-mismatch',
+];
 const MODULE_NAME = /^[A-Za-z_]\w*(\.[A-Za-z_]\w*)*$/;
 const IMPORT_EACH = 'import importlib, json, sys; [importlib.import_module(name) for name in json.loads(sys.argv[1])]';
 
@@ -62,7 +70,10 @@ export async function prepareMcpPackage(request: McpPackageRequest): Promise<Mcp
       const { boxSerialNumber, name, pythonPath } = preparation;
       const packageDir = join(await prepare(preparation), 'python');
       const verified = { ...copies.package, verified: true };
-      return { status: 'ready', prepared: { boxSerialNumber, name, package: verified, pythonPath, packageDir, imported: copies.requires } };
+      return {
+        status: 'ready',
+        prepared: { boxSerialNumber, name, package: verified, pythonPath, packageDir, imported: copies.requires },
+      };
     } catch (error) {
       const { stage } = preparation;
       const cancelled = !current();
@@ -114,18 +125,38 @@ async function prepare(preparation: Preparation): Promise<string> {
 }
 
 /** A box serves its packages itself, at one path: any other address in its list is refused unasked. */
-function checkedSource({ identityRoot, pythonPath, name, boxSerialNumber, deviceId, requires, boxAddress, package: published }: Preparation) {
+function checkedSource({
+  identityRoot,
+  pythonPath,
+  name,
+  boxSerialNumber,
+  deviceId,
+  requires,
+  boxAddress,
+  package: published,
+}: Preparation) {
   const { version, sha256, bytes, url } = published;
-  check(isAbsolute(identityRoot) && isAbsolute(pythonPath) && name && boxSerialNumber && isDeviceId(deviceId), 'input-invalid');
+  check(
+    isAbsolute(identityRoot) && isAbsolute(pythonPath) && name && boxSerialNumber && isDeviceId(deviceId),
+    'input-invalid',
+  );
   check(isCount(bytes) && bytes <= MAX_ARCHIVE_BYTES && isSha256(sha256) && version, 'input-invalid');
-  check(requires.every((module) => MODULE_NAME.test(module)), 'input-invalid');
+  check(
+    requires.every((module) => MODULE_NAME.test(module)),
+    'input-invalid',
+  );
   const address = addressOfOrigin(boxAddress);
   const path = `/api/v1/mcp-packages/${encodeURIComponent(name)}/${encodeURIComponent(version)}.zip`;
   check(address && URL.parse(url, boxOrigin(address))?.href === boxOrigin(address) + path, 'url-invalid');
   return { address, path };
 }
 
-async function fetchPackage(preparation: Preparation, source: { address: string; path: string }, binding: McpPackageBinding, incoming: string): Promise<void> {
+async function fetchPackage(
+  preparation: Preparation,
+  source: { address: string; path: string },
+  binding: McpPackageBinding,
+  incoming: string,
+): Promise<void> {
   const { deviceId, signal, current, onProgress } = preparation;
   const { bytes, sha256 } = binding;
   const [file, python] = [join(incoming, 'package.zip'), join(incoming, 'python')];
@@ -143,7 +174,11 @@ async function fetchPackage(preparation: Preparation, source: { address: string;
   // A cache is never repaired, so all of it must be on the disk before its name says that it is whole.
   preparation.stage = 'receipt';
   await flushTree(python, files);
-  await writeFile(join(incoming, 'receipt.json'), JSON.stringify({ binding, files }), { flag: 'wx', mode: 0o600, flush: true });
+  await writeFile(join(incoming, 'receipt.json'), JSON.stringify({ binding, files }), {
+    flag: 'wx',
+    mode: 0o600,
+    flush: true,
+  });
   await rm(file);
   flushFolders(incoming);
 }

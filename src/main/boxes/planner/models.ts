@@ -24,7 +24,12 @@ function withdrawModels(config: YamlSession, binding: ManagedBinding, { catalog,
   binding.models = published;
 }
 
-function placeModel(config: YamlSession, binding: ManagedBinding, serial: string, model: BoxModel): PlanIssue | undefined {
+function placeModel(
+  config: YamlSession,
+  binding: ManagedBinding,
+  serial: string,
+  model: BoxModel,
+): PlanIssue | undefined {
   const { groupKey } = model;
   check(groupKey === null || isSafeKey(groupKey), '无效配置键');
   const owner = binding.models.find((it) => it.boxSerialNumber === serial && it.groupKey === groupKey);
@@ -39,7 +44,8 @@ function placeModel(config: YamlSession, binding: ManagedBinding, serial: string
     config.set(['custom_providers', row, field], value);
   }
   if (selectsProvider(config, key)) {
-    for (const [field, value] of Object.entries({ default: model.modelName, ...route })) config.set(['model', field], value);
+    for (const [field, value] of Object.entries({ default: model.modelName, ...route }))
+      config.set(['model', field], value);
   }
   if (!owner) binding.models.push({ key, boxSerialNumber: serial, groupKey });
   return undefined;

@@ -37,11 +37,17 @@ export function provenOwners(env: string, owners: readonly SecretOwner[] = []): 
 }
 
 function isOwnerRecord(owner: unknown): boolean {
-  return isRecord(owner) && typeof owner.variable === 'string' && Array.isArray(owner.consumers) && isDigest(owner.lineHash);
+  return (
+    isRecord(owner) && typeof owner.variable === 'string' && Array.isArray(owner.consumers) && isDigest(owner.lineHash)
+  );
 }
 
 /** The names of the consumers that need a variable which the user defines. */
-export function unownedSecretConsumers(env: string, owners: readonly SecretOwner[], consumers: readonly SecretConsumer[]): string[] {
+export function unownedSecretConsumers(
+  env: string,
+  owners: readonly SecretOwner[],
+  consumers: readonly SecretConsumer[],
+): string[] {
   const usersOwn = new Set(linesOf(env).map(keyOf));
   for (const { variable } of provenOwners(env, owners)) usersOwn.delete(variable);
   return consumers.filter(({ secretEnv }) => secretEnv.some((it) => usersOwn.has(it))).map(({ name }) => name);
@@ -61,7 +67,10 @@ export function planSecrets(
   values?: Readonly<Record<string, string>>,
 ): SecretPlan {
   const wanted = new Set(consumers.flatMap(({ secretEnv }) => secretEnv));
-  check([...wanted].every((variable) => VARIABLE.test(variable) && isSafeKey(variable)), FAILED);
+  check(
+    [...wanted].every((variable) => VARIABLE.test(variable) && isSafeKey(variable)),
+    FAILED,
+  );
   const old = new Map(provenOwners(env, recorded).map((owner) => [owner.variable, owner]));
   const isWithdrawn = (variable = '') => old.has(variable) && !wanted.has(variable);
   const lines = linesOf(env).filter((line) => !isWithdrawn(keyOf(line)));
@@ -75,7 +84,13 @@ export function planSecrets(
       lines[at] = secretLine(variable, values[variable]);
     } else check(owner?.boxSerialNumber === boxSerialNumber && owner.revision === revision, FAILED);
     const names = consumers.filter(({ secretEnv }) => secretEnv.includes(variable)).map(({ name }) => name);
-    return { variable, boxSerialNumber, revision, consumers: [...new Set(names)].sort(), lineHash: digest(lines[at] ?? '') };
+    return {
+      variable,
+      boxSerialNumber,
+      revision,
+      consumers: [...new Set(names)].sort(),
+      lineHash: digest(lines[at] ?? ''),
+    };
   });
 
   // A quote that somebody left open above would swallow what is written here.
@@ -97,7 +112,10 @@ function nextLine(lines: string[]): number {
 
 /** True only where it is beyond doubt that this text gives the variable a value of its own. */
 export function hasIndependentSecretDefinition(env: string, variable: string): boolean {
-  const statements = env.split('\n').map((line) => line.trim()).filter((line) => line && !line.startsWith('#'));
+  const statements = env
+    .split('\n')
+    .map((line) => line.trim())
+    .filter((line) => line && !line.startsWith('#'));
   const isPlain = !env.includes('\0') && statements.every((line) => LITERAL_ASSIGNMENT.test(line));
   return isPlain && statements.filter((line) => keyOf(line) === variable).length === 1;
 }

@@ -1,4 +1,10 @@
-import { planSecrets, provenOwners, type SecretConsumer, type SecretPlan, unownedSecretConsumers } from './secret-lines.ts';
+import {
+  planSecrets,
+  provenOwners,
+  type SecretConsumer,
+  type SecretPlan,
+  unownedSecretConsumers,
+} from './secret-lines.ts';
 import type { McpDeferral, SecretOwner } from './types.ts';
 
 const CONFLICT = 'mcp-config-conflict';
@@ -34,17 +40,28 @@ export function planSecretStage(stage: SecretStage): SecretPlan & { deferred: Mc
     const outdated = heldOwners().filter((owner) => owner.revision !== revision || owner.boxSerialNumber !== serial);
     for (const { name, secretEnv } of goingAhead()) {
       const holders = outdated.filter(({ variable }) => secretEnv.includes(variable)).flatMap((it) => it.consumers);
-      if (holders.length > 0) codes.set(name, holders.some((it) => codes.get(it) === CONFLICT) ? CONFLICT : 'mcp-config-failed');
+      if (holders.length > 0)
+        codes.set(name, holders.some((it) => codes.get(it) === CONFLICT) ? CONFLICT : 'mcp-config-failed');
     }
   }
 
   const [held, ahead] = [heldOwners(), goingAhead()];
   const isFree = (variable: string) => !held.some((owner) => owner.variable === variable);
   const needs = ahead.map(({ name, secretEnv }) => ({ name, secretEnv: secretEnv.filter(isFree) }));
-  const planned = planSecrets(env, owners.filter(({ variable }) => isFree(variable)), needs, serial, revision, values);
+  const planned = planSecrets(
+    env,
+    owners.filter(({ variable }) => isFree(variable)),
+    needs,
+    serial,
+    revision,
+    values,
+  );
   const kept = held.map((owner) => {
     const sharing = ahead.filter(({ secretEnv }) => secretEnv.includes(owner.variable)).map(({ name }) => name);
-    return { ...owner, consumers: [...new Set([...owner.consumers.filter((name) => codes.has(name)), ...sharing])].sort() };
+    return {
+      ...owner,
+      consumers: [...new Set([...owner.consumers.filter((name) => codes.has(name)), ...sharing])].sort(),
+    };
   });
   const deferred = [...codes].map(([name, code]) => ({ name, code }));
   return { env: planned.env, owners: [...planned.owners, ...kept], deferred };

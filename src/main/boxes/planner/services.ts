@@ -7,7 +7,12 @@ type Decision = { entry: object } | { code: string } | { pending: PendingService
 type LeftOut = Pick<ManagedPlan, 'issues' | 'pending'>;
 
 /** Brings `mcp_servers` and its owner records in line with the hello, and answers what it had to leave as it was. */
-export function planServices(config: YamlSession, binding: ManagedBinding, serial: string, input: PlannerInput): LeftOut {
+export function planServices(
+  config: YamlSession,
+  binding: ManagedBinding,
+  serial: string,
+  input: PlannerInput,
+): LeftOut {
   const left: LeftOut = { issues: [], pending: [] };
   if (!Object.hasOwn(input.hello, 'mcpServers')) return left;
   const servers = readableList(input.hello.mcpServers);
@@ -49,23 +54,33 @@ function decide(server: BoxMcpServer, isKeyTaken: boolean, serial: string, input
   if (server.type === 'local' && server.command !== ENGINE_PYTHON) return { code: 'mcp-config-failed' };
   if (!secretEnv.every((variable) => input.readySecrets?.includes(variable))) {
     const revision = input.hello.mcpSecretsRevision;
-    return { pending: { name, kind: 'secrets', variables: secretEnv, ...(typeof revision === 'string' && { revision }) } };
+    return {
+      pending: { name, kind: 'secrets', variables: secretEnv, ...(typeof revision === 'string' && { revision }) },
+    };
   }
   if (server.type === 'remote') return { entry: { url: server.url, headers: server.headers } };
   const prepared = input.prepared?.find((it) => it.boxSerialNumber === serial && it.name === name);
   return prepared ? decideLocal(server, prepared) : { pending: { name, kind: 'package-runtime' } };
 }
 
-function decideLocal({ args, env, secretEnv, requires, package: published }: LocalMcpServer, prepared: PreparedMcpPackage): Decision {
+function decideLocal(
+  { args, env, secretEnv, requires, package: published }: LocalMcpServer,
+  prepared: PreparedMcpPackage,
+): Decision {
   const { pythonPath, packageDir, imported, package: cached } = prepared;
-  if (!cached.verified || (['version', 'sha256', 'bytes'] as const).some((field) => cached[field] !== published[field])) {
+  if (
+    !cached.verified ||
+    (['version', 'sha256', 'bytes'] as const).some((field) => cached[field] !== published[field])
+  ) {
     console.warn('[intranet-mcp-package]', JSON.stringify({ stage: 'prepared-match', category: 'metadata-mismatch' }));
     return { code: 'mcp-package-invalid' };
   }
   if (!requires.every((module) => imported.includes(module))) return { code: 'mcp-runtime-missing' };
 
   const runsItsPackage = (env.PYTHONPATH ?? packageDir) === packageDir && !secretEnv.includes('PYTHONPATH');
-  const keepsSecretsOut = secretEnv.every((name) => !Object.hasOwn(env, name) || referencesOf(name).includes(env[name] ?? ''));
+  const keepsSecretsOut = secretEnv.every(
+    (name) => !Object.hasOwn(env, name) || referencesOf(name).includes(env[name] ?? ''),
+  );
   if (![pythonPath, packageDir].every(isAbsoluteAnywhere) || !runsItsPackage || !keepsSecretsOut) {
     return { code: 'mcp-config-failed' };
   }

@@ -46,8 +46,7 @@ export interface PlanIssue {
 }
 
 export type PendingService =
-  | { name: string; kind: 'secrets'; variables: string[]; revision?: string }
-  | { name: string; kind: 'package-runtime' };
+  { name: string; kind: 'secrets'; variables: string[]; revision?: string } | { name: string; kind: 'package-runtime' };
 
 export interface ManagedPlan {
   /** "planned" also with issues or pending services. Otherwise text and binding are those that came in. */

@@ -3,7 +3,16 @@ import type { SessionResult, SessionStatus } from './types.ts';
 
 /** How far an apply has come. */
 export interface ApplyTrace {
-  stage: 'entry' | 'preflight-store' | 'preflight-skills' | 'admission' | 'retire' | 'recovery' | 'commit-store' | 'commit-skills' | 'snapshot';
+  stage:
+    | 'entry'
+    | 'preflight-store'
+    | 'preflight-skills'
+    | 'admission'
+    | 'retire'
+    | 'recovery'
+    | 'commit-store'
+    | 'commit-skills'
+    | 'snapshot';
   store?: SessionStatus | 'changed';
   skills?: SessionStatus | 'changed';
   rejection?: StoreRejection;
@@ -14,7 +23,12 @@ export type ApplyPhase = 'models-apply' | 'background-apply';
 const ISSUE_CODES = ['mcp-config-conflict', 'mcp-config-failed', 'mcp-runtime-missing', 'mcp-package-invalid'];
 
 /** Only words of fixed lists: never a path, a serial, a key, an address or a secret. */
-export function logManagedApplyDiagnostic(phase: ApplyPhase, trace: ApplyTrace, result: SessionResult | undefined, threw: boolean): void {
+export function logManagedApplyDiagnostic(
+  phase: ApplyPhase,
+  trace: ApplyTrace,
+  result: SessionResult | undefined,
+  threw: boolean,
+): void {
   const codes = result?.plan?.issues.map(({ code }) => code).filter((code) => ISSUE_CODES.includes(code));
   const line = {
     phase,

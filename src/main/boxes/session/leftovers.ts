@@ -17,7 +17,11 @@ export function pendingJournals(root: string): string[] {
 
 /** Half downloads and finished stages. Only while no journal needs its stage, and nothing is being prepared. */
 export async function removeStaleStages(root: string): Promise<void> {
-  const inside = (folder: string, form: RegExp) => subfolders(folder).flatMap((name) => (form.test(name) ? join(folder, name) : []));
-  const stale = [...inside(root, /^\.intranet-(skills|personal)-\w+$/), ...inside(join(root, 'managed-mcp'), /^\.incoming-\w+$/)];
+  const inside = (folder: string, form: RegExp) =>
+    subfolders(folder).flatMap((name) => (form.test(name) ? join(folder, name) : []));
+  const stale = [
+    ...inside(root, /^\.intranet-(skills|personal)-\w+$/),
+    ...inside(join(root, 'managed-mcp'), /^\.incoming-\w+$/),
+  ];
   await Promise.all(stale.map(removeScratch));
 }

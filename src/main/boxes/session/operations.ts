@@ -26,12 +26,17 @@ export function createOperations(options: ManagedSessionOptions, store: ManagedS
     const refusal = await retire(retireRuntimes);
     if (refusal) return refusal;
     trace.stage = 'recovery';
-    const areProfilesWhole = foldersWithJournal(root).every((folder) => createManagedStore(folder, artifact, root).recover());
+    const areProfilesWhole = foldersWithJournal(root).every((folder) =>
+      createManagedStore(folder, artifact, root).recover(),
+    );
     if (!areProfilesWhole || (await skillStore?.recover()) === false) return 'recovery-required';
     return current() ? undefined : 'stopped';
   }
 
-  async function admitted(begin: (() => Admission) | undefined, work: () => Promise<SessionResult>): Promise<SessionResult> {
+  async function admitted(
+    begin: (() => Admission) | undefined,
+    work: () => Promise<SessionResult>,
+  ): Promise<SessionResult> {
     if (!current()) return { status: 'stopped' };
     const release = begin ? await begin() : () => {};
     if (!release) return { status: 'runtime-busy' };
@@ -63,7 +68,9 @@ export function createOperations(options: ManagedSessionOptions, store: ManagedS
     const isOrdinary = beginUpdate !== undefined && !mustRecover;
     const told = (result: SessionResult): SessionResult => {
       const isWritten = result.status === 'committed' || result.status === 'unchanged';
-      return isOrdinary && isWritten && options.runtimeAdoption?.() === 'pending' ? { ...result, status: 'saved' } : result;
+      return isOrdinary && isWritten && options.runtimeAdoption?.() === 'pending'
+        ? { ...result, status: 'saved' }
+        : result;
     };
     if (!mustRecover && status === 'unchanged' && trace.skills === 'unchanged') return told({ status, ...found });
 

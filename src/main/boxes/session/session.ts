@@ -52,7 +52,10 @@ export function createManagedConfigSession(options: ManagedSessionOptions): Mana
     if (stopping.signal.aborted && !owner.working() && owners.get(root) === owner) owners.delete(root);
   }
 
-  async function run(operation: (trace: ApplyTrace) => Promise<SessionResult>, phase?: ApplyPhase): Promise<SessionResult> {
+  async function run(
+    operation: (trace: ApplyTrace) => Promise<SessionResult>,
+    phase?: ApplyPhase,
+  ): Promise<SessionResult> {
     const trace: ApplyTrace = { stage: 'entry' };
     const logged = (result: SessionResult, threw = false) => {
       if (phase) logManagedApplyDiagnostic(phase, trace, result, threw);

@@ -5,7 +5,16 @@ import { checkFoldersIfThere, encodeImage, flushFolders, holds, isRealFolder, sw
 import { manifestBytes, manifestFile, parseManifest, type StoredManifest, sameJson } from '../manifest.ts';
 import { check } from '../wire/fields.ts';
 import { readState, skillsFolder } from './state.ts';
-import { backupFile, disconnectFile, type SkillDisconnect, type SkillUpdate, skillJournalFile, skillPlaces, stageFolder, treeHash } from './update.ts';
+import {
+  backupFile,
+  disconnectFile,
+  type SkillDisconnect,
+  type SkillUpdate,
+  skillJournalFile,
+  skillPlaces,
+  stageFolder,
+  treeHash,
+} from './update.ts';
 
 /** The manifest's bytes before and after an update. */
 export interface ManifestImages {
@@ -40,7 +49,12 @@ function withSkills(stored: StoredManifest, { next, remembered }: SkillUpdate): 
  * renames and small files, and no wait: a setting saved in between would leave a state that no journal describes.
  * Whether it throws or not, recovery does the rest.
  */
-export function commitUpdate(root: string, update: SkillUpdate, manifest: ManifestImages, current: () => boolean): void {
+export function commitUpdate(
+  root: string,
+  update: SkillUpdate,
+  manifest: ManifestImages,
+  current: () => boolean,
+): void {
   const { stage, moves, disconnect } = update;
   const folders = [root, skillsFolder(root), stageFolder(root, stage)];
   check(current() && holds(manifestFile(root), manifest.before), 'manifest-changed');
@@ -62,7 +76,14 @@ export function commitUpdate(root: string, update: SkillUpdate, manifest: Manife
 
 function journalOf({ stage, moves, disconnect }: SkillUpdate, { before, after }: ManifestImages): string {
   const files = disconnect?.files.map((it) => ({ ...it, before: digest(it.before) ?? null, after: digest(it.after) }));
-  return JSON.stringify({ version: files ? 2 : 1, files, stage, before: encodeImage(before), after: encodeImage(after), moves });
+  return JSON.stringify({
+    version: files ? 2 : 1,
+    files,
+    stage,
+    before: encodeImage(before),
+    after: encodeImage(after),
+    moves,
+  });
 }
 
 function keepOldFiles(root: string, stage: string, { files }: SkillDisconnect): void {
@@ -74,7 +95,10 @@ function keepOldFiles(root: string, stage: string, { files }: SkillDisconnect): 
 
 function publishFiles(root: string, { files, references }: SkillDisconnect, current: () => boolean): void {
   for (const file of files) swapFile(disconnectFile(root, file), file.before, file.after, current);
-  check(files.every((file) => holds(disconnectFile(root, file), file.after)), 'disconnect-files-changed');
+  check(
+    files.every((file) => holds(disconnectFile(root, file), file.after)),
+    'disconnect-files-changed',
+  );
   for (const reference of references) {
     const isWritten = files.some(({ profile, name }) => profile === reference.profile && name === reference.name);
     const actual = digest(fileBytes(disconnectFile(root, reference))) ?? null;

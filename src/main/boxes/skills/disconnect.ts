@@ -1,6 +1,16 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { digest, type FileImage, fileBytes, type ManagedBinding, type OwnershipManifest, openYaml, profileOwnership, rootOwnership, settledBytes } from '../../engine-files/index.ts';
+import {
+  digest,
+  type FileImage,
+  fileBytes,
+  type ManagedBinding,
+  type OwnershipManifest,
+  openYaml,
+  profileOwnership,
+  rootOwnership,
+  settledBytes,
+} from '../../engine-files/index.ts';
 import { checkFoldersIfThere, exists, subfolders, textOf } from '../disk.ts';
 import { connectedBox, manifestFile, parseManifest } from '../manifest.ts';
 import { planManagedDisconnect } from '../planner/disconnect.ts';
@@ -8,13 +18,29 @@ import { hasIndependentSecretDefinition, planSecrets } from '../planner/secret-l
 import { referencesOf } from '../planner/services.ts';
 import { check } from '../wire/fields.ts';
 import { readState } from './state.ts';
-import { disconnectFile, isProfileKey, newStageName, type ProfileFile, profileFolder, type SkillDisconnect, type SkillMove, type SkillUpdate, skillJournalFile, skillPlaces, stageFolder, treeHash } from './update.ts';
+import {
+  disconnectFile,
+  isProfileKey,
+  newStageName,
+  type ProfileFile,
+  profileFolder,
+  type SkillDisconnect,
+  type SkillMove,
+  type SkillUpdate,
+  skillJournalFile,
+  skillPlaces,
+  stageFolder,
+  treeHash,
+} from './update.ts';
 
 /**
  * Works out how all that a box brought leaves the data root. It writes nothing but an empty stage. Throws
  * "recovery-required", "identity-changed" for another box than the connected one, or what can't be read or planned.
  */
-export async function prepareDisconnect(root: string, serial: string): Promise<SkillUpdate & { disconnect: SkillDisconnect }> {
+export async function prepareDisconnect(
+  root: string,
+  serial: string,
+): Promise<SkillUpdate & { disconnect: SkillDisconnect }> {
   check(!exists(skillJournalFile(root)), 'recovery-required');
   const bytes = fileBytes(manifestFile(root));
   const document = rootOwnership(parseManifest(bytes));
@@ -27,7 +53,8 @@ export async function prepareDisconnect(root: string, serial: string): Promise<S
   const stage = newStageName();
   const moves: SkillMove[] = [];
   for (const { id, boxSerialNumber } of installed) {
-    if (boxSerialNumber === serial) moves.push({ id, before: await treeHash(skillPlaces(root, stage, id).installed), after: null });
+    if (boxSerialNumber === serial)
+      moves.push({ id, before: await treeHash(skillPlaces(root, stage, id).installed), after: null });
   }
 
   const planned = planProfiles(root, document, serial, kept.length === 0);
@@ -63,7 +90,8 @@ function planProfiles(root: string, document: OwnershipManifest, serial: string,
   for (const { profile, wasActive, configYaml, manifest: binding } of plans) {
     const removable = binding.secrets?.filter((it) => it.boxSerialNumber === serial && !isNeeded(it.variable, profile));
     files.write(profile, 'config.yaml', configYaml);
-    if (removable?.length) files.write(profile, '.env', planSecrets(files.read(profile, '.env'), removable, [], serial, 'disconnect').env);
+    if (removable?.length)
+      files.write(profile, '.env', planSecrets(files.read(profile, '.env'), removable, [], serial, 'disconnect').env);
     binding.secrets &&= binding.secrets.filter(({ boxSerialNumber }) => boxSerialNumber !== serial);
     binding.packages &&= binding.packages.filter(({ boxSerialNumber }) => boxSerialNumber !== serial);
     if (binding.remembered?.serialNumber === serial) delete binding.remembered;
@@ -88,7 +116,9 @@ function gatherBindings(root: string, { profileBindings }: OwnershipManifest): s
 }
 
 function isInvolved({ activeBoxSerial, models, mcpServers, secrets = [] }: ManagedBinding, serial: string): boolean {
-  return activeBoxSerial === serial || [...models, ...mcpServers, ...secrets].some((it) => it.boxSerialNumber === serial);
+  return (
+    activeBoxSerial === serial || [...models, ...mcpServers, ...secrets].some((it) => it.boxSerialNumber === serial)
+  );
 }
 
 /** Each file is read once, and whatever was read must still be the same when the plan is carried out. */
@@ -108,7 +138,8 @@ function createFilePlan(root: string) {
     read,
     written,
     write(profile: string, name: ProfileFile['name'], text: string): void {
-      if (text !== read(profile, name)) written.push({ profile, name, before: bytesOf({ profile, name }), after: Buffer.from(text) });
+      if (text !== read(profile, name))
+        written.push({ profile, name, before: bytesOf({ profile, name }), after: Buffer.from(text) });
     },
     references: () => [...seen.values()].map(({ bytes, ...file }) => ({ ...file, digest: digest(bytes) ?? null })),
   };

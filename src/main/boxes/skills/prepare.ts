@@ -67,7 +67,8 @@ async function prepare(preparation: Preparation, skills: BoxSkill[]): Promise<Sk
     const previous = prior?.installed.find((entry) => entry.id === id);
     const before = await onDisk(id);
     check(previous || !before, 'skill-directory-conflict');
-    const isSame = previous?.boxSerialNumber === boxSerialNumber && previous.version === version && previous.sha256 === sha256;
+    const isSame =
+      previous?.boxSerialNumber === boxSerialNumber && previous.version === version && previous.sha256 === sha256;
     if (isSame && before === treeDigest(previous.files)) {
       next.installed.push(previous);
       continue;
@@ -77,7 +78,13 @@ async function prepare(preparation: Preparation, skills: BoxSkill[]): Promise<Sk
     check(current(), 'cancelled');
     if (typeof fetched === 'string') {
       if (previous && before) next.installed.push(previous);
-      next.installResults.push({ id, attemptedVersion: version, status: 'failed', code: fetched, observedAt: next.observedAt });
+      next.installResults.push({
+        id,
+        attemptedVersion: version,
+        status: 'failed',
+        code: fetched,
+        observedAt: next.observedAt,
+      });
       await removeScratch(skillPlaces(root, stage, id).incoming);
     } else {
       next.installed.push(fetched);
@@ -89,7 +96,8 @@ async function prepare(preparation: Preparation, skills: BoxSkill[]): Promise<Sk
     if (!skills.some((skill) => skill.id === id)) moves.push({ id, before: await onDisk(id), after: null });
   }
   // A synchronisation that finds nothing new writes nothing.
-  if (prior && sameJson([prior.installed, prior.installResults], [next.installed, next.installResults])) next.observedAt = prior.observedAt;
+  if (prior && sameJson([prior.installed, prior.installResults], [next.installed, next.installResults]))
+    next.observedAt = prior.observedAt;
   if (moves.length > 0) await mkdir(stageFolder(root, stage), { recursive: true, mode: 0o700 });
   return { stage, expectedState: JSON.stringify(prior ?? null), next, moves };
 }
@@ -103,7 +111,9 @@ async function fetchSkill(preparation: Preparation, skill: BoxSkill): Promise<Sh
     if (older(clientVersion, skill.minClientVersion)) return 'incompatible-client';
     await mkdir(incoming, { recursive: true, mode: 0o700 });
     const wanted = { address, path: skill.url, deviceId, bytes: size, sha256, file, current };
-    const isGenuine = await withTimeLimit(signal, DOWNLOAD_TIMEOUT_MS, (timed) => downloadArchive({ ...wanted, signal: timed }));
+    const isGenuine = await withTimeLimit(signal, DOWNLOAD_TIMEOUT_MS, (timed) =>
+      downloadArchive({ ...wanted, signal: timed }),
+    );
     if (!isGenuine) return 'sha256-mismatch';
     await extractZip(file, incoming, { maxBytes: MAX_EXPANSION * size, signal });
     const files = await tree(incoming, MAX_EXPANSION * size);

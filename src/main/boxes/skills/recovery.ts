@@ -1,10 +1,28 @@
 import { renameSync, rmSync } from 'node:fs';
 import { digest, fileBytes } from '../../engine-files/index.ts';
-import { checkFoldersIfThere, decodeImage, flushFolders, holds, isLink, removeScratch, same, swapFile } from '../disk.ts';
+import {
+  checkFoldersIfThere,
+  decodeImage,
+  flushFolders,
+  holds,
+  isLink,
+  removeScratch,
+  same,
+  swapFile,
+} from '../disk.ts';
 import { manifestFile } from '../manifest.ts';
 import { check, isDigest } from '../wire/fields.ts';
 import { skillsFolder } from './state.ts';
-import { backupFile, disconnectFile, type ProfileFile, type SkillMove, skillJournalFile, skillPlaces, stageFolder, treeHash } from './update.ts';
+import {
+  backupFile,
+  disconnectFile,
+  type ProfileFile,
+  type SkillMove,
+  skillJournalFile,
+  skillPlaces,
+  stageFolder,
+  treeHash,
+} from './update.ts';
 
 type JournalledFile = ProfileFile & { before: string | null; after: string };
 
@@ -35,13 +53,19 @@ async function settle(root: string, journal: Buffer): Promise<void> {
   let isCommitted = holds(manifestFile(root), after);
 
   // Before the first wait, during which somebody may save a setting.
-  if (version === 2) files.forEach((file: JournalledFile, index: number) => void settleFile(root, file, backupFile(root, stage, index), isCommitted));
+  if (version === 2)
+    files.forEach(
+      (file: JournalledFile, index: number) => void settleFile(root, file, backupFile(root, stage, index), isCommitted),
+    );
   const found = [];
   for (const move of moves) found.push(await locate(root, stage, move));
   // Putting an edited skill right changes no byte of the manifest, so then only the folders can tell.
   if (same(before, after)) isCommitted = found.every((it) => it.actual === it.after);
 
-  check(found.every((it) => (isCommitted ? it.actual === it.after : it.isKept || !it.before || it.actual === it.before)), UNKNOWN);
+  check(
+    found.every((it) => (isCommitted ? it.actual === it.after : it.isKept || !it.before || it.actual === it.before)),
+    UNKNOWN,
+  );
   for (const { places, actual, isKept, before: was } of isCommitted ? [] : found) {
     // Moved aside, not deleted: half a folder would be a state that the journal doesn't know.
     if (actual && (isKept || !was)) renameSync(places.installed, places.undone);
@@ -66,9 +90,15 @@ function settleFile(root: string, file: JournalledFile, backup: string, isCommit
 }
 
 async function locate(root: string, stage: string, { id, before, after }: SkillMove) {
-  check([before, after].every((it) => it === null || isDigest(it)), 'journal-invalid');
+  check(
+    [before, after].every((it) => it === null || isDigest(it)),
+    'journal-invalid',
+  );
   const places = skillPlaces(root, stage, id);
   const [actual, old, incoming] = await Promise.all([places.installed, places.old, places.incoming].map(treeHash));
-  check((!actual || actual === before || actual === after) && (!old || old === before) && (!incoming || incoming === after), UNKNOWN);
+  check(
+    (!actual || actual === before || actual === after) && (!old || old === before) && (!incoming || incoming === after),
+    UNKNOWN,
+  );
   return { places, before, after, actual, isKept: Boolean(old) };
 }

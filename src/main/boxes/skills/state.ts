@@ -57,7 +57,9 @@ function isEntry(entry: unknown): entry is SharedSkillEntry {
   if (!isRecord(entry) || !isRecord(entry.files)) return false;
   const { id, version, boxSerialNumber, name, sha256, files } = entry;
   const isNamed = isSkillId(id) && typeof name === 'string' && typeof boxSerialNumber === 'string';
-  return isNamed && isVersion(version) && isSha256(sha256) && 'SKILL.md' in files && Object.values(files).every(isDigest);
+  return (
+    isNamed && isVersion(version) && isSha256(sha256) && 'SKILL.md' in files && Object.values(files).every(isDigest)
+  );
 }
 
 export function readSharedSkillList(root: string): Omit<SharedSkillEntry, 'sha256' | 'files'>[] {
@@ -87,7 +89,9 @@ function checkedResult(result: unknown): SkillInstallResult {
 export function hasSharedSkillDirectory(root: string, installed: readonly { id: string }[]): boolean {
   const folder = skillsFolder(root);
   try {
-    return [root, folder].every(isRealFolder) && installed.some(({ id }) => isSkillId(id) && isRealFolder(join(folder, id)));
+    return (
+      [root, folder].every(isRealFolder) && installed.some(({ id }) => isSkillId(id) && isRealFolder(join(folder, id)))
+    );
   } catch {
     // What can't be looked at, the engine can't load either.
     return false;

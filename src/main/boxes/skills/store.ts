@@ -60,5 +60,12 @@ export function createSkillStore(root: string) {
     if (!pending()) await removeScratch(stageFolder(root, stage));
   }
 
-  return { pending, inspect, recover, apply, discard, prepareDisconnect: (serial: string) => prepareDisconnect(root, serial) };
+  return {
+    pending,
+    inspect,
+    recover,
+    apply,
+    discard,
+    prepareDisconnect: (serial: string) => prepareDisconnect(root, serial),
+  };
 }

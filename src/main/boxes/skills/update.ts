@@ -56,10 +56,16 @@ export function stageFolder(root: string, stage: string): string {
 export function skillPlaces(root: string, stage: string, id: string) {
   check(isSkillId(id), 'assets-changed');
   const staged = (state: string) => join(stageFolder(root, stage), `${state}-${id}`);
-  return { installed: join(skillsFolder(root), id), incoming: staged('new'), old: staged('old'), undone: staged('undone') };
+  return {
+    installed: join(skillsFolder(root), id),
+    incoming: staged('new'),
+    old: staged('old'),
+    undone: staged('undone'),
+  };
 }
 
-export const backupFile = (root: string, stage: string, index: number) => join(stageFolder(root, stage), `file-${index}-before`);
+export const backupFile = (root: string, stage: string, index: number) =>
+  join(stageFolder(root, stage), `file-${index}-before`);
 
 /** Null where nothing is. */
 export async function treeHash(path: string): Promise<string | null> {
@@ -68,7 +74,8 @@ export async function treeHash(path: string): Promise<string | null> {
 
 export const isProfileKey = (profile: unknown) => typeof profile === 'string' && /^(?!\.\.?$)[\w.-]+$/.test(profile);
 
-export const profileFolder = (root: string, profile: string) => (profile === 'default' ? root : join(root, 'profiles', profile));
+export const profileFolder = (root: string, profile: string) =>
+  profile === 'default' ? root : join(root, 'profiles', profile);
 
 /** The path of a profile's file. Its names come from a manifest or a journal, and must not lead out of the data root. */
 export function disconnectFile(root: string, { profile, name }: ProfileFile): string {

@@ -65,11 +65,18 @@ export function buildCandidate(place: ProfilePlace, artifact: Artifact, input: M
     const { message } = error as Error;
     const { origin } = trace;
     if (message === 'mcp-config-conflict' && origin === 'secret-plan') return { rejection: { origin, code: message } };
-    return { rejection: { origin, code: message === 'mcp-config-failed' && origin !== 'candidate' ? message : 'unknown' } };
+    return {
+      rejection: { origin, code: message === 'mcp-config-failed' && origin !== 'candidate' ? message : 'unknown' },
+    };
   }
 }
 
-function build({ root, profileDir }: ProfilePlace, { distribution }: Artifact, input: ManagedApplyInput, trace: Pick<StoreRejection, 'origin'>): Candidate {
+function build(
+  { root, profileDir }: ProfilePlace,
+  { distribution }: Artifact,
+  input: ManagedApplyInput,
+  trace: Pick<StoreRejection, 'origin'>,
+): Candidate {
   const read = (file: string) => ({ file, before: settledBytes(file) });
   const [env, config] = [read(join(profileDir, '.env')), read(join(profileDir, 'config.yaml'))];
   const manifest = { file: manifestFile(root), before: fileBytes(manifestFile(root)) };
@@ -83,7 +90,14 @@ function build({ root, profileDir }: ProfilePlace, { distribution }: Artifact, i
     const deferred = [...nameConflicts(configYaml, old, consumers), ...(input.deferredMcp ?? [])];
     const serial = String(input.hello.serialNumber);
     trace.origin = 'secret-plan';
-    secrets = planSecretStage({ ...input.secrets, env: textOf(env.before, env.file), recorded: old.secrets, consumers, deferred, serial });
+    secrets = planSecretStage({
+      ...input.secrets,
+      env: textOf(env.before, env.file),
+      recorded: old.secrets,
+      consumers,
+      deferred,
+      serial,
+    });
   }
 
   const deferredMcp = secrets?.deferred ?? input.deferredMcp ?? [];
@@ -96,12 +110,20 @@ function build({ root, profileDir }: ProfilePlace, { distribution }: Artifact, i
 
   const document = rootOwnership(stored);
   if (input.deviceBox) document.deviceBox = input.deviceBox;
-  document.profileBindings[intranetProfileKey(root, profileDir)] = nextBinding(plan, input, deferredMcp, secrets?.owners);
+  document.profileBindings[intranetProfileKey(root, profileDir)] = nextBinding(
+    plan,
+    input,
+    deferredMcp,
+    secrets?.owners,
+  );
   const changesEnv = secrets && secrets.env !== textOf(env.before, env.file);
   const changes = {
     env: { ...env, after: changesEnv ? Buffer.from(secrets?.env ?? '') : undefined },
     config: { ...config, after: Buffer.from(plan.configYaml) },
-    manifest: { ...manifest, after: manifest.before && sameJson(stored, document) ? manifest.before : manifestBytes(document) },
+    manifest: {
+      ...manifest,
+      after: manifest.before && sameJson(stored, document) ? manifest.before : manifestBytes(document),
+    },
   };
   return { plan, changes };
 }
@@ -109,7 +131,9 @@ function build({ root, profileDir }: ProfilePlace, { distribution }: Artifact, i
 /** Known before the secrets are planned, so that none is written for a service that won't be. */
 function nameConflicts(configYaml: string, binding: ManagedBinding, servers: { name: string }[]): McpDeferral[] {
   const config = openYaml(configYaml);
-  return servers.flatMap(({ name }) => (isServiceKeyTaken(config, binding, name) ? { name, code: 'mcp-config-conflict' } : []));
+  return servers.flatMap(({ name }) =>
+    isServiceKeyTaken(config, binding, name) ? { name, code: 'mcp-config-conflict' } : [],
+  );
 }
 
 /** `.env` was planned for all services but the deferred ones, so no other may stay behind. */
@@ -120,7 +144,12 @@ function leavesOutOnly({ issues, pending, manifest }: ManagedPlan, deferred: Mcp
   return pending.length === 0 && issues.every(isExpected);
 }
 
-function nextBinding(plan: ManagedPlan, input: ManagedApplyInput, deferred: McpDeferral[], secrets: ManagedBinding['secrets']): ManagedBinding {
+function nextBinding(
+  plan: ManagedPlan,
+  input: ManagedApplyInput,
+  deferred: McpDeferral[],
+  secrets: ManagedBinding['secrets'],
+): ManagedBinding {
   const binding = { ...plan.manifest };
   if (input.sourceDigest && deferred.length === 0) binding.sourceDigest = input.sourceDigest;
   if (secrets) binding.secrets = secrets;
@@ -135,7 +164,12 @@ function nextBinding(plan: ManagedPlan, input: ManagedApplyInput, deferred: McpD
   );
   binding.packages = [
     ...(binding.packages ?? []).filter(({ name }) => deferred.some((it) => it.name === name)),
-    ...accepted.map((it) => ({ boxSerialNumber: it.boxSerialNumber, name: it.name, packageDir: it.packageDir, package: it.package })),
+    ...accepted.map((it) => ({
+      boxSerialNumber: it.boxSerialNumber,
+      name: it.name,
+      packageDir: it.packageDir,
+      package: it.package,
+    })),
   ];
   return binding;
 }

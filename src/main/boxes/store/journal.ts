@@ -3,7 +3,15 @@
  * lie in a second file. So `.env` is published first, and after a crash its state decides the direction.
  */
 import { join } from 'node:path';
-import { digest, type FileImage, fileBytes, intranetProfileKey, prepareFileReplacement, removeIfUnchanged, type StagedFileChange } from '../../engine-files/index.ts';
+import {
+  digest,
+  type FileImage,
+  fileBytes,
+  intranetProfileKey,
+  prepareFileReplacement,
+  removeIfUnchanged,
+  type StagedFileChange,
+} from '../../engine-files/index.ts';
 import { createFileOnce } from '../../roots/index.ts';
 import { decodeImage, encodeImage, flushFolders, holds, same, swapFile } from '../disk.ts';
 import { manifestFile } from '../manifest.ts';
@@ -13,14 +21,21 @@ import type { Changes, ProfilePlace } from './candidate.ts';
 export const configJournalFile = (profileDir: string) => join(profileDir, '.intranet-config-transaction.json');
 
 /** All three files or none. It never waits, so that no other writer of this process gets in between. */
-export function publishChanges(place: ProfilePlace, changes: Changes, current: () => boolean): 'committed' | 'failed' | 'recovery-required' {
+export function publishChanges(
+  place: ProfilePlace,
+  changes: Changes,
+  current: () => boolean,
+): 'committed' | 'failed' | 'recovery-required' {
   const files = [changes.env, changes.config, changes.manifest];
   const journal = journalOf(place, changes);
   const staged: StagedFileChange[] = [];
   let isJournalled = false;
   try {
     for (const { file, before, after } of files) {
-      if (after) staged.push(prepareFileReplacement(file, after, { expected: { bytes: before, current, version: () => 'box' } }));
+      if (after)
+        staged.push(
+          prepareFileReplacement(file, after, { expected: { bytes: before, current, version: () => 'box' } }),
+        );
     }
     check(current() && files.every(({ file, before }) => holds(file, before)), 'source-changed');
     isJournalled = createFileOnce(configJournalFile(place.profileDir), journal);
@@ -33,7 +48,10 @@ export function publishChanges(place: ProfilePlace, changes: Changes, current: (
     check(current() && staged.every((change) => change.matches()), 'publish-unverified');
   } catch {
     // Whichever step it was, the way back is the same.
-    const isRestored = staged.toReversed().map((change) => change.rollback()).every(Boolean);
+    const isRestored = staged
+      .toReversed()
+      .map((change) => change.rollback())
+      .every(Boolean);
     return isRestored && (!isJournalled || closeJournal(place, journal)) ? 'failed' : 'recovery-required';
   }
   return closeJournal(place, journal) ? 'committed' : 'recovery-required';
@@ -55,7 +73,8 @@ export function recoverChanges(place: ProfilePlace): boolean {
   try {
     const journal = fileBytes(configJournalFile(place.profileDir));
     if (!journal) return true;
-    for (const { file, actual, target } of wayOut(place, journal)) if (!same(actual, target)) swapFile(file, actual, target);
+    for (const { file, actual, target } of wayOut(place, journal))
+      if (!same(actual, target)) swapFile(file, actual, target);
     return closeJournal(place, journal);
   } catch {
     // A journal that can't be read or followed stays for whoever can.
@@ -65,14 +84,19 @@ export function recoverChanges(place: ProfilePlace): boolean {
 
 function wayOut({ root, profileDir }: ProfilePlace, journal: Buffer) {
   const { version, profileKey, env, ...images } = JSON.parse(journal.toString('utf8'));
-  check(version === 1 || version === 2 || (version === 3 && profileKey === intranetProfileKey(root, profileDir)), 'journal-invalid');
+  check(
+    version === 1 || version === 2 || (version === 3 && profileKey === intranetProfileKey(root, profileDir)),
+    'journal-invalid',
+  );
   const [before, after] = [pairOf(images.before), pairOf(images.after)];
   // Journals of earlier versions speak of the manifest in the profile's own folder.
-  const files = [join(profileDir, 'config.yaml'), manifestFile(version === 3 ? root : profileDir)].map((file, index) => {
-    const actual = fileBytes(file);
-    check(after[index] && (same(actual, before[index]) || same(actual, after[index])), 'file-unknown');
-    return { file, actual, before: before[index], after: after[index] };
-  });
+  const files = [join(profileDir, 'config.yaml'), manifestFile(version === 3 ? root : profileDir)].map(
+    (file, index) => {
+      const actual = fileBytes(file);
+      check(after[index] && (same(actual, before[index]) || same(actual, after[index])), 'file-unknown');
+      return { file, actual, before: before[index], after: after[index] };
+    },
+  );
 
   let goesForward = files.every((it) => same(it.actual, it.after));
   if (version === 2 || (version === 3 && env !== undefined)) {

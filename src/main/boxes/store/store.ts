@@ -55,7 +55,10 @@ export function createManagedStore(profileDir: string, artifact: Artifact, root:
       const stored = parseManifest(before);
       const known = connectedBox(stored);
       if (known?.address !== previous.address || known.serialNumber !== serialNumber) return false;
-      const after = manifestBytes({ ...stored, [stored.deviceBox ? 'deviceBox' : 'remembered']: { address, serialNumber } });
+      const after = manifestBytes({
+        ...stored,
+        [stored.deviceBox ? 'deviceBox' : 'remembered']: { address, serialNumber },
+      });
       swapFile(manifestFile(root), before, after, current);
       return true;
     } catch {

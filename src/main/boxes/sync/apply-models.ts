@@ -10,7 +10,12 @@ import type { IntranetSyncResult } from './types.ts';
 import { entriesOf, type ProfileState, withdrawalItems } from './withdrawals.ts';
 
 /** Hands an input to the session. Only a result that is in place keeps its plan. */
-export async function applyThroughSession(run: Run, { box }: ReadBox, before: ProfileState, input: ManagedApplyInput): Promise<SessionResult> {
+export async function applyThroughSession(
+  run: Run,
+  { box }: ReadBox,
+  before: ProfileState,
+  input: ManagedApplyInput,
+): Promise<SessionResult> {
   const { session, identityRoot, profileDir, onProgress } = run.request;
   onProgress?.('applying');
   const switchEvidence = { boxSerialNumber: box.serialNumber, skillManifestValidated: true };
@@ -23,7 +28,11 @@ export async function applyThroughSession(run: Run, { box }: ReadBox, before: Pr
 }
 
 /** Models come first, so that a chat can use them while the rest is fetched. Nothing when the run goes on. */
-export async function applyModels(run: Run, read: ReadBox, before: ProfileState): Promise<IntranetSyncResult | undefined> {
+export async function applyModels(
+  run: Run,
+  read: ReadBox,
+  before: ProfileState,
+): Promise<IntranetSyncResult | undefined> {
   const { mcpServers: _, mcpSecretsRevision: __, ...hello } = read.raw;
   if (!run.current()) return fail(run);
   const { status, plan } = await applyThroughSession(run, read, before, { hello, deviceBox: read.box });

@@ -19,7 +19,12 @@ export async function applyRest(run: Run, read: ReadBox, before: ProfileState): 
 
   run.failure.code = 'mcp-config-failed';
   const servers = Object.hasOwn(raw, 'mcpServers') ? parseMcp(raw.mcpServers) : undefined;
-  if (servers) showServices(run, read, servers.map(({ name, displayName, type }) => ({ name, displayName, type, state: 'preparing' })));
+  if (servers)
+    showServices(
+      run,
+      read,
+      servers.map(({ name, displayName, type }) => ({ name, displayName, type, state: 'preparing' })),
+    );
   onProgress?.('preparing');
   const services = servers && (await prepareServices(run, read, servers));
   if (servers && !services) return fail(run, { status: 'stopped', code: 'cancelled' });
@@ -40,14 +45,20 @@ export async function applyRest(run: Run, read: ReadBox, before: ProfileState): 
   try {
     if (!run.current()) return fail(run);
     run.failure = { code: 'background-apply-failed', parts: BACKGROUND_PARTS };
-    const input = { hello: raw, sourceDigest: intranetContentDigest(raw, manifest), skills: { ...update, remembered: box }, ...services };
+    const input = {
+      hello: raw,
+      sourceDigest: intranetContentDigest(raw, manifest),
+      skills: { ...update, remembered: box },
+      ...services,
+    };
     const { status, plan } = await applyThroughSession(run, read, before, input);
     if (!plan) return refused(run, read, status);
 
     const built = buildIntranetSnapshot({ hello, address: box.address, plan, servers, skills: update.next });
     const snapshot = status === 'saved' ? awaitingAdoption(built) : built;
     if (snapshot.mcpServers) showServices(run, read, snapshot.mcpServers);
-    const code = plan.issues.find((issue) => issue.code === 'mcp-config-conflict')?.code ?? services?.deferredMcp[0]?.code;
+    const code =
+      plan.issues.find((issue) => issue.code === 'mcp-config-conflict')?.code ?? services?.deferredMcp[0]?.code;
     return finish(run, code ? { status: 'failed', code, snapshot } : { status, snapshot });
   } finally {
     await createSkillStore(identityRoot).discard(update);
@@ -56,7 +67,8 @@ export async function applyRest(run: Run, read: ReadBox, before: ProfileState): 
 
 function refused(run: Run, read: ReadBox, status: IntranetSyncResult['status']): IntranetSyncResult {
   if (status !== 'runtime-busy') return fail(run, { status });
-  const waiting = (row: BoxMcpRow): BoxMcpRow => (row.state === 'preparing' ? { ...row, state: 'pending', stage: 'awaiting-reply' } : row);
+  const waiting = (row: BoxMcpRow): BoxMcpRow =>
+    row.state === 'preparing' ? { ...row, state: 'pending', stage: 'awaiting-reply' } : row;
   if (run.mcpRows) showServices(run, read, run.mcpRows.map(waiting));
   return fail(run, { status, code: status });
 }

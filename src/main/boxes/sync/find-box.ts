@@ -6,7 +6,12 @@ import { fail, finish, type Run } from './run.ts';
 import type { IntranetSyncResult } from './types.ts';
 
 /** The box to synchronise with, proved by its hello; or the result of a run that ends here. */
-export async function findBox(run: Run, binding: ManagedBinding, deviceId: string, deps?: DiscoveryDeps): Promise<DeviceBox | IntranetSyncResult> {
+export async function findBox(
+  run: Run,
+  binding: ManagedBinding,
+  deviceId: string,
+  deps?: DiscoveryDeps,
+): Promise<DeviceBox | IntranetSyncResult> {
   const { request, signal } = run;
   const { address, expectedSerial, discoverOnly = false } = request;
   const previous = previousBox(request.identityRoot, binding);

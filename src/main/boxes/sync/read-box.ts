@@ -18,7 +18,8 @@ export interface ReadBox {
 
 /** Both messages are read and validated before anything is written. Throws, with the run's failure code set. */
 export async function readBox(run: Run, box: DeviceBox, deviceId: string): Promise<ReadBox> {
-  const fetch = (path: string) => fetchBoxJson({ address: box.address, path, deviceId, signal: run.signal }, run.current);
+  const fetch = (path: string) =>
+    fetchBoxJson({ address: box.address, path, deviceId, signal: run.signal }, run.current);
   run.request.onProgress?.('reading');
   const raw = await fetch(HELLO_PATH).catch((error) => {
     run.failure.code = error instanceof SyntaxError ? 'box-incompatible' : 'box-unreachable';

@@ -1,5 +1,10 @@
 import type { DiscoveredBox } from '../../../shared/boxes/discovered-box.ts';
-import { type BoxMcpRow, FEATURE_SERVICES, type IntranetSnapshot, type WithdrawalItem } from '../../../shared/boxes/snapshot.ts';
+import {
+  type BoxMcpRow,
+  FEATURE_SERVICES,
+  type IntranetSnapshot,
+  type WithdrawalItem,
+} from '../../../shared/boxes/snapshot.ts';
 import type { IntranetSyncRequest, IntranetSyncResult } from './types.ts';
 
 /** What comes after the models. */

@@ -23,16 +23,31 @@ export function showServices(run: Run, { box }: ReadBox, rows: BoxMcpRow[]): voi
 }
 
 /** Packages and secrets. A service that can't be prepared is deferred alone; nothing when a preparation was cut off. */
-export async function prepareServices(run: Run, read: ReadBox, servers: BoxMcpServer[]): Promise<PreparedServices | undefined> {
+export async function prepareServices(
+  run: Run,
+  read: ReadBox,
+  servers: BoxMcpServer[],
+): Promise<PreparedServices | undefined> {
   const { artifact, identityRoot, pythonPath } = run.request;
   const { box, deviceId } = read;
-  const source = { artifact, identityRoot, pythonPath, deviceId, boxAddress: boxOrigin(box.address), boxSerialNumber: box.serialNumber };
+  const source = {
+    artifact,
+    identityRoot,
+    pythonPath,
+    deviceId,
+    boxAddress: boxOrigin(box.address),
+    boxSerialNumber: box.serialNumber,
+  };
   const prepared: PreparedMcpPackage[] = [];
   const deferredMcp: McpDeferral[] = [];
 
   function change(names: string[], news: Partial<BoxMcpRow>): void {
     const rows = run.mcpRows ?? [];
-    showServices(run, read, rows.map((row) => (names.includes(row.name) ? { ...row, ...news } : row)));
+    showServices(
+      run,
+      read,
+      rows.map((row) => (names.includes(row.name) ? { ...row, ...news } : row)),
+    );
   }
 
   function defer(name: string, code: string): void {
@@ -47,7 +62,15 @@ export async function prepareServices(run: Run, read: ReadBox, servers: BoxMcpSe
       continue;
     }
     const onProgress = (stage: BoxMcpRow['stage']) => change([name], { stage });
-    const result = await prepareMcpPackage({ ...source, name, requires, package: published, onProgress, signal: run.signal, current: run.current });
+    const result = await prepareMcpPackage({
+      ...source,
+      name,
+      requires,
+      package: published,
+      onProgress,
+      signal: run.signal,
+      current: run.current,
+    });
     if (result.status === 'ready') prepared.push(result.prepared);
     else if (result.status === 'failed' && run.current()) defer(name, result.code);
     else return undefined;
@@ -61,7 +84,10 @@ export async function prepareServices(run: Run, read: ReadBox, servers: BoxMcpSe
   const stored = storedVariables(run, box.serialNumber, revision);
   if (variables.every((variable) => stored.includes(variable))) return { prepared, deferredMcp, secrets: { revision } };
 
-  change(withSecrets.filter((name) => !deferredMcp.some((it) => it.name === name)), { stage: 'fetching-secrets' });
+  change(
+    withSecrets.filter((name) => !deferredMcp.some((it) => it.name === name)),
+    { stage: 'fetching-secrets' },
+  );
   const values = parseMcpSecrets(await read.fetch('/api/v1/mcp-secrets'), revision, variables);
   return { prepared, deferredMcp, secrets: { revision, values } };
 }

@@ -1,4 +1,9 @@
-import { type BoxFeature, type BoxModelRow, FEATURE_SERVICES, type IntranetSnapshot } from '../../../shared/boxes/snapshot.ts';
+import {
+  type BoxFeature,
+  type BoxModelRow,
+  FEATURE_SERVICES,
+  type IntranetSnapshot,
+} from '../../../shared/boxes/snapshot.ts';
 import { serviceKey } from '../planner/entries.ts';
 import type { ManagedPlan } from '../planner/types.ts';
 import type { SharedSkillEntry, SkillInstallResult } from '../skills/state.ts';
@@ -25,8 +30,17 @@ export function buildIntranetSnapshot(source: SnapshotSource): IntranetSnapshot 
   const models = modelRows(source);
   const own = skills.installed.filter(({ boxSerialNumber }) => boxSerialNumber === serialNumber);
   const installed = [...new Map(own.map(({ id, name, version }) => [id, { id, name, version }])).values()];
-  const failedSkills = skills.installResults.map(({ id, attemptedVersion, code }) => ({ id, version: attemptedVersion, code }));
-  const mcpServers = servers?.map(({ name, displayName, type }) => ({ name, displayName, type, ...serviceState(source, [name]) }));
+  const failedSkills = skills.installResults.map(({ id, attemptedVersion, code }) => ({
+    id,
+    version: attemptedVersion,
+    code,
+  }));
+  const mcpServers = servers?.map(({ name, displayName, type }) => ({
+    name,
+    displayName,
+    type,
+    ...serviceState(source, [name]),
+  }));
   return {
     box: { address, serialNumber, siteName: site.name, siteLocation: site.location, consoleVersion },
     models,
@@ -47,7 +61,9 @@ export function buildIntranetSnapshot(source: SnapshotSource): IntranetSnapshot 
 
 function modelRows({ hello, plan }: SnapshotSource): BoxModelRow[] {
   return hello.catalog.items.map(({ modelKey: _, kind: __, ...model }) => {
-    const owner = plan.manifest.models.find((it) => it.boxSerialNumber === hello.serialNumber && it.groupKey === model.groupKey);
+    const owner = plan.manifest.models.find(
+      (it) => it.boxSerialNumber === hello.serialNumber && it.groupKey === model.groupKey,
+    );
     if (!owner) return { ...model, configured: false };
     return { ...model, providerKey: owner.key, configured: !plan.issues.some(({ key }) => key === owner.key) };
   });
@@ -55,11 +71,14 @@ function modelRows({ hello, plan }: SnapshotSource): BoxModelRow[] {
 
 function modelsState(models: BoxModelRow[]): BoxFeature {
   if (models.length === 0) return { state: 'unavailable', code: 'not-published' };
-  return models.every(({ configured }) => configured) ? { state: 'configured' } : { state: 'unavailable', code: 'mcp-config-conflict' };
+  return models.every(({ configured }) => configured)
+    ? { state: 'configured' }
+    : { state: 'unavailable', code: 'mcp-config-conflict' };
 }
 
 function serviceState({ hello, plan, servers }: SnapshotSource, names: readonly string[]): BoxFeature {
-  const isOwned = (name: string) => plan.manifest.mcpServers.some((it) => it.name === name && it.boxSerialNumber === hello.serialNumber);
+  const isOwned = (name: string) =>
+    plan.manifest.mcpServers.some((it) => it.name === name && it.boxSerialNumber === hello.serialNumber);
   if (!servers) return { state: names.some(isOwned) ? 'retained' : 'unavailable', code: 'mcp-list-unavailable' };
   const published = names.filter((name) => servers.some((server) => server.name === name));
   if (published.length === 0) return { state: 'unavailable', code: 'not-published' };

@@ -1,9 +1,9 @@
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
-import { promisify } from 'node:util';
 import { appendFileSync, mkdirSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
 import { type Box, pythonService, type Switches, sharedSkill } from '../../../../peers/box/record.ts';
 import { openYaml, profileOwnership } from '../../engine-files/index.ts';
@@ -45,10 +45,14 @@ test('the models arrive first, then services, secrets and skills; the bad skill 
   const { status, snapshot } = await sync({
     address: box.address,
     onProgress: (word) => seen.push(word),
-    onModelsReady: (ready) => seen.push([ready.snapshot.features.skills.state, setting('custom_providers'), setting('mcp_servers')]),
+    onModelsReady: (ready) =>
+      seen.push([ready.snapshot.features.skills.state, setting('custom_providers'), setting('mcp_servers')]),
   });
 
-  const rows = [expect.objectContaining({ name: 'home' }), expect.objectContaining({ name: 'quorvel-box-chat', model: 'practice' })];
+  const rows = [
+    expect.objectContaining({ name: 'home' }),
+    expect.objectContaining({ name: 'quorvel-box-chat', model: 'practice' }),
+  ];
   expect(seen).toEqual(['discovering', 'reading', 'applying', ['preparing', rows, undefined], 'preparing', 'applying']);
   expect(status).toBe('committed');
   expect(snapshot).toMatchObject({
@@ -144,7 +148,8 @@ test('a deleted secret comes back', async () => {
 });
 
 test("the user's own server and provider of the box's names stay, and the rest arrives", async () => {
-  const mine = 'custom_providers:\n  - {name: quorvel-box-chat, model: mine}\nmcp_servers:\n  box-kb: {command: mine}\n';
+  const mine =
+    'custom_providers:\n  - {name: quorvel-box-chat, model: mine}\nmcp_servers:\n  box-kb: {command: mine}\n';
   const { connect, read } = await office({}, { 'config.yaml': mine });
   expect(await connect()).toMatchObject({
     code: 'mcp-config-conflict',
@@ -179,7 +184,9 @@ test('what the box withdraws goes and is told once, also while an engine has yet
 test('a busy engine lets the services wait; a cancel keeps the models and leaves no stage', async () => {
   const { box, sync, session, files } = await office();
   const admissions = [() => {}, undefined];
-  expect(await sync({ address: box.address, session: session({ beginUpdate: () => admissions.shift() }) })).toMatchObject({
+  expect(
+    await sync({ address: box.address, session: session({ beginUpdate: () => admissions.shift() }) }),
+  ).toMatchObject({
     status: 'runtime-busy',
     snapshot: { models: [{ configured: true }], mcpServers: [{ stage: 'awaiting-reply' }, { state: 'pending' }] },
   });
@@ -199,7 +206,10 @@ test('a box that has moved is followed by its serial; another at its old address
   expect(await sync()).toEqual({ status: 'not-connected' });
   await connect();
   box.serial = 'B2';
-  expect(await sync()).toMatchObject({ code: 'box-unreachable', discoveredBoxes: [{ connectionError: 'identity-mismatch' }] });
+  expect(await sync()).toMatchObject({
+    code: 'box-unreachable',
+    discoveredBoxes: [{ connectionError: 'identity-mismatch' }],
+  });
   const { address } = await runningBox('B1');
   expect(await sync({ address, expectedSerial: 'B1' })).toMatchObject({ status: 'address-updated' });
   expect(readSharedBox(root)).toEqual({ address, serialNumber: 'B1' });
@@ -257,7 +267,16 @@ test("the machine's proxy never sees a request", async () => {
   const HTTP_PROXY = `http://127.0.0.1:${(proxy.address() as { port: number }).port}`;
   const program = `const { synchronizeWith } = await import(process.argv[1]);
     console.log((await synchronizeWith(process.argv[2], { address: process.argv[3] })).status);`;
-  const words = ['--use-env-proxy', '-e', program, join(import.meta.dirname, '../at-once.fixture.ts'), root, box.address];
-  const { stdout } = await promisify(execFile)(process.execPath, words, { env: { HTTP_PROXY } }).finally(() => proxy.close());
+  const words = [
+    '--use-env-proxy',
+    '-e',
+    program,
+    join(import.meta.dirname, '../at-once.fixture.ts'),
+    root,
+    box.address,
+  ];
+  const { stdout } = await promisify(execFile)(process.execPath, words, { env: { HTTP_PROXY } }).finally(() =>
+    proxy.close(),
+  );
   expect([stdout.trim().split('\n').at(-1), proxied]).toEqual(['committed', []]);
 });

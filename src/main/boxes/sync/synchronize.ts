@@ -13,7 +13,10 @@ import { readProfileState } from './withdrawals.ts';
 const TIME_LIMIT_MS = 120_000;
 
 /** One synchronisation of one profile with one box, or one search for boxes. Never throws. */
-export async function synchronizeIntranet(request: IntranetSyncRequest, deps?: DiscoveryDeps): Promise<IntranetSyncResult> {
+export async function synchronizeIntranet(
+  request: IntranetSyncRequest,
+  deps?: DiscoveryDeps,
+): Promise<IntranetSyncResult> {
   if (!knowsBoxes(request.artifact) || !request.local) return { status: 'disabled' };
   const stopped = AbortSignal.any([request.session.signal, ...(request.signal ? [request.signal] : [])]);
   return withTimeLimit(stopped, TIME_LIMIT_MS, (signal) => {

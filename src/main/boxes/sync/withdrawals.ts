@@ -15,11 +15,18 @@ export function readProfileState(root: string, profileDir: string): ProfileState
 }
 
 /** What the box no longer publishes and the profile has lost since `before`. What the user had removed isn't news. */
-export function withdrawalItems(before: ProfileState, root: string, profileDir: string, hello: RawHello, serial: string): WithdrawalItem[] {
+export function withdrawalItems(
+  before: ProfileState,
+  root: string,
+  profileDir: string,
+  hello: RawHello,
+  serial: string,
+): WithdrawalItem[] {
   try {
     const now = readProfileState(root, profileDir);
     const [was, is] = [entriesOf(before.configYaml), entriesOf(now.configYaml)];
-    const isUnlisted = (list: unknown, field: string, value: unknown) => Array.isArray(list) && !list.some((it) => it[field] === value);
+    const isUnlisted = (list: unknown, field: string, value: unknown) =>
+      Array.isArray(list) && !list.some((it) => it[field] === value);
     const models = before.binding.models.flatMap(({ key, boxSerialNumber, groupKey }): WithdrawalItem | [] => {
       const row = was.provider(key);
       const isGone = row && !is.provider(key) && !now.binding.models.some((owner) => owner.key === key);
@@ -27,8 +34,11 @@ export function withdrawalItems(before: ProfileState, root: string, profileDir: 
       return isGone && isWithdrawn ? { kind: 'model', name: `${row.model || key}（${key}）` } : [];
     });
     const services = before.binding.mcpServers.flatMap(({ key, boxSerialNumber, name }): WithdrawalItem | [] => {
-      const isGone = was.hasService(key) && !is.hasService(key) && !now.binding.mcpServers.some((owner) => owner.key === key);
-      return isGone && boxSerialNumber === serial && isUnlisted(hello.mcpServers, 'name', name) ? { kind: 'mcp', name } : [];
+      const isGone =
+        was.hasService(key) && !is.hasService(key) && !now.binding.mcpServers.some((owner) => owner.key === key);
+      return isGone && boxSerialNumber === serial && isUnlisted(hello.mcpServers, 'name', name)
+        ? { kind: 'mcp', name }
+        : [];
     });
     return [...models, ...services];
   } catch {
@@ -41,7 +51,8 @@ export function entriesOf(configYaml: string) {
   const config = openYaml(configYaml);
   const rows = config.get('custom_providers');
   return {
-    provider: (key: string) => (Array.isArray(rows) ? rows.filter(isRecord).find(({ name }) => name === key) : undefined),
+    provider: (key: string) =>
+      Array.isArray(rows) ? rows.filter(isRecord).find(({ name }) => name === key) : undefined,
     hasService: (key: string) => (config.get(['mcp_servers', key]) ?? null) !== null,
   };
 }

@@ -21,7 +21,8 @@ export const isSha256 = matching(/^[0-9a-f]{64}$/i);
 /** As Quorvel writes it. */
 export const isDigest = matching(/^[0-9a-f]{64}$/);
 
-export const isDate = (value: unknown): value is string => typeof value === 'string' && !Number.isNaN(Date.parse(value));
+export const isDate = (value: unknown): value is string =>
+  typeof value === 'string' && !Number.isNaN(Date.parse(value));
 
 export const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0;
 

@@ -29,8 +29,7 @@ export interface LocalMcpServer extends NamedServer {
 }
 
 export type BoxMcpServer =
-  | LocalMcpServer
-  | (NamedServer & { type: 'remote'; url: string; headers: Record<string, string> });
+  LocalMcpServer | (NamedServer & { type: 'remote'; url: string; headers: Record<string, string> });
 
 /** The `mcpServers` of a hello, in the box's order. */
 export function parseMcp(raw: unknown): BoxMcpServer[] {

@@ -28,7 +28,10 @@ export function setEnvValues(
   changes: EnvChanges | ((present: EnvValues) => EnvChanges),
   profile?: string | null,
 ): boolean {
-  const file = profilePaths(profile).envFile;
+  return setEnvValuesIn(profilePaths(profile).envFile, changes);
+}
+
+export function setEnvValuesIn(file: string, changes: EnvChanges | ((present: EnvValues) => EnvChanges)): boolean {
   return changeSharedFile(file, (text = '') => {
     const values = checked(typeof changes === 'function' ? changes(parseEnv(text)) : changes, file);
     const edited = withEnvValues(text, values);

@@ -16,6 +16,8 @@ export interface ManagedBinding {
   secrets?: { variable: string; boxSerialNumber: string; revision: unknown; consumers: string[]; lineHash: string }[];
   packages?: Record<string, unknown>[];
   skillDirectory?: string;
+  /** The lists and mappings of `config.yaml` that had to be made for it, with what stood there before. */
+  madeContainers?: Record<string, 'missing' | 'blank'>;
   sourceDigest?: string;
   remembered?: DeviceBox;
 }

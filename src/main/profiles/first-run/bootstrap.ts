@@ -5,6 +5,7 @@ import { modelRouteUsesManagedRelay, seedRelayEndpoints } from '../../cloud/inde
 import {
   editConfig,
   enginePaths,
+  ensureInstallId,
   getConfigValue,
   getModelConfig,
   profileExists,
@@ -103,8 +104,11 @@ function prepare(profile: string | undefined, options: BootstrapOptions): boolea
 }
 
 function seedOwnKeys(profile?: string): void {
-  const seeds = Object.entries({ API_SERVER_KEY: `desk-${randomUUID()}`, QUORVEL_INSTALL_ID: randomUUID() });
-  setEnvValues((present) => Object.fromEntries(seeds.filter(([key]) => !present[key]?.trim())), profile);
+  setEnvValues(
+    (present) => (present.API_SERVER_KEY?.trim() ? {} : { API_SERVER_KEY: `desk-${randomUUID()}` }),
+    profile,
+  );
+  ensureInstallId(profilePaths(profile).envFile);
 }
 
 /** In one edit. Should that fail, each tries alone: a setting that can't be written must not cost the others. */
