@@ -31,8 +31,9 @@ export interface ChatProps extends ChatPageProps {
 /** One chat tab. It stays mounted while its tab is hidden, so that a conversation goes on in the background. */
 export const Chat = memo(function Chat(props: ChatProps) {
   const { tabs, runId, draftBinding, active, backgroundClosed, backendUpdateRunning } = props;
-  const { page, state, waiting, transport, readiness, model, work, connected, remoteMode } = useChatPage(props);
-  const controls = useModelControls(model, state.usage, props);
+  const { page, state, waiting, transport, readiness, model, work, connected, remoteMode, connection } =
+    useChatPage(props);
+  const controls = useModelControls(model, state.usage, props, connection);
   const { transcript, composer } = page;
   const { openSettings } = useSettingsModal();
   const clearing = useClearing({

@@ -1,12 +1,18 @@
+import { useI18n } from '../../i18n/index.ts';
 import { type ChatModel, ModelPicker, ThinkingControls, useFastMode } from '../route/index.ts';
 import type { ChatUsage } from '../transport/index.ts';
+import type { ChatConnection } from './connection.ts';
 
 /** What the composer shows of a chat's model: the picker, effort and fast mode, and the figures for the gauge. */
 export function useModelControls(
   model: ChatModel,
   usage: ChatUsage | null,
   { profile, active }: { profile: string; active: boolean },
+  { mode, preference }: ChatConnection,
 ) {
+  const { t } = useI18n();
+  // Only its dashboard can give an engine behind an address another default.
+  const keepsDefault = mode === 'remote' && preference !== 'dashboard';
   const fast = useFastMode(profile, active);
   return {
     setFastMode: fast.set,
@@ -21,7 +27,8 @@ export function useModelControls(
         catalogStatus={model.catalogStatus}
         onOpen={model.refreshCatalog}
         onSelectModel={model.handleSelectModel}
-        onSetProfileDefault={model.handleSetProfileDefault}
+        onSetProfileDefault={keepsDefault ? undefined : model.handleSetProfileDefault}
+        noDefaultReason={keepsDefault ? t('remote.defaultNeedsDashboard') : undefined}
       />
     ),
     thinkingControls: (

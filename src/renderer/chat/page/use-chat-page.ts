@@ -86,8 +86,11 @@ export function useChatPage(props: ChatPageProps) {
   const transport = useDashboardChatTransport({
     enabled: dashboardChatEnabledForConnection(connection.loaded, connection.mode, connection.preference),
     fallbackOnUnavailable: connection.preference === 'auto',
-    onDashboardUnavailable: () =>
-      toast(t('chat.dashboardUnavailableFallback'), { id: 'dashboard-unavailable-fallback', durationMs: 8000 }),
+    onDashboardUnavailable: (reason) =>
+      toast(`${t('chat.dashboardUnavailableFallback')} ${reason}`, {
+        id: 'dashboard-unavailable-fallback',
+        durationMs: 8000,
+      }),
     connectionMode: connection.mode,
     profile,
     provider: route.provider,
@@ -177,6 +180,7 @@ export function useChatPage(props: ChatPageProps) {
     work,
     connected: connection.loaded,
     remoteMode: connection.mode !== 'local',
+    connection,
   };
 }
 

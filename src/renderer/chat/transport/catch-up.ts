@@ -37,9 +37,11 @@ export async function catchUp(tab: Tab): Promise<void> {
 
 /** Asks the store once more about turns of which nobody heard the end. */
 export async function resolveDoubts(tab: Tab): Promise<void> {
-  if (tab.missed === 'nothing' && tab.options.transcript.rows().some(isInDoubt)) tab.missed = 'something';
+  if (tab.missed === 'nothing' && hasDoubts(tab)) tab.missed = 'something';
   await catchUp(tab);
 }
+
+export const hasDoubts = (tab: Tab): boolean => tab.options.transcript.rows().some(isInDoubt);
 
 const isInDoubt = (row: Rows[number]): boolean => isBubbleMessage(row) && row.outcomeUnknown === true;
 

@@ -1,6 +1,7 @@
 import { DashboardGatewayClient } from '../../../shared/dashboard/client.ts';
 import type { DashboardNotification, ResumedSession } from '../../../shared/dashboard/protocol.ts';
 import { type DashboardConnection, type DashboardStatus, dashboardIdentity } from '../../../shared/dashboard/status.ts';
+import { barsEveryRoad } from '../../../shared/engine/remote-failure.ts';
 import { t } from '../../i18n/index.ts';
 import { signedOutText } from '../failures/index.ts';
 import { withdrawQuestions } from './asking.ts';
@@ -115,6 +116,7 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
       const actualStartupFailure = status.startupFailed === true;
       throw new LocalDashboardStartupError({ profileId, ...details, actualStartupFailure }, startupFailureMessage);
     }
+    if (barsEveryRoad(status.errorCode)) throw new DashboardReachableError(reason || UNAVAILABLE);
     if (tab.options.fallbackOnUnavailable && !unavailable) {
       unavailable = true;
       tab.options.onDashboardUnavailable?.(reason || UNAVAILABLE);

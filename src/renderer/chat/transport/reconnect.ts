@@ -1,6 +1,7 @@
-import { resolveDoubts } from './catch-up.ts';
+import { hasDoubts, resolveDoubts } from './catch-up.ts';
 import type { Connection } from './connection.ts';
 import { handleGatewayEvent } from './events.ts';
+import { untilLineIsBack } from './far-line.ts';
 import { endWaiting, endWork } from './lost-work.ts';
 import { pause } from './pause.ts';
 import type { BackgroundTasks } from './side/background.ts';
@@ -25,7 +26,7 @@ export function createReconnect(tab: Tab, background: BackgroundTasks): (connect
     const follows = (inTurn || background.hasPending()) && performance.now() - madeAnewAt >= HOLDS_MS;
     if (follows) madeAnewAt = performance.now();
     if (follows) void follow(tab, connection, background);
-    else void giveUp(tab, background);
+    else void giveUp(tab, connection, background);
   };
 }
 
@@ -45,13 +46,18 @@ async function follow(tab: Tab, connection: Connection, background: BackgroundTa
   await connection.ensure().catch(() => {}); // Then the engine has said nothing, which is seen below.
   const unheard = tab.turns.running === null && tab.turns.executing?.turn === turn;
   if (identity !== tab.identity) return;
-  await (unheard ? giveUp(tab, background) : background.recover(connection.server));
+  await (unheard ? giveUp(tab, connection, background) : background.recover(connection.server));
 }
 
-async function giveUp(tab: Tab, background: BackgroundTasks): Promise<void> {
+async function giveUp(tab: Tab, connection: Connection, background: BackgroundTasks): Promise<void> {
   const { identity } = tab;
   endWork(tab);
   void background.recover(null);
+  if (tab.options.connectionMode !== 'local') {
+    // A line may be gone for long. Once it is back the session is followed again: its turn may still be running.
+    const isBack = await untilLineIsBack(tab, () => identity === tab.identity && hasDoubts(tab));
+    if (isBack) await connection.ensure().catch(() => {}); // Then the store is all there is.
+  }
   for (const ms of LOOK_AFTER_MS) {
     await pause(ms);
     if (identity !== tab.identity) return;

@@ -28,7 +28,7 @@ export interface RecentSessionsProps {
 export const RecentSessions = memo(function RecentSessions(props: RecentSessionsProps) {
   const { open, management, currentSessionId, loadingSessionIds, resumingSessionId, onSelect, scrollRoot } = props;
   const { t, locale } = useI18n();
-  const { sessions, failed, hasMore, loadingMore, loadMore, readAgain, now } = useRecentSessions(props);
+  const { sessions, failed, reason, hasMore, loadingMore, loadMore, readAgain, now } = useRecentSessions(props);
   const sections = useOpenSections();
   const pinnedIds = useStore(management.pins);
   const pinnedRows = useStore(management, (view) => view.pinnedRows);
@@ -59,6 +59,7 @@ export const RecentSessions = memo(function RecentSessions(props: RecentSessions
     return (
       <div className="unreadable" role="alert">
         <p>{t('navigation.chatsUnreadable')}</p>
+        {reason && <p className="note">{reason}</p>}
         <Button size="small" onClick={readAgain}>
           {t('common.retry')}
         </Button>

@@ -22,6 +22,7 @@ interface Loaded {
   sessions?: readonly SidebarSessionRow[];
   /** Nothing could be read: an empty list would look as if the conversations were gone. */
   failed?: boolean;
+  reason?: string;
   hasMore: boolean;
 }
 
@@ -98,9 +99,11 @@ export function useRecentSessions(options: RecentSessionsOptions) {
   useEffect(() => {
     if (!open) return;
     let current = true;
-    readFirstPage(() => current).catch(
-      () => current && setLoaded((held) => (held.sessions?.length ? held : { hasMore: false, failed: true })),
-    );
+    readFirstPage(() => current).catch(({ message }: Error) => {
+      // Of an engine elsewhere the main process knows why, and says it in the user's words.
+      const reason = source === 'remote' ? message : undefined;
+      if (current) setLoaded((held) => (held.sessions?.length ? held : { hasMore: false, failed: true, reason }));
+    });
     const tick = () => {
       setNow(Date.now());
       refresh();

@@ -69,12 +69,16 @@ const shouldIncludeRemoteOptionProvider = (entry: Fields): boolean =>
 /** The default first. */
 export function modelsFromRemoteOptions(reply: unknown): SavedModel[] {
   const options = fields(reply);
-  const current = trimmed(options.provider) ? { ...currentProviderRow(options), model: options.model } : undefined;
+  const route = trimmed(options.provider) ? { ...currentProviderRow(options), model: options.model } : undefined;
+  const current = normalizeRemoteSavedModel(route, -1);
   const offered = list(options.providers)
     .map(fields)
     .filter(shouldIncludeRemoteOptionProvider)
     .flatMap((entry) =>
       list(entry.models).map((model, index) => normalizeRemoteSavedModel({ ...providerOf(entry), model }, index)),
     );
-  return dedupeModels([normalizeRemoteSavedModel(current, -1), ...offered].filter((row) => row !== undefined));
+  const rows = dedupeModels([current, ...offered].filter((row) => row !== undefined));
+  // With its API mode, as the default is read: the picker knows the chat's row by it.
+  const inItsMode = normalizeRemoteSavedModel({ ...route, apiMode: options.apiMode, api_mode: options.api_mode }, -1);
+  return rows.map((row) => (row === current && inItsMode) || row);
 }

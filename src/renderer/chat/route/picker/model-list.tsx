@@ -20,6 +20,7 @@ export interface ModelListProps {
   onOpen(): void;
   onSelectModel(route: SessionModelOverride): void;
   onSetProfileDefault?(route: SessionModelOverride): void;
+  noDefaultReason?: string;
 }
 
 type Action = (route: SessionModelOverride) => void;
@@ -136,6 +137,7 @@ export function ModelList(props: ModelListProps) {
           {t('chat.contextWindowAccount.select')}
         </p>
       )}
+      {props.noDefaultReason && <p className="note faint">{props.noDefaultReason}</p>}
       {detail && detailed && <ModelDetail id={detailId} option={detailed} place={detail} />}
     </div>
   );

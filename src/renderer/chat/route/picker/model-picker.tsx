@@ -22,6 +22,8 @@ export interface ModelPickerProps {
   onOpen(): void;
   onSelectModel(route: SessionModelOverride): void;
   onSetProfileDefault?(route: SessionModelOverride): void;
+  /** Why no default can be chosen here. */
+  noDefaultReason?: string;
 }
 
 /** Shows a chat's model, and offers the others: for this chat, or as the profile's default. */

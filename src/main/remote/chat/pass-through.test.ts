@@ -1,0 +1,57 @@
+import { once } from 'node:events';
+import { type IncomingMessage, request } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { expect, onTestFinished, test } from 'vitest';
+import { KEY, scriptedEngine } from '../server.fixture.ts';
+import { createPassThrough } from './pass-through.ts';
+
+async function setUp() {
+  const { server, config } = await scriptedEngine(() => ({}));
+  const arrived: { request: IncomingMessage; socket: Duplex }[] = [];
+  server.on('upgrade', (request, socket) => {
+    arrived.push({ request, socket });
+    socket.write('HTTP/1.1 101 Yes\r\nConnection: Upgrade\r\nUpgrade: websocket\r\nSec-WebSocket-Accept: yes\r\n\r\n');
+    socket.pipe(socket);
+  });
+  const passThrough = createPassThrough();
+  onTestFinished(passThrough.closeAll);
+  const far = { baseUrl: config.remoteUrl, key: KEY };
+  return { passThrough, far, arrived, near: await passThrough.open(far) };
+}
+
+/** The socket, or the status of the refusal. */
+function upgrade(wsUrl: string): Promise<Duplex | number | undefined> {
+  const headers = { Connection: 'Upgrade', Upgrade: 'websocket', Origin: 'https://page', 'Sec-WebSocket-Key': 'k' };
+  const asking = request(wsUrl.replace('ws', 'http'), { headers, agent: false }).end();
+  return new Promise((resolve) => {
+    asking
+      .on('upgrade', (_, socket) => resolve(socket.resume()))
+      .on('response', ({ statusCode }) => resolve(statusCode));
+  });
+}
+
+test('the page’s token becomes the key, and the end of the far side is the page’s too', async () => {
+  const { near, arrived } = await setUp();
+  expect(JSON.stringify(near)).not.toContain(KEY);
+  const page = (await upgrade(near.wsUrl)) as Duplex;
+  page.write('hello');
+  expect(String(await once(page, 'data'))).toBe('hello');
+  expect(arrived[0]?.request.url).toBe(`/api/ws?token=${KEY}`);
+  expect(arrived[0]?.request.headers).toMatchObject({ 'sec-websocket-key': 'k' });
+  expect(arrived[0]?.request.headers.origin).toBeUndefined();
+  arrived[0]?.socket.destroy();
+  await once(page, 'close');
+});
+
+test('a token is one engine’s, for as long as that stays the engine', async () => {
+  const { passThrough, near, far, arrived } = await setUp();
+  expect(await passThrough.open(far)).toEqual(near);
+  expect(await upgrade(near.wsUrl.replace(near.token, 'guess'))).toBe(403);
+  expect(await upgrade((await passThrough.open({ ...far, baseUrl: 'http://127.0.0.1:1' })).wsUrl)).toBe(502);
+  expect(arrived).toEqual([]);
+
+  const page = (await upgrade(near.wsUrl)) as Duplex;
+  passThrough.closeAll();
+  await once(page, 'close');
+  expect(await upgrade(near.wsUrl)).toBe(403);
+});

@@ -1,0 +1,162 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { dirname, join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import type { Locator, Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { root } from '../scripts/build.ts';
+import { type Application, createUser } from './application.ts';
+import { FAR_KEY, farHost, openSlowLine, startFarEngine } from './far-engine.ts';
+
+let user: Awaited<ReturnType<typeof createUser>>;
+let app: Application;
+let page: Page;
+let farHome: string;
+let line: Awaited<ReturnType<typeof openSlowLine>>;
+const ends: (() => unknown)[] = [];
+const SOON = { timeout: 45_000 };
+
+beforeAll(async () => {
+  user = await createUser();
+  const model = spawn(process.execPath, [join(root, 'peers/model/server.ts'), '--port', '0']);
+  ends.push(() => model.kill());
+  const address = String(await once(model.stdout, 'data')).trim();
+  farHome = join(dirname(user.home), 'far');
+  mkdirSync(farHome);
+  writeFileSync(
+    join(farHome, 'config.yaml'),
+    `model: {provider: custom, default: practice, base_url: "${address}"}
+custom_providers:
+  - {name: Second, model: second, base_url: "${address}"}
+  - {name: Third, model: third, base_url: "${address}"}
+`,
+  );
+  const engine = await startFarEngine(farHome);
+  line = await openSlowLine(engine.port);
+  ends.push(engine.stop, line.close);
+  app = await user.start();
+  page = app.page;
+  page.setDefaultTimeout(SOON.timeout);
+});
+afterAll(async () => {
+  for (const end of ends) end();
+  await user.remove();
+});
+
+const button = (name: string | RegExp, within: Page | Locator = page) =>
+  within.getByRole('button', { name, exact: true });
+const shown = (selector: string) => page.locator(selector).filter({ visible: true });
+const text = (words: string | RegExp) => page.getByText(words).filter({ visible: true });
+const sidebarRow = (words: string) => page.getByRole('navigation').getByRole('listitem').filter({ hasText: words });
+
+function farSql(sql: string) {
+  using db = new DatabaseSync(join(farHome, 'state.db'), { timeout: 10_000 });
+  return db.prepare(sql).all();
+}
+
+async function connectTo(url: string, key: string) {
+  await page.getByLabel('服务器').fill(url);
+  await page.locator('input[type=password]').fill(key);
+  await page.keyboard.press('Enter');
+}
+
+async function say(words: string) {
+  await shown('textarea').fill(words);
+  await page.keyboard.press('Enter');
+}
+
+async function inMenuOf(words: string, entry: string) {
+  await sidebarRow(words).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: entry }).click();
+}
+
+test('the Welcome screen says what is wrong with an address, and connects to an engine', async () => {
+  const yesMan = createServer((_request, response) => response.end('<h1>It works</h1>')).listen(0, farHost.address);
+  await once(yesMan, 'listening');
+  ends.push(() => yesMan.close());
+
+  await button('开始使用').waitFor();
+  await button(/连接.*Quorvel/).click();
+  await connectTo(`http://${farHost.name}:${(yesMan.address() as AddressInfo).port}`, FAR_KEY);
+  await text('但它不是 Quorvel').waitFor();
+  await connectTo(line.url, 'wrong');
+  await text('拒绝了这个 API 密钥').waitFor();
+  expect((await page.evaluate(() => ostrelAPI.getConnectionConfig())).mode).toBe('local');
+
+  await connectTo(line.url, FAR_KEY);
+  await say('Roses need pruning');
+  await text('This is practice, the').waitFor();
+  await sidebarRow('Roses').waitFor();
+  const status = await page.evaluate(() => ostrelAPI.dashboardStatus());
+  expect(status.running).toBe(true);
+  expect(JSON.stringify(status)).not.toContain(FAR_KEY);
+});
+
+test('a chat takes another model; the default needs the dashboard', async () => {
+  await shown('.model-trigger').click();
+  await text('把聊天传输方式设为').waitFor();
+  await page.locator('.model-list .row', { hasText: 'second' }).getByRole('button').click();
+  await say('And tulips?');
+  await text('This is second, the').waitFor();
+
+  await page.evaluate(() => ostrelAPI.setConnectionChatTransports('dashboard', 'auto'));
+  await page.keyboard.press('Control+n');
+  await shown('.model-trigger').click();
+  await page.locator('.model-list .row', { hasText: 'third' }).getByRole('button', { name: '默认模型' }).click();
+  await page.locator('.toast.ok').waitFor();
+  expect(readFileSync(join(farHome, 'config.yaml'), 'utf8')).toMatch(/default: third/);
+  expect(await page.evaluate(() => ostrelAPI.searchSessions('tulips'))).toMatchObject([
+    { title: 'Roses need pruning', snippet: expect.stringContaining('<<tulips>>') },
+  ]);
+  await page.evaluate(() => ostrelAPI.setConnectionChatTransports('auto', 'auto'));
+});
+
+test('an answer that the line was cut in comes whole, once', async () => {
+  await page.keyboard.press('Control+n');
+  await say('Counting !slow:7');
+  await expect.poll(() => farSql(`SELECT 1 FROM messages WHERE content LIKE 'Counting%'`), SOON).toHaveLength(1);
+  line.cut();
+  await text('连接已中断').waitFor();
+  line.mend();
+  await text('1 2 3 4 5 6 7').waitFor();
+  await text('连接已中断').waitFor({ state: 'detached' });
+  await say('Still there?');
+  await text(/This is \w+, the/).waitFor();
+  expect(await text('1 2 3 4 5 6 7').count()).toBe(1);
+  expect(farSql(`SELECT 1 FROM messages WHERE content LIKE 'Counting%'`)).toHaveLength(1);
+});
+
+test('conversations are found, renamed and deleted there; a doubtful deletion is not repeated', async () => {
+  const [found] = await page.evaluate(() => ostrelAPI.searchSessions('TULIPS'));
+  expect(found?.snippet).toBe('And <<tulips>>?');
+  await inMenuOf('Roses', '重命名');
+  await page.keyboard.type('Garden');
+  await page.keyboard.press('Enter');
+  await expect
+    .poll(() => farSql(`SELECT id FROM sessions WHERE title = 'Garden'`), SOON)
+    .toEqual([{ id: found?.sessionId }]);
+
+  const dialog = page.getByRole('alertdialog').or(page.getByRole('dialog'));
+  const confirm = () => button('删除', dialog).click();
+  await inMenuOf('Garden', '删除');
+  await button('删除', dialog).click({ trial: true });
+  farSql(`UPDATE sessions SET message_count = message_count + 1 WHERE title = 'Garden'`);
+  await confirm();
+  await dialog.getByText('范围变了').waitFor();
+  await confirm();
+  await dialog.waitFor({ state: 'detached' });
+  await sidebarRow('Garden').waitFor({ state: 'detached' });
+  expect(farSql(`SELECT 1 FROM sessions WHERE title = 'Garden'`)).toEqual([]);
+
+  const [{ id }] = farSql('SELECT id FROM sessions') as [{ id: string }];
+  await inMenuOf('Counting', '删除');
+  line.cutAfter(/"phase":"commit"/);
+  await confirm();
+  await dialog.getByText('没能核实删除的结果').waitFor();
+  line.mend();
+  await expect(page.evaluate((it) => ostrelAPI.previewSessionDeletion([it]), id)).rejects.toThrow('result-unknown');
+  expect(app.output()).not.toContain(FAR_KEY);
+});
