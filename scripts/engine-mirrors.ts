@@ -1,5 +1,5 @@
 /**
- * Two mirrors for trials of the online distribution, the first of them broken.
+ * The maker's two mirrors, the first of them broken: the engine for the online distribution, and the marketplace.
  *
  *     node scripts/engine-mirrors.ts [dist/online/resources]        until Ctrl+C
  */
@@ -10,16 +10,33 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { engineRelease, onlineInstaller } from './engine-payload.ts';
+import { plazaFiles } from './plaza-shelf.ts';
+
+/** Answers what `find` has for a path, and fails for everything else. */
+async function serve(find: (path: string, address: string) => Promise<string | Buffer | undefined>) {
+  const server = createServer(async ({ url = '' }, response) => {
+    const content = await find(url, address).catch(console.error);
+    response.writeHead(content ? 200 : 503).end(content ?? '');
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const address: string = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  return { server, address };
+}
+
+/** Serves the skills in `shelf`. `base` is for `QUORVEL_PLAZA_BASE`. */
+export async function servePlaza(shelf?: string): Promise<{ server: Server; base: string }> {
+  const { server, address } = await serve(async (path, at) =>
+    (await plazaFiles(`${at}/second/plaza`, shelf)).get(path.replace('/second/plaza/', '')),
+  );
+  return { server, base: `${address}/second/plaza` };
+}
 
 /** Serves this checkout's engine, and tells the build in `resources` where it is and what it must look like. */
 export async function serveMirrors(resources: string): Promise<Server> {
   const [installer, settings] = await Promise.all([onlineInstaller(), engineRelease()]);
-  const server = createServer(({ url }, response) => {
-    if (url === `/second/releases/${settings.ref}/install.sh`) response.end(installer);
-    else response.writeHead(503).end();
-  });
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { server, address } = await serve(async (path) =>
+    path === `/second/releases/${settings.ref}/install.sh` ? installer : undefined,
+  );
   const mirrors = [`${address}/first`, `${address}/second`];
   const installerSha256 = { 'install.sh': createHash('sha256').update(installer).digest('hex') };
   await mkdir(resources, { recursive: true });

@@ -9,7 +9,7 @@ import { join } from 'node:path';
 import { withCloud } from '../peers/cloud/checkout.ts';
 import { withPracticeModel, writeFirstConfig } from '../peers/model/checkout.ts';
 import { buildApplication, dist, mainProcess, root } from './build.ts';
-import { serveMirrors } from './engine-mirrors.ts';
+import { serveMirrors, servePlaza } from './engine-mirrors.ts';
 
 /** The application runs under a name of its own: it knows other running instances by their executable. */
 export function namedRuntime(folder = dist): string {
@@ -55,6 +55,8 @@ if (import.meta.main) {
   const online = words.includes('--online');
   const application = await buildApplication(online ? 'online' : 'offline');
   if (online) (await serveMirrors(join(application, 'resources'))).unref();
+  const plaza = await servePlaza();
+  plaza.server.unref();
   const data = join(root, '.data');
   const cloud = online ? withCloud(join(data, 'cloud')) : undefined;
   const env = {
@@ -62,6 +64,7 @@ if (import.meta.main) {
     ...cloud?.env,
     QUORVEL_APPLICATION: application,
     NODE_COMPILE_CACHE: compileCache,
+    QUORVEL_PLAZA_BASE: process.env.QUORVEL_PLAZA_BASE || plaza.base,
     OSTREL_HOME: process.env.OSTREL_HOME || join(data, 'home'),
     OSTREL_DESKTOP_USER_DATA_DIR: process.env.OSTREL_DESKTOP_USER_DATA_DIR || join(data, 'user'),
   };

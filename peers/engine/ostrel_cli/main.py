@@ -61,6 +61,13 @@ def _parser() -> Parser:
         added.add_argument("--clone-from")
         added.add_argument("--yes", action="store_true")
 
+    skills = command("skills", None).add_subparsers(required=True)
+    for name in ("install", "uninstall"):
+        added = command(name, _skills, skills)
+        added.set_defaults(action=name)
+        added.add_argument("name")
+        added.add_argument("--yes", action="store_true")
+
     auth = command("auth", None).add_subparsers(required=True)
     add = command("add", _auth_add, auth)
     add.add_argument("provider")
@@ -134,6 +141,12 @@ def _profile(asked) -> None:
         profiles.create(asked.name, asked.clone_from)
     else:
         getattr(profiles, asked.action)(asked.name)
+
+
+def _skills(asked) -> None:
+    from . import skills
+
+    getattr(skills, asked.action)(asked.name)
 
 
 def _auth_add(asked) -> None:

@@ -2,7 +2,7 @@
 import shutil
 from pathlib import Path
 
-from . import gateway
+from . import gateway, skills
 from .config import NAME, Profile, profile
 
 
@@ -25,6 +25,7 @@ def create(name: str, source: str | None) -> None:
     for file in ("config.yaml", ".env", "SOUL.md"):
         if template and (template / file).exists():
             shutil.copy2(template / file, home / file)
+    skills.copy_shipped(home)
     show(name)
 
 

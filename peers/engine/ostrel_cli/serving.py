@@ -45,9 +45,10 @@ def serve(process: str, host: str, port: int, listening: Callable = lambda: None
 
     from agent.store import store  # what the server needs is read only now: a process that fails on demand does so at once
 
-    from . import web_server
+    from . import skills, web_server
 
     web_server.process = process
+    skills.copy_shipped(profile().home)
     store(profile().home)  # the application sends nothing before this file exists
     settings = uvicorn.Config(web_server.app, host, port, ws_max_size=LARGEST_FRAME, lifespan="off", timeout_keep_alive=75,
                               log_level="warning")  # its other lines hold the token

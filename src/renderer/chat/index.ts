@@ -8,4 +8,5 @@ export {
   RestoreBanner,
   useChatTabs,
 } from './tabs/index.ts';
+export { AgentMarkdown } from './transcript/index.ts';
 export type { LocalBackendFailure } from './transport/index.ts';

@@ -48,5 +48,5 @@ export function readFrontmatter(text: string): Fields | undefined {
 
 /** Of a skill that is imported on its own, which may have none, or come from Windows. Nothing when it is no YAML. */
 export function importedFrontmatter(text: string): Fields | undefined {
-  return yamlFields(/^\uFEFF?---\r?\n([\s\S]*?)\r?\n---\r?$/m.exec(/^\uFEFF?---/.test(text) ? text : '')?.[1] ?? '');
+  return yamlFields(/^\uFEFF?---\r?\n((?:.*\r?\n)*?)---\r?(?:\n|$)/.exec(text)?.[1] ?? '');
 }

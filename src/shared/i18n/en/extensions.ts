@@ -12,6 +12,7 @@ export const extensionsEn = {
   confirmDeleteHint: 'Its skills and plugins are removed too.',
   version: 'Version',
   publisher: 'Source',
+  publishedBy: 'Source: {{publisher}}',
   skillsCount: 'Skills',
   pluginsCount: 'Plugins',
   meta: '{{skills}} skills · {{plugins}} plugins',
@@ -26,5 +27,6 @@ export const extensionsEn = {
   emptyText: 'Import a .tar.gz / .zip pack above to add skills and plugins.',
   validateFailed: 'Validation failed: ',
   installFailed: 'Install failed: ',
+  removeFailed: 'Removal failed: ',
   close: 'Close',
 };

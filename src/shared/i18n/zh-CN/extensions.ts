@@ -12,6 +12,7 @@ export const extensionsZh = {
   confirmDeleteHint: '其中的技能和插件会一并删除。',
   version: '版本',
   publisher: '来源',
+  publishedBy: '来源：{{publisher}}',
   skillsCount: '技能',
   pluginsCount: '插件',
   meta: '技能 {{skills}} · 插件 {{plugins}}',
@@ -26,5 +27,6 @@ export const extensionsZh = {
   emptyText: '在上方拖入 .tar.gz / .zip 扩展包,即可添加技能与插件。',
   validateFailed: '校验未通过:',
   installFailed: '安装失败:',
+  removeFailed: '删除失败:',
   close: '关闭',
 };

@@ -1,0 +1,118 @@
+import { useEffect, useState } from 'react';
+import type { BundleDetail, BundleMarker, BundleSource } from '../../../shared/skills/records.ts';
+import { useI18n } from '../../i18n/index.ts';
+import { AppModal, AppModalTitle, Badge, Banner, Button, Facts, IconButton, Spinner } from '../../ui/index.ts';
+import { failureText, rejection } from '../failure-text.ts';
+
+export function SourceBadge({ source }: { source: BundleSource }) {
+  const { t } = useI18n();
+  return <Badge>{t(source === 'user' ? 'extensions.badgeUser' : 'extensions.badgeFactory')}</Badge>;
+}
+
+export interface BundleDialogProps {
+  bundle: BundleMarker;
+  profile: string;
+  onClose(): void;
+  /** Also when the dialog was closed while the removal ran. */
+  onRemoved(): Promise<void>;
+}
+
+/** What a bundle holds. Removing it is asked in place. */
+export function BundleDialog({ bundle, profile, onClose, onRemoved }: BundleDialogProps) {
+  const { t } = useI18n();
+  const { name, version, source } = bundle;
+  const [detail, setDetail] = useState<BundleDetail>();
+  const [removal, setRemoval] = useState<'asked' | 'running'>();
+  const [error, setError] = useState<string>();
+
+  useEffect(() => {
+    const fromCard = { name, version, source, skills: [], plugins: [] };
+    window.ostrelAPI.getBundleDetail(name, profile).then(
+      (read) => setDetail(read ?? fromCard),
+      () => setDetail(fromCard),
+    );
+  }, [name, version, source, profile]);
+
+  async function remove(): Promise<void> {
+    setRemoval('running');
+    setError(undefined);
+    const result = await window.ostrelAPI
+      .uninstallBundle(name, profile)
+      .catch((failure) => ({ success: false as const, ...rejection(failure) }));
+    if (result.success) return onRemoved();
+    setError(t('extensions.removeFailed') + failureText(result));
+    setRemoval('asked');
+  }
+
+  return (
+    <AppModal open onOpenChange={onClose}>
+      <header>
+        <AppModalTitle className="fill">
+          <bdi>{bundle.displayName || name}</bdi> <SourceBadge source={source} />
+        </AppModalTitle>
+        <IconButton icon="close" label={t('extensions.close')} onClick={onClose} />
+      </header>
+      <div className="body">
+        {error && <Banner tone="bad">{error}</Banner>}
+        {detail ? <Contents detail={detail} /> : <Spinner label={t('common.loading')} />}
+      </div>
+      <footer>
+        {removal && source !== 'user' && <span className="fill soft">{t('extensions.factoryDeleteHint')}</span>}
+        {/* One button for both, so that the focus stays, and a second Enter takes the question back. A double click confirms nothing. */}
+        <Button
+          icon={removal ? undefined : 'trash'}
+          disabled={removal === 'running'}
+          onClick={() => setRemoval(removal ? undefined : 'asked')}
+        >
+          {t(removal ? 'common.cancel' : 'extensions.delete')}
+        </Button>
+        {removal && (
+          <Button kind="danger" busy={removal === 'running'} onClick={(event) => event.detail > 1 || remove()}>
+            {t(removal === 'running' ? 'extensions.deleting' : 'extensions.confirmDelete')}
+          </Button>
+        )}
+      </footer>
+    </AppModal>
+  );
+}
+
+function Contents({ detail: { description, publisher, version, skills, plugins } }: { detail: BundleDetail }) {
+  const { t } = useI18n();
+  return (
+    <>
+      {description && <p className="soft">{description}</p>}
+      <Facts
+        facts={[
+          [t('extensions.publisher'), publisher],
+          [t('extensions.version'), `v${version}`],
+        ]}
+      />
+      {skills.length + plugins.length === 0 && <p className="soft">{t('extensions.detailEmpty')}</p>}
+      <Members heading={t('extensions.skillsHeading')} members={skills} />
+      <Members heading={t('extensions.pluginsHeading')} members={plugins} />
+    </>
+  );
+}
+
+function Members({
+  heading,
+  members,
+}: {
+  heading: string;
+  members: { slug?: string; name: string; description?: string }[];
+}) {
+  if (members.length === 0) return null;
+  return (
+    <section className="stack bundle-contents">
+      <h3>{`${heading} (${members.length})`}</h3>
+      <ol>
+        {members.map(({ slug, name, description }) => (
+          <li key={slug ?? name}>
+            <bdi>{name}</bdi>
+            {description && <p className="soft">{description}</p>}
+          </li>
+        ))}
+      </ol>
+    </section>
+  );
+}

@@ -1,0 +1,58 @@
+import { useState } from 'react';
+import { t } from '../../i18n/index.ts';
+import { DropZone, Icon, Spinner } from '../../ui/index.ts';
+import { failureText, problemsText, rejection } from '../failure-text.ts';
+import { useLatest } from '../use-latest.ts';
+
+export interface BundleDropProps {
+  profile: string;
+  onError(text: string | undefined): void;
+  onImported(): Promise<void>;
+}
+
+/** Takes an archive, dropped or chosen: first checked, then installed. The new card is all that says it worked. */
+export function BundleDrop({ profile, onError, onImported }: BundleDropProps) {
+  const api = window.ostrelAPI;
+  const [busy, setBusy] = useState(false);
+  const [beginChoosing, beginImport] = [useLatest(), useLatest()];
+
+  /** What went wrong, if anything did. */
+  async function install(archive: string, isCurrent: () => boolean): Promise<string | undefined> {
+    const { ok, errors, unpacking } = await api.validateBundle(archive);
+    const reasons = unpacking ? t('skills.unpackFailed', { reason: failureText(unpacking) }) : problemsText(errors);
+    if (!ok) return t('extensions.validateFailed') + reasons;
+    if (!isCurrent()) return undefined;
+    const result = await api.installBundle(archive, profile);
+    return result.success ? undefined : t('extensions.installFailed') + failureText(result);
+  }
+
+  async function importFrom(choice: Promise<string>): Promise<void> {
+    const isStillWanted = beginChoosing();
+    const archive = await choice.catch(() => ''); // there is no chooser for an engine elsewhere
+    if (!archive || !isStillWanted()) return;
+    const isCurrent = beginImport();
+    setBusy(true);
+    onError(undefined);
+    const error = await install(archive, isCurrent).catch(
+      (failure) => t('extensions.installFailed') + failureText(rejection(failure)),
+    );
+    if (!isCurrent()) return;
+    if (error) onError(error);
+    else await onImported();
+    setBusy(false);
+  }
+
+  return (
+    <DropZone disabled={busy} actions={null} onDrop={([file]) => file && importFrom(api.getPathForFile(file))}>
+      <button
+        type="button"
+        className="hit ends"
+        aria-disabled={busy}
+        onClick={() => busy || importFrom(api.pickBundleFile())}
+      >
+        {busy ? <Spinner /> : <Icon name="upload" />}
+        {t(busy ? 'extensions.importing' : 'extensions.dropzone')}
+      </button>
+    </DropZone>
+  );
+}

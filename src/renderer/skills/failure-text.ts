@@ -1,0 +1,23 @@
+import { type BundleProblem, DAMAGED_MARKER, type SkillFailure } from '../../shared/skills/outcomes.ts';
+import { t } from '../i18n/index.ts';
+import { refusalOf } from '../refusal.ts';
+
+export const problemsText = (problems: BundleProblem[]) =>
+  problems.map(({ code, ...values }) => t(`skills.problems.${code}`, values)).join('; ');
+
+/** A code in the user's language; an engine's own words as they come. */
+export function failureText({ error, values = {}, problems }: SkillFailure): string {
+  if (problems) return t('extensions.validateFailed') + problemsText(problems);
+  const { source, bundle } = values;
+  const origin =
+    source === 'bundle' && bundle ? t('skills.sourceBundle', { name: bundle }) : t(`skills.origins.${source}`);
+  return t(`skills.failures.${error}`, { ...values, source: origin, defaultValue: error || t('skills.installFailed') });
+}
+
+/** A request that was rejected, in the form of one that answered with a failure. */
+export function rejection(failure: unknown): SkillFailure {
+  const error = refusalOf(failure).replace(/^Error: /, '');
+  return error.startsWith(DAMAGED_MARKER)
+    ? { error: 'marker-damaged', values: { file: error.slice(DAMAGED_MARKER.length) } }
+    : { error };
+}

@@ -1,0 +1,4 @@
+/** The tabs "Skills" and "Bundles". */
+import { lazy } from 'react';
+
+export const Discover = lazy(() => import('./discover.tsx'));

@@ -1,0 +1,60 @@
+import { useRef, useState } from 'react';
+import type { BundleInstallResult, SkillCliResult } from '../../../shared/skills/outcomes.ts';
+import { t } from '../../i18n/index.ts';
+import { toast } from '../../ui/index.ts';
+import { failureText, rejection } from '../failure-text.ts';
+import { useLatest } from '../use-latest.ts';
+
+export interface Action {
+  verb: 'installed' | 'updated' | 'removed';
+  /** What it is about; an import learns that from the reply. */
+  name?: string;
+  version?: string;
+  request(): Promise<BundleInstallResult | SkillCliResult>;
+}
+
+export const isImport = (action?: Action) => action !== undefined && action.name === undefined;
+
+export interface Messages {
+  notice?: string;
+  /** The notice offers the way to the chat. */
+  canUseInstalled?: boolean;
+  error?: string;
+  importError?: string;
+}
+
+/** Installs, updates, removes and imports, one at a time. An action is over when the lists show its result. */
+export function useActions(profile: string, afterSuccess: () => Promise<void>) {
+  const [busy, setBusy] = useState<Action>();
+  const [messages, setMessages] = useState<Messages>({});
+  /** A chooser may answer long after the page that opened it was drawn. */
+  const isRunning = useRef(false);
+  const begin = useLatest();
+  const say = (changes: Messages) => setMessages((before) => ({ ...before, ...changes }));
+
+  async function run(action: Action): Promise<void> {
+    if (isRunning.current) return;
+    isRunning.current = true;
+    const isCurrent = begin();
+    const place = isImport(action) ? 'importError' : 'error';
+    setBusy(action);
+    say({ canUseInstalled: false, error: undefined, [place]: undefined });
+    const reply = await action.request().catch((failure) => ({ success: false as const, ...rejection(failure) }));
+    if (!isCurrent()) return;
+    if (reply.success) {
+      const { verb, version } = action;
+      const name = ('name' in reply && reply.name) || action.name;
+      const restart = 'needsRestart' in reply && reply.needsRestart ? ` ${t('skills.restartRequired')}` : '';
+      const notice = t(`skills.${verb}Notice`, { name, profile: profile || 'default', version }) + restart;
+      say({ notice, canUseInstalled: verb === 'installed' });
+      toast(notice, { tone: 'ok', id: 'skills' });
+      await afterSuccess();
+    } else {
+      say({ [place]: failureText(reply) });
+    }
+    isRunning.current = false;
+    setBusy(undefined);
+  }
+
+  return { busy, run, messages, say };
+}
