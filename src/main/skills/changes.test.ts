@@ -66,7 +66,7 @@ describe('a bundle', () => {
 
     await install('kit', '1.1.0', ['fresh', 'group/one'], ['new']);
     expect(await names()).toEqual(['group/mine', 'group/one', 'kit/fresh']);
-    expect(home.read('config.yaml')).toBe(CONFIG.replace('  disabled', '    - new\n  disabled'));
+    expect(home.read('config.yaml')).toBe(CONFIG.replace('  disabled', '    - "new"\n  disabled'));
     expect(await install('kit', '1.1.0', ['fresh', 'group/one'], ['new'])).toEqual({
       success: true,
       needsRestart: false,
@@ -248,7 +248,8 @@ test('the marketplace installs and updates only what it can prove', async () => 
   const { server, base } = await servePlaza(home.path('shelf'));
   onTestFinished(() => void server.close());
   const bases = [base.replace('second', 'first'), base];
-  const listed = async () => (await plazaCatalog(skillTarget(), bases)).items as [PlazaEntry, PlazaEntry];
+  const listed = async () =>
+    (await plazaCatalog(skillTarget(), bases)).items as PlazaEntry[] as [PlazaEntry, PlazaEntry];
   const get = (entry: PlazaEntry) => installFromPlaza(entry, skillTarget(), bases);
 
   const [poem, taken] = await listed();

@@ -1,17 +1,22 @@
 import { type BundleProblem, DAMAGED_MARKER, type SkillFailure } from '../../shared/skills/outcomes.ts';
-import { t } from '../i18n/index.ts';
+import { getLocale, t } from '../i18n/index.ts';
 import { refusalOf } from '../refusal.ts';
 
 export const problemsText = (problems: BundleProblem[]) =>
-  problems.map(({ code, ...values }) => t(`skills.problems.${code}`, values)).join('; ');
+  problems.map(({ code, ...values }) => t(`skills.problems.${code}`, getLocale(), values)).join('; ');
 
 /** A code in the user's language; an engine's own words as they come. */
 export function failureText({ error, values = {}, problems }: SkillFailure): string {
   if (problems) return t('extensions.validateFailed') + problemsText(problems);
-  const { source, bundle } = values;
-  const origin =
-    source === 'bundle' && bundle ? t('skills.sourceBundle', { name: bundle }) : t(`skills.origins.${source}`);
-  return t(`skills.failures.${error}`, { ...values, source: origin, defaultValue: error || t('skills.installFailed') });
+  const key = `skills.failures.${error}`;
+  const text = t(key, getLocale(), { ...values, source: originText(values) });
+  return text === key ? error || t('skills.installFailed') : text;
+}
+
+function originText({ source = 'local', bundle }: Record<string, string>): string {
+  return source === 'bundle' && bundle
+    ? t('skills.sourceBundle', getLocale(), { name: bundle })
+    : t(`skills.origins.${source}`);
 }
 
 /** A request that was rejected, in the form of one that answered with a failure. */

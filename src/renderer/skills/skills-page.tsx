@@ -29,7 +29,7 @@ export function SkillsPage(props: SkillsPageProps) {
 function useConnection() {
   const [known, setKnown] = useState<PublicConnectionConfig | { failure: unknown }>();
   useEffect(() => {
-    const stop = window.ostrelAPI.onConnectionConfigChanged(setKnown);
+    const stop = window.ostrelAPI.onConnectionConfigChanged((config) => setKnown(config as PublicConnectionConfig));
     window.ostrelAPI.getConnectionConfig().then(
       (read) => setKnown((announced) => announced ?? read),
       (failure) => setKnown((announced) => announced ?? { failure }),

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { t } from '../../i18n/index.ts';
+import { useI18n } from '../../i18n/index.ts';
 import { DropZone, Icon, Spinner } from '../../ui/index.ts';
 import { failureText, problemsText, rejection } from '../failure-text.ts';
 import { useLatest } from '../use-latest.ts';
@@ -13,6 +13,7 @@ export interface BundleDropProps {
 /** Takes an archive, dropped or chosen: first checked, then installed. The new card is all that says it worked. */
 export function BundleDrop({ profile, onError, onImported }: BundleDropProps) {
   const api = window.ostrelAPI;
+  const { t } = useI18n();
   const [busy, setBusy] = useState(false);
   const [beginChoosing, beginImport] = [useLatest(), useLatest()];
 

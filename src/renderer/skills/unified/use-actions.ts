@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
 import type { BundleInstallResult, SkillCliResult } from '../../../shared/skills/outcomes.ts';
-import { t } from '../../i18n/index.ts';
+import { useI18n } from '../../i18n/index.ts';
 import { toast } from '../../ui/index.ts';
 import { failureText, rejection } from '../failure-text.ts';
 import { useLatest } from '../use-latest.ts';
@@ -25,6 +25,7 @@ export interface Messages {
 
 /** Installs, updates, removes and imports, one at a time. An action is over when the lists show its result. */
 export function useActions(profile: string, afterSuccess: () => Promise<void>) {
+  const { t } = useI18n();
   const [busy, setBusy] = useState<Action>();
   const [messages, setMessages] = useState<Messages>({});
   /** A chooser may answer long after the page that opened it was drawn. */
