@@ -1,4 +1,5 @@
-import { later } from '../channel.ts';
+import type { ModelRegistry } from '../../shared/models/model-registry.ts';
+import { call, later } from '../channel.ts';
 
 export const capabilitiesChannels = {
   'set-platform-enabled': later(),
@@ -62,7 +63,8 @@ export const capabilitiesChannels = {
   'list-mcp-catalog': later(),
   'install-mcp-catalog-entry': later(),
   'registry-fetch': later(),
-  'registry-fetch-models': later(),
+  /** Kept for five minutes, unless `force`. */
+  'registry-fetch-models': call<[force?: boolean], ModelRegistry>(),
   'registry-list-installed': later(),
   'registry-detail': later(),
   'registry-install': later(),

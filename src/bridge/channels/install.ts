@@ -1,6 +1,6 @@
 import type { BackendSelfCheck } from '../../shared/engine/diagnostics.ts';
 import type { BackendUpdateStatus, RunFailureCode, RunNotice, RunStage } from '../../shared/engine/update.ts';
-import { call, later } from '../channel.ts';
+import { call } from '../channel.ts';
 
 /** One line of an installation's output, and where the installation stands. */
 export interface InstallProgress {
@@ -107,7 +107,8 @@ export const installChannels = {
   'check-openclaw': call<[], { found: boolean; path: string | null }>(),
   /** What it took and what it left comes as the log of `install-progress`. */
   'run-claw-migrate': call<[], MaintenanceOutcome>(),
-  'oauth-login': later(),
+  /** Always on this machine's engine. What it prints comes as `oauth-login-progress`. */
+  'oauth-login': call<[provider: string, profile?: string], { success: true } | { success: false; error: string }>(),
   'run-quorvel-backup': call<[profile?: string], MaintenanceOutcome<{ path: string }>>(),
   'run-quorvel-import': call<[archive: string, profile?: string], MaintenanceOutcome>(),
   /** A text for support, with all keys masked. */

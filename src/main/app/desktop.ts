@@ -12,7 +12,7 @@ import { createChatRuns } from '../chat-runs/index.ts';
 import { onManagedLoginRequiredChange, relayHandlers } from '../cloud/index.ts';
 import { createConfigHealthHandlers } from '../config-health/index.ts';
 import { createDashboardHandlers, createDashboards } from '../dashboard/index.ts';
-import { engineCommandHandlers } from '../engine-commands/index.ts';
+import { createSignInHandlers, engineCommandHandlers, runOstrelAuthLogin } from '../engine-commands/index.ts';
 import {
   createEngineFilesHandlers,
   enginePaths,
@@ -174,6 +174,7 @@ export function createDesktop(platform: Platform): Desktop {
   function registerHandlers(): void {
     installRootLockIpcGuard(requests, rootUnavailable); // before the first handler: it guards those that follow
     const engineIsChanging = () => authBusy() || isBackendUpdateInFlight();
+    const captureLease = () => captureRootLease(rootUnavailable);
     const chatWork = createChatWork({ refused: engineIsChanging, pendingSends: chatRuns.pendingSends });
     onRootEpochInvalidated(() => {
       chatWork.forgetAll();
@@ -215,6 +216,7 @@ export function createDesktop(platform: Platform): Desktop {
       }),
       createConfigHealthHandlers({ getAppLocale, keysChanged }),
       { everywhere: engineCommandHandlers },
+      { everywhere: createSignInHandlers({ runOstrelAuthLogin, captureLease, openExternalUrl, copy: system.copy }) },
       modelsHandlers,
       createModelSwitchHandlers({ dashboards, renewal, send }),
       createLibraryHandlers({ send, captureContext: captureDeletionContext }),

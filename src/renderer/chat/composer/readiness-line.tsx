@@ -1,4 +1,5 @@
 import { useI18n } from '../../i18n/index.ts';
+import { goToProviders } from '../../providers/index.ts';
 import { Button, Icon } from '../../ui/index.ts';
 import type { ChatReadinessResult } from '../readiness/index.ts';
 import { readinessText } from './readiness-text.ts';
@@ -9,11 +10,17 @@ export interface ReadinessLineProps {
   onSwitchToSuggestedModel?: (route: NonNullable<ChatReadinessResult['suggestedModel']>) => void;
 }
 
-/** Where each kind of trouble is mended: the page, and the words that lead there. */
-const FIXES: Record<string, [page: string, label: string]> = {
-  providers: ['providers', 'chat.validation.fixInProviders'],
-  models: ['providers', 'chat.validation.fixInModels'],
-  gateway: ['gateway', 'chat.validation.fixInGateway'],
+/** Where each kind of trouble is mended: the way there, and its words. */
+const FIXES: Record<string, [go: (readiness: ChatReadinessResult) => void, label: string]> = {
+  providers: [
+    ({ expectedEnvKey }) => goToProviders({ at: 'key', variable: expectedEnvKey }),
+    'chat.validation.fixInProviders',
+  ],
+  models: [() => goToProviders({ at: 'models' }), 'chat.validation.fixInModels'],
+  gateway: [
+    () => window.dispatchEvent(new CustomEvent('navigation:goto', { detail: 'gateway' })),
+    'chat.validation.fixInGateway',
+  ],
 };
 
 /** Why nothing can be sent, and the way out. */
@@ -29,11 +36,7 @@ export function ReadinessLine({ id, readiness, onSwitchToSuggestedModel }: Readi
         {ok ? t('chat.catalog.unavailable') : readinessText(readiness, t)}
       </p>
       {fix && (
-        <Button
-          kind="quiet"
-          size="small"
-          onClick={() => window.dispatchEvent(new CustomEvent('navigation:goto', { detail: fix[0] }))}
-        >
+        <Button kind="quiet" size="small" onClick={() => fix[0](readiness)}>
           {t(fix[1])}
         </Button>
       )}

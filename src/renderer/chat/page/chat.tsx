@@ -69,11 +69,12 @@ export const Chat = memo(function Chat(props: ChatProps) {
       onDeny: page.handleDeny,
       onAnswer: page.answerQuestion,
       onSwitchToCustom: model.switchActiveModelToCustom,
+      onCheckKey: model.goToKey,
       onOpenResult: (rowId) => view.current?.jumpTo(rowId),
       onImageLimitCompact: () => void page.handleSubmitOrQueue('/compress'),
       onImageLimitNewChat: tabs.handleNewChat,
     }),
-    [page, tabs, model.switchActiveModelToCustom],
+    [page, tabs, model.switchActiveModelToCustom, model.goToKey],
   );
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another draft is another composer.

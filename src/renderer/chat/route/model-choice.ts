@@ -2,7 +2,7 @@ import { flushSync } from 'react-dom';
 import type { ModelRuntimeTransactionOutcome } from '../../../shared/models/model-change.ts';
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
 import { t as translate } from '../../i18n/index.ts';
-import { modelSwitchFailureText } from '../../providers/index.ts';
+import { goToProviders, modelSwitchFailureText } from '../../providers/index.ts';
 import { dismissToast, toast } from '../../ui/index.ts';
 import { sessionModelOverrideForSelection, shortModelName } from './chat-route.ts';
 import type { SwitchBarrier } from './switch-barrier.ts';
@@ -72,5 +72,7 @@ export function createModelChoice(chat: () => ChoosingChat) {
     return handleSelectModel({ provider: 'custom', model: model.trim(), baseUrl: baseUrl.trim(), apiMode });
   }
 
-  return { handleSelectModel, handleSetProfileDefault, switchActiveModelToCustom };
+  const goToKey = () => goToProviders({ at: 'key', route: chat().route });
+
+  return { handleSelectModel, handleSetProfileDefault, switchActiveModelToCustom, goToKey };
 }

@@ -8,6 +8,8 @@ export interface RowActions {
   onOpenResult(rowId: string): void;
   /** Moves the chat to the provider "custom"; true when it did. */
   onSwitchToCustom?(provider: string): Promise<boolean>;
+  /** Leads to the field with the key of the chat's model. */
+  onCheckKey?(): void;
   onImageLimitCompact?(): void;
   onImageLimitNewChat?(): void;
 }

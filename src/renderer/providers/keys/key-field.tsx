@@ -14,11 +14,12 @@ export interface KeyFieldProps extends Pick<InputGroupProps, 'placeholder' | 'na
   help: ReactNode;
   /** No secret: shown in the clear. */
   plain?: boolean;
+  across?: boolean;
   onTyped?(value: string): void;
 }
 
 /** A credential that saves itself while it is typed. On leaving it, the user is told how that went. */
-export function KeyField({ keys, variable, label, help, plain, onTyped, ...input }: KeyFieldProps) {
+export function KeyField({ keys, variable, label, help, plain, across, onTyped, ...input }: KeyFieldProps) {
   const { t } = useI18n();
   const value = useStore(keys.values, (all) => all[variable] ?? '');
   const [state, setState] = useState<'typed' | 'saved' | 'refused'>();
@@ -39,7 +40,7 @@ export function KeyField({ keys, variable, label, help, plain, onTyped, ...input
   const Control = plain ? InputGroup : SecretInput;
   const isRefused = state === 'refused' && keys.isPending(variable);
   return (
-    <Field label={label} help={help} error={isRefused && t('setup.saveFailed')}>
+    <Field across={across} label={label} help={help} error={isRefused && t('setup.saveFailed')}>
       <Control
         {...input}
         className="code"
@@ -50,7 +51,11 @@ export function KeyField({ keys, variable, label, help, plain, onTyped, ...input
           onTyped?.(target.value);
         }}
         onBlur={handleBlur}
-        end={<span role="status">{state === 'saved' && <Badge tone="ok">{t('common.saved')}</Badge>}</span>}
+        end={
+          <span role="status" className={state === 'saved' ? undefined : 'hide'}>
+            {state === 'saved' && <Badge tone="ok">{t('common.saved')}</Badge>}
+          </span>
+        }
       />
     </Field>
   );

@@ -41,6 +41,8 @@ export function createRouteEditor(profile: string, local: boolean) {
   /** An attempt that failed may have left another route than `active`. */
   let attempted = false;
 
+  const keyVariable = () => keyVariableOf(state.get().draft, state.get().active, local);
+
   async function load(): Promise<void> {
     if (state.get().committing) return;
     const mine = ++newestLoad;
@@ -81,7 +83,7 @@ export function createRouteEditor(profile: string, local: boolean) {
     if (!(await keys.load()) || !(await keys.flush())) return 'saveFailed';
     const { draft, active } = state.get();
     const env = keys.values.get();
-    const variable = keyVariableOf(draft, active, local);
+    const variable = keyVariable();
     const typedKey = keys.hasSavedChange(variable) ? env[variable] : undefined;
     const plan = planRoute({ draft, active, library, env, typedKey });
     if (plan.unchanged && !attempted) return undefined;
@@ -110,5 +112,5 @@ export function createRouteEditor(profile: string, local: boolean) {
     return !failure;
   }
 
-  return { profile, local, keys, state, load, edit, open, cancel, completeModelEdit };
+  return { profile, local, keys, state, keyVariable, load, edit, open, cancel, completeModelEdit };
 }

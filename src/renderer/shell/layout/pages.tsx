@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react';
 import type { IconName } from '../../ui/index.ts';
 import { AgentsPage } from './agents-page.tsx';
+import { ProvidersPage } from './providers-page.tsx';
 
 export interface PageProps {
   profile: string;
@@ -31,5 +32,13 @@ export const PAGES: readonly PageEntry[] = [
     Page: AgentsPage,
     spansProfiles: true,
     notRemote: 'agents.title',
+  },
+  {
+    name: 'providers',
+    labelKey: 'navigation.providers',
+    icon: 'key',
+    place: 'management',
+    Page: ProvidersPage,
+    notRemote: 'navigation.providers',
   },
 ];

@@ -1,6 +1,7 @@
 export const providersEn = {
   title: 'Providers',
   subtitle: 'Configure LLM providers, API keys and credential pools',
+  checkKey: 'Check the key',
   keyHint: 'Stored as {{envVar}}',
   modelHint: 'The model that new chats begin with',
   waitsForAnswer: 'A chat is still answering. The change takes effect as soon as that answer has ended.',

@@ -4,7 +4,7 @@ export const constantsZh = {
   auxiliaryAuto: '自动（主模型）',
   auxiliaryProviderLabel: '提供商',
   auxiliaryModelLabel: '模型',
-  auxiliaryBaseUrlLabel: 'Base URL',
+  auxiliaryBaseUrlLabel: '基础 URL',
   auxiliaryResetAll: '全部恢复为自动',
   auxiliaryResetSuccess: '所有辅助任务已恢复为自动',
   auxiliarySaved: '辅助任务已保存',

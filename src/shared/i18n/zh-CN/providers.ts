@@ -1,6 +1,7 @@
 export const providersZh = {
   title: '提供商',
   subtitle: '配置 LLM 提供商、API 密钥和凭据池',
+  checkKey: '检查 Key',
   keyHint: '保存为 {{envVar}}',
   modelHint: '新对话默认使用的模型',
   waitsForAnswer: '还有对话正在回答，等它结束后更改就会生效。',

@@ -26,6 +26,13 @@ export function ErrorBox({ msg, actions, offersRecovery }: ErrorBoxProps) {
         <p>{msg.error}</p>
       )}
       {advice && !recovery && <p className="soft">{t(advice)}</p>}
+      {advice === 'turns.advice.key' && offersRecovery && actions.onCheckKey && (
+        <div className="tools">
+          <Button size="small" onClick={() => actions.onCheckKey?.()}>
+            {t('providers.checkKey')}
+          </Button>
+        </div>
+      )}
       {errorAction?.provider && actions.onSwitchToCustom && (
         <SwitchToCustom provider={errorAction.provider} onSwitch={actions.onSwitchToCustom} />
       )}

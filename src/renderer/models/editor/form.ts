@@ -1,0 +1,82 @@
+import {
+  customProviderEnvKey,
+  envKeyForCustomProvider,
+  personalEnvKeyForUrl,
+} from '../../../shared/models/provider-keys.ts';
+import type { SavedModel } from '../../../shared/models/saved-model.ts';
+import {
+  addressAfterChoice,
+  boundProviderName,
+  detectProviderFromUrl,
+  isCustomProvider,
+  isServerAddress,
+} from '../../providers/index.ts';
+
+/** What stands in the model editor's fields. */
+export interface ModelForm {
+  name: string;
+  provider: string;
+  /** Until the provider is "chosen", it is guessed from the address. */
+  providerIs: 'open' | 'guessed' | 'chosen';
+  model: string;
+  baseUrl: string;
+  contextLength: string;
+  vision: 'auto' | 'true' | 'false';
+  /** As typed, or as read back. */
+  key: string;
+  keyTouched: boolean;
+}
+
+export function formOf(row?: SavedModel): ModelForm {
+  const { name = '', provider = 'custom', model = '', baseUrl = '', contextLength = 0, supportsVision } = row ?? {};
+  return {
+    name,
+    provider,
+    providerIs: row ? 'chosen' : 'open',
+    model,
+    baseUrl,
+    contextLength: contextLength > 0 ? String(contextLength) : '',
+    vision: typeof supportsVision === 'boolean' ? `${supportsVision}` : 'auto',
+    key: '',
+    keyTouched: false,
+  };
+}
+
+export function withAddress(form: ModelForm, baseUrl: string): ModelForm {
+  if (form.providerIs === 'chosen') return { ...form, baseUrl };
+  const guess = detectProviderFromUrl(baseUrl);
+  if (!guess) return { ...form, baseUrl, providerIs: 'open' };
+  return guess === form.provider ? { ...form, baseUrl } : { ...form, baseUrl, provider: guess, providerIs: 'guessed' };
+}
+
+export function withChosenProvider(form: ModelForm, provider: string): ModelForm {
+  return { ...form, provider, providerIs: 'chosen', baseUrl: addressAfterChoice(provider, form.baseUrl) };
+}
+
+export function wrongFields(form: ModelForm): ('name' | 'model' | 'baseUrl')[] {
+  const hasBadAddress = isCustomProvider(form.provider) && form.baseUrl.trim() && !isServerAddress(form.baseUrl);
+  const blank = (['name', 'model'] as const).filter((field) => !form[field].trim());
+  return hasBadAddress ? [...blank, 'baseUrl'] : blank;
+}
+
+/** The name after which a key is called where its address gives none. */
+export const keyNameOf = ({ provider, name }: Pick<SavedModel, 'provider' | 'name'>) =>
+  boundProviderName(provider) || name.trim();
+
+export function storedKeyOf(row: SavedModel, env: Readonly<Record<string, string>>): string | undefined {
+  const name = keyNameOf(row);
+  return [
+    personalEnvKeyForUrl(name, row.baseUrl),
+    envKeyForCustomProvider(name, row.baseUrl),
+    customProviderEnvKey(name),
+  ]
+    .map((variable) => env[variable])
+    .find(Boolean);
+}
+
+/** Only a saved window of a server that no provider's name stands for can be linked to an account. */
+export function mayLinkAccount(form: ModelForm, row: SavedModel): boolean {
+  const saved = formOf(row);
+  const isAsSaved = (['provider', 'model', 'baseUrl', 'contextLength'] as const).every((it) => form[it] === saved[it]);
+  return isAsSaved && row.provider === 'custom' && saved.contextLength !== '';
+}

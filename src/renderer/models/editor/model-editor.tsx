@@ -1,0 +1,144 @@
+import { useEffect, useState } from 'react';
+import type { ListedModel } from '../../../shared/models/saved-model.ts';
+import { useI18n } from '../../i18n/index.ts';
+import { isCustomProvider, isSameAddress, ModelField, takesAddress } from '../../providers/index.ts';
+import { Field, FormDialog, Input, SecretInput, Select } from '../../ui/index.ts';
+import { ProviderSelect } from '../provider-select.tsx';
+import { ContextWindowAccountEditor } from './context-account.tsx';
+import {
+  formOf,
+  type ModelForm,
+  mayLinkAccount,
+  storedKeyOf,
+  withAddress,
+  withChosenProvider,
+  wrongFields,
+} from './form.ts';
+import { saveModel } from './save-model.ts';
+
+export interface ModelEditorProps {
+  open: boolean;
+  profile: string;
+  /** Absent for a new model. */
+  row?: ListedModel;
+  /** The user comes to mend the key. */
+  atKey?: boolean;
+  onClose(): void;
+  onSaved(): void;
+}
+
+/** Adds a saved model or changes one. Made anew for each opening. */
+export function ModelEditor({ open, profile, row, atKey, onClose, onSaved }: ModelEditorProps) {
+  const { t } = useI18n();
+  const [form, setForm] = useState(() => formOf(row));
+  const [checked, setChecked] = useState(false);
+  const [failed, setFailed] = useState(false);
+  const change = (changes: Partial<ModelForm>) => setForm((old) => ({ ...old, ...changes }));
+
+  useEffect(() => {
+    if (!row || !isCustomProvider(row.provider)) return;
+    window.ostrelAPI.getEnv(profile).then(
+      (env) => setForm((old) => (old.keyTouched ? old : { ...old, key: storedKeyOf(row, env) ?? '' })),
+      () => {}, // The field stays empty, and the stored key as it is.
+    );
+  }, [row, profile]);
+
+  async function handleSave() {
+    setChecked(true);
+    setFailed(false);
+    if (!open || wrongFields(form).length > 0) return; // While it fades out, its button is still there.
+    try {
+      await saveModel(form, row, profile);
+      onClose();
+      onSaved();
+    } catch (error) {
+      console.warn('[models] the model was not saved', error);
+      setFailed(true);
+    }
+  }
+
+  const { provider, baseUrl } = form;
+  const wrong = checked ? wrongFields(form) : [];
+  const optional = (label: string) => `${t(label)} (${t('common.optional')})`;
+  // A key that was only read back doesn't go to an address that is still being typed.
+  const keyBelongs = isCustomProvider(provider) && (form.keyTouched || isSameAddress(baseUrl, row?.baseUrl));
+  const apiKey = (keyBelongs && form.key) || undefined;
+  const guessTag = form.providerIs === 'guessed' && <span className="note soft">&nbsp;{t('models.guessed')}</span>;
+  return (
+    <FormDialog
+      open={open}
+      onClose={onClose}
+      title={t(row ? 'models.editModel' : 'models.addModel')}
+      submitLabel={t(row ? 'models.update' : 'models.addModel')}
+      onSubmit={handleSave}
+      error={failed && t('setup.saveFailed')}
+    >
+      <Field label={t('models.displayName')} error={wrong.includes('name') && t('models.nameRequired')}>
+        <Input
+          placeholder={t('models.namePlaceholder')}
+          value={form.name}
+          onChange={({ target }) => change({ name: target.value })}
+        />
+      </Field>
+      <Field
+        label={
+          <>
+            {t('common.provider')}
+            {guessTag}
+          </>
+        }
+      >
+        <ProviderSelect value={provider} onChange={(next) => setForm((old) => withChosenProvider(old, next))} />
+      </Field>
+      <Field
+        label={optional('common.baseUrl')}
+        help={t('models.customProviderHint')}
+        error={wrong.includes('baseUrl') && t('providers.missing.baseUrl')}
+      >
+        <Input
+          className="code"
+          spellCheck={false}
+          placeholder={t('models.baseUrlPlaceholder')}
+          value={baseUrl}
+          onChange={({ target: { value } }) => setForm((old) => withAddress(old, value))}
+        />
+      </Field>
+      {isCustomProvider(provider) && (
+        <Field label={optional('models.apiKeyLabel')} help={t('models.apiKeyHint')}>
+          <SecretInput
+            autoFocus={atKey}
+            placeholder="sk-…"
+            value={form.key}
+            onChange={({ target }) => change({ key: target.value, keyTouched: true })}
+          />
+        </Field>
+      )}
+      <ModelField
+        label={t('models.modelId')}
+        placeholder={t('models.modelIdPlaceholder')}
+        error={wrong.includes('model') ? t('models.nameRequired') : undefined}
+        value={form.model}
+        onChange={(model) => change({ model })}
+        query={{ provider, baseUrl: takesAddress(provider) ? baseUrl : undefined, apiKey, profile, enabled: open }}
+      />
+      <Field label={optional('models.contextWindowLabel')} help={t('models.contextWindowHint')}>
+        <Input
+          type="number"
+          min={0}
+          step={1024}
+          placeholder={t('models.contextWindowPlaceholder')}
+          value={form.contextLength}
+          onChange={({ target }) => change({ contextLength: target.value })}
+        />
+      </Field>
+      {row && mayLinkAccount(form, row) && <ContextWindowAccountEditor id={row.id} profile={profile} />}
+      <Field label={optional('models.supportsVisionLabel')} help={t('models.supportsVisionHint')}>
+        <Select value={form.vision} onChange={(vision) => change({ vision: vision as ModelForm['vision'] })}>
+          <option value="auto">{t('models.supportsVisionAuto')}</option>
+          <option value="true">{t('models.supportsVisionYes')}</option>
+          <option value="false">{t('models.supportsVisionNo')}</option>
+        </Select>
+      </Field>
+    </FormDialog>
+  );
+}

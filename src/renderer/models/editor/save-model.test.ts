@@ -1,0 +1,90 @@
+import { expect, test } from 'vitest';
+import { PROVIDER_BASE_URLS } from '../../../shared/models/providers.ts';
+import type { ListedModel } from '../../../shared/models/saved-model.ts';
+import { stubApi } from '../../api.fixture.ts';
+import { deleteModel } from '../library/delete-model.ts';
+import { formOf, type ModelForm, storedKeyOf } from './form.ts';
+import { saveModel } from './save-model.ts';
+
+const RELAY = 'https://relay.example/v1';
+const row = (id: string, more: Partial<ListedModel> = {}): ListedModel => ({
+  ...{ id, name: id, provider: 'custom:localhost', model: 'small', baseUrl: 'http://localhost:1/v1', createdAt: 0 },
+  ...more,
+});
+const OWN = row('own');
+const MANAGED = row('managed', { provider: 'zai', model: 'glm', baseUrl: RELAY, managedEndpoint: RELAY });
+
+function engine(active: ListedModel, more: Parameters<typeof stubApi>[0] = {}) {
+  const { asked } = stubApi({
+    getModelConfig: () => ({ provider: active.provider, model: active.model, baseUrl: active.baseUrl }),
+    getEnv: () => ({ QUORVEL_BYOK_GLM_API_KEY: 'mine' }),
+    bindPersonalProvider: ({ provider }: ListedModel) => `custom:${provider.replace('custom:', '')}`,
+    validateChatReadiness: (_: string, { model }: ListedModel) => ({ ok: model !== 'keyless' }),
+    checkInstall: () => ({ distribution: 'online' }),
+    updateModel: () => true,
+    setModelConfig: () => true,
+    setEnv: () => true,
+    ...more,
+  });
+  return (name: string) => asked.mock.calls.filter((call) => call[0] === name).map(([, args]) => args);
+}
+const save = (edited: ListedModel | undefined, changes: Partial<ModelForm>) =>
+  saveModel({ ...formOf(edited), ...changes }, edited, 'work');
+
+test.each<[string, ListedModel, Partial<ModelForm>, unknown[]]>([
+  ['a new name leaves it', OWN, { name: 'Renamed' }, []],
+  ['another model moves it', OWN, { model: 'large' }, [['custom:localhost', 'large', OWN.baseUrl]]],
+  ['a managed one stays at the relay', MANAGED, { vision: 'true' }, [['zai', 'glm', RELAY]]],
+])('editing the default’s row: %s', async (_, edited, changes, moves) => {
+  const calls = engine(edited);
+  await save(edited, changes);
+  expect(calls('setModelConfig').map((args) => args.slice(0, 3))).toEqual(moves);
+});
+
+test.each([
+  ['4096', undefined],
+  ['0', null],
+  ['8192', 8192],
+])('a window of 4096 that reads "%s" is changed to %s', async (contextLength, change) => {
+  const calls = engine(MANAGED);
+  await save(row('own', { contextLength: 4096 }), { contextLength });
+  expect(calls('updateModel')[0]?.[2]).toBe(change);
+});
+
+test('a row that moves to another address is bound anew, with its key', async () => {
+  const calls = engine(MANAGED);
+  await save(OWN, { baseUrl: 'http://localhost:2/v1', key: storedKeyOf(OWN, { CUSTOM_PROVIDER_LOCALHOST_KEY: 'sk' }) });
+  expect(calls('bindPersonalProvider')).toMatchObject([[{ provider: 'custom', key: 'sk' }, 'work']]);
+});
+
+test('a vendor for which the user has a key of their own is bound at its address', async () => {
+  const calls = engine(OWN);
+  await save(undefined, { name: 'GLM', provider: 'zai', model: 'glm' });
+  expect(calls('addModel')[0]?.slice(1, 4)).toEqual(['custom:zai', 'glm', PROVIDER_BASE_URLS.zai]);
+});
+
+test('without a binding, an emptied key goes from every place where it may be kept', async () => {
+  const calls = engine(MANAGED, { bindPersonalProvider: () => null });
+  await save(row('Far', { provider: 'custom', baseUrl: 'https://api.moonshot.cn/v1' }), { keyTouched: true });
+  expect(calls('setEnv').map(([key]) => key)).toEqual(['KIMI_API_KEY', 'MOONSHOT_API_KEY', 'CUSTOM_PROVIDER_FAR_KEY']);
+});
+
+const KEYLESS = row('keyless', { model: 'keyless' });
+const TWIN = row('twin', { baseUrl: 'http://localhost:2/v1' });
+
+test.each([
+  ['the default: the first that is ready follows', OWN, [OWN, KEYLESS, MANAGED], [['zai', 'glm', RELAY]]],
+  ['the default, and none is ready', OWN, [OWN, KEYLESS], []],
+  ['the same model elsewhere', TWIN, [MANAGED, OWN, TWIN], []],
+])('deleting %s', async (_, deleted, rows, moves) => {
+  const calls = engine(OWN);
+  await deleteModel(deleted, rows, 'work');
+  expect(calls('setModelConfig').map((args) => args.slice(0, 3))).toEqual(moves);
+  expect(calls('removeModel')).toEqual([[deleted.id, 'work']]);
+});
+
+test('the default’s row stays when the default can’t be moved', async () => {
+  const calls = engine(OWN, { setModelConfig: () => false });
+  await expect(deleteModel(OWN, [OWN, MANAGED], 'work')).rejects.toThrow();
+  expect(calls('removeModel')).toEqual([]);
+});

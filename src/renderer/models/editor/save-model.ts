@@ -1,0 +1,91 @@
+import type { PersonalProvider } from '../../../shared/models/model-change.ts';
+import {
+  customProviderEnvKey,
+  envKeyForCustomProvider,
+  hostDerivedEnvKeyForUrl,
+} from '../../../shared/models/provider-keys.ts';
+import type { ListedModel } from '../../../shared/models/saved-model.ts';
+import { isCustomProvider, isSameAddress, ownKeyAddress } from '../../providers/index.ts';
+import { isDefaultRow, moveDefault } from '../library/default-route.ts';
+import { routeAddressOf } from '../library/rows.ts';
+import { formOf, keyNameOf, type ModelForm } from './form.ts';
+
+type Fields = Pick<ListedModel, 'name' | 'provider' | 'model' | 'baseUrl'> & { supportsVision: boolean | null };
+
+/** Saves the form as a new row or into `row`, with its key. Rejects at the first step that fails; those before it stay. */
+export async function saveModel(form: ModelForm, row: ListedModel | undefined, profile: string): Promise<void> {
+  if (row?.intranetReadOnly) return;
+  const api = window.ostrelAPI;
+  const binding = await bindingFor(form, row, profile);
+  const bound = binding && (await api.bindPersonalProvider(binding, profile));
+  if (!bound && form.keyTouched && isCustomProvider(form.provider)) await storeUnboundKey(form, profile);
+
+  const fields: Fields = {
+    name: form.name.trim(),
+    model: form.model.trim(),
+    provider: bound || form.provider,
+    baseUrl: bound && binding ? binding.baseUrl : form.baseUrl.trim(),
+    supportsVision: form.vision === 'auto' ? null : form.vision === 'true',
+  };
+  const tokens = Number.parseInt(form.contextLength, 10);
+  const contextLength = tokens > 0 ? tokens : null;
+  if (!row) return addRow(fields, contextLength, profile);
+  const keepsWindow = form.contextLength.trim() === formOf(row).contextLength;
+  return updateRow(row, fields, keepsWindow ? undefined : contextLength, profile);
+}
+
+async function bindingFor(form: ModelForm, row: ListedModel | undefined, profile: string) {
+  const { provider, keyTouched } = form;
+  const [baseUrl, key] = [form.baseUrl.trim(), form.key.trim()];
+  const binding: PersonalProvider = { provider, baseUrl, model: form.model.trim(), apiMode: row?.apiMode };
+  if (!isCustomProvider(provider)) {
+    if (row?.managedEndpoint && row.provider === provider) return undefined;
+    const address = ownKeyAddress(provider, await window.ostrelAPI.getEnv(profile));
+    return address ? { ...binding, baseUrl: address } : undefined;
+  }
+  if (!baseUrl || (row && !keyTouched && provider === 'custom')) return undefined;
+  // A name belongs to one address. The row that moves gets its new host's, and takes the key in its field along.
+  const hasMoved = provider !== 'custom' && row?.baseUrl && !isSameAddress(row.baseUrl, baseUrl);
+  if (hasMoved) return { ...binding, provider: 'custom', ...((keyTouched || key) && { key }) };
+  return keyTouched ? { ...binding, key } : binding;
+}
+
+/** For a row without an address, and for an engine on another machine. */
+async function storeUnboundKey(form: ModelForm, profile: string): Promise<void> {
+  const [name, baseUrl, key] = [keyNameOf(form), form.baseUrl.trim(), form.key.trim()];
+  const places = [
+    envKeyForCustomProvider(name, baseUrl),
+    hostDerivedEnvKeyForUrl(baseUrl),
+    !key && customProviderEnvKey(name),
+  ];
+  for (const variable of new Set(places)) {
+    if (variable && !(await window.ostrelAPI.setEnv(variable, key, profile))) throw new Error('key-not-saved');
+  }
+}
+
+async function updateRow(row: ListedModel, fields: Fields, contextLength: number | null | undefined, profile: string) {
+  const wasDefault = await isDefaultRow(row, profile);
+  if (!(await window.ostrelAPI.updateModel(row.id, fields, contextLength, profile))) throw new Error('model-gone');
+  const { provider, model, baseUrl, supportsVision } = fields;
+  const runsAsBefore =
+    provider === row.provider &&
+    model === row.model &&
+    isSameAddress(baseUrl, row.baseUrl) &&
+    supportsVision === (row.supportsVision ?? null);
+  if (!wasDefault || runsAsBefore) return;
+  const managedEndpoint = provider === row.provider ? row.managedEndpoint : undefined;
+  await moveDefault({ provider, model, baseUrl: routeAddressOf({ provider, baseUrl, managedEndpoint }) }, profile);
+}
+
+async function addRow(fields: Fields, contextLength: number | null, profile: string): Promise<void> {
+  const api = window.ostrelAPI;
+  const { name, provider, model, baseUrl, supportsVision } = fields;
+  await api.addModel(name, provider, model, baseUrl, contextLength ?? undefined, undefined, profile, supportsVision);
+  try {
+    // Without the cloud a profile begins with no model at all.
+    if ((await api.checkInstall()).distribution !== 'offline') return;
+    await api.setModelConfig(provider, model, routeAddressOf(fields), profile, undefined, true);
+  } catch {
+    console.warn('[offline-model] conditional default was not applied'); // The row is saved all the same.
+  }
+}

@@ -1,0 +1,126 @@
+import { Fragment, useRef, useState } from 'react';
+import type { ListedModel } from '../../../shared/models/saved-model.ts';
+import { useI18n } from '../../i18n/index.ts';
+import { BrandLogo, providerLabelKey } from '../../providers/index.ts';
+import { Button, Empty, LoadFailure, SearchInput, Skeleton, toast } from '../../ui/index.ts';
+import { deleteModel } from './delete-model.ts';
+import { ModelRow } from './model-row.tsx';
+import { RegistryPicker } from './registry-picker.tsx';
+import { filterRows, groupRows, isRowOf, providerCounts, type RowGroup } from './rows.ts';
+import type { Library } from './use-library.ts';
+
+export interface ModelsProps {
+  profile: string;
+  library: Library;
+  onEdit(row: ListedModel): void;
+}
+
+/** The saved models: found by name or provider, and grouped by the appliance that publishes them. */
+export function Models({ profile, library, onEdit }: ModelsProps) {
+  const { t } = useI18n();
+  const [search, setSearch] = useState('');
+  const [chosen, choose] = useState<string>();
+  const [confirmDelete, setConfirmDelete] = useState<string>();
+  const [showRegistry, setShowRegistry] = useState(false);
+  const tools = useRef<HTMLDivElement>(null);
+  if (library.failed) return <LoadFailure onRetry={library.reload}>{t('providers.loadFailed')}</LoadFailure>;
+  if (!library.value) return <Skeleton />;
+
+  const { rows, active } = library.value;
+  const counts = providerCounts(rows);
+  // The provider's last row may have gone, and with it the button that would take the filter away.
+  const filter = counts.length > 1 && counts.some(([provider]) => provider === chosen) ? chosen : undefined;
+  const groups = groupRows(filterRows(rows, search, filter));
+  const hasHeadings = groups.some(({ managed }) => managed);
+  const labelOf = ({ managed, source }: RowGroup) =>
+    managed ? t('models.box.heading', { site: source?.siteName || t('models.box.noSite') }) : t('models.otherModels');
+
+  async function handleDelete(row: ListedModel) {
+    try {
+      await deleteModel(row, rows, profile);
+      tools.current?.querySelector<HTMLElement>('input, button')?.focus({ preventScroll: true });
+    } catch (error) {
+      console.warn('[models] the model was not deleted', error);
+      toast(t('setup.saveFailed'), { id: 'model-not-deleted', tone: 'bad' });
+    }
+    await library.reload();
+  }
+
+  return (
+    <>
+      <div className="tools" ref={tools}>
+        {rows.length > 0 && <SearchInput label={t('models.searchPlaceholder')} value={search} onChange={setSearch} />}
+        <span className="fill" />
+        <Button icon="package" onClick={() => setShowRegistry(true)}>
+          {t('models.browseRegistry')}
+        </Button>
+      </div>
+      {counts.length > 1 && <ProviderChips counts={counts} total={rows.length} filter={filter} onChoose={choose} />}
+      {rows.length === 0 && (
+        <Empty icon="data" title={t('models.empty')}>
+          {t('models.emptyHint')}
+        </Empty>
+      )}
+      {rows.length > 0 && groups.length === 0 && <Empty icon="search" title={t('models.noMatch')} />}
+      {groups.map((group) => (
+        <Fragment key={group.id}>
+          {hasHeadings && (
+            <h2>
+              {labelOf(group)}
+              {group.source && <span className="note faint">· {group.source.serialNumber}</span>}
+            </h2>
+          )}
+          <ul className="list model-rows" aria-label={labelOf(group)}>
+            {group.rows.map((row) => (
+              <ModelRow
+                key={row.id}
+                row={row}
+                isDefault={active !== undefined && isRowOf(row, active)}
+                asking={confirmDelete === row.id}
+                onEdit={() => onEdit(row)}
+                onAsk={(asking) => setConfirmDelete(asking ? row.id : undefined)}
+                onDelete={() => handleDelete(row)}
+              />
+            ))}
+          </ul>
+        </Fragment>
+      ))}
+      <RegistryPicker
+        open={showRegistry}
+        profile={profile}
+        rows={rows}
+        onAdded={library.reload}
+        onClose={() => setShowRegistry(false)}
+      />
+    </>
+  );
+}
+
+interface ProviderChipsProps {
+  counts: ReturnType<typeof providerCounts>;
+  total: number;
+  filter: string | undefined;
+  onChoose(provider: string | undefined): void;
+}
+
+function ProviderChips({ counts, total, filter, onChoose }: ProviderChipsProps) {
+  const { t } = useI18n();
+  return (
+    <div className="tools">
+      <Button kind="quiet" aria-pressed={filter === undefined} onClick={() => onChoose(undefined)}>
+        {t('models.allProviders')} <span className="faint num">{total}</span>
+      </Button>
+      {counts.map(([provider, count]) => (
+        <Button
+          key={provider}
+          kind="quiet"
+          aria-pressed={filter === provider}
+          onClick={() => onChoose(filter === provider ? undefined : provider)}
+        >
+          <BrandLogo provider={provider} size={18} />
+          <bdi>{t(providerLabelKey(provider))}</bdi> <span className="faint num">{count}</span>
+        </Button>
+      ))}
+    </div>
+  );
+}

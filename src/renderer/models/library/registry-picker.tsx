@@ -1,0 +1,108 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import type { ModelRegistry, RegistryModel, RegistryModelProvider } from '../../../shared/models/model-registry.ts';
+import type { SavedModel } from '../../../shared/models/saved-model.ts';
+import { useI18n } from '../../i18n/index.ts';
+import { BrandLogo, SUPPORTED_PROVIDER_IDS } from '../../providers/index.ts';
+import { Badge, Button, Dialog, Empty, Icon, LoadFailure, SearchInput, Skeleton, toast } from '../../ui/index.ts';
+import { addFromRegistry, isSaved, matchingProviders } from './registry.ts';
+
+export interface RegistryPickerProps {
+  open: boolean;
+  profile: string;
+  rows: readonly SavedModel[];
+  onAdded(): Promise<void>;
+  onClose(): void;
+}
+
+/** The models that the public registry lists, to be saved one by one. The search stays for the next opening. */
+export function RegistryPicker({ open, profile, rows, onAdded, onClose }: RegistryPickerProps) {
+  const { t } = useI18n();
+  const [registry, setRegistry] = useState<ModelRegistry>();
+  const [search, setSearch] = useState('');
+
+  async function load(force: boolean) {
+    setRegistry((known) => (known?.error ? undefined : known));
+    const unreachable = { providers: [], error: t('models.registryLoadError') };
+    setRegistry(await window.ostrelAPI.fetchModelRegistry(force).catch(() => unreachable));
+  }
+  const onOpened = useEffectEvent(() => void load(false));
+  useEffect(() => {
+    if (open) onOpened();
+  }, [open]);
+
+  async function add(provider: RegistryModelProvider, model: RegistryModel) {
+    try {
+      const name = await addFromRegistry(provider, model, profile);
+      await onAdded();
+      toast(t('models.registryAdded', { name }), { id: 'registry-model', tone: 'ok' });
+    } catch (error) {
+      console.warn('[models] the registry model was not saved', error);
+      toast(t('setup.saveFailed'), { id: 'registry-model', tone: 'bad' });
+    }
+  }
+
+  const providers = matchingProviders(registry?.providers ?? [], search);
+  return (
+    <Dialog
+      open={open}
+      onClose={onClose}
+      title={t('models.registryTitle')}
+      closeLabel={t('common.close')}
+      className="model-registry"
+    >
+      <SearchInput label={t('models.registrySearchPlaceholder')} value={search} onChange={setSearch} />
+      <div className="stack">
+        {!registry && <Skeleton />}
+        {registry?.error && <LoadFailure onRetry={() => load(true)}>{registry.error}</LoadFailure>}
+        {registry && !registry.error && providers.length === 0 && <Empty icon="search" title={t('models.noMatch')} />}
+        {providers.map((provider) => (
+          <section key={provider.id} className="key-section">
+            <h3 className="ends">
+              <BrandLogo provider={provider.id} size={20} />
+              <bdi>{provider.name}</bdi>
+              {!SUPPORTED_PROVIDER_IDS.has(provider.id) && <Badge>{t('models.registryCustomBadge')}</Badge>}
+            </h3>
+            <div className="list">
+              {provider.models.map((model) => (
+                <RegistryRow
+                  key={model.name}
+                  model={model}
+                  saved={isSaved(provider, model, rows)}
+                  onAdd={() => add(provider, model)}
+                />
+              ))}
+            </div>
+          </section>
+        ))}
+      </div>
+    </Dialog>
+  );
+}
+
+function RegistryRow({ model, saved, onAdd }: { model: RegistryModel; saved: boolean; onAdd(): Promise<void> }) {
+  const { t } = useI18n();
+  const [busy, setBusy] = useState(false);
+  async function add() {
+    setBusy(true);
+    await onAdd();
+    setBusy(false);
+  }
+  return (
+    <div className="row still">
+      <div className="fill">
+        <bdi>{model.label || model.name}</bdi> <span className="code soft">{model.name}</span>
+        {model.description && <p className="note soft">{model.description}</p>}
+      </div>
+      {saved ? (
+        <span className="ends note soft">
+          <Icon name="check" className="ok" />
+          {t('models.registryAddedLabel')}
+        </span>
+      ) : (
+        <Button size="small" icon="plus" busy={busy} onClick={add}>
+          {t('models.registryAddButton')}
+        </Button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,50 @@
+import type { ModelRoute } from '../../../shared/models/model-route.ts';
+import type { ListedModel } from '../../../shared/models/saved-model.ts';
+import { isSameAddress, modelConfigBaseUrlForProvider } from '../../providers/index.ts';
+
+export interface RowGroup {
+  id: string;
+  /** Its rows are published by an appliance. */
+  managed: boolean;
+  source: ListedModel['intranetSource'];
+  rows: ListedModel[];
+}
+
+/** Whether the route is this row's. A row without an address is at its provider's, wherever that is. */
+export function isRowOf(row: ModelRoute, route: ModelRoute): boolean {
+  const isThere = !row.baseUrl || isSameAddress(row.baseUrl, route.baseUrl ?? '');
+  return row.provider === route.provider && row.model === route.model && isThere;
+}
+
+/** The address under which a row becomes the default. Appliances and the relay serve known vendors at their own. */
+export function routeAddressOf(
+  row: Pick<ListedModel, 'provider' | 'baseUrl' | 'intranetReadOnly' | 'managedEndpoint'>,
+) {
+  const keepsAddress = row.intranetReadOnly || row.managedEndpoint;
+  return keepsAddress ? row.baseUrl : modelConfigBaseUrlForProvider(row.provider, row.baseUrl);
+}
+
+export function providerCounts(rows: readonly ListedModel[]): [provider: string, count: number][] {
+  return [...Map.groupBy(rows, ({ provider }) => provider)]
+    .map(([provider, own]): [string, number] => [provider, own.length])
+    .sort(([one], [other]) => one.localeCompare(other));
+}
+
+export function filterRows(rows: readonly ListedModel[], search: string, provider?: string): ListedModel[] {
+  const wanted = search.toLowerCase();
+  return rows.filter(
+    (row) =>
+      (provider === undefined || row.provider === provider) &&
+      [row.name, row.model, row.provider].some((text) => text.toLowerCase().includes(wanted)),
+  );
+}
+
+/** One group for each appliance and one for all other rows, in the order in which they first occur. */
+export function groupRows(rows: readonly ListedModel[]): RowGroup[] {
+  const idOf = ({ intranetReadOnly, intranetSource }: ListedModel) =>
+    intranetReadOnly ? `device:${intranetSource?.serialNumber ?? 'unknown'}` : 'other';
+  return [...Map.groupBy(rows, idOf)].map(([id, own]) => {
+    const { intranetSource: source } = own.find((row) => row.intranetSource?.siteName) ?? own[0] ?? {};
+    return { id, managed: id !== 'other', source, rows: own };
+  });
+}

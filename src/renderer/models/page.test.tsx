@@ -1,0 +1,132 @@
+import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { stubApi } from '../api.fixture.ts';
+import { setLocale } from '../i18n/index.ts';
+import { SettingsModalProvider } from '../settings/index.ts';
+import { Providers } from './index.ts';
+
+const ROW = { id: 'a', name: 'Mine', provider: 'custom', model: 'small', baseUrl: 'http://localhost:1/v1' };
+const box = (id: string, siteName?: string) => ({
+  ...{ ...ROW, id, name: id, intranetReadOnly: true },
+  intranetSource: { serialNumber: 'QB-1', groupKey: null, siteName },
+});
+
+beforeEach(() => setLocale('en'));
+
+async function open(tab: string, answers: Parameters<typeof stubApi>[0] = {}) {
+  const stub = stubApi({
+    getEnv: () => ({}),
+    getModelConfig: () => ({ provider: 'custom', model: 'other', baseUrl: ROW.baseUrl }),
+    listModels: () => [ROW],
+    getCredentialPool: () => ({}),
+    ...answers,
+  });
+  const view = render(
+    <SettingsModalProvider>
+      <Providers profile="work" visible local />
+    </SettingsModalProvider>,
+  );
+  fireEvent.mouseDown(await screen.findByRole('tab', { name: tab }));
+  const calls = (name: string) => stub.asked.mock.calls.filter((call) => call[0] === name).map(([, args]) => args);
+  return { ...stub, ...view, calls };
+}
+const press = async (name: string) => fireEvent.click(await screen.findByRole('button', { name }));
+const enter = (control: HTMLElement, value: string) => fireEvent.change(control, { target: { value } });
+
+test('the last keystrokes reach their own profile when the page goes', async () => {
+  const { calls, unmount } = await open('Providers');
+  await press('Your own keys and subscriptions');
+  enter(screen.getByPlaceholderText('DeepSeek API key'), 'sk-1');
+  unmount();
+  expect(calls('setEnv')).toEqual([['QUORVEL_BYOK_DEEPSEEK_API_KEY', 'sk-1', 'work']]);
+});
+
+test('short pooled keys are masked whole, and removing one keeps what the engine has added since', async () => {
+  const pool = { zai: [{ id: '1', access_token: 'short-secret-0123456789' }] };
+  const { calls, container } = await open('Providers', { getCredentialPool: () => structuredClone(pool) });
+  await press('Your own keys and subscriptions');
+  await screen.findByText('Key 1');
+  expect(container.textContent).not.toMatch(/short|6789/);
+  pool.zai.push({ id: '2', access_token: 'later' });
+  await press('Remove');
+  await waitFor(() => expect(calls('setCredentialPool')).toEqual([['zai', [pool.zai[1]], 'work']]));
+});
+
+test.each([
+  ['cancels one that runs', () => new Promise(() => {}), 'Cancel', 1],
+  ['leaves one that has failed', () => ({ success: false, error: '' }), 'Close', 0],
+])('closing the sign-in %s', async (_, oauthLogin, way, cancellations) => {
+  const { calls, tell, unmount } = await open('Providers', { oauthLogin });
+  await press('Your own keys and subscriptions');
+  await press('Sign in — Qwen (OAuth)');
+  act(() => tell('onOAuthLoginProgress', 'Enter this code'));
+  await screen.findByText('Enter this code');
+  if (!cancellations) await screen.findByText('Sign-in failed.');
+  fireEvent.click(screen.getByText(way));
+  unmount();
+  expect([calls('oauthLogin'), calls('cancelOAuthLogin').length]).toEqual([[['qwen-oauth', 'work']], cancellations]);
+});
+
+test('an appliance’s rows stand under its name and can’t be changed', async () => {
+  await open('Models', { listModels: () => [box('one'), ROW, box('two', 'Lab')] });
+  const group = within(await screen.findByRole('list', { name: 'Appliance · Lab' }));
+  expect(group.getAllByRole('listitem')).toHaveLength(2);
+  expect(group.getAllByRole('button').filter((button) => !button.matches(':disabled'))).toEqual([]);
+  screen.getByRole('heading', { name: 'Other models' });
+});
+
+test('neither a reload nor the stored key that comes late disturbs whoever types', async () => {
+  const env = Promise.withResolvers<object>();
+  const { tell } = await open('Models', { getEnv: () => env.promise });
+  await press('Mine');
+  const key = screen.getByLabelText('API key (optional)') as HTMLInputElement;
+  key.focus();
+  enter(key, 'typed');
+  await act(async () => {
+    tell('onModelLibraryChanged');
+    env.resolve({ CUSTOM_PROVIDER_MINE_KEY: 'stored' });
+  });
+  expect([key.value, document.activeElement]).toEqual(['typed', key]);
+});
+
+test('a refused account link is offered again with a new token, and counts once the library confirms it', async () => {
+  const choice = { provider: 'custom:team', label: 'Team', apiMode: '' };
+  const rows = [{ ...ROW, contextLength: 4096 }];
+  let offers = 0;
+  await open('Models', {
+    listModels: () => structuredClone(rows),
+    getModelContextAccount: () => ({ choices: [choice], menuProviders: [], token: `token-${++offers}` }),
+    bindModelContextAccount: (token: string) =>
+      token === 'token-2' && Boolean(Object.assign(rows[0] ?? {}, { linkedContextAccount: choice })),
+  });
+  await press('Mine');
+  for (const outcome of [/Could not save the account link/, /Link saved.*Team/]) {
+    enter(await screen.findByLabelText('Account for this context window'), choice.provider);
+    await press('Save link');
+    await screen.findByText(outcome);
+  }
+});
+
+test('the registry is asked again after its failure, and an unknown provider is saved by its address', async () => {
+  const providers = [
+    { id: 'acme', name: 'Acme', apiBase: ' https://acme.example/v1 ', models: [{ name: 'one' }] },
+    null,
+  ];
+  const fetchModelRegistry = vi.fn().mockRejectedValueOnce(new Error('not-available')).mockResolvedValue({ providers });
+  const { calls } = await open('Models', { fetchModelRegistry });
+  await press('Browse registry');
+  await press('Retry');
+  await press('Add');
+  await waitFor(() =>
+    expect(calls('addModel')[0]?.slice(0, 4)).toEqual(['one', 'custom', 'one', 'https://acme.example/v1']),
+  );
+  expect(fetchModelRegistry.mock.calls).toEqual([[false], [true]]);
+});
+
+test('a side task that was not written keeps its dialog', async () => {
+  const getAuxiliaryConfig = () => [{ task: 'curator', provider: 'auto', model: '', baseUrl: '' }];
+  await open('Auxiliary tasks', { getAuxiliaryConfig, setAuxiliaryTask: () => false });
+  await press('Curator');
+  await press('Save');
+  await within(screen.getByRole('dialog')).findByText('Could not save the configuration');
+});

@@ -1,0 +1,78 @@
+import { useState } from 'react';
+import type { AuxiliaryTaskConfig } from '../../../shared/models/auxiliary-tasks.ts';
+import { useI18n } from '../../i18n/index.ts';
+import { addressAfterChoice, ModelField, takesAddress } from '../../providers/index.ts';
+import { refusalOf } from '../../refusal.ts';
+import { Field, FormDialog, Input } from '../../ui/index.ts';
+import { ProviderSelect } from '../provider-select.tsx';
+import { TASK_LABELS } from './labels.ts';
+
+export interface SideTaskDialogProps {
+  open: boolean;
+  config: AuxiliaryTaskConfig;
+  profile: string;
+  onSaved(): Promise<void>;
+  onClose(): void;
+}
+
+/** The route of one side task. Made anew for each opening. */
+export function SideTaskDialog({ open, config, profile, onSaved, onClose }: SideTaskDialogProps) {
+  const { t } = useI18n();
+  const [route, setRoute] = useState({ provider: config.provider, model: config.model, baseUrl: config.baseUrl });
+  const [failure, setFailure] = useState<{ reason: string }>();
+  const { provider, model, baseUrl } = route;
+  const hasAddress = takesAddress(provider);
+
+  async function save() {
+    if (!open) return; // While it fades out, its button is still there.
+    setFailure(undefined);
+    const answer = await window.ostrelAPI.setAuxiliaryTask(config.task, route, profile).catch(refusalOf);
+    if (answer === true) await onSaved();
+    else setFailure({ reason: answer || '' });
+  }
+
+  const error = failure && (
+    <>
+      <strong>{t('setup.saveFailed')}</strong>
+      {failure.reason && <p className="failure-reason">{failure.reason}</p>}
+    </>
+  );
+  return (
+    <FormDialog
+      open={open}
+      onClose={onClose}
+      title={`${t('constants.auxiliaryTitle')} - ${t(TASK_LABELS[config.task].name)}`}
+      submitLabel={t('common.save')}
+      onSubmit={save}
+      error={error}
+    >
+      <Field label={t('constants.auxiliaryProviderLabel')}>
+        <ProviderSelect
+          autoLabel="constants.auxiliaryAuto"
+          value={provider}
+          onChange={(next) => setRoute({ model, provider: next, baseUrl: addressAfterChoice(next, baseUrl) })}
+        />
+      </Field>
+      {hasAddress && (
+        <Field label={t('constants.auxiliaryBaseUrlLabel')}>
+          <Input
+            className="code"
+            spellCheck={false}
+            placeholder="https://…"
+            value={baseUrl}
+            onChange={({ target }) => setRoute({ ...route, baseUrl: target.value })}
+          />
+        </Field>
+      )}
+      {provider !== 'auto' && (
+        <ModelField
+          label={t('constants.auxiliaryModelLabel')}
+          placeholder={t('models.sideTaskModelPlaceholder')}
+          value={model}
+          onChange={(next) => setRoute({ ...route, model: next })}
+          query={{ provider, baseUrl: hasAddress ? baseUrl : undefined, profile, enabled: open }}
+        />
+      )}
+    </FormDialog>
+  );
+}

@@ -1,0 +1,21 @@
+import { useCallback } from 'react';
+import { type RouteEditor, SETTINGS_SECTIONS } from '../../providers/index.ts';
+import { useReading } from '../use-reading.ts';
+import { CredentialPool } from './credential-pool.tsx';
+import { VendorKeys } from './key-sections.tsx';
+import { Subscriptions } from './subscriptions.tsx';
+
+/** Pooled keys, the vendors' keys and sign-ins. A sign-in leaves an entry in the pool. */
+export function OwnKeys({ editor, visible }: { editor: RouteEditor; visible: boolean }) {
+  const { profile } = editor;
+  const readPool = useCallback(() => window.ostrelAPI.getCredentialPool(profile), [profile]);
+  const pool = useReading(readPool, visible);
+  const [vendors] = SETTINGS_SECTIONS;
+  return (
+    <>
+      <CredentialPool profile={profile} pool={pool} />
+      {vendors && <VendorKeys section={vendors} editor={editor} />}
+      <Subscriptions profile={profile} onClosed={pool.reload} />
+    </>
+  );
+}
