@@ -12,7 +12,7 @@ import { createChatRuns } from '../chat-runs/index.ts';
 import { onManagedLoginRequiredChange, relayHandlers } from '../cloud/index.ts';
 import { createConfigHealthHandlers } from '../config-health/index.ts';
 import { createDashboardHandlers, createDashboards } from '../dashboard/index.ts';
-import { createSignInHandlers, engineCommandHandlers, runOstrelAuthLogin } from '../engine-commands/index.ts';
+import { createProviderSignInHandlers, engineCommandHandlers, runOstrelAuthLogin } from '../engine-commands/index.ts';
 import {
   createEngineFilesHandlers,
   enginePaths,
@@ -216,7 +216,14 @@ export function createDesktop(platform: Platform): Desktop {
       }),
       createConfigHealthHandlers({ getAppLocale, keysChanged }),
       { everywhere: engineCommandHandlers },
-      { everywhere: createSignInHandlers({ runOstrelAuthLogin, captureLease, openExternalUrl, copy: system.copy }) },
+      {
+        everywhere: createProviderSignInHandlers({
+          runOstrelAuthLogin,
+          captureLease,
+          openExternalUrl,
+          copy: system.copy,
+        }),
+      },
       modelsHandlers,
       createModelSwitchHandlers({ dashboards, renewal, send }),
       createLibraryHandlers({ send, captureContext: captureDeletionContext }),

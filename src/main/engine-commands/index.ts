@@ -5,4 +5,4 @@ export const { runOstrelAuthLogin, cancelOstrelAuthLogin } = createEngineSignIn(
 export const engineCommandHandlers = createEngineCommandHandlers({ cancelOstrelAuthLogin });
 
 export { exportSession } from './session-export.ts';
-export { createSignInHandlers } from './sign-in-handler.ts';
+export { createProviderSignInHandlers } from './sign-in-handler.ts';

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { Caller } from '../../platform/types.ts';
-import { createSignInHandlers } from './sign-in-handler.ts';
+import { createProviderSignInHandlers } from './sign-in-handler.ts';
 
 const prompt = (code: string) =>
   `Open this URL in your browser:\n  https://a.example/${code}\nEnter this code:\n  ${code}\n`;
@@ -8,7 +8,7 @@ const prompt = (code: string) =>
 async function signIn({ holds = true, copy = vi.fn(async () => {}) }) {
   const openExternalUrl = vi.fn();
   const send = vi.fn((_channel: string, _text: string) => true);
-  const handlers = createSignInHandlers({
+  const handlers = createProviderSignInHandlers({
     async runOstrelAuthLogin(_provider, emit) {
       for (const letter of prompt('AB-12') + prompt('CD-34')) emit(letter);
       return { success: true };

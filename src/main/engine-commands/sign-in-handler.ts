@@ -3,7 +3,7 @@ import type { Handlers } from '../../bridge/index.ts';
 import type { Caller, System } from '../../platform/types.ts';
 import { type createEngineSignIn, detectDeviceCode } from './sign-in.ts';
 
-export interface SignInHandlerDeps {
+export interface ProviderSignInDeps {
   runOstrelAuthLogin: ReturnType<typeof createEngineSignIn>['runOstrelAuthLogin'];
   /** Holds while the data root stays as it is now. */
   captureLease(): () => boolean;
@@ -12,7 +12,12 @@ export interface SignInHandlerDeps {
 }
 
 /** Shows the page what a sign-in prints. For the first device code in it, the browser opens and the code is copied. */
-export function createSignInHandlers({ runOstrelAuthLogin, captureLease, openExternalUrl, copy }: SignInHandlerDeps) {
+export function createProviderSignInHandlers({
+  runOstrelAuthLogin,
+  captureLease,
+  openExternalUrl,
+  copy,
+}: ProviderSignInDeps) {
   function signIn(caller: Caller, provider: string, profile?: string) {
     const lease = captureLease();
     const tell = (text: string) => lease() && caller.send('oauth-login-progress', text);
