@@ -1,0 +1,91 @@
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { onTestFinished, vi } from 'vitest';
+import { API, createService } from '../../../peers/cloud/service.ts';
+import type { OstrelApi } from '../../bridge/index.ts';
+import { createSecrets } from '../../platform/secrets/index.ts';
+import type { Requests } from '../../platform/types.ts';
+import type { RootExit } from '../root-switch/index.ts';
+import type { SignInParts } from './parts.ts';
+
+export const [ANN, BOB] = ['13800000001', '13900000002'];
+const CLEAN = { workersClean: true, gatewaysClean: true };
+
+/** One person's computer with real files and a real identity service, but without engine and window. */
+export async function createMachine() {
+  const folder = mkdtempSync(join(tmpdir(), 'quorvel-sign-in-'));
+  const [home, userData] = [join(folder, 'home'), join(folder, 'user')];
+  for (const made of [home, userData]) mkdirSync(made);
+  writeFileSync(join(folder, 'package.json'), '{"quorvelDistribution":{"schemaVersion":1,"distribution":"online"}}');
+  const cloud = createService();
+  const server = createServer(cloud.serve).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const key = createSecrets(async () => new Uint8Array(32));
+  await key.open();
+  for (const level of ['warn', 'error', 'info'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  onTestFinished(() => {
+    server.close();
+    vi.unstubAllEnvs();
+    vi.restoreAllMocks();
+    rmSync(folder, { recursive: true });
+  });
+  vi.stubEnv('QUORVEL_IDENTITY_URL', `http://127.0.0.1:${(server.address() as AddressInfo).port}${API}`);
+  vi.stubEnv('QUORVEL_BOOT_OSTREL_HOME', home);
+  for (const name of ['OSTREL_HOME', 'QUORVEL_INSTALL_HOME']) vi.stubEnv(name, home);
+
+  /** A new process, up to its window. It follows a relaunch that the start itself asks for. */
+  async function launch(options: { keyring?: boolean; parts?: Partial<SignInParts> } = {}) {
+    const first = await launchOnce(options);
+    return first.exit.relaunch.mock.calls.length > 0 ? launchOnce(options) : first;
+  }
+
+  async function launchOnce({ keyring = true, parts = {} }) {
+    vi.resetModules();
+    const roots = await import('../roots/index.ts');
+    roots.locateArtifact({ application: folder, resources: folder });
+    roots.applyStartupDataRoot(userData);
+    const root = roots.getRootState()?.decision.root ?? '';
+    roots.createFileOnce(join(root, '.env'), `QUORVEL_INSTALL_ID=of-${basename(root)}\n`);
+    const accounts = await import('../accounts/index.ts');
+    accounts.provideSecureStorage({ app: { ready: true }, secrets: { ...key, available: () => keyring } });
+
+    const exit = { retireRuntimes: vi.fn<RootExit['retireRuntimes']>(async () => true), relaunch: vi.fn() };
+    const { settleRoot } = await import('../app/settle-root.ts');
+    const start = await settleRoot(exit, { enter() {}, note() {}, fail() {} }, () => false);
+    if (start === 'recovery') roots.deferRootBusinessStartup();
+    if (start === 'open') await (await import('../root-switch/index.ts')).completePendingRootBind();
+
+    const { everywhere = {} } = (await import('./index.ts')).createSignInHandlers({
+      exit,
+      relayActive: () => false,
+      reprovisionAfterLogin: async () => ({ switched: false, ...CLEAN }),
+      revertAfterLogout: async () => CLEAN,
+      notifyChatReadinessInvalidated() {},
+      activeRunCount: () => 0,
+      hasActiveDashboardWork: async () => false,
+      ...parts,
+    });
+    const { methodName } = await import('../../bridge/method-names.ts');
+    const methods: Record<string, unknown> = {};
+    const requests = {
+      handle(channel: string, answer: (...values: unknown[]) => unknown) {
+        methods[methodName(channel)] = answer;
+      },
+    } as Requests;
+    accounts.installRootLockIpcGuard(requests, accounts.rootUnavailable);
+    for (const [channel, handler] of Object.entries(everywhere)) requests.handle(channel, handler as () => unknown);
+    const api = methods as unknown as OstrelApi;
+
+    /** The folder that is open, or "recovery". */
+    const shows = start === 'recovery' ? start : basename(root);
+    return { api, exit, shows, accounts, signIn: (phone: string) => api.authVerify(phone, '123456') };
+  }
+
+  const pointer = join(userData, 'quorvel-active-root.json');
+  const rootNamed = (name: string) => (name === 'home' ? home : join(folder, 'quorvel-accounts', name));
+  return { cloud, pointer, rootNamed, launch };
+}

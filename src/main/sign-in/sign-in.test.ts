@@ -1,0 +1,193 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { OWNER_FILE, readOwner, SESSION_FILE_NAME } from '../roots/index.ts';
+import { decideLoginRoot, type LoginRootInput } from './login-root.ts';
+import { ANN, BOB, createMachine } from './machine.fixture.ts';
+
+const guestOwner = { v: 1, kind: 'guest', claimedAt: '' } as const;
+const orgOwner = { v: 2, kind: 'org', accountId: '7', orgId: '1', claimedAt: '' } as const;
+
+test.each<[string, Partial<LoginRootInput>, object]>([
+  ['its organisation’s root', { currentOwner: orgOwner, remoteMode: true }, { action: 'stay' }],
+  ['an unowned root, remote engine', { remoteMode: true }, { action: 'stay' }],
+  ['the guest’s root, remote engine', { currentOwner: guestOwner, remoteMode: true }, { action: 'blocked' }],
+  ['a root with a damaged owner', { currentOwner: 'corrupt', installBound: true }, { target: 'new' }],
+  ['an unowned root beside its own', { existingAccountRoot: 'own', installBound: true }, { target: 'own' }],
+  ['a root with its login', { verifiedPreviousAccountId: '7', priorLoginOnRoot: true }, { claimedBy: 'session' }],
+  ['a root bound to it', { installBound: true, priorLoginOnRoot: true }, { claimedBy: 'install-binding' }],
+  ['a root that somebody has used', { priorLoginOnRoot: true }, { target: 'new' }],
+  ['a fresh root', {}, { claimedBy: 'first-login' }],
+])('a login in %s', (_, given, decision) => {
+  const nothing = {
+    existingAccountRoot: null,
+    installBound: null,
+    verifiedPreviousAccountId: null,
+    currentOwner: null,
+  };
+  const input = { accountId: '7', newAccountRoot: 'new', remoteMode: false, priorLoginOnRoot: false, ...nothing };
+  expect(decideLoginRoot({ ...input, ...given })).toMatchObject(decision);
+});
+
+/** Ann has the first root, and has signed out. */
+async function asGuest() {
+  const machine = await createMachine();
+  const first = await machine.launch();
+  await first.signIn(ANN);
+  await first.api.authLogout();
+  return { ...machine, guest: await machine.launch() };
+}
+
+test('the first sign-in claims the root, binds it, leaves a ticket and ends the gate; a second one waits', async () => {
+  const { launch, rootNamed, cloud } = await createMachine();
+  const { api, signIn, accounts } = await launch();
+  expect(await api.loginGateStatus()).toMatchObject({ show: true });
+  expect(await Promise.all([signIn(ANN), signIn(BOB)])).toEqual([
+    { ok: true, switching: false },
+    { ok: false, error: 'switch-busy' },
+  ]);
+  expect(readOwner(rootNamed('home'))).toMatchObject({ accountId: '1001', claimedBy: 'first-login' });
+  expect(cloud.records.accounts[0]?.installs).toEqual(['of-home']);
+  expect(await api.loginGateStatus()).toMatchObject({ show: false });
+
+  const ticket = accounts.readIdentityPick(rootNamed('home'), '1001') ?? '';
+  const complete = (given: string) => accounts.completeIdentityPick(rootNamed('home'), '1001', given);
+  expect(['wrong', ticket, ticket].map(complete)).toEqual([false, true, false]);
+});
+
+test('a claim that fails at its last step leaves nothing', async () => {
+  const { launch, rootNamed, pointer } = await createMachine();
+  mkdirSync(join(rootNamed('home'), '.quorvel-identity-pick.json'));
+  const { signIn, accounts } = await launch();
+  expect(await signIn(ANN)).toEqual({ ok: false, error: 'session-persist-failed' });
+  expect([OWNER_FILE, SESSION_FILE_NAME].filter((name) => existsSync(join(rootNamed('home'), name)))).toEqual([]);
+  expect([existsSync(pointer), accounts.loadSession()]).toEqual([false, undefined]);
+});
+
+test('a switch that is refused or fails changes no file, and can be tried again', async () => {
+  const { guest, rootNamed, pointer, launch } = await asGuest();
+  const before = readFileSync(pointer, 'utf8');
+  guest.exit.retireRuntimes.mockResolvedValueOnce(false);
+  expect(await guest.signIn(BOB)).toEqual({ ok: false, error: 'switch-runtime-not-clean' });
+  guest.exit.retireRuntimes.mockImplementationOnce(async (conflict) => conflict?.(8642) ?? false);
+  expect(await guest.signIn(BOB)).toEqual({ ok: false, error: 'switch-port-conflict', port: 8642 });
+
+  const marker = join(rootNamed('a1002'), '.quorvel-identity-pick.json');
+  mkdirSync(rootNamed('a1002'));
+  writeFileSync(marker, 'x'.repeat(1025));
+  expect(await guest.signIn(BOB)).toEqual({ ok: false, error: 'switch-root-failed' });
+  expect([OWNER_FILE, SESSION_FILE_NAME].filter((name) => existsSync(join(rootNamed('a1002'), name)))).toEqual([]);
+  expect(readFileSync(pointer, 'utf8')).toBe(before);
+  expect(guest.exit.relaunch).not.toHaveBeenCalled();
+
+  rmSync(marker);
+  expect(await guest.signIn(BOB)).toEqual({ ok: true, relaunching: true });
+  expect(await guest.signIn(ANN)).toEqual({ ok: false, error: 'switch-busy' });
+  expect(JSON.parse(readFileSync(pointer, 'utf8')).pendingBind).toBe(true);
+  await launch();
+  expect(JSON.parse(readFileSync(pointer, 'utf8')).pendingBind).toBe(false);
+});
+
+test('without a keyring nothing is stopped; the recovery’s guest leaves the login where it is', async () => {
+  const { launch } = await asGuest();
+  const without = await launch({ keyring: false });
+  expect(await without.signIn(ANN)).toEqual({ ok: false, error: 'secure-storage-unavailable' });
+  expect(await without.api.authRecoveryGuest()).toEqual({ ok: false, error: 'not-in-recovery' });
+  expect(without.exit.retireRuntimes).not.toHaveBeenCalled();
+
+  await (await launch()).signIn(ANN);
+  const locked = await launch({ keyring: false });
+  expect(await locked.api.loginGateDismiss()).toEqual({ ok: false, error: 'root-locked' });
+  expect(await locked.api.authRecoveryGuest()).toEqual({ ok: true, relaunching: true });
+  expect(existsSync(join(process.env.OSTREL_HOME ?? '', SESSION_FILE_NAME))).toBe(true);
+  expect((await launch()).shows).toBe('guest');
+});
+
+test.each([
+  ['no network', { line: 'cut' }, { error: 'network' }, 'home'],
+  ['a service that fails', { status: 503 }, { error: 'server-error' }, 'home'],
+  ['an answer without an account', { body: 'Welcome' }, { error: 'account-identity-unavailable' }, 'home'],
+  ['an expired login', { status: 401 }, { relaunching: true }, 'guest'],
+  ['another account', { body: { accountId: 9 } }, { relaunching: true, error: 'root-identity-mismatch' }, 'guest'],
+] as const)('the status with %s', async (_, trial, reply, nextStart) => {
+  const { launch, cloud } = await createMachine();
+  const { api, signIn } = await launch();
+  await signIn(ANN);
+  cloud.trials.add({ request: 'GET /auth/me', ...trial });
+  expect(await api.authStatus()).toEqual({ available: true, loggedIn: false, ...reply });
+  expect((await launch()).shows).toBe(nextStart);
+});
+
+test('a status that a sign-out overtakes describes nobody', async () => {
+  const { launch, cloud } = await createMachine();
+  const { api, signIn } = await launch();
+  await signIn(ANN);
+  cloud.trials.add({ request: 'GET /auth/me', delayMs: 300, body: { accountId: '1001' } });
+  cloud.heard.length = 0;
+  const status = api.authStatus();
+  await vi.waitUntil(() => cloud.heard.length > 0, { interval: 1, timeout: 60_000 });
+  await api.authLogout();
+  expect(await status).toMatchObject({ loggedIn: false, error: 'auth-superseded' });
+});
+
+test('a login from before there were data roots adopts its root, once the service has named its account', async () => {
+  const { launch, cloud, rootNamed } = await createMachine();
+  cloud.records.accounts.push({ accountId: '42', phone: ANN, installs: [] });
+  cloud.records.sessions.old = '42';
+  (await launch()).accounts.saveSessionForAccount('old', undefined);
+  const locked = await launch();
+  expect(locked.shows).toBe('recovery');
+  expect(await locked.api.authStatus()).toMatchObject({ relaunching: true });
+  expect(readOwner(rootNamed('home'))).toMatchObject({ accountId: '42', claimedBy: 'session' });
+
+  rmSync(join(rootNamed('home'), OWNER_FILE));
+  expect((await launch()).shows).toBe('home');
+  expect(readOwner(rootNamed('home'))).toMatchObject({ accountId: '42' });
+});
+
+test('a refused deletion names the amount; one that went through is a success, whatever amount it names', async () => {
+  const { launch, cloud } = await createMachine();
+  const { api, signIn } = await launch();
+  await signIn(ANN);
+  const request = 'DELETE /auth/account';
+  cloud.trials.add({ request, status: 409, body: { error: 'refund-required', refundableYuan: 12.5 } });
+  expect(await api.authDeleteAccount()).toEqual({ ok: false, error: 'refund-required', refundableYuan: 12.5 });
+  cloud.trials.add({ request, body: { refundableYuan: 0 } });
+  expect(await api.authDeleteAccount()).toEqual({ ok: true, deleted: true, relaunching: true });
+});
+
+test('a login that the active relay doesn’t take on is undone', async () => {
+  const { launch } = await createMachine();
+  const { signIn } = await launch({ parts: { relayActive: () => true } });
+  expect(await signIn(ANN)).toEqual({ ok: false, error: 'handle-not-ready', relaunching: true });
+  expect((await launch()).shows).toBe('guest');
+});
+
+test('without data roots: processes that stay ask for a restart, and a file that stays is no sign-out', async () => {
+  const { launch, rootNamed } = await createMachine();
+  vi.stubEnv('QUORVEL_DATA_ROOTS', 'off');
+  const left = { workersClean: false, gatewaysClean: true };
+  const { api, signIn } = await launch({ parts: { revertAfterLogout: async () => left } });
+  expect(await signIn(ANN)).toEqual({ ok: true, switching: false });
+  expect(await api.authLogout()).toEqual({ ok: false, error: 'restart-required', ...left });
+  mkdirSync(join(rootNamed('home'), SESSION_FILE_NAME));
+  expect(await api.authLogout()).toEqual({ ok: false, error: 'session-persist-failed' });
+});
+
+test('nothing is sent in the clear to another machine, nor by settings that can’t be read', async () => {
+  const { launch, cloud, rootNamed } = await createMachine();
+  const { api } = await launch();
+  for (const address of [
+    'http://service.example',
+    'https://me:pw@service.example',
+    'https://a.example/?b',
+    'ftp://a',
+  ]) {
+    vi.stubEnv('QUORVEL_IDENTITY_URL', address);
+    expect(await api.authSendCode(ANN, true)).toEqual({ ok: false, status: 0, error: 'identity-config-invalid' });
+  }
+  rmSync(join(rootNamed('home'), '.env'));
+  mkdirSync(join(rootNamed('home'), '.env'));
+  expect(await api.authSendCode(ANN, true)).toMatchObject({ error: 'identity-config-unreadable' });
+  expect(cloud.heard).toEqual([]);
+});

@@ -1,0 +1,98 @@
+import { render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { stubApi } from '../api.fixture.ts';
+import { setLocale } from '../i18n/index.ts';
+import { SettingsModalProvider } from '../settings/index.ts';
+import { AccountPane } from './account-pane.tsx';
+import { createAccountStore } from './account-store.ts';
+import { signalAuthChanged } from './signals.ts';
+
+const orgCurrent = () => ({ ok: true, kind: 'personal', switchBlocked: false });
+const signedIn = (accountId = '1') => ({ available: true, loggedIn: true, account: { accountId, phone: '138' } });
+const signedOut = () => ({ available: true, loggedIn: false });
+const refuse = () => Promise.reject(new Error('root-locked'));
+const press = async (name: string | RegExp) => userEvent.click(await screen.findByRole('button', { name }));
+
+function showPane(answers: Parameters<typeof stubApi>[0]) {
+  stubApi({ orgCurrent, authStatus: signedIn, ...answers });
+  render(
+    <SettingsModalProvider>
+      <AccountPane />
+    </SettingsModalProvider>,
+  );
+}
+
+beforeEach(() => void setLocale('en'));
+
+test('the same account keeps its balance while it is read again; another never gets it', async () => {
+  let accountId = '1';
+  const balances: ((reply: object) => void)[] = [];
+  const billingBalance = () => new Promise((resolve) => balances.push(resolve));
+  stubApi({ orgCurrent, authStatus: () => signedIn(accountId), billingBalance });
+  const store = createAccountStore();
+  const off = store.subscribe(() => {});
+  const asked = (count: number) => vi.waitUntil(() => balances.length === count);
+  await asked(1);
+  balances[0]?.({ ok: true, balanceYuan: 5 });
+  await vi.waitUntil(() => store.get().balanceYuan === 5);
+  const late = store.refresh();
+  await asked(2);
+  expect(store.get().balanceYuan).toBe(5);
+
+  accountId = '2';
+  signalAuthChanged();
+  await asked(3);
+  balances[1]?.({ ok: true, balanceYuan: 6 });
+  await late;
+  expect(store.get()).toMatchObject({ status: signedIn('2'), balanceYuan: undefined });
+  off();
+  expect(store.get()).toEqual({});
+});
+
+test('the form checks the number, asks for consent once, counts down, and outlives a failed request', async () => {
+  const authSendCode = vi.fn(() => ({ ok: true }));
+  showPane({ authStatus: signedOut, authSendCode, authVerify: refuse });
+  const phone = await screen.findByLabelText('Phone number');
+  await userEvent.type(phone, '12x800000001');
+  await press('Send code');
+  screen.getByText('Invalid phone number');
+  await userEvent.clear(phone);
+  await userEvent.paste('+86 138 0000 0001');
+  await press('Send code');
+  expect(authSendCode).not.toHaveBeenCalled();
+  await press('Agree & continue');
+  await screen.findByRole('button', { name: /Resend \(\d+s\)/ });
+  expect(authSendCode.mock.calls).toEqual([['13800000001', true]]);
+
+  await userEvent.type(screen.getByLabelText('Verification code'), '123456{Enter}');
+  await screen.findByText('Something went wrong, try again');
+  expect(screen.getByRole('button', { name: 'Sign in' }).getAttribute('aria-busy')).toBeNull();
+});
+
+test.each([
+  ['a refund is due', () => ({ ok: false, error: 'refund-required', refundableYuan: 12.5 }), '¥12.50'],
+  ['a top-up runs', () => ({ ok: false, error: 'pending-recharge' }), /recharge order in progress/],
+  ['the request fails', refuse, /Service busy/],
+  ['the application restarts', () => ({ ok: true, relaunching: true }), /Quorvel will restart/],
+])('deleting takes the exact word, and says so when %s', async (_, authDeleteAccount, text) => {
+  showPane({ authDeleteAccount });
+  for (const name of ['Delete account', 'Continue', /I understand/]) await press(name);
+  await userEvent.keyboard('DELETE ');
+  expect(screen.getByRole('button', { name: /Confirm delete/ })).toHaveProperty('disabled', true);
+  await userEvent.keyboard('{Backspace}');
+  await press(/Confirm delete/);
+  await screen.findByText(text);
+  expect(screen.queryByRole('button', { name: 'Sign out', busy: true })).toBeNull();
+});
+
+test('an organisation’s identity stands in place of the account', async () => {
+  showPane({
+    orgCurrent: () => ({ ok: true, kind: 'org', orgId: '5' }),
+    orgList: () => ({ ok: true, orgs: [{ orgId: '5', name: 'Acme' }] }),
+    orgOpenEnterpriseCenter: () => ({ ok: false, error: 'enterprise-center-unconfigured' }),
+  });
+  await screen.findByText('Acme');
+  await press('Open enterprise center');
+  await screen.findByText('The enterprise center is not set up yet');
+});
