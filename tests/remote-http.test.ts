@@ -102,7 +102,15 @@ test('a chat takes another model; the default needs the dashboard', async () => 
   await say('And tulips?');
   await text('This is second, the').waitFor();
 
-  await page.evaluate(() => ostrelAPI.setConnectionChatTransports('dashboard', 'auto'));
+  await page.keyboard.press('Control+,');
+  await page.getByRole('dialog').getByText('连接', { exact: true }).click();
+  await page.getByRole('dialog').getByText('Dashboard', { exact: true }).click();
+  await button('保存', page.getByRole('dialog')).first().click();
+  await expect
+    .poll(() => page.evaluate(() => ostrelAPI.getConnectionConfig()), SOON)
+    .toMatchObject({ remoteChatTransport: 'dashboard' });
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
   await page.keyboard.press('Control+n');
   await shown('.model-trigger').click();
   await page.locator('.model-list .row', { hasText: 'third' }).getByRole('button', { name: '默认模型' }).click();

@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
+import type { RemoteChatTransport } from '../../../shared/engine/connection.ts';
 import { shouldUseLegacyRemoteFallback } from '../failure.ts';
 import { type Answer, KEY, reply, scriptedEngine } from '../server.fixture.ts';
 import { remoteRestApiUrl } from './address.ts';
 import { exchange } from './exchange.ts';
 import { inspectRemoteConnection } from './inspect.ts';
 import { remoteRequestJson } from './request.ts';
+import { withRemoteDashboard } from './target.ts';
 
 test.each([
   [' http://far:1/api/?a#b ', 'default', 'auto', 'http://far:1/api/sessions?limit=1'],
@@ -39,6 +41,22 @@ test.each<[string, Answer, object, boolean]>([
   const error = await remoteRequestJson(config, '/', { timeoutMs: 1000 }).catch((it) => it);
   expect(error).toMatchObject(failure);
   expect(shouldUseLegacyRemoteFallback(error)).toBe(mayFallBack);
+});
+
+test.each<[RemoteChatTransport, string, Answer, string]>([
+  ['auto', 'an error', reply(500, ''), 'legacy'],
+  ['auto', 'a refused key', reply(401, ''), 'key-refused'],
+  ['auto', 'a lost line', ({ request }) => void request.socket.destroy(), 'unreachable'],
+  ['dashboard', 'an error', reply(500, ''), 'rejected'],
+  ['legacy', 'an answer', () => 'engine', 'legacy'],
+])('the road under %s after %s', async (remoteChatTransport, _, answer, outcome) => {
+  const { config } = await scriptedEngine(answer);
+  const read = withRemoteDashboard(
+    { remoteChatTransport },
+    () => remoteRequestJson(config, '/'),
+    () => 'legacy',
+  );
+  expect(await read.catch((error) => error.code)).toBe(outcome);
 });
 
 test('nothing is sent without a key, and no reply is read beyond its limit', async () => {

@@ -1,6 +1,6 @@
 import type { ConnectionConfig } from '../../../shared/engine/connection.ts';
 import { getConnectionConfig, resolveGatewayProfile } from '../../engine-files/index.ts';
-import { shouldUseLegacyRemoteFallback } from '../failure.ts';
+import { RemoteError, shouldUseLegacyRemoteFallback } from '../failure.ts';
 
 export type HttpTarget = ConnectionConfig & { profile: string };
 
@@ -20,7 +20,9 @@ export async function withRemoteDashboard<Result>(
   try {
     return await dashboardOperation();
   } catch (error) {
-    if (remoteChatTransport === 'auto' && shouldUseLegacyRemoteFallback(error)) return legacyOperation();
+    // Only when the engine itself has said no: without a line or a key, the other road would answer in its name.
+    const wasAsked = !(error instanceof RemoteError) || error.code === 'rejected';
+    if (remoteChatTransport === 'auto' && wasAsked && shouldUseLegacyRemoteFallback(error)) return legacyOperation();
     throw error;
   }
 }

@@ -45,6 +45,7 @@ export function describeAuthError(error: string | undefined, context: TurnErrorC
   if (isBalanceExhausted(text)) return t('errors.balanceExhausted');
   if (context.managedRelay && hasCode(text, 'daily_usage_limit')) return t('errors.dailyLimit');
   if (hasCode(text, 'gateway_auth_failed')) return t('errors.gatewayRefused');
+  if (/\bAPI error 40[13]\b/.test(text)) return t('remote.chatKeyRefused');
   if (context.requestRoute === 'managed' && isKeyRefused(text)) return t('errors.relayRefused');
   const provider = refusedProvider(text);
   return provider && t('chat.unsupportedProvider.refused', undefined, { provider });

@@ -7,7 +7,10 @@ const ASK_AGAIN_MS = 2000;
 export async function untilLineIsBack(tab: Tab, isWanted: () => boolean): Promise<boolean> {
   while (isWanted()) {
     const status = await window.ostrelAPI.dashboardStatus(tab.options.profile).catch(() => undefined);
-    if (status?.errorCode !== 'unreachable' && status?.errorCode !== 'timeout') return isWanted() && !!status?.running;
+    if (status?.errorCode !== 'unreachable' && status?.errorCode !== 'timeout') {
+      window.dispatchEvent(new Event('engine-line-back'));
+      return isWanted() && status?.running === true;
+    }
     await pause(ASK_AGAIN_MS);
   }
   return false;

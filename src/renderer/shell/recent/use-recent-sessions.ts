@@ -1,10 +1,13 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { CachedSession } from '../../../shared/history/sessions.ts';
+import { refusalOf } from '../../refusal.ts';
 import { type SessionManagementController, withChange } from '../../sessions/index.ts';
 import { type SidebarSessionRow, sameSessions, sidebarRow } from './rows.ts';
 
 const PAGE_SIZE = 30;
 const REFRESH_MS = 60_000;
+/** Events of the window after which the list is out of date for certain. */
+const CHANGES = ['ostrel-session-context-folder-changed', 'engine-line-back'];
 const THROTTLE_MS = 5_000;
 /** When a conversation that answers is looked for, as long as the list lacks it: the engine stores it with its first prompt. */
 const LOOKS_FOR_NEW_MS = [0, 300, 1_000, 2_500, 5_000, 10_000, 20_000];
@@ -99,24 +102,24 @@ export function useRecentSessions(options: RecentSessionsOptions) {
   useEffect(() => {
     if (!open) return;
     let current = true;
-    readFirstPage(() => current).catch(({ message }: Error) => {
+    readFirstPage(() => current).catch((failure) => {
       // Of an engine elsewhere the main process knows why, and says it in the user's words.
-      const reason = source === 'remote' ? message : undefined;
+      const reason = source === 'remote' ? refusalOf(failure) : undefined;
       if (current) setLoaded((held) => (held.sessions?.length ? held : { hasMore: false, failed: true, reason }));
     });
     const tick = () => {
       setNow(Date.now());
       refresh();
     };
-    const folderChanged = () => refresh(true);
+    const changed = () => refresh(true);
     const timer = setInterval(tick, REFRESH_MS);
     window.addEventListener('focus', tick);
-    window.addEventListener('ostrel-session-context-folder-changed', folderChanged);
+    for (const name of CHANGES) window.addEventListener(name, changed);
     return () => {
       current = false;
       clearInterval(timer);
       window.removeEventListener('focus', tick);
-      window.removeEventListener('ostrel-session-context-folder-changed', folderChanged);
+      for (const name of CHANGES) window.removeEventListener(name, changed);
     };
   }, [open, attempt]);
 

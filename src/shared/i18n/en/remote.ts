@@ -38,5 +38,6 @@ export const remoteEn = {
   },
   defaultNeedsDashboard:
     'To change the default model of this remote Quorvel, set the chat transport to “Dashboard” in the connection settings.',
+  chatKeyRefused: 'The engine wants an API key, or another one. Check the key in the connection settings.',
   openSettings: 'Connection settings',
 };

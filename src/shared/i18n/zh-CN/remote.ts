@@ -35,5 +35,6 @@ export const remoteZh = {
       '这个 Quorvel 要求在浏览器中登录，本应用暂不支持。聊天将改走它的普通 API，并使用它的默认模型。',
   },
   defaultNeedsDashboard: '要更改这个远程 Quorvel 的默认模型，请在连接设置中把聊天传输方式设为“Dashboard”。',
+  chatKeyRefused: '引擎需要 API 密钥，或者当前密钥不对。请在连接设置中检查密钥。',
   openSettings: '连接设置',
 };
