@@ -4,13 +4,14 @@ import { dirname, join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { writeFirstConfig } from '../peers/model/checkout.ts';
+import { PORT, writeFirstConfig } from '../peers/model/checkout.ts';
+import { practiceModel } from '../peers/model/server.ts';
 import { servePlaza } from '../scripts/engine-mirrors.ts';
 import { installEngine } from '../scripts/engine-payload.ts';
 import { packedFiles, packTar, packZip } from '../scripts/pack.ts';
 import { PLAZA_SKILLS } from '../scripts/plaza-shelf.ts';
 import { bundleFiles, skillState, skillText, writeArchive } from '../src/main/skills/skills.fixture.ts';
-import { type Application, createUser } from './application.ts';
+import { type Application, createUser, freePort } from './application.ts';
 
 let user: Awaited<ReturnType<typeof createUser>>;
 let plaza: Awaited<ReturnType<typeof servePlaza>>;
@@ -38,19 +39,24 @@ beforeAll(async () => {
   await writeFirstConfig(user.home);
   await installEngine(user.home);
   write(inHome('desktop.json'), '{"locale": "en"}');
-  write(inHome('config.yaml'), `# Written by hand\n${read(inHome('config.yaml'))}`);
+  const port = await freePort();
+  practiceModel.listen(port, '127.0.0.1');
+  write(inHome('config.yaml'), `# Written by hand\n${read(inHome('config.yaml')).replace(`:${PORT}`, `:${port}`)}`);
   await cp(PLAZA_SKILLS, given('shelf'), { recursive: true });
   plaza = await servePlaza(given('shelf'));
   await start();
 });
 afterAll(async () => {
   plaza.server.close();
+  practiceModel.close();
   await user.remove();
 });
 
-const press = (name: string, within: Page | Locator = page) => within.getByRole('button', { name, exact: true }).click();
+const press = (name: string, within: Page | Locator = page) =>
+  within.getByRole('button', { name, exact: true }).click();
 const sees = (text: string) => page.getByText(text).filter({ visible: true }).first().waitFor();
-const row = (section: string, text: string) => page.getByRole('region', { name: section }).getByRole('listitem').filter({ hasText: text });
+const row = (section: string, text: string) =>
+  page.getByRole('region', { name: section }).getByRole('listitem').filter({ hasText: text });
 
 async function open(tab: 'Skills' | 'Bundles') {
   await press('Work scenarios', page.getByRole('navigation'));
@@ -63,12 +69,16 @@ async function drop(path: string) {
   const { x, y } = (await zone.boundingBox()) as { x: number; y: number };
   const browser = await page.context().newCDPSession(page);
   const data = { items: [], files: [path], dragOperationsMask: 1 };
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) await browser.send('Input.dispatchDragEvent', { type, x: x + 20, y: y + 10, data });
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await browser.send('Input.dispatchDragEvent', { type, x: x + 20, y: y + 10, data });
   await browser.detach();
 }
 
 async function pick(button: string, path: string) {
-  const [chooser] = await Promise.all([page.context().waitForEvent('page'), page.getByRole('button', { name: button }).click()]);
+  const [chooser] = await Promise.all([
+    page.context().waitForEvent('page'),
+    page.getByRole('button', { name: button }).click(),
+  ]);
   await chooser.locator('li').first().waitFor();
   await chooser.locator('#path').fill(path);
   await chooser.evaluate(`setTimeout(() => document.querySelector('#choose').click())`);
@@ -84,7 +94,8 @@ test('a skill comes from the marketplace, is called in a chat, updated and remov
   await page.getByRole('option', { name: /meeting-minutes/ }).waitFor();
   await page.locator('textarea:visible').fill('/meeting-minutes Ann sends the offer');
   await page.keyboard.press('Enter');
-  await expect.poll(() => existsSync(inHome('skills/.usage.json')), { timeout: 20_000 }).toBe(true);
+  await page.locator('.transcript .prose').first().waitFor();
+  expect(read(inHome('skills/.usage.json'))).toContain('meeting-minutes');
 
   const offered = given('shelf/meeting-minutes/SKILL.md');
   write(offered, read(offered).replace('1.0.0', '1.1.0'));
@@ -105,7 +116,10 @@ test('a skill comes from the marketplace, is called in a chat, updated and remov
 
 test('a zip, a folder and a single file are imported; hostile archives change nothing', async () => {
   await press('Import skill');
-  await pick('Choose file', write(given('zipped.zip'), packZip(packedFiles({ 'constructor/SKILL.md': skillText('constructor') }))));
+  await pick(
+    'Choose file',
+    write(given('zipped.zip'), packZip(packedFiles({ 'constructor/SKILL.md': skillText('constructor') }))),
+  );
   await row('Installed', 'constructor').waitFor();
   await drop(dirname(write(given('dropped/SKILL.md'), skillText('dropped'))));
   await row('Installed', 'dropped').waitFor();
@@ -117,7 +131,13 @@ test('a zip, a folder and a single file are imported; hostile archives change no
   // A header that promises 10 GB.
   const bomb = (await packTar([{ name: 'zeros', content: Buffer.alloc(1024) }])).subarray(0, 512);
   bomb.write((10e9).toString(8), 124);
-  bomb.fill(' ', 148, 156).write(`${bomb.reduce((sum, byte) => sum + byte).toString(8).padStart(6, '0')}\0`, 148);
+  bomb.fill(' ', 148, 156).write(
+    `${bomb
+      .reduce((sum, byte) => sum + byte)
+      .toString(8)
+      .padStart(6, '0')}\0`,
+    148,
+  );
   const many = Array.from({ length: 100_000 }, (_, index) => ({ name: `f${index}` }));
   for (const [name, content, words] of [
     ['link.zip', packZip([skill, { name: 'passwords', type: 'symlink', content: '/etc/passwd' }]), '(passwords)'],

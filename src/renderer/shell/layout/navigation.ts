@@ -7,7 +7,7 @@ import { SCENARIOS_PAGE, type Workspace } from './workspace.ts';
  */
 export function followNavigation(workspace: Workspace, event: CustomEvent<unknown>): void {
   const { detail } = event;
-  if (detail === 'discover') workspace.openExtension('plaza');
+  if (detail === 'discover' || detail === 'skills') workspace.openExtension('plaza');
   else if (typeof detail === 'string') {
     const known = detail === 'chat' || detail === SCENARIOS_PAGE || PAGES.some((page) => page.name === detail);
     if (known) workspace.goTo(detail);

@@ -24,7 +24,9 @@ export function BundleDrop({ profile, onError, onImported }: BundleDropProps) {
     if (!ok) return t('extensions.validateFailed') + reasons;
     if (!isCurrent()) return undefined;
     const result = await api.installBundle(archive, profile);
-    return result.success ? undefined : t('extensions.installFailed') + failureText(result);
+    if (result.success) return undefined;
+    // A conflict's sentence says by itself that it failed.
+    return (result.error === 'bundle-name-conflict' ? '' : t('extensions.installFailed')) + failureText(result);
   }
 
   async function importFrom(choice: Promise<string>): Promise<void> {
