@@ -67,6 +67,8 @@ export function createCredentialSaves(save: (key: string, value: string) => Prom
     flush,
     /** The key was changed here, and is stored as it stands. */
     hasSavedChange: (key: string) => written.has(key) && !isPending(key),
+    /** The change has been acted on: from now on the key counts as one that was only loaded. */
+    forgetChange: (key: string) => void written.delete(key),
     isPending,
     /** Stores the keystrokes that still wait for their pause. */
     flushPending(): void {

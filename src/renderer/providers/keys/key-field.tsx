@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
 import { Badge, Field, InputGroup, type InputGroupProps, SecretInput } from '../../ui/index.ts';
 import type { ProfileKeys } from './profile-keys.ts';
+import './key-field.css';
 
 const MARK_MS = 2000;
 
@@ -52,7 +53,7 @@ export function KeyField({ keys, variable, label, help, plain, across, onTyped, 
         }}
         onBlur={handleBlur}
         end={
-          <span role="status" className={state === 'saved' ? undefined : 'hide'}>
+          <span role="status" className={state === 'saved' ? 'saved-mark' : 'hide'}>
             {state === 'saved' && <Badge tone="ok">{t('common.saved')}</Badge>}
           </span>
         }

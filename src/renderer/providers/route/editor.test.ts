@@ -57,6 +57,14 @@ test('a typed key is stored first and goes with the binding; another address get
   expect(editor.state.get()).toMatchObject({ editing: false, saved: true });
 });
 
+test('a mended key is bound once', async () => {
+  const editor = await open(BOUND, { CUSTOM_PROVIDER_LOCALHOST_KEY: 'wrong' });
+  editor.keys.change(editor.keyVariable(), 'right');
+  await editor.completeModelEdit();
+  await editor.completeModelEdit();
+  expect(editor.calls('bindPersonalProvider')).toEqual([[{ ...BOUND, key: 'right' }, 'work']]);
+});
+
 test.each([
   ['is chosen', BOUND, true],
   ['is in force without it', { provider: 'zai', model: 'glm', baseUrl: PROVIDER_BASE_URLS.zai ?? '' }, false],

@@ -92,6 +92,7 @@ export function createRouteEditor(profile: string, local: boolean) {
     const outcome = await commit(plan);
     if (!outcome.ok) return outcome.code;
     attempted = false;
+    keys.forgetChange(variable);
     set({ active: activeRouteOf(outcome.route, library), draft: draftOf(outcome.route), saved: true });
     return undefined;
   }
