@@ -1,8 +1,23 @@
 /** The way of the application's own requests to the network. */
-import { setGlobalProxyFromEnv } from 'node:http';
+import { Agent as HttpAgent, setGlobalProxyFromEnv } from 'node:http';
+import { Agent as HttpsAgent } from 'node:https';
 import { addProxyVariables, loadSystemProxy, resolveGatewayProfile } from '../engine-files/index.ts';
 
-let inForce: { variables: string; undo(): void } | undefined;
+// Over a long line a new connection costs as much as the request itself.
+const KEPT = { keepAlive: true, keepAliveMsecs: 5000, timeout: 60_000 };
+
+let inForce: { proxyEnv: NodeJS.ProcessEnv; undo(): void } | undefined;
+const keptAgents = new Map<string, HttpAgent>();
+
+/** An agent that goes the same way as `fetch`. With `kept` it shares connections that stay open; else it makes a new one. */
+export function agentFor({ protocol }: URL, { kept = false } = {}): HttpAgent {
+  const Agent = protocol === 'https:' ? HttpsAgent : HttpAgent;
+  const proxyEnv = inForce?.proxyEnv;
+  if (!kept) return new Agent({ proxyEnv });
+  const agent = keptAgents.get(protocol) ?? new Agent({ ...KEPT, proxyEnv });
+  keptAgents.set(protocol, agent);
+  return agent;
+}
 
 /** Makes `fetch` and the global agents go the way of the active profile's engine. Never rejects. */
 export async function followProxy(): Promise<void> {
@@ -20,10 +35,10 @@ function apply(): void {
   const env = addProxyVariables({ ...process.env }, resolveGatewayProfile());
   // Node knows one kind of SOCKS, and leaves the names to the proxy anyway.
   const [http_proxy, https_proxy] = [env.http_proxy, env.https_proxy].map((it) => it?.replace(/^socks5h:/, 'socks5:'));
-  const wanted = { http_proxy, https_proxy, no_proxy: env.no_proxy };
-  const variables = JSON.stringify(wanted);
-  if (inForce?.variables === variables) return;
+  const proxyEnv = http_proxy || https_proxy ? { http_proxy, https_proxy, no_proxy: env.no_proxy } : undefined;
+  if (JSON.stringify(proxyEnv) === JSON.stringify(inForce?.proxyEnv)) return;
+  keptAgents.clear(); // their idle connections time out
   inForce?.undo();
   inForce = undefined;
-  if (http_proxy || https_proxy) inForce = { variables, undo: setGlobalProxyFromEnv(wanted) };
+  if (proxyEnv) inForce = { proxyEnv, undo: setGlobalProxyFromEnv(proxyEnv) };
 }

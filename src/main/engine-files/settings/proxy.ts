@@ -14,6 +14,7 @@ let system = NO_SYSTEM_PROXY;
 /** Until this is called, the desktop's own proxy settings count as none. */
 export function findSystemProxyWith(ask: typeof proxyFor): void {
   proxyFor = ask;
+  routes.clear();
 }
 
 function routeTo(address: string): Promise<string> {

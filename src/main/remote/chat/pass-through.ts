@@ -5,6 +5,7 @@ import { request as openHttps } from 'node:https';
 import type { AddressInfo, Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { dashboardWsUrl } from '../../dashboard/index.ts';
+import { agentFor } from '../../network/index.ts';
 
 const HANDSHAKE_MS = 15_000;
 /** A line that was cut without a word is noticed by TCP's own probes, which begin after this silence. */
@@ -84,7 +85,7 @@ function join({ baseUrl, key, sockets }: Passage, request: IncomingMessage, page
   const handshake = Object.entries(request.headers).filter(([name]) => name.startsWith('sec-websocket-'));
   const headers = { ...Object.fromEntries(handshake), Connection: 'Upgrade', Upgrade: 'websocket' };
   const open = url.startsWith('https:') ? openHttps : openHttp;
-  const asking = open(url, { headers, agent: false, timeout: HANDSHAKE_MS }).end();
+  const asking = open(url, { headers, agent: agentFor(url), timeout: HANDSHAKE_MS }).end();
   sockets.add(page);
   page.on('close', () => {
     sockets.delete(page);

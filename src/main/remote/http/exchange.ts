@@ -1,15 +1,11 @@
 import { once } from 'node:events';
-import { Agent as HttpAgent, type IncomingMessage, request as openHttp } from 'node:http';
-import { Agent as HttpsAgent, request as openHttps } from 'node:https';
+import { type IncomingMessage, request as openHttp } from 'node:http';
+import { request as openHttps } from 'node:https';
+import { agentFor } from '../../network/index.ts';
 import { RemoteError } from '../failure.ts';
 
 /** A long conversation with its pictures fits; a server that never stops talking doesn't. */
 const MAX_REPLY_BYTES = 128 << 20;
-
-// Over a long line a new connection costs as much as the request itself.
-const KEPT = { keepAlive: true, keepAliveMsecs: 5000, timeout: 60_000 };
-const PLAIN = { open: openHttp, agent: new HttpAgent(KEPT) };
-const SECURE = { open: openHttps, agent: new HttpsAgent(KEPT) };
 
 export interface Exchange {
   url: URL;
@@ -36,8 +32,14 @@ export interface Reply {
  */
 export async function exchange(asked: Exchange): Promise<Reply> {
   const { url, method, headers, body, timeoutMs, signal, repeatable, maxBytes = MAX_REPLY_BYTES } = asked;
-  const { open, agent } = url.protocol === 'https:' ? SECURE : PLAIN;
-  const request = open(url, { method, headers, signal, timeout: timeoutMs, agent: repeatable && agent });
+  const open = url.protocol === 'https:' ? openHttps : openHttp;
+  const request = open(url, {
+    method,
+    headers,
+    signal,
+    timeout: timeoutMs,
+    agent: agentFor(url, { kept: repeatable }),
+  });
   let timedOut = false;
   let answer: IncomingMessage | undefined;
   request.on('timeout', () => {

@@ -1,0 +1,191 @@
+import { act, render, screen, within } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { BUILD_SETTINGS } from '../../shared/build-settings.ts';
+import { stubApi } from '../api.fixture.ts';
+import { setLocale } from '../i18n/index.ts';
+import { Toasts } from '../ui/index.ts';
+import { ArtifactDistributionContext, DesktopUpdateRow, SettingsModalProvider, useSettingsModal } from './index.ts';
+import './settings-modal.tsx'; // loaded ahead: the first test would wait for all panes
+
+const REMOTE = {
+  mode: 'remote',
+  remoteUrl: 'http://far:8642',
+  hasApiKey: true,
+  apiKeyLength: 6,
+  remoteChatTransport: 'auto',
+  sshChatTransport: 'auto',
+  ssh: { host: '', port: 22, username: '', keyPath: '', remotePort: 8642, localPort: 18642 },
+};
+const refuse = () => Promise.reject(new Error('root-locked'));
+const press = (name: string | RegExp, role = 'button') => userEvent.click(screen.getByRole(role, { name }));
+
+function Opener({ section }: { section: string }) {
+  const { openSettings } = useSettingsModal();
+  return (
+    <button type="button" onClick={() => openSettings(section, { profile: 'work' })}>
+      Open
+    </button>
+  );
+}
+
+async function open(
+  section: string,
+  answers: Parameters<typeof stubApi>[0] = {},
+  edition: 'online' | 'offline' = 'offline',
+) {
+  const stub = stubApi({
+    getConnectionConfig: () => REMOTE,
+    getConfigHealth: () => ({ ranAt: 1, issues: [] }),
+    authStatus: () => ({ available: false }),
+    ...answers,
+  });
+  render(
+    <ArtifactDistributionContext value={edition}>
+      <SettingsModalProvider>
+        <Opener section={section} />
+        <aside data-testid="sidebar">
+          <DesktopUpdateRow compact={false} />
+        </aside>
+      </SettingsModalProvider>
+      <Toasts closeLabel="Close" />
+    </ArtifactDistributionContext>,
+  );
+  await press('Open');
+  await screen.findByRole('dialog');
+  await act(async () => {});
+  const calls = (name: string) => stub.asked.mock.calls.flatMap(([asked, args]) => (asked === name ? [args] : []));
+  return { ...stub, calls };
+}
+
+beforeEach(() => {
+  localStorage.clear();
+  setLocale('en');
+});
+afterEach(() => vi.restoreAllMocks());
+
+test.each([
+  ['left alone', '{Enter}', undefined],
+  ['typed over', 'new{Enter}', 'new'],
+  ['typed behind its dots', '{End}new{Enter}', 'new'],
+  ['emptied', '{Backspace}{Enter}', ''],
+])('a stored key that is %s', async (_, keys, sent) => {
+  const { calls } = await open('connection');
+  act(() => screen.getByLabelText('API Key').focus());
+  await userEvent.keyboard(keys);
+  expect(calls('inspectRemoteConnection')).toEqual([['http://far:8642', sent, 'auto']]);
+  expect(calls('setConnectionConfig')).toEqual([['remote', 'http://far:8642', sent]]);
+});
+
+test('what fails its test is not stored, and stays typed through a change of section', async () => {
+  const { calls } = await open('connection', {
+    inspectRemoteConnection: () => ({ text: 'Wrong key.', usable: false }),
+  });
+  await userEvent.type(screen.getByLabelText('Remote URL'), '1{Backspace}/other{Enter}');
+  expect(screen.getByRole('alert').textContent).toContain('Nothing was saved. Wrong key.');
+  expect(calls('setConnectionConfig')).toEqual([]);
+  await press('Privacy');
+  await press('Connection');
+  expect(screen.getByLabelText('Remote URL')).toHaveProperty('value', 'http://far:8642/other');
+  expect(screen.getByLabelText('API Key')).toHaveProperty('value', '');
+});
+
+test('under a running answer "Local" asks first, and keeps address and key for the way back', async () => {
+  const { calls } = await open('connection', { isChatAtWork: () => true });
+  await press('Local', 'radio');
+  await userEvent.click(within(screen.getByRole('alertdialog')).getByText('Cancel'));
+  expect([
+    screen.getByRole('radio', { name: 'Remote' }).getAttribute('aria-checked'),
+    calls('setConnectionConfig'),
+  ]).toEqual(['true', []]);
+  await press('Local', 'radio');
+  await press('Switch');
+  expect(calls('setConnectionConfig')).toEqual([['local', 'http://far:8642']]);
+});
+
+test('an SSH engine is checked, tested, stored and tunnelled to, in that order', async () => {
+  const { asked, calls } = await open('connection', { testSshConnection: () => true, startSshTunnel: () => false });
+  await press('SSH Tunnel', 'radio');
+  await userEvent.type(screen.getByLabelText('SSH Host'), 'atlas{Enter}');
+  expect(document.activeElement).toBe(screen.getByLabelText('Username'));
+  await userEvent.keyboard('ada{Enter}');
+  expect(asked.mock.calls.map(([name]) => name).filter((name) => name.includes('Ssh'))).toEqual([
+    'testSshConnection',
+    'setSshConfig',
+    'startSshTunnel',
+  ]);
+  expect(calls('setSshConfig')).toEqual([['atlas', 22, 'ada', '', 8642, 18642]]);
+  expect(screen.getByRole('alert').textContent).toContain('tunnel did not start');
+});
+
+test('a switch that was not written goes back', async () => {
+  const { calls } = await open('connection', { setConfig: () => false });
+  await press('Force IPv4', 'switch');
+  expect(calls('setConfig')).toEqual([['network.force_ipv4', true, 'work']]);
+  expect(screen.getByRole('switch')).toHaveProperty('checked', false);
+  expect(screen.getByRole('alert').textContent).toContain('Not saved');
+});
+
+test('a backup that ends after the settings were closed is told by a toast', async () => {
+  const backup = Promise.withResolvers();
+  await open('data', { runOstrelBackup: () => backup.promise });
+  await press('Export Backup');
+  await userEvent.keyboard('{Escape}');
+  backup.resolve({ success: false, error: 'command-failed', reason: 'could not be created' });
+  await screen.findByText('The engine could not finish this. could not be created');
+});
+
+test('a path with markup in it is shown as it is', async () => {
+  await open('data', { checkOpenClaw: () => ({ found: true, path: '/a/</code><b>&amp;' }) });
+  expect(screen.getByText('/a/</code><b>&amp;').tagName).toBe('CODE');
+  await press('Skip');
+  await press('Privacy');
+  await press('Data');
+  expect(screen.queryByText('OpenClaw Installation Detected')).toBeNull();
+});
+
+test('a dump that is refused ends, and says why', async () => {
+  await open('about', { runOstrelDump: refuse });
+  await press('Debug Dump');
+  expect(screen.getByRole('alert').textContent).toBe('The dump could not be made. root-locked');
+  expect(screen.getByRole('button', { name: 'Debug Dump' }).getAttribute('aria-disabled')).toBeNull();
+  expect(screen.queryByText('Check for updates')).toBeNull();
+});
+
+test.each([
+  [{ status: 'up-to-date' }, "You're on the latest version."],
+  [{ status: 'unavailable' }, 'This copy of Quorvel does not update itself.'],
+  [{ status: 'failed', manualDownloadUrl: 'https://a.example/q.deb' }, 'Download ARM64 installer'],
+  [{ status: 'available', version: '' }, 'Update available'],
+])('a check that answers %j', async (result, text) => {
+  await open('about', { checkForUpdates: () => result }, 'online');
+  await press('Check for updates');
+  expect(screen.getByText(text)).toBeDefined();
+});
+
+test('sidebar and pane show one update, and a late check does not undo its download', async () => {
+  const check = Promise.withResolvers();
+  const { tell, calls } = await open('about', { checkForUpdates: () => check.promise }, 'online');
+  await press('Check for updates');
+  act(() => tell('onUpdateDownloadProgress', { percent: 46 }));
+  await act(async () => check.resolve({ status: 'available', version: '2.0.0' }));
+  expect(screen.getByTestId('sidebar').textContent).toContain('46%');
+  act(() => tell('onUpdateDownloaded'));
+  await press(screen.getByTestId('sidebar').textContent);
+  expect([calls('downloadUpdate'), calls('installUpdate')]).toEqual([[], [[]]]);
+});
+
+test('the community pane shows what the build names', async () => {
+  vi.spyOn(BUILD_SETTINGS, 'community', 'get').mockReturnValue({
+    makerName: 'Acme',
+    qrPicture: '',
+    website: 'https://acme.example',
+  });
+  const { calls } = await open('community');
+  await press('Website');
+  expect([screen.getByText('Acme').tagName, screen.queryByRole('img'), calls('openExternal')]).toEqual([
+    'STRONG',
+    null,
+    [['https://acme.example']],
+  ]);
+});
