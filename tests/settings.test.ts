@@ -97,7 +97,9 @@ test('the next message goes through a new proxy, and every setting is there afte
   await page.getByLabel('Force IPv4').click();
   await expect.poll(() => read('config.yaml'), PATIENT).toMatch(/force_ipv4: true\n/);
   await settings('Appearance');
-  await radio('Hide').click();
+  for (const choice of ['Dark', 'System', 'Hide']) await radio(choice).last().click();
+  await page.getByLabel('Rounded corners').click();
+  await page.evaluate(() => ostrelAPI.setAutoUpgradeEnabled(false));
   await settings('Language');
   await page.getByRole('switch', { checked: true }).click();
   await page.getByRole('switch', { checked: false }).waitFor();
@@ -107,7 +109,9 @@ test('the next message goes through a new proxy, and every setting is there afte
   await application.quit();
   await start();
   await settings('Appearance');
-  expect(await radio('Hide').isChecked()).toBe(true);
+  expect(await page.getByRole('radio', { checked: true }).allInnerTexts()).toEqual(['Dark', 'System', 'Hide']);
+  expect(await page.getByLabel('Rounded corners').isChecked()).toBe(false);
+  expect(await page.evaluate(() => ostrelAPI.getAutoUpgradeEnabled())).toBe(false);
   await settings('Language');
   await page.getByRole('switch', { checked: false, disabled: false }).waitFor();
   await settings('Privacy');

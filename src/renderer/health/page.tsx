@@ -56,6 +56,14 @@ function Finding({ page, issue }: { page: HealthPage; issue: ConfigHealthIssue }
   const { code, severity, message, detail, locations, autoFixable, fixDescription } = issue;
   const result = results[code];
   const mine = fixing === code;
+
+  /** A mended finding takes its button with it; the keyboard goes on from the card around them. */
+  async function mend(button: HTMLElement): Promise<void> {
+    const card = button.closest<HTMLElement>('[tabindex="-1"]');
+    await page.fix(issue);
+    if (!page.get().report?.issues.some((left) => left.code === code)) card?.focus({ preventScroll: true });
+  }
+
   return (
     <article className="finding">
       <Icon {...SEVERITIES[severity]} />
@@ -74,7 +82,7 @@ function Finding({ page, issue }: { page: HealthPage; issue: ConfigHealthIssue }
             size="small"
             busy={mine}
             disabled={!mine && (loading || Boolean(fixing))}
-            onClick={() => page.fix(issue)}
+            onClick={({ currentTarget }) => mend(currentTarget)}
           >
             {t(mine ? 'diagnose.fix.running' : 'diagnose.fix.apply')}
           </Button>

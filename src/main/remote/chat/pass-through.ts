@@ -85,7 +85,7 @@ function join({ baseUrl, key, sockets }: Passage, request: IncomingMessage, page
   const handshake = Object.entries(request.headers).filter(([name]) => name.startsWith('sec-websocket-'));
   const headers = { ...Object.fromEntries(handshake), Connection: 'Upgrade', Upgrade: 'websocket' };
   const open = url.startsWith('https:') ? openHttps : openHttp;
-  const asking = open(url, { headers, agent: agentFor(url), timeout: HANDSHAKE_MS }).end();
+  const asking = open(url, { headers, agent: agentFor(new URL(url)), timeout: HANDSHAKE_MS }).end();
   sockets.add(page);
   page.on('close', () => {
     sockets.delete(page);
