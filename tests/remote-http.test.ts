@@ -109,6 +109,7 @@ test('a chat takes another model; the default needs the dashboard', async () => 
   await expect
     .poll(() => page.evaluate(() => ostrelAPI.getConnectionConfig()), SOON)
     .toMatchObject({ remoteChatTransport: 'dashboard' });
+  await text('连接已保存').waitFor(); // closed before that, the settings would say it in a toast of their own
   await page.keyboard.press('Escape');
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   await page.keyboard.press('Control+n');

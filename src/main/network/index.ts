@@ -9,7 +9,10 @@ const KEPT = { keepAlive: true, keepAliveMsecs: 5000, timeout: 60_000 };
 let inForce: { proxyEnv: NodeJS.ProcessEnv; undo(): void } | undefined;
 const keptAgents = new Map<string, HttpAgent>();
 
-/** An agent that goes the same way as `fetch`. With `kept` it shares connections that stay open; else it makes a new one. */
+/**
+ * An agent for the same proxy as `fetch`, unless that is SOCKS: Node's agents don't speak it, and go directly.
+ * With `kept` it shares connections that stay open; else it makes a new one.
+ */
 export function agentFor({ protocol }: URL, { kept = false } = {}): HttpAgent {
   const Agent = protocol === 'https:' ? HttpsAgent : HttpAgent;
   const proxyEnv = inForce?.proxyEnv;

@@ -13,10 +13,9 @@ export interface RemoteFieldsProps {
   error?: string;
   /** The dots that the key's field holds in place of a stored key. */
   mask?: string;
-  autoFocus?: boolean;
 }
 
-export function RemoteFields({ value, onChange, error, mask, autoFocus }: RemoteFieldsProps) {
+export function RemoteFields({ value, onChange, error, mask }: RemoteFieldsProps) {
   const { t } = useI18n();
   const masked = Boolean(mask) && value.key === mask;
   return (
@@ -26,7 +25,6 @@ export function RemoteFields({ value, onChange, error, mask, autoFocus }: Remote
           type="url"
           className="code"
           spellCheck={false}
-          autoFocus={autoFocus}
           placeholder="http://192.168.1.100:8642"
           value={value.url}
           onChange={({ target }) => onChange({ ...value, url: target.value })}
