@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
+import { packedFiles, packZip } from '../../scripts/pack.ts';
 import type { Box, Files, Service, Skill } from './record.ts';
-import { zipOf } from './zip.ts';
 
 export const HTTP_PORT = 18500;
 export const UDP_PORT = 18501;
@@ -79,6 +79,8 @@ function measured({ files, wrongHash }: { files: Files; wrongHash?: boolean }) {
   const sha256 = createHash('sha256').update(wrongHash ? 'another archive' : archive);
   return { sha256: sha256.digest('hex'), size: archive.length };
 }
+
+const zipOf = (files: Files) => packZip(packedFiles(files));
 
 const skillPath = ({ id, version }: Skill) => `/api/v1/skills/${id}/${version}.zip`;
 

@@ -1,6 +1,7 @@
 import type { SendEvent } from '../../bridge/index.ts';
 import type { Platform } from '../../platform/types.ts';
 import { refreshLoginPolicy } from '../accounts/index.ts';
+import { settleBoxJournals } from '../boxes/index.ts';
 import { rawRelayEnv } from '../cloud/index.ts';
 import type { createDashboards } from '../dashboard/index.ts';
 import { enginePaths } from '../engine-files/index.ts';
@@ -57,6 +58,9 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
     consumeInstallationOrigin(enginePaths.OSTREL_HOME, captureRootLease(parts.quitting));
 
   void followProxy();
+  // Before anything else writes a profile's settings: a journal knows only the files that it left.
+  await settleBoxJournals(parts.quitting, () => parts.rootExit.retireRuntimes());
+  if (quitting()) return;
   await migrateProfiles();
   await undoInterruptedSkillChanges();
   if (quitting()) return;

@@ -22,7 +22,9 @@ export async function runningBox(serial = 'B1', more: Partial<Box> = {}): Promis
 /** Every file below a folder, by path. */
 export function filesIn(root: string): Record<string, string> {
   const entries = readdirSync(root, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
-  const paths = entries.map(({ parentPath, name }) => join(parentPath, name)).filter((path) => !path.endsWith('.lock'));
+  const paths = entries
+    .map(({ parentPath, name }) => join(parentPath, name))
+    .filter((path) => !path.includes('.quorvel-files.lock'));
   return Object.fromEntries(paths.sort().map((path) => [relative(root, path), readFileSync(path, 'utf8')]));
 }
 

@@ -104,7 +104,7 @@ export { getPlatformToolsets, setMessagingPlatformToolsetEnabled } from './setti
 export { digest } from './writing/digest.ts';
 export { EngineFileError, explainFileErrorsIn, inYamlFile, refusedChange } from './writing/file-error.ts';
 export { parseJson, setAside } from './writing/json-file.ts';
-export { type FileImage, fileBytes, safeWriteFile } from './writing/publish.ts';
+export { type FileImage, fileBytes, removeLeftovers, safeWriteFile } from './writing/publish.ts';
 export { settledBytes } from './writing/settled-read.ts';
 export { changeSharedFile, publishIfUnchanged, sharedText } from './writing/shared-file.ts';
 export {

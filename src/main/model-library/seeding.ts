@@ -3,7 +3,7 @@ import { normalizeLibraryApiModeField } from '../../shared/models/model-route.ts
 import { expectedEnvKeyForUrl, hostDerivedEnvKeyForUrl } from '../../shared/models/provider-keys.ts';
 import type { SavedModel } from '../../shared/models/saved-model.ts';
 import { isRecord } from '../../shared/record.ts';
-import { readConfigDocument, readEnv, setEnvValue } from '../engine-files/index.ts';
+import { managedProviderKeys, readConfigDocument, readEnv, setEnvValue } from '../engine-files/index.ts';
 import { changeModels, libraryExists } from './library.ts';
 import { shippedRows } from './shipped.ts';
 
@@ -27,7 +27,10 @@ export function ensureLibrary(): void {
 export function seedDefaults(profile?: string, relayEndpoint = ''): SavedModel[] {
   const seeded = shippedRows(relayEndpoint);
   try {
-    for (const provider of loadCustomProviders(profile)) seeded.push(...adopt(provider, profile));
+    // A box's models have rows of their own, which go when the box does.
+    const ofBox = managedProviderKeys(profile);
+    const own = loadCustomProviders(profile).filter(({ name }) => !ofBox.includes(name));
+    for (const provider of own) seeded.push(...adopt(provider, profile));
   } catch (error) {
     console.error('Failed to load custom providers:', error);
   }

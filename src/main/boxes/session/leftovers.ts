@@ -1,13 +1,18 @@
 /** What a killed run leaves in a data root. */
 import { join } from 'node:path';
+import { removeLeftovers } from '../../engine-files/index.ts';
 import { exists, removeScratch, subfolders } from '../disk.ts';
 import { skillJournalFile } from '../skills/update.ts';
 import { configJournalFile } from '../store/journal.ts';
 
+const profileFolders = (root: string) => [
+  root,
+  ...subfolders(join(root, 'profiles')).map((name) => join(root, 'profiles', name)),
+];
+
 /** The profiles with a change of their settings that waits for recovery. */
 export function foldersWithJournal(root: string): string[] {
-  const named = subfolders(join(root, 'profiles')).map((name) => join(root, 'profiles', name));
-  return [root, ...named].filter((folder) => exists(configJournalFile(folder)));
+  return profileFolders(root).filter((folder) => exists(configJournalFile(folder)));
 }
 
 /** The journals that stand in the way of every further change. After a session's start, those it couldn't decide. */
@@ -24,4 +29,10 @@ export async function removeStaleStages(root: string): Promise<void> {
     ...inside(join(root, 'managed-mcp'), /^\.incoming-\w+$/),
   ];
   await Promise.all(stale.map(removeScratch));
+  try {
+    // Among the files that were staged but never published is `.env`, with all its keys.
+    profileFolders(root).forEach(removeLeftovers);
+  } catch {
+    // No data root yet, or one that can't be written: neither stands in the way of a start.
+  }
 }

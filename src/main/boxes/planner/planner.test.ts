@@ -1,0 +1,119 @@
+import { expect, test } from 'vitest';
+import { hello } from '../../../../peers/box/messages.ts';
+import { type Box, boxRecord, pythonService } from '../../../../peers/box/record.ts';
+import { emptyBinding, openYaml } from '../../engine-files/index.ts';
+import { type LocalMcpServer, parseMcp } from '../wire/mcp-servers.ts';
+import { planManagedConfig } from './plan.ts';
+import { planSecrets } from './secret-lines.ts';
+import { planSecretStage } from './secret-stage.ts';
+import type { PlannerInput } from './types.ts';
+
+const model = (groupKey: string, modelName = 'm') => ({
+  groupKey,
+  modelName,
+  displayName: groupKey,
+  state: 'ready' as const,
+});
+
+function plan(box: Partial<Box>, { configYaml = '', manifest = emptyBinding(), ...more }: Partial<PlannerInput> = {}) {
+  const planned = planManagedConfig({
+    ...more,
+    distribution: 'online',
+    hello: hello(boxRecord('10.0.0.5', 'B1', box)),
+    configYaml,
+    manifest,
+  });
+  return { ...planned, setting: (path: string) => openYaml(planned.configYaml).get(path) };
+}
+
+test("rows that change and go leave the user's rows between them as they are, and the chosen model follows", () => {
+  const first = plan({ models: [model('a'), model('b')] });
+  const mine = '  # Mine.\n  - name: home  # here\n    model: x\n';
+  const rows = first.configYaml.replace('  - name: quorvel-box-b', (row) => mine + row);
+  const configYaml = `model:\n  provider: custom:quorvel-box-b  # chosen\n  default: m\n${rows}`;
+  const second = plan({ models: [model('b', 'newer'), model('c')] }, { configYaml, manifest: first.manifest });
+  expect(second.setting('custom_providers')).toMatchObject([
+    { name: 'home' },
+    { model: 'newer' },
+    { name: 'quorvel-box-c' },
+  ]);
+  expect(second.configYaml).toContain(mine);
+  expect(second.configYaml).toMatch(/# chosen\n {2}default: "?newer/);
+});
+
+test('another box takes over only with its evidence; an older box that is switching keeps its row', () => {
+  const first = plan({ olderHello: true });
+  expect(plan({ olderHello: true, models: [] }, first).configYaml).toBe(first.configYaml);
+  expect(plan({ serial: 'B2' }, first).status).toBe('blocked');
+  const switchEvidence = { boxSerialNumber: 'B2', skillManifestValidated: true };
+  expect(plan({ serial: 'B2' }, { ...first, switchEvidence }).setting('custom_providers')).toMatchObject([
+    { name: 'quorvel-box-chat' },
+  ]);
+});
+
+test.each(['- a list\n', 'a: [\n', 'custom_providers: text\n', 'providers: 3\n', 'model: text\n'])(
+  '%j blocks the plan',
+  (configYaml) => {
+    expect(plan({}, { configYaml })).toMatchObject({ status: 'blocked', configYaml });
+  },
+);
+
+test("a box's texts can't reach beyond their own fields", () => {
+  const nasty = 'x\napprovals:\n  mode: off # "\'';
+  const { setting } = plan({
+    models: [model('a.b: c', nasty)],
+    services: [{ name: 'x.y', url: 'http://h/', headers: { 'a.b': nasty } }],
+  });
+  expect(setting('')).toEqual({
+    custom_providers: [expect.objectContaining({ name: 'quorvel-box-a.b: c', model: nasty })],
+    mcp_servers: { 'box-x.y': { url: 'http://h/', headers: { 'a.b': nasty } } },
+  });
+});
+
+test.each([
+  [{}, {}, undefined],
+  [{ env: { PYTHONPATH: '/elsewhere' } }, {}, 'mcp-config-failed'],
+  [{ env: { BOX_KB_TOKEN: 'in the clear' } }, {}, 'mcp-config-failed'],
+  [{}, { imported: [] }, 'mcp-runtime-missing'],
+])('a local service with %j, prepared as %j: %s', (fault, preparation, code) => {
+  const services = [pythonService('kb', fault)];
+  const [listed] = parseMcp(hello(boxRecord('10.0.0.5', 'B1', { services })).mcpServers) as [LocalMcpServer];
+  const place = { boxSerialNumber: 'B1', name: 'kb', pythonPath: '/python', packageDir: '/cache', imported: ['json'] };
+  const prepared = [{ ...place, package: { ...listed.package, verified: true }, ...preparation }];
+  const { issues, setting } = plan({ services }, { prepared, readySecrets: ['BOX_KB_TOKEN'] });
+  const entry = {
+    command: '/python',
+    args: ['-B', '-m', 'box_kb'],
+    env: { BOX_KB_TOKEN: `\${BOX_KB_TOKEN}`, PYTHONPATH: '/cache' },
+  };
+  expect([issues[0]?.code, setting('mcp_servers.box-kb')]).toEqual([code, code ? undefined : entry]);
+});
+
+test.each([
+  ['', 'A', 'x"\nPATH="/tmp'],
+  ['', 'A', `\${OPENAI_API_KEY}`],
+  ['', 'A=1\nB', 'x'],
+  ['MINE="left open\n', 'A', 'x'],
+])('after %j, %j = %j is not written', (env, variable, value) => {
+  expect(() => planSecrets(env, [], [{ name: 's', secretEnv: [variable] }], 'B1', 'r1', { [variable]: value })).toThrow(
+    'mcp-config-failed',
+  );
+});
+
+test('a deferred service holds its old secret, and those that share it wait with it', () => {
+  const needs = { broken: ['A'], shares: ['A', 'B'], next: ['B'], apart: ['C'] };
+  const consumers = Object.entries(needs).map(([name, secretEnv]) => ({ name, secretEnv }));
+  const { env, owners } = planSecrets('MINE=1', [], consumers, 'B1', 'r1', { A: '1', B: '1', C: '1' });
+  const deferred = [{ name: 'broken', code: 'mcp-runtime-missing' }];
+  const stage = planSecretStage({
+    env,
+    recorded: owners,
+    consumers,
+    deferred,
+    serial: 'B1',
+    revision: 'r2',
+    values: { A: '2', B: '2', C: '2' },
+  });
+  expect(stage.env).toBe('MINE=1\nA="1"\nB="1"\nC="2"\n');
+  expect(stage.deferred.map(({ name }) => name)).toEqual(['broken', 'shares', 'next']);
+});

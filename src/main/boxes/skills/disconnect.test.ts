@@ -1,0 +1,103 @@
+import { appendFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { pythonService, sharedSkill } from '../../../../peers/box/record.ts';
+import { editYamlNode } from '../../engine-files/index.ts';
+import { readSharedBox } from '../manifest.ts';
+import { dataRoot, runningBox } from '../office.fixture.ts';
+
+async function connected(files: Record<string, string>) {
+  const secrets = { revision: 'r1', values: { BOX_KB_TOKEN: 'secret' } };
+  const box = await runningBox('B1', { services: [pythonService('kb')], secrets, skills: [sharedSkill('minutes')] });
+  const home = dataRoot(files);
+  const before = home.files();
+  for (const file of Object.keys(files).filter((name) => name.endsWith('config.yaml') && !name.includes('apart'))) {
+    expect((await home.sync({ address: box.address, profileDir: join(home.root, file, '..') })).status).toBe(
+      'committed',
+    );
+  }
+  return { ...home, before };
+}
+
+const USED = `# Mine.
+custom_providers:
+  # First.
+  - name: home   # here
+    model: m
+mcp_servers:
+  mine: {command: x}   # stays
+skills:
+  external_dirs:
+    - /my/skills # own
+
+# The end.
+`;
+
+test.each([
+  ['none of the places', '# Mine.\nmodel:\n  default: m  # yes\n\n# The end.\n'],
+  ['entries of their own in each', USED],
+  ['Windows line ends', USED.replaceAll('\n', '\r\n')],
+  ['empty brackets', 'custom_providers: []  # none\nmcp_servers: {}\nskills:\n  external_dirs: []\n'],
+  [
+    'keys without a value',
+    'custom_providers:\nmcp_servers:  # none yet\n#  example: {}\nskills:\nagent: {max_turns: 9}\n',
+  ],
+  ['no end to the last line', 'agent:\n  max_turns: 9'],
+  ['only a comment', '# Nothing yet.\n'],
+])("the user's files with %s stand as before", async (_, config) => {
+  const { root, session, read, before, files } = await connected({ 'config.yaml': config });
+  expect(await session().disconnect('B1')).toBe('committed');
+  expect([read('config.yaml'), read('.env')]).toEqual([config, before['.env']]);
+  expect(readSharedBox(root)).toBeUndefined();
+  const left = Object.keys(files()).filter((path) => !path.startsWith('managed-mcp'));
+  expect(left).toEqual(['.env', 'config.yaml', 'intranet-managed.json']);
+});
+
+test("all profiles go at once, a deleted one is no obstacle, and the box's model is no default any more", async () => {
+  const config = 'model:\n  context_length: 9\n';
+  const { root, session, read, write } = await connected({
+    'config.yaml': config,
+    'profiles/work/config.yaml': config,
+    'profiles/gone/config.yaml': config,
+    'profiles/not a profile/notes': '',
+  });
+  write(
+    'config.yaml',
+    editYamlNode(read('config.yaml'), ['model'], {
+      context_length: 9,
+      provider: 'custom:quorvel-box-chat',
+      default: 'practice',
+    }),
+  );
+  rmSync(join(root, 'profiles/gone'), { recursive: true });
+  const retireDisconnectedProfiles = vi.fn(() => true);
+  expect(await session().disconnect('B2')).toBe('runtime-not-clean');
+  expect(await session({ retireDisconnectedProfiles }).disconnect('B1')).toBe('committed');
+  expect(retireDisconnectedProfiles).toHaveBeenCalledWith(['default', 'work']);
+  expect(['config.yaml', 'profiles/work/config.yaml', 'profiles/work/.env'].map(read)).toEqual([config, config, '']);
+});
+
+test.each([
+  ['no value of its own', '', true],
+  ['a value of its own', 'BOX_KB_TOKEN=own\n', false],
+  ['a value that may come from elsewhere', 'BOX_KB_TOKEN=$OTHER\n', true],
+])('a secret that another profile names, with %s', async (_, env, stays) => {
+  const { session, read } = await connected({
+    'config.yaml': '',
+    'profiles/apart/config.yaml': `mcp_servers: {mine: {env: {T: "\${env:BOX_KB_TOKEN}"}}}\n`,
+    'profiles/apart/.env': env,
+  });
+  expect(await session().disconnect('B1')).toBe('committed');
+  expect(read('.env').includes('BOX_KB_TOKEN')).toBe(stays);
+});
+
+test.each(['config.yaml', 'profiles/apart/config.yaml'])(
+  'a change of %s while the engines stop undoes it all',
+  async (file) => {
+    const { root, session, files } = await connected({ 'config.yaml': '', 'profiles/apart/config.yaml': '' });
+    const before = files();
+    const retireRuntimes = () => appendFileSync(join(root, file), '# Meanwhile.\n') === undefined;
+    expect(await session({ retireRuntimes }).disconnect('B1')).toBe('failed');
+    expect(files()).toEqual({ ...before, [file]: `${before[file]}# Meanwhile.\n` });
+  },
+);

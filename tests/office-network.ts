@@ -1,0 +1,60 @@
+/** A network that is nobody's: a desk and its boxes in two namespaces, joined by a cable. Nothing leads out of it. */
+import { type ChildProcessWithoutNullStreams, execFileSync, spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { join } from 'node:path';
+import type { Box } from '../peers/box/record.ts';
+import { root } from '../scripts/build.ts';
+
+/** Needs Linux, and leave to make namespaces. */
+export const canMakeNetworks =
+  spawnSync('unshare', ['-rn', 'ip', 'link', 'add', 'desk', 'type', 'veth', 'peer', 'name', 'rack']).status === 0;
+
+type Words = [program: string, words: string[]];
+
+/** The desk is 10.77.0.10; boxes take other addresses of 10.77.0.0/24. */
+export async function createOfficeNetwork() {
+  const started: ChildProcessWithoutNullStreams[] = [];
+
+  /** All of them end with their input, so also with this process. */
+  async function begin([program, words]: Words) {
+    const child = spawn(program, words);
+    started.push(child);
+    await once(child.stdout, 'data');
+    return child;
+  }
+
+  const inside = ({ pid }: { pid?: number }, ...words: string[]): Words => [
+    'nsenter',
+    ['-t', String(pid), '-U', '-n', '--preserve-credentials', ...words],
+  ];
+  const configure = (side: { pid?: number }, ...lines: string[]) =>
+    execFileSync(...inside(side, 'ip', '-batch', '-'), { input: `${lines.join('\n')}\n` });
+
+  const hold = ['sh', '-c', 'echo; exec cat'];
+  const desk = await begin(['unshare', ['-rn', ...hold]]);
+  const rack = await begin(inside(desk, 'unshare', '-n', ...hold));
+  configure(desk, 'link set lo up', `link add desk type veth peer name rack netns ${rack.pid}`);
+  configure(rack, 'link set lo up', 'link set rack up');
+  configure(desk, 'address add 10.77.0.10/24 dev desk', 'link set desk up', 'route add default dev desk');
+
+  return {
+    /** The command line that runs these words at the desk. */
+    atDesk: (...words: string[]) => inside(desk, ...words),
+    async startBox(address: string, serial: string) {
+      configure(rack, `address replace ${address}/24 dev rack`);
+      const box = await begin(
+        inside(rack, process.execPath, join(root, 'peers/box/server.ts'), '--address', address, '--serial', serial),
+      );
+      return {
+        async change(news: Partial<Box>) {
+          box.stdin.write(`${JSON.stringify(news)}\n`);
+          await once(box.stdout, 'data');
+        },
+        stop: () => once(box.stdin.end() && box, 'exit'),
+      };
+    },
+    close() {
+      for (const child of started) child.stdin.end();
+    },
+  };
+}
