@@ -67,8 +67,8 @@ async function buildInto(folder: string): Promise<void> {
     build({
       configFile: false,
       logLevel: 'error',
-      // The keyring brings a binary, which can't be bundled.
-      ssr: { noExternal: true, external: ['@napi-rs/keyring'] },
+      // The keyring brings a binary, which can't be bundled; `ws` looks for two, and does without.
+      ssr: { noExternal: true, external: ['ws', '@napi-rs/keyring'] },
       build: {
         ssr: join(root, 'src/main/main.ts'),
         outDir: join(folder, 'main'),

@@ -12,6 +12,7 @@ import { PROVIDER_BASE_URLS, PROVIDER_ENV_KEYS, URL_KEY_MAP } from '../src/share
 
 const SOURCE = join(import.meta.dirname, '../peers/engine');
 const CHECKER = join(import.meta.dirname, '../resources/check-core-deps.py');
+const RECOGNISER = join(import.meta.dirname, '../resources/quorvel-sensevoice-stt.py');
 const RELEASE = join(import.meta.dirname, '../resources/engine-release.json');
 const SHIPPED = [
   'ostrel',
@@ -123,6 +124,7 @@ async function engineFiles(): Promise<EngineFile[]> {
   for await (const path of glob(SHIPPED, { cwd: SOURCE, exclude: ['**/__pycache__/**'] }))
     files.push({ path, content: await readFile(join(SOURCE, path)) });
   files.push({ path: 'scripts/check-core-deps.py', content: await readFile(CHECKER) });
+  files.push({ path: 'scripts/quorvel-sensevoice-stt.py', content: await readFile(RECOGNISER) });
   files.push({ path: 'ostrel_cli/shared.json', content: Buffer.from(JSON.stringify(sharedTables())) });
   return files.sort((a, b) => (a.path < b.path ? -1 : 1));
 }

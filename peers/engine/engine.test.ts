@@ -323,7 +323,10 @@ test('the gateway records itself and keeps comments when it changes the model', 
 test('two installers at once leave one sound engine', async () => {
   const own = mkdtempSync(join(tmpdir(), 'twice-'));
   await Promise.all([installEngine(own), installEngine(own)]);
-  expect(readdirSync(own)).toEqual(['ostrel-agent', 'ostrel-agent.old']);
+  expect(readdirSync(own).filter((name) => name.startsWith('ostrel-agent'))).toEqual([
+    'ostrel-agent',
+    'ostrel-agent.old',
+  ]);
   expect(`${execFileSync(join(own, 'ostrel-agent/venv/bin/ostrel'), ['--version'])}`).toMatch(/^Ostrel/);
   rmSync(own, { recursive: true });
 });

@@ -7,12 +7,13 @@
 set -euo pipefail
 
 target=${OSTREL_INSTALL_DIR:-${OSTREL_HOME:-$HOME/.ostrel}/ostrel-agent}
-payload= ref=
+payload= ref= offline=
 while (($#)); do
   case $1 in
     --payload-dir) payload=$2; shift ;;
     --branch) ref=$2; shift ;; # only noted: the payload holds one version
-    --offline | --update-only | --skip-setup | --skip-browser) ;;
+    --offline) offline=1 ;;
+    --update-only | --skip-setup | --skip-browser) ;;
     *) echo "Unknown option: $1" >&2; exit 2 ;;
   esac
   shift
@@ -96,6 +97,12 @@ here=$(dirname "$(readlink -f "$0")")
 exec "$here/python" "$here/../../ostrel" "$@"
 COMMAND
 chmod +x "$fresh/venv/bin/ostrel"
+
+if [[ -n $offline ]]; then # nothing can be fetched later
+  machine=$(uname -sm | tr 'A-Z ' 'a-z-' | sed 's/x86_64/x64/; s/aarch64/arm64/')
+  "$fresh/venv/bin/python" -I -B "$fresh/scripts/prepare-online-sensevoice.py" --home "$folder" --platform "$machine" ||
+    echo "Warning: Speech can't be recognised on this computer." >&2
+fi
 
 echo "== 5/7 Trying the engine"
 "$fresh/venv/bin/ostrel" --version

@@ -29,6 +29,8 @@ export type OstrelApi = Omit<Methods, keyof Reshaped> &
   Subscriptions & {
     /** Tag of the data root that this window belongs to; "legacy" when it has none. */
     readonly dataRootTag: string;
+    /** Whether replies can be read aloud on this machine. */
+    readonly supportsSpeechOutput: boolean;
     /** The path of a dropped or picked file, '' for one without. A promise: the browser tells it only after a while. */
     getPathForFile(file: File): Promise<string>;
     showMediaMenu(...message: Sends['show-media-menu']): void;

@@ -6,6 +6,7 @@ import { createPlatform, predecessorGone } from '../platform/index.ts';
 import { assertCommercialBundleEndpoints, coordinateDesktopLaunch } from './app/launch.ts';
 import { keepLoopbackDirect } from './app/loopback.ts';
 import { explainFailedStart } from './app/start-failure.ts';
+import { PREVIEW_WINDOW, previewUserData, realtimeVoiceDevMode } from './voice/bench/mode.ts';
 
 await predecessorGone();
 keepLoopbackDirect();
@@ -17,9 +18,12 @@ const built = join(import.meta.dirname, '../../dist');
 const application = process.env.QUORVEL_APPLICATION || join(built, 'offline');
 const resources = join(application, 'resources');
 
+const packaged = false;
+const isVoicePreview = realtimeVoiceDevMode(packaged) === 'preview';
+
 const platform = createPlatform({
   version: JSON.parse(readFileSync(join(application, 'package.json'), 'utf8')).version,
-  packaged: false,
+  packaged,
   resources,
   interfaceFolder: join(built, 'interface'),
   preload: readFileSync(join(built, 'preload.js'), 'utf8'),
@@ -29,11 +33,14 @@ const platform = createPlatform({
     height: 850,
     minWidth: 900,
     minHeight: 600,
+    ...(isVoicePreview && PREVIEW_WINDOW),
   },
 });
 const { app } = platform;
 
 async function loadDesktop() {
+  if (process.env.ENABLE_CDP === '1') app.addSwitch('remote-debugging-port', process.env.CDP_PORT || '9222');
+  if (isVoicePreview) return (await import('./app/voice-preview.ts')).createRealtimeVoicePreview(platform);
   const roots = await import('./roots/index.ts');
   roots.locateArtifact({ application, resources });
   // Looks at the disk before the next step makes folders on it.
@@ -49,7 +56,6 @@ async function loadDesktop() {
   roots.applyStartupDataRoot(app.userData);
   const { installDesktopLogCapture } = await import('./log/index.ts');
   installDesktopLogCapture();
-  if (process.env.ENABLE_CDP === '1') app.addSwitch('remote-debugging-port', process.env.CDP_PORT || '9222');
 
   app.start().catch(() => {}); // the browser needs longer than all of our modules; whoever awaits it hears of a failure
   const { createDesktop } = await import('./app/desktop.ts');
@@ -57,7 +63,7 @@ async function loadDesktop() {
 }
 
 try {
-  const userData = process.env.OSTREL_DESKTOP_USER_DATA_DIR?.trim();
+  const userData = isVoicePreview ? previewUserData() : process.env.OSTREL_DESKTOP_USER_DATA_DIR?.trim();
   if (userData) app.userData = userData;
   await coordinateDesktopLaunch({
     argv: process.argv,

@@ -8,12 +8,14 @@ adoptSavedLocale();
 // The document's own splash stands meanwhile. Not awaited at the top: the language's file may import from this one.
 void fetchTexts().then(render);
 
-function render() {
+async function render() {
   const root = document.getElementById('root');
   if (!root) return;
+  const isVoicePreview = window.quorvelRealtimeVoiceDev && new URLSearchParams(location.search).has('realtime-dev');
+  const Page = isVoicePreview ? (await import('./voice/bench/preview.tsx')).RealtimeVoicePreview : AccountStartup;
   createRoot(root).render(
     <StrictMode>
-      <AccountStartup />
+      <Page />
     </StrictMode>,
   );
 }

@@ -13,6 +13,7 @@ from .org_runtime_policy import ORG_RUNTIME_POLICY_CAPABILITY
 from .route import Route, custom_rows, slug
 
 METHODS_SINCE = {"config.set": 3, "session.route": 6, "session.vision": 7}
+VOICE_ABILITIES = ("realtime_voice_history", "owned_turn_redirect", "voice_playback_history")
 FIELDS_SINCE = {"base_url": 4, "api_mode": 4, "route": 6}
 
 
@@ -44,7 +45,8 @@ def session_info(profile: Profile, route: Route, cwd: str, running: bool) -> dic
 
 
 def runtime() -> dict:
-    return {"desktop_contract": level(), "managed": managed.capabilities()}
+    voice = {} if switches.on("no-voice") else dict.fromkeys(VOICE_ABILITIES, 1)
+    return {"desktop_contract": level(), "managed": managed.capabilities(), **voice}
 
 
 def model_options(profile: Profile, route: Route) -> dict:

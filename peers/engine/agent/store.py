@@ -55,12 +55,13 @@ class Store:
         return self.db.execute("SELECT * FROM messages WHERE session_id = ? AND active ORDER BY timestamp, id",
                                (session_id,)).fetchall()
 
-    def add_message(self, session_id: str, role: str, content: str | None, **columns) -> int:
-        """Values that aren't text are stored as JSON."""
+    def add_message(self, session_id: str, role: str, content: str | None, said_at: float | None = None, **columns) -> int:
+        """Values that aren't text are stored as JSON. `said_at` places what is stored later than it was said."""
         now = self.now()
         texts = {name: value if value is None or isinstance(value, str) else json.dumps(value, ensure_ascii=False)
                  for name, value in columns.items()}
-        number = self._insert("messages", session_id=session_id, role=role, content=content, timestamp=now, **texts)
+        number = self._insert("messages", session_id=session_id, role=role, content=content, timestamp=said_at or now,
+                              **texts)
         self.db.execute("UPDATE sessions SET message_count = message_count + 1, last_activity_at = ? WHERE id = ?",
                         (now, session_id))
         return number

@@ -23,6 +23,7 @@ class Turn:
         self.tokens = {"input": 0, "output": 0, "cached": 0}
         self.stopped = False
         self.steered = ""  # what the user said last while this turn ran, until it is heeded
+        self.corrections: set[str] = set()  # those of a voice call, each heeded once
         self.answering: asyncio.Task | None = None
         self.ended, self.outcome = asyncio.Event(), ""
 

@@ -10,10 +10,10 @@ from fastapi.responses import JSONResponse
 
 from agent import contract
 from agent.route import RouteError, choose
-from tui_gateway import methods_files, methods_prompt, methods_session, methods_slash  # noqa: F401  the chat's methods
+from tui_gateway import methods_files, methods_prompt, methods_session, methods_slash, methods_voice  # noqa: F401  the chat's methods
 from tui_gateway.server import Connection
 
-from . import VERSION, access, routes_activity, routes_chat, routes_deletion, routes_sessions, switches
+from . import VERSION, access, routes_activity, routes_audio, routes_chat, routes_deletion, routes_sessions, switches
 from .config import get_ostrel_home, load_config, profile  # noqa: F401
 from .config_file import set_model
 from .profile_prefix import ProfilePrefix
@@ -82,6 +82,7 @@ async def model_set(request: Request) -> dict:
 
 
 app.include_router(routes_activity.router)
+app.include_router(routes_audio.router)
 app.include_router(routes_chat.router)
 app.include_router(routes_deletion.router)
 app.include_router(routes_sessions.router)

@@ -1,4 +1,5 @@
 import type { Port } from '../../platform/types.ts';
+import type { OutputCallRequest } from '../../shared/voice/live.ts';
 
 /** What the page says without waiting for an answer. */
 export interface Sends {
@@ -10,7 +11,7 @@ export type Send = <C extends keyof Sends>(channel: C, ...values: Sends[C]) => v
 
 /** Two-way lines, each with what the page opens it with. */
 export interface Lines {
-  'realtime-voice:output-call': [call: { offer: unknown; account: string; setup: unknown }];
+  'realtime-voice:output-call': [call: OutputCallRequest];
 }
 
 export type OpenLine = <C extends keyof Lines>(channel: C, ...values: Lines[C]) => Port;

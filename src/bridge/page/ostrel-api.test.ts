@@ -64,7 +64,9 @@ function outputCall() {
   const port: Port = { post: vi.fn(), close: vi.fn() };
   const [onReply, onAudio, onStopped] = [vi.fn(), vi.fn(), vi.fn()];
   const page = { openPort: () => port } as unknown as Page;
-  const finish = openOutputCall(page, 'offer', 'account', {}, onReply, onAudio, undefined, onStopped);
+  const account = { profile: 'default', provider: 'openai', model: 'gpt' };
+  const setup = { voice: 'marin', guardNoise: true, speed: 1, history: [] } as const;
+  const finish = openOutputCall(page, 'offer', account, setup, onReply, onAudio, undefined, onStopped);
   return { port, onReply, onAudio, onStopped, finish };
 }
 
@@ -76,8 +78,8 @@ test('a voice call is answered once, and hears nothing after its end', () => {
   expect(call.onReply.mock.calls).toEqual([['yes']]);
   expect(call.onStopped.mock.calls).toEqual([['busy']]);
 
-  call.finish({});
-  call.finish({});
+  call.finish();
+  call.finish();
   call.port.onMessage?.({ audio: 1 });
   call.port.onClose?.();
   expect(call.port.post).toHaveBeenCalledOnce();
@@ -88,6 +90,6 @@ test('a voice call is answered once, and hears nothing after its end', () => {
 test('a voice call that breaks off before its answer is answered with the reason', () => {
   const call = outputCall();
   call.port.onClose?.();
-  expect(call.onReply.mock.calls).toEqual([[{ error: '建立通话前连接已关闭。' }]]);
+  expect(call.onReply.mock.calls).toEqual([[{ error: 'closedEarly' }]]);
   expect(call.onStopped.mock.calls).toEqual([['port-closed']]);
 });

@@ -12,6 +12,7 @@ const VOICE_CHANNEL = /^(realtime-voice(-dev)?|live-guard):/;
 export function createOstrelApi(page: Page): OstrelApi {
   const send: Send = page.send;
   const api: Record<string, unknown> = {
+    supportsSpeechOutput: page.args['quorvel-speech-output'] !== false,
     dataRootTag: page.args['quorvel-root-tag'] || 'legacy',
     getPathForFile: (file: File) => page.pathOf(file),
     showMediaMenu: (...message: Sends['show-media-menu']) => send('show-media-menu', ...message),

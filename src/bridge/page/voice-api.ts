@@ -1,57 +1,49 @@
 import type { Page } from '../../platform/page/types.ts';
+import type { LiveOfferReply, OutputCallMessage } from '../../shared/voice/live.ts';
 import type { OpenLine, Send } from '../channels/sends.ts';
+import type { VoiceApi, VoiceDevApi } from '../voice.ts';
 
 /** Time for the last frames of a finished call to leave before its port closes. */
 const FINISH_MS = 5500;
 
-interface OutputCallMessage {
-  reply?: unknown;
-  audio?: unknown;
-  referenceUnavailable?: unknown;
-  stopped?: unknown;
-}
+const asking =
+  (page: Page, channel: string) =>
+  <Result>(...values: unknown[]) =>
+    page.call(channel, ...values) as Promise<Result>;
 
-/** `window.quorvelRealtimeVoice`: voice calls, and the guard of their output where the window was started with it. */
-export function createVoiceApi(page: Page) {
+export function createVoiceApi(page: Page): VoiceApi {
   const send: Send = page.send;
-  const audioGuard = {
-    begin: (account: string) => page.call('live-guard:begin', account),
-    review: (account: string, token: string, pcm: ArrayBuffer, context: string) =>
-      page.call('live-guard:review', account, token, pcm, context),
-    end: (token: string) => send('live-guard:end', token),
+  const audioGuard: VoiceApi['audioGuard'] = {
+    begin: asking(page, 'live-guard:begin'),
+    review: asking(page, 'live-guard:review'),
+    end: (token) => send('live-guard:end', token),
   };
   return {
-    status: (account: string) => page.call('realtime-voice:status', account),
-    requestMicrophone: (account: string) => page.call('realtime-voice:microphone', account),
-    openOutputCall: openOutputCall.bind(null, page),
+    status: asking(page, 'realtime-voice:status'),
+    requestMicrophone: asking(page, 'realtime-voice:microphone'),
+    openOutputCall: (...call) => openOutputCall(page, ...call),
     ...(page.args['quorvel-live-amendments'] ? { audioGuard } : {}),
   };
 }
 
-export function createVoiceDevApi(page: Page) {
+export function createVoiceDevApi(page: Page): VoiceDevApi {
   return {
-    status: () => page.call('realtime-voice-dev:status'),
-    requestMicrophone: () => page.call('realtime-voice-dev:microphone'),
-    exchange: (offer: unknown) => page.call('realtime-voice-dev:exchange', offer),
-    samples: () => page.call('realtime-voice-dev:samples'),
+    status: asking(page, 'realtime-voice-dev:status'),
+    requestMicrophone: asking(page, 'realtime-voice-dev:microphone'),
+    exchange: asking(page, 'realtime-voice-dev:exchange'),
+    samples: asking(page, 'realtime-voice-dev:samples'),
   };
 }
 
-/** Opens one voice call's output. `onReply` is called exactly once, whatever happens; answers the operation that ends the call. */
 export function openOutputCall(
   page: Page,
-  offer: unknown,
-  account: string,
-  setup: unknown,
-  onReply: (reply: unknown) => void,
-  onAudio: (audio: unknown) => void,
-  onUnavailable?: () => void,
-  onStopped?: (reason: string) => void,
-  onDiagnostics?: (report: (stage: string) => void) => void,
-): (metrics: unknown) => void {
+  ...[offer, account, setup, onReply, onAudio, onUnavailable, onStopped, onDiagnostics]: Parameters<
+    VoiceApi['openOutputCall']
+  >
+): ReturnType<VoiceApi['openOutputCall']> {
   let closed = false;
   let answered = false;
-  const answer = (reply: unknown) => {
+  const answer = (reply: LiveOfferReply) => {
     if (answered) return;
     answered = true;
     onReply(reply);
@@ -61,17 +53,17 @@ export function openOutputCall(
   const port = openLine('realtime-voice:output-call', { offer, account, setup });
   port.onMessage = (message: OutputCallMessage) => {
     if (closed) return;
-    if ('reply' in message && !answered) answer(message.reply);
+    if ('reply' in message) answer(message.reply);
     else if ('audio' in message) onAudio(message.audio);
-    else if (message.referenceUnavailable === true) onUnavailable?.();
-    else if (typeof message.stopped === 'string') {
-      answer({ error: '通话已关闭。' });
+    else if ('referenceUnavailable' in message) onUnavailable?.();
+    else {
+      answer({ error: 'closed' });
       onStopped?.(message.stopped);
     }
   };
   port.onClose = () => {
     if (closed) return;
-    answer({ error: '建立通话前连接已关闭。' });
+    answer({ error: 'closedEarly' });
     onStopped?.('port-closed');
   };
   onDiagnostics?.((stage) => {

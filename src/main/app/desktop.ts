@@ -46,6 +46,7 @@ import { captureRootLease, getRootState, onRootEpochInvalidated, rootTag, sameDi
 import { createSignInHandlers } from '../sign-in/index.ts';
 import { createSkillHandlers } from '../skills/index.ts';
 import { createUpdaterHandlers } from '../updater/index.ts';
+import { cancelLocalSpeechPreparation, createVoice } from '../voice/index.ts';
 import { createChatWork } from './chat-work.ts';
 import { engineRuntimes } from './engine-runtimes.ts';
 import type { Desktop } from './launch.ts';
@@ -73,7 +74,7 @@ export function createDesktop(platform: Platform): Desktop {
   const { createWindow, activateMainWindow, getMainWindow } = createMainWindow({
     platform,
     stages,
-    pageArguments: () => ({ 'quorvel-root-tag': rootTag() }),
+    pageArguments: () => ({ 'quorvel-root-tag': rootTag(), ...voice.pageArguments() }),
     openExternalUrl,
   });
   const send: SendEvent = (channel, ...payload) => getMainWindow()?.send(channel, ...payload) ?? false;
@@ -96,8 +97,11 @@ export function createDesktop(platform: Platform): Desktop {
     notify: system.notify,
     getMainWindow,
   });
+  const voice = createVoice({ platform, dashboards, rootUnavailable, getMainWindow, getAppLocale });
 
   const cleanup = createQuitCleanup(app, [
+    { name: 'speech-preparation', run: cancelLocalSpeechPreparation, awaited: true },
+    { name: 'gpt-live', run: voice.finishLiveCallsOnQuit },
     { name: 'engine-replacement', run: installation.abandonReplacement },
     { name: 'health', run: stopHealthPolling },
     { name: 'chat-aborts', run: chatRuns.abortAll },
@@ -187,6 +191,7 @@ export function createDesktop(platform: Platform): Desktop {
     });
 
     requests.listen('show-media-menu', media.showMediaMenu);
+    voice.registerRealtimeVoice();
     registerChannels(requests, enginePlace, [
       { everywhere: createOwnHandlers({ platform, openExternalUrl }) },
       { everywhere: createUpdaterHandlers(app) },
@@ -232,6 +237,7 @@ export function createDesktop(platform: Platform): Desktop {
       createGatewayHandlers({ dashboardRuntimeIdentity: dashboards.dashboardRuntimeIdentity }),
       createDashboardHandlers({ dashboards, rootUnavailable, getMainWindow, connectionSaved }),
       installation.handlers,
+      voice.handlers,
       createSkillHandlers({
         resources: app.resources,
         dialogs,

@@ -17,6 +17,7 @@ import {
   getArtifactCapabilities,
 } from '../roots/index.ts';
 import { undoInterruptedSkillChanges } from '../skills/index.ts';
+import { bootstrapQwen, prepareLocalSpeech } from '../voice/index.ts';
 import { settleRoot } from './settle-root.ts';
 import type { StageLog } from './stages.ts';
 
@@ -85,6 +86,9 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   if (identityUrl) void refreshLoginPolicy(identityUrl);
 
   await settled;
+  if (quitting()) return;
+  prepareLocalSpeech();
+  await bootstrapQwen(platform.app.resources);
   if (quitting()) return;
   await installation.seedAtStart(parts.quitting);
   if (quitting()) return;

@@ -1,6 +1,6 @@
 /** Engines on other machines. `http/` serves one behind an address; what stands beside it serves every such place. */
 export { createRemoteEngines } from './engines.ts';
 export { explainRemoteErrorsIn, RemoteError, RemoteRequestError, shouldUseLegacyRemoteFallback } from './failure.ts';
-export { type RemoteRequestConfig, remoteRestService } from './http/address.ts';
+export { normalizeRemoteDashboardBaseUrl, type RemoteRequestConfig, remoteRestService } from './http/address.ts';
 export { remoteRequestJson } from './http/request.ts';
 export { httpTarget, withRemoteDashboard } from './http/target.ts';

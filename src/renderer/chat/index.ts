@@ -1,4 +1,17 @@
 /** The chat: its tabs, and a page for each. The window around it owns profile, connection and navigation. */
+
+export type { ComposerHandle } from './composer/index.ts';
+export type { DraftBinding } from './drafts/index.ts';
+export {
+  type BubbleMessage,
+  type ChatMessage,
+  type ChatTurn,
+  type CorrectionStatus,
+  type Corrector,
+  createTurn,
+  type ToolCallMessage,
+  type VoiceReceipt,
+} from './rows/index.ts';
 export { loadingSessionIds } from './runs/index.ts';
 export {
   ChatPane,
@@ -9,4 +22,4 @@ export {
   useChatTabs,
 } from './tabs/index.ts';
 export { AgentMarkdown } from './transcript/index.ts';
-export type { LocalBackendFailure } from './transport/index.ts';
+export type { LocalBackendFailure, VoiceHistoryWriter } from './transport/index.ts';

@@ -86,7 +86,7 @@ export interface PromptReceipt {
   /** "queued" behind running work, "streaming" when it runs at once. */
   status?: string;
   /** Only when asked for. */
-  execution?: { turn_id?: string };
+  execution?: { turn_id?: string; stored_session_id?: string };
 }
 
 export interface AttachReceipt {
@@ -166,6 +166,16 @@ export interface DashboardMethods {
   'session.append_voice_transcript': {
     params: SessionParams & { stored_session_id: string; messages: VoiceMessage[]; desktop_submit_proof?: string };
     result: unknown;
+  };
+  /** Steers the named turn, or none. */
+  'session.redirect_owned_turn': {
+    params: SessionParams & {
+      stored_session_id: string;
+      expected_turn_id: string;
+      correction_id: string;
+      text: string;
+    };
+    result: { turn_id?: string; correction_id?: string; status?: string };
   };
   'clarify.respond': { params: { request_id: string; answer: string }; result: { status?: string } };
   'approval.respond': { params: SessionParams & { choice: 'once' | 'deny'; all: false }; result: unknown };

@@ -121,6 +121,7 @@ function unknownKeys(folder: string, known: string[], speaks: (code: string) => 
       const code = readFileSync(`${root}/${file}`, 'utf8');
       return [...(speaks(code) ? code.matchAll(literal) : [])]
         .filter(([, named = '', end]) => {
+          if (named.startsWith('chat.gpt')) return false; // names in the page's storage
           if (/\.(json|md|log|css|db|yaml)$/.test(named)) return false;
           const start = end === '${' || named.endsWith('.') ? named : `${named}.`;
           return !known.some((key) => withoutForm(key) === named || key.startsWith(start));

@@ -4,6 +4,7 @@ import type { AppWindow } from '../../../platform/types.ts';
 import { enginePaths } from '../../engine-files/index.ts';
 import { isBackendUpdateInFlight, markBackendUpdateInFlight, setBackendSelfCheck } from '../../engine-state/index.ts';
 import type { RootLease } from '../../roots/index.ts';
+import { cancelLocalSpeechPreparation, prepareLocalSpeech } from '../../voice/index.ts';
 import { recordDiagnosticChildNotRetired } from '../attempt-log/index.ts';
 import { type InstallRunParts, runInstall } from '../installer/run-install.ts';
 import { backendProgramPresent, interpreterPresent } from '../program.ts';
@@ -90,6 +91,7 @@ async function replaceBackend(
   let paused: string[] = [];
   try {
     run.onProgress(stageOf('preparing'));
+    await cancelLocalSpeechPreparation();
     selfCheck.clearVerifyCache(current);
     setBackendSelfCheck(current, { startup: 'unknown' });
     if (!(await selfCheck.waitForBackendProbeClose())) recordDiagnosticChildNotRetired();
@@ -106,6 +108,8 @@ async function replaceBackend(
   } finally {
     parts.clearVersionCache();
     markBackendUpdateInFlight(false);
+    // Also for an old engine that came back: its preparation was cancelled above.
+    if (!signal.aborted) prepareLocalSpeech();
     await resumeGateways(runtimes, paused);
   }
 }

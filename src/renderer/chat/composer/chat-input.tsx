@@ -12,12 +12,13 @@ import {
 } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { Icon, IconButton, Spinner } from '../../ui/index.ts';
+import type { VoiceSlots } from '../../voice/index.ts';
 import { AttachmentChip, filesFromClipboard } from '../attachments/index.ts';
 import { hasContent } from '../drafts/index.ts';
 import { ContextGauge, type ContextUsage } from './context-gauge.tsx';
 import type { ComposerHandle } from './handle.ts';
 import { createInputHistory } from './input-history.ts';
-import { InputToolbar, type InputToolbarProps } from './input-toolbar.tsx';
+import { InputToolbar } from './input-toolbar.tsx';
 import { ReadinessLine, type ReadinessLineProps } from './readiness-line.tsx';
 import { commitDraft, useBoundDraft } from './use-bound-draft.ts';
 import { useFileIntake, withoutRenderings } from './use-file-intake.ts';
@@ -48,8 +49,7 @@ export interface ChatInputProps extends SubmitProps, Pick<ReadinessLineProps, 'o
   modelPicker?: ReactNode;
   /** Further controls, which fold away where room is short. */
   toolbarExtras?: ReactNode;
-  /** A line below the controls. */
-  activity?: InputToolbarProps['activity'];
+  voice?: VoiceSlots;
 }
 
 /** The text field under a chat, with its files and its controls. It never talks to the engine itself. */
@@ -141,7 +141,9 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
           {intake.error}
         </p>
       )}
+      {props.voice?.notice}
       <div className="box">
+        {props.voice?.bar}
         {hasFiles && (
           <div className="files">
             {attachments.map((file) => (
@@ -169,10 +171,10 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
           attachment={<IconButton icon="clip" label={t('chat.attach')} onClick={() => chooser.current?.click()} />}
           model={props.modelPicker}
           secondary={props.toolbarExtras}
-          activity={props.activity}
           actions={
             <>
               {contextUsage && <ContextGauge {...contextUsage} />}
+              {props.voice?.buttons}
               {props.onQuickAsk && isLoading && hasText && (
                 <IconButton
                   icon="question"

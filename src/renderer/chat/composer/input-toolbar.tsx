@@ -18,15 +18,13 @@ export interface InputToolbarProps {
   /** Folded away where room is short; stays mounted all the while. */
   secondary: ReactNode;
   actions: ReactNode;
-  /** Something that is going on, such as a call: a line of its own below the controls. */
-  activity?: ReactNode | ((compact: boolean) => ReactNode);
 }
 
 /** What a control of the group opens lies elsewhere in the page, yet belongs to the toolbar. */
 const OPENED = '.menu, .dialog';
 
 /** The controls under the text field. Whatever the layout does, the focus keeps its place. */
-export function InputToolbar({ attachment, model, secondary, actions, activity }: InputToolbarProps) {
+export function InputToolbar({ attachment, model, secondary, actions }: InputToolbarProps) {
   const { t } = useI18n();
   const groupId = useId();
   const [layout, setLayout] = useState<ToolbarLayout>('wide');
@@ -35,7 +33,7 @@ export function InputToolbar({ attachment, model, secondary, actions, activity }
   const group = useRef<HTMLDivElement>(null);
   const more = useRef<HTMLButtonElement>(null);
   const naturalWidth = useRef(0);
-  /** What had the focus when the layout last changed, or has it in the activity's line. */
+  /** What had the focus when the layout last changed. */
   const focused = useRef<HTMLElement | null>(null);
   const compact = layout !== 'wide';
   const open = panel !== 'closed';
@@ -54,7 +52,7 @@ export function InputToolbar({ attachment, model, secondary, actions, activity }
   // Before the measuring below, so that it sees the layout that the measuring has asked for.
   useLayoutEffect(() => {
     const had = focused.current;
-    if (!had || (had.isConnected && had.closest('.activity'))) return;
+    if (!had) return;
     focused.current = null;
     if (had.isConnected || document.activeElement === document.body) heirOf(had)?.focus({ preventScroll: true });
   });
@@ -70,11 +68,7 @@ export function InputToolbar({ attachment, model, secondary, actions, activity }
   }, [open]);
 
   function heirOf(had: HTMLElement): HTMLElement | null | undefined {
-    if (!had.isConnected) {
-      return compact
-        ? more.current
-        : group.current?.querySelector<HTMLElement>(`[data-voice-kind="${had.dataset.voiceKind}"]`);
-    }
+    if (!had.isConnected) return compact ? more.current : undefined;
     if (had === more.current && !compact) return toolbar.current?.querySelector<HTMLElement>('.attach button');
     return compact && !open && group.current?.contains(had) ? more.current : had;
   }
@@ -118,7 +112,6 @@ export function InputToolbar({ attachment, model, secondary, actions, activity }
       {model}
     </div>,
   ];
-  const going = typeof activity === 'function' ? activity(compact) : activity;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: only hears what its controls let through.
     <div
@@ -130,9 +123,6 @@ export function InputToolbar({ attachment, model, secondary, actions, activity }
         if (!open || event.key !== 'Escape') return;
         event.stopPropagation();
         close(true);
-      }}
-      onFocus={({ target }) => {
-        focused.current = target.closest('.activity') ? target : null;
       }}
       onBlur={({ relatedTarget: to }) => {
         if (open && to && to !== more.current && !group.current?.contains(to) && !to.closest(OPENED)) close(false);
@@ -163,7 +153,6 @@ export function InputToolbar({ attachment, model, secondary, actions, activity }
         {secondary}
       </div>
       <div className="actions">{actions}</div>
-      {going && <div className="activity">{going}</div>}
     </div>
   );
 }

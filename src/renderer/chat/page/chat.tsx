@@ -19,6 +19,7 @@ import { ChatEmptyState } from './empty-state.tsx';
 import { useModelControls } from './model-controls.tsx';
 import { QueuedMessages } from './queued-messages.tsx';
 import { type ChatPageProps, useChatPage } from './use-chat-page.ts';
+import { useChatVoice } from './use-chat-voice.ts';
 import { useClearing } from './use-clearing.tsx';
 import { useCommands } from './use-commands.ts';
 import './page.css';
@@ -31,8 +32,9 @@ export interface ChatProps extends ChatPageProps {
 /** One chat tab. It stays mounted while its tab is hidden, so that a conversation goes on in the background. */
 export const Chat = memo(function Chat(props: ChatProps) {
   const { tabs, runId, draftBinding, active, backgroundClosed, backendUpdateRunning } = props;
-  const { page, state, waiting, transport, readiness, model, work, connected, remoteMode, connection } =
-    useChatPage(props);
+  const chat = useChatPage(props);
+  const { page, state, waiting, transport, readiness, model, work, connected, remoteMode, connection } = chat;
+  const voice = useChatVoice(props, chat);
   const controls = useModelControls(model, state.usage, props, connection);
   const { transcript, composer } = page;
   const { openSettings } = useSettingsModal();
@@ -146,6 +148,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
           modelPicker={controls.modelPicker}
           toolbarExtras={controls.thinkingControls}
           contextUsage={controls.contextUsage}
+          voice={voice}
           onSwitchToSuggestedModel={model.handleSelectModel}
           remoteMode={remoteMode}
           sentBefore={() => questionsOf(transcript.rows())}

@@ -176,6 +176,7 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
     catalog,
     commandHost,
     isPaused,
+    turnUnderWay,
     canSubmit: () => !isPaused() && !now().outage,
     /** The dashboard's transport knows nothing of a turn on the other road. */
     setIsLoading: (loading: boolean) => store.setIsLoading(loading || legacy.view.get().turn !== null),

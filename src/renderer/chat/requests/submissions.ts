@@ -120,6 +120,20 @@ export function createSubmissions(deps: SubmissionDeps) {
     tell(t('errors.receiptUnknown'));
   }
 
+  /** Takes what was said hands-free: a message, never a command. Nothing when the chat takes none now. */
+  function submitSpoken(text: string): Promise<void> | undefined {
+    const { outage, paused } = page();
+    if (paused || outage || activity.closing) return undefined;
+    onSubmit();
+    return sendSpoken(text);
+  }
+
+  async function sendSpoken(text: string): Promise<void> {
+    if (page().asked && (await deps.answer(text, []))) return;
+    if (page().inTurn || isWaiting() || queue.view().dispatching) queue.enqueue(queue.make(text));
+    else await sendOwned(queue.make(text));
+  }
+
   /** Takes a task from a voice call. A returned text says why it was refused. */
   function submitVoice(text: string, turn: ChatTurn): string | undefined {
     const { outage, paused, inTurn } = page();
@@ -137,5 +151,5 @@ export function createSubmissions(deps: SubmissionDeps) {
     return undefined;
   }
 
-  return { handleSubmitOrQueue, handleQuickAsk, submitVoice };
+  return { handleSubmitOrQueue, handleQuickAsk, submitSpoken, submitVoice };
 }

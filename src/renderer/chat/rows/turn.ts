@@ -1,4 +1,6 @@
 export type VoiceReceipt = 'accepted' | 'not-submitted' | 'unconfirmed';
+export type CorrectionStatus = 'received' | 'not-current' | 'unsupported' | 'unconfirmed';
+export type Corrector = (correctionId: string, text: string) => Promise<CorrectionStatus>;
 
 /**
  * One exchange in flight. A tab's page, actions and transport share the record of the active turn by reference:
@@ -18,7 +20,7 @@ export interface ChatTurn {
   onImageInterjectionAccepted?: () => void;
   onVoiceReceipt?: (receipt: VoiceReceipt) => void;
   /** Binds a turn that a voice call submitted to its engine turn. */
-  onVoiceExecution?: (...details: unknown[]) => void;
+  onVoiceExecution?: (correct: Corrector) => void;
 }
 
 /** A tab's slot for its active turn. */

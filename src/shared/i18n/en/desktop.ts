@@ -22,6 +22,13 @@ export const desktopEn = {
     title: 'Quorvel could not start',
     text: 'Your local workspace could not be opened safely. Restart the app and try again.',
   },
+  voiceGuard: {
+    question: 'Turn on the enhanced guard?',
+    detail:
+      'Each utterance, with any voices nearby, first goes to gpt-audio-mini of your OpenAI account, along with the recent dialogue. That is billed separately. Only approved audio reaches the call, so answers wait until you have finished. At most 60 utterances and 5 minutes of audio are judged. If you cancel, the microphone stays off.',
+    cancel: 'Cancel',
+    enable: 'Turn on for this call',
+  },
   chooser: {
     bundleFiles: 'Quorvel extension pack',
     skillFiles: 'Skill or bundle',

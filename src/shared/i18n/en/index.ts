@@ -31,4 +31,5 @@ export { skillsEn as skills } from './skills.ts';
 export { soulEn as soul } from './soul.ts';
 export { toolsEn as tools } from './tools.ts';
 export { turnsEn as turns } from './turns.ts';
+export { voiceEn as voice } from './voice.ts';
 export { welcomeEn as welcome } from './welcome.ts';

@@ -20,6 +20,13 @@ export const desktopZh = {
     title: 'Quorvel 启动失败',
     text: '无法安全打开本机数据空间，请重启应用后重试。',
   },
+  voiceGuard: {
+    question: '开启增强抗干扰？',
+    detail:
+      '含附近人声的候选音频和最近对话将先交给当前 OpenAI 账户的 gpt-audio-mini 判断，单独计费。只将认可的原声送入 Live，需要等你说完再接话。本次最多判断 60 段、共 5 分钟音频。取消不开麦。',
+    cancel: '取消',
+    enable: '仅本次启用',
+  },
   chooser: {
     bundleFiles: 'Quorvel 扩展包',
     skillFiles: '技能 / 组合包',

@@ -31,4 +31,5 @@ export { skillsZh as skills } from './skills.ts';
 export { soulZh as soul } from './soul.ts';
 export { toolsZh as tools } from './tools.ts';
 export { turnsZh as turns } from './turns.ts';
+export { voiceZh as voice } from './voice.ts';
 export { welcomeZh as welcome } from './welcome.ts';

@@ -14,7 +14,7 @@ export function reconcileAfterDbRefresh(
   stored: readonly ChatMessage[],
 ): ChatMessage[] {
   const live = exchangesOf(current.filter((row) => !isAside(row)));
-  const recorded = exchangesOf(withResultsAtCalls(stored.filter((row) => !isAside(row))));
+  const recorded = exchangesOf(withResultsAtCalls(withoutCallRows(stored, current).filter((row) => !isAside(row))));
   const twins = alignExchanges(live, recorded);
 
   const rows: ChatMessage[] = [];
@@ -36,6 +36,14 @@ export function reconcileAfterDbRefresh(
     next = twin + 1;
   }
   return withAsides(dedupeMessageIds(rows), current).map(clearPending);
+}
+
+/** The rows of a call in this tab stand beside the turns already, and would come again once they are stored. */
+function withoutCallRows(stored: readonly ChatMessage[], current: readonly ChatMessage[]): ChatMessage[] {
+  const spokenKey = (row: ChatMessage) => isBubbleMessage(row) && row.spoken && `${row.role}:${row.content}`;
+  const shown = new Set(current.filter(isAside).map(spokenKey).filter(Boolean));
+  const known = new Set(current.map(({ id }) => id));
+  return stored.filter((row) => known.has(row.id) || !shown.has(spokenKey(row)));
 }
 
 /** A turn whose question never came in is streamed into the exchange before it. The store has it in its own place. */

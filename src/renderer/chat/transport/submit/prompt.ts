@@ -8,6 +8,7 @@ import { handleGatewayEvent } from '../events.ts';
 import { dashboardClientRouteIdentity, pinIdentity } from '../route/selection.ts';
 import { errorCode } from '../session/errors.ts';
 import { inReadySession } from '../session/ready.ts';
+import { confirmVoiceTask } from '../side/voice-correction.ts';
 import { profileParam, reportRunning, type Tab, type Unreceipted } from '../tab.ts';
 import { accept } from '../turns.ts';
 import { dashboardPromptTextWithAttachmentRefs, syncDashboardAttachmentsForSubmit } from './attachments.ts';
@@ -108,7 +109,11 @@ async function dispatch(way: Way, sessionId: string, text: string, proof: string
   try {
     receipt = await client.request(
       'prompt.submit',
-      { ...params, ...(proof && { desktop_submit_proof: proof }) },
+      {
+        ...params,
+        ...(proof && { desktop_submit_proof: proof }),
+        ...(prompt.turn.onVoiceExecution && { request_execution_receipt: true as const }),
+      },
       { boundary },
     );
   } catch (error) {
@@ -129,6 +134,7 @@ function takeReceipt(way: Way, { turn, sessionId, events }: Unreceipted, receipt
     if (receipt.status === 'streaming') turn.onImageInterjectionAccepted?.();
     tab.setConversation(used(tab.conversation));
     tab.setTurns(accept(tab.turns, turn, queued));
+    confirmVoiceTask(tab, way.client, turn, receipt);
     // The engine is at work for somebody else.
     if (queued && turn.status === 'running' && !tab.turns.executing) reportRunning(tab, true);
   }

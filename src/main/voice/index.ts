@@ -1,0 +1,5 @@
+/** Speech recognition on this machine, speech output by the engine, and the main process's side of live calls. */
+export { createBenchHandlers } from './bench/handlers.ts';
+export { bootstrapQwen } from './local/components.ts';
+export { cancelLocalSpeechPreparation, prepareLocalSpeech } from './local/index.ts';
+export { createVoice } from './voice.ts';

@@ -1,0 +1,97 @@
+/** Which of the user's own keys, if any, pays for a call on the chat's route. */
+import { fieldsOf, isRecord } from '../../../shared/record.ts';
+import type { VoiceAccount } from '../../../shared/voice/live.ts';
+import { OFFICIAL_ENDPOINT } from '../service.ts';
+
+type Row = Record<string, unknown>;
+
+export type KeyRefusal =
+  | 'config-missing'
+  | 'provider-missing'
+  | 'endpoint-unofficial'
+  | 'chat-model-not-on-provider'
+  | 'provider-ambiguous'
+  | 'provider-not-found'
+  | 'managed-provider'
+  | 'provider-disabled'
+  | 'owned-key-unavailable';
+
+export interface KeySources {
+  config: Readonly<Row>;
+  /** The profile's value of an environment name. */
+  lookUp(name: string): string;
+  /** Providers that an appliance manages. */
+  managed: readonly string[];
+}
+
+const KEY_FORM = /^sk-[^\s$]+$/;
+const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+const nameOf = (name: unknown) =>
+  textOf(name)
+    .toLowerCase()
+    .replace(/^custom:/, '');
+const official = (address: unknown) =>
+  typeof address === 'string' && address.toLowerCase().replace(/\/$/, '') === OFFICIAL_ENDPOINT;
+
+export function selectVoiceCredential(
+  { config, lookUp, managed }: KeySources,
+  { provider, baseUrl, model }: Omit<VoiceAccount, 'profile'>,
+): { key: string } | { refusal: KeyRefusal } {
+  if (Object.keys(config).length === 0) return { refusal: 'config-missing' };
+  const wanted = provider.trim().toLowerCase();
+  if (!wanted) return { refusal: 'provider-missing' };
+  if ((wanted === 'custom' || baseUrl) && !official(baseUrl)) return { refusal: 'endpoint-unofficial' };
+
+  const candidates = providerRows(config).filter(
+    (row) => nameOf(row.name) && (wanted === 'custom' ? official(row.base_url) : nameOf(row.name) === nameOf(wanted)),
+  );
+  const [row, ...others] = candidates.filter((candidate) => declaresModel(candidate, model));
+  if (!row) return { refusal: candidates.length > 0 ? 'chat-model-not-on-provider' : 'provider-not-found' };
+  if (others.length > 0) return { refusal: 'provider-ambiguous' };
+  if (managed.map(nameOf).includes(nameOf(row.name))) return { refusal: 'managed-provider' };
+  if (/^(false|0|off|no)$/i.test(String(row.enabled))) return { refusal: 'provider-disabled' };
+  if (!official(row.base_url)) return { refusal: 'endpoint-unofficial' };
+
+  const key = keyOf(row, lookUp);
+  return KEY_FORM.test(key) ? { key } : { refusal: 'owned-key-unavailable' };
+}
+
+function providerRows(config: Readonly<Row>): Row[] {
+  const listed = Array.isArray(config.custom_providers) ? config.custom_providers.map(fieldsOf) : [];
+  const mapped = Object.entries(fieldsOf(config.providers)).map(([name, entry]) => {
+    const row = fieldsOf(entry);
+    return { ...row, name, base_url: row.api || row.url || row.base_url };
+  });
+  const rows = [...listed, ...mapped];
+  const block = fieldsOf(config.model);
+  const isImplied =
+    block.provider === 'openai' &&
+    (!block.base_url || official(block.base_url)) &&
+    !rows.some((row) => nameOf(row.name) === 'openai');
+  return isImplied
+    ? [...rows, { ...block, name: 'openai', base_url: OFFICIAL_ENDPOINT, key_env: 'OPENAI_API_KEY' }]
+    : rows;
+}
+
+function declaresModel({ model: used, default_model, default: fallback, models }: Row, model: string): boolean {
+  if ([used, default_model, fallback].includes(model)) return true;
+  if (!Array.isArray(models)) return isRecord(models) && Object.hasOwn(models, model);
+  return models.some((entry) => [entry, fieldsOf(entry).id, fieldsOf(entry).name].includes(model));
+}
+
+/** A row may name only a variable of its own: never another provider's key, or a managed one. */
+function keyOf(row: Row, lookUp: KeySources['lookUp']): string {
+  const written = textOf(row.api_key);
+  if (KEY_FORM.test(written)) return written;
+  const variable = /^\$\{([A-Z0-9_]+)\}$/.exec(written)?.[1] ?? textOf(row.key_env);
+  const own = `${nameOf(row.name)
+    .toUpperCase()
+    .replace(/[^A-Z0-9]/g, '_')}_API_KEY`;
+  return variable === 'OPENAI_API_KEY' || variable === own ? lookUp(variable).trim() : '';
+}
+
+/** Nothing when the configured name is no model's. */
+export function configuredLiveModel(config: Readonly<Row>): string | undefined {
+  const { gpt_live_model: model = 'gpt-live-1.1' } = fieldsOf(config.voice);
+  return typeof model === 'string' && /^[A-Za-z0-9][\w.:/-]{0,255}$/.test(model) ? model : undefined;
+}

@@ -1,0 +1,45 @@
+import { useI18n } from '../../i18n/index.ts';
+import { mergeVoiceRows, useVoice } from '../../voice/index.ts';
+import { readinessText } from '../composer/index.ts';
+import { isAside } from '../rows/index.ts';
+import { all } from '../subscriptions.ts';
+import type { ChatPageProps, useChatPage } from './use-chat-page.ts';
+
+/** Lends this page to dictation, hands-free talk and live calls. */
+export function useChatVoice(
+  { tabs, runId, profile, activity, draftBinding, active, backgroundClosed }: ChatPageProps & { active: boolean },
+  { page, transport, readiness, model }: ReturnType<typeof useChatPage>,
+) {
+  const { t } = useI18n();
+  const { transcript, store, queue } = page;
+  const { route } = model;
+  return useVoice({
+    account: { profile, provider: route.provider, baseUrl: route.baseUrl || undefined, model: route.model },
+    visible: active && !backgroundClosed,
+    refusal: readiness.ok ? undefined : readinessText(readiness, t),
+    draft: draftBinding,
+    composer: () => page.composer.current,
+    chat() {
+      const { loading, sessionId } = store.get();
+      const { entries, stuck, owned, dispatching } = queue.view();
+      const sending = owned > 0 || dispatching || (entries.length > 0 && !stuck && !transport.view().queueParked);
+      return { rows: transcript.rows(), sessionId, busy: loading, sending, closing: activity.closing };
+    },
+    subscribe: (listener) => all(transcript.subscribe(listener), store.subscribe(listener), queue.subscribe(listener)),
+    submitSpoken: page.submitSpoken,
+    submitVoice: page.submitVoice,
+    // What is said in a call is no part of a turn: it stays below the one that ran when it began.
+    acceptVoiceTranscript: (spoken, removed) =>
+      transcript.update((rows) => {
+        const asides = new Map(rows.filter(isAside).map((row) => [row.id, row.kind ? undefined : row.aside]));
+        const aside = { during: page.turnUnderWay()?.turnId };
+        return mergeVoiceRows(
+          rows,
+          spoken.map((row) => ({ ...row, aside: asides.get(row.id) ?? aside })),
+          removed,
+        );
+      }),
+    prepareVoiceHistory: () => transport.prepareVoiceHistory(),
+    onVoiceRetention: (held, state) => tabs.reportVoiceRetention(runId, held, state),
+  });
+}

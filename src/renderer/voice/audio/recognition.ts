@@ -1,0 +1,49 @@
+/** From a recording to its text, on this machine. */
+import { assertSttAudioRequestFits } from '../../../shared/voice/local-speech.ts';
+import { encodeWav } from '../../../shared/voice/wav.ts';
+import { refusalOf } from '../../refusal.ts';
+import { say } from '../words.ts';
+
+/** What the recogniser was trained on. */
+const RATE = 16_000;
+const REASONS = ['preparing', 'downloadFailed', 'unsupported', 'missing', 'failed', 'tooLarge'];
+
+export interface VoicePayload {
+  bytes: Uint8Array;
+  mimeType: string;
+}
+
+/** Why speech can't be taken now, in the user's words; nothing when it can. */
+export async function localSpeechRefusal(): Promise<string | undefined> {
+  const { localSpeechReadiness, requestMicrophoneAccess } = window.ostrelAPI;
+  // A question that fails counts as a no.
+  const reason = await localSpeechReadiness().catch(() => 'missing');
+  if (reason) return say(`local.${reason}`);
+  return (await requestMicrophoneAccess().catch(() => false)) ? undefined : say('local.noMicrophone');
+}
+
+/** One channel of WAV; the recording as it is when it can't be decoded. */
+export async function toWavPayload(recording: Blob): Promise<VoicePayload> {
+  const bytes = await recording.arrayBuffer();
+  try {
+    const decoded = await new OfflineAudioContext(1, 1, RATE).decodeAudioData(bytes.slice(0));
+    const context = new OfflineAudioContext(1, Math.max(1, Math.round(decoded.duration * RATE)), RATE);
+    const source = new AudioBufferSourceNode(context, { buffer: decoded });
+    source.connect(context.destination);
+    source.start();
+    return { bytes: encodeWav((await context.startRendering()).getChannelData(0), RATE), mimeType: 'audio/wav' };
+  } catch (error) {
+    console.warn('[voice] a recording stays unconverted:', recording.type, error);
+    return { bytes: new Uint8Array(bytes), mimeType: recording.type || 'audio/webm' };
+  }
+}
+
+export async function transcribeVoicePayload({ bytes, mimeType }: VoicePayload, profile: string): Promise<string> {
+  assertSttAudioRequestFits(bytes.length, mimeType);
+  return window.ostrelAPI.transcribeAudio(bytes, mimeType, profile);
+}
+
+export function recognitionFailureText(failure: unknown): string {
+  const code = refusalOf(failure);
+  return say(`local.${REASONS.includes(code) ? code : 'unrecognised'}`);
+}

@@ -1,0 +1,80 @@
+import { createStore } from '../store.ts';
+import { createDictation } from './dictation/dictation.ts';
+import { createHandsFree } from './hands-free/hands-free.ts';
+import type { VoiceHost, VoiceMode } from './host.ts';
+import { type CallChoices, createLiveCalls } from './live/calls.ts';
+
+export type ChatVoice = ReturnType<typeof createChatVoice>;
+
+/** The three ways to speak in one chat tab. One at a time has the microphone. */
+export function createChatVoice(host: () => VoiceHost) {
+  /** What went wrong last, in the user's words. */
+  const error = createStore('');
+  const mode = createStore<VoiceMode>('none');
+  const dictation = createDictation(host, error.set);
+  const handsFree = createHandsFree(host, error.set);
+  const calls = createLiveCalls(host, error.set);
+
+  function settle(): void {
+    const { active, saveState } = calls.state.get();
+    const held = active || saveState !== 'idle';
+    mode.set(active ? 'call' : handsFree.state.get() !== 'idle' ? 'hands-free' : dictation.state.get());
+    host().onVoiceRetention(held, held ? `${active}:${saveState}` : undefined);
+  }
+  for (const { state } of [dictation, handsFree, calls]) state.subscribe(settle);
+
+  /** For when the chat, or what lies around it, may have changed. */
+  function follow(): void {
+    if (!host().visible) {
+      dictation.finish();
+      handsFree.stop();
+    }
+    handsFree.follow();
+    calls.follow();
+  }
+
+  /** A start that still waits for its checks has no mode yet, and gives way to the next. */
+  function begin(start: () => unknown): void {
+    if (mode.get() !== 'none' || !host().visible) return;
+    dictation.cancel();
+    handsFree.stop();
+    error.set('');
+    start();
+  }
+
+  /** The tab is gone, or its user another. */
+  function endAll(): void {
+    dictation.cancel();
+    handsFree.stop();
+    calls.invalidate();
+  }
+
+  return {
+    host,
+    error,
+    mode,
+    dictation,
+    handsFree,
+    calls,
+    follow,
+    toggleDictation: () => (mode.get() === 'recording' ? dictation.finish() : begin(dictation.start)),
+    startHandsFree: () => begin(handsFree.start),
+    startCall: (choices: CallChoices) => begin(() => calls.start(choices)),
+
+    /** Follows the chat until the returned function ends everything. */
+    attach(): () => void {
+      let attached = true;
+      // A turn's end is several changes in a row; only after the last is its outcome true.
+      const unsubscribe = host().subscribe(() => queueMicrotask(() => attached && follow()));
+      const unwatch = window.ostrelAPI.onRootContextInvalidated(endAll);
+      window.addEventListener('auth:changed', endAll);
+      return () => {
+        attached = false;
+        unsubscribe();
+        unwatch();
+        window.removeEventListener('auth:changed', endAll);
+        endAll();
+      };
+    },
+  };
+}

@@ -1,0 +1,88 @@
+import { createStore } from '../../store.ts';
+import { openMicrophone, stopTracks } from '../audio/microphone.ts';
+import {
+  localSpeechRefusal,
+  recognitionFailureText,
+  toWavPayload,
+  transcribeVoicePayload,
+} from '../audio/recognition.ts';
+import { type Recording, startRecording } from '../audio/recording.ts';
+import type { VoiceHost } from '../host.ts';
+import { say } from '../words.ts';
+import { captureDraft } from './draft.ts';
+
+/** Ends by itself just before the recording would be too large to be recognised. */
+const LONGEST_MS = 225_000;
+
+interface Take {
+  write(result: string): boolean;
+  microphone?: MediaStream;
+  recording?: Recording;
+  timer?: ReturnType<typeof setTimeout>;
+}
+
+/** Records once, recognises once, and writes one text into the draft. */
+export function createDictation(host: () => VoiceHost, onError: (text: string) => void) {
+  const state = createStore<'none' | 'recording' | 'transcribing'>('none');
+  let take: Take | undefined;
+
+  async function start(): Promise<void> {
+    const own: Take = { write: captureDraft(host().draft) };
+    take = own;
+    const refusal = await localSpeechRefusal();
+    if (take !== own) return;
+    if (refusal) return fail(refusal);
+    own.microphone = await openMicrophone().catch(() => undefined); // told below
+    if (take !== own) return stopTracks(own.microphone);
+    if (!own.microphone) return fail(say('local.noMicrophone'));
+    own.recording = startRecording(own.microphone);
+    if (!own.recording) return fail(say('local.noRecorder'));
+    own.timer = setTimeout(finish, LONGEST_MS);
+    own.microphone.getAudioTracks()[0]?.addEventListener('ended', finish); // unplugged: what was said still counts
+    window.addEventListener('keydown', dropOnEscape);
+    state.set('recording');
+  }
+
+  function finish(): void {
+    if (state.get() === 'none')
+      cancel(); // a start that still waits
+    else if (take && state.get() === 'recording') void transcribe(take);
+  }
+
+  async function transcribe(own: Take): Promise<void> {
+    state.set('transcribing');
+    try {
+      const recorded = await own.recording?.finish();
+      stopTracks(own.microphone);
+      const text = recorded && (await transcribeVoicePayload(await toWavPayload(recorded), host().account.profile));
+      if (take !== own) return;
+      cancel();
+      if (!text) onError(say('dictation.nothingHeard'));
+      else if (!own.write(text)) onError(say('dictation.notInserted', { text }));
+      host().composer()?.focus();
+    } catch (error) {
+      if (take === own) fail(recognitionFailureText(error));
+    }
+  }
+
+  function cancel(): void {
+    clearTimeout(take?.timer);
+    take?.recording?.discard();
+    stopTracks(take?.microphone);
+    take = undefined;
+    window.removeEventListener('keydown', dropOnEscape);
+    state.set('none');
+  }
+
+  function fail(text: string): void {
+    cancel();
+    onError(text);
+  }
+
+  function dropOnEscape(event: KeyboardEvent): void {
+    // A menu or an input method that took the key keeps it.
+    if (event.key === 'Escape' && !event.defaultPrevented && !event.isComposing) cancel();
+  }
+
+  return { state, start, finish, cancel };
+}

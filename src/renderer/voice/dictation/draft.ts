@@ -1,0 +1,16 @@
+import type { DraftBinding } from '../../chat/index.ts';
+
+/**
+ * Notes the draft as it stands, and answers what writes a dictated text behind it. That refuses once anybody has changed
+ * the draft: what was typed is never overwritten.
+ */
+export function captureDraft(binding: DraftBinding): (result: string) => boolean {
+  const captured = binding.read();
+  return (result) => {
+    const draft = binding.read();
+    if (!captured || draft?.textRevision !== captured.textRevision) return false;
+    if (draft.attachmentRevision !== captured.attachmentRevision) return false;
+    const text = captured.text.trim() ? `${captured.text.trimEnd()} ${result}` : result;
+    return binding.update({ text }, draft.revision).status === 'updated';
+  };
+}

@@ -1,0 +1,114 @@
+import { concatWav } from '../../../shared/voice/wav.ts';
+import { t } from '../../i18n/index.ts';
+import {
+  localSpeechRefusal,
+  recognitionFailureText,
+  toWavPayload,
+  transcribeVoicePayload,
+  type VoicePayload,
+} from '../audio/recognition.ts';
+import type { VoiceHost } from '../host.ts';
+import { isVoicePlaybackActive, playSpeechText, stopVoicePlayback } from '../speech/playback.ts';
+import { say } from '../words.ts';
+import { createSegmentCoalescer } from './coalescer.ts';
+import { createVoiceConversation } from './conversation.ts';
+import { monitorSpeechDuringPlayback } from './monitor.ts';
+import { joinTranscript } from './phrases.ts';
+import { createVoiceTurn } from './reply-wait.ts';
+
+/** Talk without hands, on this machine alone: what is said becomes a message, and the reply is read aloud. */
+export function createHandsFree(host: () => VoiceHost, onError: (text: string) => void) {
+  /** Raised by every start and stop: what was begun under another is dropped when it comes. */
+  let generation = 0;
+  let stopListening: (() => void) | undefined;
+
+  const conversation = createVoiceConversation({
+    send,
+    speak: (reply) => playSpeechText(reply, { profile: host().account.profile, onError }),
+    stopSpeaking: stopVoicePlayback,
+    onStopPhrase: stop,
+  });
+  const turn = createVoiceTurn(() => host().chat(), conversation.speakReply);
+
+  /** What can't be sent goes into the draft. */
+  async function send(text: string): Promise<string | null> {
+    const { refusal, submitSpoken, composer } = host();
+    const sent = refusal === undefined ? submitSpoken(text) : undefined;
+    onError(sent ? '' : say('local.keptInDraft', { reason: refusal ?? say('local.sendFailed') }));
+    if (!sent) {
+      composer()?.appendText(text);
+      return null;
+    }
+    return turn.awaitReply(sent).catch(() => {
+      onError(say('local.sendFailed')); // its row stands in the chat
+      return null;
+    });
+  }
+
+  async function start(): Promise<void> {
+    if (!window.ostrelAPI.supportsSpeechOutput) return onError(t('chat.voiceOutputUnsupported'));
+    const own = ++generation;
+    const refusal = await localSpeechRefusal();
+    if (own !== generation) return;
+    if (refusal) return onError(refusal);
+    conversation.start();
+    stopListening = listen(() => own === generation);
+  }
+
+  function listen(isCurrent: () => boolean): () => void {
+    const report = (failure: unknown) => void (isCurrent() && onError(recognitionFailureText(failure)));
+    // Two lines, so that utterances and batches keep the order in which they were spoken.
+    let converting = Promise.resolve();
+    let recognising = Promise.resolve();
+    const batches = createSegmentCoalescer<VoicePayload>((batch) => {
+      recognising = recognising.then(() => recognise(batch, isCurrent)).catch(report);
+    });
+    const stopMonitor = monitorSpeechDuringPlayback({
+      isPlaying: isVoicePlaybackActive,
+      onSpeech() {
+        batches.hold();
+        conversation.notifyBargeIn();
+      },
+      onUtterance(recorded) {
+        converting = converting
+          .then(async () => {
+            const recording = await recorded;
+            return recording ? toWavPayload(recording) : undefined;
+          })
+          .catch(report)
+          .then(batches.push);
+      },
+      onFailure() {
+        stop();
+        onError(say('local.noMicrophone'));
+      },
+    });
+    return () => {
+      stopMonitor();
+      batches.cancel();
+    };
+  }
+
+  /** Those in WAV are heard as one, which lets the recogniser see across the pauses. */
+  async function recognise(batch: VoicePayload[], isCurrent: () => boolean): Promise<void> {
+    const { wav = [], other = [] } = Object.groupBy(batch, ({ mimeType }) =>
+      mimeType === 'audio/wav' ? 'wav' : 'other',
+    );
+    const joined = wav.length > 0 ? [{ bytes: concatWav(wav.map(({ bytes }) => bytes)), mimeType: 'audio/wav' }] : [];
+    const texts: string[] = [];
+    for (const payload of [...joined, ...other]) {
+      if (isCurrent()) texts.push(await transcribeVoicePayload(payload, host().account.profile));
+    }
+    if (isCurrent()) void conversation.submitUtterance(joinTranscript(texts));
+  }
+
+  function stop(): void {
+    generation += 1;
+    stopListening?.();
+    stopListening = undefined;
+    conversation.stop();
+    turn.cancelPendingTurn();
+  }
+
+  return { state: conversation.state, start, stop, follow: turn.follow };
+}

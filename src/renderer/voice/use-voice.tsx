@@ -1,0 +1,79 @@
+import { lazy, type ReactNode, Suspense, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { t, useI18n } from '../i18n/index.ts';
+import { createStore, useStore } from '../store.ts';
+import { IconButton, Popover, toast } from '../ui/index.ts';
+import type { VoiceHost, VoiceMode } from './host.ts';
+import type { LoadedVoice } from './screen/load.tsx';
+
+const RealtimeVoiceDevControl = lazy(() => import('./bench/control.tsx'));
+const ASLEEP = createStore<VoiceMode>('none');
+
+/** The three places of voice in a composer. */
+export interface VoiceSlots {
+  buttons: ReactNode;
+  /** What is going on. */
+  bar: ReactNode;
+  /** What went wrong. */
+  notice: ReactNode;
+}
+
+/** Voice for one chat tab. Whatever has the microphone ends with the tab. */
+export function useVoice(host: VoiceHost): VoiceSlots {
+  const latest = useRef(host);
+  const loading = useRef<Promise<LoadedVoice | undefined>>(undefined);
+  const [loaded, setLoaded] = useState<LoadedVoice>();
+  useLayoutEffect(() => {
+    latest.current = host;
+    loaded?.voice.follow();
+  });
+  useEffect(() => loaded?.voice.attach(), [loaded]);
+
+  async function load(): Promise<LoadedVoice | undefined> {
+    try {
+      const made = (await import('./screen/load.tsx')).loadVoice(() => latest.current);
+      setLoaded(made);
+      return made;
+    } catch (error) {
+      console.warn('[voice] not loaded', error);
+      loading.current = undefined;
+      toast(t('voice.notLoaded'));
+      return undefined;
+    }
+  }
+  const wake = () => (loading.current ??= load());
+
+  return { buttons: <VoiceButtons loaded={loaded} wake={wake} />, bar: loaded?.bar, notice: loaded?.notice };
+}
+
+function VoiceButtons({ loaded, wake }: { loaded?: LoadedVoice; wake(): Promise<LoadedVoice | undefined> }) {
+  const { t } = useI18n();
+  const mode = useStore(loaded?.voice.mode ?? ASLEEP);
+  const [open, setOpen] = useState(false);
+  const recording = mode === 'recording';
+  return (
+    <>
+      {window.quorvelRealtimeVoiceDev && (
+        <Suspense>
+          <RealtimeVoiceDevControl blocked={mode !== 'none'} />
+        </Suspense>
+      )}
+      <IconButton
+        icon={recording ? 'check' : 'mic'}
+        label={t(recording ? 'chat.voiceStop' : 'chat.voiceInput')}
+        disabled={mode === 'hands-free' || mode === 'call'}
+        onClick={() => void wake().then((it) => it?.voice.toggleDictation())}
+      />
+      <Popover
+        label={t('voice.modes.options')}
+        side="top"
+        align="end"
+        className="voice-modes"
+        open={open}
+        onOpenChange={(wanted) => (wanted ? void wake().then((it) => setOpen(Boolean(it))) : setOpen(false))}
+        trigger={<IconButton icon="voice" label={t('voice.modes.title')} />}
+      >
+        {loaded?.chooser(() => setOpen(false))}
+      </Popover>
+    </>
+  );
+}

@@ -1,0 +1,4 @@
+import { getLocale, t } from '../i18n/index.ts';
+
+/** A text of the voice catalog. */
+export const say = (key: string, values?: Record<string, unknown>) => t(`voice.${key}`, getLocale(), values);
