@@ -5,6 +5,7 @@ import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { writeFirstConfig } from '../peers/model/checkout.ts';
 import { type Application, createUser } from './application.ts';
+import { choosePath } from './chooser.ts';
 
 let user: Awaited<ReturnType<typeof createUser>>;
 let app: Application;
@@ -48,10 +49,7 @@ async function newChat(text: string) {
 async function chooseFolder(open: () => Promise<unknown>, name: string): Promise<string> {
   const folder = join(dirname(user.home), name);
   mkdirSync(folder);
-  const [chooser] = await Promise.all([page.context().waitForEvent('page'), open()]);
-  await chooser.locator('li').first().waitFor();
-  await chooser.locator('#path').fill(folder);
-  await chooser.evaluate(`setTimeout(() => document.querySelector('#choose').click())`);
+await choosePath(page, open, folder);
   return folder;
 }
 

@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { writeFirstConfig } from '../peers/model/checkout.ts';
 import { installEngine } from '../scripts/engine-payload.ts';
 import { type Application, createUser } from './application.ts';
+import { choosePath } from './chooser.ts';
 
 const PATIENT = { timeout: 30_000 };
 const SECRET = 'sk-0123456789abcdefghij';
@@ -129,13 +130,7 @@ test('a backup brings conversations and settings back; huge logs are read, and a
   await page.evaluate(async () => {
     for (const { id } of await ostrelAPI.listCachedSessions(10, 0)) await ostrelAPI.updateSessionTitle(id, 'Spoiled');
   });
-  const [chooser] = await Promise.all([page.context().waitForEvent('page'), button('Import Backup').click()]);
-  await chooser.locator('li').first().waitFor();
-  await chooser.locator('#path').fill(file('backups', ...readdirSync(file('backups'))));
-  await chooser
-    .locator('#choose')
-    .click()
-    .catch(() => {}); // the window may close before the click has ended
+await choosePath(page, () => button('Import Backup').click(), file('backups', ...readdirSync(file('backups'))));
   await button('Import').click();
   await shown('Import complete');
   expect(read('config.yaml')).toContain(address);

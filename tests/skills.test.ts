@@ -12,6 +12,7 @@ import { packedFiles, packTar, packZip } from '../scripts/pack.ts';
 import { PLAZA_SKILLS } from '../scripts/plaza-shelf.ts';
 import { bundleFiles, skillState, skillText, writeArchive } from '../src/main/skills/skills.fixture.ts';
 import { type Application, createUser, freePort } from './application.ts';
+import { choosePath } from './chooser.ts';
 
 let user: Awaited<ReturnType<typeof createUser>>;
 let plaza: Awaited<ReturnType<typeof servePlaza>>;
@@ -75,13 +76,7 @@ async function drop(path: string) {
 }
 
 async function pick(button: string, path: string) {
-  const [chooser] = await Promise.all([
-    page.context().waitForEvent('page'),
-    page.getByRole('button', { name: button }).click(),
-  ]);
-  await chooser.locator('li').first().waitFor();
-  await chooser.locator('#path').fill(path);
-  await chooser.evaluate(`setTimeout(() => document.querySelector('#choose').click())`);
+await choosePath(page, () => page.getByRole('button', { name: button }).click(), path);
 }
 
 test('a skill comes from the marketplace, is called in a chat, updated and removed', async () => {

@@ -1,3 +1,5 @@
+import type { WebView } from '../platform/types.ts';
+import type { ViewEvent } from '../shared/web-view.ts';
 import type { Call } from './channel.ts';
 import type { Subscriptions } from './channels/events.ts';
 import type { RequestChannel, requestChannels } from './channels/index.ts';
@@ -33,5 +35,7 @@ export type OstrelApi = Omit<Methods, keyof Reshaped> &
     readonly supportsSpeechOutput: boolean;
     /** The path of a dropped or picked file, '' for one without. A promise: the browser tells it only after a while. */
     getPathForFile(file: File): Promise<string>;
+    /** A web page for a preview panel; it lives until it is closed. */
+    openWebPreview(scale: number, onEvent: (event: ViewEvent) => void): WebView;
     showMediaMenu(...message: Sends['show-media-menu']): void;
   };

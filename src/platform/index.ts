@@ -6,6 +6,7 @@ import { createApp } from './life/app.ts';
 import { createSecrets, keyFromKeyring } from './secrets/index.ts';
 import { createSystem } from './system/index.ts';
 import type { AppWindow, Platform, PlatformOptions } from './types.ts';
+import { createWebViews } from './web-view/index.ts';
 import { createMenus } from './window/menus.ts';
 import { listenToPage } from './window/own-channels.ts';
 import { createRegistry } from './window/requests.ts';
@@ -92,5 +93,14 @@ export function createPlatform(options: PlatformOptions): Platform {
   });
 
   const { windows } = owner;
-  return { app, windows, requests: registry.requests, dialogs, menus, secrets, system: createSystem({ hostOf }) };
+  return {
+    app,
+    windows,
+    requests: registry.requests,
+    dialogs,
+    menus,
+    secrets,
+    system: createSystem({ hostOf }),
+    webViews: createWebViews(app),
+  };
 }

@@ -3,6 +3,8 @@
  * Nothing outside this folder knows that a Chromium draws the windows.
  */
 
+import type { ViewCommand, ViewEvent } from '../shared/web-view.ts';
+
 export type Off = () => void;
 
 export interface PlatformOptions {
@@ -35,6 +37,7 @@ export interface Platform {
   menus: Menus;
   secrets: Secrets;
   system: System;
+  webViews: WebViews;
 }
 
 export interface App {
@@ -189,4 +192,24 @@ export interface System {
   askMicrophone(): Promise<boolean>;
   /** "DIRECT", "PROXY host:port" or another answer of the system. */
   proxyFor(url: string): Promise<string>;
+}
+
+export interface WebViewOptions {
+  /** Of the screen that the first view is shown on. */
+  scale: number;
+  /** Asked of every document, however it comes: typed, linked, redirected or framed. */
+  allows(address: string): boolean;
+  onEvent(event: ViewEvent): void;
+}
+
+/** A foreign page, apart from all of ours. It gets no window, download, file or device. */
+export interface WebView {
+  send(command: ViewCommand): void;
+  close(): void;
+}
+
+export interface WebViews {
+  open(options: WebViewOptions): WebView;
+  /** Resolves when nothing of them runs any more. */
+  closeAll(): Promise<void>;
 }

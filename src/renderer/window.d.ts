@@ -7,5 +7,6 @@ declare global {
     readonly quorvelRealtimeVoice: VoiceApi;
     /** Only in a run with the voice test bench. */
     readonly quorvelRealtimeVoiceDev?: VoiceDevApi;
+    readonly shellInfo?: { process: { platform: string } };
   }
 }

@@ -1,5 +1,5 @@
 import type { AttachmentPathKind } from '../../shared/chat/attachment.ts';
-import { call, later } from '../channel.ts';
+import { call } from '../channel.ts';
 
 export interface DataRootStatus {
   active: boolean;
@@ -24,18 +24,11 @@ export const appChannels = {
   'quit-app': call(),
   'copy-to-clipboard': call<[text: string]>(),
   'request-microphone-access': call<[], boolean>(),
-  'show-file-in-folder': call<[path: string], boolean>(),
-  'unwatch-directory': call(),
   'select-folder': call<[], string | null>(),
-  'read-file': call<[path: string, maxBytes?: number], { content: string; truncated: boolean } | null>(),
-  /** The image as a data URL. */
-  'read-image-file': call<[path: string], string | null>(),
-  'watch-directory': later(),
   'pick-export-dir': call<[], string | null>(),
   /** `kind` names such files in the dialog. */
   'pick-backup-archive': call<[kind: string], string | null>(),
   'inspect-attachment-path': call<[path: string], AttachmentPathKind>(),
-  'open-terminal': later(),
   /** False: the user gave up. */
   'save-media-file': call<[source: string, name: string], boolean>(),
   /** The path of the copy. */

@@ -53,8 +53,6 @@ export const capabilitiesChannels = {
   'kanban-comment-task': later(),
   'kanban-dispatch-once': later(),
   'kanban-list-kavrin-hq-tasks': later(),
-  'read-directory': later(),
-  'open-file-in-editor': later(),
   'list-mcp-servers': later(),
   'add-mcp-server': later(),
   'remove-mcp-server': later(),

@@ -11,6 +11,7 @@ import { historyChannels } from './history.ts';
 import { installChannels } from './install.ts';
 import { modelsChannels } from './models.ts';
 import { profileChannels } from './profiles.ts';
+import { projectFileChannels } from './project-files.ts';
 import { remoteChannels } from './remote.ts';
 import { skillChannels } from './skills.ts';
 import { voiceChannels } from './voice.ts';
@@ -30,6 +31,7 @@ export const requestChannels = {
   ...installChannels,
   ...modelsChannels,
   ...profileChannels,
+  ...projectFileChannels,
   ...remoteChannels,
   ...skillChannels,
   ...voiceChannels,

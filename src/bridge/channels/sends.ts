@@ -11,6 +11,7 @@ export type Send = <C extends keyof Sends>(channel: C, ...values: Sends[C]) => v
 
 /** Two-way lines, each with what the page opens it with. */
 export interface Lines {
+  'web-preview': [scale: number];
   'realtime-voice:output-call': [call: OutputCallRequest];
 }
 

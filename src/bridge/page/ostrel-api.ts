@@ -1,8 +1,9 @@
 import type { Page } from '../../platform/page/types.ts';
+import type { ViewEvent } from '../../shared/web-view.ts';
 import type { OstrelApi } from '../api.ts';
 import { subscriptions } from '../channels/events.ts';
 import { requestChannels } from '../channels/index.ts';
-import type { Send, Sends } from '../channels/sends.ts';
+import type { OpenLine, Send, Sends } from '../channels/sends.ts';
 import { methodName } from '../method-names.ts';
 import { reshapedMethods } from './reshaped-methods.ts';
 
@@ -16,6 +17,13 @@ export function createOstrelApi(page: Page): OstrelApi {
     dataRootTag: page.args['quorvel-root-tag'] || 'legacy',
     getPathForFile: (file: File) => page.pathOf(file),
     showMediaMenu: (...message: Sends['show-media-menu']) => send('show-media-menu', ...message),
+    openWebPreview(scale: number, onEvent: (event: ViewEvent) => void) {
+      const openLine: OpenLine = page.openPort;
+      const port = openLine('web-preview', scale);
+      port.onMessage = onEvent;
+      port.onClose = () => onEvent({ type: 'gone' });
+      return { send: port.post, close: port.close };
+    },
   };
   for (const channel of Object.keys(requestChannels)) {
     if (VOICE_CHANNEL.test(channel)) continue;

@@ -40,6 +40,7 @@ import { createModelSwitchHandlers } from '../model-switch/index.ts';
 import { createLibraryHandlers, modelsHandlers } from '../models/index.ts';
 import { followProxy } from '../network/index.ts';
 import { createProfileHandlers } from '../profiles/index.ts';
+import { createProjectFileHandlers } from '../project-files/index.ts';
 import { createRemoteEngines, explainRemoteErrorsIn } from '../remote/index.ts';
 import { createRootExit } from '../root-switch/index.ts';
 import { captureRootLease, getRootState, onRootEpochInvalidated, rootTag, sameDir } from '../roots/index.ts';
@@ -60,6 +61,7 @@ import { skillConnection } from './skill-connection.ts';
 import { createStageLog } from './stages.ts';
 import { explainFailedStart } from './start-failure.ts';
 import { isAllowedExternalUrl } from './web-addresses.ts';
+import { serveWebPreviews } from './web-preview.ts';
 
 /** The application, put together from its subsystems. Nothing happens before `startMainProcess`. */
 export function createDesktop(platform: Platform): Desktop {
@@ -106,6 +108,7 @@ export function createDesktop(platform: Platform): Desktop {
     { name: 'health', run: stopHealthPolling },
     { name: 'chat-aborts', run: chatRuns.abortAll },
     { name: 'dashboards', run: dashboards.stopAllDashboards },
+    { name: 'web-previews', run: platform.webViews.closeAll, awaited: true },
     { name: 'media', run: media.cleanupTempMediaFiles, awaited: true },
     { name: 'history', run: settleHistory, awaited: true },
     { name: 'database', run: closeDbConnection },
@@ -192,6 +195,7 @@ export function createDesktop(platform: Platform): Desktop {
 
     requests.listen('show-media-menu', media.showMediaMenu);
     voice.registerRealtimeVoice();
+    requests.openPort('web-preview', serveWebPreviews(platform.webViews, rootUnavailable));
     registerChannels(requests, enginePlace, [
       { everywhere: createOwnHandlers({ platform, openExternalUrl }) },
       { everywhere: createUpdaterHandlers(app) },
@@ -200,6 +204,7 @@ export function createDesktop(platform: Platform): Desktop {
       { everywhere: localeHandlers },
       { everywhere: attachmentHandlers },
       { everywhere: media.handlers },
+      createProjectFileHandlers(system),
       { everywhere: relayHandlers },
       createSignInHandlers({
         exit: rootExit,

@@ -2,8 +2,6 @@ import type { appChannels } from '../../bridge/channels/app.ts';
 import type { Handlers } from '../../bridge/index.ts';
 import type { Caller, Platform } from '../../platform/types.ts';
 import { dataRootStatus } from '../accounts/index.ts';
-import { getConnectionConfig } from '../engine-files/index.ts';
-import { readImageFile, readTextFile } from './local-files.ts';
 
 interface OwnParts {
   platform: Platform;
@@ -29,13 +27,5 @@ export function createOwnHandlers({ platform, openExternalUrl }: OwnParts): Own 
         dialogs.file({ window, name: String(kind), extensions: ['gz', 'tgz'] }),
     },
     'pick-export-dir': { fromPage: ({ window }: Caller) => dialogs.folder({ window }) },
-    'read-file': readTextFile,
-    'read-image-file': readImageFile,
-    async 'show-file-in-folder'(path) {
-      if (getConnectionConfig().mode !== 'local' || !path) return false;
-      await system.reveal(path);
-      return true;
-    },
-    'unwatch-directory': () => {}, // nothing is watched yet
   };
 }

@@ -44,3 +44,17 @@ export function browserFlags({ profile, firstPage, headless, switches, platform,
     `--app=${firstPage}`,
   ];
 }
+
+/** For the browser that shows foreign pages: in the same sandbox, but without a window, and with no way in but our pipe. */
+export function webViewFlags({ scale, ...start }: Omit<Start, 'firstPage' | 'headless'> & { scale: number }): string[] {
+  const forOurPage =
+    /^--(?:app=|autoplay-policy|remote-debugging-(?:port|address)|remote-allow-origins|use-fake-|force-device-scale)/;
+  return [
+    ...browserFlags({ ...start, firstPage: '', headless: true }).filter((flag) => !forOurPage.test(flag)),
+    '--no-startup-window',
+    '--block-new-web-contents',
+    '--deny-permission-prompts',
+    '--disable-back-forward-cache', // A page that came back from there would report nothing.
+    `--force-device-scale-factor=${scale}`,
+  ];
+}

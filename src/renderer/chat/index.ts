@@ -13,6 +13,7 @@ export {
   type VoiceReceipt,
 } from './rows/index.ts';
 export { loadingSessionIds } from './runs/index.ts';
+export { type WorkScenarioRequest, WorkScenariosSession } from './scenarios/index.ts';
 export {
   ChatPane,
   ChatTabBar,

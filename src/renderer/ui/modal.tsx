@@ -118,7 +118,8 @@ export function AppModal(props: AppModalProps) {
             }}
             onCloseAutoFocus={(event) => {
               event.preventDefault();
-              moveFocus(openedBy);
+              // What the dialog led to may have taken the focus already.
+              if (document.activeElement === document.body) moveFocus(openedBy);
             }}
           >
             <ErrorBoundary fallback={(again) => <FailedContent again={again} onClose={() => onOpenChange(false)} />}>

@@ -2,6 +2,10 @@ import type { Shape } from './icon.tsx';
 
 /** Every icon of the interface, drawn on a 24 grid for one thin line. */
 export const shapes = {
+  aim: [
+    ['circle', { cx: 12, cy: 12, r: 7.1 }],
+    ['path', { d: 'M12 2.4v5.1M12 16.5v5.1M2.4 12h5.1M16.5 12h5.1' }],
+  ],
   alert: [
     [
       'path',
@@ -45,6 +49,7 @@ export const shapes = {
     ['rect', { x: 3, y: 4.7, width: 18, height: 15.8, rx: 2.8 }],
     ['path', { d: 'M3 9.8h18M8.1 2.4v4.5M15.9 2.4v4.5' }],
   ],
+  chart: [['path', { d: 'M3.6 3.6V17.6a2.8 2.8 0 0 0 2.8 2.8h14M7.5 14.6l3.9-4.5 3.4 2.8 4.8-6.2' }]],
   chat: [
     [
       'path',
@@ -65,6 +70,7 @@ export const shapes = {
     ['path', { d: 'M12 6.9V12l3.4 2' }],
   ],
   close: [['path', { d: 'M6.4 6.4l11.3 11.3M17.6 6.4L6.4 17.6' }]],
+  code: [['path', { d: 'M8.1 6.9L3 12l5.1 5.1M15.9 6.9L21 12l-5.1 5.1' }]],
   compose: [
     [
       'path',
@@ -165,6 +171,10 @@ export const shapes = {
   logo: [
     ['circle', { cx: 12, cy: 11.4, r: 7.9 }],
     ['path', { d: 'M14.5 13.9L19.9 19.9' }],
+  ],
+  mail: [
+    ['rect', { x: 3, y: 4.7, width: 18, height: 14.6, rx: 2.8 }],
+    ['path', { d: 'M3.9 7.3l8.1 6 8.1-6' }],
   ],
   mic: [
     ['rect', { x: 8.6, y: 3, width: 6.8, height: 11.3, rx: 3.4 }],

@@ -36,6 +36,17 @@ export function visibleRows(nodes: readonly TreeNode[], expanded: ReadonlySet<st
   });
 }
 
+/** The rows with the line that each stands on; a note takes a line of its own. */
+export function placeRows(rows: TreeRow[]): { rows: TreeRow[]; lines: number[]; total: number } {
+  let total = 0;
+  const lines = rows.map(({ node, open }) => {
+    const line = total;
+    total += open && node.note ? 2 : 1;
+    return line;
+  });
+  return { rows, lines, total };
+}
+
 /** What a key does on the row `at`; nothing if it isn't the tree's. A letter goes to the next name that begins so. */
 export function treeStep(
   rows: readonly TreeRow[],

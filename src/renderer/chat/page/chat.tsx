@@ -22,22 +22,26 @@ import { type ChatPageProps, useChatPage } from './use-chat-page.ts';
 import { useChatVoice } from './use-chat-voice.ts';
 import { useClearing } from './use-clearing.tsx';
 import { useCommands } from './use-commands.ts';
+import { usePanels } from './use-panels.tsx';
 import './page.css';
 
 export interface ChatProps extends ChatPageProps {
   /** The tab is the chosen one. */
   active: boolean;
+  /** It is, and the window shows the chat. */
+  inSight?: boolean;
+  onOpenWorkScenarios?(runId: string, scenarioId?: string): void;
 }
 
 /** One chat tab. It stays mounted while its tab is hidden, so that a conversation goes on in the background. */
 export const Chat = memo(function Chat(props: ChatProps) {
   const { tabs, runId, draftBinding, active, backgroundClosed, backendUpdateRunning } = props;
   const chat = useChatPage(props);
-  const { page, state, waiting, transport, readiness, model, work, connected, remoteMode, connection } = chat;
+  const { page, state, waiting, transport, readiness, model, work, folder, mode, connected, remoteMode, connection } =
+    chat;
   const voice = useChatVoice(props, chat);
   const controls = useModelControls(model, state.usage, props, connection);
   const { transcript, composer } = page;
-  const { openSettings } = useSettingsModal();
   const clearing = useClearing({
     ...props,
     page,
@@ -45,7 +49,10 @@ export const Chat = memo(function Chat(props: ChatProps) {
     connected,
     sessionId: state.sessionId,
     pendingWork: work !== 'none',
+    onCleared: () => folder.clear(transport),
   });
+  const beside = usePanels({ page, folder, transport, mode, active, inSight: props.inSight ?? active });
+  const { openSettings } = useSettingsModal();
   useCommands(page, {
     active,
     enabled: transport.enabled,
@@ -102,7 +109,15 @@ export const Chat = memo(function Chat(props: ChatProps) {
   }, [active, catchUp]);
 
   if (backgroundClosed) return null;
-  return (
+  const lacksModel = mode === 'local' && readiness.code === 'NO_ACTIVE_MODEL';
+  const empty = (
+    <ChatEmptyState
+      onOpenWorkScenarios={(scenarioId) => props.onOpenWorkScenarios?.(runId, scenarioId)}
+      onOpenModelSetup={() => window.dispatchEvent(new CustomEvent('navigation:goto', { detail: 'providers' }))}
+      onOpenIntranet={lacksModel ? () => openSettings('intranet', { profile: props.profile }) : undefined}
+    />
+  );
+  const conversation = (
     <FileDropArea className="chat" onFiles={(files) => composer.current?.addFiles(files)}>
       <ConfigHealthBanner
         active={active}
@@ -112,7 +127,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
       <TranscriptView
         ref={view}
         transcript={transcript}
-        empty={<ChatEmptyState />}
+        empty={empty}
         isLoading={state.loading}
         toolProgress={state.progress?.text ?? null}
         requestWaits={transport.approval !== null}
@@ -146,7 +161,12 @@ export const Chat = memo(function Chat(props: ChatProps) {
           commandMenu={(place) => <SlashMenu {...place} catalog={page.catalog} onOpen={page.requestCommandCatalog} />}
           onAbort={page.handleAbort}
           modelPicker={controls.modelPicker}
-          toolbarExtras={controls.thinkingControls}
+          toolbarExtras={
+            <>
+              {controls.thinkingControls}
+              {beside.controls}
+            </>
+          }
           contextUsage={controls.contextUsage}
           voice={voice}
           onSwitchToSuggestedModel={model.handleSelectModel}
@@ -156,6 +176,12 @@ export const Chat = memo(function Chat(props: ChatProps) {
       </div>
       {clearing.dialog}
     </FileDropArea>
+  );
+  return (
+    <div className="chat-and-panels">
+      {conversation}
+      {beside.panels}
+    </div>
   );
 });
 

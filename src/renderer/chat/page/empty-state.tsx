@@ -1,12 +1,41 @@
 import { useI18n } from '../../i18n/index.ts';
+import { Banner, Button } from '../../ui/index.ts';
+import { ScenarioStarters } from '../scenarios/index.ts';
+
+export interface ChatEmptyStateProps {
+  /** Without an id, all of them are asked for. */
+  onOpenWorkScenarios(scenarioId?: string): void;
+  onOpenModelSetup(): void;
+  /** Given while an engine on this machine has no model. */
+  onOpenIntranet?(): void;
+}
 
 /** What a chat shows before its first message. */
-export function ChatEmptyState() {
+export function ChatEmptyState({ onOpenWorkScenarios, onOpenModelSetup, onOpenIntranet }: ChatEmptyStateProps) {
   const { t } = useI18n();
   return (
-    <header className="start">
-      <h1>{t('chat.emptyTitle')}</h1>
-      <p className="soft">{t('chat.emptyHint')}</p>
-    </header>
+    <div className="start">
+      <header>
+        <h1>{t('chat.emptyTitle')}</h1>
+        <p className="soft">{t('chat.emptyHint')}</p>
+      </header>
+      {onOpenIntranet && (
+        <Banner
+          actions={
+            <>
+              <Button size="small" onClick={onOpenModelSetup}>
+                {t('chat.noModelSetupLink')}
+              </Button>
+              <Button size="small" onClick={onOpenIntranet}>
+                {t('chat.noModelIntranetLink')}
+              </Button>
+            </>
+          }
+        >
+          {t('chat.noModelIntranetTitle')}
+        </Banner>
+      )}
+      <ScenarioStarters onOpen={onOpenWorkScenarios} />
+    </div>
   );
 }

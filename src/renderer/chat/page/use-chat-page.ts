@@ -3,6 +3,7 @@ import { t, useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
 import { toast } from '../../ui/index.ts';
 import { type DraftBinding, hasContent } from '../drafts/index.ts';
+import { isFolderGone, useContextFolder } from '../folder/index.ts';
 import {
   type ChatReadinessResult,
   signalChatReadinessInvalidated,
@@ -55,10 +56,17 @@ export function useChatPage(props: ChatPageProps) {
   useEarlierRows(page, props.earlierMessages);
 
   const connection = useChatConnection(queue.disown);
+  const mode = connection.loaded ? connection.mode : undefined;
+  const { initialSessionId } = page;
+  const folder = useContextFolder({ profile, activity, initialSessionId, sessionId: state.sessionId, mode });
+  useEffect(() => {
+    if (folder.known) tabs.handleTabProject(runId, folder.path);
+  }, [tabs, runId, folder.known, folder.path]);
+
   const model = useChatModel({
     profile,
     activity,
-    initialSessionId: page.initialSessionId,
+    initialSessionId,
     sessionId: state.sessionId,
     barrier: page.modelBarrier,
     isUntouched: () =>
@@ -80,7 +88,9 @@ export function useChatPage(props: ChatPageProps) {
     ? { ok: false, code: 'BACKEND_UPDATING', message: t('chat.backendUpdating') }
     : model.switching
       ? { ok: false, code: 'MODEL_SWITCHING', message: t('chat.modelSwitch.blockingInput') }
-      : routeReadiness;
+      : folder.unavailable
+        ? { ok: false, code: 'CONTEXT_FOLDER_UNAVAILABLE', message: t('chat.contextFolderSwitch.unavailableBlocking') }
+        : routeReadiness;
 
   const relay = useManagedRelayFlag();
   const transport = useDashboardChatTransport({
@@ -100,7 +110,9 @@ export function useChatPage(props: ChatPageProps) {
     supportsVision: route.supportsVision,
     sessionRoutePinned: session.override !== null,
     ostrelSessionId: state.sessionId,
-    contextFolder: null,
+    contextFolder: folder.path,
+    isContextFolderGone: (path) => isFolderGone(path, mode),
+    onContextFolderUnavailable: folder.markUnavailable,
     // Asked for when a failure is worded, which may be long after this was drawn.
     get managedRelay() {
       return relay.current;
@@ -135,7 +147,7 @@ export function useChatPage(props: ChatPageProps) {
       profile,
       route,
       modelOverride: session.override,
-      contextFolder: null,
+      contextFolder: folder.path,
       managedRelay: relay,
     }),
   );
@@ -178,6 +190,8 @@ export function useChatPage(props: ChatPageProps) {
     readiness,
     model,
     work,
+    folder,
+    mode,
     connected: connection.loaded,
     remoteMode: connection.mode !== 'local',
     connection,

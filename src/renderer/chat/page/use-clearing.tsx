@@ -18,6 +18,8 @@ export interface ClearingInput {
   /** The connection's settings have been read. */
   connected: boolean;
   pendingWork: boolean;
+  /** The chat is a blank one again. */
+  onCleared(): void;
 }
 
 /** Empties a chat. A stored conversation is deleted for that, once the user has seen what goes. */
@@ -31,6 +33,7 @@ export function useClearing({
   sessionId,
   connected,
   pendingWork,
+  onCleared,
 }: ClearingInput) {
   const { t } = useI18n();
   const management = useSessionManagement();
@@ -46,6 +49,7 @@ export function useClearing({
     setAskedFor(undefined);
     page.reset();
     tabs.handleRunCleared(runId);
+    onCleared();
     model.session.choose(null);
     void model.reload();
   }

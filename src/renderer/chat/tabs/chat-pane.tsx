@@ -12,11 +12,13 @@ export interface ChatPaneProps {
   /** The window shows the chat. The pages work on when it doesn't. */
   shown: boolean;
   backendUpdateRunning?: boolean;
+  onOpenWorkScenarios?(runId: string, scenarioId?: string): void;
   onLocalBackendFailure?: (failure: LocalBackendFailure) => void;
 }
 
 /** The live chat pages, stacked over each other; only the active tab's can be seen and reached. */
-export function ChatPane({ tabs, shown, backendUpdateRunning = false, onLocalBackendFailure }: ChatPaneProps) {
+export function ChatPane(props: ChatPaneProps) {
+  const { tabs, shown, backendUpdateRunning = false, onLocalBackendFailure, onOpenWorkScenarios } = props;
   const { mounted, activeRunId } = useChatTabs(tabs);
   useLayoutEffect(() => tabs.dropSeeds(mounted), [tabs, mounted]);
   return (
@@ -46,6 +48,8 @@ export function ChatPane({ tabs, shown, backendUpdateRunning = false, onLocalBac
                 earlierMessages={run.earlier}
                 initialSessionId={run.sessionId}
                 active={active}
+                inSight={shown && active}
+                onOpenWorkScenarios={onOpenWorkScenarios}
                 backgroundClosed={run.activity.backgroundClosed}
                 backendUpdateRunning={backendUpdateRunning}
                 onLocalBackendFailure={onLocalBackendFailure}

@@ -50,6 +50,8 @@ export interface DashboardTransportOptions extends RouteInput {
   onBeforeWorkSubmit?(): Promise<void>;
   /** A message that didn't go out, for the composer. */
   onUnsubmittedMessage?(text: string, attachments: readonly ChatAttachment[]): void;
+  /** Asked before each message: an engine doesn't notice that its session's folder was removed. */
+  isContextFolderGone?(folder: string): Promise<boolean>;
   onContextFolderUnavailable?(folder: string): void;
   onLocalBackendFailure?(failure: LocalBackendFailure): void;
   onDashboardUnavailable?(reason: string): void;

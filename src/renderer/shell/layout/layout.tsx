@@ -69,6 +69,7 @@ export default function Layout({ onLocalBackendFailure, onBackendRecoveryScopeCh
             backendUpdateRunning={engineUpdating}
             onLocalBackendFailure={onLocalBackendFailure}
             tabs={tabs}
+            onOpenWorkScenarios={workspace.openWorkScenarios}
             shown={view.page === 'chat'}
           />
           <ScenariosPage workspace={workspace} />

@@ -1,8 +1,9 @@
 import { Suspense, useState } from 'react';
+import { WorkScenariosSession } from '../../chat/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
 import { Boundary, Skeleton, Tabs } from '../../ui/index.ts';
-import { profileLabel } from './labels.ts';
+import { connectionLabel, profileLabel } from './labels.ts';
 import { RemoteNotice } from './remote-notice.tsx';
 import { EXTENSION_PANES, type ExtensionPane, SCENARIO_TABS } from './scenario-tabs.tsx';
 import { SCENARIOS_PAGE, type Workspace, type WorkspaceView } from './workspace.ts';
@@ -13,6 +14,13 @@ export function ScenariosPage({ workspace }: { workspace: Workspace }) {
   const view = useStore(workspace);
   const { scenarioTab: tab, activeProfile, mode, identity } = view;
   const shown = view.page === SCENARIOS_PAGE;
+  const asked = view.scenarioRequest;
+  const request = asked && {
+    ...asked,
+    title: asked.title || t('navigation.newChat'),
+    profileLabel: profileLabel(view.profiles, asked.binding.target.profile),
+    connectionLabel: connectionLabel(asked.config),
+  };
   const title = t('navigation.workScenarios');
   return (
     <div className="scroll" hidden={!shown}>
@@ -29,6 +37,15 @@ export function ScenariosPage({ workspace }: { workspace: Workspace }) {
           {(tab === 'scenarios' || tab === 'extensions') && (
             <p className="soft">{t(`navigation.scenarioSources.${tab}`)}</p>
           )}
+          <Boundary>
+            <WorkScenariosSession
+              visible={shown ? tab === 'scenarios' : view.page === 'chat' && view.homeScenarioOpen === true}
+              request={request ?? null}
+              onPrepared={workspace.tabs.handleDraftPrepared}
+              onClose={workspace.closeHomeScenario}
+              onReturnToChat={() => workspace.goTo('chat')}
+            />
+          </Boundary>
           {EXTENSION_PANES.map((entry) => (
             <Extension key={JSON.stringify([entry.tabs, activeProfile, mode, identity])} entry={entry} view={view} />
           ))}

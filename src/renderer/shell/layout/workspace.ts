@@ -1,7 +1,7 @@
 import { createContext } from 'react';
 import type { ConnectionMode, PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 import type { ProfileSummary } from '../../../shared/engine/profiles.ts';
-import { createChatTabs, type HistoryConnection } from '../../chat/index.ts';
+import { createChatTabs, type HistoryConnection, type WorkScenarioRequest } from '../../chat/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { createStore } from '../../store.ts';
 import { createDraftScopes, isTransportChange } from './draft-scopes.ts';
@@ -15,6 +15,13 @@ export interface WorkspaceView {
   /** Pages keep what they hold from their first visit on. */
   readonly visited: readonly string[];
   readonly scenarioTab: ScenarioTab;
+  /** The chat that the scenarios fill. Its words are made when it is drawn. */
+  readonly scenarioRequest?: Pick<WorkScenarioRequest, 'serial' | 'scenarioId' | 'binding'> & {
+    title?: string;
+    config?: PublicConnectionConfig;
+  };
+  /** A scenario that was chosen in an empty chat lies over that chat. */
+  readonly homeScenarioOpen?: boolean;
   /** Another number each time that the managed skills are asked for. */
   readonly managedSkillEntry?: number;
   /** The dialog with all chats lies over the page. */
@@ -66,13 +73,32 @@ export function createWorkspace() {
   }
 
   function goTo(page: string): void {
-    if (page === SCENARIOS_PAGE) showScenarios();
+    closeHomeScenario();
+    if (page === SCENARIOS_PAGE) openWorkScenarios(tabs.view().activeRunId);
     // An engine that is reached by its address has no toolsets to set, only MCP servers.
     else if (page === 'tools' && view().mode !== 'local' && view().mode !== 'ssh') openExtension('mcps');
     else show(page);
   }
 
+  /** With a scenario, only its dialog comes up, and the chat stays in sight. */
+  function openWorkScenarios(runId: string, scenarioId: string | null = null): void {
+    const run = tabs.view().runs.find((other) => other.runId === runId);
+    if (run) {
+      const serial = (view().scenarioRequest?.serial ?? -1) + 1;
+      const title = run.title ?? run.firstMessageTitle;
+      change({ scenarioRequest: { serial, scenarioId, binding: tabs.draftOf(run), title, config: known } });
+    }
+    change({ scenarioTab: 'scenarios', homeScenarioOpen: scenarioId !== null });
+    if (scenarioId === null) show(SCENARIOS_PAGE);
+  }
+
+  function closeHomeScenario(): void {
+    if (view().homeScenarioOpen) change({ homeScenarioOpen: false });
+  }
+
+  /** Back from another tab of the page: the chat to fill stays the same. */
   function showScenarios(): void {
+    if (!view().scenarioRequest) openWorkScenarios(tabs.view().activeRunId);
     change({ scenarioTab: 'scenarios' });
     show(SCENARIOS_PAGE);
   }
@@ -185,6 +211,8 @@ export function createWorkspace() {
     subscribe: store.subscribe,
     goTo,
     showScenarios,
+    openWorkScenarios,
+    closeHomeScenario,
     openExtension,
     showHistory,
     reloadProfiles,

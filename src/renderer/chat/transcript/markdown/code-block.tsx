@@ -27,7 +27,6 @@ export const CodeBlock = memo(function CodeBlock({
   const [cameShort] = useState(!isLong);
   const [open, setOpen] = useToolDisclosure(`code:${blockId}`, cameShort);
   const shown = isLong && !open ? (FOLDED_PART.exec(code)?.[0] ?? code) : code;
-  const { lines, rest } = useColours(shown, BOX_DRAWING_RE.test(code.slice(0, 400)) ? '' : language);
 
   return (
     <div className="block">
@@ -37,13 +36,7 @@ export const CodeBlock = memo(function CodeBlock({
       </header>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: code that is wider than the page scrolls by keyboard too. */}
       <pre tabIndex={0}>
-        <code>
-          {lines.map((line, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: lines stay in their places.
-            <Line key={index} line={line} isFirst={index === 0} />
-          ))}
-          <PlainText text={rest} />
-        </code>
+        <ColouredCode code={shown} language={BOX_DRAWING_RE.test(code.slice(0, 400)) ? '' : language} />
       </pre>
       {isLong && (
         <footer>
@@ -55,6 +48,20 @@ export const CodeBlock = memo(function CodeBlock({
     </div>
   );
 });
+
+/** Code in its colours, as far as `longest` characters; plain where the language isn't known. */
+export function ColouredCode({ code, language, longest }: { code: string; language: string; longest?: number }) {
+  const { lines, rest } = useColours(code, language, longest);
+  return (
+    <code>
+      {lines.map((line, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: lines stay in their places.
+        <Line key={index} line={line} isFirst={index === 0} />
+      ))}
+      <PlainText text={rest} />
+    </code>
+  );
+}
 
 const Line = memo(function Line({ line, isFirst }: { line: ColouredLine; isFirst: boolean }) {
   return (

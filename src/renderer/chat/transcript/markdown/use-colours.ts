@@ -16,8 +16,12 @@ const remembered = new Map<string, readonly ColouredLine[]>();
  * The code in two parts: as far as it is the same as when it was last coloured, and the plain rest. So code that streams
  * in never loses a colour that it had.
  */
-export function useColours(code: string, language: string): { lines: ColouredLine[]; rest: string } {
-  const head = code.slice(0, LONGEST_COLOURED);
+export function useColours(
+  code: string,
+  language: string,
+  longest = LONGEST_COLOURED,
+): { lines: ColouredLine[]; rest: string } {
+  const head = code.slice(0, longest);
   const key = `${language}\n${head}`;
   const [known, setKnown] = useState(() => remembered.get(key) ?? []);
   const asked = useRef(Promise.resolve());

@@ -19,6 +19,8 @@ export async function ensureRuntimeSession(
   client: DashboardGatewayClient,
   excludeUserId: string,
 ): Promise<boolean> {
+  const { contextFolder: folder, isContextFolderGone } = tab.options;
+  if (folder && (await isContextFolderGone?.(folder))) throw new DashboardContextFolderUnavailableError(folder);
   assertRunOpen(tab);
   // An engine that is at work again can go on, and closing its session would end that work.
   if (tab.session.mustReopen && !hasWork(tab.turns)) await leave(tab, client);

@@ -3,7 +3,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { readImageFile, readTextFile } from './local-files.ts';
+import { readImageFile, readTextFile } from './read-files.ts';
 
 async function file(name: string, content: string): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'quorvel-files-'));

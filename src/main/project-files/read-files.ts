@@ -4,6 +4,7 @@ import { extname } from 'node:path';
 import { MAX_MEDIA_BYTES, MIME_BY_EXT } from '../../shared/media.ts';
 
 const TEXT_LIMIT = 102_400;
+const IMAGE_TYPES: typeof MIME_BY_EXT = { ...MIME_BY_EXT, '.ico': 'image/x-icon' };
 
 /** Opening a pipe would wait for its other end, and hold up every other file meanwhile. */
 async function statFile(path: string): Promise<Stats> {
@@ -35,7 +36,7 @@ export async function readTextFile(path: string, maxBytes = TEXT_LIMIT) {
 
 /** An image as a data URL; null when it isn't one, is too large or can't be read. */
 export async function readImageFile(path: string): Promise<string | null> {
-  const type = MIME_BY_EXT[extname(path).toLowerCase()];
+  const type = IMAGE_TYPES[extname(path).toLowerCase()];
   try {
     if (!type || (await statFile(path)).size > MAX_MEDIA_BYTES) return null;
     return `data:${type};base64,${await readFile(path, 'base64')}`;

@@ -1,0 +1,94 @@
+import { act, cleanup, fireEvent, render, renderHook, screen, waitFor } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { stubApi } from '../../api.fixture.ts';
+import { t } from '../../i18n/index.ts';
+import { mintRun } from '../runs/index.ts';
+import { WorktreePanel } from './panel.tsx';
+import { parentPath } from './paths.ts';
+import { RemoteFolderPicker } from './remote-picker.tsx';
+import { useContextFolder } from './use-context-folder.ts';
+
+afterEach(cleanup);
+
+const settled = () => act(async () => {});
+const engine = { switchContextFolder: async () => ({ ok: true as const }) };
+
+function openStored(getSessionContextFolder: () => unknown) {
+  const setSessionContextFolder = vi.fn();
+  stubApi({ getSessionContextFolder, setSessionContextFolder, canReadDirectory: (path: string) => path !== '/gone' });
+  const { activity } = mintRun('default');
+  const { result } = renderHook(() =>
+    useContextFolder({ profile: 'default', activity, initialSessionId: 's', sessionId: 's', mode: 'local' }),
+  );
+  return { result, written: setSessionContextFolder.mock.calls };
+}
+
+test('a folder that could not be read is not unlinked; the next choice is stored', async () => {
+  const { result, written } = openStored(() => Promise.reject(new Error('busy')));
+  await settled();
+  await act(() => result.current.applyContextFolderSelection('/gone', engine));
+  expect(written).toEqual([]);
+  await act(() => result.current.applyContextFolderSelection('/new', engine));
+  expect(written).toEqual([['s', '/new', 'default']]);
+});
+
+test('a choice wins over a reading that answers late', async () => {
+  const late = Promise.withResolvers<string>();
+  const { result } = openStored(() => late.promise);
+  await act(() => result.current.applyContextFolderSelection('/new', engine));
+  await act(async () => late.resolve('/old'));
+  expect(result.current.path).toBe('/new');
+});
+
+test('a restored folder that is gone is marked, until the sidebar moves the conversation', async () => {
+  let stored = '/gone';
+  const { result, written } = openStored(() => stored);
+  await waitFor(() => expect(result.current.unavailable).toBe(true));
+  stored = '/moved';
+  await act(async () => window.dispatchEvent(new Event('ostrel-session-context-folder-changed')));
+  expect(result.current).toMatchObject({ path: '/moved', unavailable: false });
+  expect(written).toEqual([]);
+});
+
+test('the watch is the active panel’s, and a hidden one that goes leaves it alone', async () => {
+  let watched: string | null = null;
+  stubApi({
+    readDirectory: () => [],
+    watchDirectory: (path: string) => (watched = path),
+    unwatchDirectory: () => (watched = null),
+  });
+  const panels = (active: string, ...paths: string[]) =>
+    paths.map((path) => (
+      <WorktreePanel key={path} folderPath={path} refreshToken={null} connectionMode="local" active={path === active} />
+    ));
+  const { rerender, unmount } = render(panels('/b', '/a', '/b'));
+  await settled();
+  rerender(panels('/a', '/a', '/b'));
+  await settled();
+  rerender(panels('/a', '/a'));
+  expect(watched).toBe('/a');
+  unmount();
+  expect(watched).toBeNull();
+});
+
+test('the far picker walks what can be listed, and takes only a whole path where nothing can', async () => {
+  stubApi({ readDirectory: (path: string) => (path === '/' ? [{ name: 'srv', isDirectory: true }] : null) });
+  const onSelect = vi.fn();
+  render(<RemoteFolderPicker initialPath={null} onCancel={() => {}} onSelect={onSelect} />);
+  fireEvent.click(await screen.findByText('srv'));
+  await screen.findByText(t('chat.folderPicker.unavailable'));
+  for (const value of ['app', '/srv/app ']) {
+    fireEvent.change(screen.getByLabelText(t('panels.folderPath')), { target: { value } });
+    fireEvent.click(screen.getByText(t('chat.folderPicker.select')));
+    await settled();
+  }
+  expect(onSelect.mock.calls).toEqual([['/srv/app']]);
+});
+
+test.each([
+  ['/a/b/', '/a'],
+  ['/a', '/'],
+  ['/', '/'],
+  ['C:\\a', 'C:\\'],
+  ['\\\\host\\share', '\\\\host\\share'],
+])('above %s lies %s', (path, parent) => expect(parentPath(path)).toBe(parent));

@@ -1,0 +1,6 @@
+/** The folder that a chat works in: choosing it, keeping it with the conversation, and looking into it. */
+export { ContextFolderChip } from './chip.tsx';
+export { WorktreePanel } from './panel.tsx';
+export { latestProjectTreeToolCompletion } from './refresh-token.ts';
+export { RemoteFolderPicker } from './remote-picker.tsx';
+export { type ContextFolder, isFolderGone, useContextFolder } from './use-context-folder.ts';

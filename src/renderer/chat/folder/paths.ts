@@ -1,0 +1,18 @@
+/** Paths are those of the engine's machine, which need not be of this machine's kind. */
+const isWindowsPath = (path: string) => /^(?:[a-z]:|\\\\)/i.test(path);
+
+export const isAbsolutePath = (path: string) => /^(?:\/|\\\\|[a-z]:[\\/])/i.test(path);
+
+export const displayName = (path: string) => path.split(/[\\/]/).findLast((part) => part !== '') ?? path;
+
+export function childPath(folder: string, name: string): string {
+  const separator = isWindowsPath(folder) ? '\\' : '/';
+  return folder.endsWith(separator) || folder.endsWith('/') ? folder + name : folder + separator + name;
+}
+
+/** A root is its own parent. */
+export function parentPath(path: string): string {
+  const root = /^(?:[a-z]:[\\/]|\\\\[^\\]+\\[^\\]+|\/)/i.exec(path)?.[0] ?? '';
+  const parent = path.replace(/[\\/][^\\/]+[\\/]*$/, '');
+  return parent.length < root.length ? root : parent;
+}

@@ -1,0 +1,131 @@
+import { useEffect, useState } from 'react';
+import type { ConnectionMode } from '../../../shared/engine/connection.ts';
+import { t } from '../../i18n/index.ts';
+import { createStore, useStore, withChanges } from '../../store.ts';
+import { toast } from '../../ui/index.ts';
+import type { ChatRunActivity } from '../runs/index.ts';
+import { onWindowEvent } from '../subscriptions.ts';
+import type { DashboardChatTransport } from '../transport/index.ts';
+
+const FOLDER_CHANGED = 'ostrel-session-context-folder-changed';
+const REFUSALS = {
+  busy: 'failedBusy',
+  unavailable: 'failedUnavailable',
+  rejected: 'failedConnection',
+  connection: 'failedConnection',
+};
+
+interface FolderState {
+  path: string | null;
+  /** It is known to be missing or unreadable. */
+  unavailable: boolean;
+  /** Read from the store or chosen by the user. Until then "no folder" only means "not known", and is never stored. */
+  known: boolean;
+}
+
+export interface ContextFolderInput {
+  profile: string;
+  activity: ChatRunActivity;
+  initialSessionId: string | null;
+  sessionId: string | null;
+  /** Absent until the connection has been read. */
+  mode?: ConnectionMode;
+}
+
+type Switcher = Pick<DashboardChatTransport, 'switchContextFolder'>;
+
+/** Only this machine's folders can be looked for; a question that fails proves nothing. */
+export async function isFolderGone(path: string, mode: ConnectionMode | undefined): Promise<boolean> {
+  return mode === 'local' && (await window.ostrelAPI.canReadDirectory(path).catch(() => true)) === false;
+}
+
+export type ContextFolder = ReturnType<typeof useContextFolder>;
+
+/** A chat's folder: read with its conversation, stored with it, and looked for once it is the chat's. */
+export function useContextFolder({ profile, activity, initialSessionId, sessionId, mode }: ContextFolderInput) {
+  const [folder] = useState(() => createFolder(initialSessionId === null));
+  const { path, unavailable, known } = useStore(folder.state);
+
+  useEffect(() => {
+    if (initialSessionId !== null) void folder.read(initialSessionId, profile);
+  }, [folder, initialSessionId, profile]);
+
+  // The sidebar's menu moves conversations too.
+  useEffect(
+    () => onWindowEvent(FOLDER_CHANGED, () => void (sessionId !== null && folder.read(sessionId, profile))),
+    [folder, sessionId, profile],
+  );
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another path is the reason to store.
+  useEffect(() => {
+    if (sessionId !== null && known && !activity.closing) folder.store(sessionId, profile);
+  }, [folder, sessionId, profile, path, known, activity]);
+
+  useEffect(() => {
+    if (path !== null) void isFolderGone(path, mode).then((gone) => gone && folder.markUnavailable(path));
+  }, [folder, path, mode]);
+
+  async function applyContextFolderSelection(next: string, transport: Switcher): Promise<void> {
+    const refuse = (text: string) =>
+      void toast(t(`chat.contextFolderSwitch.${text}`), { tone: 'bad', id: 'context-folder-switch' });
+    if (await isFolderGone(next, mode)) return refuse('failedUnavailable');
+    if (activity.closing) return;
+    const result = await transport.switchContextFolder(next);
+    if (!result.ok) return refuse(REFUSALS[result.reason]);
+    if (!activity.closing) folder.choose(next);
+  }
+
+  function clear(transport: Switcher): void {
+    if (activity.closing) return;
+    void transport.switchContextFolder(null);
+    folder.choose(null);
+  }
+
+  return { path, unavailable, known, markUnavailable: folder.markUnavailable, applyContextFolderSelection, clear };
+}
+
+function createFolder(isNew: boolean) {
+  const api = window.ostrelAPI;
+  const state = createStore<FolderState>({ path: null, unavailable: false, known: isNew });
+  const change = (next: Partial<FolderState>) => state.update((now) => withChanges(now, next));
+  /** What the store holds, as far as this page knows. */
+  let stored: { sessionId: string; path: string | null } | undefined;
+  /** Raised by whatever makes a reading that is under way out of date. */
+  let edits = 0;
+  let writing = 0;
+
+  return {
+    state,
+    choose(path: string | null): void {
+      edits += 1;
+      change({ path, unavailable: false, known: true });
+    },
+    markUnavailable(path: string): void {
+      if (path === state.get().path) change({ unavailable: true });
+    },
+    async read(sessionId: string, profile: string): Promise<void> {
+      if (writing > 0) return;
+      const begun = ++edits;
+      const path = await api.getSessionContextFolder(sessionId, profile).catch(() => undefined); // It stays unknown.
+      // A choice that couldn't be stored isn't undone by a store that still holds the same.
+      if (path === undefined || begun !== edits || (stored?.sessionId === sessionId && stored.path === path)) return;
+      stored = { sessionId, path };
+      change(path === state.get().path ? { known: true } : { path, unavailable: false, known: true });
+    },
+    store(sessionId: string, profile: string): void {
+      const { path } = state.get();
+      if (writing === 0 && stored?.sessionId === sessionId && stored.path === path) return;
+      if (stored?.sessionId !== sessionId && path === null && isNew && writing === 0) return; // A new one has none.
+      edits += 1;
+      writing += 1;
+      api
+        .setSessionContextFolder(sessionId, path, profile)
+        .then(() => {
+          stored = { sessionId, path };
+          window.dispatchEvent(new CustomEvent(FOLDER_CHANGED, { detail: { sessionId } }));
+        })
+        .catch(() => {}) // The chat works in the folder all the same; it only won't remember it.
+        .finally(() => writing--);
+    },
+  };
+}

@@ -1,0 +1,112 @@
+import { useRef, useState, useSyncExternalStore } from 'react';
+import type { ConnectionMode } from '../../../shared/engine/connection.ts';
+import { useI18n } from '../../i18n/index.ts';
+import { IconButton } from '../../ui/index.ts';
+import {
+  type ContextFolder,
+  ContextFolderChip,
+  latestProjectTreeToolCompletion,
+  RemoteFolderPicker,
+  WorktreePanel,
+} from '../folder/index.ts';
+import type { DashboardChatTransport, Transcript } from '../transport/index.ts';
+import { inspectionRequest, useWebPreview, WebPreviewPanel } from '../web-preview/index.ts';
+import type { ChatPage } from './page.ts';
+
+export interface PanelsInput {
+  page: ChatPage;
+  folder: ContextFolder;
+  transport: DashboardChatTransport;
+  /** Absent until the connection has been read. */
+  mode?: ConnectionMode;
+  active: boolean;
+  inSight: boolean;
+}
+
+/** What stands beside a conversation, and its controls for the composer's toolbar. */
+export function usePanels({ page, folder, transport, mode, active, inSight }: PanelsInput) {
+  const { t } = useI18n();
+  const [treeShown, setTreeShown] = useState(false);
+  const [picking, setPicking] = useState(false);
+  const web = useWebPreview(inSight);
+  const webToggle = useRef<HTMLButtonElement>(null);
+  const apply = (path: string) => void folder.applyContextFolderSelection(path, transport);
+
+  async function pickFolder(): Promise<void> {
+    if (mode !== 'local') return setPicking(true);
+    const path = await window.ostrelAPI.selectFolder();
+    if (path) apply(path);
+  }
+
+  const controls = (
+    <>
+      <ContextFolderChip
+        contextFolder={folder.path}
+        worktreeVisible={treeShown}
+        onPickFolder={pickFolder}
+        onSelectRecentFolder={apply}
+        onClearFolder={() => folder.clear(transport)}
+        onToggleWorktree={() => setTreeShown(!treeShown)}
+      />
+      <IconButton
+        ref={webToggle}
+        icon="globe"
+        label={t(web.shown ? 'panels.web.hide' : 'panels.web.show')}
+        aria-pressed={web.shown !== false}
+        onClick={web.toggle}
+      />
+    </>
+  );
+
+  const panels = (
+    <>
+      {treeShown && folder.path !== null && (
+        <Worktree
+          key={folder.path}
+          folderPath={folder.path}
+          connectionMode={mode ?? 'remote'}
+          active={active}
+          transcript={page.transcript}
+        />
+      )}
+      {web.shown && (
+        <WebPreviewPanel
+          destination={web.destination}
+          inSight={inSight}
+          takesFocus={web.shown === 'by-button'}
+          onInspectElement={(element) => page.composer.current?.appendText(inspectionRequest(element))}
+          onClose={() => {
+            web.toggle();
+            (webToggle.current?.closest('[inert]') ? page.composer.current : webToggle.current)?.focus();
+          }}
+        />
+      )}
+      {picking && active && (
+        <RemoteFolderPicker
+          initialPath={folder.path}
+          onCancel={() => setPicking(false)}
+          onSelect={(path) => {
+            setPicking(false);
+            apply(path);
+          }}
+        />
+      )}
+    </>
+  );
+  return { controls, panels };
+}
+
+interface WorktreeProps {
+  folderPath: string;
+  connectionMode: ConnectionMode;
+  active: boolean;
+  transcript: Transcript;
+}
+
+/** Follows the rows, so that the panel is drawn again only for a call that matters to it. */
+function Worktree({ transcript, ...props }: WorktreeProps) {
+  const refreshToken = useSyncExternalStore(transcript.subscribe, () =>
+    latestProjectTreeToolCompletion(transcript.rows(), props.connectionMode),
+  );
+  return <WorktreePanel {...props} refreshToken={refreshToken} />;
+}

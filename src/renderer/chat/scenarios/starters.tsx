@@ -1,0 +1,29 @@
+import { useI18n } from '../../i18n/index.ts';
+import { Button, Icon } from '../../ui/index.ts';
+import { copyLanguage, WORK_SCENARIO_CATALOG, WORK_SCENARIO_ICONS } from './catalog.ts';
+import './scenarios.css';
+
+/** The scenarios in an empty chat. `onOpen` gets no id when all of them are asked for. */
+export function ScenarioStarters({ onOpen }: { onOpen(scenarioId?: string): void }) {
+  const { t, locale } = useI18n();
+  const language = copyLanguage(locale);
+  return (
+    <section className="starters">
+      <header className="ends">
+        <h2 className="fill">{t('navigation.workScenarios')}</h2>
+        <Button kind="quiet" size="small" onClick={() => onOpen()}>
+          {t('chat.viewAllWorkScenarios')}
+        </Button>
+      </header>
+      <div lang={language}>
+        {WORK_SCENARIO_CATALOG.scenarios.map(({ id, icon, [language]: text }) => (
+          <button key={id} type="button" className="card" aria-label={text.homeTitle} onClick={() => onOpen(id)}>
+            <Icon name={WORK_SCENARIO_ICONS[icon]} />
+            <strong>{text.homeTitle}</strong>
+            <span className="note soft">{text.short}</span>
+          </button>
+        ))}
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,20 @@
+export const panelsEn = {
+  recentFolders: 'Recent',
+  noRecentFolders: 'No recent folders',
+  chooseFolder: 'Choose a folder…',
+  folderPath: 'Folder path',
+  pathNotAbsolute: 'Enter the whole path, beginning with / or a drive letter.',
+  files: 'Files',
+  cannotOpenFile: 'Couldn’t open this file on this computer.',
+  place: { local: 'local', ssh: 'ssh', remote: 'remote' },
+  web: {
+    title: 'Web preview',
+    show: 'Show web preview',
+    hide: 'Hide web preview',
+    page: 'Web page. F6 goes to the address bar.',
+    refused: 'The preview shows only https pages and local servers from port 1024 up.',
+    failed: 'The preview’s browser stopped or couldn’t start.',
+    pageAsks: 'The page asks',
+    pageSays: 'The page says',
+  },
+};

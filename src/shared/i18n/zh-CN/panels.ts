@@ -1,0 +1,20 @@
+export const panelsZh = {
+  recentFolders: '最近',
+  noRecentFolders: '暂无最近文件夹',
+  chooseFolder: '选择文件夹…',
+  folderPath: '文件夹路径',
+  pathNotAbsolute: '输入完整路径，以 / 或盘符开头。',
+  files: '文件',
+  cannotOpenFile: '无法在这台电脑上打开此文件。',
+  place: { local: '本机', ssh: 'SSH', remote: '远端' },
+  web: {
+    title: '网页预览',
+    show: '显示网页预览',
+    hide: '隐藏网页预览',
+    page: '网页内容，按 F6 回到地址栏。',
+    refused: '预览只能打开 https 网页，以及端口不小于 1024 的本机服务。',
+    failed: '预览用的浏览器已停止或未能启动。',
+    pageAsks: '网页询问',
+    pageSays: '网页提示',
+  },
+};
