@@ -49,7 +49,7 @@ async function newChat(text: string) {
 async function chooseFolder(open: () => Promise<unknown>, name: string): Promise<string> {
   const folder = join(dirname(user.home), name);
   mkdirSync(folder);
-await choosePath(page, open, folder);
+  await choosePath(page, open, folder);
   return folder;
 }
 

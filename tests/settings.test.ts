@@ -130,7 +130,7 @@ test('a backup brings conversations and settings back; huge logs are read, and a
   await page.evaluate(async () => {
     for (const { id } of await ostrelAPI.listCachedSessions(10, 0)) await ostrelAPI.updateSessionTitle(id, 'Spoiled');
   });
-await choosePath(page, () => button('Import Backup').click(), file('backups', ...readdirSync(file('backups'))));
+  await choosePath(page, () => button('Import Backup').click(), file('backups', ...readdirSync(file('backups'))));
   await button('Import').click();
   await shown('Import complete');
   expect(read('config.yaml')).toContain(address);

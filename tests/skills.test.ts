@@ -76,7 +76,7 @@ async function drop(path: string) {
 }
 
 async function pick(button: string, path: string) {
-await choosePath(page, () => page.getByRole('button', { name: button }).click(), path);
+  await choosePath(page, () => page.getByRole('button', { name: button }).click(), path);
 }
 
 test('a skill comes from the marketplace, is called in a chat, updated and removed', async () => {
