@@ -14,10 +14,11 @@ import { answerCall, type Call, type Sent } from './call.ts';
 /** With the last two, pages find each other on a machine without a network. */
 const FLAGS = [
   '--autoplay-policy=no-user-gesture-required',
-  '--use-fake-ui-for-media-stream',
   '--disable-features=WebRtcHideLocalIpsWithMdns',
   '--allow-loopback-in-peer-connection',
 ];
+
+const FAR_END = 'http://localhost/far-end';
 
 const hasKey = ({ headers }: IncomingMessage) => /^Bearer sk-\S+$/.test(headers.authorization ?? '');
 
@@ -29,7 +30,11 @@ export async function startSpeechService(onCall?: (call: Call) => void) {
   const reviews: Sent[] = [];
 
   async function take(protocol: Call['protocol'], session: Sent, offer: string): Promise<Call> {
-    const call = await answerCall(await browser.newPage(), protocol, session, offer);
+    // A browser tells its addresses only to a page that may use the microphone.
+    const page = await browser.newPage({ permissions: ['microphone'] });
+    await page.route(FAR_END, (route) => route.fulfill({ contentType: 'text/html', body: '' }));
+    await page.goto(FAR_END);
+    const call = await answerCall(page, protocol, session, offer);
     calls.push(call);
     onCall?.(call);
     return call;

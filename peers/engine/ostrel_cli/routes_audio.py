@@ -10,6 +10,7 @@ from fastapi.responses import PlainTextResponse
 from .config import profile
 
 router = APIRouter()
+LOUDNESS = "12"  # of 100; beside a louder reply, a browser takes the same voice in its microphone for an echo
 
 
 @router.post("/api/audio/speak")
@@ -22,7 +23,7 @@ async def speak(request: Request):
     with tempfile.TemporaryDirectory() as folder:
         file = Path(folder) / "speech.wav"
         try:
-            speaker = await asyncio.create_subprocess_exec("espeak-ng", "-v", voice, "-w", file, "--stdin",
+            speaker = await asyncio.create_subprocess_exec("espeak-ng", "-v", voice, "-a", LOUDNESS, "-w", file, "--stdin",
                                                            stdin=asyncio.subprocess.PIPE)
             await speaker.communicate(text.encode())
             audio = base64.b64encode(file.read_bytes()).decode()

@@ -1,0 +1,97 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { setLocale } from '../../i18n/index.ts';
+import type { VoiceHost } from '../host.ts';
+import { createLiveCalls } from './calls.ts';
+import type { LiveListeners } from './peer/live-peer.ts';
+
+let service: LiveListeners | undefined;
+vi.mock('./peer/live-peer.ts', () => ({
+  startLivePeer(listeners: LiveListeners) {
+    service = listeners;
+    return { send() {}, close() {}, releaseInput() {} };
+  },
+}));
+
+beforeEach(() => {
+  setLocale('en');
+  service = undefined;
+});
+
+function tab(bridge = {}, supportsTurnAmendments = true) {
+  vi.stubGlobal('quorvelRealtimeVoice', {
+    status: async () => 'ready',
+    requestMicrophone: async () => true,
+    ...bridge,
+  });
+  const writer = Object.assign(vi.fn().mockResolvedValue(undefined), {
+    supportsTurnAmendments,
+    retry: vi.fn().mockResolvedValue(undefined),
+  });
+  const chat = { rows: [{ id: 'row' }], sessionId: null as string | null, busy: false };
+  const host = {
+    account: { profile: 'default', provider: 'openai', model: 'gpt' } as VoiceHost['account'],
+    visible: true,
+    chat: () => chat,
+    acceptVoiceTranscript() {},
+    prepareVoiceHistory: async () => writer,
+  };
+  const errors: string[] = [];
+  const calls = createLiveCalls(
+    () => host as unknown as VoiceHost,
+    (text) => text && errors.push(text),
+  );
+  const start = (inputMode: 'guard' | 'verified' = 'guard') =>
+    calls.start({ includeChatText: false, voice: 'marin', speed: 1, inputMode });
+  async function speak() {
+    start();
+    await expect.poll(() => service).toBeDefined();
+    service?.onContextReady();
+    service?.onEvent({ type: 'session.input_transcript.delta', delta: 'Hello', start_ms: 0, end_ms: 100 });
+  }
+  return { calls, chat, host, writer, errors, start, speak };
+}
+
+test.each([
+  [{ status: async () => 'missing-key' }, true, /no usable OpenAI account/],
+  [{}, false, /can’t correct tasks/],
+  [{}, true, /no enhanced guard/],
+  [{ audioGuard: { begin: async (): Promise<null> => null } }, true, /^$/],
+  [
+    { audioGuard: { begin: async (): Promise<string> => "token", end() {} }, requestMicrophone: async () => false },
+    true,
+    /No permission/,
+  ],
+])('a call that may not begin isn’t dialled (%#)', async (bridge, amends, words) => {
+  const { calls, start, errors } = tab(bridge, amends);
+  start('verified');
+  await expect.poll(() => calls.state.get().active).toBe(false);
+  expect([errors.join(), service]).toEqual([expect.stringMatching(words), undefined]);
+});
+
+test('the first prompt keeps the call; another model ends it, but keeps its words and their retry', async () => {
+  const { calls, chat, host, writer, speak, start } = tab();
+  await speak();
+  chat.sessionId = 'first';
+  host.account = { ...host.account, baseUrl: 'https://api.openai.com/v1' };
+  calls.follow();
+  expect(calls.state.get().active).toBe(true);
+
+  writer.mockRejectedValue(new Error('lost'));
+  host.account = { ...host.account, model: 'other' };
+  calls.follow();
+  await expect.poll(calls.state.get).toMatchObject({ active: false, saveState: 'retry' });
+  start();
+  expect(calls.state.get().active).toBe(false);
+  calls.retrySave();
+  await expect.poll(() => writer.retry.mock.calls).toMatchObject([[[{ content: 'Hello' }]]]);
+});
+
+test('nothing of a call is stored in another conversation', async () => {
+  const { calls, chat, writer, speak } = tab();
+  chat.sessionId = 'first';
+  calls.follow();
+  await speak();
+  chat.sessionId = 'second';
+  calls.follow();
+  expect([calls.state.get(), writer.mock.calls]).toMatchObject([{ active: false, saveState: 'idle' }, []]);
+});
