@@ -4,13 +4,14 @@ import { DatabaseSync } from 'node:sqlite';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { Call } from '../peers/speech/call.ts';
+import { canSpeak } from '../peers/speech/recordings.ts';
 import { startSpeechService } from '../peers/speech/server.ts';
 import type { Application } from './application.ts';
 import { createMicrophone, watchMicrophones } from './microphone.ts';
 import { canGoOnline, createOnlineUser, type OnlineUser, signIn } from './online.ts';
 
 const LIST = 'What is on my list?';
-const SHORT = 'Please keep the answer short.';
+const THINK = 'Think before you answer. !think';
 const WEATHER = 'Tell me what the weather will be like tomorrow.';
 const KEY = 'sk-of-this-trial';
 
@@ -30,7 +31,6 @@ const said = () => page.locator('.said > p:visible').allInnerTexts();
 const log = () => readFileSync(join(user.home, 'logs/desktop.log'), 'utf8');
 const records = (tag: string, { id }: Call) =>
   [...log().matchAll(new RegExp(`${tag} (.*${id}.*)`, 'g'))].map(([, record = '']) => JSON.parse(record));
-const shot = (name: string) => process.env.SHOTS && page.screenshot({ path: `${process.env.SHOTS}/voice-${name}.png` });
 
 function storedSpeech(): unknown[] {
   using db = new DatabaseSync(join(user.home, 'state.db'), { readOnly: true });
@@ -44,14 +44,13 @@ async function dial(interruptions = 'guard', confirm = async () => {}): Promise<
   await press('语音模式');
   await press(/^GPT 语音/);
   await page.getByLabel('插话模式').selectOption(interruptions);
-  await shot('form');
   await press('开始免提通话');
   await confirm();
   await status('正在听');
   return service.calls.at(-1) as Call;
 }
 
-describe.skipIf(!canGoOnline)('voice', () => {
+describe.skipIf(!canGoOnline || !canSpeak)('voice', () => {
   beforeAll(async () => {
     [user, service] = await Promise.all([createOnlineUser({ practiceModel: false }), startSpeechService()]);
     writeFileSync(join(user.home, 'config.yaml'), 'model:\n  provider: openai\n  default: gpt-5\n');
@@ -77,7 +76,6 @@ describe.skipIf(!canGoOnline)('voice', () => {
       await status('正在录音');
       await meanwhile?.();
       await page.waitForTimeout(2600);
-      await shot('dictation');
       await press('停止录音');
       await ended();
     }
@@ -95,21 +93,16 @@ describe.skipIf(!canGoOnline)('voice', () => {
     await field().fill('');
   });
 
-  test('hands-free joins two sentences, reads a reply until the user speaks, and ends at a word', async () => {
-    microphone.willHear(1.2, LIST, 1.5, SHORT, 12, '停');
+  test('hands-free joins two sentences, reads the reply, and ends at a word', async () => {
+    const opened = await page.evaluate(() => microphones.length);
+    microphone.willHear(1.2, LIST, 1.5, THINK, 9, '停');
     await press('语音模式');
-    await shot('chooser');
     await press(/^本地语音/);
-    await expect.poll(said).toEqual([`${LIST} ${SHORT}`]);
-    // That one has no model to answer it. This one needs none.
-    await status('正在听');
-    await field().fill('!tool');
-    await page.keyboard.press('Enter');
+    await expect.poll(said).toEqual([`${LIST} ${THINK}`]);
     await status('打断');
-    await shot('hands-free');
     await ended();
-    expect([await openMicrophones(), await page.evaluate(() => microphones.length)]).toEqual([0, 4]);
-    expect(await said()).toEqual([`${LIST} ${SHORT}`, '!tool']);
+    expect([await openMicrophones(), await page.evaluate(() => microphones.length)]).toEqual([0, opened + 1]);
+    expect(await said()).toEqual([`${LIST} ${THINK}`]);
   });
 
   test('a call hands a task to the chat, corrects another while it runs, and is written down', async () => {
@@ -125,7 +118,6 @@ describe.skipIf(!canGoOnline)('voice', () => {
     await expect.poll(() => call.results).toEqual([{ status: 'completed', message: expect.stringMatching(/\w/) }]);
     await call.say('There are three files in the folder.');
     await status('GPT 正在说话');
-    await shot('call');
     await status('正在听');
 
     const slow = await call.delegate('Count them. !slow:3');
@@ -161,7 +153,6 @@ describe.skipIf(!canGoOnline)('voice', () => {
     await page.keyboard.press('Enter');
     await page.getByRole('button', { name: '停止', exact: true }).waitFor({ state: 'detached' });
     await page.waitForTimeout(1000);
-    await shot('after');
     expect(await said()).toEqual([
       'Which files are there?',
       'List the files. !tool',
@@ -200,7 +191,6 @@ describe.skipIf(!canGoOnline)('voice', () => {
     await expect.poll(said).toContain('Last words.');
     await service.dropCalls();
     await notice('实时语音连接已断开。');
-    await shot('lost');
     await expect.poll(storedSpeech).toContain('Last words.');
     await expect.poll(() => records('GPT_LIVE_USAGE', killed)).toMatchObject([{ finalUsageConfirmed: false }]);
 

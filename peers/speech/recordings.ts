@@ -1,10 +1,12 @@
 /** Speech for trials, spoken by `espeak-ng`: what the stand-in service says, and what a test's microphone hears. */
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { LIVE_RATE } from '../../src/shared/voice/live.ts';
 import { encodeWav } from '../../src/shared/voice/wav.ts';
 import sentences from '../engine/scripts/speech/sentences.json' with { type: 'json' };
 
 const LENGTHS: Record<string, number> = sentences;
+
+export const canSpeak = spawnSync('espeak-ng', ['--version']).status === 0;
 
 /** Without the silence around it. A sentence that the stand-in engine knows sounds just as long as it expects. */
 export function spoken(text: string): Float32Array {

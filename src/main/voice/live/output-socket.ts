@@ -2,6 +2,7 @@
 import type { WebSocket } from 'ws';
 import { fieldsOf } from '../../../shared/record.ts';
 import type { LiveAudioFrame } from '../../../shared/voice/live.ts';
+import { agentFor } from '../../network/index.ts';
 
 const OBSERVED: unknown[] = ['session.delegation.created', 'response.event', 'session.usage.updated', 'session.closed'];
 const MAX_FRAME_MS = 2000;
@@ -68,7 +69,8 @@ async function connection(route: string): Promise<(target: string, key: string) 
   return (target, key) =>
     new ws.WebSocket(target, {
       headers: { Authorization: `Bearer ${key}` },
-      ...(proxy && { agent: new HttpsProxyAgent(proxy) }),
+      // Where the system names no proxy, the profile may have one, which the offer took.
+      agent: proxy ? new HttpsProxyAgent(proxy) : agentFor(new URL(target.replace(/^ws/, 'http'))),
       followRedirects: false,
       handshakeTimeout: 8000,
       maxPayload: 512 * 1024,

@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { recording } from '../../../../peers/speech/recordings.ts';
+import { canSpeak, recording } from '../../../../peers/speech/recordings.ts';
 import { installEngine } from '../../../../scripts/engine-payload.ts';
 import { assertSttAudioRequestFits } from '../../../shared/voice/local-speech.ts';
 import { pidIsAlive } from '../../engine-files/index.ts';
@@ -25,12 +25,15 @@ beforeAll(async () => {
 });
 afterAll(() => rmSync(home, { recursive: true }));
 
-test('the recogniser of an offline installation hears a recording that is longer than its model takes', async () => {
-  expect(await preparation('linux-x64', false).localSpeechReadiness()).toBeNull();
-  const audio = recording('What is on my list?', 26, '停', 1, '停');
-  expect(await recognizeLocalAudio(audio, '.wav')).toBe('What is on my list?停 停');
-  await expect(recognizeLocalAudio(new Uint8Array(9), '.webm')).rejects.toThrow('failed');
-});
+test.skipIf(!canSpeak)(
+  'the recogniser of an offline installation hears a recording that is longer than its model takes',
+  async () => {
+    expect(await preparation('linux-x64', false).localSpeechReadiness()).toBeNull();
+    const audio = recording('What is on my list?', 26, '停', 1, '停');
+    expect(await recognizeLocalAudio(audio, '.wav')).toBe('What is on my list?停 停');
+    await expect(recognizeLocalAudio(new Uint8Array(9), '.webm')).rejects.toThrow('failed');
+  },
+);
 
 test('readiness follows the preparation', async () => {
   rmSync(join(home, '.voice-components'), { recursive: true });

@@ -57,7 +57,7 @@ test.each([
   [{}, true, /no enhanced guard/],
   [{ audioGuard: { begin: async (): Promise<null> => null } }, true, /^$/],
   [
-    { audioGuard: { begin: async (): Promise<string> => "token", end() {} }, requestMicrophone: async () => false },
+    { audioGuard: { begin: async (): Promise<string> => 'token', end() {} }, requestMicrophone: async () => false },
     true,
     /No permission/,
   ],
