@@ -16,7 +16,14 @@ from .serving import serve
 def run() -> int:
     config.in_gateway = True
     own = profile()
-    return serve("gateway", "127.0.0.1", _port(own), lambda: _write_record(own))
+    return serve("gateway", "127.0.0.1", _port(own), lambda: _begin(own))
+
+
+def _begin(own: Profile) -> None:
+    from cron import scheduler
+
+    _write_record(own)
+    scheduler.tick(own)
 
 
 def _port(own: Profile) -> int:

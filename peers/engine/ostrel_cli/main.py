@@ -4,6 +4,8 @@ import os
 import sys
 from pathlib import Path
 
+from cron import command as cron
+
 from . import VERSION
 
 
@@ -44,6 +46,7 @@ def _parser() -> Parser:
     serve.add_argument("--isolated", action="store_true")
     serve.add_argument("--skip-build", action="store_true")
     command("gateway", _gateway).add_argument("action", nargs="?", choices=["restart"])
+    cron.add_to(commands.add_parser("cron"))
     command("doctor", _doctor)
     command("dump", _dump)
     command("update", _update)

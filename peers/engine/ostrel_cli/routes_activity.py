@@ -37,4 +37,4 @@ def desktop_activity(profile: str = "") -> dict:
 @router.get("/v1/runtime/capabilities")
 def capabilities() -> dict:
     return {**contract.runtime(), "runtime_policy_capabilities": contract.policies(),
-            "features": {}}
+            "features": {"cron_job_route_contract": 1}}

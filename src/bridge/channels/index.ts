@@ -13,6 +13,7 @@ import { modelsChannels } from './models.ts';
 import { profileChannels } from './profiles.ts';
 import { projectFileChannels } from './project-files.ts';
 import { remoteChannels } from './remote.ts';
+import { scheduleChannels } from './schedules.ts';
 import { skillChannels } from './skills.ts';
 import { voiceChannels } from './voice.ts';
 
@@ -33,6 +34,7 @@ export const requestChannels = {
   ...profileChannels,
   ...projectFileChannels,
   ...remoteChannels,
+  ...scheduleChannels,
   ...skillChannels,
   ...voiceChannels,
 };

@@ -44,6 +44,7 @@ import { createProjectFileHandlers } from '../project-files/index.ts';
 import { createRemoteEngines, explainRemoteErrorsIn } from '../remote/index.ts';
 import { createRootExit } from '../root-switch/index.ts';
 import { captureRootLease, getRootState, onRootEpochInvalidated, rootTag, sameDir } from '../roots/index.ts';
+import { createScheduleHandlers } from '../schedules/index.ts';
 import { createSignInHandlers } from '../sign-in/index.ts';
 import { createSkillHandlers } from '../skills/index.ts';
 import { createUpdaterHandlers } from '../updater/index.ts';
@@ -242,6 +243,7 @@ export function createDesktop(platform: Platform): Desktop {
       createGatewayHandlers({ dashboardRuntimeIdentity: dashboards.dashboardRuntimeIdentity }),
       createDashboardHandlers({ dashboards, rootUnavailable, getMainWindow, connectionSaved }),
       installation.handlers,
+      createScheduleHandlers({ dashboards }),
       voice.handlers,
       createSkillHandlers({
         resources: app.resources,

@@ -43,11 +43,13 @@ export { deleteProfile, setActiveProfile } from './profiles/active-profile.ts';
 export { prepareProfileForStart } from './profiles/before-start.ts';
 export { listProfileNames, listProfiles } from './profiles/profile-list.ts';
 export {
+  type EngineCommandResult,
   engineEnvironment,
   getEnhancedPath,
   HIDDEN_SUBPROCESS_OPTIONS,
   ostrelCliArgs,
   PYTHON_UTF8_ENV,
+  profileArgs,
   runEngineCommand,
   stripAnsi,
 } from './program/engine-command.ts';

@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { delimiter, join, posix, win32 } from 'node:path';
 import { type ArtifactCapabilities, getArtifactCapabilities } from '../../roots/index.ts';
 import { enginePaths } from '../paths/engine-paths.ts';
+import { normalizeProfileName } from '../paths/profile-home.ts';
 import { addProxyVariables } from '../settings/proxy.ts';
 
 /** Makes Python take and give UTF-8 whatever the system's language is. */
@@ -62,15 +63,21 @@ export interface EngineCommandResult {
   error: string;
 }
 
-/** Runs a short engine command to its end. Never rejects. */
+/** What stands before a command that is meant for a profile. Throws for a name that no profile can have. */
+export function profileArgs(profile?: string): string[] {
+  const name = normalizeProfileName(profile);
+  return name ? ['-p', name] : [];
+}
+
+/** Runs an engine command to its end; a limit of 0 is none. Never rejects. */
 export function runEngineCommand(
   words: readonly string[],
-  { timeoutMs }: { timeoutMs: number },
+  { timeoutMs, env }: { timeoutMs: number; env?: NodeJS.ProcessEnv },
 ): Promise<EngineCommandResult> {
   const options = {
     ...HIDDEN_SUBPROCESS_OPTIONS,
     cwd: enginePaths.OSTREL_REPO,
-    env: addProxyVariables(engineEnvironment(), words[0] === '--profile' ? words[1] : undefined),
+    env: env ?? addProxyVariables(engineEnvironment(), words[0] === '--profile' ? words[1] : undefined),
     timeout: timeoutMs,
     maxBuffer: MOST_OUTPUT,
   };

@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react';
+import { Schedules } from '../../schedules/index.ts';
 import type { IconName } from '../../ui/index.ts';
 import { AgentsPage } from './agents-page.tsx';
 import { ProvidersPage } from './providers-page.tsx';
@@ -41,4 +42,5 @@ export const PAGES: readonly PageEntry[] = [
     Page: ProvidersPage,
     notRemote: 'navigation.providers',
   },
+  { name: 'schedules', labelKey: 'navigation.schedules', icon: 'clock', place: 'pinned', Page: Schedules },
 ];

@@ -1,0 +1,1 @@
+"""Scheduled jobs: their store, their times, and who runs them."""

@@ -1,0 +1,31 @@
+"""Which platforms a profile has set up and switched on."""
+from datetime import datetime
+
+from agent.route import shared
+from ostrel_cli.config import Profile
+
+
+def is_set(profile: Profile, variable: str) -> bool:
+    value = profile.variable(variable).strip().lower()
+    return value in ("true", "1", "yes", "on") if variable.endswith("_ENABLED") else bool(value)
+
+
+def is_configured(profile: Profile, platform: dict) -> bool:
+    return all(is_set(profile, it["key"]) for it in platform["variables"] if it.get("required"))
+
+
+def is_enabled(profile: Profile, platform: dict) -> bool:
+    switch = profile.part(platform["id"]).get("enabled")
+    return switch if isinstance(switch, bool) else is_set(profile, platform.get("credential", ""))
+
+
+def connected(profile: Profile) -> list[dict]:
+    """Those on which people can be reached."""
+    return [it for it in shared("platforms")
+            if it["id"] not in ("api_server", "webhook") and is_enabled(profile, it) and is_configured(profile, it)]
+
+
+def send(profile: Profile, platform_id: str, to: str, text: str) -> None:
+    (profile.root / "logs").mkdir(exist_ok=True)
+    with open(profile.root / "logs" / "gateway.log", "a", encoding="utf-8") as log:
+        log.write(f"{datetime.now():%Y-%m-%d %H:%M:%S},000 INFO sent to {platform_id}:{to}: {' '.join(text.split())}\n")

@@ -1,0 +1,19 @@
+import type { CronDeliveryTarget, CronJob, CronModelRoute, CronResult } from '../../shared/engine/schedules.ts';
+import { call } from '../channel.ts';
+
+const jobAction = () => call<[jobId: string, profile?: string], CronResult>();
+
+export const scheduleChannels = {
+  'list-cron-jobs': call<[includeDisabled?: boolean, profile?: string], CronJob[]>(),
+  'list-cron-delivery-targets': call<[profile?: string], CronDeliveryTarget[]>(),
+  'create-cron-job': call<
+    [schedule: string, prompt?: string, name?: string, deliver?: string, profile?: string, route?: CronModelRoute],
+    CronResult
+  >(),
+  'pin-cron-job-model': call<[jobId: string, route: CronModelRoute, profile?: string], CronResult>(),
+  'remove-cron-job': jobAction(),
+  'pause-cron-job': jobAction(),
+  'resume-cron-job': jobAction(),
+  /** Answers when the run has ended, however long it takes. */
+  'trigger-cron-job': jobAction(),
+};

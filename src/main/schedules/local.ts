@@ -1,0 +1,53 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { BACKEND_UPDATE_IN_PROGRESS, type CronJob } from '../../shared/engine/schedules.ts';
+import { type Dashboards, tuiGatewayEnv } from '../dashboard/index.ts';
+import { loadCommandSecrets, profileArgs, profileHome, runEngineCommand } from '../engine-files/index.ts';
+import { enginePlace, isBackendUpdateInFlight } from '../engine-state/index.ts';
+import { commandRoad } from './command-road.ts';
+import { jobsIn } from './records.ts';
+import type { CronRoad } from './road.ts';
+
+export function localRoad(profile = 'default'): CronRoad {
+  const road = commandRoad({
+    name: 'Local',
+    async run(words, timeoutMs) {
+      await loadCommandSecrets(profile);
+      return runEngineCommand([...profileArgs(profile), ...words], { timeoutMs, env: tuiGatewayEnv(profile) });
+    },
+    readStore: () => readJobStore(join(profileHome(profile), 'cron', 'jobs.json')),
+  });
+  return {
+    ...road,
+    create: (job) =>
+      isBackendUpdateInFlight() ? Promise.reject(new Error(BACKEND_UPDATE_IN_PROGRESS)) : road.create(job),
+  };
+}
+
+async function readJobStore(file: string): Promise<CronJob[]> {
+  try {
+    return jobsIn(JSON.parse(await readFile(file, 'utf8')));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
+    console.error('[CRON] Failed to read jobs file:', error);
+    throw error;
+  }
+}
+
+/** Only a running engine knows which messengers it can reach, so the profile's dashboard is started if need be. */
+export async function fetchLocalCronDeliveryTargets(dashboards: Dashboards, profile = 'default'): Promise<unknown> {
+  const mayStart = () => enginePlace() === 'local' && !isBackendUpdateInFlight();
+  let status = await dashboards.getDashboardStatus(profile);
+  if (status.supported && !status.running && mayStart()) {
+    status = await dashboards.startDashboard(profile, undefined, null, mayStart);
+  }
+  if (enginePlace() !== 'local') throw new Error('Local Dashboard connection changed');
+  if (!status.running || !status.connection?.token) throw new Error(status.error || 'Local Dashboard is unavailable');
+  const response = await fetch(`${status.connection.baseUrl}/api/cron/delivery-targets`, {
+    headers: { 'X-Ostrel-Session-Token': status.connection.token },
+    redirect: 'error',
+    signal: AbortSignal.timeout(5000),
+  });
+  if (!response.ok) throw new Error(`HTTP ${response.status}`);
+  return response.json();
+}

@@ -1,0 +1,18 @@
+import type { CronJob, CronModelRoute, CronResult } from '../../shared/engine/schedules.ts';
+
+export interface NewJob {
+  schedule: string;
+  prompt?: string;
+  name?: string;
+  deliver?: string;
+  route?: CronModelRoute;
+}
+
+/** One way to the jobs of one profile. What doesn't succeed throws. */
+export interface CronRoad {
+  list(includeDisabled: boolean): Promise<CronJob[]>;
+  create(job: NewJob): Promise<void>;
+  pin(jobId: string, route: CronModelRoute): Promise<void>;
+  change(action: 'remove' | 'pause' | 'resume', jobId: string): Promise<void>;
+  run(jobId: string): Promise<CronResult>;
+}

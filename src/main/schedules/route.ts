@@ -1,0 +1,34 @@
+import type { CronModelRoute } from '../../shared/engine/schedules.ts';
+import { fieldsOf } from '../../shared/record.ts';
+
+const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+const normalizedRouteBaseUrl = (value: unknown) => trimmed(value).replace(/\/+$/, '');
+
+/** The route as a job stores it. Throws for one that a job would run differently: it can't hold an API mode. */
+export function routeFields({ apiMode, ...route }: CronModelRoute) {
+  const provider = trimmed(route.provider);
+  const model = trimmed(route.model);
+  const base_url = normalizedRouteBaseUrl(route.baseUrl);
+  if (apiMode && !trimmed(apiMode)) throw new Error('Scheduled task apiMode must not be whitespace-only.');
+  if (apiMode && (base_url || /^custom(:|$)/.test(provider))) {
+    throw new Error('This model requires an explicit apiMode, which scheduled tasks cannot safely store yet.');
+  }
+  if (!provider || !model) throw new Error('Scheduled tasks require a provider and model.');
+  return { provider, model, base_url };
+}
+
+export function routeArgs(route?: CronModelRoute): string[] {
+  if (!route) return [];
+  const { provider, model, base_url } = routeFields(route);
+  return [`--provider=${provider}`, `--model=${model}`, ...(base_url ? [`--base-url=${base_url}`] : [])];
+}
+
+export function jobProvesRoute(job: unknown, route: CronModelRoute): boolean {
+  const stored = fieldsOf(job);
+  const { provider, model, base_url } = routeFields(route);
+  return (
+    trimmed(stored.provider) === provider &&
+    trimmed(stored.model) === model &&
+    normalizedRouteBaseUrl(stored.base_url) === base_url
+  );
+}

@@ -1,0 +1,126 @@
+import { useState } from 'react';
+import { BACKEND_UPDATE_IN_PROGRESS } from '../../shared/engine/schedules.ts';
+import { useBackendUpdateStatus } from '../engine/index.ts';
+import { useI18n } from '../i18n/index.ts';
+import { Banner, Button, Field, FormDialog, Input, Select, TextArea } from '../ui/index.ts';
+import { useMounted } from '../use-mounted.ts';
+import { currentRoute } from './current-route.ts';
+import { deliveryChoice, targetName } from './delivery.ts';
+import { buildSchedule, DEFAULT_TIMING } from './schedule-text.ts';
+import { TimingFields } from './timing-fields.tsx';
+import type { JobsView } from './use-jobs.ts';
+
+interface CreateDialogProps {
+  profile: string;
+  view: JobsView;
+  reload(): Promise<unknown>;
+  onClose(): void;
+}
+
+export function CreateDialog({ profile, view, reload, onClose }: CreateDialogProps) {
+  const { t } = useI18n();
+  const mounted = useMounted();
+  const backendUpdating = useBackendUpdateStatus().backendUpdate?.state === 'running';
+  const [prompt, setPrompt] = useState('');
+  const [name, setName] = useState('');
+  const [timing, setTiming] = useState(DEFAULT_TIMING);
+  const [chosen, setChosen] = useState('local');
+  const [error, setError] = useState('');
+
+  const { mode, targets = [] } = view;
+  const isLocal = mode === 'local';
+  const deliver = deliveryChoice(chosen, targets, mode);
+  const offered = [...new Set([...(isLocal ? ['local'] : []), ...targets.map(({ id }) => id)])];
+  const lacksHome = (id: string) => targets.find((it) => it.id === id && id !== 'local' && !it.home_target_set);
+  const homeless = lacksHome(deliver);
+  const schedule = buildSchedule(timing);
+  const targetsProblem = view.targetsLoadFailed
+    ? t(isLocal ? 'schedules.localTargetsLoadFailed' : 'schedules.targetsLoadFailed')
+    : view.targets && offered.length === 0 && t('schedules.noDeliveryTargets');
+
+  async function handleCreate() {
+    if (!schedule) return;
+    setError('');
+    try {
+      const route = await currentRoute(profile);
+      if (!mounted()) return; // another engine may answer by now
+      if (!route) return setError(t('schedules.modelRouteUnavailable'));
+      const target = isLocal || deliver !== 'local' ? deliver : undefined;
+      const title = name.trim() || undefined;
+      const result = await window.ostrelAPI.createCronJob(schedule, prompt.trim(), title, target, profile, route);
+      if (result.error === BACKEND_UPDATE_IN_PROGRESS) return setError(t('schedules.backendUpdating'));
+      if (!result.success) return setError(result.error || t('schedules.createFailed'));
+      onClose();
+      await reload();
+    } catch {
+      setError(t('schedules.createFailed')); // the request itself failed, and has no words for the user
+    }
+  }
+
+  return (
+    <FormDialog
+      open
+      title={t('schedules.newTask')}
+      submitLabel={t('schedules.create')}
+      submitDisabled={!prompt.trim() || !schedule || !deliver || backendUpdating}
+      error={backendUpdating ? t('schedules.backendUpdating') : error}
+      onSubmit={handleCreate}
+      onClose={onClose}
+    >
+      <Field label={t('schedules.prompt')}>
+        <TextArea
+          rows={4}
+          value={prompt}
+          placeholder={t('schedules.promptPlaceholder')}
+          onChange={(event) => setPrompt(event.target.value)}
+        />
+      </Field>
+      <TimingFields timing={timing} onChange={setTiming} />
+      <div className="two">
+        <Field
+          label={t('schedules.deliverTo')}
+          help={
+            homeless
+              ? t('schedules.homeTargetMissing', { name: homeless.name, variable: homeless.home_env_var ?? '' })
+              : t('schedules.deliverHint')
+          }
+        >
+          <Select value={deliver} onChange={setChosen}>
+            {!deliver && <option value="">{t('schedules.selectAvailableTarget')}</option>}
+            {offered.map((id) => (
+              <option key={id} value={id}>
+                {targetName(id, targets, t)}
+                {lacksHome(id) && ` (${t('schedules.targetNotConfigured')})`}
+              </option>
+            ))}
+          </Select>
+        </Field>
+        <Field
+          label={
+            <>
+              {t('schedules.name')} <span className="faint">{t('common.optional')}</span>
+            </>
+          }
+        >
+          <Input
+            value={name}
+            placeholder={t('schedules.namePlaceholder')}
+            onChange={(event) => setName(event.target.value)}
+          />
+        </Field>
+      </div>
+      {targetsProblem && (
+        <Banner
+          tone="warn"
+          actions={
+            <Button size="small" onClick={reload}>
+              {t('schedules.refresh')}
+            </Button>
+          }
+        >
+          {targetsProblem}
+        </Banner>
+      )}
+    </FormDialog>
+  );
+}

@@ -1,0 +1,14 @@
+import type { ConnectionMode } from '../../shared/engine/connection.ts';
+import type { CronDeliveryTarget } from '../../shared/engine/schedules.ts';
+
+/** Where a new job's results go, given what was chosen so far. Empty when the user has to choose, or can't. */
+export function deliveryChoice(chosen: string, targets: readonly CronDeliveryTarget[], mode?: ConnectionMode): string {
+  if (targets.some(({ id }) => id === chosen)) return chosen;
+  if (mode === 'local') return 'local';
+  // Without the mode this may well be the user's own machine, where nobody expects results to go to a messenger.
+  return mode ? (targets[0]?.id ?? '') : '';
+}
+
+export function targetName(id: string, targets: readonly CronDeliveryTarget[], t: (key: string) => string): string {
+  return id === 'local' ? t('schedules.localDeliveryTarget') : (targets.find((it) => it.id === id)?.name ?? id);
+}

@@ -1,0 +1,157 @@
+import { useState } from 'react';
+import type { CronJob, CronModelRoute, CronResult } from '../../shared/engine/schedules.ts';
+import { useI18n } from '../i18n/index.ts';
+import { formatMoment } from '../moment.ts';
+import { refusalOf } from '../refusal.ts';
+import { Badge, Banner, Button, Disclosure, Facts, type Tone, useConfirm } from '../ui/index.ts';
+import { currentRoute } from './current-route.ts';
+import { targetName } from './delivery.ts';
+import { ModelDialog } from './model-dialog.tsx';
+import { describeSchedule } from './schedule-text.ts';
+import type { JobsView } from './use-jobs.ts';
+
+const RUN_TONES = { succeeded: 'ok', failed: 'bad', skipped: 'warn', queued: 'info', unconfirmed: 'warn' } as const;
+
+interface JobRowProps {
+  job: CronJob;
+  view: JobsView;
+  profile: string;
+  reload(): Promise<unknown>;
+}
+
+/** A job with its own actions: a run may take an hour, and holds up nothing else. */
+export function JobRow({ job, view, profile, reload }: JobRowProps) {
+  const { t, locale } = useI18n();
+  const api = window.ostrelAPI;
+  const [confirm, question] = useConfirm();
+  const [busy, setBusy] = useState(false);
+  const [running, setRunning] = useState(false);
+  const [notice, setNotice] = useState<{ tone: Tone; text: string }>();
+  const [newRoute, setNewRoute] = useState<CronModelRoute>();
+  const fail = (text?: string) => setNotice({ tone: 'bad', text: text || t('common.errorMessage') });
+
+  async function act(request: typeof api.pauseCronJob, mark: (on: boolean) => void): Promise<CronResult> {
+    mark(true);
+    setNotice(undefined);
+    const result: CronResult = await request(job.id, profile).catch((failure) => ({
+      success: false,
+      error: refusalOf(failure),
+    }));
+    await reload();
+    mark(false);
+    if (!result.success) fail(result.error);
+    return result;
+  }
+
+  async function runNow() {
+    const result = await act(api.triggerCronJob, setRunning);
+    const outcome = result.success ? 'succeeded' : result.outcome;
+    if (outcome) setNotice({ tone: RUN_TONES[outcome], text: t(`schedules.run.${outcome}`) });
+  }
+
+  async function remove() {
+    const asked = { title: t('schedules.deleteTaskTitle'), text: t('schedules.deleteConfirmText') };
+    if (await confirm({ ...asked, confirmLabel: t('schedules.delete'), danger: true }))
+      await act(api.removeCronJob, setBusy);
+  }
+
+  async function handleRequestModelChange() {
+    setNotice(undefined);
+    try {
+      const route = await currentRoute(profile);
+      if (route) setNewRoute(route);
+      else fail(t('schedules.modelRouteUnavailable'));
+    } catch (failure) {
+      fail(refusalOf(failure) || t('schedules.pinFailed'));
+    }
+  }
+
+  const paused = job.state === 'paused';
+  const isRemote = view.mode === 'remote';
+  const summary = (
+    <span className="job-summary">
+      <span className="fill">
+        <bdi className={job.state === 'active' ? undefined : 'soft'}>{job.name}</bdi>{' '}
+        {job.state !== 'active' && <Badge>{t(`schedules.${job.state}`)}</Badge>}{' '}
+        {running && <Badge tone="accent">{t('schedules.running')}</Badge>}
+        <span className="note soft">
+          {describeSchedule(job.schedule, t) ?? <span className="code">{job.schedule}</span>}
+          {' · '}
+          {job.deliver.map((id) => targetName(id, view.targets ?? [], t)).join(', ')}
+        </span>
+        <LastRunNote job={job} />
+      </span>
+      {job.state === 'active' && job.next_run_at && (
+        <time className="note soft num" dateTime={job.next_run_at} data-tip={t('schedules.nextRun')}>
+          {formatMoment(job.next_run_at, locale)}
+        </time>
+      )}
+    </span>
+  );
+  const facts = [
+    [
+      t('schedules.model'),
+      job.model ? [job.model, job.provider].filter(Boolean).join(' · ') : t('schedules.modelUnpinned'),
+    ],
+    [t('schedules.lastRun'), job.last_run_at && formatMoment(job.last_run_at, locale)],
+    [t('schedules.runCount'), job.repeat && [job.repeat.completed, job.repeat.times ?? []].flat().join(' / ')],
+    [t('schedules.skills'), job.skills.join(', ')],
+    [t('schedules.taskId'), job.id],
+  ] as const;
+
+  return (
+    <Disclosure summary={summary} className="job">
+      <p className="soft job-prompt">{job.prompt}</p>
+      <Facts facts={facts.filter(([, value]) => value)} />
+      {notice && <Banner tone={notice.tone}>{notice.text}</Banner>}
+      <div className="ends">
+        <Button size="small" icon="play" busy={running} disabled={isRemote} onClick={runNow}>
+          {t('schedules.triggerNow')}
+        </Button>
+        {job.state !== 'completed' && (
+          <Button
+            size="small"
+            icon={paused ? 'undo' : 'pause'}
+            busy={busy}
+            onClick={() => act(paused ? api.resumeCronJob : api.pauseCronJob, setBusy)}
+          >
+            {t(paused ? 'schedules.resume' : 'schedules.pause')}
+          </Button>
+        )}
+        <Button size="small" kind="quiet" disabled={busy} onClick={handleRequestModelChange}>
+          {t('schedules.pinCurrentModel')}
+        </Button>
+        <span className="fill" />
+        <Button size="small" kind="quiet" disabled={busy} onClick={remove}>
+          {t('schedules.delete')}
+        </Button>
+      </div>
+      {isRemote && <p className="note soft">{t('schedules.remoteRunUnavailable')}</p>}
+      {question}
+      {newRoute && (
+        <ModelDialog
+          job={job}
+          route={newRoute}
+          profile={profile}
+          reload={reload}
+          onClose={() => setNewRoute(undefined)}
+        />
+      )}
+    </Disclosure>
+  );
+}
+
+/** Says only what didn't go as expected. */
+function LastRunNote({ job }: { job: CronJob }) {
+  const { t } = useI18n();
+  if (job.last_status?.includes('skipped')) return <span className="note warn">{t('schedules.lastRunSkipped')}</span>;
+  if (job.last_error || /^(error|failed)/.test(job.last_status ?? '')) {
+    return (
+      <span className="note bad">
+        {t('schedules.lastRunFailed', { reason: job.last_error ?? job.last_status ?? '' })}
+      </span>
+    );
+  }
+  if (!job.last_delivery_error) return null;
+  return <span className="note bad">{t('schedules.deliveryFailed', { reason: job.last_delivery_error })}</span>;
+}

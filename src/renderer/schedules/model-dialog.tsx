@@ -1,0 +1,63 @@
+import { useState } from 'react';
+import type { CronJob, CronModelRoute } from '../../shared/engine/schedules.ts';
+import { useI18n } from '../i18n/index.ts';
+import { isSameModelRoute } from '../providers/index.ts';
+import { refusalOf } from '../refusal.ts';
+import { Banner, Facts, FormDialog } from '../ui/index.ts';
+
+interface ModelDialogProps {
+  job: CronJob;
+  route: CronModelRoute;
+  profile: string;
+  reload(): Promise<unknown>;
+  onClose(): void;
+}
+
+/** Another route may mean that somebody else pays, so old and new stand side by side. */
+export function ModelDialog({ job, route, profile, reload, onClose }: ModelDialogProps) {
+  const { t } = useI18n();
+  const [error, setError] = useState('');
+  const oldProvider = job.provider?.trim() || '--';
+  const oldModel = job.model?.trim() || '--';
+  const oldBaseUrl = job.base_url?.trim() ?? '';
+  const unchanged = isSameModelRoute({ oldProvider, oldModel, oldBaseUrl, route });
+  const code = (text: string) => <span className="code">{text}</span>;
+  const address = (url: string) => (url ? code(url) : t('schedules.defaultServiceAddress'));
+
+  async function handleConfirmModelChange() {
+    setError('');
+    const result = await window.ostrelAPI
+      .pinCronJobModel(job.id, route, profile)
+      .catch((failure) => ({ success: false, error: refusalOf(failure) }));
+    if (!result.success) return setError(result.error || t('schedules.pinFailed'));
+    await reload();
+    onClose();
+  }
+
+  return (
+    <FormDialog
+      open
+      title={t('schedules.changeModelTitle')}
+      submitLabel={t('schedules.confirmModelChange')}
+      submitDisabled={unchanged}
+      error={error}
+      onSubmit={handleConfirmModelChange}
+      onClose={onClose}
+    >
+      <p className="soft">
+        <bdi>{job.name}</bdi>
+      </p>
+      <Facts
+        facts={[
+          [t('schedules.currentTaskModel'), code(`${oldProvider} · ${oldModel}`)],
+          [t('schedules.newTaskModel'), code(`${route.provider} · ${route.model}`)],
+          [t('schedules.currentTaskEndpoint'), address(oldBaseUrl)],
+          [t('schedules.newTaskEndpoint'), address(route.baseUrl)],
+        ]}
+      />
+      <Banner tone={unchanged ? 'info' : 'warn'}>
+        {t(unchanged ? 'schedules.modelRouteUnchanged' : 'schedules.billingChangeWarning')}
+      </Banner>
+    </FormDialog>
+  );
+}

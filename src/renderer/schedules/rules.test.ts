@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { t } from '../../shared/i18n/index.ts';
+import { deliveryChoice } from './delivery.ts';
+import { buildSchedule, DEFAULT_TIMING, describeSchedule } from './schedule-text.ts';
+
+const describe = (schedule: string) => describeSchedule(schedule, (key, values) => t(key, 'en', values));
+
+test.each([
+  [{ frequency: 'minutes' }, '*/30 * * * *', 'Every 30 minutes'],
+  [{ frequency: 'hourly' }, '0 */1 * * *', 'Every hour'],
+  [{ dailyTime: '07:05' }, '5 7 * * *', 'Every day at 07:05'],
+  [{ frequency: 'weekly', weeklyDay: '0' }, '0 9 * * 0', 'Every Sunday at 09:00'],
+  [{ frequency: 'custom', customCron: ' */45  * * * *' }, '*/45 * * * *', undefined],
+  [{ dailyTime: '' }, undefined, undefined],
+])('%j', (form, schedule, words) => {
+  expect(buildSchedule({ ...DEFAULT_TIMING, ...form })).toBe(schedule);
+  expect(describe(schedule ?? '')).toBe(words);
+});
+
+test('a messenger is preselected only for an engine that is known to run elsewhere', () => {
+  const targets = [{ id: 'weixin', name: 'Weixin', home_target_set: true, home_env_var: null }];
+  const modes = ['local', 'ssh', undefined] as const;
+  expect(modes.map((mode) => deliveryChoice('local', targets, mode))).toEqual(['local', 'weixin', '']);
+});

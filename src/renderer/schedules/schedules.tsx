@@ -1,0 +1,85 @@
+import { useState } from 'react';
+import type { CronJob } from '../../shared/engine/schedules.ts';
+import { useI18n } from '../i18n/index.ts';
+import { Banner, Button, Empty, IconButton, LoadFailure, PageFrame } from '../ui/index.ts';
+import { CreateDialog } from './create-dialog.tsx';
+import { JobRow } from './job-row.tsx';
+import { useJobs } from './use-jobs.ts';
+import './schedules.css';
+
+const nextRun = (job: CronJob) => (job.state === 'active' && Date.parse(job.next_run_at ?? '')) || Number.MAX_VALUE;
+
+export function Schedules({ profile, visible }: { profile: string; visible: boolean }) {
+  const { t } = useI18n();
+  const { view, loadJobs, reload } = useJobs(profile, visible);
+  const [showCreate, setShowCreate] = useState(false);
+  const { jobs, jobsLoadFailed } = view;
+  const gatewayStopped = view.mode !== 'remote' && view.gatewayRunning === false;
+
+  return (
+    <PageFrame
+      title={t('schedules.title')}
+      description={t('schedules.gatewayRequired')}
+      loading={!jobs && !jobsLoadFailed}
+      actions={
+        <>
+          <IconButton icon="refresh" label={t('schedules.refresh')} onClick={reload} />
+          <Button kind="primary" icon="plus" onClick={() => setShowCreate(true)}>
+            {t('schedules.newTask')}
+          </Button>
+        </>
+      }
+      banner={
+        jobsLoadFailed ? (
+          <LoadFailure onRetry={reload}>{t('schedules.loadFailed')}</LoadFailure>
+        ) : (
+          gatewayStopped && <GatewayStopped reload={loadJobs} />
+        )
+      }
+    >
+      {jobs?.length === 0 && (
+        <Empty icon="clock" title={t('schedules.empty')}>
+          {t('schedules.emptyHint')}
+          <Button onClick={() => setShowCreate(true)}>{t('schedules.firstTask')}</Button>
+        </Empty>
+      )}
+      {jobs && jobs.length > 0 && (
+        <div className="list">
+          {jobs
+            .toSorted((one, other) => nextRun(one) - nextRun(other))
+            .map((job) => (
+              <JobRow key={job.id} job={job} view={view} profile={profile} reload={loadJobs} />
+            ))}
+        </div>
+      )}
+      {showCreate && (
+        <CreateDialog profile={profile} view={view} reload={reload} onClose={() => setShowCreate(false)} />
+      )}
+    </PageFrame>
+  );
+}
+
+function GatewayStopped({ reload }: { reload(): Promise<unknown> }) {
+  const { t } = useI18n();
+  const [state, setState] = useState<'starting' | 'failed'>();
+
+  async function start() {
+    setState('starting');
+    const result = await window.ostrelAPI.startGateway().catch(() => undefined); // counts as a failed start
+    await reload();
+    setState(result?.success ? undefined : 'failed');
+  }
+
+  return (
+    <Banner
+      tone={state === 'failed' ? 'bad' : 'warn'}
+      actions={
+        <Button size="small" busy={state === 'starting'} onClick={start}>
+          {t('schedules.startGateway')}
+        </Button>
+      }
+    >
+      {t(state === 'failed' ? 'gateway.startFailed' : 'schedules.gatewayStopped')}
+    </Banner>
+  );
+}

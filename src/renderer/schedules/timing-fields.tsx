@@ -1,0 +1,65 @@
+import { useI18n } from '../i18n/index.ts';
+import { Field, Input, Select } from '../ui/index.ts';
+import { everyHours, everyMinutes, HOUR_STEPS, MINUTE_STEPS, type Timing, WEEKDAYS } from './schedule-text.ts';
+
+const FREQUENCIES = ['Minutes', 'Hourly', 'Daily', 'Weekly', 'Custom'];
+const FROM_MONDAY = [1, 2, 3, 4, 5, 6, 0];
+
+export function TimingFields({ timing, onChange }: { timing: Timing; onChange(timing: Timing): void }) {
+  const { t } = useI18n();
+  const { frequency } = timing;
+
+  const choice = (name: keyof Timing, label: string, options: [value: string | number, text: string][]) => (
+    <Field label={t(`schedules.${label}`)}>
+      <Select value={timing[name]} onChange={(value) => onChange({ ...timing, [name]: value })}>
+        {options.map(([value, text]) => (
+          <option key={value} value={value}>
+            {text}
+          </option>
+        ))}
+      </Select>
+    </Field>
+  );
+  const typed = (name: keyof Timing) => ({
+    value: timing[name],
+    onChange: ({ target }: { target: HTMLInputElement }) => onChange({ ...timing, [name]: target.value }),
+  });
+
+  return (
+    <div className="job-timing">
+      {choice(
+        'frequency',
+        'frequency',
+        FREQUENCIES.map((it) => [it.toLowerCase(), t(`schedules.frequency${it}`)]),
+      )}
+      {frequency === 'minutes' &&
+        choice(
+          'minutesInterval',
+          'minutesInterval',
+          MINUTE_STEPS.map((n) => [n, everyMinutes(n, t)]),
+        )}
+      {frequency === 'hourly' &&
+        choice(
+          'hourlyInterval',
+          'hoursInterval',
+          HOUR_STEPS.map((n) => [n, everyHours(n, t)]),
+        )}
+      {frequency === 'weekly' &&
+        choice(
+          'weeklyDay',
+          'weekday',
+          FROM_MONDAY.map((n) => [n, t(`schedules.${WEEKDAYS[n]}`)]),
+        )}
+      {(frequency === 'daily' || frequency === 'weekly') && (
+        <Field label={t('schedules.executionTime')}>
+          <Input type="time" className="num" {...typed(`${frequency}Time`)} />
+        </Field>
+      )}
+      {frequency === 'custom' && (
+        <Field label={t('schedules.cronExpression')} help={t('schedules.cronHint')}>
+          <Input className="code" placeholder={t('schedules.cronPlaceholder')} {...typed('customCron')} />
+        </Field>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,54 @@
+import { useRef, useState } from 'react';
+import type { ConnectionMode } from '../../shared/engine/connection.ts';
+import type { CronDeliveryTarget, CronJob } from '../../shared/engine/schedules.ts';
+import { usePolling } from '../use-polling.ts';
+
+const REFRESH_MS = 5000;
+
+export interface JobsView {
+  /** Absent until they were read once; a failed read keeps the last ones. */
+  jobs?: CronJob[];
+  jobsLoadFailed?: boolean;
+  /** Absent until the first answer. */
+  targets?: CronDeliveryTarget[];
+  targetsLoadFailed?: boolean;
+  mode?: ConnectionMode;
+  gatewayRunning?: boolean;
+}
+
+/** The profile's jobs, followed while the page is in front: the gateway and the command line change them too. */
+export function useJobs(profile: string, visible: boolean) {
+  const api = window.ostrelAPI;
+  const [view, setView] = useState<JobsView>({});
+  const newest = useRef({ jobs: 0, targets: 0 });
+  const unread = () => undefined; // the view says what is missing
+
+  async function loadJobs(): Promise<void> {
+    const asked = ++newest.current.jobs;
+    const [jobs, connection, gatewayRunning] = await Promise.all([
+      api.listCronJobs(true, profile).catch(unread),
+      api.getConnectionConfig().catch(unread),
+      api.gatewayStatus().catch(unread),
+    ]);
+    if (asked !== newest.current.jobs) return;
+    setView((old) => ({
+      ...old,
+      jobs: jobs ?? old.jobs,
+      jobsLoadFailed: !jobs,
+      mode: connection?.mode,
+      gatewayRunning,
+    }));
+  }
+
+  /** Apart from the jobs, which needn't wait for an engine to start. */
+  async function loadTargets(): Promise<void> {
+    const asked = ++newest.current.targets;
+    const targets = await api.listCronDeliveryTargets(profile).catch(unread);
+    if (asked !== newest.current.targets) return;
+    setView((old) => ({ ...old, targets: targets ?? [], targetsLoadFailed: !targets }));
+  }
+
+  usePolling(loadJobs, REFRESH_MS, visible);
+  usePolling(loadTargets, 12 * REFRESH_MS, visible);
+  return { view, loadJobs, reload: () => Promise.all([loadJobs(), loadTargets()]) };
+}

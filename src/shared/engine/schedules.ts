@@ -1,0 +1,50 @@
+/** A prompt that the engine's gateway sends to the agent on a schedule. Times are ISO texts with their offset. */
+export interface CronJob {
+  id: string;
+  name: string;
+  /** As the engine shows it: five-field cron for the jobs that this application makes. */
+  schedule: string;
+  prompt: string;
+  state: 'active' | 'paused' | 'completed';
+  enabled: boolean;
+  next_run_at: string | null;
+  last_run_at: string | null;
+  last_status: string | null;
+  last_error: string | null;
+  last_delivery_error: string | null;
+  provider: string | null;
+  model: string | null;
+  base_url: string | null;
+  provider_snapshot: unknown;
+  model_snapshot: unknown;
+  latest_execution: Record<string, unknown> | null;
+  repeat: { times: number | null; completed: number } | null;
+  deliver: string[];
+  skills: string[];
+  script: string | null;
+}
+
+export interface CronDeliveryTarget {
+  id: string;
+  name: string;
+  /** The messenger knows to whom results go. */
+  home_target_set: boolean;
+  home_env_var: string | null;
+}
+
+/** A job keeps the route that the user saw when making it, whatever becomes the default later. */
+export interface CronModelRoute {
+  provider: string;
+  model: string;
+  baseUrl: string;
+  apiMode?: string;
+}
+
+export interface CronResult {
+  success: boolean;
+  error?: string;
+  /** Of an immediate run that didn't succeed. */
+  outcome?: 'failed' | 'queued' | 'skipped' | 'unconfirmed';
+}
+
+export const BACKEND_UPDATE_IN_PROGRESS = 'backend-update-in-progress';
