@@ -88,7 +88,9 @@ export const sessionOrigin = (source: string, initiator: unknown): SessionOrigin
 
 /** Reads what the user first wrote in a conversation, without the images; '' when there is nothing of the kind. */
 export function firstUserMessages(db: Store): (sessionId: string) => string {
-  const shown = tableColumns(db, 'messages').has('display_kind') ? `ifnull(display_kind, '') = ''` : '1';
+  const shown = tableColumns(db, 'messages').has('display_kind')
+    ? `ifnull(display_kind, '') IN ('', 'realtime_voice')`
+    : '1';
   // The engine's own texts, by which it begins a compressed conversation or reports on sub-agents, are no titles.
   const statement = db.prepare(`SELECT id, content FROM messages
     WHERE session_id = ? AND role = 'user' AND content IS NOT NULL AND ${shown}

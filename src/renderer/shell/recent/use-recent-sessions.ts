@@ -7,7 +7,7 @@ import { type SidebarSessionRow, sameSessions, sidebarRow } from './rows.ts';
 const PAGE_SIZE = 30;
 const REFRESH_MS = 60_000;
 /** Events of the window after which the list is out of date for certain. */
-const CHANGES = ['ostrel-session-context-folder-changed', 'engine-line-back'];
+const CHANGES = ['ostrel-session-context-folder-changed', 'engine-line-back', 'voice-transcript-stored'];
 const THROTTLE_MS = 5_000;
 /** When a conversation that answers is looked for, as long as the list lacks it: the engine stores it with its first prompt. */
 const LOOKS_FOR_NEW_MS = [0, 300, 1_000, 2_500, 5_000, 10_000, 20_000];

@@ -49,6 +49,8 @@ export function createTranscriptKeeper({ host, writer, preview, onState }: Keepe
     if (phase !== 'writing') return;
     phase = written ? 'free' : 'failed';
     if (!written) return onState('retry');
+    // A conversation of talk alone has no turn whose end would bring it into the lists.
+    if (saved.length === 0) window.dispatchEvent(new Event('voice-transcript-stored'));
     saved = rows;
     for (const row of rows) if (!savedCopies.has(row)) savedCopies.set(row, { ...row, localOnly: false });
     paint();
