@@ -8,6 +8,7 @@ import { cpSync, linkSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { withCloud } from '../peers/cloud/checkout.ts';
 import { withPracticeModel, writeFirstConfig } from '../peers/model/checkout.ts';
+import { serveRegistry } from '../peers/registry/server.ts';
 import { buildApplication, dist, mainProcess, root } from './build.ts';
 import { serveMirrors, servePlaza } from './engine-mirrors.ts';
 
@@ -57,6 +58,9 @@ if (import.meta.main) {
   if (online) (await serveMirrors(join(application, 'resources'))).unref();
   const plaza = await servePlaza();
   plaza.server.unref();
+  // A port of its own keeps its hosted server's address good tomorrow; another checkout may hold it.
+  const registry = await serveRegistry(24098).catch(() => serveRegistry());
+  registry.server.unref();
   const data = join(root, '.data');
   const cloud = online ? withCloud(join(data, 'cloud')) : undefined;
   const env = {
@@ -65,6 +69,7 @@ if (import.meta.main) {
     QUORVEL_APPLICATION: application,
     NODE_COMPILE_CACHE: compileCache,
     QUORVEL_PLAZA_BASE: process.env.QUORVEL_PLAZA_BASE || plaza.base,
+    QUORVEL_REGISTRY_URL: process.env.QUORVEL_REGISTRY_URL || registry.origin,
     OSTREL_HOME: process.env.OSTREL_HOME || join(data, 'home'),
     OSTREL_DESKTOP_USER_DATA_DIR: process.env.OSTREL_DESKTOP_USER_DATA_DIR || join(data, 'user'),
   };

@@ -1,6 +1,10 @@
 export interface BuildSettings {
   /** Where accounts and managed models are served. */
   serviceHost: string;
+  /** The public registry: where its files are, the list of all of them, and its pages for people. Empty: there is none. */
+  registry: { files: string; fileList: string; webView: string };
+  /** The consoles of memory providers, by provider. One without an address gets no link. */
+  memoryProviderUrls: Readonly<Record<string, string>>;
   /** What is left empty isn't shown. */
   community: {
     /** As people search for it in WeChat. */
@@ -14,5 +18,7 @@ export interface BuildSettings {
 /** All that the maker of a build provides. Nothing secret belongs here: it ships with the application. */
 export const BUILD_SETTINGS: BuildSettings = {
   serviceHost: 'https://service.quorvel.example',
+  registry: { files: '', fileList: '', webView: '' },
+  memoryProviderUrls: {},
   community: { makerName: '', qrPicture: '', website: '' },
 };

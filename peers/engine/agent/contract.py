@@ -2,9 +2,6 @@
 
 The level tells which methods and fields exist; an older engine is imitated by the switch "level".
 """
-import shutil
-from pathlib import Path
-
 from ostrel_cli import switches
 from ostrel_cli.config import Profile
 
@@ -39,8 +36,8 @@ def route_info(route: Route) -> dict:
     return {name: value for name, value in fields.items() if level() >= FIELDS_SINCE.get(name, 0)}
 
 
-def session_info(profile: Profile, route: Route, cwd: str, running: bool) -> dict:
-    return {**route_info(route), "running": running, "cwd": cwd, "mcp_servers": tool_servers(profile),
+def session_info(route: Route, cwd: str, running: bool, servers: list[dict]) -> dict:
+    return {**route_info(route), "running": running, "cwd": cwd, "mcp_servers": servers,
             "runtime_policy_capabilities": policies()}
 
 
@@ -64,22 +61,3 @@ def _models(row: dict) -> list[str]:
     found = [(entry.get("id") or entry.get("name")) if isinstance(entry, dict) else entry
              for entry in row.get("models") or []]
     return list(dict.fromkeys(str(name) for name in (row.get("model"), *found) if name))
-
-
-def tool_servers(profile: Profile) -> list[dict]:
-    """Nothing is started for this: a server counts as connected when it could be."""
-    servers = []
-    for name, entry in profile.part("mcp_servers").items():
-        entry = entry if isinstance(entry, dict) else {}
-        disabled = entry.get("enabled") is False or entry.get("disabled") is True
-        connected = not disabled and _reachable(entry)
-        status = "disabled" if disabled else "connected" if connected else "failed"
-        servers.append({"name": name, "connected": connected, "disabled": disabled, "status": status})
-    return servers
-
-
-def _reachable(entry: dict) -> bool:
-    if entry.get("url"):
-        return str(entry["url"]).startswith(("http://", "https://"))
-    first = str((entry.get("args") or [""])[0])
-    return shutil.which(str(entry.get("command") or "")) is not None and (not first.startswith("/") or Path(first).exists())

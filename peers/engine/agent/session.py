@@ -13,6 +13,7 @@ from ostrel_cli.config import Profile
 from . import contract
 from .route import Route
 from .store import new_id, store
+from .toolbox import Toolbox
 from .turn import Turn
 
 log = logging.getLogger("agent")
@@ -33,6 +34,7 @@ class Session:
                  stored_id: str = ""):
         self.id = secrets.token_hex(4)
         self.profile, self.route, self.source, self.cwd = profile, route, source, cwd
+        self.toolbox = Toolbox(profile, source)
         self.seeds = seeds or []
         self.store = store(profile.home)
         self.stored_id = stored_id or new_id()
@@ -60,7 +62,7 @@ class Session:
         self.emit("session.info", **self.info(), stored_session_id=self.stored_id)
 
     def info(self) -> dict:
-        return contract.session_info(self.profile, self.route, self.cwd, self.running)
+        return contract.session_info(self.route, self.cwd, self.running, self.toolbox.report(self.report))
 
     # Turns
 

@@ -10,6 +10,7 @@ from contextlib import aclosing
 from . import context, model, scripted
 from .activity import work
 from .failures import Refused, TurnFailed
+from .toolbox import SwitchedOff
 
 log = logging.getLogger("agent")
 NO_MODEL = "No model is configured for this profile. Choose one under Models."
@@ -39,6 +40,9 @@ class Turn:
             self.answering.cancel()
         try:
             await self.answering
+            self._complete("completed")
+        except SwitchedOff as refusal:
+            self.say(str(refusal))
             self._complete("completed")
         except asyncio.CancelledError:
             self._complete("interrupted")
@@ -114,6 +118,7 @@ class Turn:
             self.session.emit("message.delta", text=text)
 
     def begin_tool(self, name: str, args: dict, preview: str = "") -> dict:
+        self.session.toolbox.require(name)
         call = {"tool_id": f"call_{uuid.uuid4().hex[:8]}", "name": name, "args": args, "preview": preview}
         function = {"name": name, "arguments": json.dumps(args, ensure_ascii=False, separators=(",", ":"))}
         self._store(tool_calls=[{"id": call["tool_id"], "type": "function", "function": function}])

@@ -71,6 +71,10 @@ def _parser() -> Parser:
         added.add_argument("name")
         added.add_argument("--yes", action="store_true")
 
+    mcp = command("mcp", _mcp)
+    mcp.add_argument("action", choices=["test", "catalog", "install"])
+    mcp.add_argument("name", nargs="?", default="")
+
     auth = command("auth", None).add_subparsers(required=True)
     add = command("add", _auth_add, auth)
     add.add_argument("provider")
@@ -150,6 +154,12 @@ def _skills(asked) -> None:
     from . import skills
 
     getattr(skills, asked.action)(asked.name)
+
+
+def _mcp(asked) -> None:
+    from .mcp_servers import command
+
+    command(asked.action, asked.name)
 
 
 def _auth_add(asked) -> None:

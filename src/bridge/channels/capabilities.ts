@@ -1,5 +1,4 @@
-import type { ModelRegistry } from '../../shared/models/model-registry.ts';
-import { call, later } from '../channel.ts';
+import { later } from '../channel.ts';
 
 export const capabilitiesChannels = {
   'set-platform-enabled': later(),
@@ -45,17 +44,4 @@ export const capabilitiesChannels = {
   'kanban-comment-task': later(),
   'kanban-dispatch-once': later(),
   'kanban-list-kavrin-hq-tasks': later(),
-  'list-mcp-servers': later(),
-  'add-mcp-server': later(),
-  'remove-mcp-server': later(),
-  'set-mcp-server-enabled': later(),
-  'test-mcp-server': later(),
-  'list-mcp-catalog': later(),
-  'install-mcp-catalog-entry': later(),
-  'registry-fetch': later(),
-  /** Kept for five minutes, unless `force`. */
-  'registry-fetch-models': call<[force?: boolean], ModelRegistry>(),
-  'registry-list-installed': later(),
-  'registry-detail': later(),
-  'registry-install': later(),
 };

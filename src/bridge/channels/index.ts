@@ -9,6 +9,7 @@ import { engineFilesChannels } from './engine-files.ts';
 import { gatewayChannels } from './gateway.ts';
 import { historyChannels } from './history.ts';
 import { installChannels } from './install.ts';
+import { mcpChannels, registryChannels } from './mcp.ts';
 import { modelsChannels } from './models.ts';
 import { profileChannels } from './profiles.ts';
 import { projectFileChannels } from './project-files.ts';
@@ -30,7 +31,9 @@ export const requestChannels = {
   ...gatewayChannels,
   ...historyChannels,
   ...installChannels,
+  ...mcpChannels,
   ...modelsChannels,
+  ...registryChannels,
   ...profileChannels,
   ...projectFileChannels,
   ...remoteChannels,

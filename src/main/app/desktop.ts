@@ -35,12 +35,14 @@ import {
 } from '../gateway/index.ts';
 import { closeDbConnection, createHistoryHandlers, settleHistory } from '../history/index.ts';
 import { createInstallation } from '../install/index.ts';
+import { createMcp } from '../mcp/index.ts';
 import { createMedia } from '../media/index.ts';
 import { createModelSwitchHandlers } from '../model-switch/index.ts';
 import { createLibraryHandlers, modelsHandlers } from '../models/index.ts';
 import { followProxy } from '../network/index.ts';
 import { createProfileHandlers } from '../profiles/index.ts';
 import { createProjectFileHandlers } from '../project-files/index.ts';
+import { createRegistryHandlers } from '../registry/index.ts';
 import { createRemoteEngines, explainRemoteErrorsIn } from '../remote/index.ts';
 import { createRootExit } from '../root-switch/index.ts';
 import { captureRootLease, getRootState, onRootEpochInvalidated, rootTag, sameDir } from '../roots/index.ts';
@@ -83,6 +85,7 @@ export function createDesktop(platform: Platform): Desktop {
   const send: SendEvent = (channel, ...payload) => getMainWindow()?.send(channel, ...payload) ?? false;
 
   const remote = createRemoteEngines({ send, captureContext: captureDeletionContext });
+  const mcp = createMcp(captureDeletionContext);
   const media = createMedia({ platform, rootUnavailable, openExternalUrl, readFar: remote.readMedia });
   const installation = createInstallation({
     resources: app.resources,
@@ -151,6 +154,7 @@ export function createDesktop(platform: Platform): Desktop {
   }
 
   function profileSwitched(): void {
+    mcp.scopes.profileSwitched();
     notifyProfileSwitched();
     void followProxy();
   }
@@ -235,6 +239,8 @@ export function createDesktop(platform: Platform): Desktop {
           copy: system.copy,
         }),
       },
+      mcp.handlers,
+      createRegistryHandlers({ packaged: app.packaged, scopes: mcp.scopes, captureContext: captureDeletionContext }),
       modelsHandlers,
       createModelSwitchHandlers({ dashboards, renewal, send }),
       createLibraryHandlers({ send, captureContext: captureDeletionContext }),

@@ -42,6 +42,7 @@ export {
 export { deleteProfile, setActiveProfile } from './profiles/active-profile.ts';
 export { prepareProfileForStart } from './profiles/before-start.ts';
 export { listProfileNames, listProfiles } from './profiles/profile-list.ts';
+export { writeSoul } from './profiles/soul.ts';
 export {
   type EngineCommandResult,
   engineEnvironment,

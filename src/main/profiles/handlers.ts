@@ -51,6 +51,11 @@ export function createProfileHandlers(deps: ProfileHandlersDeps): Served<typeof 
     local: onThisMachine(true),
     http: onThisMachine(false),
     // Each request names its profile to the other machine, where nothing changes.
-    ssh: { 'set-active-profile': () => true },
+    ssh: {
+      'set-active-profile'() {
+        deps.profileSwitched();
+        return true;
+      },
+    },
   };
 }

@@ -13,3 +13,6 @@ export interface AgentMemory {
 
 /** The refusal of a write to memory or persona when the file no longer holds the text that the page had read. */
 export const CHANGED_MEANWHILE = 'changed-meanwhile';
+
+/** The key in `config.yaml` that names the external memory provider. */
+export const MEMORY_PROVIDER_SETTING = 'memory.provider';

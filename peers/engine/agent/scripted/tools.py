@@ -1,5 +1,7 @@
 """Scenes in which the model uses tools."""
 import asyncio
+import json
+import re
 
 from agent.skills import count_use, skills
 
@@ -46,3 +48,18 @@ async def use_skill(turn, argument):
     count_use(profile, argument)
     turn.end_tool(viewing, file.read_text("utf-8"))
     turn.say(f"I follow the skill {argument}.")
+
+
+@word("!use")
+async def use_server(turn, argument):
+    """`!use:SERVER/TOOL {…}` calls a tool of an MCP server."""
+    server, _, tool = argument.partition("/")
+    given = re.search(r"\{.*}", turn.prompt.text, re.S)
+    arguments = json.loads(given[0]) if given else {}
+    try:
+        result = await turn.session.toolbox.call(server, tool, arguments)
+    except RuntimeError as error:
+        turn.end_tool(turn.begin_tool(f"mcp_{server}_{tool}", arguments), "", error=str(error))
+        return turn.say(f"{server} failed.")
+    turn.end_tool(turn.begin_tool(f"mcp_{server}_{tool}", arguments), result)
+    turn.say(f"{server} answers: {result}")

@@ -63,6 +63,7 @@ export function setPlatformToolsetEnabled(
     });
     return hasFile;
   } catch (error) {
+    if (platform === DESKTOP) throw error; // its page says why
     console.warn('[toolsets] were not saved:', (error as Error).message);
     return false;
   }

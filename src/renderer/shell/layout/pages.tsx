@@ -2,7 +2,9 @@ import type { ComponentType } from 'react';
 import { Schedules } from '../../schedules/index.ts';
 import type { IconName } from '../../ui/index.ts';
 import { AgentsPage } from './agents-page.tsx';
+import { MemoryPage } from './memory-page.tsx';
 import { ProvidersPage } from './providers-page.tsx';
+import { ToolsPage } from './tools-page.tsx';
 
 export interface PageProps {
   profile: string;
@@ -43,4 +45,20 @@ export const PAGES: readonly PageEntry[] = [
     notRemote: 'navigation.providers',
   },
   { name: 'schedules', labelKey: 'navigation.schedules', icon: 'clock', place: 'pinned', Page: Schedules },
+  {
+    name: 'tools',
+    labelKey: 'navigation.tools',
+    icon: 'wrench',
+    place: 'management',
+    Page: ToolsPage,
+    notRemote: 'navigation.tools',
+  },
+  {
+    name: 'memory',
+    labelKey: 'navigation.memory',
+    icon: 'data',
+    place: 'management',
+    Page: MemoryPage,
+    notRemote: 'navigation.memory',
+  },
 ];

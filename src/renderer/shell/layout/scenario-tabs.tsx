@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react';
 import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import { Discover } from '../../skills/index.ts';
+import { McpPane } from './tools-page.tsx';
 
 export const SCENARIO_TABS = ['scenarios', 'plaza', 'extensions', 'mcps'] as const;
 export type ScenarioTab = (typeof SCENARIO_TABS)[number];
@@ -31,4 +32,5 @@ export interface ExtensionPane {
 /** What fills the tabs beside the scenarios. Another profile or connection makes a pane anew, as it does a page. */
 export const EXTENSION_PANES: readonly ExtensionPane[] = [
   { tabs: ['plaza', 'extensions'], Pane: Discover, kept: true, notRemote: 'navigation.discover' },
+  { tabs: ['mcps'], Pane: McpPane },
 ];

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { DropZone, Icon, Spinner } from '../../ui/index.ts';
+import { useLatest } from '../../use-latest.ts';
 import { failureText, problemsText, rejection } from '../failure-text.ts';
-import { useLatest } from '../use-latest.ts';
 
 export interface BundleDropProps {
   profile: string;

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { type BundleMarker, isSingleSkill } from '../../../shared/skills/records.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Banner, Card, Empty, Icon, Skeleton } from '../../ui/index.ts';
-import { useLatest } from '../use-latest.ts';
+import { useLatest } from '../../use-latest.ts';
 import { BundleDialog, SourceBadge } from './bundle-dialog.tsx';
 import { BundleDrop } from './bundle-drop.tsx';
 

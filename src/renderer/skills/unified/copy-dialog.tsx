@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { ManagedSkill } from '../../../shared/boxes/managed-skill-view.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Field, FormDialog, Input } from '../../ui/index.ts';
-import { useLatest } from '../use-latest.ts';
+import { useLatest } from '../../use-latest.ts';
 
 const LONGEST_NAME = 80;
 const REFUSALS = new Map([

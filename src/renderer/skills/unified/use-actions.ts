@@ -2,8 +2,8 @@ import { useRef, useState } from 'react';
 import type { BundleInstallResult, SkillCliResult } from '../../../shared/skills/outcomes.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { toast } from '../../ui/index.ts';
+import { useLatest } from '../../use-latest.ts';
 import { failureText, rejection } from '../failure-text.ts';
-import { useLatest } from '../use-latest.ts';
 
 export interface Action {
   verb: 'installed' | 'updated' | 'removed';

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
-import { useLatest } from '../use-latest.ts';
+import { useLatest } from '../../use-latest.ts';
 import type { Loaded } from './lists.ts';
 
 /** The installed skills and the marketplace's. Each shows as soon as it is read; only the newest load counts. */

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import { type ManagedSkillView, managedSkillView } from '../../../shared/boxes/managed-skill-view.ts';
-import { useLatest } from '../use-latest.ts';
+import { useLatest } from '../../use-latest.ts';
 
 const POLL_MS = 500;
 const noManaged: ManagedSkillView = { state: 'none', rows: [] };

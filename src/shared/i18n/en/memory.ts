@@ -41,6 +41,13 @@ export const memoryEn = {
   deactivate: 'Deactivate',
   activating: 'Activating…',
   activate: 'Activate',
+  capacity: '{{used}} / {{limit}} chars ({{percent}}%)',
+  length: '{{used}} / {{limit}} chars',
+  discard: 'Discard changes',
+  changedMeanwhile: 'This was changed elsewhere in the meantime, so nothing was written.',
+  showNewer: 'Show the newer text',
+  replaceNewer: 'Replace with mine',
+  entryChanged: 'This entry was changed elsewhere in the meantime. Saving adds your text as a new entry.',
   providers: {
     honcho: 'Models the user across sessions, with dialectic Q&A and semantic search',
     hindsight: 'Long-term memory with a knowledge graph and multi-strategy retrieval',

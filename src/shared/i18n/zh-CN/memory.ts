@@ -38,6 +38,13 @@ export const memoryZh = {
   deactivate: '停用',
   activating: '正在启用…',
   activate: '启用',
+  capacity: '{{used}} / {{limit}} 字符（{{percent}}%）',
+  length: '{{used}} / {{limit}} 字符',
+  discard: '放弃修改',
+  changedMeanwhile: '内容刚在别处被修改，本次没有写入。',
+  showNewer: '查看较新的内容',
+  replaceNewer: '用我的内容替换',
+  entryChanged: '这条记忆刚在别处被修改。保存后，你的内容会成为一条新记忆。',
   providers: {
     honcho: '跨会话的用户建模，支持辩证问答和语义搜索',
     hindsight: '带知识图谱和多策略检索的长期记忆',

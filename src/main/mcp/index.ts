@@ -1,0 +1,5 @@
+/** A profile's MCP servers: in `config.yaml` here, behind the engine's routes elsewhere. */
+export type { McpConnection } from './entries.ts';
+export { createMcp } from './handlers.ts';
+export { addLocalMcpServer, listLocalMcpServers } from './local.ts';
+export type { McpScopes } from './scopes.ts';

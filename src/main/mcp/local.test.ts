@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import { useTestHome } from '../engine-files/home.fixture.ts';
+import { emptyBinding } from '../engine-files/index.ts';
+import { localMcpServers } from './local.ts';
+import { parseCatalogOutput } from './output.ts';
+
+const home = useTestHome();
+
+test("a box's server is read-only, a name is taken once, and a name with a dot is one name", async () => {
+  home.write('config.yaml', 'mcp_servers:\n  box-kb: {command: kb}\n');
+  const binding = {
+    ...emptyBinding(),
+    activeBoxSerial: 'B1',
+    mcpServers: [{ key: 'box-kb', name: 'kb', boxSerialNumber: 'B1' }],
+  };
+  home.write('intranet-managed.json', JSON.stringify(binding));
+  const servers = localMcpServers('default');
+  await expect(servers.remove('box-kb')).rejects.toThrow('mcp-read-only');
+  await expect(servers.add({ name: 'box-kb', type: 'stdio', command: 'x' })).rejects.toThrow('mcp-exists');
+  await expect(servers.setEnabled('gone', true)).rejects.toThrow('mcp-not-found');
+  await servers.add({ name: 'a.b', type: 'stdio', command: 'x' });
+  await servers.setEnabled('a.b', false);
+  expect(await servers.list()).toMatchObject([
+    { name: 'box-kb', intranetReadOnly: true },
+    { name: 'a.b', enabled: false },
+  ]);
+});
+
+test('a broken file does not look like one without servers', async () => {
+  home.write('config.yaml', 'mcp_servers: [\n');
+  await expect(localMcpServers('default').list()).rejects.toThrow('config.yaml');
+});
+
+test("the catalog's rows are found between its headings", () => {
+  const output =
+    'Name  Status  Description\n----  ---  ---\na  installed  One  two\nb  not installed  Two\nc is a sentence\nInstall:  ostrel  mcp';
+  expect(parseCatalogOutput(output)).toMatchObject([
+    { name: 'a', description: 'One two', installed: true },
+    { name: 'b', installed: false, needsInstall: true },
+  ]);
+});

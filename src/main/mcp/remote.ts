@@ -1,0 +1,75 @@
+import type { McpCatalogEntry } from '../../shared/engine/mcp.ts';
+import { digest, isMapping } from '../engine-files/index.ts';
+import { type RemoteRequestConfig, RemoteRequestError, remoteRequestJson } from '../remote/index.ts';
+import { serverOf } from './entries.ts';
+import type { McpServers } from './servers.ts';
+
+/** The engine there takes up to 30 s for a test. */
+const PATIENCE_MS = 40_000;
+
+const fields = (value: unknown) => (isMapping(value) ? value : {});
+const records = (value: unknown) => (Array.isArray(value) ? value.map(fields) : []);
+const text = (value: unknown) => (typeof value === 'string' ? value : '');
+
+/** The servers of a profile on another machine, through its engine's routes. */
+export function remoteMcpServers(engine: RemoteRequestConfig): McpServers {
+  type Method = 'GET' | 'POST' | 'PUT' | 'DELETE';
+  /** `lacking` is the code for an engine that doesn't have the route. */
+  async function mcpApi(method: Method, path: string, body?: unknown, lacking?: string) {
+    try {
+      const reply = fields(
+        await remoteRequestJson(engine, `/api/mcp/${path}`, { method, body, timeoutMs: PATIENCE_MS }),
+      );
+      if (reply.ok === false) throw new Error(text(reply.error));
+      return reply;
+    } catch (error) {
+      throw lacking && error instanceof RemoteRequestError && error.routeAbsent ? new Error(lacking) : error;
+    }
+  }
+  const server = (name: string) => `servers/${encodeURIComponent(name)}`;
+
+  return {
+    identity: digest(JSON.stringify(engine)),
+    list: async () =>
+      records((await mcpApi('GET', 'servers')).servers).map((entry) => serverOf(text(entry.name), entry)),
+    async add({ name, type, url, command, args = [], env = {}, auth }) {
+      await mcpApi('POST', 'servers', { name, ...(type === 'http' ? { url } : { command }), args, env, auth });
+    },
+    remove: async (name) => void (await mcpApi('DELETE', server(name))),
+    setEnabled: async (name, enabled) => void (await mcpApi('PUT', `${server(name)}/enabled`, { enabled })),
+    async test(name) {
+      const { tools } = await mcpApi('POST', `${server(name)}/test`, undefined, 'mcp-no-test');
+      return { tools: records(tools).map((tool) => ({ name: text(tool.name), description: text(tool.description) })) };
+    },
+    async catalog() {
+      const { entries, diagnostics } = await mcpApi('GET', 'catalog', undefined, 'mcp-no-catalog');
+      return {
+        entries: records(entries).map(catalogEntryOf),
+        diagnostics: [diagnostics].flat().map(text).filter(Boolean),
+      };
+    },
+    async install(name, env) {
+      const reply = await mcpApi('POST', 'catalog/install', { name, env, enable: true }, 'mcp-no-install');
+      return { background: Boolean(reply.background), action: text(reply.action) };
+    },
+  };
+}
+
+function catalogEntryOf(entry: Record<string, unknown>): McpCatalogEntry {
+  const { transport } = entry;
+  return {
+    name: text(entry.name),
+    description: text(entry.description),
+    source: text(entry.source),
+    transport: transport === 'stdio' || transport === 'http' ? transport : 'unknown',
+    authType: text(entry.auth_type) || 'none',
+    requiredEnv: records(entry.required_env).map(({ name, prompt, required }) => ({
+      name: text(name),
+      prompt: text(prompt),
+      required: required !== false,
+    })),
+    needsInstall: Boolean(entry.needs_install),
+    installed: Boolean(entry.installed),
+    enabled: Boolean(entry.enabled),
+  };
+}

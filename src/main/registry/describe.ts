@@ -1,0 +1,93 @@
+/** What the registry's index and manifests say, in the forms that the page can draw. */
+import type {
+  RegistryCatalog,
+  RegistryItem,
+  RegistryItemDetail,
+  RegistryKind,
+  RegistrySpecRow,
+} from '../../shared/engine/registry.ts';
+import { isMapping } from '../engine-files/index.ts';
+import type { McpConnection } from '../mcp/index.ts';
+
+export type RegistryManifest = Record<string, unknown>;
+
+export const SINGULAR = { skills: 'skill', mcps: 'mcp', agents: 'agent', workflows: 'workflow' } as const;
+
+const text = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : undefined);
+const texts = (value: unknown) => (Array.isArray(value) ? value.map(String) : undefined);
+const fields = (value: unknown) => (isMapping(value) ? value : {});
+const textFields = (value: unknown) =>
+  Object.fromEntries(Object.entries(fields(value)).map(([name, it]) => [name, String(it)]));
+
+export function catalogOf(entries: unknown, homepageOf: (path: string) => string | undefined): RegistryCatalog {
+  const listed = Array.isArray(entries) ? entries.map(fields) : [];
+  const of = (kind: RegistryKind) =>
+    listed.flatMap((entry): RegistryItem | [] => {
+      const [id, path] = [text(entry.id), text(entry.path)];
+      if (entry.type !== SINGULAR[kind] || !id) return [];
+      return {
+        id,
+        name: text(entry.name) || id,
+        description: text(entry.description) ?? '',
+        author: text(entry.author) ?? text(fields(entry.author).name),
+        category: text(entry.category),
+        tags: texts(entry.tags),
+        version: text(entry.version),
+        license: text(entry.license),
+        platforms: texts(entry.platforms),
+        path,
+        homepage: path && homepageOf(path),
+      };
+    });
+  return { skills: of('skills'), mcps: of('mcps'), agents: of('agents'), workflows: of('workflows') };
+}
+
+/** What is shown before an installation and what is written by it both come from here. */
+export function mcpConnectionOf({ url, transport, headers, command, args, env }: RegistryManifest): McpConnection {
+  return {
+    url: text(url),
+    transport: text(transport),
+    headers: textFields(headers),
+    command: text(command),
+    args: texts(args),
+    env: textFields(env),
+  };
+}
+
+export function buildSpec(kind: RegistryKind, item: RegistryItem, manifest?: RegistryManifest): RegistryItemDetail {
+  const rows: RegistrySpecRow[] = [
+    ...(manifest ? ownRows(kind, manifest) : []),
+    { label: 'Category', value: item.category },
+    { label: 'Platforms', chips: item.platforms },
+    { label: 'Tags', chips: item.tags },
+    { label: 'License', value: text(manifest?.license) ?? item.license },
+    { label: 'Author', value: item.author },
+    { label: 'Version', value: item.version },
+    { label: 'Requires Quorvel', value: text(fields(manifest?.compatibility).ostrel), mono: true },
+  ];
+  return {
+    description: text(manifest?.description) || item.description || '',
+    rows: rows.filter(({ value, chips }) => value || chips?.length),
+  };
+}
+
+function ownRows(kind: RegistryKind, manifest: RegistryManifest): RegistrySpecRow[] {
+  if (kind === 'agents')
+    return [
+      { label: 'Model', value: text(manifest.model), mono: true },
+      { label: 'Tools', chips: texts(manifest.tools) },
+    ];
+  if (kind === 'workflows')
+    return [
+      { label: 'Entry', value: text(manifest.entry), mono: true },
+      { label: 'Requires', chips: texts(manifest.requires) },
+    ];
+  const { url, transport, command, args = [], env = {} } = mcpConnectionOf(manifest);
+  return [
+    { label: 'Transport', value: transport ?? (url ? 'http' : 'stdio') },
+    { label: 'URL', value: url, mono: true },
+    { label: 'Command', value: command && [command, ...args].join(' '), mono: true },
+    { label: 'Environment', chips: Object.keys(env) },
+    { label: 'Permissions', chips: texts(manifest.permissions) },
+  ];
+}

@@ -1,0 +1,47 @@
+import type { AgentMemory } from '../../shared/engine/memory.ts';
+import { useI18n } from '../i18n/index.ts';
+import { Icon, type IconName, Progress } from '../ui/index.ts';
+
+export function CapacityCards({ data: { memory, user, stats } }: { data: AgentMemory }) {
+  const { t, locale } = useI18n();
+  const counted = (count: number, key: string) => `${count.toLocaleString(locale)} ${t(key)}`;
+  return (
+    <div className="meters">
+      <CapacityBar
+        icon="data"
+        label={t('memory.agentMemory')}
+        {...memory}
+        note={counted(memory.entries.length, 'memory.memories')}
+      />
+      <CapacityBar
+        icon="user"
+        label={t('memory.userProfile')}
+        {...user}
+        note={counted(stats.totalSessions, 'memory.sessions')}
+      />
+    </div>
+  );
+}
+
+interface CapacityProps {
+  icon: IconName;
+  label: string;
+  charCount: number;
+  charLimit: number;
+  note: string;
+}
+
+function CapacityBar({ icon, label, charCount, charLimit, note }: CapacityProps) {
+  const { t, locale } = useI18n();
+  const percent = Math.min(100, Math.round((charCount * 100) / charLimit));
+  const figures = { used: charCount.toLocaleString(locale), limit: charLimit.toLocaleString(locale), percent };
+  return (
+    <section className="meter">
+      <Icon name={icon} />
+      <h2>{label}</h2>
+      <bdi className="num soft">{t('memory.capacity', figures)}</bdi>
+      <Progress label={label} value={percent} tone={percent > 90 ? 'bad' : percent > 70 ? 'warn' : 'ok'} />
+      <span className="note soft">{note}</span>
+    </section>
+  );
+}

@@ -1,0 +1,15 @@
+import { lazy, useContext } from 'react';
+import type { ExtensionPaneProps } from './scenario-tabs.tsx';
+import { type Workspace, WorkspaceContext } from './workspace.ts';
+
+const Tools = lazy(async () => ({ default: (await import('../../tools/index.ts')).Tools }));
+const McpManagement = lazy(async () => ({ default: (await import('../../tools/index.ts')).McpManagement }));
+
+export function ToolsPage(props: { profile: string; visible: boolean }) {
+  const { openExtension } = useContext(WorkspaceContext) as Workspace;
+  return <Tools {...props} onBrowseMcps={() => openExtension('mcps')} onBrowseSkills={() => openExtension('plaza')} />;
+}
+
+export function McpPane({ profile, profileLabel, mode }: ExtensionPaneProps) {
+  return <McpManagement profile={profile} profileLabel={profileLabel} catalogAllowed={mode === 'local'} />;
+}

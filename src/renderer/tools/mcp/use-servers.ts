@@ -1,0 +1,42 @@
+import { useCallback, useState } from 'react';
+import { MCP_SCOPE_CHANGED, type McpResult } from '../../../shared/engine/mcp.ts';
+import { useI18n } from '../../i18n/index.ts';
+import { refusalOf } from '../../refusal.ts';
+import { useLoaded } from '../../use-loaded.ts';
+
+export interface McpChange {
+  /** The server that it is about. */
+  name: string;
+  send(scope: string): Promise<McpResult>;
+  failedKey: string;
+}
+
+export type McpOutcome = McpResult & { failure?: string };
+
+/** A profile's servers, and the one way to change them: one at a time, and the list is read again after each. */
+export function useMcpServers(profile: string) {
+  const { t } = useI18n();
+  const listing = useLoaded(useCallback(() => window.ostrelAPI.listMcpServers(profile), [profile]));
+  const [busy, setBusy] = useState<string>();
+
+  /** A code in the user's words; anything else follows the sentence of `failedKey`. */
+  function explain(error: string, failedKey: string, name = ''): string {
+    if (error === MCP_SCOPE_CHANGED) return t('tools.mcpScopeChanged');
+    const known = /^[a-z-]+$/.test(error) && t(`tools.mcpErrors.${error}`, { name, defaultValue: error });
+    return known && known !== error ? known : `${t(failedKey)} ${error}`.trim();
+  }
+
+  async function change({ name, send, failedKey }: McpChange): Promise<McpOutcome> {
+    setBusy(name);
+    const result = await send(listing.value?.scope ?? '').catch(
+      (error): McpResult => ({ success: false, error: refusalOf(error) }),
+    );
+    await listing.reload();
+    setBusy(undefined);
+    return result.success ? result : { ...result, failure: explain(result.error ?? '', failedKey, name) };
+  }
+
+  return { ...listing, servers: listing.value?.servers, busy, change, explain };
+}
+
+export type McpServerList = ReturnType<typeof useMcpServers>;
