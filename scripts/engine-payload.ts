@@ -16,7 +16,7 @@ const RECOGNISER = join(import.meta.dirname, '../resources/quorvel-sensevoice-st
 const RELEASE = join(import.meta.dirname, '../resources/engine-release.json');
 const SHIPPED = [
   'ostrel',
-  '{agent,ostrel_cli,plugins,scripts,skills,tui_gateway}/**/*.*',
+  '{agent,cron,kanban,messaging,ostrel_cli,plugins,scripts,skills,tui_gateway}/**/*.*',
   '{ostrel_bootstrap.py,pyproject.toml,cli-config.yaml.example}',
 ];
 

@@ -5,6 +5,7 @@ import sys
 from pathlib import Path
 
 from cron import command as cron
+from kanban import command as kanban
 
 from . import VERSION
 
@@ -47,6 +48,7 @@ def _parser() -> Parser:
     serve.add_argument("--skip-build", action="store_true")
     command("gateway", _gateway).add_argument("action", nargs="?", choices=["restart"])
     cron.add_to(commands.add_parser("cron"))
+    kanban.add_to(commands.add_parser("kanban"))
     command("doctor", _doctor)
     command("dump", _dump)
     command("update", _update)

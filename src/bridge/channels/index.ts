@@ -1,6 +1,7 @@
 import { accountsChannels } from './accounts.ts';
 import { appChannels } from './app.ts';
 import { billingChannels } from './billing.ts';
+import { boardChannels } from './boards.ts';
 import { boxesChannels } from './boxes.ts';
 import { capabilitiesChannels } from './capabilities.ts';
 import { chatChannels } from './chat.ts';
@@ -38,6 +39,7 @@ export const requestChannels = {
   ...projectFileChannels,
   ...remoteChannels,
   ...scheduleChannels,
+  ...boardChannels,
   ...skillChannels,
   ...voiceChannels,
 };

@@ -8,6 +8,7 @@ import {
   rootUnavailable,
 } from '../accounts/index.ts';
 import { attachmentHandlers } from '../attachments/index.ts';
+import { boardHandlers } from '../boards/index.ts';
 import { createChatRuns } from '../chat-runs/index.ts';
 import { onManagedLoginRequiredChange, relayHandlers } from '../cloud/index.ts';
 import { createConfigHealthHandlers } from '../config-health/index.ts';
@@ -249,6 +250,7 @@ export function createDesktop(platform: Platform): Desktop {
       createGatewayHandlers({ dashboardRuntimeIdentity: dashboards.dashboardRuntimeIdentity }),
       createDashboardHandlers({ dashboards, rootUnavailable, getMainWindow, connectionSaved }),
       installation.handlers,
+      boardHandlers,
       createScheduleHandlers({ dashboards }),
       voice.handlers,
       createSkillHandlers({

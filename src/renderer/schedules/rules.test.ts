@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { t } from '../../shared/i18n/index.ts';
+import { t } from '../i18n/index.ts';
 import { deliveryChoice } from './delivery.ts';
 import { buildSchedule, DEFAULT_TIMING, describeSchedule } from './schedule-text.ts';
 

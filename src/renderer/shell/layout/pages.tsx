@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react';
+import { Kanban } from '../../boards/index.ts';
 import { Schedules } from '../../schedules/index.ts';
 import type { IconName } from '../../ui/index.ts';
 import { AgentsPage } from './agents-page.tsx';
@@ -43,6 +44,14 @@ export const PAGES: readonly PageEntry[] = [
     place: 'management',
     Page: ProvidersPage,
     notRemote: 'navigation.providers',
+  },
+  {
+    name: 'kanban',
+    labelKey: 'navigation.kanban',
+    icon: 'board',
+    place: 'pinned',
+    Page: Kanban,
+    notRemote: 'navigation.kanban',
   },
   { name: 'schedules', labelKey: 'navigation.schedules', icon: 'clock', place: 'pinned', Page: Schedules },
   {

@@ -1,0 +1,1 @@
+"""Task boards, and the workers that take their tasks."""

@@ -1,0 +1,57 @@
+import type { boardChannels } from '../../bridge/channels/boards.ts';
+import type { Handlers, Served } from '../../bridge/index.ts';
+import { runEngineCommand } from '../engine-files/index.ts';
+import { kanbanOn, type RunKanban, unsupportedInRemote } from './run.ts';
+
+/** The model is asked for this one. */
+const SPECIFY_LIMIT_MS = 120_000;
+const HQ_NEEDS_SSH =
+  'Kavrin HQ board is only available in SSH tunnel mode. Switch the connection mode in Settings to view it.';
+
+/** Texts stand behind "=" or "--", so that none is read as an option. */
+function options(values: Record<string, string | number | boolean | undefined>): string[] {
+  return Object.entries(values).flatMap(([name, value]) =>
+    value ? `--${name}${value === true ? '' : `=${value}`}` : [],
+  );
+}
+
+function handlersOn(runKanban: RunKanban) {
+  const read = <Data>(words: string[], profile?: string) => runKanban<Data>(words, { profile, parseJson: true });
+  const withText = (verb: string) => (id: string, text?: string, profile?: string) =>
+    runKanban([verb, '--', id, ...(text ? [text] : [])], { profile });
+  const plain = (verb: string, timeoutMs?: number) => (id: string, profile?: string) =>
+    runKanban([verb, '--', id], { profile, timeoutMs });
+
+  return {
+    'kanban-list-boards': (all, profile) => read(['boards', 'list', '--json', ...options({ all })], profile),
+    'kanban-current-board': (profile) => read(['boards', 'current', '--json'], profile),
+    'kanban-switch-board': (slug, profile) => runKanban(['boards', 'switch', '--', slug], { profile }),
+    'kanban-create-board': (slug, name, switchToIt, profile) =>
+      read(['boards', 'create', '--json', ...options({ name, switch: switchToIt }), '--', slug], profile),
+    'kanban-remove-board': (slug, forGood, profile) =>
+      runKanban(['boards', 'remove', ...options({ delete: forGood }), '--', slug], { profile }),
+    'kanban-list-tasks': (filter) =>
+      read(['list', '--json', ...options({ archived: filter?.includeArchived })], filter?.profile),
+    'kanban-get-task': (id, profile) => read(['show', '--json', '--', id], profile),
+    'kanban-create-task': ({ title, body, assignee, priority, workspace, triage }, profile) =>
+      read(['create', '--json', ...options({ body, assignee, priority, workspace, triage }), '--', title], profile),
+    'kanban-assign-task': withText('assign'),
+    'kanban-complete-task': withText('complete'),
+    'kanban-block-task': withText('block'),
+    'kanban-schedule-task': withText('schedule'),
+    'kanban-reclaim-task': withText('reclaim'),
+    'kanban-comment-task': withText('comment'),
+    'kanban-unblock-task': plain('unblock'),
+    'kanban-archive-task': plain('archive'),
+    'kanban-promote-task': plain('promote'),
+    'kanban-specify-task': plain('specify', SPECIFY_LIMIT_MS),
+    'kanban-dispatch-once': (dryRun, profile) =>
+      read(['dispatch', '--json', ...options({ 'dry-run': dryRun })], profile),
+  } satisfies Handlers<typeof boardChannels>;
+}
+
+export const boardHandlers = {
+  everywhere: { 'kanban-list-kavrin-hq-tasks': () => ({ success: false, error: HQ_NEEDS_SSH }) },
+  local: handlersOn(kanbanOn(runEngineCommand)),
+  http: handlersOn(unsupportedInRemote),
+} satisfies Served<typeof boardChannels>;

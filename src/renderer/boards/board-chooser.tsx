@@ -1,0 +1,95 @@
+import { useState } from 'react';
+import { useI18n } from '../i18n/index.ts';
+import { Field, FormDialog, IconButton, Input, Menu, MenuItem, Select, useConfirm } from '../ui/index.ts';
+import { answerOf, type BoardState, type BoardView, HQ_BOARD_SLUG } from './board-state.ts';
+
+export function BoardChooser({ board, view }: { board: BoardState; view: BoardView }) {
+  const { t } = useI18n();
+  const [creating, setCreating] = useState(false);
+  const [confirm, question] = useConfirm();
+  const removable = view.boards.find(({ slug }) => slug === view.activeBoardSlug && slug !== 'default');
+
+  async function archive() {
+    if (!removable) return;
+    const label = t('kanban.archiveBoard');
+    if (
+      !(await confirm({
+        title: label,
+        text: t('kanban.confirmArchive', { title: removable.name }),
+        confirmLabel: label,
+      }))
+    )
+      return;
+    await board.act(
+      'board',
+      () => window.ostrelAPI.kanbanRemoveBoard(removable.slug, false, board.profile),
+      'common.errorMessage',
+    );
+  }
+
+  return (
+    <>
+      <Select aria-label={t('kanban.title')} value={view.activeBoardSlug ?? ''} onChange={board.chooseBoard}>
+        {view.hqAvailable && <option value={HQ_BOARD_SLUG}>{t('kanban.hqBoard')}</option>}
+        {view.boards.map(({ slug, name }) => (
+          <option key={slug} value={slug}>
+            {name || slug}
+          </option>
+        ))}
+      </Select>
+      <Menu trigger={<IconButton icon="more" label={t('kanban.boardOptions')} />}>
+        <MenuItem icon="plus" onSelect={() => setCreating(true)}>
+          {t('kanban.newBoard')}
+        </MenuItem>
+        <MenuItem icon="package" disabled={!removable} onSelect={archive}>
+          {t('kanban.archiveBoard')}
+        </MenuItem>
+      </Menu>
+      {creating && <NewBoardDialog board={board} onClose={() => setCreating(false)} />}
+      {question}
+    </>
+  );
+}
+
+function NewBoardDialog({ board, onClose }: { board: BoardState; onClose(): void }) {
+  const { t } = useI18n();
+  const [slug, setSlug] = useState('');
+  const [name, setName] = useState('');
+  const [error, setError] = useState('');
+
+  async function create() {
+    const result = await answerOf(window.ostrelAPI.kanbanCreateBoard(slug.trim(), name.trim(), true, board.profile));
+    if (!result.success) return setError(result.error || t('kanban.errCreateBoard'));
+    onClose();
+    board.remember(slug.trim());
+    board.loadAll();
+  }
+
+  return (
+    <FormDialog
+      open
+      title={t('kanban.newBoardTitle')}
+      submitLabel={t('kanban.createBoard')}
+      submitDisabled={!slug.trim()}
+      error={error}
+      onSubmit={create}
+      onClose={onClose}
+    >
+      <Field label={t('kanban.fieldSlug')}>
+        <Input
+          className="code"
+          value={slug}
+          placeholder={t('kanban.slugPlaceholder')}
+          onChange={(event) => setSlug(event.target.value)}
+        />
+      </Field>
+      <Field label={t('kanban.fieldDisplayName')}>
+        <Input
+          value={name}
+          placeholder={t('kanban.displayNamePlaceholder')}
+          onChange={(event) => setName(event.target.value)}
+        />
+      </Field>
+    </FormDialog>
+  );
+}

@@ -1,0 +1,130 @@
+import type { KanbanBoard, KanbanResult, KanbanTask, KanbanTaskDetail } from '../../shared/engine/boards.ts';
+import { t } from '../i18n/index.ts';
+import { refusalOf } from '../refusal.ts';
+import { readItem, rootScopedKey, writeItem } from '../storage.ts';
+import { createStore } from '../store.ts';
+
+export const HQ_BOARD_SLUG = '__kavrin_hq__';
+const ACTIVE_BOARD_LS_KEY = 'quorvel:kanban:active-board';
+
+export interface BoardView {
+  boards: KanbanBoard[];
+  /** Absent until the chosen board was read. */
+  tasks?: KanbanTask[];
+  activeBoardSlug: string | null;
+  showArchived: boolean;
+  hqAvailable?: boolean;
+  remoteUnsupported?: boolean;
+  loadError?: string;
+  /** Apart from `loadError`: it must outlast the refresh that puts the board right. */
+  actionError?: string;
+  /** The task, or the other thing, whose action is under way. */
+  actionBusy?: string;
+  detailTaskId?: string;
+  detail?: KanbanTaskDetail;
+}
+
+export type BoardState = ReturnType<typeof createBoardState>;
+
+export const answerOf = <Data>(request: Promise<KanbanResult<Data>>): Promise<KanbanResult<Data>> =>
+  request.catch((failure) => ({ success: false, error: refusalOf(failure) }));
+
+/** What the page knows of one profile's boards. */
+export function createBoardState(profile: string) {
+  const api = window.ostrelAPI;
+  const storageKey = rootScopedKey(ACTIVE_BOARD_LS_KEY);
+  const store = createStore<BoardView>({ boards: [], activeBoardSlug: readItem(storageKey), showArchived: false });
+  const change = (changes: Partial<BoardView>) => store.update((view) => ({ ...view, ...changes }));
+  /** Raised by all that makes a read under way old news. */
+  let revision = 0;
+  let loading: Promise<void> | undefined;
+
+  async function read(): Promise<Partial<BoardView>> {
+    const { activeBoardSlug: chosen, showArchived, detailTaskId } = store.get();
+    const listTasks = () => answerOf(api.kanbanListTasks({ includeArchived: showArchived, profile }));
+    const [boards, current, listed, hq, detail] = await Promise.all([
+      answerOf(api.kanbanListBoards(false, profile)),
+      answerOf(api.kanbanCurrentBoard(profile)),
+      chosen === HQ_BOARD_SLUG ? undefined : listTasks(),
+      answerOf(api.kanbanListKavrinHqTasks()),
+      detailTaskId && chosen !== HQ_BOARD_SLUG ? answerOf(api.kanbanGetTask(detailTaskId, profile)) : undefined,
+    ]);
+    if (boards.unsupportedMode) return { remoteUnsupported: true };
+    if (!boards.success) return { loadError: boards.error || t('kanban.errLoadBoards') };
+    const known = {
+      boards: boards.data ?? [],
+      hqAvailable: hq.success,
+      remoteUnsupported: false,
+      loadError: undefined,
+    };
+    if (hq.success && (!chosen || chosen === HQ_BOARD_SLUG)) {
+      return { ...known, activeBoardSlug: HQ_BOARD_SLUG, tasks: hq.data ?? [] };
+    }
+    // The tasks are those of the engine's current board, whatever was chosen here.
+    const activeBoardSlug = current.data?.slug ?? chosen;
+    const tasks = listed ?? (await listTasks());
+    if (!tasks.success) return { ...known, loadError: tasks.error || t('kanban.errLoadTasks') };
+    return { ...known, activeBoardSlug, tasks: tasks.data ?? [], ...(detail?.data && { detail: detail.data }) };
+  }
+
+  /** Each read starts engine commands, so there is one at a time; who asks meanwhile gets one more after it. */
+  function loadAll(): Promise<void> {
+    revision += 1;
+    loading ??= (async () => {
+      for (let asked = -1; asked !== revision; ) {
+        asked = revision;
+        const found = await read();
+        if (asked === revision) change(found);
+      }
+      loading = undefined;
+    })();
+    return loading;
+  }
+
+  /** Reads the board again also after a refusal: mostly somebody else has changed it. */
+  async function act<Data>(busy: string, request: () => Promise<KanbanResult<Data>>, failureKey: string) {
+    change({ actionBusy: busy, actionError: undefined });
+    const result = await answerOf(request());
+    if (!result.success) change({ actionError: result.error || t(failureKey) });
+    await loadAll();
+    if (store.get().actionBusy === busy) change({ actionBusy: undefined });
+    return result;
+  }
+
+  function remember(slug: string): void {
+    revision += 1;
+    writeItem(storageKey, slug);
+    change({ activeBoardSlug: slug, tasks: undefined, detailTaskId: undefined, detail: undefined });
+  }
+
+  return {
+    store,
+    profile,
+    loadAll,
+    act,
+    remember,
+    /** A poll joins the read under way; on a slow machine it would else outdate every one. */
+    refresh: () => loading ?? loadAll(),
+    say: (actionError?: string) => change({ actionError }),
+
+    async chooseBoard(slug: string): Promise<void> {
+      const before = store.get().activeBoardSlug;
+      async function switchBoard(): Promise<KanbanResult> {
+        const result = slug === HQ_BOARD_SLUG ? { success: true } : await api.kanbanSwitchBoard(slug, profile);
+        if (result.success && slug !== before) remember(slug);
+        return result;
+      }
+      await act('board', switchBoard, 'kanban.errSwitchBoard');
+    },
+
+    showArchived(showArchived: boolean): void {
+      change({ showArchived });
+      loadAll();
+    },
+
+    showDetail(detailTaskId?: string): void {
+      change({ detailTaskId, detail: undefined });
+      if (detailTaskId) loadAll();
+    },
+  };
+}

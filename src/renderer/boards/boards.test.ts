@@ -1,0 +1,48 @@
+import { expect, test, vi } from 'vitest';
+import { createBoardState, HQ_BOARD_SLUG } from './board-state.ts';
+import { columnBeside, targetsOf } from './moves.ts';
+
+test.each([
+  ['triage', 'ready done archived', 'ready'],
+  ['ready', 'scheduled blocked done archived', 'blocked'],
+  ['running', 'ready blocked done archived', 'blocked'],
+  ['done', 'archived', undefined],
+])('a task in %s moves to %s', (from, targets, next) => {
+  expect([targetsOf(from).join(' '), columnBeside(from, 1)]).toEqual([targets, next]);
+});
+
+function engine(hq = false) {
+  localStorage.clear();
+  const answer = (data: unknown) => vi.fn(async () => ({ success: true, data }));
+  const api = {
+    kanbanListBoards: answer([{ slug: 'a' }]),
+    kanbanCurrentBoard: answer({ slug: 'a' }),
+    kanbanSwitchBoard: answer(undefined),
+    kanbanListTasks: answer([{ id: 'new' }]),
+    kanbanListKavrinHqTasks: async () => ({ success: hq, data: [{ id: 'hq' }] }),
+  };
+  Object.assign(window, { ostrelAPI: api });
+  return { api, board: createBoardState('default') };
+}
+
+test('one read at a time, and what an outdated one found is never shown', async () => {
+  const { api, board } = engine();
+  const late = Promise.withResolvers<{ success: boolean; data: unknown }>();
+  api.kanbanListTasks.mockReturnValueOnce(late.promise);
+  const shown: unknown[] = [];
+  board.store.subscribe(() => shown.push(board.store.get().tasks));
+  const loads = [board.loadAll(), board.loadAll(), board.loadAll()];
+  expect(api.kanbanListTasks).toHaveBeenCalledTimes(1);
+  late.resolve({ success: true, data: [{ id: 'old' }] });
+  await Promise.all(loads);
+  expect(shown).toEqual([[{ id: 'new' }]]);
+  expect(api.kanbanListTasks).toHaveBeenCalledTimes(2);
+});
+
+test('the companion’s board is the first choice where it exists; later the engine corrects the choice', async () => {
+  const { board } = engine(true);
+  await board.loadAll();
+  expect(board.store.get()).toMatchObject({ activeBoardSlug: HQ_BOARD_SLUG, tasks: [{ id: 'hq' }] });
+  await board.chooseBoard('b');
+  expect(board.store.get()).toMatchObject({ activeBoardSlug: 'a', tasks: [{ id: 'new' }] });
+});

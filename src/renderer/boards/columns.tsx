@@ -1,0 +1,91 @@
+import { useLayoutEffect, useRef, useState } from 'react';
+import type { KanbanTask } from '../../shared/engine/boards.ts';
+import { useI18n } from '../i18n/index.ts';
+import { classes } from '../ui/index.ts';
+import type { BoardView } from './board-state.ts';
+import { ARCHIVED_COLUMN, COLUMNS, isValidDragTransition } from './moves.ts';
+import { TaskCard } from './task-card.tsx';
+import type { TaskActions } from './use-task-actions.tsx';
+
+export function Columns({
+  view,
+  actions,
+  onOpen,
+}: {
+  view: BoardView;
+  actions?: TaskActions;
+  onOpen(id: string): void;
+}) {
+  const { t } = useI18n();
+  const [dragged, setDragged] = useState<KanbanTask>();
+  const [over, setOver] = useState<string>();
+  const root = useRef<HTMLElement>(null);
+  const focused = useRef<string>(undefined);
+  const { tasks = [] } = view;
+
+  // A card in another column is another element: the focus follows it, so that it can be moved on.
+  useLayoutEffect(() => {
+    if (!focused.current || document.activeElement !== document.body || !tasks.length) return;
+    root.current?.querySelector<HTMLElement>(`[data-task="${CSS.escape(focused.current)}"]`)?.focus();
+  }, [tasks]);
+
+  function onDrag(task?: KanbanTask) {
+    setDragged(task);
+    setOver(undefined);
+  }
+
+  return (
+    <section
+      ref={root}
+      className="board-columns"
+      aria-label={t('kanban.columns')}
+      onFocus={({ target }) => {
+        focused.current =
+          target.closest('article')?.querySelector<HTMLElement>('[data-task]')?.dataset.task ?? focused.current;
+      }}
+      onPointerDown={() => {
+        focused.current = undefined;
+      }}
+    >
+      {[...COLUMNS, ...(view.showArchived ? [ARCHIVED_COLUMN] : [])].map((status) => {
+        const own = tasks.filter((task) => task.status === status).sort((one, other) => other.priority - one.priority);
+        const takes = dragged && isValidDragTransition(dragged.status, status);
+        return (
+          <section
+            key={status}
+            className={classes(
+              'board-column',
+              own.length === 0 && 'vacant',
+              takes && 'takes',
+              takes && over === status && 'over',
+            )}
+            aria-label={t(`kanban.status.${status}`)}
+            onDragOver={(event) => {
+              setOver(status);
+              if (takes) event.preventDefault();
+            }}
+            onDrop={() => {
+              onDrag();
+              if (takes) actions?.handleMove(dragged, status);
+            }}
+          >
+            <h2>
+              {t(`kanban.status.${status}`)} {own.length > 0 && <span className="faint num">{own.length}</span>}
+            </h2>
+            {own.map((task) => (
+              <TaskCard
+                key={task.id}
+                task={task}
+                actions={actions}
+                busy={view.actionBusy === task.id}
+                open={view.detailTaskId === task.id}
+                onOpen={() => onOpen(task.id)}
+                onDrag={onDrag}
+              />
+            ))}
+          </section>
+        );
+      })}
+    </section>
+  );
+}

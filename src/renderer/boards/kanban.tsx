@@ -1,0 +1,106 @@
+import { useState } from 'react';
+import { useI18n } from '../i18n/index.ts';
+import { useStore } from '../store.ts';
+import { Banner, Button, Empty, IconButton, LoadFailure, Skeleton, Switch, toast } from '../ui/index.ts';
+import { usePolling } from '../use-polling.ts';
+import { BoardChooser } from './board-chooser.tsx';
+import { createBoardState, HQ_BOARD_SLUG } from './board-state.ts';
+import { Columns } from './columns.tsx';
+import { NewTaskDialog } from './new-task-dialog.tsx';
+import { TaskDetail } from './task-detail.tsx';
+import { useTaskActions } from './use-task-actions.tsx';
+import './boards.css';
+
+const POLL_INTERVAL_MS = 6000;
+
+export function Kanban({ profile, visible }: { profile: string; visible: boolean }) {
+  const { t } = useI18n();
+  const [board] = useState(() => createBoardState(profile));
+  const view = useStore(board.store);
+  const taskActions = useTaskActions(board);
+  const [creating, setCreating] = useState(false);
+  usePolling(board.refresh, POLL_INTERVAL_MS, visible);
+
+  if (view.remoteUnsupported) {
+    return (
+      <Empty icon="board" title={t('kanban.remoteUnsupportedTitle')}>
+        {t('kanban.remoteUnsupportedHint')}
+      </Empty>
+    );
+  }
+
+  async function dispatch() {
+    const { data } = await board.act(
+      'dispatch',
+      () => window.ostrelAPI.kanbanDispatchOnce(false, profile),
+      'kanban.errDispatch',
+    );
+    if (data?.spawned?.length === 0) toast(t('kanban.nothingReady'));
+  }
+
+  const readOnly = view.activeBoardSlug === HQ_BOARD_SLUG;
+  const actions = readOnly ? undefined : taskActions;
+  const opened = view.tasks?.find(({ id }) => id === view.detailTaskId);
+  return (
+    <div className="board-page">
+      <header>
+        <h1>{t('kanban.title')}</h1>
+        <BoardChooser board={board} view={view} />
+        <span className="fill" />
+        <label className="ends soft" htmlFor="board-archived">
+          {t('kanban.status.archived')}
+          <Switch id="board-archived" checked={view.showArchived} onChange={board.showArchived} />
+        </label>
+        <IconButton icon="refresh" label={t('kanban.refresh')} onClick={board.loadAll} />
+        <Button
+          icon="play"
+          data-tip={t('kanban.dispatchTooltip')}
+          disabled={readOnly}
+          busy={view.actionBusy === 'dispatch'}
+          onClick={dispatch}
+        >
+          {t('kanban.dispatch')}
+        </Button>
+        <Button kind="primary" icon="plus" disabled={readOnly} onClick={() => setCreating(true)}>
+          {t('kanban.newTask')}
+        </Button>
+      </header>
+      {view.actionError ? (
+        <Banner
+          tone="bad"
+          actions={
+            <Button size="small" onClick={() => board.say()}>
+              {t('common.dismiss')}
+            </Button>
+          }
+        >
+          {view.actionError}
+        </Banner>
+      ) : (
+        view.loadError && <LoadFailure onRetry={board.loadAll}>{view.loadError}</LoadFailure>
+      )}
+      <div className="board-body">
+        {view.tasks ? (
+          <Columns view={view} actions={actions} onOpen={board.showDetail} />
+        ) : (
+          !view.loadError && <Skeleton />
+        )}
+        {opened && (
+          <TaskDetail
+            key={opened.id}
+            task={opened}
+            detail={view.detail}
+            board={board}
+            actions={actions}
+            busy={view.actionBusy === opened.id}
+          />
+        )}
+      </div>
+      <p className="note faint">
+        {t(readOnly ? 'kanban.readOnly' : view.tasks?.length ? 'kanban.moveHint' : 'kanban.subtitle')}
+      </p>
+      {creating && <NewTaskDialog board={board} onClose={() => setCreating(false)} />}
+      {taskActions.dialogs}
+    </div>
+  );
+}

@@ -1,0 +1,101 @@
+import { useState } from 'react';
+import { useI18n } from '../i18n/index.ts';
+import { Button, Check, Field, FormDialog, Input, InputGroup, Select, TextArea } from '../ui/index.ts';
+import { AssigneeField } from './assignee-field.tsx';
+import { answerOf, type BoardState } from './board-state.ts';
+import { PRIORITIES } from './moves.ts';
+
+export function NewTaskDialog({ board, onClose }: { board: BoardState; onClose(): void }) {
+  const { t } = useI18n();
+  const [form, setForm] = useState({
+    title: '',
+    body: '',
+    assignee: board.profile,
+    priority: 0,
+    workspace: 'scratch',
+    triage: false,
+  });
+  const [folder, setFolder] = useState('');
+  const [error, setError] = useState('');
+  const change = (changes: Partial<typeof form>) => setForm({ ...form, ...changes });
+  const browse = () =>
+    window.ostrelAPI.selectFolder().then(
+      (chosen) => chosen && setFolder(chosen),
+      () => setError(t('kanban.errPickFolder')),
+    );
+
+  async function create() {
+    if (form.workspace === 'dir' && !folder.trim()) return setError(t('kanban.errPickFolder'));
+    const workspace = form.workspace === 'dir' ? `dir:${folder.trim()}` : form.workspace;
+    const input = { ...form, title: form.title.trim(), body: form.body.trim(), workspace };
+    const result = await answerOf(window.ostrelAPI.kanbanCreateTask(input, board.profile));
+    if (!result.success) return setError(result.error || t('kanban.errCreateTask'));
+    onClose();
+    board.loadAll();
+  }
+
+  return (
+    <FormDialog
+      open
+      title={t('kanban.createTitle')}
+      submitLabel={t('kanban.create')}
+      submitDisabled={!form.title.trim()}
+      error={error}
+      onSubmit={create}
+      onClose={onClose}
+    >
+      <Field label={t('kanban.fieldTitle')}>
+        <Input
+          value={form.title}
+          placeholder={t('kanban.titlePlaceholder')}
+          onChange={(event) => change({ title: event.target.value })}
+        />
+      </Field>
+      <Field label={t('kanban.fieldBody')}>
+        <TextArea
+          rows={3}
+          value={form.body}
+          placeholder={t('kanban.bodyPlaceholder')}
+          onChange={(event) => change({ body: event.target.value })}
+        />
+      </Field>
+      <div className="two">
+        <AssigneeField value={form.assignee} onChange={(assignee) => change({ assignee })} />
+        <Field label={t('kanban.fieldPriority')}>
+          <Select value={form.priority} onChange={(value) => change({ priority: Number(value) })}>
+            {PRIORITIES.map(([value, label]) => (
+              <option key={value} value={value}>
+                {t(label)}
+              </option>
+            ))}
+          </Select>
+        </Field>
+      </div>
+      <Field label={t('kanban.fieldWorkspace')}>
+        <Select value={form.workspace} onChange={(workspace) => change({ workspace })}>
+          <option value="scratch">{t('kanban.workspaceScratch')}</option>
+          <option value="worktree">{t('kanban.workspaceWorktree')}</option>
+          <option value="dir">{t('kanban.workspaceChoose')}</option>
+        </Select>
+      </Field>
+      {form.workspace === 'dir' && (
+        <InputGroup
+          className="code"
+          aria-label={t('common.home')}
+          value={folder}
+          placeholder={t('kanban.workspaceNoFolder')}
+          onChange={(event) => setFolder(event.target.value)}
+          end={
+            <Button size="small" kind="quiet" onClick={browse}>
+              {t('kanban.browse')}
+            </Button>
+          }
+        />
+      )}
+      <label className="tick" htmlFor="task-triage">
+        <Check id="task-triage" checked={form.triage} onChange={(triage) => change({ triage })} />
+        {t('kanban.triageCheckbox')}
+      </label>
+    </FormDialog>
+  );
+}

@@ -1,0 +1,108 @@
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import type { KanbanTask, KanbanTaskDetail } from '../../shared/engine/boards.ts';
+import { useI18n } from '../i18n/index.ts';
+import { formatMoment } from '../moment.ts';
+import { Badge, Button, Field, Form, IconButton, Input, Skeleton } from '../ui/index.ts';
+import { AssigneeField } from './assignee-field.tsx';
+import type { BoardState } from './board-state.ts';
+import { STATUS_TONE } from './moves.ts';
+import type { TaskActions } from './use-task-actions.tsx';
+
+interface TaskDetailProps {
+  task: KanbanTask;
+  detail?: KanbanTaskDetail;
+  board: BoardState;
+  /** Absent on a board that is only read. */
+  actions?: TaskActions;
+  busy: boolean;
+}
+
+export function TaskDetail({ task, detail, board, actions, busy }: TaskDetailProps) {
+  const { t, locale } = useI18n();
+  const api = window.ostrelAPI;
+  const [comment, setComment] = useState('');
+  const panel = useRef<HTMLElement>(null);
+  const when = (seconds: number) => formatMoment(seconds * 1000, locale);
+  useEffect(() => panel.current?.focus(), []);
+
+  function close() {
+    board.showDetail();
+    document.querySelector<HTMLElement>(`[data-task="${CSS.escape(task.id)}"]`)?.focus();
+  }
+
+  async function sendComment() {
+    if (!comment.trim()) return;
+    const { success } = await board.act(
+      task.id,
+      () => api.kanbanCommentTask(task.id, comment.trim(), board.profile),
+      'common.errorMessage',
+    );
+    if (success) setComment('');
+  }
+
+  const part = (title: string, content: ReactNode) =>
+    content && (
+      <section>
+        <h3>{title}</h3>
+        <div className="soft">{content}</div>
+      </section>
+    );
+  const comments = detail?.comments.map(
+    (it) => `${it.author || t('kanban.commentAnon')} · ${when(it.created_at)}\n${it.body}`,
+  );
+  const events = detail?.events.map(({ kind, reason, created_at }) =>
+    [when(created_at), t(`kanban.status.${kind}`, { defaultValue: kind }), reason].filter(Boolean).join(' · '),
+  );
+
+  return (
+    <aside
+      ref={panel}
+      tabIndex={-1}
+      className="board-detail"
+      aria-label={task.title || t('kanban.detailFallbackTitle')}
+      onKeyDown={(event) => event.key === 'Escape' && close()}
+    >
+      <header className="ends">
+        <h2 className="fill">
+          <bdi>{task.title}</bdi>
+        </h2>
+        <IconButton icon="close" label={t('common.close')} onClick={close} />
+      </header>
+      <div className="ends">
+        <Badge tone={STATUS_TONE[task.status]}>{t(`kanban.status.${task.status}`)}</Badge>
+        <span className="note soft">
+          {[task.assignee, task.created_at && when(task.created_at)].filter(Boolean).join(' · ')}
+        </span>
+      </div>
+      <div className="ends">
+        {actions?.offeredFor(task).map(({ label, run }) => (
+          <Button key={label} size="small" disabled={busy} onClick={run}>
+            {label}
+          </Button>
+        ))}
+      </div>
+      {part(t('kanban.detailBody'), task.body)}
+      {part(t('kanban.detailSummary'), detail?.latest_summary)}
+      {part(t('kanban.detailResult'), task.result)}
+      {actions && (
+        <>
+          <AssigneeField
+            value={task.assignee ?? ''}
+            disabled={task.status === 'running'}
+            onChange={(assignee) =>
+              board.act(task.id, () => api.kanbanAssignTask(task.id, assignee, board.profile), 'common.errorMessage')
+            }
+          />
+          {!detail && <Skeleton rows={2} />}
+          {part(t('kanban.detailComments', { count: comments?.length ?? 0 }), comments?.join('\n\n'))}
+          <Form onSubmit={sendComment}>
+            <Field label={t('kanban.addComment')}>
+              <Input value={comment} enterKeyHint="send" onChange={(event) => setComment(event.target.value)} />
+            </Field>
+          </Form>
+          {part(t('kanban.detailEvents', { count: events?.length ?? 0 }), events?.toReversed().join('\n'))}
+        </>
+      )}
+    </aside>
+  );
+}
