@@ -105,3 +105,24 @@ test('a new engine takes over from all that ran on the old one, and from nothing
   await ask(page, 'And now?');
   await quit();
 });
+
+test('a repair from the banner leaves the draft where it was', async () => {
+  await appendFile(engine('ostrel_cli/web_server.py'), '\nraise ImportError("damaged")\n');
+  await writeFile(
+    engine('.quorvel-ref'),
+    JSON.parse(await readFile(join(dist, 'offline/resources/engine-release.json'), 'utf8')).ref,
+  );
+  const { page, quit } = await user.start();
+  await page.getByRole('textbox').fill('Anybody there?');
+  await page.keyboard.press('Enter');
+  const repair = page.getByRole('button', { name: '重新安装' });
+  await repair.waitFor();
+  await page.getByRole('textbox').fill('Not sent yet');
+  await repair.click();
+  await page.getByRole('button', { name: '安装 Quorvel' }).click();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await page.locator('.main-screen:not([hidden])').waitFor({ state: 'attached' });
+  expect(await page.getByRole('textbox').inputValue()).toBe('Not sent yet');
+  await ask(page, 'Back again?');
+  await quit();
+});

@@ -72,9 +72,13 @@ export function createEngineKeeper(parts: KeeperParts) {
   /** A run that the user asked for; its progress goes to the page that asked. */
   async function runForUser(caller: Caller, kind: 'install' | 'update'): Promise<RunOutcome> {
     const current = captureLease();
+    const wasBusy = isBackendUpdateInFlight();
     const tell: Tell = (progress) => void (caller.gone || caller.send('install-progress', progress));
     try {
-      const { keptAt } = await replace(kind === 'install' ? installBackend : updateBackend, current, tell);
+      const running = replace(kind === 'install' ? installBackend : updateBackend, current, tell);
+      // Chats stay open during an update, and must hear that their engine is going away.
+      if (kind === 'update' && !wasBusy) await lockstep.report(current, () => running);
+      const { keptAt } = await running;
       if (kind === 'update' && !current()) throw new RunFailure('root-locked');
       if (kind === 'install' && current()) await seedZeroConfig(parts.resources);
       lockstep.acknowledgeVerifiedBackendRepair(current);

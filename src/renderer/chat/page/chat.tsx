@@ -113,8 +113,9 @@ export const Chat = memo(function Chat(props: ChatProps) {
   const empty = (
     <ChatEmptyState
       onOpenWorkScenarios={(scenarioId) => props.onOpenWorkScenarios?.(runId, scenarioId)}
-      onOpenModelSetup={() => window.dispatchEvent(new CustomEvent('navigation:goto', { detail: 'providers' }))}
-      onOpenIntranet={lacksModel ? () => openSettings('intranet', { profile: props.profile }) : undefined}
+      onOpenModelSetup={
+        lacksModel ? () => window.dispatchEvent(new CustomEvent('navigation:goto', { detail: 'providers' })) : undefined
+      }
     />
   );
   const conversation = (

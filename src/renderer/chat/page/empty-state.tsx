@@ -5,13 +5,12 @@ import { ScenarioStarters } from '../scenarios/index.ts';
 export interface ChatEmptyStateProps {
   /** Without an id, all of them are asked for. */
   onOpenWorkScenarios(scenarioId?: string): void;
-  onOpenModelSetup(): void;
   /** Given while an engine on this machine has no model. */
-  onOpenIntranet?(): void;
+  onOpenModelSetup?(): void;
 }
 
 /** What a chat shows before its first message. */
-export function ChatEmptyState({ onOpenWorkScenarios, onOpenModelSetup, onOpenIntranet }: ChatEmptyStateProps) {
+export function ChatEmptyState({ onOpenWorkScenarios, onOpenModelSetup }: ChatEmptyStateProps) {
   const { t } = useI18n();
   return (
     <div className="start">
@@ -19,17 +18,12 @@ export function ChatEmptyState({ onOpenWorkScenarios, onOpenModelSetup, onOpenIn
         <h1>{t('chat.emptyTitle')}</h1>
         <p className="soft">{t('chat.emptyHint')}</p>
       </header>
-      {onOpenIntranet && (
+      {onOpenModelSetup && (
         <Banner
           actions={
-            <>
-              <Button size="small" onClick={onOpenModelSetup}>
-                {t('chat.noModelSetupLink')}
-              </Button>
-              <Button size="small" onClick={onOpenIntranet}>
-                {t('chat.noModelIntranetLink')}
-              </Button>
-            </>
+            <Button size="small" onClick={onOpenModelSetup}>
+              {t('chat.noModelSetupLink')}
+            </Button>
           }
         >
           {t('chat.noModelIntranetTitle')}

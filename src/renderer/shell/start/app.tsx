@@ -43,6 +43,12 @@ const UNKNOWN: Pick<InstallCheck, 'distribution' | 'connectionMode'> = {
   connectionMode: 'local',
 };
 
+/** The other engine may only be out of reach for now: its address and key stay, for the way back. */
+async function switchToLocal(): Promise<void> {
+  const { remoteUrl } = await window.ostrelAPI.getConnectionConfig();
+  await window.ostrelAPI.setConnectionConfig('local', remoteUrl);
+}
+
 /** The normal window: finds out at the start what there is to work with, and shows the screen for it. */
 export default function App() {
   const { t, locale } = useI18n();
@@ -50,6 +56,8 @@ export default function App() {
   const [status, setStatus] = useState<string>();
   const [trouble, setTrouble] = useState<Trouble>();
   const [{ distribution, connectionMode }, setFound] = useState(UNKNOWN);
+  /** A repair was begun from the main screen, which holds the drafts: it waits out of sight. */
+  const [repaired, setRepaired] = useState(false);
   const latestCheck = useRef(0);
   const engine = useBackendRecovery();
   const gate = useLoginGate(screen === 'main' && distribution === 'online');
@@ -109,6 +117,7 @@ export default function App() {
             onBeforeConfirm={engine.mayRepair}
             onConfirmed={() => {
               engine.startRepair();
+              setRepaired(true);
               setScreen('installing');
             }}
             onComplete={() => {
@@ -144,7 +153,7 @@ export default function App() {
             }}
             onRecheck={recheck}
             onSwitchToLocal={async () => {
-              await window.ostrelAPI.setConnectionConfig('local', '', '').catch(() => {}); // The check shows what counts.
+              await switchToLocal().catch(() => {}); // The check shows what counts.
               recheck();
             }}
           />
@@ -162,11 +171,7 @@ export default function App() {
           </main>
         );
       case 'main':
-        return (
-          <Suspense fallback={<SplashScreen />}>
-            <Layout onLocalBackendFailure={engine.onFailure} onBackendRecoveryScopeChanged={engine.clear} />
-          </Suspense>
-        );
+        return null;
     }
   }
 
@@ -188,6 +193,13 @@ export default function App() {
                   />
                 )}
                 {renderScreen()}
+                {(screen === 'main' || repaired) && (
+                  <div className="main-screen" hidden={screen !== 'main'}>
+                    <Suspense fallback={<SplashScreen />}>
+                      <Layout onLocalBackendFailure={engine.onFailure} onBackendRecoveryScopeChanged={engine.clear} />
+                    </Suspense>
+                  </div>
+                )}
               </div>
               {gate.shown && <LoginGate onDone={gate.close} />}
               <AppModalBlockedContext value={false}>

@@ -161,7 +161,7 @@ describe('the normal window', () => {
     await press('Switch to local');
     await pass(3000);
     expect(screen.getByText('Main screen')).toBeDefined();
-    expect(asked).toHaveBeenCalledWith('setConnectionConfig', ['local', '', '']);
+    expect(asked).toHaveBeenCalledWith('setConnectionConfig', ['local', 'https://atlas.example']);
     expect(asked).toHaveBeenCalledWith('verifyInstall', [true]);
   });
 });

@@ -53,7 +53,7 @@ export const CodeBlock = memo(function CodeBlock({
 export function ColouredCode({ code, language, longest }: { code: string; language: string; longest?: number }) {
   const { lines, rest } = useColours(code, language, longest);
   return (
-    <code>
+    <code className="coloured">
       {lines.map((line, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: lines stay in their places.
         <Line key={index} line={line} isFirst={index === 0} />
