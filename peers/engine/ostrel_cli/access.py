@@ -4,12 +4,15 @@ import os
 
 from starlette.requests import HTTPConnection
 
+from .config import profile
+
 OPEN = ("/health", "/api/health")
 
 
 def allowed(connection: HTTPConnection, process: str) -> bool:
     given = _given_key(connection)
-    key = os.environ.get("API_SERVER_KEY" if process == "gateway" else "OSTREL_DASHBOARD_SESSION_TOKEN", "")
+    in_gateway = process == "gateway"
+    key = profile().variable("API_SERVER_KEY") if in_gateway else os.environ.get("OSTREL_DASHBOARD_SESSION_TOKEN", "")
     if connection.url.path in OPEN and not given:
         return True
     return bool(key) and hmac.compare_digest(given.encode(), key.encode())

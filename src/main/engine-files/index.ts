@@ -78,7 +78,7 @@ export {
   readDesktopConfig,
   writeDesktopConfig,
 } from './settings/desktop-config.ts';
-export { readEnv, setEnvValue, setEnvValues } from './settings/env-file.ts';
+export { editedEnvText, readEnv, setEnvValue, setEnvValues } from './settings/env-file.ts';
 export { type EnvValues, envStatements, parseEnv, withEnvValues } from './settings/env-text.ts';
 export { findFileFaults } from './settings/file-faults.ts';
 export {

@@ -16,6 +16,16 @@ export type RemoteFailureCode =
   | 'dashboard-unconfigured'
   | 'dashboard-wants-sign-in'
   | 'dashboard-no-socket'
+  | 'ssh-missing'
+  | 'ssh-bad-login'
+  | 'ssh-host-key-changed'
+  | 'ssh-login-refused'
+  | 'ssh-failed'
+  | 'ssh-no-engine'
+  | 'ssh-profile-unverified'
+  | 'ssh-file-busy'
+  | 'ssh-gateway-without-key'
+  | 'ssh-needs-dashboard'
   | 'list-stuck'
   | 'list-too-many-rows'
   | 'list-too-many-pages'
@@ -38,7 +48,8 @@ const OF_EVERY_ROAD: readonly RemoteFailureCode[] = [
   'connection-changed',
 ];
 
-export const barsEveryRoad = (code: RemoteFailureCode | undefined): boolean => !!code && OF_EVERY_ROAD.includes(code);
+export const barsEveryRoad = (code: RemoteFailureCode | undefined): boolean =>
+  !!code && (OF_EVERY_ROAD.includes(code) || code.startsWith('ssh-'));
 
 /** What a look at an address found before it is saved. */
 export interface RemoteFinding {

@@ -32,21 +32,28 @@ export function setEnvValues(
 }
 
 export function setEnvValuesIn(file: string, changes: EnvChanges | ((present: EnvValues) => EnvChanges)): boolean {
-  return changeSharedFile(file, (text = '') => {
-    const values = checked(typeof changes === 'function' ? changes(parseEnv(text)) : changes, file);
-    const edited = withEnvValues(text, values);
-    if (edited === text) return undefined;
-    // A quote that somebody left open above would swallow what is written here.
-    const [before, after] = [parseEnv(text), parseEnv(edited)];
-    const isLost = (key: string) => (Object.hasOwn(values, key) ? after[key] !== values[key] : !(key in after));
-    if (
-      Object.keys({ ...before, ...values }).some(isLost) ||
-      Object.keys(after).some((key) => !(key in before || key in values))
-    ) {
-      throw unreadableEnv(file, text) ?? new EngineFileError('env-unreadable', { file });
-    }
-    return edited;
-  });
+  return changeSharedFile(file, (text = '') => editedEnvText(text, changes, file));
+}
+
+/** The text with the changes, checked; nothing when it holds them already. `file` is named in failures. */
+export function editedEnvText(
+  text: string,
+  changes: EnvChanges | ((present: EnvValues) => EnvChanges),
+  file: string,
+): string | undefined {
+  const values = checked(typeof changes === 'function' ? changes(parseEnv(text)) : changes, file);
+  const edited = withEnvValues(text, values);
+  if (edited === text) return undefined;
+  // A quote that somebody left open above would swallow what is written here.
+  const [before, after] = [parseEnv(text), parseEnv(edited)];
+  const isLost = (key: string) => (Object.hasOwn(values, key) ? after[key] !== values[key] : !(key in after));
+  if (
+    Object.keys({ ...before, ...values }).some(isLost) ||
+    Object.keys(after).some((key) => !(key in before || key in values))
+  ) {
+    throw unreadableEnv(file, text) ?? new EngineFileError('env-unreadable', { file });
+  }
+  return edited;
 }
 
 /** The first line of a `.env` text that the engine skips; nothing when there is none. */

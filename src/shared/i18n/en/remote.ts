@@ -17,6 +17,21 @@ export const remoteEn = {
     'dashboard-wants-sign-in':
       'Remote dashboard requires OAuth browser authentication. Token-based remote dashboard is supported now; OAuth ticket flow is not wired in Quorvel yet.',
     'dashboard-no-socket': 'Quorvel dashboard chat WebSocket is unavailable ({{reason}})',
+    'ssh-missing': 'The program “ssh” was not found on this computer. Install the OpenSSH client.',
+    'ssh-bad-login':
+      'The SSH host, port or username can’t be used. A name must not begin with “-” or hold blanks or quotes.',
+    'ssh-host-key-changed':
+      'The host key of {{host}} is not the one it had before. If you know why, remove the old one from known_hosts.',
+    'ssh-login-refused': '{{host}} refused the login. Check the username and the key; no password can be asked for.',
+    'ssh-failed': 'A command on the SSH host failed: {{reason}}',
+    'ssh-no-engine':
+      'The login works, but no engine was found on {{host}}. Install it there, or put a launcher at ~/.config/ostrel-desktop/remote-ostrel.',
+    'ssh-profile-unverified': 'The engine on the SSH host didn’t say where the profile “{{profile}}” lives.',
+    'ssh-file-busy': '{{path}} keeps changing on the SSH host, so it was left as it is. Try again.',
+    'ssh-gateway-without-key':
+      'The gateway on the SSH host runs without a key. Add API_SERVER_KEY to {{file}} and restart the gateway there.',
+    'ssh-needs-dashboard':
+      'Over SSH, chats need the chat transport “Automatic” or “Dashboard”. Change it in the connection settings.',
     'list-stuck': 'Remote session pagination made no progress',
     'list-too-many-rows': 'Remote session activity snapshot exceeds 10000 rows',
     'list-too-many-pages': 'Remote session activity snapshot exceeds 100 pages',

@@ -36,11 +36,9 @@ export async function remoteListModels(config: RemoteRequestConfig): Promise<Sav
   return (await remoteModelLibraryRows(config)) ?? modelsFromRemoteOptions(await readModelOptions(config));
 }
 
-/** The options say nothing about images, so they can't stand in here. */
+/** The options say nothing about images, so without a library nothing is known of any model. */
 export async function remoteVisionModelLibrary(config: RemoteRequestConfig): Promise<SavedModel[]> {
-  const rows = await remoteModelLibraryRows(config);
-  if (!rows) throw new Error('vision-model-library-unavailable');
-  return rows;
+  return (await remoteModelLibraryRows(config)) ?? [];
 }
 
 /** Of the rest an engine elsewhere keeps nothing. */

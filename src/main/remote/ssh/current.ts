@@ -1,0 +1,36 @@
+import { getConnectionConfig } from '../../engine-files/index.ts';
+import { RemoteError } from '../failure.ts';
+import { createSshGateways } from './gateway.ts';
+import { openSshLine, type SshLine } from './line/line.ts';
+
+interface SshHost {
+  line: SshLine;
+  gateways: ReturnType<typeof createSshGateways>;
+}
+
+let held: (SshHost & { settings: string }) | undefined;
+
+/** The host of the saved connection. Take it once for an operation, so that all its steps reach the same one. */
+export function sshHost(): SshHost {
+  const { mode, ssh } = getConnectionConfig();
+  if (mode !== 'ssh') throw new RemoteError('connection-changed');
+  const settings = JSON.stringify(ssh);
+  if (held?.settings === settings) return held;
+  closeSshLine();
+  const line = openSshLine(ssh);
+  held = { settings, line, gateways: createSshGateways(line, ssh.remotePort) };
+  return held;
+}
+
+/** After the connection was saved: no login stays open on a host that the user has left. */
+export function leaveFormerSshHost(): void {
+  const { mode, ssh } = getConnectionConfig();
+  if (mode !== 'ssh' || held?.settings !== JSON.stringify(ssh)) closeSshLine();
+}
+
+export const isSshLineUp = (): boolean => held?.line.isUp() ?? false;
+
+export function closeSshLine(): void {
+  held?.line.close();
+  held = undefined;
+}

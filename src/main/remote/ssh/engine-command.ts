@@ -1,0 +1,66 @@
+import { profileKey, stripAnsi } from '../../engine-files/index.ts';
+import { RemoteError } from '../failure.ts';
+import type { SshLine } from './line/line.ts';
+import { lastLine } from './line/words.ts';
+
+/** A launcher of the user's comes first: it is the way to an engine in an unusual place. */
+const ENGINE_PLACES = [
+  '~/.config/ostrel-desktop/remote-ostrel',
+  '~/.ostrel/desktop-remote-ostrel',
+  ...['~', '~/.ostrel', '/opt/ostrel'].flatMap((parent) =>
+    ['.venv', 'venv'].map((venv) => `${parent}/ostrel-agent/${venv}/bin/ostrel`),
+  ),
+  '~/.local/bin/ostrel',
+];
+
+/** The head of a program that has its input as `asked` and the engine's command, or None, as `engine`. */
+export const WITH_ENGINE = `
+import json, os, shutil, subprocess, sys
+asked = json.load(sys.stdin.buffer)
+places = map(os.path.expanduser, ${JSON.stringify(ENGINE_PLACES)})
+engine = next((p for p in places if os.path.isfile(p) and os.access(p, os.X_OK)), None) or shutil.which("ostrel")
+`;
+
+const RUN = `${WITH_ENGINE}
+done = engine and subprocess.run([engine] + asked, stdin=subprocess.DEVNULL, capture_output=True)
+text = lambda data: data.decode("utf-8", "replace")
+print(json.dumps(done and {"ok": done.returncode == 0, "output": text(done.stdout), "error": text(done.stderr)}))
+`;
+
+export interface SshEngineResult {
+  ok: boolean;
+  output: string;
+  error: string;
+}
+
+export const profileWords = (profile?: string): string[] =>
+  profileKey(profile) === 'default' ? [] : ['-p', profileKey(profile)];
+
+/** The engine's command line on the host. No shell sees the words. Rejects when it couldn't be run at all. */
+export async function sshRunEngine(line: SshLine, words: string[], timeoutMs?: number): Promise<SshEngineResult> {
+  const result = await line.python<SshEngineResult | null>(RUN, words, timeoutMs);
+  if (!result) throw new RemoteError('ssh-no-engine', { host: line.login.host });
+  return { ok: result.ok, output: stripAnsi(result.output), error: stripAnsi(result.error) };
+}
+
+/** What the command printed; rejects with its last words when it failed. */
+export async function sshEngineOutput(line: SshLine, words: string[], timeoutMs?: number): Promise<string> {
+  const { ok, output, error } = await sshRunEngine(line, words, timeoutMs);
+  if (!ok) throw new RemoteError('ssh-failed', { reason: lastLine(error || output) });
+  return output;
+}
+
+/** Where the engine itself says that the profile lives. */
+export async function sshProfileHome(line: SshLine, profile?: string): Promise<string> {
+  const name = profileKey(profile);
+  const shown = await sshEngineOutput(line, ['profile', 'show', name], 20_000);
+  const only = (label: string) => {
+    const found = [...shown.matchAll(new RegExp(`^${label}:[ \\t]+(.+)$`, 'gm'))];
+    return found.length === 1 ? found[0]?.[1]?.trim() : undefined;
+  };
+  const home = only('Path')?.replace(/\/+$/, '');
+  if (!home?.startsWith('/') || home.includes('\0') || only('Profile') !== name) {
+    throw new RemoteError('ssh-profile-unverified', { profile: name });
+  }
+  return home;
+}

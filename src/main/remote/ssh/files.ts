@@ -1,0 +1,97 @@
+import {
+  type EnvValues,
+  editedEnvText,
+  inYamlFile,
+  openYaml,
+  parseEnv,
+  type YamlSession,
+} from '../../engine-files/index.ts';
+import { RemoteError } from '../failure.ts';
+import type { SshLine } from './line/line.ts';
+
+const ATTEMPTS = 5;
+
+const WITH_FILE = `
+import json, os, sys
+asked = json.load(sys.stdin.buffer)
+path = os.path.realpath(os.path.expanduser(asked["path"]))
+def read():
+    try:
+        with open(path, "rb") as file:
+            return file.read().decode("utf-8")
+    except FileNotFoundError:
+        return None
+`;
+
+const READ = `${WITH_FILE}
+print(json.dumps(read()))
+`;
+
+/** The lock on the folder keeps our own writers apart; against others the file is compared at the last moment. */
+const REPLACE = `${WITH_FILE}
+import fcntl, shutil, tempfile
+folder = os.path.dirname(path)
+fcntl.flock(os.open(folder, os.O_RDONLY), fcntl.LOCK_EX)
+handle, staged = tempfile.mkstemp(dir=folder, prefix=".quorvel-")
+try:
+    with os.fdopen(handle, "wb") as file:
+        file.write(asked["text"].encode("utf-8"))
+        file.flush()
+        os.fsync(handle)
+    if os.path.exists(path):
+        shutil.copymode(path, staged)
+        if os.geteuid() == 0:
+            os.chown(staged, os.stat(path).st_uid, os.stat(path).st_gid)
+    unchanged = read() == asked["read"]
+    if unchanged:
+        os.replace(staged, path)
+finally:
+    if os.path.exists(staged):
+        os.unlink(staged)
+print(json.dumps(unchanged))
+`;
+
+/** Nothing when there is no such file. The path is absolute or begins with "~/". */
+export const sshReadFile = async (line: SshLine, path: string): Promise<string | undefined> =>
+  (await line.python<string | null>(READ, { path })) ?? undefined;
+
+/**
+ * Writes by rename, keeps the mode (a new file is private), and only if the file is still what was read; else `edit`
+ * is asked again, so it must be free of effects. True when it wrote.
+ */
+export async function sshChangeFile(
+  line: SshLine,
+  path: string,
+  edit: (text: string | undefined) => string | undefined,
+): Promise<boolean> {
+  for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+    const read = await sshReadFile(line, path);
+    const text = edit(read);
+    if (text === undefined || text === read) return false;
+    if (await line.python<boolean>(REPLACE, { path, text, read: read ?? null })) return true;
+  }
+  throw new RemoteError('ssh-file-busy', { path });
+}
+
+export const sshReadEnv = async (line: SshLine, home: string): Promise<EnvValues> =>
+  parseEnv((await sshReadFile(line, `${home}/.env`)) ?? '');
+
+export const sshSetEnvValues = (line: SshLine, home: string, changes: Parameters<typeof editedEnvText>[1]) =>
+  sshChangeFile(line, `${home}/.env`, (text = '') => editedEnvText(text, changes, `${home}/.env`));
+
+export async function sshReadConfig(line: SshLine, home: string): Promise<Pick<YamlSession, 'get' | 'getText'>> {
+  const file = `${home}/config.yaml`;
+  const text = await sshReadFile(line, file);
+  return inYamlFile(file, () => openYaml(text ?? ''));
+}
+
+export function sshEditConfig(line: SshLine, home: string, edit: (config: YamlSession) => void): Promise<boolean> {
+  const file = `${home}/config.yaml`;
+  return sshChangeFile(line, file, (text = '') =>
+    inYamlFile(file, () => {
+      const config = openYaml(text);
+      edit(config);
+      return config.text() === text ? undefined : config.text();
+    }),
+  );
+}

@@ -1,0 +1,86 @@
+import { WITH_ENGINE } from './engine-command.ts';
+
+/** Tells whether a gateway runs, after starting or stopping it if asked. What systemd manages is left to systemd. */
+export const GATEWAY_PROGRAM = `${WITH_ENGINE}
+import signal, socket, time
+UNIT = "ostrel.service"
+home, action = asked["home"], asked["action"]
+
+def output(*words):
+    try:
+        return subprocess.run(words, stdin=subprocess.DEVNULL, capture_output=True, text=True, errors="replace").stdout
+    except FileNotFoundError:
+        return ""
+
+units = "" if asked["words"] else output("systemctl", "list-unit-files", UNIT)
+managed = any(line.startswith(UNIT) for line in units.splitlines())
+
+def systemd(verb):
+    for way in ([], ["sudo", "-n"]):
+        if way and not shutil.which("sudo"):
+            break
+        done = subprocess.run(way + ["systemctl", "--no-ask-password", verb, UNIT], capture_output=True, text=True)
+        if done.returncode == 0:
+            return
+    sys.exit(done.stderr)
+
+def process():
+    """The record outlives its process, and the id may be another program's by now."""
+    try:
+        with open(home + "/gateway.pid") as file:
+            record = json.load(file)
+        pid = int(record["pid"] if isinstance(record, dict) else record)
+    except (OSError, ValueError, LookupError, TypeError):
+        return None
+    try:
+        with open("/proc/%d/cmdline" % pid, errors="replace") as file:
+            command = file.read()
+    except OSError:
+        command = output("ps", "-ww", "-o", "command=", "-p", str(pid))
+    return pid if pid > 1 and "gateway" in command and "ostrel" in command else None
+
+def runs():
+    return output("systemctl", "is-active", UNIT).strip() == "active" if managed else bool(process())
+
+def listens():
+    with socket.socket() as probe:
+        return probe.connect_ex(("127.0.0.1", asked["port"])) == 0
+
+def until(condition, failure):
+    end = time.monotonic() + 40
+    while not condition():
+        if time.monotonic() > end:
+            sys.exit(failure)
+        time.sleep(0.1)
+
+def start():
+    if listens():
+        sys.exit("port %d is held by another program" % asked["port"])
+    child = None
+    if managed:
+        systemd("start")
+    else:
+        os.makedirs(home + "/logs", exist_ok=True)
+        log = os.open(home + "/logs/gateway-start.log", os.O_WRONLY | os.O_CREAT | os.O_TRUNC, 0o600)
+        env = dict(os.environ, API_SERVER_ENABLED="true", API_SERVER_PORT=str(asked["port"]))
+        env.pop("API_SERVER_KEY", None)
+        child = subprocess.Popen([engine] + asked["words"] + ["gateway"], env=env, start_new_session=True,
+                                 stdin=subprocess.DEVNULL, stdout=log, stderr=log)
+    failure = "the gateway did not start; see " + (UNIT if managed else home + "/logs/gateway-start.log")
+    until(lambda: (child and child.poll()) or (listens() and runs()), failure)
+    if not runs():
+        sys.exit(failure)
+
+def stop():
+    if managed:
+        systemd("stop")
+    else:
+        os.kill(process(), signal.SIGTERM)
+    until(lambda: not runs(), "the gateway did not stop")
+
+if action == "start" and not runs():
+    start()
+if action == "stop" and runs():
+    stop()
+print(json.dumps(runs()))
+`;

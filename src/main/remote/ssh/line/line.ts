@@ -1,0 +1,150 @@
+import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { rmSync } from 'node:fs';
+import { mkdtemp } from 'node:fs/promises';
+import { type AddressInfo, createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { RemoteError } from '../../failure.ts';
+import { holdSsh, runSsh } from './processes.ts';
+import { lastLine, lineFailure, pythonCommand, type SshLogin, sshArguments } from './words.ts';
+
+/** A connection holds ten sessions. One is `cat`, and one may still be closing. */
+const SESSIONS = 8;
+const COMMAND_MS = 30_000;
+const SHARES_CONNECTIONS = process.platform !== 'win32';
+const NO_FORWARDINGS = ['-o', 'ClearAllForwardings=yes'];
+
+interface Connection {
+  /** The options by which another `ssh` travels on it. */
+  shared: string[];
+  forwardings: Map<number, Promise<string>>;
+}
+
+export type SshLine = ReturnType<typeof openSshLine>;
+
+/** The way to one host. It logs in when first needed, and again after it was lost. */
+export function openSshLine(login: SshLogin) {
+  let connection: Promise<Connection> | undefined;
+  let isClosed = false;
+  const ends = new Set<() => void>();
+  /** By remote port. They outlast a connection, so that a lost forwarding comes back where it was. */
+  const localPorts = new Map<number, number>();
+  const waiting: (() => void)[] = [];
+  let sessions = 0;
+
+  function hold(options: string[], onEnd: () => void): Promise<void> {
+    if (isClosed) throw new RemoteError('connection-changed');
+    const held = holdSsh(login, options, () => {
+      ends.delete(held.end);
+      onEnd();
+    });
+    ends.add(held.end);
+    return held.ready;
+  }
+
+  async function logIn(): Promise<Connection> {
+    const folder = await mkdtemp(join(tmpdir(), 'quorvel-ssh-'));
+    const socket = SHARES_CONNECTIONS ? ['-S', join(folder, 's')] : [];
+    const master = SHARES_CONNECTIONS ? ['-o', 'ControlMaster=yes'] : [];
+    function forget(): void {
+      connection = undefined;
+      rmSync(folder, { recursive: true, force: true });
+    }
+    try {
+      await hold([...socket, ...master, ...NO_FORWARDINGS], forget);
+    } catch (error) {
+      forget();
+      throw error;
+    }
+    return { shared: [...socket, '-o', 'ControlMaster=no'], forwardings: new Map() };
+  }
+
+  function connected(): Promise<Connection> {
+    connection ??= logIn();
+    return connection;
+  }
+
+  async function inSession<Result>(work: () => Promise<Result>): Promise<Result> {
+    if (sessions < SESSIONS) sessions++;
+    else await new Promise<void>((go) => waiting.push(go));
+    try {
+      return await work();
+    } finally {
+      const next = waiting.shift();
+      if (next) next();
+      else sessions--;
+    }
+  }
+
+  async function openForwarding({ shared, forwardings }: Connection, remotePort: number): Promise<string> {
+    const port = await freeLocalPort(localPorts.get(remotePort));
+    const forwarding = ['-L', `127.0.0.1:${port}:127.0.0.1:${remotePort}`];
+    if (SHARES_CONNECTIONS) {
+      // Without the user's configuration, whose own forwardings would be asked for too.
+      const words = sshArguments(login, ['-F', '/dev/null', ...shared, '-O', 'forward', ...forwarding]);
+      const { code, stderr } = await runSsh(words, '', COMMAND_MS);
+      if (code !== 0) throw lineFailure(login, stderr);
+    } else {
+      await hold(forwarding, () => forwardings.delete(remotePort));
+    }
+    localPorts.set(remotePort, port);
+    return `http://127.0.0.1:${port}`;
+  }
+
+  return {
+    login,
+    isUp: (): boolean => connection !== undefined,
+
+    /** Runs a Python program there, which reads one JSON document and prints one. A time-out of 0 is none. */
+    async python<Result>(program: string, input: unknown = null, timeoutMs = COMMAND_MS): Promise<Result> {
+      const mark = randomUUID();
+      const { shared } = await connected();
+      const { code, stdout, stderr } = await inSession(() => {
+        if (isClosed) throw new RemoteError('connection-changed');
+        const words = [...sshArguments(login, [...shared, ...NO_FORWARDINGS]), pythonCommand(program, mark)];
+        return runSsh(words, JSON.stringify(input), timeoutMs);
+      });
+      if (code === 255 || code === null) throw lineFailure(login, stderr);
+      const begin = stdout.indexOf(mark);
+      if (code !== 0 || begin < 0) throw new RemoteError('ssh-failed', { reason: lastLine(stderr) || code });
+      // The answer is one line; a shell may print more as it leaves.
+      return JSON.parse(
+        stdout
+          .slice(begin + mark.length)
+          .trimStart()
+          .split('\n', 1)[0] ?? '',
+      );
+    },
+
+    /** The address on this machine that leads to a loopback port there. */
+    async forward(remotePort: number): Promise<string> {
+      const current = await connected();
+      const address = current.forwardings.get(remotePort) ?? openForwarding(current, remotePort);
+      current.forwardings.set(remotePort, address);
+      return address.catch((error) => {
+        current.forwardings.delete(remotePort);
+        throw error;
+      });
+    },
+
+    close(): void {
+      isClosed = true;
+      for (const end of ends) end();
+    },
+  };
+}
+
+/** The wanted one, unless somebody has taken it meanwhile. */
+async function freeLocalPort(wanted = 0): Promise<number> {
+  const server = createServer().listen(wanted, '127.0.0.1');
+  try {
+    await once(server, 'listening');
+  } catch (error) {
+    if (wanted === 0) throw error;
+    return freeLocalPort();
+  }
+  const { port } = server.address() as AddressInfo;
+  await once(server.close(), 'close');
+  return port;
+}

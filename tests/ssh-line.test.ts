@@ -1,0 +1,80 @@
+import { chmodSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { sshProfileHome, sshRunEngine } from '../src/main/remote/ssh/engine-command.ts';
+import { sshChangeFile, sshSetEnvValues } from '../src/main/remote/ssh/files.ts';
+import { createSshGateways, type SshTarget } from '../src/main/remote/ssh/gateway.ts';
+import { openSshLine, type SshLine } from '../src/main/remote/ssh/line/line.ts';
+import { freePort } from './application.ts';
+import { hasSshd, startSshHost } from './ssh-host.ts';
+
+describe.skipIf(!hasSshd)('the line to an SSH host', { timeout: 90_000 }, () => {
+  let host: Awaited<ReturnType<typeof startSshHost>>;
+  let line: SshLine;
+
+  beforeEach(async () => {
+    host = await startSshHost();
+    vi.stubEnv('PATH', host.PATH);
+    line = openSshLine(host.login);
+  });
+  afterEach(() => {
+    line.close();
+    host.stop();
+    vi.unstubAllEnvs();
+  });
+
+  test('carries thirty commands at once', async () => {
+    const texts = Array.from({ length: 30 }, (_, index) => `'"$(${index}) 🌹`);
+    const echo = 'import json, sys\nprint(json.dumps(json.load(sys.stdin.buffer)))';
+    expect(await Promise.all(texts.map((text) => line.python(echo, text)))).toEqual(texts);
+  });
+
+  test('says why it leads nowhere', async () => {
+    const codeOf = (change = {}) => {
+      const other = openSshLine({ ...host.login, ...change });
+      return sshProfileHome(other)
+        .catch((error) => error.code)
+        .finally(other.close);
+    };
+    expect(await codeOf({ host: '-oProxyCommand=id' })).toBe('ssh-bad-login');
+    expect(await codeOf({ keyPath: host.wrongKey })).toBe('ssh-login-refused');
+    expect(await codeOf({ port: await freePort() })).toBe('unreachable');
+    rmSync(host.launcher);
+    expect(await codeOf()).toBe('ssh-no-engine');
+    host.rememberAnotherHostKey();
+    expect(await codeOf()).toBe('ssh-host-key-changed');
+  });
+
+  test('a change keeps the mode, and what somebody else wrote meanwhile', async () => {
+    const file = join(host.home, '.env');
+    writeFileSync(file, 'A=1\n');
+    chmodSync(file, 0o640);
+    await sshChangeFile(line, '~/.env', (text) => {
+      if (text === 'A=1\n') writeFileSync(file, 'A=2\n');
+      return `${text}B=3\n`;
+    });
+    await expect(sshSetEnvValues(line, host.home, { C: 'x\nD=4' })).rejects.toMatchObject({ code: 'env-bad-value' });
+    expect([readFileSync(file, 'utf8'), statSync(file).mode & 0o777]).toEqual(['A=2\nB=3\n', 0o640]);
+  });
+
+  test('each profile gets a gateway, a key and a forwarding, which comes back after a cut', async () => {
+    const gateways = createSshGateways(line, await freePort());
+    const ask = async ({ remoteUrl, apiKey }: SshTarget) =>
+      (await fetch(`${remoteUrl}/api/sessions`, { headers: { authorization: `Bearer ${apiKey}` } })).status;
+    await sshRunEngine(line, ['profile', 'create', 'work']);
+    const [own, work] = await Promise.all([gateways.target(), gateways.target('work')]);
+    expect([await ask(own), await ask(work), await ask({ ...work, apiKey: own.apiKey })]).toEqual([200, 200, 401]);
+
+    host.cut();
+    await expect.poll(line.isUp, { timeout: 20_000 }).toBe(false);
+    expect(await gateways.target()).toEqual(own);
+    expect(await ask(own)).toBe(200);
+
+    writeFileSync(join(host.home, '.ostrel/.env'), '');
+    await expect(gateways.target('default', { fresh: true })).rejects.toMatchObject({
+      code: 'ssh-gateway-without-key',
+    });
+    await gateways.stop('work');
+    expect([await gateways.runs(), await gateways.runs('work')]).toEqual([true, false]);
+  });
+});
