@@ -35,7 +35,8 @@ function createStoreConnections() {
     const kind = readOnly ? 'read' : 'write';
     const file = fileIdentity(path);
     const current = open[kind];
-    if (file !== undefined && current?.path === path && current.file === file) return current.db;
+    if (file !== undefined && current?.path === path && current.file === file && !isOutdated(current))
+      return current.db;
     close(kind);
     if (file === undefined) return null;
     try {
@@ -70,14 +71,44 @@ export function openDatabase(path: string, mode: 'ro' | 'rw' | 'rwc'): DatabaseS
   const db = open(mode);
   // What is deleted is overwritten, not just marked as free.
   if (mode !== 'ro') db.exec('PRAGMA secure_delete = ON');
-  if (mode !== 'ro' || canRead(db)) return db;
+  if (mode !== 'ro') return db;
+  const obstacle = readingObstacle(db);
+  if (obstacle === SQLITE_READONLY) {
+    db.close();
+    // A writer was killed half-way. The next one to look undoes its half, but a mere reader may not.
+    const writer = open('rw');
+    readingObstacle(writer);
+    writer.close();
+    return open(mode);
+  }
+  if (!NO_ROOM.includes(obstacle) || statSync(`${path}-wal`, { throwIfNoEntry: false })?.size) return db;
   db.close();
-  // A writer was killed half-way. The next one to look undoes its half, but a mere reader may not.
-  const writer = open('rw');
-  canRead(writer);
-  writer.close();
-  return open(mode);
+  return openAsItLies(path);
 }
+
+/** Connections that notice no writer, with the state of the files that they were opened in. */
+const unshared = new WeakMap<Store, string>();
+
+/**
+ * The first reader makes the file through which all share the store, and a full disk has no room for that. While the
+ * log is empty everything is in the store's own file, which can be read without.
+ */
+function openAsItLies(path: string): Store {
+  const address = databaseUrl(path, 'ro');
+  address.searchParams.set('immutable', '1');
+  const state = writtenState(path);
+  const db = new DatabaseSync(address, { readOnly: true });
+  unshared.set(db, state);
+  return db;
+}
+
+const isOutdated = ({ db, path }: Connection): boolean => unshared.has(db) && unshared.get(db) !== writtenState(path);
+
+const writtenState = (path: string): string =>
+  [path, `${path}-wal`]
+    .map((file) => statSync(file, { throwIfNoEntry: false }))
+    .map((stat) => `${stat?.size}:${stat?.mtimeMs}`)
+    .join();
 
 /** SQLite takes no host in a file's address, so that of a Windows network folder becomes part of the path. */
 export function databaseUrl(path: string, mode: string, windows = process.platform === 'win32'): URL {
@@ -87,7 +118,11 @@ export function databaseUrl(path: string, mode: string, windows = process.platfo
 
 const SQLITE_BUSY = 5;
 const SQLITE_READONLY = 8;
+const SQLITE_IOERR = 10;
 const SQLITE_CORRUPT = 11;
+const SQLITE_FULL = 13;
+const SQLITE_CANTOPEN = 14;
+const NO_ROOM = [SQLITE_IOERR, SQLITE_FULL, SQLITE_CANTOPEN];
 
 const sqliteCode = (error: unknown): number => Number((error as { errcode?: number } | undefined)?.errcode) & 0xff;
 
@@ -104,13 +139,13 @@ export function withoutWaiting<T>(db: Store, work: () => T): T {
   }
 }
 
-/** False when SQLite would have to write before it can read. Of any other fault the reader's own query tells. */
-function canRead(db: Store): boolean {
+/** SQLite's code for why it can't begin to read, or 0. Of what can't be got round, the reader's own query tells. */
+function readingObstacle(db: Store): number {
   try {
     db.prepare('PRAGMA schema_version').get();
-    return true;
+    return 0;
   } catch (error) {
-    return sqliteCode(error) !== SQLITE_READONLY;
+    return sqliteCode(error);
   }
 }
 
