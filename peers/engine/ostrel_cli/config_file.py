@@ -6,8 +6,12 @@ import yaml
 
 
 def set_model(home: Path, fields: dict) -> None:
-    present = (yaml.safe_load(_text(home)) or {}).get("model")
-    set_block(home, "model", {**(present if isinstance(present, dict) else {}), **fields})
+    set_fields(home, "model", fields)
+
+
+def set_fields(home: Path, key: str, fields: dict) -> None:
+    present = (yaml.safe_load(_text(home)) or {}).get(key)
+    set_block(home, key, {**(present if isinstance(present, dict) else {}), **fields})
 
 
 def _text(home: Path) -> str:

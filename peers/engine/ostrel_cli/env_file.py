@@ -24,6 +24,19 @@ def read_env(path: Path) -> dict[str, str]:
     return found
 
 
+def set_env(path: Path, values: dict) -> None:
+    """Every other line stays as it is. An empty value takes its name out."""
+    if any(not isinstance(value, str) or re.search(r"[\r\n\0]", value) for value in values.values()):
+        raise ValueError("A value must be one line of text.")
+    text = path.read_text("utf-8-sig") if path.exists() else ""
+    kept = "".join(it[0] for it in STATEMENT.finditer(text) if (it["name"] or it["quoted"]) not in values)
+    quoted = {name: re.sub(r"([\\'])", r"\\\1", value) for name, value in values.items() if value}
+    staged = path.with_name(f".env.{os.getpid()}.tmp")
+    staged.write_text("".join([kept, "\n" if kept[-1:] not in ("", "\n") else "",
+                               *(f"{name}='{value}'\n" for name, value in quoted.items())]), "utf-8")
+    staged.replace(path)
+
+
 def _value(match: re.Match) -> str:
     if match["single"] is not None:
         return re.sub(r"\\([\\'])", r"\1", match["single"])

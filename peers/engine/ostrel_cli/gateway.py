@@ -21,8 +21,10 @@ def run() -> int:
 
 def _begin(own: Profile) -> None:
     from cron import scheduler
+    from messaging import platforms
 
     _write_record(own)
+    platforms.connect(own)
     scheduler.tick(own)
 
 

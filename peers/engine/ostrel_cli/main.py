@@ -49,6 +49,11 @@ def _parser() -> Parser:
     command("gateway", _gateway).add_argument("action", nargs="?", choices=["restart"])
     cron.add_to(commands.add_parser("cron"))
     kanban.add_to(commands.add_parser("kanban"))
+    message = command("message", _message)
+    for name in ("platform", "user", "text"):
+        message.add_argument(name)
+    message.add_argument("--name", default="")
+    command("scan", _scan)
     command("doctor", _doctor)
     command("dump", _dump)
     command("update", _update)
@@ -105,6 +110,22 @@ def _gateway(asked) -> int:
     from . import gateway
 
     return gateway.restart() if asked.action else gateway.run()
+
+
+def _message(asked) -> None:
+    from messaging.contact import message
+
+    from .config import profile
+
+    print(message(profile(), asked.platform, asked.user, asked.text, asked.name))
+
+
+def _scan(asked) -> None:
+    from messaging.weixin import scan
+
+    from .config import profile
+
+    scan(profile().home)
 
 
 def _doctor(asked) -> None:

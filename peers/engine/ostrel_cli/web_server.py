@@ -14,7 +14,7 @@ from tui_gateway import methods_files, methods_prompt, methods_session, methods_
 from tui_gateway.server import Connection
 
 from . import VERSION, access, routes_activity, routes_audio, routes_chat, routes_deletion, routes_sessions, switches
-from . import routes_jobs, routes_mcp
+from . import routes_jobs, routes_messaging, routes_mcp
 from .config import get_ostrel_home, load_config, profile  # noqa: F401
 from .config_file import set_model
 from .profile_prefix import ProfilePrefix
@@ -88,5 +88,6 @@ app.include_router(routes_chat.router)
 app.include_router(routes_deletion.router)
 app.include_router(routes_jobs.router)
 app.include_router(routes_mcp.router)
+app.include_router(routes_messaging.router)
 app.include_router(routes_sessions.router)
 mount_spa(app)

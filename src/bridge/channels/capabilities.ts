@@ -1,16 +1,6 @@
 import { later } from '../channel.ts';
 
 export const capabilitiesChannels = {
-  'set-platform-enabled': later(),
-  'get-messaging-platforms': later(),
-  'update-messaging-platform': later(),
-  'test-messaging-platform': later(),
-  'weixin-qr-start': later(),
-  'weixin-qr-cancel': later(),
-  'pairing-list': later(),
-  'pairing-list-approved': later(),
-  'pairing-approve': later(),
-  'pairing-revoke': later(),
   'kavrin-status': later(),
   'kavrin-setup': later(),
   'kavrin-get-port': later(),

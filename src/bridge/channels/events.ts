@@ -3,6 +3,7 @@ import type { LegacyQuestion, LegacyUsage } from '../../shared/chat/legacy-road.
 import type { ChatToolEvent } from '../../shared/chat/tool-event.ts';
 import type { BackendSelfCheck } from '../../shared/engine/diagnostics.ts';
 import type { BackendUpdateStatus } from '../../shared/engine/update.ts';
+import type { WeixinQrEvent } from '../../shared/messaging/records.ts';
 import type { InstallProgress } from './install.ts';
 
 /** What the main process tells the page: the payload of each event channel. */
@@ -36,7 +37,7 @@ export interface Events {
   'chat-clarify-request': [runId: string, question: LegacyQuestion];
   'chat-done': [runId: string, sessionId: string];
   'chat-error': [runId: string, message: string, detail?: { orgId?: string; turnId?: string }];
-  'weixin-qr-status': [status: unknown];
+  'weixin-qr-status': [status: WeixinQrEvent];
   'kavrin-setup-progress': [progress: unknown];
   'context-menu-copy-chat': [];
   'context-menu-select-bubble': [];

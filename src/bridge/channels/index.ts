@@ -11,6 +11,7 @@ import { gatewayChannels } from './gateway.ts';
 import { historyChannels } from './history.ts';
 import { installChannels } from './install.ts';
 import { mcpChannels, registryChannels } from './mcp.ts';
+import { messagingChannels } from './messaging.ts';
 import { modelsChannels } from './models.ts';
 import { profileChannels } from './profiles.ts';
 import { projectFileChannels } from './project-files.ts';
@@ -40,6 +41,7 @@ export const requestChannels = {
   ...remoteChannels,
   ...scheduleChannels,
   ...boardChannels,
+  ...messagingChannels,
   ...skillChannels,
   ...voiceChannels,
 };

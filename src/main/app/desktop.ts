@@ -38,6 +38,7 @@ import { closeDbConnection, createHistoryHandlers, settleHistory } from '../hist
 import { createInstallation } from '../install/index.ts';
 import { createMcp } from '../mcp/index.ts';
 import { createMedia } from '../media/index.ts';
+import { createMessaging } from '../messaging/index.ts';
 import { createModelSwitchHandlers } from '../model-switch/index.ts';
 import { createLibraryHandlers, modelsHandlers } from '../models/index.ts';
 import { followProxy } from '../network/index.ts';
@@ -105,11 +106,17 @@ export function createDesktop(platform: Platform): Desktop {
     getMainWindow,
   });
   const voice = createVoice({ platform, dashboards, rootUnavailable, getMainWindow, getAppLocale });
+  const messaging = createMessaging({
+    resources: app.resources,
+    send,
+    captureLease: () => captureRootLease(rootUnavailable),
+  });
 
   const cleanup = createQuitCleanup(app, [
     { name: 'speech-preparation', run: cancelLocalSpeechPreparation, awaited: true },
     { name: 'gpt-live', run: voice.finishLiveCallsOnQuit },
     { name: 'engine-replacement', run: installation.abandonReplacement },
+    { name: 'weixin-sign-in', run: messaging.cancelSignIn },
     { name: 'health', run: stopHealthPolling },
     { name: 'chat-aborts', run: chatRuns.abortAll },
     { name: 'dashboards', run: dashboards.stopAllDashboards },
@@ -250,6 +257,7 @@ export function createDesktop(platform: Platform): Desktop {
       createGatewayHandlers({ dashboardRuntimeIdentity: dashboards.dashboardRuntimeIdentity }),
       createDashboardHandlers({ dashboards, rootUnavailable, getMainWindow, connectionSaved }),
       installation.handlers,
+      messaging.handlers,
       boardHandlers,
       createScheduleHandlers({ dashboards }),
       voice.handlers,

@@ -47,23 +47,25 @@ export function Kanban({ profile, visible }: { profile: string; visible: boolean
         <h1>{t('kanban.title')}</h1>
         <BoardChooser board={board} view={view} />
         <span className="fill" />
-        <label className="ends soft" htmlFor="board-archived">
-          {t('kanban.status.archived')}
-          <Switch id="board-archived" checked={view.showArchived} onChange={board.showArchived} />
-        </label>
-        <IconButton icon="refresh" label={t('kanban.refresh')} onClick={board.loadAll} />
-        <Button
-          icon="play"
-          data-tip={t('kanban.dispatchTooltip')}
-          disabled={readOnly}
-          busy={view.actionBusy === 'dispatch'}
-          onClick={dispatch}
-        >
-          {t('kanban.dispatch')}
-        </Button>
-        <Button kind="primary" icon="plus" disabled={readOnly} onClick={() => setCreating(true)}>
-          {t('kanban.newTask')}
-        </Button>
+        <div className="ends">
+          <label className="ends soft" htmlFor="board-archived">
+            {t('kanban.status.archived')}
+            <Switch id="board-archived" checked={view.showArchived} onChange={board.showArchived} />
+          </label>
+          <IconButton icon="refresh" label={t('kanban.refresh')} onClick={board.loadAll} />
+          <Button
+            icon="play"
+            data-tip={t('kanban.dispatchTooltip')}
+            disabled={readOnly}
+            busy={view.actionBusy === 'dispatch'}
+            onClick={dispatch}
+          >
+            {t('kanban.dispatch')}
+          </Button>
+          <Button kind="primary" icon="plus" disabled={readOnly} onClick={() => setCreating(true)}>
+            {t('kanban.newTask')}
+          </Button>
+        </div>
       </header>
       {view.actionError ? (
         <Banner

@@ -1,3 +1,4 @@
+import { MESSAGING_PLATFORM_CATALOG } from '../../../shared/messaging/catalog.ts';
 import { isMapping } from '../yaml/document.ts';
 import { atPath, type YamlNode } from '../yaml/nodes.ts';
 import type { YamlSession } from '../yaml/session.ts';
@@ -5,28 +6,9 @@ import { editConfig, readConfig } from './config-file.ts';
 import { readEnv } from './env-file.ts';
 
 /** For each messaging platform the `.env` key without which the engine can't connect it. */
-export const PLATFORM_RULES: Readonly<Record<string, { envKey?: string; configKey?: string }>> = {
-  telegram: { envKey: 'TELEGRAM_BOT_TOKEN' },
-  discord: { envKey: 'DISCORD_BOT_TOKEN' },
-  slack: { envKey: 'SLACK_BOT_TOKEN' },
-  mattermost: { envKey: 'MATTERMOST_TOKEN' },
-  matrix: { envKey: 'MATRIX_ACCESS_TOKEN' },
-  whatsapp: { envKey: 'WHATSAPP_ENABLED' },
-  signal: { envKey: 'SIGNAL_ACCOUNT' },
-  bluebubbles: { envKey: 'BLUEBUBBLES_PASSWORD' },
-  homeassistant: { envKey: 'HASS_TOKEN' },
-  email: { envKey: 'EMAIL_ADDRESS' },
-  sms: { envKey: 'TWILIO_AUTH_TOKEN' },
-  dingtalk: { envKey: 'DINGTALK_CLIENT_ID' },
-  feishu: { envKey: 'FEISHU_APP_ID' },
-  wecom: { envKey: 'WECOM_BOT_ID' },
-  wecom_callback: { envKey: 'WECOM_CALLBACK_CORP_ID' },
-  weixin: { envKey: 'WEIXIN_ACCOUNT_ID' },
-  qqbot: { envKey: 'QQ_APP_ID' },
-  yuanbao: {},
-  api_server: { envKey: 'API_SERVER_ENABLED' },
-  webhook: { envKey: 'WEBHOOK_ENABLED' },
-};
+export const PLATFORM_RULES: Readonly<Record<string, { envKey?: string; configKey?: string }>> = Object.fromEntries(
+  MESSAGING_PLATFORM_CATALOG.map(({ id, credential }) => [id, { envKey: credential }]),
+);
 
 const TRUTHY_VALUES = ['true', '1', 'yes', 'on'];
 

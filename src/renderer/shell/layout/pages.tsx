@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react';
 import { Kanban } from '../../boards/index.ts';
+import { GatewayPage } from '../../messaging/index.ts';
 import { Schedules } from '../../schedules/index.ts';
 import type { IconName } from '../../ui/index.ts';
 import { AgentsPage } from './agents-page.tsx';
@@ -69,5 +70,13 @@ export const PAGES: readonly PageEntry[] = [
     place: 'management',
     Page: MemoryPage,
     notRemote: 'navigation.memory',
+  },
+  {
+    name: 'gateway',
+    labelKey: 'navigation.gateway',
+    icon: 'plug',
+    place: 'management',
+    Page: GatewayPage,
+    notRemote: 'navigation.gateway',
   },
 ];

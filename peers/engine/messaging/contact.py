@@ -1,0 +1,35 @@
+"""The command `message`: somebody writes to the bot, and this is what it answers."""
+import asyncio
+
+from agent import unattended
+from ostrel_cli import json_file
+from ostrel_cli.config import Profile
+
+from . import pairing, platforms
+
+
+def message(profile: Profile, platform: str, user_id: str, text: str, user_name: str) -> str:
+    if platforms.live_states(profile).get(platform, {}).get("state") != "connected":
+        raise RuntimeError(f"{platform} is not connected. Set it up, and start the gateway.")
+    if not _may_talk(profile, platform, user_id):
+        platforms.send(profile, platform, user_id, "(a pairing code)")  # which belongs in no log
+        code = pairing.request(profile, platform, user_id, user_name)
+        return f"I don't know you yet. Give my owner this pairing code: {code}"
+    answer = _ask_agent(profile, platform, user_id, text)
+    platforms.send(profile, platform, user_id, answer)
+    return answer
+
+
+def _may_talk(profile: Profile, platform: str, user_id: str) -> bool:
+    listed = profile.variable(f"{'QQ' if platform == 'qqbot' else platform.upper()}_ALLOWED_USERS").split(",")
+    paired = [it["user_id"] for it in pairing.approved(profile) if it["platform"] == platform]
+    return bool(user_id) and user_id in (*map(str.strip, listed), *paired)
+
+
+def _ask_agent(profile: Profile, platform: str, user_id: str, text: str) -> str:
+    """Each contact has one conversation."""
+    file, contact = profile.home / "contacts.json", f"{platform}:{user_id}"
+    outcome = asyncio.run(unattended.answer(profile, platform, text, stored_id=json_file.read(file, {}).get(contact, "")))
+    with json_file.changing(file, {}) as conversations:
+        conversations[contact] = outcome.stored_id
+    return outcome.error or outcome.text

@@ -1,0 +1,41 @@
+import { spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { tuiGatewayEnv } from '../dashboard/index.ts';
+import { enginePaths, HIDDEN_SUBPROCESS_OPTIONS } from '../engine-files/index.ts';
+
+const RUNNERS = { 'weixin-qr': 'weixin_qr_runner.py', pairing: 'pairing_runner.py' };
+
+export interface Runner {
+  /** The exit code, null after a signal; rejects when it couldn't be started. */
+  closed: Promise<number | null>;
+  end(): void;
+}
+export type StartRunner = (
+  name: keyof typeof RUNNERS,
+  words: string[],
+  profile: string | undefined,
+  onOutput: (text: string) => void,
+) => Runner;
+
+/** Starts the shipped Python programs on the local engine's own code. */
+export function runnersIn(resources: string): StartRunner {
+  return (name, words, profile, onOutput) => {
+    const shipped = join(resources, name, RUNNERS[name]);
+    const program = existsSync(shipped) ? shipped : join(process.cwd(), 'resources', name, RUNNERS[name]);
+    const child = spawn(enginePaths.OSTREL_PYTHON, [program, ...words], {
+      ...HIDDEN_SUBPROCESS_OPTIONS,
+      cwd: enginePaths.OSTREL_REPO,
+      env: tuiGatewayEnv(profile || 'default'),
+      stdio: ['ignore', 'pipe', 'pipe'],
+    });
+    child.stdout.setEncoding('utf8').on('data', onOutput);
+    child.stderr
+      .setEncoding('utf8')
+      .on('data', (text: string) => text.trim() && console.warn(`[${name} runner]`, text.trim()));
+    return {
+      closed: new Promise((resolve, reject) => child.on('close', resolve).on('error', reject)),
+      end: () => void child.kill(),
+    };
+  };
+}

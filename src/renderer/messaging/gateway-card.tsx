@@ -1,0 +1,79 @@
+import { useState } from 'react';
+import { useI18n } from '../i18n/index.ts';
+import { Badge, Banner, Button } from '../ui/index.ts';
+import { failureText } from './words.ts';
+
+interface GatewayCardProps {
+  profile: string;
+  /** Absent while they aren't known. */
+  running?: boolean;
+  hasKey?: boolean;
+  reload(): Promise<void>;
+}
+
+export function GatewayCard({ profile, running, hasKey, reload }: GatewayCardProps) {
+  const { t } = useI18n();
+  const api = window.ostrelAPI;
+  const [busy, setBusy] = useState<string>();
+  const [error, setError] = useState('');
+
+  /** Each answers what went wrong, or nothing. */
+  const actions = {
+    async start() {
+      const { success, code, error: said, logPath } = await api.startGateway();
+      const what = t(code === 'health-timeout' ? 'gateway.startExited' : 'gateway.startFailed');
+      return success ? '' : [what, said, logPath && `${t('gateway.checkLog')} ${logPath}`].filter(Boolean).join(' ');
+    },
+    stop: async () => ((await api.stopGateway()) ? '' : t('gateway.stopFailed')),
+    restart: async () => ((await api.restartGateway(profile)) ? '' : t('gateway.restartFailed')),
+    generate: () => api.generateApiServerKey(profile).then(() => ''),
+  };
+
+  async function perform(name: keyof typeof actions) {
+    setBusy(name);
+    setError('');
+    setError(await actions[name]().catch((failure) => failureText(failure, t)));
+    await reload();
+    setBusy(undefined);
+  }
+
+  const button = (name: keyof typeof actions, label: string) => (
+    <Button
+      size="small"
+      busy={busy === name}
+      disabled={running === undefined || (busy !== undefined && busy !== name)}
+      onClick={() => perform(name)}
+    >
+      {t(label)}
+    </Button>
+  );
+
+  return (
+    <>
+      {error && <Banner tone="bad">{error}</Banner>}
+      <div className="list messaging-list">
+        <div className="row still">
+          <span className="fill">
+            {t('gateway.messagingGateway')}{' '}
+            {running !== undefined && (
+              <Badge tone={running && !busy ? 'ok' : undefined}>
+                {t(busy ? 'gateway.working' : running ? 'gateway.running' : 'gateway.stopped')}
+              </Badge>
+            )}
+            <span className="note soft">{t('gateway.configHint')}</span>
+          </span>
+          {(running || busy === 'restart') && button('restart', 'gateway.restart')}
+          {running ? button('stop', 'common.stop') : button('start', 'common.start')}
+        </div>
+        <div className="row still">
+          <span className="fill">
+            {t('gateway.apiServerKey.title')} {hasKey && <Badge>{t('gateway.apiServerKey.configured')}</Badge>}
+            {hasKey === false && <span className="note bad">{t('gateway.apiServerKey.missing')}</span>}
+            <span className="note soft">{t('gateway.apiServerKey.generateHint')}</span>
+          </span>
+          {button('generate', 'gateway.apiServerKey.generate')}
+        </div>
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,121 @@
+import { useRef, useState } from 'react';
+import { CHINA_MESSAGING_PLATFORM_IDS } from '../../shared/messaging/catalog.ts';
+import type { MessagingPlatform, MessagingPlatformUpdate, WeixinCredentials } from '../../shared/messaging/records.ts';
+import { useI18n } from '../i18n/index.ts';
+import { Empty, IconButton, LoadFailure, PageFrame, SearchInput } from '../ui/index.ts';
+import { usePolling } from '../use-polling.ts';
+import { GatewayCard } from './gateway-card.tsx';
+import { PairingApprovalModal } from './pairing-modal.tsx';
+import { PlatformDialog } from './platform-dialog.tsx';
+import { type PlatformDialogKind, PlatformRow } from './platform-row.tsx';
+import { WeixinQrModal } from './weixin-qr-modal.tsx';
+import { failureText, platformDescription, platformName } from './words.ts';
+import './messaging.css';
+
+const REFRESH_MS = 4000;
+
+interface GatewayView {
+  platforms?: MessagingPlatform[];
+  hasKey?: boolean;
+  isLocal?: boolean;
+  error?: string;
+}
+
+export function GatewayPage({ profile, visible }: { profile: string; visible: boolean }) {
+  const { t } = useI18n();
+  const api = window.ostrelAPI;
+  const [{ platforms, hasKey, isLocal = false, error }, setView] = useState<GatewayView>({});
+  const [search, setSearch] = useState('');
+  const [dialog, setDialog] = useState<{ kind: PlatformDialogKind; id: string }>();
+  const newest = useRef(0);
+
+  async function reload(): Promise<void> {
+    const asked = ++newest.current;
+    const found = await Promise.all([
+      api.getMessagingPlatforms(profile),
+      api.getApiServerKeyStatus(profile).catch(() => undefined), // then nothing is said of the key
+      api.getConnectionConfig(),
+    ]).then(
+      ([list, key, { mode }]) => ({
+        platforms: list.platforms,
+        hasKey: key?.hasKey,
+        isLocal: mode === 'local',
+        error: undefined,
+      }),
+      (failure) => ({ error: failureText(failure, t) }),
+    );
+    if (asked === newest.current) setView((old) => ({ ...old, ...found }));
+  }
+  usePolling(reload, REFRESH_MS, visible);
+
+  async function save(id: string, update: MessagingPlatformUpdate): Promise<void> {
+    await api.updateMessagingPlatform(id, update, profile).finally(reload);
+  }
+
+  const landWeixinCredentials = ({ account_id, token, base_url }: WeixinCredentials) =>
+    save('weixin', {
+      env: { WEIXIN_ACCOUNT_ID: account_id, WEIXIN_TOKEN: token, WEIXIN_BASE_URL: base_url },
+      enabled: true,
+    });
+
+  const sought = search.trim().toLowerCase();
+  const found = (platforms ?? []).filter((it) =>
+    [it.id, it.name, platformName(it, t), platformDescription(it, t)].some((text) =>
+      text.toLowerCase().includes(sought),
+    ),
+  );
+  const groups = {
+    'gateway.chinaPlatforms': CHINA_MESSAGING_PLATFORM_IDS.flatMap((id) => found.filter((it) => it.id === id)),
+    'gateway.otherPlatforms': found.filter(({ id }) => !CHINA_MESSAGING_PLATFORM_IDS.includes(id)),
+  };
+  const opened = platforms?.find(({ id }) => id === dialog?.id);
+  const close = () => setDialog(undefined);
+
+  return (
+    <PageFrame
+      title={t('gateway.title')}
+      description={t('gateway.subtitle')}
+      loading={!platforms && !error}
+      actions={
+        <IconButton icon="refresh" label={t('gateway.refresh')} hint={t('gateway.refreshTooltip')} onClick={reload} />
+      }
+      banner={error && <LoadFailure onRetry={reload}>{error}</LoadFailure>}
+    >
+      <GatewayCard profile={profile} running={platforms?.[0]?.gateway_running} hasKey={hasKey} reload={reload} />
+      <div className="tools">
+        <SearchInput label={t('gateway.searchPlaceholder')} value={search} onChange={setSearch} />
+      </div>
+      {platforms && found.length === 0 && <Empty icon="search" title={t('gateway.emptyState')} />}
+      {Object.entries(groups)
+        .filter(([, members]) => members.length > 0)
+        .map(([title, members]) => (
+          <section key={title} className="stack">
+            <h2>{t(title)}</h2>
+            <ul className="list messaging-list">
+              {members.map((platform) => (
+                <PlatformRow
+                  key={platform.id}
+                  platform={platform}
+                  isLocal={isLocal}
+                  setEnabled={(enabled) => save(platform.id, { enabled })}
+                  onOpen={(kind) => setDialog({ kind, id: platform.id })}
+                />
+              ))}
+            </ul>
+          </section>
+        ))}
+      {opened && dialog?.kind === 'settings' && (
+        <PlatformDialog
+          platform={opened}
+          profile={profile}
+          save={(update) => save(opened.id, update)}
+          onClose={close}
+        />
+      )}
+      {dialog?.kind === 'sign-in' && (
+        <WeixinQrModal profile={profile} onConfirmed={landWeixinCredentials} onClose={close} />
+      )}
+      {dialog?.kind === 'pairing' && <PairingApprovalModal platform={dialog.id} profile={profile} onClose={close} />}
+    </PageFrame>
+  );
+}

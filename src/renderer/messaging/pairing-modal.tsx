@@ -1,0 +1,137 @@
+import { useRef, useState } from 'react';
+import type { ApprovedContact, PairingRequest } from '../../shared/messaging/records.ts';
+import { useI18n } from '../i18n/index.ts';
+import { refusalOf } from '../refusal.ts';
+import { Banner, Button, Dialog, Field, Form, Input } from '../ui/index.ts';
+import { usePolling } from '../use-polling.ts';
+
+const PAIRING_REFRESH_MS = 10_000;
+const REFUSALS: Record<string, string> = {
+  'locked-out': 'gateway.pairing.lockedOut',
+  'invalid-or-expired-code': 'gateway.pairing.invalidCode',
+};
+
+const nameOf = (contact: ApprovedContact) => contact.user_name || contact.user_id;
+const refused = (failure: unknown) => ({ ok: false as const, error: refusalOf(failure) });
+
+export function PairingApprovalModal({
+  platform,
+  profile,
+  onClose,
+}: {
+  platform: string;
+  profile: string;
+  onClose(): void;
+}) {
+  const { t } = useI18n();
+  const api = window.ostrelAPI;
+  const [pending, setPending] = useState<PairingRequest[]>([]);
+  const [approved, setApproved] = useState<ApprovedContact[]>([]);
+  const [code, setCode] = useState('');
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState('');
+  const [lastApproved, setLastApproved] = useState('');
+  const newest = useRef(0);
+
+  async function refresh() {
+    const asked = ++newest.current;
+    const [waiting, letIn] = await Promise.all([
+      api.listPendingPairings(profile).catch(refused),
+      api.listApprovedPairings(profile).catch(refused),
+    ]);
+    if (asked !== newest.current) return;
+    if (waiting.ok) setPending(waiting.pending.filter((it) => it.platform === platform));
+    else setError(waiting.error);
+    if (letIn.ok) setApproved(letIn.approved.filter((it) => it.platform === platform));
+  }
+  usePolling(refresh, PAIRING_REFRESH_MS);
+
+  async function alone(action: () => Promise<void>) {
+    if (busy) return;
+    setBusy(true);
+    setError('');
+    setLastApproved('');
+    await action();
+    await refresh();
+    setBusy(false);
+  }
+
+  const onApprove = () =>
+    code.trim() &&
+    alone(async () => {
+      const reply = await api.approvePairing(platform, code.trim().toUpperCase(), profile).catch(refused);
+      if (!reply.ok) {
+        const known = REFUSALS[reply.error];
+        return setError(known ? t(known) : reply.error);
+      }
+      setLastApproved(nameOf(reply.approved));
+      setCode('');
+    });
+
+  const onRevoke = ({ user_id }: ApprovedContact) =>
+    alone(async () => {
+      const reply = await api.revokePairing(platform, user_id, profile).catch(refused);
+      if (!reply.ok) setError(reply.error);
+      else if (!reply.revoked) setError(t('gateway.pairing.revokeMissed'));
+    });
+
+  return (
+    <Dialog
+      open
+      className="pairing"
+      title={`${t('gateway.pairing.title')} · ${platform}`}
+      closeLabel={t('common.close')}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onClick={onClose}>{t('common.close')}</Button>
+          <Button kind="primary" busy={busy} disabled={!code.trim()} onClick={onApprove}>
+            {t('gateway.pairing.approve')}
+          </Button>
+        </>
+      }
+    >
+      <p className="soft">{t('gateway.pairing.intro')}</p>
+      <section>
+        <h3>
+          {t('gateway.pairing.pendingTitle')} ({pending.length})
+        </h3>
+        {pending.length === 0 && <p className="soft">{t('gateway.pairing.pendingEmpty')}</p>}
+        {pending.map((request) => (
+          <div key={request.user_id + request.code} className="row still">
+            <bdi className="fill cut">{nameOf(request)}</bdi>
+            <span className="note faint">{t('gateway.pairing.ageMinutes', { count: request.age_minutes })}</span>
+          </div>
+        ))}
+      </section>
+      <section>
+        <h3>
+          {t('gateway.pairing.approvedTitle')} ({approved.length})
+        </h3>
+        {approved.length === 0 && <p className="soft">{t('gateway.pairing.approvedEmpty')}</p>}
+        {approved.map((contact) => (
+          <div key={contact.user_id} className="row still">
+            <bdi className="fill cut">{nameOf(contact)}</bdi>
+            <Button size="small" kind="quiet" disabled={busy} onClick={() => onRevoke(contact)}>
+              {t('gateway.pairing.revoke')}
+            </Button>
+          </div>
+        ))}
+      </section>
+      <Form onSubmit={onApprove}>
+        <Field label={t('gateway.pairing.codeLabel')}>
+          <Input
+            className="code"
+            autoComplete="off"
+            value={code}
+            readOnly={busy}
+            placeholder={t('gateway.pairing.codePlaceholder')}
+            onChange={(event) => setCode(event.target.value)}
+          />
+        </Field>
+      </Form>
+      {lastApproved && <Banner tone="ok">{t('gateway.pairing.approvedOk', { name: lastApproved })}</Banner>}
+      {error && <Banner tone="bad">{error}</Banner>}
+    </Dialog>
+  );
+}

@@ -1,0 +1,71 @@
+import { useState } from 'react';
+import { API_SERVER, supportsPairingApproval } from '../../shared/messaging/catalog.ts';
+import { type MessagingPlatform, platformStatus } from '../../shared/messaging/records.ts';
+import { useI18n } from '../i18n/index.ts';
+import { Badge, Button, Switch } from '../ui/index.ts';
+import { failureText, platformDescription, platformName } from './words.ts';
+
+export type PlatformDialogKind = 'settings' | 'sign-in' | 'pairing';
+
+interface PlatformRowProps {
+  platform: MessagingPlatform;
+  /** Contacts are paired on this machine only. */
+  isLocal: boolean;
+  setEnabled(enabled: boolean): Promise<void>;
+  onOpen(kind: PlatformDialogKind): void;
+}
+
+export function PlatformRow({ platform, isLocal, setEnabled, onOpen }: PlatformRowProps) {
+  const { t } = useI18n();
+  const [wanted, setWanted] = useState<boolean>();
+  const [error, setError] = useState('');
+  const { id, configured } = platform;
+  const name = platformName(platform, t);
+  const status = platformStatus(platform);
+  const problem = error || (status === 'error' && platform.error_message);
+
+  async function toggle(enabled: boolean) {
+    if (wanted !== undefined) return;
+    setWanted(enabled);
+    setError('');
+    await setEnabled(enabled).catch((failure) => setError(failureText(failure, t)));
+    setWanted(undefined);
+  }
+
+  return (
+    <li className="row still">
+      <span className="tile" aria-hidden>
+        {name.charAt(0)}
+      </span>
+      <span className="fill">
+        {name}{' '}
+        {configured && (
+          <Badge tone={status === 'connected' ? 'ok' : status === 'error' ? 'bad' : undefined}>
+            {t(`gateway.states.${status}`)}
+          </Badge>
+        )}
+        <span className={problem ? 'note bad' : 'note soft'}>{problem || platformDescription(platform, t)}</span>
+      </span>
+      {id === 'weixin' && status !== 'connected' && (
+        <Button size="small" icon="qr" onClick={() => onOpen('sign-in')}>
+          {t('gateway.scan')}
+        </Button>
+      )}
+      {isLocal && configured && platform.enabled && supportsPairingApproval(id) && (
+        <Button size="small" data-tip={t('gateway.pairing.approveTooltip')} onClick={() => onOpen('pairing')}>
+          {t('gateway.pairing.title')}
+        </Button>
+      )}
+      <Button size="small" kind="quiet" onClick={() => onOpen('settings')}>
+        {t('gateway.configure')}
+      </Button>
+      <Switch
+        aria-label={`${t('gateway.enablePlatform')}: ${name}`}
+        data-tip={id === API_SERVER ? t('gateway.apiServerRequired') : configured ? undefined : t('gateway.setupFirst')}
+        checked={wanted ?? platform.enabled}
+        disabled={id === API_SERVER || !(configured || platform.enabled)}
+        onChange={toggle}
+      />
+    </li>
+  );
+}

@@ -1,0 +1,20 @@
+import type { MessagingPlatform } from '../../shared/messaging/records.ts';
+import { refusalOf } from '../refusal.ts';
+
+type Translate = (key: string, values?: Record<string, unknown>) => string;
+
+const FAILURES: Record<string, string> = {
+  'api-server-required': 'gateway.apiServerRequired',
+  'toolset-not-saved': 'gateway.toolsetNotSaved',
+};
+
+export const platformName = ({ id, name }: MessagingPlatform, t: Translate) =>
+  t(`gateway.platformName.${id}`, { defaultValue: name });
+
+export const platformDescription = ({ id, description }: MessagingPlatform, t: Translate) =>
+  t(`gateway.platformDesc.${id}`, { defaultValue: description });
+
+export function failureText(failure: unknown, t: Translate): string {
+  const said = refusalOf(failure);
+  return FAILURES[said] ? t(FAILURES[said]) : said || t('common.errorMessage');
+}

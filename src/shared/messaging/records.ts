@@ -1,0 +1,77 @@
+import type { PlatformVariable } from './catalog.ts';
+
+/** As the engine's own route lists it. */
+export interface MessagingPlatform {
+  id: string;
+  name: string;
+  description: string;
+  enabled: boolean;
+  /** Every required variable is set. */
+  configured: boolean;
+  gateway_running: boolean;
+  /** What the running gateway says of it. */
+  state: string | null;
+  error_message: string | null;
+  /** A secret has no `value`. */
+  env_vars: (PlatformVariable & { is_set: boolean; value: string | null })[];
+  toolsets: { key: string; enabled: boolean }[];
+}
+
+export interface MessagingPlatformList {
+  platforms: MessagingPlatform[];
+  editable: boolean;
+  source: 'desktop' | 'remote-api';
+}
+
+export interface MessagingPlatformUpdate {
+  /** An empty value clears the variable. */
+  env?: Record<string, string>;
+  enabled?: boolean;
+  toolsets?: Record<string, boolean>;
+}
+
+export type PlatformStatus = 'disabled' | 'needsSetup' | 'connected' | 'error' | 'ready' | 'configured';
+
+export interface MessagingTestResult {
+  ok: boolean;
+  state: PlatformStatus;
+  /** The gateway's own words for an error. */
+  message: string | null;
+}
+
+/** "configured" waits for the gateway to start; "ready" for the running one to connect. */
+export function platformStatus(platform: MessagingPlatform): PlatformStatus {
+  if (!platform.configured) return 'needsSetup';
+  if (!platform.enabled) return 'disabled';
+  if (platform.state === 'connected') return 'connected';
+  if (platform.error_message || platform.state === 'error' || platform.state === 'fatal') return 'error';
+  return platform.gateway_running ? 'ready' : 'configured';
+}
+
+export interface WeixinQrEvent {
+  /** "qr", "scaned" or "failed". */
+  status: string;
+  qrcode_img_content?: string;
+  expires_in?: number;
+  reason?: string;
+}
+
+export interface WeixinCredentials {
+  account_id: string;
+  token: string;
+  base_url: string;
+}
+
+export interface ApprovedContact {
+  platform: string;
+  user_id: string;
+  user_name: string;
+}
+
+export interface PairingRequest extends ApprovedContact {
+  /** Only tells requests apart: the code that approves one is the contact's to tell. */
+  code: string;
+  age_minutes: number;
+}
+
+export type RunnerReply<Fields> = ({ ok: true } & Fields) | { ok: false; error: string };
