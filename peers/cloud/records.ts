@@ -7,6 +7,28 @@ export interface Account {
   deleted?: true;
 }
 
+export interface Order {
+  id: string;
+  accountId: string;
+  amountFen: number;
+  createdAt: number;
+  expiresAt: number;
+  cancelledAt?: number;
+  paid?: true;
+}
+
+/** One metered call. */
+export interface Usage {
+  id: string;
+  accountId: string;
+  model: string;
+  promptTokens: number;
+  completionTokens: number;
+  cacheTokens: number;
+  microYuan: number;
+  occurredAt: number;
+}
+
 /** All that the service remembers. A test may change it while the service runs. */
 export interface Records {
   /** Whether the managed relay is switched on, for everybody. */
@@ -15,9 +37,21 @@ export interface Records {
   accounts: Account[];
   /** The account of each session token. */
   sessions: Record<string, string>;
+  orders: Order[];
+  usage: Usage[];
+  /** How far the service's clock is ahead of the machine's. */
+  clockShiftMs: number;
 }
 
-const fresh = (): Records => ({ relay: 'on', loginPolicy: 'skip-once', accounts: [], sessions: {} });
+const fresh = (): Records => ({
+  relay: 'on',
+  loginPolicy: 'skip-once',
+  accounts: [],
+  sessions: {},
+  orders: [],
+  usage: [],
+  clockShiftMs: 0,
+});
 
 /** Without a file the records last as long as the process. */
 export function openRecords(file?: string) {

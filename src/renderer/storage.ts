@@ -24,3 +24,11 @@ export function currentRootTag(): string | undefined {
 export function rootScopedKey(key: string, tag: string | undefined = currentRootTag()): string {
   return !tag || tag === 'legacy' ? key : `${key}@${tag}`;
 }
+
+export function removeItem(key: string): void {
+  try {
+    localStorage.removeItem(key);
+  } catch {
+    // Without storage there is nothing to remove.
+  }
+}

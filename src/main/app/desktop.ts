@@ -8,6 +8,7 @@ import {
   rootUnavailable,
 } from '../accounts/index.ts';
 import { attachmentHandlers } from '../attachments/index.ts';
+import { billingHandlers } from '../billing/index.ts';
 import { boardHandlers } from '../boards/index.ts';
 import { createChatRuns } from '../chat-runs/index.ts';
 import { onManagedLoginRequiredChange, relayHandlers } from '../cloud/index.ts';
@@ -219,6 +220,7 @@ export function createDesktop(platform: Platform): Desktop {
       { everywhere: media.handlers },
       createProjectFileHandlers(system),
       { everywhere: relayHandlers },
+      { everywhere: billingHandlers },
       createSignInHandlers({
         exit: rootExit,
         // Nobody fetches the relay's tokens yet: counted as active, it would take back every login.

@@ -1,14 +1,20 @@
 import { useEffect, useState } from 'react';
 import { useI18n } from '../i18n/index.ts';
+import { useRequestedAccountView } from '../settings/index.ts';
 import { Banner, LoadFailure, Spinner } from '../ui/index.ts';
 import { useAccountRead } from './account-store.ts';
+import { Bills } from './bills/bills.tsx';
 import { OrganizationBlock } from './organization-block.tsx';
 import { AccountOverview } from './overview.tsx';
 import { SignInForm } from './sign-in-form.tsx';
+import { BALANCE_REFRESH_EVENT } from './signals.ts';
+import { TopUp } from './top-up/top-up.tsx';
 import { useLeaving } from './use-leaving.ts';
 import { useSignIn } from './use-sign-in.ts';
 import { WaysOut } from './ways-out.tsx';
 import './account.css';
+
+type View = 'account' | 'recharge' | 'history';
 
 function Waiting({ text }: { text: string }) {
   return (
@@ -26,6 +32,12 @@ export function AccountPane() {
   const signIn = useSignIn();
   const leaving = useLeaving();
 
+  const requested = useRequestedAccountView();
+  const [chosen, setChosen] = useState<{ view: View; openSeq: number }>();
+  // A new request from outside overrules what was chosen here.
+  const view = chosen?.openSeq === requested.openSeq ? chosen.view : (requested.accountView ?? 'account');
+  const show = (next: View) => () => setChosen({ view: next, openSeq: requested.openSeq });
+
   const [wasReadBefore] = useState(status !== undefined);
   useEffect(() => {
     if (wasReadBefore) void refresh();
@@ -38,6 +50,25 @@ export function AccountPane() {
   if (!status) return <Waiting text={t('common.loading')} />;
   if (!status.available && !status.error) return <p className="soft">{t('settings.account.serviceUnavailable')}</p>;
 
+  const accountId = status.loggedIn ? status.account?.accountId : undefined;
+  if (accountId && view === 'history') return <Bills key={accountId} onBack={show('account')} />;
+  if (accountId && view === 'recharge') {
+    const credited = () => {
+      show('account')();
+      window.dispatchEvent(new Event(BALANCE_REFRESH_EVENT));
+    };
+    return (
+      <TopUp
+        key={accountId}
+        accountId={String(accountId)}
+        balanceYuan={balanceYuan}
+        onBack={show('account')}
+        onHistory={show('history')}
+        onCredited={credited}
+      />
+    );
+  }
+
   const mustRestart = status.error === 'restart-required';
   const message = leaving.message ?? (mustRestart ? 'settings.account.restartRequired' : undefined);
   // While a sign-in runs the status can't be read; that must not take the form away, nor what it says afterwards.
@@ -47,7 +78,12 @@ export function AccountPane() {
       {message && <Banner tone="warn">{t(message)}</Banner>}
       {status.loggedIn ? (
         <>
-          <AccountOverview account={status.account} balanceYuan={balanceYuan} />
+          <AccountOverview
+            account={status.account}
+            balanceYuan={balanceYuan}
+            onTopUp={show('recharge')}
+            onBills={show('history')}
+          />
           <WaysOut leaving={leaving} canDelete />
         </>
       ) : unknown ? (

@@ -1,8 +1,16 @@
 import type { AccountRecord } from '../../shared/account.ts';
 import { useI18n } from '../i18n/index.ts';
+import { Button } from '../ui/index.ts';
 import { type BalanceYuan, balanceText } from './balance.ts';
 
-export function AccountOverview({ account, balanceYuan }: { account?: AccountRecord; balanceYuan: BalanceYuan }) {
+interface OverviewProps {
+  account?: AccountRecord;
+  balanceYuan: BalanceYuan;
+  onTopUp(): void;
+  onBills(): void;
+}
+
+export function AccountOverview({ account, balanceYuan, onTopUp, onBills }: OverviewProps) {
   const { t } = useI18n();
   return (
     <section className="list" aria-label={t('settings.account.overviewTitle')}>
@@ -15,6 +23,13 @@ export function AccountOverview({ account, balanceYuan }: { account?: AccountRec
       <div className="row still balance-row">
         <span className="fill soft">{t('settings.account.balanceLabel')}</span>
         <bdi className="money">{balanceText(balanceYuan, t)}</bdi>
+        <Button kind="primary" onClick={onTopUp}>
+          {t('settings.account.rechargeBtn')}
+        </Button>
+      </div>
+      <div className="row still">
+        <span className="fill soft">{t('settings.account.billingLabel')}</span>
+        <Button onClick={onBills}>{t('settings.account.billingEntry')}</Button>
       </div>
       <div className="row still">
         <span className="fill soft">{t('settings.account.boundInstalls')}</span>

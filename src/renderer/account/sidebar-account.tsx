@@ -70,6 +70,11 @@ export function SidebarAccount({ profile, compact = false }: { profile: string; 
       compact={compact}
       onOpen={() => openSettings('account', { profile })}
     >
+      {authenticated && balanceYuan !== null && (
+        <Button kind="quiet" size="small" onClick={() => openSettings('account', { profile, accountView: 'recharge' })}>
+          {t('settings.account.rechargeBtn')}
+        </Button>
+      )}
       {(status?.error || (authenticated && balanceYuan === null)) && (
         <Button kind="quiet" size="small" aria-label={t('navigation.retryAccount')} onClick={refresh}>
           {t('common.retry')}

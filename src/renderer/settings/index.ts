@@ -2,4 +2,4 @@ export { type CloseInterceptor, useSettingsCloseGuard } from './close-guard.ts';
 export { DesktopUpdateRow } from './desktop-update/sidebar-row.tsx';
 export { ArtifactDistributionContext, useArtifactDistribution } from './distribution.ts';
 export { useReasoningDisplay } from './reasoning-display.ts';
-export { SettingsModalProvider, useSettingsModal } from './service.tsx';
+export { SettingsModalProvider, useRequestedAccountView, useSettingsModal } from './service.tsx';

@@ -24,6 +24,11 @@ interface OpenRequest {
 
 const SettingsModalContext = createContext<SettingsService | null>(null);
 
+const RequestContext = createContext<Pick<OpenRequest, 'accountView' | 'openSeq'>>({ openSeq: 0 });
+
+/** What the latest request wants the account's section to show. */
+export const useRequestedAccountView = () => useContext(RequestContext);
+
 export function useSettingsModal(): SettingsService {
   const service = useContext(SettingsModalContext);
   if (!service) throw new Error('useSettingsModal must be used within a SettingsModalProvider');
@@ -64,14 +69,16 @@ export function SettingsModalProvider({ children }: { children: ReactNode }) {
             )}
           >
             <Suspense>
-              <SettingsModal
-                open={request.visible}
-                profile={request.profile}
-                initialSection={request.section}
-                openSeq={request.openSeq}
-                onClose={service.closeSettings}
-                onExited={() => setRequest((held) => (held?.visible ? held : null))}
-              />
+              <RequestContext value={request}>
+                <SettingsModal
+                  open={request.visible}
+                  profile={request.profile}
+                  initialSection={request.section}
+                  openSeq={request.openSeq}
+                  onClose={service.closeSettings}
+                  onExited={() => setRequest((held) => (held?.visible ? held : null))}
+                />
+              </RequestContext>
             </Suspense>
           </ErrorBoundary>
         )}

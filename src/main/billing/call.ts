@@ -1,0 +1,26 @@
+import { bearer, loadSession, requestJson, type ServiceRequest, telemetryHeaders } from '../accounts/index.ts';
+import { rawRelayEnv } from '../cloud/index.ts';
+
+export interface AccountCallResult {
+  /** 0 when nothing was sent or nothing came back. */
+  status: number;
+  data: Record<string, unknown>;
+  /** Absent exactly on success. */
+  error?: string;
+}
+
+export type AccountCall = (
+  path: string,
+  request?: Pick<ServiceRequest, 'method' | 'body'>,
+) => Promise<AccountCallResult>;
+
+/** One request in the name of the signed-in account, whether the relay is switched on or not. */
+export const billingCall: AccountCall = async (path, request) => {
+  const endpoints = rawRelayEnv('default');
+  if (!endpoints) return { status: 0, data: {}, error: 'relay-not-configured' };
+  const token = loadSession();
+  if (!token) return { status: 0, data: {}, error: 'login-required' };
+  const headers = { 'content-type': 'application/json', ...telemetryHeaders(), ...bearer(token) };
+  const reply = await requestJson(endpoints.identityUrl, path, { ...request, headers, logTag: '[billing]' });
+  return { status: reply.status, data: reply.data ?? {}, ...(!reply.ok && { error: reply.error || 'server-error' }) };
+};

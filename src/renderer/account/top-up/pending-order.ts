@@ -1,0 +1,61 @@
+import type { OrderTerms } from '../../../shared/billing/records.ts';
+import { isRecord } from '../../../shared/record.ts';
+import { readItem, removeItem, writeItem } from '../../storage.ts';
+
+const EXPIRE_SEC = 300;
+const SKEW_SANITY_MS = 86_400_000;
+const PENDING_ORDER_KEY_PREFIX = 'quorvel.recharge.pending.v1.';
+export const PENDING_ORDER_SAVED_EVENT = 'quorvel:recharge-pending-saved';
+
+export interface PendingRechargeOrder {
+  orderId: string;
+  qrPngBase64: string;
+  amountFen: number;
+  /** By this machine's clock. */
+  expiresAt: number;
+}
+
+export type SavedOrderEvent = CustomEvent<{ accountId: string; order: PendingRechargeOrder }>;
+
+export const isFen = (value: unknown): value is number => Number.isInteger(value) && Number(value) > 0;
+
+/** The code as a picture's address. One that would be fetched from somewhere is refused. */
+export function qrImageSource(code: unknown): string | undefined {
+  if (typeof code !== 'string') return undefined;
+  if (code.startsWith('data:image/')) return code;
+  return /^[A-Za-z0-9+/\r\n]+={0,2}\s*$/.test(code) ? `data:image/png;base64,${code}` : undefined;
+}
+
+/** What the service says is left, counted on this machine's clock: the two may be hours apart. */
+export function resolveExpiresAt({ expiresAt, serverNow }: Partial<OrderTerms>, now = Date.now()): number {
+  const left = (expiresAt ?? Number.NaN) - (serverNow ?? now);
+  return now + (Number.isFinite(left) && left <= SKEW_SANITY_MS ? left : EXPIRE_SEC * 1000);
+}
+
+const isPayable = (order: unknown): order is PendingRechargeOrder =>
+  isRecord(order) &&
+  typeof order.orderId === 'string' &&
+  order.orderId !== '' &&
+  qrImageSource(order.qrPngBase64) !== undefined &&
+  isFen(order.amountFen) &&
+  typeof order.expiresAt === 'number' &&
+  order.expiresAt > Date.now();
+
+export const clearPendingOrder = (accountId: string) => removeItem(PENDING_ORDER_KEY_PREFIX + accountId);
+
+export function readPendingOrder(accountId: string): PendingRechargeOrder | undefined {
+  try {
+    const order: unknown = JSON.parse(readItem(PENDING_ORDER_KEY_PREFIX + accountId) ?? 'null');
+    if (isPayable(order)) return order;
+  } catch {
+    // Damaged: it goes like one that has expired.
+  }
+  clearPendingOrder(accountId);
+  return undefined;
+}
+
+/** The event reaches the account's panel even where nothing can be stored. */
+export function savePendingOrder(accountId: string, order: PendingRechargeOrder): void {
+  writeItem(PENDING_ORDER_KEY_PREFIX + accountId, JSON.stringify(order));
+  window.dispatchEvent(new CustomEvent(PENDING_ORDER_SAVED_EVENT, { detail: { accountId, order } }));
+}

@@ -1,0 +1,84 @@
+import { useEffect, useRef, useState } from 'react';
+import { cancelOrder, createOrJoinRecharge } from './orders.ts';
+import {
+  clearPendingOrder,
+  PENDING_ORDER_SAVED_EVENT,
+  type PendingRechargeOrder,
+  readPendingOrder,
+  type SavedOrderEvent,
+} from './pending-order.ts';
+
+const POLL_MS = 4000;
+
+type Stage =
+  | { at: 'choosing'; message?: string }
+  | { at: 'creating' }
+  | { at: 'paying'; order: PendingRechargeOrder }
+  | { at: 'credited'; amountFen: number };
+
+function storedStage(accountId: string): Stage {
+  const order = readPendingOrder(accountId);
+  return order ? { at: 'paying', order } : { at: 'choosing' };
+}
+
+/** The way of one top-up, from the amount to the money's arrival. */
+export function useTopUp(accountId: string) {
+  const [stage, setStage] = useState(() => storedStage(accountId));
+  const [reused, setReused] = useState(false);
+  const supportsCancel = useRef(false);
+  const order = stage.at === 'paying' ? stage.order : undefined;
+
+  useEffect(() => {
+    const adopt = (event: Event) => {
+      const { detail } = event as SavedOrderEvent;
+      if (detail.accountId === accountId) setStage({ at: 'paying', order: detail.order });
+    };
+    window.addEventListener(PENDING_ORDER_SAVED_EVENT, adopt);
+    return () => window.removeEventListener(PENDING_ORDER_SAVED_EVENT, adopt);
+  }, [accountId]);
+
+  useEffect(() => {
+    if (!order) return;
+    let watching = true;
+    const end = (next: Stage) => {
+      watching = false;
+      clearPendingOrder(accountId);
+      setStage(next);
+    };
+    const expire = () => end({ at: 'choosing', message: 'rechargeExpired' });
+    const poll = async () => {
+      const reply = await window.ostrelAPI.rechargeWechatStatus(order.orderId).catch(() => undefined); // asked again soon
+      if (!watching || !reply?.ok) return;
+      supportsCancel.current = reply.supportsCancel;
+      if (reply.state === 'expired') expire();
+      else if (reply.status === 'credited') end({ at: 'credited', amountFen: order.amountFen });
+    };
+    void poll();
+    const timers = [setInterval(poll, POLL_MS), setInterval(() => Date.now() >= order.expiresAt && expire(), 1000)];
+    return () => {
+      watching = false;
+      timers.forEach(clearInterval);
+    };
+  }, [accountId, order]);
+
+  async function start(amountFen: number): Promise<void> {
+    if (stage.at !== 'choosing') return;
+    const stored = storedStage(accountId);
+    setReused(false);
+    if (stored.at === 'paying') return setStage(stored);
+    setStage({ at: 'creating' });
+    const created = await createOrJoinRecharge(accountId, amountFen);
+    if ('error' in created) return setStage({ at: 'choosing', message: created.error });
+    supportsCancel.current = created.supportsCancel;
+    setReused(created.reused);
+  }
+
+  function discard(): void {
+    if (!order) return;
+    void cancelOrder(order.orderId, supportsCancel.current);
+    clearPendingOrder(accountId);
+    setStage({ at: 'choosing' });
+  }
+
+  return { stage, reused, start, discard };
+}

@@ -1,0 +1,60 @@
+import type { Page } from 'playwright-core';
+import decodeQR from 'qr/decode.js';
+import { afterAll, describe, expect, test } from 'vitest';
+import { canGoOnline, createOnlineUser, type OnlineUser, openAccount, signIn } from './online.ts';
+
+/** What a phone's camera would read. */
+async function scan(page: Page): Promise<string> {
+  const { size, data } = await page.getByAltText('微信支付二维码').evaluate(async (picture: HTMLImageElement) => {
+    await picture.decode();
+    const size = picture.naturalWidth;
+    const canvas = new OffscreenCanvas(size, size).getContext('2d');
+    canvas?.drawImage(picture, 0, 0);
+    return { size, data: [...(canvas?.getImageData(0, 0, size, size).data ?? [])] };
+  });
+  return decodeQR({ width: size, height: size, data: Uint8Array.from(data) });
+}
+
+describe.skipIf(!canGoOnline)('money', () => {
+  let user: OnlineUser;
+  afterAll(() => user?.remove());
+
+  test('is paid in by a scanned code, and stands in the bills', { timeout: 120_000 }, async () => {
+    user = await createOnlineUser();
+    const { records, trials, proxy } = user.cloud;
+    records.clockShiftMs = -3_600_000;
+    const { page } = await user.start();
+    await signIn(page, '13800000001');
+    await page.locator('.login-gate').waitFor({ state: 'detached' });
+    await page.locator('.sidebar-account').getByText('¥0.00').waitFor();
+    await openAccount(page);
+    const pane = page.getByRole('dialog');
+    const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click();
+    const order = async (amount: string) => {
+      await pane.getByRole('button', { name: '充值', exact: true }).click();
+      await pane.getByRole('checkbox').check();
+      await press(amount);
+    };
+
+    await order('¥50');
+    await pane.getByText(/二维码 (5:00|4:\d\d) 后过期/).waitFor();
+    const { pathname } = new URL(await scan(page));
+    await fetch(`http://127.0.0.1:${(proxy.address() as { port: number }).port}${pathname}`);
+    await page.locator('.sidebar-account').getByText('¥50.00').waitFor();
+
+    await order('¥20');
+    await scan(page);
+    trials.add({ request: `POST /billing/recharge/wechat/${records.orders[1]?.id}/cancel`, line: 'silent' });
+    await press('取消充值');
+    await press('放弃充值');
+    await press('账单记录');
+    await pane.getByText(/未取消成功/).waitFor();
+
+    const call = { accountId: records.accounts[0]?.accountId ?? '', model: 'practice', occurredAt: Date.now() };
+    const price = { promptTokens: 100, completionTokens: 50, cacheTokens: 0, microYuan: 1234 };
+    for (let id = 0; id < 10_000; id++) records.usage.push({ id: String(id), ...call, ...price });
+    await pane.getByRole('tab', { name: '消费明细' }).click();
+    await pane.getByText('¥12.34', { exact: true }).waitFor();
+    expect(await pane.getByText('¥0.001234').count()).toBe(20);
+  });
+});
