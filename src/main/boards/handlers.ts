@@ -1,6 +1,8 @@
 import type { boardChannels } from '../../bridge/channels/boards.ts';
 import type { Handlers, Served } from '../../bridge/index.ts';
 import { runEngineCommand } from '../engine-files/index.ts';
+import { sshHost, sshReadFile, sshRunEngine } from '../remote/index.ts';
+import { listKavrinHqTasks } from './companion.ts';
 import { kanbanOn, type RunKanban, unsupportedInRemote } from './run.ts';
 
 /** The model is asked for this one. */
@@ -54,4 +56,8 @@ export const boardHandlers = {
   everywhere: { 'kanban-list-kavrin-hq-tasks': () => ({ success: false, error: HQ_NEEDS_SSH }) },
   local: handlersOn(kanbanOn(runEngineCommand)),
   http: handlersOn(unsupportedInRemote),
+  ssh: {
+    ...handlersOn(kanbanOn((words, { timeoutMs }) => sshRunEngine(sshHost().line, words, timeoutMs))),
+    'kanban-list-kavrin-hq-tasks': () => listKavrinHqTasks((path) => sshReadFile(sshHost().line, path)),
+  },
 } satisfies Served<typeof boardChannels>;

@@ -94,7 +94,13 @@ export {
   rootOwnership,
 } from './settings/managed-ownership.ts';
 export { isPlatformEnvKey } from './settings/messenger-keys.ts';
-export { getPlatformEnabled, PLATFORM_RULES, setPlatformEnabled } from './settings/platform-switches.ts';
+export {
+  editPlatformSwitch,
+  getPlatformEnabled,
+  PLATFORM_RULES,
+  platformSwitchesOf,
+  setPlatformEnabled,
+} from './settings/platform-switches.ts';
 export { addProxyVariables, findSystemProxyWith, loadSystemProxy } from './settings/proxy.ts';
 export {
   getChineseReasoningEnabled,
@@ -103,7 +109,12 @@ export {
   syncChineseReasoningPrompt,
 } from './settings/reasoning-language.ts';
 export { getReasoningOverrides, reasoningOverrideForModel } from './settings/reasoning-overrides.ts';
-export { getPlatformToolsets, setMessagingPlatformToolsetEnabled } from './settings/toolsets.ts';
+export {
+  editMessagingToolset,
+  getPlatformToolsets,
+  platformToolsetsOf,
+  setMessagingPlatformToolsetEnabled,
+} from './settings/toolsets.ts';
 export { digest } from './writing/digest.ts';
 export { EngineFileError, explainFileErrorsIn, inYamlFile, refusedChange } from './writing/file-error.ts';
 export { parseJson, setAside } from './writing/json-file.ts';

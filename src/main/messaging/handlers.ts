@@ -1,5 +1,6 @@
+import type { engineFilesChannels } from '../../bridge/channels/engine-files.ts';
 import type { messagingChannels } from '../../bridge/channels/messaging.ts';
-import type { SendEvent, Served } from '../../bridge/index.ts';
+import type { Handlers, SendEvent, Served } from '../../bridge/index.ts';
 import type {
   ApprovedContact,
   MessagingPlatformList,
@@ -13,6 +14,7 @@ import { listLocalPlatforms, updateLocalPlatform } from './local.ts';
 import { runPairing } from './pairing.ts';
 import { testDesktopMessagingPlatform } from './platform-list.ts';
 import { runnersIn } from './runner.ts';
+import { listSshPlatforms, updateSshPlatform } from './ssh.ts';
 import { startWeixinQrLogin, type WeixinQrSession } from './weixin-qr.ts';
 
 export interface MessagingDeps {
@@ -38,6 +40,17 @@ const updateRemote = (id: string, body: MessagingPlatformUpdate, profile?: strin
     ok: boolean;
     platform: string;
   }>;
+
+/** Where the application itself reads and writes the engine's files. */
+function inFiles(list: typeof listSshPlatforms, change: typeof updateSshPlatform) {
+  return {
+    'get-messaging-platforms': list,
+    'update-messaging-platform': (id, update, profile) =>
+      change(id, update, profile).then(() => ({ ok: true, platform: id })),
+    'set-platform-enabled': (id, enabled, profile) => change(id, { enabled }, profile).then(() => true as const),
+    'test-messaging-platform': async (id, profile) => testDesktopMessagingPlatform(id, await list(profile)),
+  } satisfies Handlers<typeof messagingChannels>;
+}
 
 export function createMessaging({ resources, send, captureLease }: MessagingDeps) {
   const startRunner = runnersIn(resources);
@@ -78,14 +91,11 @@ export function createMessaging({ resources, send, captureLease }: MessagingDeps
       'pairing-revoke': (platform, userId, profile) =>
         replyOf(pairing(['revoke', platform, userId], profile), (it) => ({ revoked: Boolean(it.revoked) })),
     },
-    local: {
-      'get-messaging-platforms': listLocalPlatforms,
-      'update-messaging-platform': (id, update, profile) =>
-        updateLocalPlatform(id, update, profile).then(() => ({ ok: true, platform: id })),
-      'set-platform-enabled': (id, enabled, profile) =>
-        updateLocalPlatform(id, { enabled }, profile).then(() => true as const),
-      'test-messaging-platform': async (id, profile) =>
-        testDesktopMessagingPlatform(id, await listLocalPlatforms(profile)),
+    local: inFiles(listLocalPlatforms, updateLocalPlatform),
+    ssh: {
+      ...inFiles(listSshPlatforms, updateSshPlatform),
+      'get-platform-enabled': async (profile) =>
+        Object.fromEntries((await listSshPlatforms(profile)).platforms.map(({ id, enabled }) => [id, enabled])),
     },
     http: {
       'get-messaging-platforms': async (profile) => ({
@@ -101,6 +111,6 @@ export function createMessaging({ resources, send, captureLease }: MessagingDeps
           method: 'POST',
         }) as Promise<MessagingTestResult>,
     },
-  } satisfies Served<typeof messagingChannels>;
+  } satisfies Served<typeof messagingChannels & typeof engineFilesChannels>;
   return { handlers, cancelSignIn };
 }

@@ -1,10 +1,10 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { getMessagingPlatformDefinition } from '../../shared/messaging/catalog.ts';
 import type { MessagingPlatformList, MessagingPlatformUpdate } from '../../shared/messaging/records.ts';
 import {
   assertProfileExists,
   editConfig,
+  editPlatformSwitch,
   getPlatformEnabled,
   getPlatformToolsets,
   parseJson,
@@ -12,7 +12,6 @@ import {
   readEnv,
   setEnvValues,
   setMessagingPlatformToolsetEnabled,
-  setPlatformEnabled,
 } from '../engine-files/index.ts';
 import { isGatewayRunning, restartGateway } from '../gateway/index.ts';
 import { buildMessagingPlatforms, platformStatesIn } from './platform-list.ts';
@@ -42,12 +41,8 @@ export async function updateLocalPlatform(
   assertProfileExists(profile);
   await applyMessagingPlatformUpdate(id, update, {
     setVariables: (values) => setEnvValues(values, profile),
-    setEnabled(platform, enabled) {
-      // Without a credential there is nothing but the switch itself to say that it is on.
-      if (enabled && !getMessagingPlatformDefinition(platform)?.credential) {
-        editConfig(profile, (config) => config.set([platform, 'enabled'], true), { create: true });
-      } else setPlatformEnabled(platform, enabled, profile);
-    },
+    setEnabled: (platform, on) =>
+      editConfig(profile, (config) => editPlatformSwitch(config, platform, on), { create: true }),
     setToolset(platform, toolset, enabled) {
       if (!setMessagingPlatformToolsetEnabled(platform, toolset, enabled, profile))
         throw new Error('toolset-not-saved');

@@ -7,6 +7,7 @@ import { type AskEngine, httpRoad } from './http-road.ts';
 import { fetchLocalCronDeliveryTargets, localRoad } from './local.ts';
 import { targetsIn } from './records.ts';
 import type { CronRoad } from './road.ts';
+import { sshRoad, throughTunnel } from './ssh.ts';
 
 export function createScheduleHandlers({ dashboards }: { dashboards: Dashboards }) {
   /** Bound to the connection of this moment: a second request never goes to another engine than the first. */
@@ -21,6 +22,7 @@ export function createScheduleHandlers({ dashboards }: { dashboards: Dashboards 
       (profile) => httpRoad(overHttp(profile)),
       (profile) => overHttp(profile)('/api/cron/delivery-targets'),
     ),
+    ssh: handlersOn(sshRoad, (profile) => throughTunnel(profile)('/api/cron/delivery-targets')),
   } satisfies Served<typeof scheduleChannels>;
 }
 

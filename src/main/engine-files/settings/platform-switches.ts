@@ -4,6 +4,7 @@ import { atPath, type YamlNode } from '../yaml/nodes.ts';
 import type { YamlSession } from '../yaml/session.ts';
 import { editConfig, readConfig } from './config-file.ts';
 import { readEnv } from './env-file.ts';
+import type { EnvValues } from './env-text.ts';
 
 /** For each messaging platform the `.env` key without which the engine can't connect it. */
 export const PLATFORM_RULES: Readonly<Record<string, { envKey?: string; configKey?: string }>> = Object.fromEntries(
@@ -21,12 +22,17 @@ export function readPlatformOverride(config: YamlNode | undefined, configKey: st
 /** Each platform's switch; without one the platform is on when its credential is set. */
 export function getPlatformEnabled(profile?: string | null): Record<string, boolean> {
   const config = readConfig(profile);
-  const env = readEnv(profile);
+  return platformSwitchesOf(readEnv(profile), (configKey) => readPlatformOverride(config, configKey));
+}
+
+/** The same for files of any machine; `written` gives what a platform's block says. */
+export function platformSwitchesOf(env: EnvValues, written: (configKey: string) => unknown): Record<string, boolean> {
   return Object.fromEntries(
     Object.entries(PLATFORM_RULES).map(([id, { envKey = '', configKey = id }]) => {
       const value = env[envKey]?.trim().toLowerCase() ?? '';
       const isSetUp = envKey.endsWith('_ENABLED') ? TRUTHY_VALUES.includes(value) : value !== '';
-      return [id, readPlatformOverride(config, configKey) ?? isSetUp];
+      const override = written(configKey);
+      return [id, typeof override === 'boolean' ? override : isSetUp];
     }),
   );
 }
@@ -36,6 +42,13 @@ export function setPlatformEnabled(platform: string, enabled: boolean, profile?:
   if (!Object.hasOwn(PLATFORM_RULES, platform)) return;
   const key = PLATFORM_RULES[platform]?.configKey ?? platform;
   editConfig(profile, (config) => setSwitch(config, key, enabled), { create: !enabled });
+}
+
+/** The switch in an open `config.yaml`. For a platform without a credential only the switch can say that it is on. */
+export function editPlatformSwitch(config: YamlSession, platform: string, enabled: boolean): void {
+  const { envKey, configKey = platform } = PLATFORM_RULES[platform] ?? {};
+  if (envKey) setSwitch(config, configKey, enabled);
+  else config.set([configKey, 'enabled'], enabled);
 }
 
 function setSwitch(config: YamlSession, key: string, enabled: boolean): void {

@@ -1,6 +1,7 @@
 import { DEFAULT_MESSAGING_PLATFORM_TOOLSETS, TOOLSETS, type Toolset } from '../../../shared/engine/toolsets.ts';
 import { t } from '../../../shared/i18n/index.ts';
 import { isMapping } from '../yaml/document.ts';
+import type { YamlSession } from '../yaml/session.ts';
 import { editConfig, readConfigDocument } from './config-file.ts';
 
 const KEY = 'platform_toolsets';
@@ -12,9 +13,7 @@ export const validatePlatformToolsetKey = (name: unknown) => typeof name === 'st
 /** The toolsets of each platform that has a list of its own, in ascending order. */
 export function getPlatformToolsets(profile?: string | null): Record<string, string[]> {
   try {
-    const lists = readConfigDocument(profile)[KEY];
-    const platforms = Object.entries(isMapping(lists) ? lists : {});
-    return Object.fromEntries(platforms.map(([platform, list]) => [platform, [...new Set(namesIn(list))].sort()]));
+    return platformToolsetsOf(readConfigDocument(profile)[KEY]);
   } catch (error) {
     console.warn('[toolsets] can not be read:', (error as Error).message);
     return {};
@@ -55,11 +54,7 @@ export function setPlatformToolsetEnabled(
   try {
     editConfig(profile, (config) => {
       hasFile = true;
-      const list = config.get([KEY, platform]);
-      config.set(
-        [KEY, platform],
-        withToolset(list === undefined ? defaults.toSorted() : namesIn(list), toolset, enabled),
-      );
+      editToolset(config, platform, toolset, enabled, defaults);
     });
     return hasFile;
   } catch (error) {
@@ -67,6 +62,26 @@ export function setPlatformToolsetEnabled(
     console.warn('[toolsets] were not saved:', (error as Error).message);
     return false;
   }
+}
+
+/** From the value of `platform_toolsets`, wherever it was read. */
+export function platformToolsetsOf(lists: unknown): Record<string, string[]> {
+  const platforms = Object.entries(isMapping(lists) ? lists : {});
+  return Object.fromEntries(platforms.map(([platform, list]) => [platform, [...new Set(namesIn(list))].sort()]));
+}
+
+export const editMessagingToolset = (config: YamlSession, platform: string, toolset: string, enabled: boolean) =>
+  editToolset(config, platform, toolset, enabled, DEFAULT_MESSAGING_PLATFORM_TOOLSETS);
+
+function editToolset(
+  config: YamlSession,
+  platform: string,
+  toolset: string,
+  enabled: boolean,
+  defaults: readonly string[],
+): void {
+  const list = config.get([KEY, platform]);
+  config.set([KEY, platform], withToolset(list === undefined ? defaults.toSorted() : namesIn(list), toolset, enabled));
 }
 
 /** The others keep their order, and with it their comments. */

@@ -1,0 +1,21 @@
+import { profileArgs } from '../engine-files/index.ts';
+import { remoteRequestJson, sshHost, sshRunEngine } from '../remote/index.ts';
+import { commandRoad } from './command-road.ts';
+import { type AskEngine, httpRoad } from './http-road.ts';
+import type { CronRoad } from './road.ts';
+
+export function throughTunnel(profile?: string): AskEngine {
+  const { gateways } = sshHost();
+  return async (path, options) => remoteRequestJson(await gateways.target(profile), path, options);
+}
+
+/** The default profile's jobs go through the tunnel; but only the command line can tell how a run has ended. */
+export function sshRoad(profile?: string): CronRoad {
+  const { line } = sshHost();
+  const named = profileArgs(profile);
+  const commands = commandRoad({
+    name: 'SSH',
+    run: (words, timeoutMs) => sshRunEngine(line, [...named, ...words], timeoutMs),
+  });
+  return named.length > 0 ? commands : { ...httpRoad(throughTunnel(profile)), run: commands.run };
+}
