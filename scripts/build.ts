@@ -24,7 +24,7 @@ export const mainProcess = ['--enable-source-maps', join(dist, 'main/main.js')];
 
 export type Distribution = 'offline' | 'online';
 
-/** Not copied but made: a running application must never read the bare one. */
+/** Made from the build settings. */
 const RELEASE = 'engine-release.json';
 
 const SOURCES = ['src', 'package-lock.json', 'vite.config.ts'];
@@ -109,7 +109,7 @@ async function layOutDistribution(distribution: Distribution): Promise<string> {
   const manifest = { name, version, quorvelDistribution: { schemaVersion: 1, distribution } };
   writeFileSync(join(folder, 'package.json'), `${JSON.stringify(manifest, null, 2)}\n`);
   const resources = join(folder, 'resources');
-  cpSync(join(root, 'resources'), resources, { recursive: true, filter: (path) => !path.endsWith(RELEASE) });
+  cpSync(join(root, 'resources'), resources, { recursive: true });
   packFactoryBundle(resources);
   await listStartUpFiles(resources);
   if (distribution === 'offline') await buildEnginePayload(resources);

@@ -1,11 +1,11 @@
 /**
- * The maker's two mirrors, the first of them broken: the engine for the online distribution, and the marketplace.
+ * The maker's two mirrors, the first of them broken: the engine for the online distribution, the marketplace, notices and updates.
  *
- *     node scripts/engine-mirrors.ts [dist/online/resources]        until Ctrl+C
+ *     node scripts/engine-mirrors.ts [dist/online/resources] [dist/packages]        until Ctrl+C
  */
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -31,12 +31,15 @@ export async function servePlaza(shelf?: string): Promise<{ server: Server; base
   return { server, base: `${address}/second/plaza` };
 }
 
-/** Serves this checkout's engine, and tells the build in `resources` where it is and what it must look like. */
-export async function serveMirrors(resources: string): Promise<Server> {
+/** Serves this checkout's engine, and tells the build in `resources` where it is and what it must look like. `published` may hold `announcements.json` and `updates/`. */
+export async function serveMirrors(resources: string, published?: string): Promise<Server> {
   const [installer, settings] = await Promise.all([onlineInstaller(), engineRelease()]);
-  const { server, address } = await serve(async (path) =>
-    path === `/second/releases/${settings.ref}/install.sh` ? installer : undefined,
-  );
+  const { server, address } = await serve(async (path, at) => {
+    if (path === `/second/releases/${settings.ref}/install.sh`) return installer;
+    const [, name] = /^\/second\/(announcements\.json|updates\/\w[\w.+~-]*)$/.exec(path) ?? [];
+    if (name) return published && readFile(join(published, name));
+    return (await plazaFiles(`${at}/second/plaza`)).get(path.replace('/second/plaza/', ''));
+  });
   const mirrors = [`${address}/first`, `${address}/second`];
   const installerSha256 = { 'install.sh': createHash('sha256').update(installer).digest('hex') };
   await mkdir(resources, { recursive: true });
@@ -44,4 +47,5 @@ export async function serveMirrors(resources: string): Promise<Server> {
   return server;
 }
 
-if (import.meta.main) await serveMirrors(process.argv[2] ?? join(import.meta.dirname, '../dist/online/resources'));
+if (import.meta.main)
+  await serveMirrors(process.argv[2] ?? join(import.meta.dirname, '../dist/online/resources'), process.argv[3]);

@@ -10,12 +10,12 @@ import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { DEFAULT_MESSAGING_PLATFORM_TOOLSETS } from '../src/shared/engine/toolsets.ts';
 import { MESSAGING_PLATFORM_CATALOG, MESSAGING_TOOLSETS } from '../src/shared/messaging/catalog.ts';
+import { BUILD_SETTINGS } from '../src/shared/build-settings.ts';
 import { PROVIDER_BASE_URLS, PROVIDER_ENV_KEYS, URL_KEY_MAP } from '../src/shared/models/providers.ts';
 
 const SOURCE = join(import.meta.dirname, '../peers/engine');
 const CHECKER = join(import.meta.dirname, '../resources/check-core-deps.py');
 const RECOGNISER = join(import.meta.dirname, '../resources/quorvel-sensevoice-stt.py');
-const RELEASE = join(import.meta.dirname, '../resources/engine-release.json');
 const SHIPPED = [
   'ostrel',
   '{agent,cron,kanban,messaging,ostrel_cli,plugins,scripts,skills,tui_gateway}/**/*.*',
@@ -51,9 +51,9 @@ export async function listStartUpFiles(resources: string): Promise<void> {
 
 /** The release's settings for this checkout. The ref ends with the engine's digest, so that a changed engine is updated. */
 export async function engineRelease(): Promise<{ ref: string; [setting: string]: unknown }> {
-  const settings = JSON.parse(await readFile(RELEASE, 'utf8'));
+  const { engineRef, mirrors, installerSha256, updateKey } = BUILD_SETTINGS;
   const listed = JSON.stringify((await engineFiles()).map(entry));
-  return { ...settings, ref: `${settings.ref}-${digest(Buffer.from(listed)).slice(0, 8)}` };
+  return { mirrors, installerSha256, updateKey, ref: `${engineRef}-${digest(Buffer.from(listed)).slice(0, 8)}` };
 }
 
 /** Brings `install.sh` and `offline-payload/` in a resources folder up to date, and mends what is damaged there. */

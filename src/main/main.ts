@@ -14,11 +14,11 @@ assertCommercialBundleEndpoints();
 
 /** Right from the sources and from the bundle, which both lie two folders deep. */
 const built = join(import.meta.dirname, '../../dist');
+const packaged = JSON.parse(readFileSync(join(built, '../package.json'), 'utf8')).quorvelPackaged === true;
 /** Holds the manifest of the build, and what ships beside it. */
-const application = process.env.QUORVEL_APPLICATION || join(built, 'offline');
+const application = packaged ? join(built, '..') : process.env.QUORVEL_APPLICATION || join(built, 'offline');
 const resources = join(application, 'resources');
 
-const packaged = false;
 const isVoicePreview = realtimeVoiceDevMode(packaged) === 'preview';
 
 const platform = createPlatform({

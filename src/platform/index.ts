@@ -1,4 +1,5 @@
 import { systemLocale, t } from '../shared/i18n/index.ts';
+import { holdFiles } from './browser/held-files.ts';
 import { BrowserEnded, BrowserTooOld, type Host } from './browser/host.ts';
 import { NoBrowser, rememberColour, startMainBrowser } from './browser/main-browser.ts';
 import { createDialogs } from './dialogs/index.ts';
@@ -30,7 +31,11 @@ export function createPlatform(options: PlatformOptions): Platform {
   const menus = createMenus(hostOf);
 
   const app = createApp(options, {
-    startBrowser: () => owner.prepare(),
+    startBrowser() {
+      owner.prepare();
+      if (options.packaged)
+        holdFiles(options.interfaceFolder).catch((error) => console.warn('[platform] Interface not held:', error));
+    },
     closeBrowser: () => owner.close(),
     openSecrets: secrets.open,
   });

@@ -7,6 +7,7 @@ import {
   readySafeStorage,
   rootUnavailable,
 } from '../accounts/index.ts';
+import { createAnnouncements } from '../announcements/index.ts';
 import { attachmentHandlers } from '../attachments/index.ts';
 import { billingHandlers } from '../billing/index.ts';
 import { boardHandlers } from '../boards/index.ts';
@@ -48,11 +49,18 @@ import { createProjectFileHandlers } from '../project-files/index.ts';
 import { createRegistryHandlers } from '../registry/index.ts';
 import { createRemoteEngines, explainRemoteErrorsIn } from '../remote/index.ts';
 import { createRootExit } from '../root-switch/index.ts';
-import { captureRootLease, getRootState, onRootEpochInvalidated, rootTag, sameDir } from '../roots/index.ts';
+import {
+  captureRootLease,
+  getArtifactCapabilities,
+  getRootState,
+  onRootEpochInvalidated,
+  rootTag,
+  sameDir,
+} from '../roots/index.ts';
 import { createScheduleHandlers } from '../schedules/index.ts';
 import { createSignInHandlers } from '../sign-in/index.ts';
 import { createSkillHandlers } from '../skills/index.ts';
-import { createUpdaterHandlers } from '../updater/index.ts';
+import { createUpdater } from '../updater/index.ts';
 import { cancelLocalSpeechPreparation, createVoice } from '../voice/index.ts';
 import { createChatWork } from './chat-work.ts';
 import { engineRuntimes } from './engine-runtimes.ts';
@@ -84,9 +92,14 @@ export function createDesktop(platform: Platform): Desktop {
     stages,
     pageArguments: () => ({ 'quorvel-root-tag': rootTag(), ...voice.pageArguments() }),
     openExternalUrl,
+    onLoaded: () => {
+      if (getArtifactCapabilities().distribution === 'online') announcements.startAnnouncementPolling();
+    },
   });
   const send: SendEvent = (channel, ...payload) => getMainWindow()?.send(channel, ...payload) ?? false;
 
+  const announcements = createAnnouncements({ resources: app.resources, getMainWindow });
+  const updater = createUpdater({ app, dialogs, send, getMainWindow, getAppLocale });
   const remote = createRemoteEngines({ send, captureContext: captureDeletionContext });
   const mcp = createMcp(captureDeletionContext);
   const media = createMedia({ platform, rootUnavailable, openExternalUrl, readFar: remote.readMedia });
@@ -128,6 +141,7 @@ export function createDesktop(platform: Platform): Desktop {
     { name: 'gateway-renewals', run: renewal.renewWaitingGateways, awaited: true },
     { name: 'dashboards-ended', run: dashboardsEnded, awaited: true },
     { name: 'engine-back', run: installation.abandonReplacement, awaited: true },
+    { name: 'desktop-update', run: updater.installOnQuit, awaited: true },
   ]);
 
   /** Their end began some steps earlier; only here is it waited for. */
@@ -212,7 +226,7 @@ export function createDesktop(platform: Platform): Desktop {
     requests.openPort('web-preview', serveWebPreviews(platform.webViews, rootUnavailable));
     registerChannels(requests, enginePlace, [
       { everywhere: createOwnHandlers({ platform, openExternalUrl }) },
-      { everywhere: createUpdaterHandlers(app) },
+      { everywhere: updater.handlers },
       { everywhere: chatWork.handlers },
       chatRuns.handlers,
       { everywhere: localeHandlers },
@@ -303,6 +317,7 @@ export function createDesktop(platform: Platform): Desktop {
       if (process.platform !== 'darwin') app.quit();
     });
     cleanup.install();
+    updater.checkSoon();
 
     stages.enter('ready-wait');
     app

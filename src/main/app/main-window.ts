@@ -8,12 +8,14 @@ interface MainWindowParts {
   stages: StageLog;
   pageArguments(): Record<string, string | boolean>;
   openExternalUrl(address: string): void;
+  /** The application's page has loaded for the first time in its window; never the recovery screen. */
+  onLoaded(): void;
 }
 
 const devToolsWanted = () => [process.env.OSTREL_OPEN_DEVTOOLS, process.env.OSTREL_DESKTOP_OPEN_DEVTOOLS].includes('1');
 
 /** The application's one window: makes it, and brings it to the front as soon as there is something to see. */
-export function createMainWindow({ platform, stages, pageArguments, openExternalUrl }: MainWindowParts) {
+export function createMainWindow({ platform, stages, pageArguments, openExternalUrl, onLoaded }: MainWindowParts) {
   let window: AppWindow | undefined;
   let shown = false;
   let activationPending = false;
@@ -45,6 +47,7 @@ export function createMainWindow({ platform, stages, pageArguments, openExternal
     const stopWaiting = opened.on('loaded', () => {
       stopWaiting();
       stages.note('did-finish-load');
+      if (!restricted) onLoaded();
       if (devToolsWanted()) opened.toggleDevTools();
     });
     opened.on('closed', () => {

@@ -55,6 +55,7 @@ export {
   sameDir,
 } from './identity.ts';
 export type { InstallationClaim, InstallationMachine } from './installation-origin.ts';
+export { type MakerMirrors, readMakerMirrors } from './maker-mirrors.ts';
 export {
   type ClaimSource,
   keepDamagedOwnerFile,

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
 import { extname, join, sep } from 'node:path';
+import { readHeldFile } from './held-files.ts';
 import type { BrowserEvent, Connection } from './pipe.ts';
 
 /** Our page's own address. It never leaves the machine: every request for it is answered here. */
@@ -99,7 +99,7 @@ export async function readInterfaceFile(folder: string, path: string): Promise<A
   try {
     const file = join(folder, decodeURIComponent(path));
     if (!file.startsWith(folder.endsWith(sep) ? folder : folder + sep)) return null;
-    return { body: await readFile(file), type: TYPES[extname(file)] ?? 'application/octet-stream' };
+    return { body: await readHeldFile(file), type: TYPES[extname(file)] ?? 'application/octet-stream' };
   } catch {
     return null; // malformed path, or no such file
   }

@@ -41,7 +41,8 @@ function readOf({ machine }: InventoryRun, pid: number, name: string): string {
 /** Throws when the process has the application's name and can't be looked at. */
 function runsProgram(run: InventoryRun, pid: number, target: string): boolean {
   try {
-    return readlinkSync(`${run.machine.proc}/${pid}/exe`) === target;
+    // After an upgrade the running program is no longer the file of that name.
+    return [target, `${target} (deleted)`].includes(readlinkSync(`${run.machine.proc}/${pid}/exe`));
   } catch (error) {
     if (hasEnded(error)) return false;
     const stat = readOf(run, pid, 'stat');

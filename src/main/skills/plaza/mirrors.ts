@@ -1,7 +1,6 @@
-import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import type { PlazaEntry } from '../../../shared/skills/records.ts';
 import { digest } from '../../engine-files/index.ts';
+import { readMakerMirrors } from '../../roots/index.ts';
 import { Refusal } from '../refusal.ts';
 import { textsIn } from '../rules/manifest.ts';
 import { indexEntries, isTrustedCdnUrl } from '../rules/plaza.ts';
@@ -10,12 +9,10 @@ const PLAZA_INDEX_PATH = 'index.json';
 const INDEX = { bytes: 8 << 20, ms: 10_000 };
 const PACKAGE = { bytes: 128 << 20, ms: 300_000 };
 
-/** Where the marketplace is looked for, in order: the environment's address, then the mirrors in `plaza.json`. */
+/** Where the marketplace is looked for, in order: the environment's address, then the maker's mirrors. */
 export async function plazaBases(resources: string): Promise<string[]> {
-  const settings = await readFile(join(resources, 'plaza.json'), 'utf8')
-    .then(JSON.parse)
-    .catch(() => undefined); // such a build knows no mirrors
-  return textsIn([process.env.QUORVEL_PLAZA_BASE, ...textsIn(settings?.mirrors)]).filter(Boolean);
+  const { mirrors } = await readMakerMirrors(resources);
+  return textsIn([process.env.QUORVEL_PLAZA_BASE, ...mirrors.map((mirror) => `${mirror}/plaza`)]).filter(Boolean);
 }
 
 /** The entries of the first mirror that has an index; nothing when none has. */

@@ -16,6 +16,25 @@ export const desktopEn = {
     secretText: 'The agent is requesting a value for {{name}}.',
     unnamedSecretText: 'The agent is requesting a value for a secret.',
   },
+  update: {
+    passwordHeading: 'Quorvel needs your computer password to update',
+    passwordText:
+      'Installing version {{version}} takes administrator access. The password is used once and never stored.',
+    busy: 'The system is installing other updates. Choose "Restart to update" again in a moment.',
+    understood: 'OK',
+    refused: 'The password was not accepted, so nothing was changed.',
+    noSudo: "This account can't install software, so nothing was changed.",
+    byHand: 'An administrator can install the update with:\n{{command}}',
+    notInstalled: "The update couldn't be installed. Quorvel starts again as it is.",
+    failures: {
+      unreachable: "The update server can't be reached.",
+      signature: "The update doesn't carry the maker's signature.",
+      incomplete: 'The download broke off. Try again.',
+      damaged: "The downloaded file isn't the one that the maker signed. Try again.",
+      'disk-full': 'There is no room on the disk for the update.',
+      unwritable: "The update couldn't be saved on this computer.",
+    },
+  },
   startFailed: {
     noWindow: 'The window could not be opened; the log says why.',
     noBrowser: 'Quorvel needs Chromium, Google Chrome or Microsoft Edge. Install one of them, then start it again.',

@@ -1,0 +1,113 @@
+import { createHash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { mkdir, open, rename, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { MakerMirrors } from '../roots/index.ts';
+import { debianArchitecture, isSignedRelease, type Release, type SignedRelease } from './feed.ts';
+
+const FEED_MS = 10_000;
+/** A slow line may take as long as it needs; a silent one may not. */
+const SILENCE_MS = 60_000;
+
+export type UpdateFailureCode = 'unreachable' | 'signature' | 'incomplete' | 'damaged' | 'disk-full' | 'unwritable';
+
+export class UpdateFailure extends Error {
+  readonly code: UpdateFailureCode;
+  constructor(code: UpdateFailureCode, cause?: unknown) {
+    super(code, { cause });
+    this.code = code;
+  }
+}
+
+/** The first mirror's result that is one. Of the failures, one that says more than "unreachable" is kept. */
+async function fromMirrors<T>(mirrors: string[], attempt: (mirror: string) => Promise<T>): Promise<T> {
+  let failure = new UpdateFailure('unreachable');
+  for (const mirror of mirrors) {
+    try {
+      return await attempt(mirror);
+    } catch (error) {
+      if (failure.code === 'unreachable')
+        failure = error instanceof UpdateFailure ? error : new UpdateFailure('unreachable', error);
+    }
+  }
+  throw failure;
+}
+
+async function request(address: string, signal: AbortSignal): Promise<Response> {
+  const response = await fetch(address, { cache: 'no-store', signal });
+  if (response.ok) return response;
+  await response.body?.cancel();
+  throw new Error(`status ${response.status}`);
+}
+
+export function fetchRelease({ mirrors, updateKey }: MakerMirrors): Promise<SignedRelease> {
+  const architecture = debianArchitecture();
+  return fromMirrors(mirrors, async (mirror) => {
+    const feed = await (await request(`${mirror}/updates/${architecture}.json`, AbortSignal.timeout(FEED_MS))).json();
+    if (!isSignedRelease(feed, architecture, updateKey)) throw new UpdateFailure('signature');
+    return feed;
+  });
+}
+
+/** Whether the file has the release's size and digest. */
+export async function isWhole(file: string, { size, sha256 }: Release): Promise<boolean> {
+  const hash = createHash('sha256');
+  const stream = createReadStream(file);
+  try {
+    for await (const chunk of stream) hash.update(chunk);
+  } catch {
+    return false; // not downloaded yet
+  }
+  return stream.bytesRead === size && hash.digest('hex') === sha256;
+}
+
+function diskFailure(error: NodeJS.ErrnoException): never {
+  throw new UpdateFailure(error.code === 'ENOSPC' || error.code === 'EDQUOT' ? 'disk-full' : 'unwritable', error);
+}
+
+/** Leaves the proved package as the only file in `folder`, or nothing. What an earlier run fetched isn't fetched again. */
+export async function downloadRelease(
+  release: Release,
+  mirrors: string[],
+  folder: string,
+  onPercent: (percent: number) => void,
+): Promise<void> {
+  const file = join(folder, release.file);
+  if (await isWhole(file, release)) return;
+  await rm(folder, { recursive: true, force: true }).catch(diskFailure);
+  await mkdir(folder, { recursive: true }).catch(diskFailure);
+  const part = `${file}.part`;
+  try {
+    await fromMirrors(mirrors, async (mirror) => {
+      await save(`${mirror}/updates/${release.file}`, part, release.size, onPercent);
+      if (!(await isWhole(part, release))) throw new UpdateFailure('damaged');
+    });
+    await rename(part, file).catch(diskFailure);
+  } finally {
+    await rm(part, { force: true });
+  }
+}
+
+async function save(address: string, file: string, size: number, onPercent: (percent: number) => void) {
+  const output = await open(file, 'w').catch(diskFailure);
+  const abort = new AbortController();
+  const silence = setTimeout(() => abort.abort(), SILENCE_MS);
+  let received = 0;
+  const percent = () => Math.round((received / size) * 100);
+  try {
+    for await (const chunk of (await request(address, abort.signal)).body ?? []) {
+      silence.refresh();
+      const before = percent();
+      received += chunk.length;
+      if (received > size) throw new UpdateFailure('damaged');
+      await output.appendFile(chunk).catch(diskFailure);
+      if (percent() !== before) onPercent(percent());
+    }
+    if (received < size) throw new UpdateFailure('incomplete');
+  } catch (error) {
+    throw error instanceof UpdateFailure || received === 0 ? error : new UpdateFailure('incomplete', error);
+  } finally {
+    clearTimeout(silence);
+    await output.close();
+  }
+}

@@ -1,0 +1,36 @@
+/** `updates/ARCHITECTURE.json`: what the maker offers, and the proof that it is the maker. */
+import { sign, verify } from 'node:crypto';
+
+export interface Release {
+  version: string;
+  notes: string;
+  /** Beside the feed. */
+  file: string;
+  size: number;
+  sha256: string;
+}
+
+export type SignedRelease = Release & { signature: string };
+
+/** As Debian names it. */
+export const debianArchitecture = (arch: string = process.arch) => (arch === 'x64' ? 'amd64' : arch);
+
+/** The architecture is signed too, so that a mirror can't offer one machine's package to another. */
+const signedBytes = ({ version, notes, file, size, sha256 }: Release, architecture: string) =>
+  Buffer.from(JSON.stringify(['quorvel-update-1', architecture, version, notes, file, size, sha256]));
+
+export function signRelease(release: Release, architecture: string, privateKey: string): SignedRelease {
+  return { ...release, signature: sign(null, signedBytes(release, architecture), privateKey).toString('base64') };
+}
+
+export function isSignedRelease(feed: unknown, architecture: string, publicKey: string): feed is SignedRelease {
+  try {
+    const release = feed as SignedRelease;
+    const signature = Buffer.from(release.signature, 'base64');
+    return (
+      /^\w[\w.+~-]*\.deb$/.test(release.file) && verify(null, signedBytes(release, architecture), publicKey, signature)
+    );
+  } catch {
+    return false; // no feed at all, or a build without a key
+  }
+}

@@ -1,0 +1,45 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { open, readFile, stat } from 'node:fs/promises';
+
+const FRONTEND_LOCK = '/var/lib/dpkg/lock-frontend';
+const WRITE_LOCK = /^\d+:\s+(?:POSIX|OFDLCK)\s+ADVISORY\s+WRITE\s+-?\d+\s+([\da-f]+):([\da-f]+):(\d+)\s/gim;
+
+/** Whether the kernel's table of locks has a write lock on that file. */
+export function holdsWriteLock(locks: string, { dev, ino }: { dev: bigint; ino: bigint }): boolean {
+  const major = ((dev >> 8n) & 0xfffn) | ((dev >> 32n) & ~0xfffn);
+  const minor = (dev & 0xffn) | ((dev >> 12n) & ~0xffn);
+  return [...locks.matchAll(WRITE_LOCK)].some(
+    ([, high, low, inode = '']) =>
+      BigInt(`0x${high}`) === major && BigInt(`0x${low}`) === minor && BigInt(inode) === ino,
+  );
+}
+
+/** Whether another installation is at work. Needs no administrator. */
+export async function dpkgFrontendBusy(): Promise<boolean> {
+  try {
+    return holdsWriteLock(await readFile('/proc/locks', 'utf8'), await stat(FRONTEND_LOCK, { bigint: true }));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') console.warn('[updater] Could not read dpkg lock status');
+    return false;
+  }
+}
+
+export const commandForAdministrator = (file: string) => `sudo apt-get install '${file.replaceAll("'", "'\\''")}'`;
+
+/** Whether apt installed it. It has its own group and writes to `log`, so that our end never leaves it half done. */
+export async function installPackage(file: string, password: string | undefined, log: string): Promise<boolean> {
+  const sudo = password === undefined ? ['sudo', '-n'] : ['sudo', '-S', '-k', '-p', ''];
+  const apt = ['env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', 'install', '-y', '--no-remove', file];
+  const [command = '', ...words] = [...(process.getuid?.() === 0 ? [] : sudo), ...apt];
+  const output = await open(log, 'w');
+  try {
+    const run = spawn(command, words, { detached: true, stdio: ['pipe', output.fd, output.fd] });
+    run.stdin?.on('error', () => {}); // it may end without reading
+    run.stdin?.end(password === undefined ? '' : `${password}\n`);
+    const [code] = await once(run, 'exit');
+    return code === 0;
+  } finally {
+    await output.close();
+  }
+}

@@ -1,0 +1,60 @@
+import { commandForAdministrator } from './package-manager.ts';
+import type { Updates } from './updates.ts';
+
+export interface RestartParts {
+  provedPackage: Updates['provedPackage'];
+  dpkgFrontendBusy(): Promise<boolean>;
+  sudoAccepts(password?: string): Promise<'accepted' | 'refused' | 'no-sudo'>;
+  installPackage(file: string, password: string | undefined): Promise<boolean>;
+  askPassword(version: string): Promise<string | null>;
+  /** Resolves when the user has read it. `command` is what an administrator would type. */
+  tell(notice: 'busy' | 'refused' | 'noSudo' | 'notInstalled', command?: string): Promise<unknown>;
+  reportDamage(): void;
+  /** Quits through the cleanup, and starts again. */
+  restart(): void;
+}
+
+/** Installs a downloaded update as the last step of a quit. */
+export function createUpdateRestart(parts: RestartParts) {
+  let asked: { password?: string } | undefined;
+  let asking: Promise<void> | undefined;
+
+  async function askAndRestart(): Promise<void> {
+    if (await parts.dpkgFrontendBusy()) return void (await parts.tell('busy'));
+    const update = await parts.provedPackage();
+    if (!update) return parts.reportDamage();
+    let access = await parts.sudoAccepts();
+    const password = access === 'refused' ? await parts.askPassword(update.version) : undefined;
+    if (password === null) return;
+    if (password !== undefined) access = await parts.sudoAccepts(password);
+    if (access !== 'accepted')
+      return void (await parts.tell(access === 'refused' ? 'refused' : 'noSudo', commandForAdministrator(update.file)));
+    console.info('[updater] The user asked for the restart: installing, then starting again');
+    asked = { password };
+    parts.restart();
+  }
+
+  function restartToUpdate(): Promise<void> {
+    asking ??= askAndRestart().finally(() => (asking = undefined));
+    return asking;
+  }
+
+  /** A plain quit asks nothing: where a password is needed, the update waits. */
+  async function installOnQuit(): Promise<void> {
+    const update = await parts.provedPackage();
+    if (!update) return void (asked && (await parts.tell('notInstalled')));
+    if (await parts.dpkgFrontendBusy()) {
+      console.info('[updater] dpkg is busy; keeping the downloaded update for the next launch');
+      return void (asked && (await parts.tell('busy')));
+    }
+    if (!asked && (await parts.sudoAccepts()) !== 'accepted') return;
+    const installed = await parts.installPackage(update.file, asked?.password).catch((error) => {
+      console.error('[updater] apt could not be started:', error);
+      return false;
+    });
+    console.info(`[updater] Version ${update.version} was ${installed ? 'installed' : 'not installed'}`);
+    if (!installed && asked) await parts.tell('notInstalled', commandForAdministrator(update.file));
+  }
+
+  return { restartToUpdate, installOnQuit };
+}

@@ -1,0 +1,106 @@
+import { createHash, generateKeyPairSync } from 'node:crypto';
+import { once } from 'node:events';
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { debianArchitecture, signRelease } from './feed.ts';
+import { holdsWriteLock } from './package-manager.ts';
+import { createUpdateRestart, type RestartParts } from './restart.ts';
+import { createUpdates } from './updates.ts';
+
+const PACKAGE = 'the next version';
+const { privateKey, publicKey } = generateKeyPairSync('ed25519', {
+  privateKeyEncoding: { type: 'pkcs8', format: 'pem' },
+  publicKeyEncoding: { type: 'spki', format: 'pem' },
+});
+
+async function offering({ version = '1.1.0', forged = {}, body = PACKAGE, architecture = debianArchitecture() } = {}) {
+  const sha256 = createHash('sha256').update(PACKAGE).digest('hex');
+  const release = { version, notes: '', file: 'next.deb', size: PACKAGE.length, sha256 };
+  const feed = JSON.stringify({ ...signRelease(release, architecture, privateKey), ...forged });
+  const server = createServer(({ url = '' }, response) =>
+    response.writeHead(url.startsWith('/two/') ? 200 : 503).end(url.endsWith('.json') ? feed : body),
+  );
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const folder = await mkdtemp(join(tmpdir(), 'quorvel-updates-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }).finally(() => server.close()));
+  const mirrors = ['one', 'two'].map((name) => `http://127.0.0.1:${(server.address() as AddressInfo).port}/${name}`);
+  const send = vi.fn(() => true);
+  const maker = async () => ({ mirrors, updateKey: publicKey });
+  const downloadsUnasked = async () => false;
+  return {
+    folder,
+    send,
+    ...createUpdates({ version: '1.0.0', folder, maker, downloadsUnasked, send, explain: String }),
+  };
+}
+
+test.each([
+  ['the same version', { version: '1.0.0' }, 'up-to-date'],
+  ['an older version', { version: '0.9.0' }, 'up-to-date'],
+  ['a digest that was not signed', { forged: { sha256: '0'.repeat(64) } }, 'failed'],
+  ["another machine's package", { architecture: 'riscv64' }, 'failed'],
+])('a feed with %s offers nothing', async (_, given, status) => {
+  const updates = await offering(given);
+  expect(await updates.check()).toMatchObject({ status });
+  expect(updates.send).not.toHaveBeenCalled();
+});
+
+test.each([
+  ['the next', 'incomplete'],
+  ['the evil version', 'damaged'],
+  [`${PACKAGE} and more`, 'damaged'],
+])('the download "%s" is %s, and nothing of it stays', async (body, code) => {
+  const updates = await offering({ body });
+  await updates.check();
+  expect(await updates.download()).toBe(false);
+  expect(updates.send).toHaveBeenLastCalledWith('update-error', code);
+  expect(await readdir(updates.folder)).toEqual([]);
+});
+
+test('a package that was exchanged after its download is not installed', async () => {
+  const updates = await offering();
+  await updates.check();
+  expect(await updates.download()).toBe(true);
+  expect(await updates.provedPackage()).toMatchObject({ version: '1.1.0' });
+  await writeFile(join(updates.folder, 'next.deb'), 'the evil version');
+  expect(await updates.provedPackage()).toBeUndefined();
+});
+
+test.each<[string, boolean, Partial<RestartParts>, string[]]>([
+  ['the right password', true, {}, ['restart', 'install right']],
+  ['a wrong password', true, { askPassword: async () => 'wrong' }, ['refused']],
+  ['a cancelled question', true, { askPassword: async () => null }, []],
+  ['another installation', true, { dpkgFrontendBusy: async () => true }, ['busy']],
+  ['apt failing', true, { installPackage: async () => false }, ['restart', 'notInstalled']],
+  ['a plain quit that would need a password', false, {}, []],
+  ['a plain quit that needs none', false, { sudoAccepts: async () => 'accepted' }, ['install undefined']],
+])('installing, with %s', async (_, asked, given, expected) => {
+  const happened: string[] = [];
+  const { restartToUpdate, installOnQuit } = createUpdateRestart({
+    provedPackage: async () => ({ file: '/next.deb', version: '1.1.0' }),
+    dpkgFrontendBusy: async () => false,
+    sudoAccepts: async (password) => (password === 'right' ? 'accepted' : 'refused'),
+    askPassword: async () => 'right',
+    installPackage: async (_, password) => happened.push(`install ${password}`) > 0,
+    tell: async (notice) => happened.push(notice),
+    reportDamage: () => happened.push('damaged'),
+    restart: () => happened.push('restart'),
+    ...given,
+  });
+  if (asked) await restartToUpdate();
+  await installOnQuit();
+  expect(happened).toEqual(expected);
+});
+
+test.each([
+  ['1: POSIX  ADVISORY  WRITE 77 fe:01:4242 0 EOF', true],
+  ['1: OFDLCK ADVISORY  WRITE -1 fe:01:4242 0 EOF', true],
+  ['1: POSIX  ADVISORY  READ 77 fe:01:4242 0 EOF', false],
+  ['1: POSIX  ADVISORY  WRITE 77 fe:01:42421 0 EOF', false],
+])('the lock %s makes the package manager busy: %s', (line, busy) => {
+  expect(holdsWriteLock(`${line}\n`, { dev: 0xfe01n, ino: 4242n })).toBe(busy);
+});
