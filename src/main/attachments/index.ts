@@ -1,8 +1,8 @@
 /** Files that the user attaches to a message: what a path is, and a place for those that have none. */
 import { inspectAttachmentPath } from './inspect.ts';
-import { clearStagedAttachments, stageAttachment } from './staging.ts';
+import { clearStagedAttachments, listAttachedCopies, stageAttachment } from './staging.ts';
 
-export { clearStagedAttachments };
+export { clearStagedAttachments, listAttachedCopies };
 
 export const attachmentHandlers = {
   'inspect-attachment-path': inspectAttachmentPath,

@@ -1,12 +1,13 @@
 import { createHash } from 'node:crypto';
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { MAX_STAGED_BYTES } from '../../shared/chat/attachment.ts';
 import { bareFileName } from '../../shared/media.ts';
-import { enginePaths } from '../engine-files/index.ts';
+import { enginePaths, profileHome } from '../engine-files/index.ts';
 import { pruneFolder } from '../media/index.ts';
+import { isMissing } from '../roots/index.ts';
 
-/** What was pasted before its chat had a session goes with no deletion, so it goes with time. */
+/** What was pasted before its chat had a session may never have been sent, so it also goes with time. */
 const OWNERLESS_MAX_AGE_MS = 30 * 24 * 60 * 60 * 1000;
 
 /** The id is the page's word: as a hash it can name no other folder. */
@@ -31,6 +32,24 @@ export async function stageAttachment(sessionId: string, name: string, base64: s
     throw error;
   }
   return path;
+}
+
+/** The engine puts the time before the name; what is called otherwise, somebody else has put there. */
+const ENGINE_COPY = /^\d{16,}-/;
+
+/**
+ * Copies of attached files of which only the messages tell whose they are: what the engine wrote of a file that came
+ * as bytes, and the folder of each file that was pasted before its chat had a session.
+ */
+export async function listAttachedCopies(profile: string): Promise<string[]> {
+  const list = async (folder: string, isCopy: RegExp) => {
+    const names = await readdir(folder).catch((error) => (isMissing(error) ? [] : Promise.reject(error)));
+    return names.filter((name) => isCopy.test(name)).map((name) => join(folder, name));
+  };
+  return [
+    ...(await list(join(profileHome(profile), 'attachments'), ENGINE_COPY)),
+    ...(await list(folderOf(''), /^file-/)),
+  ];
 }
 
 /** Never fails: a copy that is left over must not hold up the deletion of its conversation. */

@@ -14,6 +14,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { HistoryItem } from '../../shared/history/items.ts';
+import { attachmentHandlers } from '../attachments/index.ts';
 import { createEngineStore, type EngineStore, structured } from './engine-store.fixture.ts';
 import { closeDbConnection, settleHistory } from './index.ts';
 import { type HistoryPage, openHistoryPage } from './page.fixture.ts';
@@ -391,6 +392,19 @@ describe('deletion', () => {
     engine.message(engine.session('branch'), 'user', structured([{ type: 'text', text: `@image:${shared}` }]));
     await page['delete-session']('talk');
     expect([own, shared].map(existsSync)).toEqual([false, true]);
+  });
+
+  test('takes the copies of its files, also of those pasted before it began, and none of the user’s own', async () => {
+    const paste = (name: string) => attachmentHandlers['stage-attachment']('', name, 'QUFB');
+    const [pasted, shared, unsent] = [await paste('a "b".pdf'), await paste('c.pdf'), await paste('d.pdf')];
+    const [written, own] = [join(home, 'attachments', '1767268800000000000-e.txt'), join(home, 'attachments', 'f.txt')];
+    mkdirSync(join(home, 'attachments'));
+    for (const path of [written, own]) writeFileSync(path, '');
+    const references = [pasted, shared, written, own].map((path) => `@file:"${path}"`);
+    engine.message(engine.session('talk'), 'user', references.join('\n'));
+    engine.message(engine.session('branch'), 'user', structured([{ type: 'text', text: `[Attached file: ${shared}]` }]));
+    await page['delete-session']('talk');
+    expect([pasted, written, shared, unsent, own].filter(existsSync)).toEqual([shared, unsent, own]);
   });
 
   test('a locked store is told as "not written"', async () => {

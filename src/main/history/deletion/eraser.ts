@@ -1,7 +1,7 @@
 import { clearStagedAttachments } from '../../attachments/index.ts';
 import { deleteProfileSessionBackgroundExchanges } from '../overlays/index.ts';
 import { getDbConnection, storePath } from '../store.ts';
-import { erasePictures } from './erase-pictures.ts';
+import { eraseFiles } from './erase-files.ts';
 import { emptyLog, eraseMessages, mergeTextIndexes } from './erase-store.ts';
 import { createSlices, type Slices } from './slices.ts';
 import { forgetDeletedSessions, readDeletedSessions } from './unfinished.ts';
@@ -48,11 +48,11 @@ function createEraser() {
 async function eraseContents(slices: Slices, profile: string): Promise<string[]> {
   const ids = readDeletedSessions(slices.reader());
   const beside = eraseBesideStore(ids, profile);
-  const pictures = erasePictures(slices, ids, profile);
+  const files = eraseFiles(slices, ids, profile);
   // A file that can't be removed must not keep the messages.
-  await Promise.allSettled([beside, pictures]);
+  await Promise.allSettled([beside, files]);
   await eraseMessages(slices, ids);
-  await Promise.all([beside, pictures]);
+  await Promise.all([beside, files]);
   return ids;
 }
 
