@@ -35,6 +35,7 @@ test('a file that an older engine’s dashboard doesn’t take goes through the 
 
   await sendWithFile('First !tool');
   await page.getByText('The file has two lines').waitFor();
+  await page.getByRole('navigation').getByRole('listitem').filter({ hasText: 'First !tool' }).waitFor();
   killGateway();
   await sendWithFile('Second !slow:60');
   await expect.poll(storedPrompts, { timeout: 30_000 }).toHaveLength(2);

@@ -1,7 +1,9 @@
 import type { Caller } from '../../platform/types.ts';
 import type { LegacyAnswer } from '../../shared/chat/legacy-road.ts';
 import type { ChatToolEvent } from '../../shared/chat/tool-event.ts';
+import { isRemoteMode } from '../engine-state/index.ts';
 import { persistPromptImageAttachments } from '../history/index.ts';
+import { claimNewConversation } from './claim.ts';
 import type { createNotices } from './notice.ts';
 import { type ChatRunHandle, type ChatStreamCallbacks, type Transport, type Turn, TurnFailure } from './turn.ts';
 
@@ -42,6 +44,9 @@ export async function carryRun(
   /** Nobody reads the answer any more: the agent must not go on unseen. */
   const deliverOrAbort = (channel: string, text: string) => void (deliver(channel, text) || run.stopping.abort());
 
+  const isHere = () => run.sameRoot() && run.sameEngine() && !isRemoteMode();
+  const claim = (sessionId: string) => void claimNewConversation(sessionId, run.profile, isHere);
+
   const callbacks: ChatStreamCallbacks = {
     onChunk(text) {
       answer.response += text;
@@ -50,6 +55,7 @@ export async function carryRun(
     onReasoningChunk: (text) => deliverOrAbort('chat-reasoning-chunk', text),
     onSessionStarted(sessionId) {
       if (!sessionId || sessionId === answer.sessionId) return;
+      if (!answer.sessionId && sessionId !== asked.resumeSessionId) claim(sessionId);
       answer.sessionId = sessionId;
       deliver('chat-session-started', sessionId);
     },

@@ -402,7 +402,11 @@ describe('deletion', () => {
     for (const path of [written, own]) writeFileSync(path, '');
     const references = [pasted, shared, written, own].map((path) => `@file:"${path}"`);
     engine.message(engine.session('talk'), 'user', references.join('\n'));
-    engine.message(engine.session('branch'), 'user', structured([{ type: 'text', text: `[Attached file: ${shared}]` }]));
+    engine.message(
+      engine.session('branch'),
+      'user',
+      structured([{ type: 'text', text: `[Attached file: ${shared}]` }]),
+    );
     await page['delete-session']('talk');
     expect([pasted, written, shared, unsent, own].filter(existsSync)).toEqual([shared, unsent, own]);
   });

@@ -23,6 +23,7 @@ export { decodeContent, getSessionMessageContentPage } from './messages/index.ts
 export type { StoredMessageRow } from './messages/row.ts';
 export { loadProfileSessionBackgroundTaskIds } from './overlays/index.ts';
 export { applySessionLocalOverlays } from './overlays/session-overlays.ts';
+export { claimSessionForDesktop } from './sessions/claim.ts';
 export { excerpt, highlightSessionMatch } from './sessions/snippet.ts';
 export { generateTitle } from './sessions/title.ts';
 export { settleHistory } from './settle.ts';
