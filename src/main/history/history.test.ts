@@ -111,6 +111,15 @@ describe('the list', () => {
     ]);
   });
 
+  test.each([
+    '@file:"/home/me/tax return.pdf"\n\nIs this right?',
+    'Is this right?\n\n<file name="keys.txt" mime="text/plain">\nsecret\n</file>',
+    'Is this right?\n\n[Attached folder: /work]',
+  ])('a title is made of the words, not of what was attached: %j', async (prompt) => {
+    engine.message(engine.session('talk'), 'user', prompt);
+    expect(await titles()).toEqual(['Is this right?']);
+  });
+
   test('a rename leaves the cache file alone until the application quits', async () => {
     engine.session('talk', { title: 'Old' });
     await titles();

@@ -1,12 +1,12 @@
+import { normalizeBubbleContentForMatch } from '../../../shared/history/prompt-text.ts';
 import { APP_LOCALES, t } from '../../../shared/i18n/index.ts';
 
 const MAX_TITLE = 50;
 const MAX_WORDS = 45;
 
-/** A title made of a conversation's first message; `fallback` when it holds no words. */
+/** A title made of a conversation's first message; `fallback` when it holds no words of the user's. */
 export function generateTitle(message: string, fallback: string): string {
-  const text = message
-    .trim()
+  const text = normalizeBubbleContentForMatch(message)
     .replace(/[#*_`~[\]()]/g, '')
     .replace(/https?:\/\/\S+/g, '')
     .replace(/\s+/g, ' ')
