@@ -73,8 +73,8 @@ if (import.meta.main) {
     OSTREL_HOME: process.env.OSTREL_HOME || join(data, 'home'),
     OSTREL_DESKTOP_USER_DATA_DIR: process.env.OSTREL_DESKTOP_USER_DATA_DIR || join(data, 'user'),
   };
-  if (!words.includes('--version')) await writeFirstConfig(env.OSTREL_HOME);
-  const rest = words.filter((word) => word !== '--online');
+  if (!words.includes('--version') && !words.includes('--no-practice-model')) await writeFirstConfig(env.OSTREL_HOME);
+  const rest = words.filter((word) => word !== '--online' && word !== '--no-practice-model');
   const command = [...withPracticeModel, ...(cloud?.words ?? []), ...mainProcess, ...rest];
   follow(spawn(namedRuntime(), command, { env, stdio: 'inherit' }));
 }

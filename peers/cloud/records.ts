@@ -37,6 +37,8 @@ export interface Records {
   accounts: Account[];
   /** The account of each session token. */
   sessions: Record<string, string>;
+  /** The account of each token that the relay takes. */
+  relayTokens: Record<string, string>;
   orders: Order[];
   usage: Usage[];
   /** How far the service's clock is ahead of the machine's. */
@@ -48,6 +50,7 @@ const fresh = (): Records => ({
   loginPolicy: 'skip-once',
   accounts: [],
   sessions: {},
+  relayTokens: {},
   orders: [],
   usage: [],
   clockShiftMs: 0,

@@ -13,7 +13,7 @@ import { parseArgs } from 'node:util';
 const MODELS = ['practice', 'practice-slow', 'practice-refuses', 'practice-breaks', 'practice-locked'];
 
 type Part = { type: string; text?: string };
-type Question = { model: string; stream?: boolean; messages: { role: string; content: string | Part[] }[] };
+export type Question = { model: string; stream?: boolean; messages: { role: string; content: string | Part[] }[] };
 
 export const practiceModel = createServer((request, response) => {
   // Whoever asked may be gone, or have asked nonsense; the others still want their answers.
@@ -35,7 +35,7 @@ async function respond(request: IncomingMessage, response: ServerResponse) {
   await answer(question, response);
 }
 
-async function answer({ model, messages, stream }: Question, response: ServerResponse) {
+export async function answer({ model, messages, stream }: Question, response: ServerResponse) {
   const text = compose(model, messages);
   const usage = tokens(messages.map(({ content }) => textOf(content)).join(' '), text);
   const about = { id: 'practice-1', model, created: Math.floor(Date.now() / 1000) };

@@ -14,11 +14,15 @@ const own = <Row extends { accountId: string }>(rows: Row[], { accountId }: Acco
 const sum = <Row>(rows: Row[], amount: (row: Row) => number) => rows.reduce((total, row) => total + amount(row), 0);
 const cost = (rows: Usage[]) => sum(rows, (row) => row.microYuan) / 1e6;
 
+export function balanceOf(records: Records, account: Account): number {
+  const paidFen = sum(own(records.orders, account), (order) => (order.paid ? order.amountFen : 0));
+  return paidFen / 100 - cost(own(records.usage, account));
+}
+
 export const billingRoutes: Routes = {
-  'GET /billing/balance': signedIn(({ records, account }) => {
-    const paidFen = sum(own(records.orders, account), (order) => (order.paid ? order.amountFen : 0));
-    return { body: { balanceYuan: paidFen / 100 - cost(own(records.usage, account)), lowBalanceYuan: 2 } };
-  }),
+  'GET /billing/balance': signedIn(({ records, account }) => ({
+    body: { balanceYuan: balanceOf(records, account), lowBalanceYuan: 2 },
+  })),
 
   'GET /billing/history': signedIn(({ records, account }) => {
     const rows = own(records.orders, account).map((order) => {

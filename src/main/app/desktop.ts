@@ -12,7 +12,7 @@ import { attachmentHandlers } from '../attachments/index.ts';
 import { billingHandlers } from '../billing/index.ts';
 import { boardHandlers } from '../boards/index.ts';
 import { createChatRuns } from '../chat-runs/index.ts';
-import { onManagedLoginRequiredChange, relayHandlers } from '../cloud/index.ts';
+import { managedRelayEnv, onManagedLoginRequiredChange, relayHandlers } from '../cloud/index.ts';
 import { createConfigHealthHandlers } from '../config-health/index.ts';
 import { createDashboardHandlers, createDashboards } from '../dashboard/index.ts';
 import { createProviderSignInHandlers, engineCommandHandlers, runOstrelAuthLogin } from '../engine-commands/index.ts';
@@ -21,6 +21,7 @@ import {
   enginePaths,
   explainFileErrorsIn,
   findSystemProxyWith,
+  getActiveProfileNameSync,
   getConnectionConfig,
   getPublicConnectionConfig,
   keepReasoningPreferenceIn,
@@ -237,8 +238,7 @@ export function createDesktop(platform: Platform): Desktop {
       { everywhere: billingHandlers },
       createSignInHandlers({
         exit: rootExit,
-        // Nobody fetches the relay's tokens yet: counted as active, it would take back every login.
-        relayActive: () => false,
+        relayActive: () => managedRelayEnv(getActiveProfileNameSync()) !== null,
         reprovisionAfterLogin: renewal.reprovisionAfterLogin,
         revertAfterLogout: renewal.revertAfterLogout,
         notifyChatReadinessInvalidated: () => void send('chat-readiness-invalidated'),
@@ -331,6 +331,7 @@ export function createDesktop(platform: Platform): Desktop {
           send,
           dashboards,
           installation,
+          renewal,
           rootExit,
         }),
       )

@@ -2,9 +2,10 @@ import type { SendEvent } from '../../bridge/index.ts';
 import type { Platform } from '../../platform/types.ts';
 import { refreshLoginPolicy } from '../accounts/index.ts';
 import { settleBoxJournals } from '../boxes/index.ts';
-import { rawRelayEnv } from '../cloud/index.ts';
+import { alignRoute, rawRelayEnv } from '../cloud/index.ts';
 import type { createDashboards } from '../dashboard/index.ts';
-import { enginePaths } from '../engine-files/index.ts';
+import { enginePaths, getActiveProfileNameSync, getModelConfig } from '../engine-files/index.ts';
+import type { EngineRenewal } from '../engine-renewal/index.ts';
 import type { Installation } from '../install/index.ts';
 import { ensureManagedModel } from '../model-library/index.ts';
 import { followProxy } from '../network/index.ts';
@@ -33,6 +34,7 @@ export interface ReadyChainParts {
   send: SendEvent;
   dashboards: ReturnType<typeof createDashboards>;
   installation: Installation;
+  renewal: EngineRenewal;
   rootExit: RootExit;
 }
 
@@ -67,6 +69,7 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   if (quitting()) return;
   pinProfilesInUse();
   restoreShippedModels();
+  alignActiveRoute();
 
   const settled = installation.settleReplacement();
 
@@ -92,11 +95,27 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   if (quitting()) return;
   await installation.seedAtStart(parts.quitting);
   if (quitting()) return;
+  if (rawRelayEnv()) {
+    parts.renewal.provisionAtStart().then(
+      () => send('chat-readiness-invalidated'),
+      (error) => console.error('[relay] provision error:', error.message),
+    );
+  }
   setTimeout(() => {
     if (parts.quitting()) return;
     installation.runBackendLockstep().catch((error) => console.error('[backend-lockstep] failed:', error));
   }, LOCKSTEP_DELAY_MS).unref();
   stages.enter('ready-chain-return');
+}
+
+/** Before any engine starts: a key of the user's own must not go to the relay. */
+function alignActiveRoute(): void {
+  try {
+    const profile = getActiveProfileNameSync();
+    if (getModelConfig(profile).baseUrl) alignRoute(profile);
+  } catch (error) {
+    console.warn('[relay] the route was not aligned:', (error as Error).message);
+  }
 }
 
 function restoreShippedModels(): void {

@@ -28,6 +28,8 @@ export {
   requireOrgRuntimeCapability,
 } from './org-policy.ts';
 export { hasPersonalDeepseekKey } from './personal-key.ts';
+export { type ProvisionOutcome, provisionOnStartup } from './provisioning/pass.ts';
+export { alignRoute } from './provisioning/route.ts';
 export {
   clearCustomerToken,
   clearGatewayRelayInjection,

@@ -7,6 +7,7 @@ import {
   type ManagedRouteOverride,
   managedRelayEnv,
   ORG_RUNTIME_POLICY_UNAVAILABLE,
+  provisionOnStartup,
   RELAY_FAILCLOSED_KEY,
   type RuntimeCredentialIdentity,
   requireOrgRuntimeCapability,
@@ -93,9 +94,16 @@ export function createDashboardStart(parts: StartParts) {
     const early = refusal(start);
     if (early) return refused(early);
 
-    const wanted = injectDashboardRuntimeSnapshot({ ...process.env }, key, override);
-    const failsClosed = wanted.runtimeIdentity.kind === 'quorvel-managed' && wanted.relayKey === RELAY_FAILCLOSED_KEY;
-    if (!afterReplacement && failsClosed) {
+    const snapshot = () => injectDashboardRuntimeSnapshot({ ...process.env }, key, override);
+    let wanted = snapshot();
+    const failsClosed = () =>
+      wanted.runtimeIdentity.kind === 'quorvel-managed' && wanted.relayKey === RELAY_FAILCLOSED_KEY;
+    if (!afterReplacement && failsClosed()) {
+      await provisionOnStartup(key, override);
+      if (!current()) return refused(MODEL_ENVIRONMENT_TRANSITIONING);
+      wanted = snapshot();
+    }
+    if (!afterReplacement && failsClosed()) {
       return refused(
         currentOrgRuntimeContext() ? 'org-runtime-credential-unavailable' : 'managed-credential-unavailable',
       );

@@ -1,8 +1,14 @@
 /** Makes a profile's running processes follow a change of its files. */
 
-import { clearCustomerToken, clearRelayToken, managedRelayEnv, setManagedLoginRequired } from '../cloud/index.ts';
+import {
+  clearCustomerToken,
+  clearRelayToken,
+  managedRelayEnv,
+  provisionOnStartup,
+  setManagedLoginRequired,
+} from '../cloud/index.ts';
 import type { Dashboards } from '../dashboard/index.ts';
-import { getModelConfig } from '../engine-files/index.ts';
+import { getActiveProfileNameSync, getModelConfig } from '../engine-files/index.ts';
 import {
   isGatewayRunning,
   managedRuntimeNeedsRelayRestart,
@@ -36,6 +42,17 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
       forgetTokens() {
         clearCustomerToken();
         clearRelayToken();
+      },
+      async provision() {
+        try {
+          const profile = getActiveProfileNameSync();
+          const { ok, routeMoved } = await provisionOnStartup(profile);
+          if (routeMoved) await renewals.renewProfileWhenIdle(profile);
+          return ok;
+        } catch (error) {
+          console.error('[relay] provision error:', (error as Error).message);
+          return false;
+        }
       },
       staleDashboards: dashboards.dashboardProfilesNeedingRelayRestart,
       staleGateways: () => staleGateways(dashboards),

@@ -3,6 +3,8 @@ import type { CleanFlags } from '../../shared/account.ts';
 export interface LoginRenewalParts {
   /** The relay's token, on the disk and in memory. */
   forgetTokens(): void;
+  /** True when the active profile has the relay's token afterwards. Never rejects. */
+  provision(): Promise<boolean>;
   /** Those that hold other credentials than they would get now. */
   staleDashboards(): string[];
   staleGateways(): Promise<string[]>;
@@ -43,6 +45,10 @@ export function createLoginRenewal(parts: LoginRenewalParts) {
   /** Dashboards come back when a chat needs them; gateways at once, with the placeholder for a key. */
   async function withdrawCredentials(): Promise<CleanFlags> {
     parts.forgetTokens();
+    return replaceStaleProcesses();
+  }
+
+  async function replaceStaleProcesses(): Promise<CleanFlags> {
     const dashboards = parts.staleDashboards();
     const workersClean = dashboards.length === 0 || (await parts.stopDashboards(dashboards)).clean;
     return { workersClean, gatewaysClean: await restartGatewayProfiles(await parts.staleGateways()) };
@@ -50,9 +56,17 @@ export function createLoginRenewal(parts: LoginRenewalParts) {
 
   return {
     async reprovisionAfterLogin(): Promise<CleanFlags & { switched: boolean }> {
-      const clean = await withdrawCredentials();
-      parts.setManagedLoginRequired(!clean.workersClean || !clean.gatewaysClean);
-      return { switched: false, ...clean };
+      parts.forgetTokens();
+      const hasToken = await parts.provision();
+      const clean = await replaceStaleProcesses();
+      const isClean = clean.workersClean && clean.gatewaysClean;
+      parts.setManagedLoginRequired(!isClean);
+      return { switched: hasToken && isClean, ...clean };
+    },
+    /** Gateways of the last run may hold a token that has since been replaced or withdrawn. */
+    async provisionAtStart(): Promise<void> {
+      await parts.provision();
+      await replaceStaleProcesses();
     },
     async revertAfterLogout(): Promise<CleanFlags> {
       const clean = await withdrawCredentials();

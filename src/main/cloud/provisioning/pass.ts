@@ -1,0 +1,80 @@
+import { bindInstall, clearSession, installId, isRootLockedFast, loadSession } from '../../accounts/index.ts';
+import { ensureManagedModel } from '../../model-library/index.ts';
+import { captureRootLease } from '../../roots/index.ts';
+import { rawRelayEnv } from '../endpoints.ts';
+import { setManagedLoginRequired } from '../login-required.ts';
+import { currentOrgRuntimeContext } from '../org-policy.ts';
+import { clearCustomerToken, refreshRelayFlag, relayFlagIsOff, setCustomerToken } from '../relay.ts';
+import { clearRelayToken, loadRelayToken, saveRelayToken } from '../relay-token-file.ts';
+import { managedRelayEnv } from '../route-decision.ts';
+import { type ManagedRouteOverride, managedRouteProof } from '../route-proof.ts';
+import { fetchToken, fetchWithRetries } from './fetch-token.ts';
+import { alignRoute } from './route.ts';
+
+export interface ProvisionOutcome {
+  /** The signed-in account's token is what new engine processes get. */
+  ok: boolean;
+  /** The profile's route was rewritten: processes that run still have the old one. */
+  routeMoved?: boolean;
+}
+
+let provisionQueueTail: Promise<unknown> = Promise.resolve();
+
+/** Gets the relay's token for a profile, or for one chat's own route. Passes never overlap. */
+export function provisionOnStartup(profile: string, sessionRoute?: ManagedRouteOverride): Promise<ProvisionOutcome> {
+  const isSameRoot = captureRootLease(isRootLockedFast);
+  const pass = provisionQueueTail.then(() => provisionOnce(profile, isSameRoot, sessionRoute));
+  provisionQueueTail = pass.catch(() => undefined); // its caller hears of it
+  return pass;
+}
+
+async function provisionOnce(profile: string, isSameRoot: () => boolean, sessionRoute?: ManagedRouteOverride) {
+  const endpoints = isSameRoot() && rawRelayEnv();
+  // A person's token has no place in an organisation's root.
+  if (!endpoints || currentOrgRuntimeContext()) return { ok: false };
+  await refreshRelayFlag(endpoints.identityUrl);
+  if (!isSameRoot()) return { ok: false };
+
+  ensureManagedModel(endpoints.newApiBaseUrl);
+  const routeMoved = !sessionRoute && alignRoute(profile);
+  if (relayFlagIsOff()) clearCustomerToken();
+  const usesRelay =
+    managedRelayEnv(profile, sessionRoute) !== null &&
+    (!sessionRoute || managedRouteProof(profile, sessionRoute, endpoints.newApiBaseUrl) !== null);
+  return { routeMoved, ok: usesRelay && (await obtainToken(profile, endpoints.identityUrl, isSameRoot)) };
+}
+
+async function obtainToken(profile: string, identityUrl: string, isSameRoot: () => boolean): Promise<boolean> {
+  const key = { installId: installId(profile), identityUrl };
+  const session = loadSession();
+  if (!session || !key.installId) return requireLogin();
+  setManagedLoginRequired(false);
+  const isCurrent = () => isSameRoot() && loadSession() === session;
+
+  const cached = loadRelayToken(key);
+  if (cached) setCustomerToken(cached);
+  else if (profile !== 'default') {
+    const { ok, status } = await bindInstall(session, profile);
+    if (!ok) console.warn('[relay] provision binding failed', status);
+    if (!ok) return false;
+  }
+
+  const answer = await fetchWithRetries(() => fetchToken(key, session, profile), { hasToken: !!cached, isCurrent });
+  if (!isCurrent()) return false;
+  if (answer === null || answer === 'handle-not-ready') return cached !== null;
+  if (answer === 'login-required' || !answer.attributed) {
+    requireLogin();
+    clearSession();
+    return false;
+  }
+  setCustomerToken(answer.token);
+  saveRelayToken(key, answer.token);
+  return true;
+}
+
+function requireLogin(): false {
+  clearCustomerToken();
+  setManagedLoginRequired(true);
+  clearRelayToken();
+  return false;
+}
