@@ -42,7 +42,7 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
     if (!schedule) return;
     setError('');
     try {
-      const route = await currentRoute(profile);
+      const route = await currentRoute(profile, mode);
       if (!mounted()) return; // another engine may answer by now
       if (!route) return setError(t('schedules.modelRouteUnavailable'));
       const target = isLocal || deliver !== 'local' ? deliver : undefined;

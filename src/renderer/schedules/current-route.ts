@@ -1,8 +1,11 @@
+import type { ConnectionMode } from '../../shared/engine/connection.ts';
 import type { CronModelRoute } from '../../shared/engine/schedules.ts';
 
 /** The profile's default model as a job is pinned to it; nothing while it has none. */
-export async function currentRoute(profile: string): Promise<CronModelRoute | undefined> {
+export async function currentRoute(profile: string, mode?: ConnectionMode): Promise<CronModelRoute | undefined> {
   const { provider, model, baseUrl, apiMode } = await window.ostrelAPI.getModelConfig(profile);
   if (!provider.trim() || !model.trim()) return undefined;
-  return { provider, model, baseUrl: baseUrl ?? '', ...(typeof apiMode === 'string' && { apiMode }) };
+  // An engine elsewhere names its mode also where nobody chose one; this is the one that a job gets without asking.
+  const isUsual = mode !== undefined && mode !== 'local' && apiMode === 'chat_completions';
+  return { provider, model, baseUrl: baseUrl ?? '', ...(typeof apiMode === 'string' && !isUsual && { apiMode }) };
 }

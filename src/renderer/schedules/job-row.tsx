@@ -58,7 +58,7 @@ export function JobRow({ job, view, profile, reload }: JobRowProps) {
   async function handleRequestModelChange() {
     setNotice(undefined);
     try {
-      const route = await currentRoute(profile);
+      const route = await currentRoute(profile, view.mode);
       if (route) setNewRoute(route);
       else fail(t('schedules.modelRouteUnavailable'));
     } catch (failure) {
