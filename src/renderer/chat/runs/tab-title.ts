@@ -1,3 +1,7 @@
+import { withoutFileBlocks } from '../../../shared/history/prompt-text.ts';
+
+/** No title reaches so far into a text, and a pasted one may have megabytes. */
+const LOOKED_AT = 10_000;
 const FILE_BLOCK = /<file\b[^>]*>[\s\S]*?<\/file>/gi;
 const REFERENCE = /(^|\s)@(?:image|file|folder|audio|video)\s*:[^\r\n]*/gi;
 const MEDIA_MARKER = /(^|\s)MEDIA\s*:[^\r\n]*/gi;
@@ -6,8 +10,8 @@ const LOCAL_PATH = /(^|[\s("'“])(?:[a-z]:[\\/]|\\\\|~[\\/]|\/)[^\s"'”)）]*/
 
 /** A text as a tab's title: without references to files, images and local paths. Empty when it held nothing else. */
 export function tabTitle(text: string): string {
-  return text
-    .replace(FILE_BLOCK, '')
+  return withoutFileBlocks(text, FILE_BLOCK, '</file>')
+    .slice(0, LOOKED_AT)
     .replace(REFERENCE, '$1')
     .replace(MEDIA_MARKER, '$1')
     .replace(MARKDOWN_IMAGE, '')
