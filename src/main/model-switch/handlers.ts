@@ -5,6 +5,7 @@ import { loadSession, rootUnavailable } from '../accounts/index.ts';
 import { managedRelayEnv, setManagedLoginRequired } from '../cloud/index.ts';
 import type { Dashboards } from '../dashboard/index.ts';
 import {
+  assertProfileExists,
   getAuxiliaryConfig,
   resolveGatewayProfile as named,
   refusedChange,
@@ -35,6 +36,12 @@ export interface ModelSwitchDeps {
   send: SendEvent;
 }
 
+/** A write makes its file, and would make the folder of a deleted profile with it. */
+function existing(profile?: string): string {
+  assertProfileExists(named(profile));
+  return named(profile);
+}
+
 /** Answers the page's channels for everything that a running engine has to follow: default model, keys, side tasks. */
 export function createModelSwitchHandlers({ dashboards, renewal, send }: ModelSwitchDeps): Served<Channels> {
   const { setLocalModelConfigDetailed } = createLocalSwitch(dashboards);
@@ -44,6 +51,7 @@ export function createModelSwitchHandlers({ dashboards, renewal, send }: ModelSw
     // A key or provider that was just saved is known only to the next server.
     await renewal.whenRenewed(profile);
     if (!sameRoot()) throw new Error('root-locked');
+    assertProfileExists(profile); // the wait may have been long
     const asked = { ...route, apiMode: resolveRequestedModelApiMode('local', route, profile) };
     const mayWrite = () => sameRoot() && mayBeFirstDefault(route, profile);
     const outcome = await setLocalModelConfigDetailed(asked, profile, onlyIfUnconfigured ? mayWrite : undefined);
@@ -82,11 +90,12 @@ export function createModelSwitchHandlers({ dashboards, renewal, send }: ModelSw
 
   /** With an engine behind an address these still mean the files of this machine. */
   const ofThisMachine: Handlers<Channels> = {
-    'set-env': (key, value, profile) => setEnv(key, value, named(profile)),
+    'set-env': (key, value, profile) => setEnv(key, value, existing(profile)),
     'get-auxiliary-config': (profile) => getAuxiliaryConfig(named(profile)),
     'set-auxiliary-task': (task, route, profile) =>
-      changeSideTasks(named(profile), () => setAuxiliaryTask(task, route, named(profile))),
-    'reset-auxiliary-config': (profile) => changeSideTasks(named(profile), () => resetAuxiliaryToAuto(named(profile))),
+      changeSideTasks(existing(profile), () => setAuxiliaryTask(task, route, named(profile))),
+    'reset-auxiliary-config': (profile) =>
+      changeSideTasks(existing(profile), () => resetAuxiliaryToAuto(named(profile))),
   };
 
   return {
@@ -100,7 +109,7 @@ export function createModelSwitchHandlers({ dashboards, renewal, send }: ModelSw
         return (await setDefault(route, named(profile), onlyIfUnconfigured)).ok;
       },
       async 'bind-personal-provider'(input, profile) {
-        const provider = savePersonalProvider(input, named(profile));
+        const provider = savePersonalProvider(input, existing(profile));
         if (!(await renew(named(profile)))) throw refusedChange('engineNotReady');
         return provider;
       },
@@ -109,7 +118,7 @@ export function createModelSwitchHandlers({ dashboards, renewal, send }: ModelSw
     ssh: { 'get-auxiliary-config': () => [], 'set-auxiliary-task': () => false, 'reset-auxiliary-config': () => false },
     everywhere: {
       'bind-personal-provider': () => null,
-      'generate-api-server-key': (profile) => generateApiServerKey(named(profile)),
+      'generate-api-server-key': (profile) => generateApiServerKey(existing(profile)),
       'is-engine-renewal-waiting': (profile) => renewal.isWaiting(named(profile)),
     },
   };

@@ -12,9 +12,7 @@ export function withoutFileBlocks(text: string, block: RegExp, ending: string): 
 
 /** The words of a message alone, so that what was typed equals what the engine stored of it. */
 export function normalizeBubbleContentForMatch(content: string): string {
-  let words = withoutFileBlocks(content, FILE_BLOCK, '\n</file>').replace(REFERENCE, '')
-    .replace(/\s+/g, ' ')
-    .trimEnd();
+  let words = withoutFileBlocks(content, FILE_BLOCK, '\n</file>').replace(REFERENCE, '').replace(/\s+/g, ' ').trimEnd();
   while (PICTURE_MARK.test(words)) words = words.replace(PICTURE_MARK, '');
   return words.trim();
 }

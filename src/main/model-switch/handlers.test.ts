@@ -1,0 +1,22 @@
+import { existsSync } from 'node:fs';
+import { expect, test, vi } from 'vitest';
+import { useTestHome } from '../engine-files/home.fixture.ts';
+import { createModelSwitchHandlers, type ModelSwitchDeps } from './handlers.ts';
+
+vi.mock(import('../accounts/index.ts'), async (real) => ({ ...(await real()), rootUnavailable: () => false }));
+vi.mock(import('../roots/index.ts'), async (real) => ({ ...(await real()), captureRootLease: () => () => true }));
+
+const home = useTestHome();
+
+test.each([
+  ['set-env', ['OPENAI_API_KEY', 'sk-one']],
+  ['set-model-config', ['custom', 'practice', 'http://127.0.0.1:1/v1']],
+  ['reset-auxiliary-config', []],
+  ['generate-api-server-key', []],
+])('%s does not bring a deleted profile back', async (channel, values) => {
+  const deps = { renewal: { whenRenewed: async () => {} } } as unknown as ModelSwitchDeps;
+  const { local, everywhere } = createModelSwitchHandlers(deps);
+  const handler = Reflect.get({ ...everywhere, ...local }, channel);
+  await expect(async () => handler(...values, 'gone')).rejects.toThrow('profile-not-found');
+  expect(existsSync(home.path('profiles', 'gone'))).toBe(false);
+});
