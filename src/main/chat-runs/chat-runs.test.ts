@@ -15,12 +15,14 @@ import { activeStateDbPath } from '../engine-files/index.ts';
 import { recordedGatewayPid, startGatewayDetailed, stopGatewayAndWait } from '../gateway/index.ts';
 import { createChatRuns } from './index.ts';
 import { sendWithLocalRecovery } from './recovery.ts';
+import { sendMessageViaCli } from './transports/command-line.ts';
 import { serverEvents } from './transports/server-events.ts';
 import { type ChatStreamCallbacks, type Turn, TurnFailure } from './turn.ts';
 import { buildUserContent } from './user-content.ts';
 
 vi.setConfig({ testTimeout: 60_000 });
 vi.mock(import('../accounts/index.ts'), async (real) => ({ ...(await real()), rootUnavailable: () => false }));
+vi.mock(import('./transports/command-line.ts'), { spy: true });
 
 const folder = mkdtempSync(join(tmpdir(), 'quorvel-runs-'));
 const ports = await reservePorts();
@@ -41,6 +43,7 @@ beforeEach(() => {
   vi.stubEnv('QUORVEL_INSTALL_HOME', folder);
   vi.stubEnv('OSTREL_HOME', mkdtempSync(join(folder, 'root-')));
   vi.stubEnv('OSTREL_DESKTOP_DEFAULT_API_PORT', String(ports.first));
+  vi.mocked(sendMessageViaCli).mockClear();
   events = [];
 });
 afterEach(async () => {
@@ -79,6 +82,9 @@ function stored(query = "SELECT content FROM messages WHERE role = 'user'") {
   return db.prepare(query).all().flatMap(Object.values);
 }
 
+/** By whichever road it began, the conversation is the user's, and belongs in the sidebar. */
+const expectListed = () => expect.poll(() => stored('SELECT source FROM sessions'), { timeout: 20_000 }).toEqual(['desktop']);
+
 test('a file goes through the gateway, which is started for it, and the conversation goes on', async () => {
   const { response, sessionId } = await send('!tool', { files: [note] });
   expect(response).toBe(heard('chat-chunk').join(''));
@@ -105,7 +111,8 @@ test.each(['api_server', 'desktop'])(
     const respond = () => everywhere['clarify-respond']({ requestId, answer: 'Turquoise' });
     expect([await respond(), await respond()]).toEqual([true, false]);
     expect((await asking).response).toContain('Turquoise');
-    expect(stored('SELECT source FROM sessions')).toEqual([source]);
+    expect(sendMessageViaCli).not.toHaveBeenCalled();
+    await expectListed();
 
     events = [];
     const slow = send('!slow:50');
@@ -164,7 +171,8 @@ test('with a stranger on the port the command line carries the turn, and the str
   await once(stranger.listen(ports.first, '127.0.0.1'), 'listening');
   try {
     expect((await send('!tool', { files: [note] })).response).toContain('two lines');
-    expect(stored('SELECT source FROM sessions')).toEqual(['cli']);
+    expect(sendMessageViaCli).toHaveBeenCalledOnce();
+    await expectListed();
     expect(new Set(seen)).toEqual(new Set(['/health undefined']));
 
     events = [];
@@ -181,7 +189,8 @@ test('with a stranger on the port the command line carries the turn, and the str
 test('another model than the profile’s runs on the command line, which takes no pictures', async () => {
   const route = { provider: 'custom', model: 'other', baseUrl: 'http://127.0.0.1:1/v1' };
   await send('!think', { route });
-  expect(stored('SELECT source, model FROM sessions')).toEqual(['cli', 'other']);
+  expect(sendMessageViaCli).toHaveBeenCalledOnce();
+  expect(stored('SELECT model FROM sessions')).toEqual(['other']);
   const picture: ChatAttachment = { ...note, kind: 'image', dataUrl: 'data:,' };
   await expect(send('', { route, files: [picture] })).rejects.toThrow('attachments-require-dashboard');
   expect(buildUserContent(' ', [picture])).toEqual([{ type: 'image_url', image_url: { url: 'data:,' } }]);
