@@ -39,6 +39,15 @@ test('an import keeps what it replaces, and takes nothing that leads out of the 
   expect(home.read(`backups/${before}/SOUL.md`)).toBe('now');
 });
 
+test('a backup brings back the files that its conversations name', () => {
+  const [home, other] = [homeWith({}), homeWith({})];
+  mkdirSync(join(home.path, 'attachments'));
+  writeFileSync(join(home.path, 'attachments', '1-notes.txt'), 'milk');
+  const archive = join(root, 'with-files.tar.gz');
+  expect([home.run('backup', '--output', archive).status, other.run('import', archive).status]).toEqual([0, 0]);
+  expect(other.read('attachments/1-notes.txt')).toBe('milk');
+});
+
 test('a dump shows the settings and no key', () => {
   const settings = 'model: {default: m, api_key: hush}\nmcp: {url: "https://a:hush@b/?k=hush", env: {ANY: hush}}\n';
   const { stdout } = homeWith({ '.env': 'ANY_NAME=hush\n', 'config.yaml': settings }).run('dump');

@@ -16,7 +16,7 @@ STORE = "state.db"
 MARK = "ostrel-backup-1"
 # Not the program, logs, records of processes or other profiles, which all may lie in the same folder.
 CONTENT = ("config.yaml", ".env", "auth.json", "models.json", "SOUL.md", "memories", "skills", "skill-bundles", "plugins",
-           ".quorvel-bundles", "cron", "images", "desktop")
+           ".quorvel-bundles", "cron", "images", "attachments", "desktop")
 KEPT_IMPORTS = 2
 
 

@@ -83,7 +83,8 @@ function stored(query = "SELECT content FROM messages WHERE role = 'user'") {
 }
 
 /** By whichever road it began, the conversation is the user's, and belongs in the sidebar. */
-const expectListed = () => expect.poll(() => stored('SELECT source FROM sessions'), { timeout: 20_000 }).toEqual(['desktop']);
+const expectListed = () =>
+  expect.poll(() => stored('SELECT source FROM sessions'), { timeout: 20_000 }).toEqual(['desktop']);
 
 test('a file goes through the gateway, which is started for it, and the conversation goes on', async () => {
   const { response, sessionId } = await send('!tool', { files: [note] });
