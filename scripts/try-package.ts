@@ -1,14 +1,15 @@
 /**
  * The life of the package in a clean Debian: installed, started from the menu, upgraded while it runs, updated by
- * itself, removed. Takes root and debootstrap.
+ * itself (with `--update`), removed. Takes root and debootstrap.
  *
- *     node scripts/try-package.ts [a folder made by package/clean-debian.sh]
+ *     node scripts/try-package.ts [--update] [a folder made by package/clean-debian.sh]
  */
 import assert from 'node:assert/strict';
 import { generateKeyPairSync } from 'node:crypto';
 import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { parseArgs } from 'node:util';
 import type { Page } from 'playwright-core';
 import { writeFirstConfig } from '../peers/model/checkout.ts';
 import '../peers/model/within-application.ts';
@@ -22,8 +23,9 @@ const LIMIT_MS = 10 * 60_000;
 const QUESTION = 'Read the file, please';
 const NOTICE = 'Maintenance tonight';
 
+const { values, positionals } = parseArgs({ options: { update: { type: 'boolean' } }, allowPositionals: true });
 const work = mkdtempSync(join(tmpdir(), 'quorvel-trial-'));
-const debian = process.argv[2] ?? join(work, 'debian');
+const debian = positionals[0] ?? join(work, 'debian');
 const home = join(debian, 'home/person/.quorvel');
 const system = enterSystem(debian);
 const [port, apiPort] = [await freePort(), await freePort()];
@@ -63,12 +65,24 @@ async function publishOnlineEdition(): Promise<string> {
   return makePackage(application, work);
 }
 
+async function tryUpdate(): Promise<void> {
+  step('a notice from the second mirror, and an update');
+  let page = await launch();
+  await page.getByText(NOTICE).waitFor();
+  await page.getByRole('button', { name: /重启.*更新/ }).click();
+  await page.waitForEvent('close');
+  page = await connect(port);
+  assert.equal(await page.evaluate(() => ostrelAPI.getAppVersion()), '900.0.1');
+  await page.getByRole('navigation').getByText(QUESTION).click();
+  await page.getByText('The file has two lines').waitFor();
+}
+
 async function tryPackage(): Promise<void> {
   step('build');
   const offline = makePackage(await buildApplication('offline'), work);
   const online = await publishOnlineEdition();
   step('install in a clean Debian');
-  if (!process.argv[2]) makeCleanDebian(debian);
+  if (!positionals[0]) makeCleanDebian(debian);
   await system.install(offline);
   await system.asRoot(`apt-get install -y -qq --no-install-recommends chromium-sandbox xvfb xauth libglib2.0-bin sudo
     echo 'person ALL=(ALL) NOPASSWD: ALL' >/etc/sudoers.d/person`);
@@ -78,7 +92,7 @@ async function tryPackage(): Promise<void> {
   await system.asRoot('chown -R person: /home/person');
 
   step('start from the menu, install the engine, ask');
-  let page = await launch();
+  const page = await launch();
   await page.getByRole('button', { name: '开始使用' }).click();
   await page.getByRole('button', { name: '安装 Quorvel' }).click();
   await say(page, `${QUESTION} !tool`);
@@ -98,15 +112,7 @@ async function tryPackage(): Promise<void> {
   void page.evaluate(() => ostrelAPI.quitApp()).catch(() => {}); // the page may go before its answer comes
   await page.waitForEvent('close');
 
-  step('a notice from the second mirror, and an update');
-  page = await launch();
-  await page.getByText(NOTICE).waitFor();
-  await page.getByRole('button', { name: /重启.*更新/ }).click();
-  await page.waitForEvent('close');
-  page = await connect(port);
-  assert.equal(await page.evaluate(() => ostrelAPI.getAppVersion()), '900.0.1');
-  await page.getByRole('navigation').getByText(QUESTION).click();
-  await page.getByText('The file has two lines').waitFor();
+  if (values.update) await tryUpdate();
 
   step('remove');
   await logOut?.();

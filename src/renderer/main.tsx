@@ -3,7 +3,9 @@ import { createRoot } from 'react-dom/client';
 import './settings/appearance.ts';
 import { adoptSavedLocale, fetchTexts } from './i18n/index.ts';
 import { AccountStartup } from './shell/start/account-startup.tsx';
+import { keepEarlyAnnouncement } from './shell/start/announcement.tsx';
 
+keepEarlyAnnouncement();
 adoptSavedLocale();
 // The document's own splash stands meanwhile. Not awaited at the top: the language's file may import from this one.
 void fetchTexts().then(render);

@@ -4,6 +4,7 @@ import type { ChatToolEvent } from '../../shared/chat/tool-event.ts';
 import type { BackendSelfCheck } from '../../shared/engine/diagnostics.ts';
 import type { BackendUpdateStatus } from '../../shared/engine/update.ts';
 import type { WeixinQrEvent } from '../../shared/messaging/records.ts';
+import type { KavrinSetupProgress } from '../../shared/office.ts';
 import type { InstallProgress } from './install.ts';
 
 /** What the main process tells the page: the payload of each event channel. */
@@ -38,7 +39,7 @@ export interface Events {
   'chat-done': [runId: string, sessionId: string];
   'chat-error': [runId: string, message: string, detail?: { orgId?: string; turnId?: string }];
   'weixin-qr-status': [status: WeixinQrEvent];
-  'kavrin-setup-progress': [progress: unknown];
+  'kavrin-setup-progress': [progress: KavrinSetupProgress];
   'context-menu-copy-chat': [];
   'context-menu-select-bubble': [];
 }

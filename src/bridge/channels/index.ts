@@ -3,7 +3,6 @@ import { appChannels } from './app.ts';
 import { billingChannels } from './billing.ts';
 import { boardChannels } from './boards.ts';
 import { boxesChannels } from './boxes.ts';
-import { capabilitiesChannels } from './capabilities.ts';
 import { chatChannels } from './chat.ts';
 import { configHealthChannels } from './config-health.ts';
 import { engineFilesChannels } from './engine-files.ts';
@@ -13,6 +12,7 @@ import { installChannels } from './install.ts';
 import { mcpChannels, registryChannels } from './mcp.ts';
 import { messagingChannels } from './messaging.ts';
 import { modelsChannels } from './models.ts';
+import { officeChannels } from './office.ts';
 import { profileChannels } from './profiles.ts';
 import { projectFileChannels } from './project-files.ts';
 import { remoteChannels } from './remote.ts';
@@ -26,7 +26,6 @@ export const requestChannels = {
   ...appChannels,
   ...billingChannels,
   ...boxesChannels,
-  ...capabilitiesChannels,
   ...chatChannels,
   ...configHealthChannels,
   ...engineFilesChannels,
@@ -36,6 +35,7 @@ export const requestChannels = {
   ...mcpChannels,
   ...modelsChannels,
   ...registryChannels,
+  ...officeChannels,
   ...profileChannels,
   ...projectFileChannels,
   ...remoteChannels,

@@ -45,6 +45,7 @@ import { createMessaging } from '../messaging/index.ts';
 import { createModelSwitchHandlers } from '../model-switch/index.ts';
 import { createLibraryHandlers, modelsHandlers } from '../models/index.ts';
 import { followProxy } from '../network/index.ts';
+import { createOfficeHandlers } from '../office/index.ts';
 import { createProfileHandlers } from '../profiles/index.ts';
 import { createProjectFileHandlers } from '../project-files/index.ts';
 import { createRegistryHandlers } from '../registry/index.ts';
@@ -264,6 +265,7 @@ export function createDesktop(platform: Platform): Desktop {
         }),
       },
       mcp.handlers,
+      createOfficeHandlers({ packaged: app.packaged, captureLease, startGateway }),
       createRegistryHandlers({ packaged: app.packaged, scopes: mcp.scopes, captureContext: captureDeletionContext }),
       modelsHandlers,
       createModelSwitchHandlers({ dashboards, renewal, send }),

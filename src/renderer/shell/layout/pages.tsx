@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react';
 import { Kanban } from '../../boards/index.ts';
 import { GatewayPage } from '../../messaging/index.ts';
+import { Office } from '../../office/index.ts';
 import { Schedules } from '../../schedules/index.ts';
 import type { IconName } from '../../ui/index.ts';
 import { AgentsPage } from './agents-page.tsx';
@@ -79,4 +80,5 @@ export const PAGES: readonly PageEntry[] = [
     Page: GatewayPage,
     notRemote: 'navigation.gateway',
   },
+  { name: 'office', labelKey: 'navigation.office', icon: 'building', place: 'management', Page: Office },
 ];

@@ -1,0 +1,47 @@
+/** How a tool that was found is started without a shell. Windows' scripts need the command interpreter. */
+import { existsSync } from 'node:fs';
+import { win32 } from 'node:path';
+
+export interface ResolvedCommand {
+  command: string;
+  windowsScript: boolean;
+}
+
+export interface CommandInvocation {
+  command: string;
+  args: string[];
+  windowsVerbatimArguments?: true;
+}
+
+export const isWindowsCommandScript = (command: string) => /\.(?:cmd|bat)$/i.test(command);
+
+/** Of what `where.exe` printed: a real program before a script, and a script before anything else. */
+export function pickWindowsCommandCandidate(lines: string[]): ResolvedCommand | undefined {
+  const found = lines.map((line) => line.trim()).filter(Boolean);
+  const command = found.find((line) => /\.exe$/i.test(line)) ?? found.find(isWindowsCommandScript) ?? found[0];
+  return command ? { command, windowsScript: isWindowsCommandScript(command) } : undefined;
+}
+
+const quoteWindowsCmdArg = (text: string) => `"${text.replaceAll('"', '\\"')}"`;
+
+export function createCommandInvocation(
+  { command, windowsScript }: ResolvedCommand,
+  args: string[],
+): CommandInvocation {
+  if (!windowsScript) return { command, args };
+  const line = `"${[command, ...args].map(quoteWindowsCmdArg).join(' ')}"`;
+  return { command: process.env.ComSpec || 'cmd.exe', args: ['/d', '/s', '/c', line], windowsVerbatimArguments: true };
+}
+
+/** On Windows npm's own module is run by Node where it can be found, which spares the interpreter's quoting. */
+export function createNpmCommandInvocation(
+  npm: ResolvedCommand,
+  args: string[],
+  platform = process.platform,
+  exists: (file: string) => boolean = existsSync,
+): CommandInvocation {
+  const beside = (...names: string[]) => names.map((name) => win32.join(win32.dirname(npm.command), name)).find(exists);
+  const module = platform === 'win32' && beside('node_modules/npm/bin/npm-cli.js', 'npm-cli.js');
+  if (!module) return createCommandInvocation(npm, args);
+  return { command: beside('node.exe', '../../../node.exe') ?? 'node', args: [module, ...args] };
+}

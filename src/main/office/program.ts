@@ -1,0 +1,117 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { open, rm } from 'node:fs/promises';
+import { getApiServerKey, safeWriteFile, stripAnsi } from '../engine-files/index.ts';
+import { endProcessTrees, gatewayOwnershipProbe } from '../processes/index.ts';
+import { createCommandInvocation } from './invocation.ts';
+import { inEngineHome, isInstalled, officeFolder, textOf } from './settings.ts';
+import { resolveCommand, toolEnvironment } from './tools.ts';
+
+const LOG_LENGTH = 2000;
+
+interface ProgramOptions {
+  /** Of its files in the engine's home. */
+  name: string;
+  script: string[];
+  variables(): Promise<Record<string, string>>;
+  exitMessage(code: number | string, variables: Record<string, string>): string;
+}
+
+/** The end of a file of any size; empty when there is none. */
+async function tailOf(file: string): Promise<string> {
+  const handle = await open(file).catch(() => undefined);
+  if (!handle) return '';
+  try {
+    const room = Buffer.alloc(LOG_LENGTH * 4);
+    const { bytesRead } = await handle.read(
+      room,
+      0,
+      room.length,
+      Math.max(0, (await handle.stat()).size - room.length),
+    );
+    return stripAnsi(room.toString('utf8', 0, bytesRead)).slice(-LOG_LENGTH);
+  } finally {
+    await handle.close();
+  }
+}
+
+/** One of the office's two programs. It outlives Quorvel, so it writes to files: a pipe would end it at its next line. */
+export function createOfficeProgram({ name, script, variables, exitMessage }: ProgramOptions) {
+  const file = (ending: 'pid' | 'started' | 'log' | 'errors') => inEngineHome(`${name}.${ending}`);
+  /** Started in this run and not stopped since: only then are its complaints news. */
+  let child: ChildProcess | undefined;
+  let exited = '';
+  let turn: Promise<unknown> = Promise.resolve();
+
+  function inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const result = turn.then(work);
+    turn = result.catch(() => {}); // its caller hears of it
+    return result;
+  }
+
+  const forget = () => Promise.all([rm(file('pid'), { force: true }), rm(file('started'), { force: true })]);
+
+  /** A recorded pid counts only with its start time: after a reboot it may be a stranger's. */
+  async function provedPid(): Promise<number | undefined> {
+    if (child?.pid && child.exitCode === null && !child.signalCode) return child.pid;
+    const pid = Number(await textOf(file('pid')));
+    if (!Number.isInteger(pid) || pid <= 1) return undefined;
+    const started = await gatewayOwnershipProbe.getProcessStartIdentity(pid);
+    if (String(started) === (await textOf(file('started'))) && typeof started === 'number') return pid;
+    if (started !== null) await forget();
+    return undefined;
+  }
+
+  async function start(): Promise<boolean> {
+    if (await provedPid()) return true;
+    if (!isInstalled()) return false;
+    const own = await variables();
+    const env = { ...toolEnvironment(), OSTREL_API_KEY: getApiServerKey(), ...own };
+    const { command, args, ...options } = createCommandInvocation(await resolveCommand('node'), script);
+    await using output = await open(file('log'), 'w', 0o600);
+    await using errors = await open(file('errors'), 'w', 0o600);
+    const stdio = ['ignore' as const, output.fd, errors.fd];
+    const started = spawn(command, args, {
+      ...options,
+      cwd: officeFolder(),
+      env,
+      stdio,
+      detached: true,
+      windowsHide: true,
+    });
+    child = started;
+    exited = '';
+    const ended = (code?: number | string | null) => {
+      if (code && child === started) exited = exitMessage(code, own);
+    };
+    started.on('exit', ended).on('error', (error: NodeJS.ErrnoException) => ended(error.code));
+    started.unref();
+    if (!started.pid) return false;
+    safeWriteFile(file('pid'), String(started.pid));
+    safeWriteFile(file('started'), String(await gatewayOwnershipProbe.getProcessStartIdentity(started.pid)));
+    return true;
+  }
+
+  async function stop(): Promise<boolean> {
+    const pid = await provedPid();
+    if (pid && !(await endProcessTrees(() => [pid])).clean) return false;
+    child = undefined;
+    await forget();
+    return true;
+  }
+
+  async function error(): Promise<string> {
+    if (!child) return '';
+    const complaint = (await tailOf(file('errors')))
+      .split('\n')
+      .findLast((line) => /error|EADDRINUSE|ENOENT|failed|fatal/i.test(line) && !/warning|^\s+at /i.test(line));
+    return complaint?.trim().slice(0, 300) ?? exited;
+  }
+
+  return {
+    start: () => inTurn(start),
+    stop: () => inTurn(stop),
+    isRunning: async () => (await inTurn(provedPid)) !== undefined,
+    log: async () => ((await tailOf(file('log'))) + (await tailOf(file('errors')))).slice(-LOG_LENGTH),
+    error,
+  };
+}

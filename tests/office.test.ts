@@ -1,0 +1,75 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, onTestFinished, test } from 'vitest';
+import { writeFirstConfig } from '../peers/model/checkout.ts';
+import { installEngine } from '../scripts/engine-payload.ts';
+import { createUser, freePort } from './application.ts';
+
+const serving = (port: string) => `setInterval(() => console.log('at work'), 100);
+require('http').createServer((_, response) => response.end('<p>Three desks')).listen(process.env.${port}, '127.0.0.1');`;
+
+function makeRepository(folder: string): void {
+  const files = {
+    'package.json': '{"dependencies":{"desk":"file:desk"}}', // without one, npm makes no node_modules
+    '.npmrc': 'audit=false\nupdate-notifier=false\n',
+    'desk/package.json': '{"name":"desk","version":"1.0.0"}',
+    'server/index.js': serving('PORT'),
+    'server/quorvel-gateway-adapter.js': serving('OSTREL_ADAPTER_PORT'),
+  };
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true });
+    writeFileSync(join(folder, name), text);
+  }
+  const commit = 'git init -q && git add . && git -c user.name=Maker -c user.email=maker@example.org commit -qm Office';
+  execFileSync('sh', ['-c', commit], { cwd: folder });
+}
+
+async function openOffice(page: Page): Promise<void> {
+  await page.getByRole('button', { name: '管理' }).click();
+  await page.getByRole('menuitem', { name: '工作区' }).click();
+}
+
+const officeShows = (page: Page) => page.frameLocator('.office-frame').getByText('Three desks').waitFor();
+
+test('the office is set up and started, outlives Quorvel, and is stopped by the next run', async () => {
+  const user = await createUser();
+  onTestFinished(() => user.remove());
+  const home = dirname(user.home);
+  const env = { HOME: home, QUORVEL_OFFICE_REPOSITORY: join(home, 'repository') };
+  makeRepository(env.QUORVEL_OFFICE_REPOSITORY);
+  await writeFirstConfig(user.home);
+  await installEngine(user.home);
+  const settings = join(home, '.openclaw/kavrin/settings.json');
+  mkdirSync(dirname(settings), { recursive: true });
+  writeFileSync(settings, '{ damaged');
+  const ports = [await freePort(), await freePort()];
+
+  const first = await user.start(env);
+  await openOffice(first.page);
+  await first.page.getByRole('button', { name: '安装 Kavrin' }).click();
+  await first.page.getByLabel('端口').fill(String(ports[0]));
+  await first.page.getByLabel('WebSocket').fill(`ws://127.0.0.1:${ports[1]}`);
+  await first.page.keyboard.press('Enter');
+  await expect.poll(() => first.page.evaluate(() => ostrelAPI.kavrinGetWsUrl())).toContain(`:${ports[1]}`);
+  expect(await first.page.evaluate(() => ostrelAPI.kavrinSetWsUrl('ws://here\nNODE_OPTIONS=x'))).toBe(false);
+  expect(readFileSync(`${settings}.invalid`, 'utf8')).toBe('{ damaged');
+  await first.page.locator('.sheet:visible > header button').last().click();
+  await officeShows(first.page);
+  await first.quit();
+
+  const { page, quit } = await user.start(env);
+  await openOffice(page);
+  await officeShows(page);
+  await page.getByRole('button', { name: '停止' }).click();
+  await page.getByLabel('端口').waitFor();
+  for (const port of ports) await expect(fetch(`http://127.0.0.1:${port}`)).rejects.toThrow();
+
+  // As after a reboot: the recorded pid is a stranger's now.
+  const record = join(user.home, 'kavrin-dev.pid');
+  writeFileSync(record, String(process.pid));
+  expect(await page.evaluate(() => ostrelAPI.kavrinStatus())).toMatchObject({ devServerRunning: false });
+  expect(existsSync(record)).toBe(false);
+  await quit();
+}, 180_000);
