@@ -3,12 +3,14 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { writeFirstConfig } from '../peers/model/checkout.ts';
+import { installEngine } from '../scripts/engine-payload.ts';
 import { createUser } from './application.ts';
 
 let user: Awaited<ReturnType<typeof createUser>>;
 beforeAll(async () => {
   user = await createUser();
   await writeFirstConfig(user.home);
+  await installEngine(user.home);
 });
 afterAll(() => user.remove());
 
@@ -20,8 +22,6 @@ function storedPrompts(): string[] {
 
 test('a file that an older engine’s dashboard doesn’t take goes through the gateway, once, whenever that dies', async () => {
   const { page, quit } = await user.start({ OSTREL_STANDIN: 'serve:no-attach' });
-  await page.getByRole('button', { name: '开始使用' }).click();
-  await page.getByRole('button', { name: '安装 Quorvel' }).click();
   const stop = page.getByRole('button', { name: '停止' });
   const killGateway = () =>
     process.kill(JSON.parse(readFileSync(join(user.home, 'gateway.pid'), 'utf8')).pid, 'SIGKILL');
