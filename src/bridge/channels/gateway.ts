@@ -2,7 +2,7 @@ import type { RemoteChatTransport } from '../../shared/engine/connection.ts';
 import type { GatewayStartResult } from '../../shared/engine/gateway.ts';
 import type { RemoteFinding } from '../../shared/engine/remote-failure.ts';
 import type { OwnershipRoute, RouteOwnershipEvidence } from '../../shared/models/route-ownership.ts';
-import { call, later } from '../channel.ts';
+import { call } from '../channel.ts';
 
 export const gatewayChannels = {
   'get-runtime-route-ownership-evidence': call<
@@ -11,8 +11,8 @@ export const gatewayChannels = {
   >(),
   'is-remote-mode': call<[], boolean>(),
   'is-remote-only-mode': call<[], boolean>(),
-  'is-ssh-tunnel-active': later(),
-  'stop-ssh-tunnel': later(),
+  'is-ssh-tunnel-active': call<[], boolean>(),
+  'stop-ssh-tunnel': call<[], boolean>(),
   /** Without a key the saved one of that same address is used. */
   'test-remote-connection': call<[address: string, apiKey?: string, transport?: RemoteChatTransport], boolean>(),
   /** Looks closer than the test: is it an engine, and does it take the key? Null when all is well. */

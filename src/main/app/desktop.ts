@@ -102,7 +102,11 @@ export function createDesktop(platform: Platform): Desktop {
 
   const announcements = createAnnouncements({ resources: app.resources, getMainWindow });
   const updater = createUpdater({ app, dialogs, send, getMainWindow, getAppLocale });
-  const remote = createRemoteEngines({ send, captureContext: captureDeletionContext });
+  const remote = createRemoteEngines({
+    send,
+    captureContext: captureDeletionContext,
+    skillConnection: (revision) => skillConnection({ getConnectionConfig, getPublicConnectionConfig }, revision),
+  });
   const mcp = createMcp(captureDeletionContext);
   const media = createMedia({ platform, rootUnavailable, openExternalUrl, readFar: remote.readMedia });
   const installation = createInstallation({

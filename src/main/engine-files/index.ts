@@ -40,9 +40,10 @@ export {
   resolveGatewayProfile,
 } from './paths/profile-home.ts';
 export { deleteProfile, setActiveProfile } from './profiles/active-profile.ts';
+export { assertAsItWasRead } from './profiles/as-it-was-read.ts';
 export { prepareProfileForStart } from './profiles/before-start.ts';
 export { listProfileNames, listProfiles } from './profiles/profile-list.ts';
-export { writeSoul } from './profiles/soul.ts';
+export { DEFAULT_SOUL, writeSoul } from './profiles/soul.ts';
 export {
   type EngineCommandResult,
   engineEnvironment,

@@ -10,13 +10,14 @@ export {
   clearDeletedHttpSessionContextFolders,
   lockSessionContextFolders,
   readHttpSessionContextFolders,
+  readSshSessionContextFolders,
   type SessionFolderScope,
 } from './folders/index.ts';
-export { httpSessionFolderScope } from './folders/target-scope.ts';
+export { httpSessionFolderScope, sshSessionFolderScope } from './folders/target-scope.ts';
 export { createHistoryHandlers } from './handlers.ts';
 export { createImageRoom, persistPromptImageAttachments } from './images/index.ts';
 export { extractLeadingVisionImageFallback, stripTrailingImagePlaceholders } from './images/vision-fallback.ts';
-export { remoteHistoryContentSource } from './messages/content-source.ts';
+export { remoteHistoryContentSource, sshHistoryContentSource } from './messages/content-source.ts';
 export { expandRowsToHistory } from './messages/expand.ts';
 export { hasFinishedHistoryMarker } from './messages/finished.ts';
 export { decodeContent, getSessionMessageContentPage } from './messages/index.ts';

@@ -6,10 +6,11 @@ import { enginePlace } from '../engine-state/index.ts';
 import { createPassThrough } from './chat/pass-through.ts';
 import { createHttpHandlers, readHttpMedia } from './http/handlers.ts';
 import { inspectRemoteConnection } from './http/inspect.ts';
-import type { ModelChangeDeps } from './model-change.ts';
+import { closeSshLine, leaveFormerSshHost } from './ssh/current.ts';
+import { createSshHandlers, readSshMedia, type SshDeps, sshLineHandlers } from './ssh/handlers.ts';
 import { savedKey, testRemoteConnection } from './test-connection.ts';
 
-export function createRemoteEngines(deps: ModelChangeDeps) {
+export function createRemoteEngines(deps: SshDeps) {
   const passThrough = createPassThrough();
   /** The engine to which the pass-through was last known to lead. */
   let engine: string | undefined;
@@ -36,17 +37,28 @@ export function createRemoteEngines(deps: ModelChangeDeps) {
   } satisfies Handlers<typeof gatewayChannels>;
 
   return {
-    handlers: { everywhere, http: createHttpHandlers(passThrough, { ...deps, captureContext }) },
+    handlers: {
+      everywhere: { ...everywhere, ...sshLineHandlers },
+      http: createHttpHandlers(passThrough, { ...deps, captureContext }),
+      ssh: createSshHandlers(passThrough, { ...deps, captureContext }),
+    },
 
     /** A file of the engine's machine as a data URL; null also when the engine runs here. */
-    readMedia: async (path: string): Promise<string | null> => (enginePlace() === 'http' ? readHttpMedia(path) : null),
+    async readMedia(path: string): Promise<string | null> {
+      if (enginePlace() === 'ssh') return readSshMedia(path).catch(() => null); // Without a line there is no file.
+      return enginePlace() === 'http' ? readHttpMedia(path) : null;
+    },
 
     /** No chat goes on with an engine that the user has left. A change of preference cuts none. */
     connectionSaved(): void {
       if (engine !== engineNow()) passThrough.closeAll();
       engine = engineNow();
+      leaveFormerSshHost();
     },
 
-    closeChats: passThrough.closeAll,
+    closeChats(): void {
+      passThrough.closeAll();
+      closeSshLine();
+    },
   };
 }

@@ -3,6 +3,7 @@ import type { PublicConnectionConfig } from '../../shared/engine/connection.ts';
 import { useI18n } from '../i18n/index.ts';
 import { Banner } from '../ui/index.ts';
 import { failureText, rejection } from './failure-text.ts';
+import { SshSkills } from './ssh/ssh-skills.tsx';
 import { UnifiedSkills } from './unified/unified-skills.tsx';
 
 export interface SkillsPageProps {
@@ -21,7 +22,16 @@ export function SkillsPage(props: SkillsPageProps) {
   const { mode, identityRevision: revision } = known;
   if (mode === 'remote') return <p className="soft">{t('skills.remoteUnavailable')}</p>;
   if (!revision) return <Banner tone="bad">{t('skills.connectionChanged')}</Banner>;
-  if (mode === 'ssh') return <p className="soft">{t('skills.sshScopeHint')}</p>;
+  if (mode === 'ssh') {
+    return (
+      <div className="stack">
+        <p className="soft">{t('skills.sshScopeHint')}</p>
+        {props.visible && (
+          <SshSkills key={`${revision}:${props.profile}`} profile={props.profile} revision={revision} />
+        )}
+      </div>
+    );
+  }
   return <UnifiedSkills key={`${mode}:${revision}:${props.profile}`} {...props} revision={revision} />;
 }
 

@@ -1,5 +1,6 @@
 import { getConnectionConfig } from '../../engine-files/index.ts';
 import { RemoteError } from '../failure.ts';
+import { sshProfileHome } from './engine-command.ts';
 import { createSshGateways } from './gateway.ts';
 import { openSshLine, type SshLine } from './line/line.ts';
 
@@ -20,6 +21,12 @@ export function sshHost(): SshHost {
   const line = openSshLine(ssh);
   held = { settings, line, gateways: createSshGateways(line, ssh.remotePort) };
   return held;
+}
+
+/** The line, and the profile's home at its other end. */
+export async function sshProfile(profile?: string): Promise<[line: SshLine, home: string]> {
+  const { line } = sshHost();
+  return [line, await sshProfileHome(line, profile)];
 }
 
 /** After the connection was saved: no login stays open on a host that the user has left. */

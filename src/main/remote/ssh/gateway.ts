@@ -74,7 +74,8 @@ export function createSshGateways(line: SshLine, usualPort: number) {
       const { port, key } = known.get(profile) ?? (await look(profile));
       return { remoteUrl: await line.forward(port), apiKey: key, profile, service: 'api-server' };
     },
-    runs: async (name?: string) => control('status', profileKey(name), await sshProfileHome(line, name)),
+    runs: async (name?: string, home?: string) =>
+      control('status', profileKey(name), home ?? (await sshProfileHome(line, name))),
     async stop(name?: string): Promise<void> {
       await control('stop', profileKey(name), await sshProfileHome(line, name));
       known.delete(profileKey(name));

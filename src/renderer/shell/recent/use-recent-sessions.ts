@@ -104,7 +104,7 @@ export function useRecentSessions(options: RecentSessionsOptions) {
     let current = true;
     readFirstPage(() => current).catch((failure) => {
       // Of an engine elsewhere the main process knows why, and says it in the user's words.
-      const reason = source === 'remote' ? refusalOf(failure) : undefined;
+      const reason = source === 'remote' || source === 'ssh' ? refusalOf(failure) : undefined;
       if (current) setLoaded((held) => (held.sessions?.length ? held : { hasMore: false, failed: true, reason }));
     });
     const tick = () => {

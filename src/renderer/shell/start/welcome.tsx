@@ -8,6 +8,7 @@ import { InstallLog } from './install-log.tsx';
 import { OstrelLogo } from './logo.tsx';
 import { ManualInstall, useManualInstallCommand } from './manual-install.tsx';
 import { RemoteView, useRemoteAttempt } from './welcome-remote.tsx';
+import { SshView, useSshAttempt } from './welcome-ssh.tsx';
 
 export interface WelcomeProps {
   /** Why the last attempt led nowhere, what the installer itself said of it, and all that it wrote. */
@@ -20,7 +21,7 @@ export interface WelcomeProps {
   onSwitchToLocal(): void;
 }
 
-type Panel = 'none' | 'remote';
+type Panel = 'none' | 'remote' | 'ssh';
 
 interface ViewProps extends WelcomeProps {
   onOpen(panel: Panel): void;
@@ -30,6 +31,8 @@ interface ViewProps extends WelcomeProps {
 export function Welcome(props: WelcomeProps) {
   const [panel, setPanel] = useState<Panel>('none');
   const remote = useRemoteAttempt(props.onRecheck);
+  const ssh = useSshAttempt(props.onRecheck);
+  if (panel === 'ssh') return <SshView attempt={ssh} onBack={() => setPanel('none')} />;
   if (panel === 'remote') return <RemoteView attempt={remote} onBack={() => setPanel('none')} />;
   const View = props.error === undefined ? Choices : InstallIssue;
   return <View {...props} onOpen={setPanel} />;
@@ -40,6 +43,9 @@ function FarWays({ onOpen }: Pick<ViewProps, 'onOpen'>) {
   const { t } = useI18n();
   return (
     <div className="do">
+      <Button size="large" onClick={() => onOpen('ssh')}>
+        {t('settings.connectSsh')}
+      </Button>
       <Button size="large" onClick={() => onOpen('remote')}>
         {t('welcome.connectRemote')}
       </Button>

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import { AgentMarkdown } from '../../chat/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Dialog } from '../../ui/index.ts';
@@ -10,10 +11,17 @@ export interface SkillText {
 /** Markdown would make a rule and a heading of it. */
 const FRONT_MATTER = /^\uFEFF?---\r?\n[\s\S]*?\n---[ \t]*(\r?\n|$)/;
 
-export function Description({ title, text, onClose }: SkillText & { onClose(): void }) {
+export function Description({ title, text, footer, onClose }: SkillText & { footer?: ReactNode; onClose(): void }) {
   const { t } = useI18n();
   return (
-    <Dialog open title={title} closeLabel={t('common.close')} onClose={onClose} className="skill-description">
+    <Dialog
+      open
+      title={title}
+      closeLabel={t('common.close')}
+      onClose={onClose}
+      footer={footer}
+      className="skill-description"
+    >
       <div className="prose">
         <AgentMarkdown>{text.replace(FRONT_MATTER, '')}</AgentMarkdown>
       </div>

@@ -1,10 +1,12 @@
 import type { historyChannels } from '../../../../bridge/channels/history.ts';
 import type { Handlers } from '../../../../bridge/index.ts';
+import type { HistoryContentSource } from '../../../../shared/history/items.ts';
 import {
   isSessionSearchScope,
   matchesSessionListScope,
   type SessionListScope,
 } from '../../../../shared/history/sessions.ts';
+import { getConnectionConfig } from '../../../engine-files/index.ts';
 import {
   applySessionLocalOverlays,
   clearDeletedHttpSessionContextFolders,
@@ -17,21 +19,30 @@ import {
 import { createRemoteDeletion, type DeletionTarget } from '../../deletion.ts';
 import { RemoteRequestError } from '../../failure.ts';
 import { filterVisibleSessionSearch, listVisibleSessionPage } from '../../visible.ts';
-import { type HttpTarget, httpTarget } from '../target.ts';
+import type { RemoteRequestConfig } from '../address.ts';
+import { httpTarget } from '../target.ts';
 import { commitHttpSessionDeletion, previewHttpSessionDeletion, type RemoteSessionDeletionPlan } from './deletion.ts';
 import { remoteIsFinishedHistory, remoteListSessions } from './list.ts';
 import { remoteGetSessionMessageContentPage, remoteGetSessionMessages } from './messages.ts';
 import { remoteSearchSessions } from './search.ts';
 import type { RemoteSnapshots } from './snapshots.ts';
 
-const hiddenIn = (target: HttpTarget) => () => loadProfileSessionBackgroundTaskIds(target.profile);
+type Target = RemoteRequestConfig & { profile: string };
 
-/** The stored conversations of an engine behind an address, in the records that the local store gives. */
-export function createSessionHandlers(snapshots: RemoteSnapshots, captureContext: () => () => boolean) {
+/** How the engine of a profile is reached, and how its long tool results name it. */
+export interface FarHistory {
+  target(profile?: string): Target | Promise<Target>;
+  source(profile: string): HistoryContentSource;
+}
+
+const hiddenIn = (target: Target) => () => loadProfileSessionBackgroundTaskIds(target.profile);
+
+/** The stored conversations of an engine that answers HTTP, in the records that the local store gives. */
+export function createSessionReaders(snapshots: RemoteSnapshots, far: FarHistory) {
   let searching = new AbortController();
 
   function listCached(
-    target: HttpTarget,
+    target: Target,
     page: { limit?: number; offset?: number; scope?: SessionListScope; refresh?: boolean },
   ) {
     const { limit, offset, scope, refresh } = page;
@@ -48,8 +59,8 @@ export function createSessionHandlers(snapshots: RemoteSnapshots, captureContext
   }
 
   async function readHistory(sessionId: string, profile?: string) {
-    const target = httpTarget(profile);
-    const source = remoteHistoryContentSource(target, target.profile);
+    const target = await far.target(profile);
+    const source = far.source(target.profile);
     const items = await remoteGetSessionMessages(target, sessionId, source).catch((error) => {
       // Like the local store for a session that isn't written yet, or no longer.
       const isUnknown = error instanceof RemoteRequestError && error.statusCode === 404 && error.code === 'rejected';
@@ -59,6 +70,41 @@ export function createSessionHandlers(snapshots: RemoteSnapshots, captureContext
     return applySessionLocalOverlays(sessionId, items, target.profile);
   }
 
+  return {
+    async 'list-sessions'(limit, offset, profile) {
+      const target = await far.target(profile);
+      const page = { hidden: hiddenIn(target), limit, offset, defaultLimit: 30 };
+      return listVisibleSessionPage((size, from) => remoteListSessions(target, size, from), page);
+    },
+    'list-cached-sessions': async (limit, offset, profile, scope) =>
+      listCached(await far.target(profile), { limit, offset, scope }),
+    'sync-session-cache': async (profile, scope) => listCached(await far.target(profile), { scope, refresh: true }),
+    'update-session-title': async (id, title, profile) =>
+      snapshots.remoteUpdateSessionTitle(await far.target(profile), id, title),
+    async 'search-sessions'(query, limit, profile, asked) {
+      searching.abort(new Error('search-superseded'));
+      searching = new AbortController();
+      const { signal } = searching;
+      const target = await far.target(profile);
+      const scope = isSessionSearchScope(asked) ? asked : undefined;
+      const page = { hidden: hiddenIn(target), limit, defaultLimit: 20 };
+      return filterVisibleSessionSearch(
+        (size) => remoteSearchSessions(target, { query, limit: size, scope, signal }),
+        page,
+      );
+    },
+    'get-session-messages': readHistory,
+    // The engine gives a conversation only whole, so that is its one slice.
+    'get-session-messages-slice': async (id, profile) => ({ items: await readHistory(id, profile) }),
+    'get-session-message-content-page': (ref, offset) =>
+      getSessionMessageContentPage(ref, offset, getConnectionConfig(), async ({ source, sessionId, messageId }) =>
+        remoteGetSessionMessageContentPage(await far.target(source.profile), sessionId, messageId, offset),
+      ),
+  } satisfies Handlers<typeof historyChannels>;
+}
+
+/** The conversations of an engine behind an address. */
+export function createSessionHandlers(snapshots: RemoteSnapshots, captureContext: () => () => boolean) {
   function deletionTarget(profile?: string): DeletionTarget<RemoteSessionDeletionPlan> {
     const target = httpTarget(profile);
     const scope = httpSessionFolderScope(target, target.profile);
@@ -78,33 +124,10 @@ export function createSessionHandlers(snapshots: RemoteSnapshots, captureContext
   }
 
   return {
-    'list-sessions'(limit, offset, profile) {
-      const target = httpTarget(profile);
-      const page = { hidden: hiddenIn(target), limit, offset, defaultLimit: 30 };
-      return listVisibleSessionPage((size, from) => remoteListSessions(target, size, from), page);
-    },
-    'list-cached-sessions': (limit, offset, profile, scope) =>
-      listCached(httpTarget(profile), { limit, offset, scope }),
-    'sync-session-cache': (profile, scope) => listCached(httpTarget(profile), { scope, refresh: true }),
-    'update-session-title': (id, title, profile) => snapshots.remoteUpdateSessionTitle(httpTarget(profile), id, title),
-    'search-sessions'(query, limit, profile, asked) {
-      searching.abort(new Error('search-superseded'));
-      searching = new AbortController();
-      const [target, { signal }] = [httpTarget(profile), searching];
-      const scope = isSessionSearchScope(asked) ? asked : undefined;
-      const page = { hidden: hiddenIn(target), limit, defaultLimit: 20 };
-      return filterVisibleSessionSearch(
-        (size) => remoteSearchSessions(target, { query, limit: size, scope, signal }),
-        page,
-      );
-    },
-    'get-session-messages': readHistory,
-    // The engine gives a conversation only whole, so that is its one slice.
-    'get-session-messages-slice': async (id, profile) => ({ items: await readHistory(id, profile) }),
-    'get-session-message-content-page': (ref, offset) =>
-      getSessionMessageContentPage(ref, offset, httpTarget(), ({ source, sessionId, messageId }) =>
-        remoteGetSessionMessageContentPage(httpTarget(source.profile), sessionId, messageId, offset),
-      ),
+    ...createSessionReaders(snapshots, {
+      target: httpTarget,
+      source: (profile) => remoteHistoryContentSource(getConnectionConfig(), profile),
+    }),
     'is-finished-history': (id, profile) => remoteIsFinishedHistory(httpTarget(), id, profile),
     ...createRemoteDeletion('http', deletionTarget),
   } satisfies Handlers<typeof historyChannels>;

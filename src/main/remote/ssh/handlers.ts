@@ -1,0 +1,96 @@
+import type { chatChannels } from '../../../bridge/channels/chat.ts';
+import type { gatewayChannels } from '../../../bridge/channels/gateway.ts';
+import type { installChannels } from '../../../bridge/channels/install.ts';
+import type { remoteChannels } from '../../../bridge/channels/remote.ts';
+import type { Handlers } from '../../../bridge/index.ts';
+import type { DashboardStatus } from '../../../shared/dashboard/status.ts';
+import { getConnectionConfig } from '../../engine-files/index.ts';
+import type { PassThrough } from '../chat/pass-through.ts';
+import { farDashboardStatus, notRunning } from '../chat/probe.ts';
+import { RemoteError } from '../failure.ts';
+import { remoteReadMediaAsDataUrl } from '../http/media.ts';
+import type { ModelChangeDeps } from '../model-change.ts';
+import { closeSshLine, isSshLineUp, sshHost } from './current.ts';
+import { sshEngineOutput, sshProfileHome } from './engine-command.ts';
+import { openSshLine } from './line/line.ts';
+import { createSshModelHandlers } from './models.ts';
+import { sshProfileHandlers } from './profiles.ts';
+import { createSshSessionHandlers } from './sessions.ts';
+import { sshSettingsHandlers } from './settings.ts';
+import { createSshSkillHandlers } from './skills.ts';
+
+export interface SshDeps extends ModelChangeDeps {
+  skillConnection(revision?: string): unknown;
+}
+
+/** Answered wherever the engine runs at the moment. */
+export const sshLineHandlers = {
+  /** True when the login works and an engine is there, running or not. It starts nothing. */
+  async 'test-ssh-connection'(host, port, username, keyPath) {
+    const line = openSshLine({ host, port, username, keyPath });
+    await sshProfileHome(line).finally(line.close);
+    return true;
+  },
+  'is-ssh-tunnel-active': isSshLineUp,
+  'stop-ssh-tunnel'() {
+    closeSshLine();
+    return true;
+  },
+} satisfies Handlers<typeof remoteChannels & typeof gatewayChannels>;
+
+/** All that an engine on an SSH host answers for. */
+export function createSshHandlers(passThrough: PassThrough, deps: SshDeps) {
+  async function dashboardStatus(profile?: string): Promise<DashboardStatus> {
+    try {
+      if (getConnectionConfig().sshChatTransport === 'legacy') throw new RemoteError('ssh-needs-dashboard');
+      const current = deps.captureContext();
+      const config = await sshHost().gateways.target(profile, { fresh: true });
+      return await farDashboardStatus(passThrough, { config, mode: 'ssh', current });
+    } catch (error) {
+      return notRunning(error);
+    }
+  }
+
+  const start = () => sshHost().gateways.target(undefined, { fresh: true });
+  const version = async () => (await sshEngineOutput(sshHost().line, ['--version'])).trim();
+  const engine = {
+    'start-dashboard': dashboardStatus,
+    'dashboard-status': dashboardStatus,
+    'start-ssh-tunnel': () => start().then(() => true),
+    'gateway-status': () =>
+      sshHost()
+        .gateways.runs()
+        .catch(() => false), // Out of reach counts as not running.
+    'start-gateway': () =>
+      start().then(
+        () => ({ success: true, running: true }),
+        (error: Error) => ({ success: false, running: false, error: error.message }),
+      ),
+    'stop-gateway': () =>
+      sshHost()
+        .gateways.stop()
+        .then(() => true),
+    async 'restart-gateway'(profile) {
+      const { gateways } = sshHost();
+      await gateways.stop(profile);
+      await gateways.target(profile, { fresh: true });
+      return true;
+    },
+    'get-quorvel-version': version,
+    'refresh-quorvel-version': version,
+    'run-quorvel-dump': () => sshEngineOutput(sshHost().line, ['dump']),
+  } satisfies Handlers<typeof chatChannels & typeof gatewayChannels & typeof installChannels>;
+
+  return {
+    ...engine,
+    ...createSshSessionHandlers(deps.captureContext),
+    ...createSshModelHandlers(deps),
+    ...createSshSkillHandlers(deps.skillConnection),
+    ...sshProfileHandlers,
+    ...sshSettingsHandlers,
+  };
+}
+
+/** A file that an answer names, from the host. */
+export const readSshMedia = async (path: string): Promise<string | null> =>
+  remoteReadMediaAsDataUrl(await sshHost().gateways.target(), path);
