@@ -10,11 +10,13 @@ import { createSocket, type Socket } from 'node:dgram';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { createInterface } from 'node:readline';
+import { buffer } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 import { practiceModel } from '../model/server.ts';
 import { announcement, HTTP_PORT, published, UDP_PORT } from './messages.ts';
 import { type Box, boxRecord, pythonService, type Switches, sharedSkill } from './record.ts';
+import { takeReport } from './reports.ts';
 
 /** Serves the record at its address until `close`. */
 export async function startBox(box: Box): Promise<{ close(): Promise<void> }> {
@@ -53,7 +55,11 @@ async function respond(box: Box, request: IncomingMessage, response: ServerRespo
   if (switches.redirect) return response.writeHead(302, { Location: switches.redirect }).end();
   if (switches.status) return response.writeHead(switches.status).end();
   if (path.startsWith('/v1/')) return practiceModel.emit('request', request, response);
-  const answer = published(box, path);
+  const isReport = request.method === 'POST' && path === '/api/v1/devices/report';
+  if (isReport && box.device.blocked) return response.writeHead(403).end();
+  const received = isReport ? await buffer(request) : undefined;
+  if (received && received.length > 256 * 1024) return response.writeHead(413).end();
+  const answer = received ? takeReport(box, JSON.parse(received.toString())) : published(box, path);
   if (!answer) return response.writeHead(404).end();
   const body = Buffer.isBuffer(answer) ? answer : Buffer.from(JSON.stringify(without(answer, switches.leaveOut)));
   return send(response, body, switches);

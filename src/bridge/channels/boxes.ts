@@ -1,14 +1,28 @@
-import { later } from '../channel.ts';
+import type {
+  IntranetConsumer,
+  IntranetRoute,
+  IntranetStatus,
+  PresentationAction,
+  PresentationResult,
+} from '../../shared/boxes/status.ts';
+import { call } from '../channel.ts';
+
+type Outcome = { ok: true } | { ok: false; code: string };
 
 export const boxesChannels = {
-  'intranet-status': later(),
-  'intranet-discover': later(),
-  'intranet-sync': later(),
-  'intranet-cancel': later(),
-  'intranet-disconnect': later(),
-  'intranet-presentation': later(),
-  'intranet-skill-copy': later(),
-  'intranet-download': later(),
-  'intranet-model-request-begin': later(),
-  'intranet-model-request-end': later(),
+  /** With a profile, a controller that is switched off is first given one more try. */
+  'intranet-status': call<[openingProfile?: string], IntranetStatus>(),
+  'intranet-discover': call<[address?: string], IntranetStatus>(),
+  'intranet-sync': call<[address?: string, serial?: string], IntranetStatus>(),
+  'intranet-cancel': call<[contextId: string], boolean>(),
+  'intranet-disconnect': call<[contextId: string, serial: string], Outcome & { status: IntranetStatus }>(),
+  'intranet-presentation': call<[action: PresentationAction, contextId: string, id?: string], PresentationResult>(),
+  'intranet-skill-copy': call<[id: string, name: string, contextId: string], Outcome>(),
+  'intranet-download': call<[], boolean>(),
+  /** Null for a route that is no model of the box: there is nothing to end then. */
+  'intranet-model-request-begin': call<
+    [profile: string | undefined, route: IntranetRoute, consumer?: IntranetConsumer],
+    string | null
+  >(),
+  'intranet-model-request-end': call<[id: string, error?: string]>(),
 };

@@ -7,10 +7,12 @@ interface ChatWorkParts {
   refused(): boolean;
   /** How many turns the main process itself is carrying. */
   pendingSends?(): number;
+  /** An answer has ended: what waited for that may go on. */
+  ended?(): void;
 }
 
 /** Which answers are running in the window, so that nothing changes the ground under them. */
-export function createChatWork({ refused, pendingSends = () => 0 }: ChatWorkParts) {
+export function createChatWork({ refused, pendingSends = () => 0, ended }: ChatWorkParts) {
   const running = new Map<AppWindow, Set<string>>();
   const watched = new WeakSet<AppWindow>();
 
@@ -42,6 +44,7 @@ export function createChatWork({ refused, pendingSends = () => 0 }: ChatWorkPart
         if (typeof runId !== 'string' || !runs) return;
         runs.delete(runId);
         if (runs.size === 0) running.delete(window);
+        ended?.();
       },
     },
   };

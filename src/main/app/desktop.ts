@@ -11,6 +11,7 @@ import { createAnnouncements } from '../announcements/index.ts';
 import { attachmentHandlers } from '../attachments/index.ts';
 import { billingHandlers } from '../billing/index.ts';
 import { boardHandlers } from '../boards/index.ts';
+import { createIntranet, createIntranetHandlers } from '../boxes/index.ts';
 import { createChatRuns } from '../chat-runs/index.ts';
 import { managedRelayEnv, onManagedLoginRequiredChange, relayHandlers } from '../cloud/index.ts';
 import { createConfigHealthHandlers } from '../config-health/index.ts';
@@ -42,7 +43,7 @@ import { createInstallation } from '../install/index.ts';
 import { createMcp } from '../mcp/index.ts';
 import { createMedia } from '../media/index.ts';
 import { createMessaging } from '../messaging/index.ts';
-import { createModelSwitchHandlers } from '../model-switch/index.ts';
+import { createModelSwitch } from '../model-switch/index.ts';
 import { createLibraryHandlers, modelsHandlers } from '../models/index.ts';
 import { followProxy } from '../network/index.ts';
 import { createOfficeHandlers } from '../office/index.ts';
@@ -131,10 +132,28 @@ export function createDesktop(platform: Platform): Desktop {
     send,
     captureLease: () => captureRootLease(rootUnavailable),
   });
+  const engineIsChanging = () => authBusy() || isBackendUpdateInFlight();
+  const intranet = createIntranet({
+    dashboards,
+    rootUnavailable,
+    retireRuntimes: () => rootExit.retireRuntimes(),
+    chatWork: (): number => chatWork.count(),
+    modelsChanged() {
+      send('model-library-changed');
+      send('chat-readiness-invalidated');
+    },
+  });
+  const chatWork = createChatWork({
+    refused: () => engineIsChanging() || intranet.isAdopting(),
+    pendingSends: chatRuns.pendingSends,
+    ended: intranet.notifyReplyEnded,
+  });
 
   const cleanup = createQuitCleanup(app, [
     { name: 'speech-preparation', run: cancelLocalSpeechPreparation, awaited: true },
     { name: 'gpt-live', run: voice.finishLiveCallsOnQuit },
+    { name: 'intranet-report', run: intranet.finish, awaited: true },
+    { name: 'intranet', run: intranet.stop },
     { name: 'engine-replacement', run: installation.abandonReplacement },
     { name: 'weixin-sign-in', run: messaging.cancelSignIn },
     { name: 'health', run: stopHealthPolling },
@@ -214,9 +233,7 @@ export function createDesktop(platform: Platform): Desktop {
 
   function registerHandlers(): void {
     installRootLockIpcGuard(requests, rootUnavailable); // before the first handler: it guards those that follow
-    const engineIsChanging = () => authBusy() || isBackendUpdateInFlight();
     const captureLease = () => captureRootLease(rootUnavailable);
-    const chatWork = createChatWork({ refused: engineIsChanging, pendingSends: chatRuns.pendingSends });
     onRootEpochInvalidated(() => {
       chatWork.forgetAll();
       remote.closeChats();
@@ -227,6 +244,7 @@ export function createDesktop(platform: Platform): Desktop {
       if (!rootUnavailable() && enginePlace() === 'local') send('backend-self-check-changed', record);
     });
 
+    const modelSwitch = createModelSwitch({ dashboards, renewal, send });
     requests.listen('show-media-menu', media.showMediaMenu);
     voice.registerRealtimeVoice();
     requests.openPort('web-preview', serveWebPreviews(platform.webViews, rootUnavailable));
@@ -256,6 +274,7 @@ export function createDesktop(platform: Platform): Desktop {
         isGatewayRunning,
         startGateway,
         profileSwitched,
+        activateIntranet: intranet.activate,
         letGoOfProfile,
       }),
       createConfigHealthHandlers({ getAppLocale, keysChanged }),
@@ -272,8 +291,9 @@ export function createDesktop(platform: Platform): Desktop {
       createOfficeHandlers({ packaged: app.packaged, captureLease, startGateway }),
       createRegistryHandlers({ packaged: app.packaged, scopes: mcp.scopes, captureContext: captureDeletionContext }),
       modelsHandlers,
-      createModelSwitchHandlers({ dashboards, renewal, send }),
-      createLibraryHandlers({ send, captureContext: captureDeletionContext }),
+      modelSwitch.handlers,
+      { everywhere: createIntranetHandlers(intranet, { openExternalUrl, afterSync: modelSwitch.takeFirstBoxModel }) },
+      createLibraryHandlers({ send, boxStatus: intranet.status, captureContext: captureDeletionContext }),
       remote.handlers,
       createHistoryHandlers({ getAppLocale, captureDeletionContext }),
       createGatewayHandlers({ dashboardRuntimeIdentity: dashboards.dashboardRuntimeIdentity }),
@@ -338,6 +358,7 @@ export function createDesktop(platform: Platform): Desktop {
           dashboards,
           installation,
           renewal,
+          intranet,
           rootExit,
         }),
       )

@@ -1,8 +1,8 @@
 import type { SendEvent } from '../../bridge/index.ts';
 import type { Platform } from '../../platform/types.ts';
 import { refreshLoginPolicy } from '../accounts/index.ts';
-import { settleBoxJournals } from '../boxes/index.ts';
 import { alignRoute, rawRelayEnv } from '../cloud/index.ts';
+import { type Intranet, settleBoxJournals } from '../boxes/index.ts';
 import type { createDashboards } from '../dashboard/index.ts';
 import { enginePaths, getActiveProfileNameSync, getModelConfig } from '../engine-files/index.ts';
 import type { EngineRenewal } from '../engine-renewal/index.ts';
@@ -35,6 +35,7 @@ export interface ReadyChainParts {
   dashboards: ReturnType<typeof createDashboards>;
   installation: Installation;
   renewal: EngineRenewal;
+  intranet: Intranet;
   rootExit: RootExit;
 }
 
@@ -75,6 +76,8 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
 
   openWindows(false);
   stages.enter('post-window-startup');
+  // Behind the splash: away from the office the box takes seconds not to answer.
+  void parts.intranet.activate();
   const announce = (event: 'menu-new-chat' | 'menu-close-tab' | 'menu-search-sessions') => () => void send(event);
   platform.menus.commands({
     'CmdOrCtrl+N': announce('menu-new-chat'),

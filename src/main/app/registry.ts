@@ -1,6 +1,5 @@
 import { type FromPage, type Place, type RequestChannel, requestChannels } from '../../bridge/index.ts';
 import type { Caller, Requests } from '../../platform/types.ts';
-import { FIXED_ANSWERS } from './fixed-answers.ts';
 
 // biome-ignore lint/suspicious/noExplicitAny: each table was typed by its own channels before it came here.
 type AnyHandler = ((...args: any[]) => unknown) | FromPage<any[], unknown>;
@@ -10,8 +9,6 @@ export type ServedChannels = { readonly [At in Where]?: { readonly [Channel in R
 function notAvailable(): never {
   throw new Error('not-available');
 }
-
-const fixed = Object.fromEntries(Object.entries(FIXED_ANSWERS).map(([channel, answer]) => [channel, () => answer]));
 
 /**
  * Answers each request by the handler for the place where the engine runs at that moment. What nobody serves there
@@ -31,7 +28,7 @@ export function registerChannels(
     }
   }
   for (const channel of Object.keys(requestChannels)) {
-    const { everywhere = fixed[channel] ?? notAvailable, ...byPlace } = handlers.get(channel) ?? {};
+    const { everywhere = notAvailable, ...byPlace } = handlers.get(channel) ?? {};
     // The others must answer also while the connection settings can't be read.
     const dependsOnPlace = Object.keys(byPlace).length > 0;
     requests.handle(channel, (from: Caller, ...args) => {

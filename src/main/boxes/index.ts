@@ -1,4 +1,6 @@
 /** Boxes: appliances on the office network, whose models, services, secrets and skills arrive in the user's profiles. */
+export { createIntranet, type Intranet } from './controller/controller.ts';
+export { createIntranetHandlers } from './controller/handlers.ts';
 export { knowsBoxes } from './distribution.ts';
 export { readSharedBox } from './manifest.ts';
 export { pendingJournals } from './session/leftovers.ts';

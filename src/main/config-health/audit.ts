@@ -1,5 +1,6 @@
 import type { ConfigHealthIssue, ConfigHealthReport } from '../../shared/engine/config-health.ts';
-import { loadCommandSecrets, profileHome, profilePaths } from '../engine-files/index.ts';
+import { pendingJournals } from '../boxes/index.ts';
+import { enginePaths, loadCommandSecrets, profileHome, profilePaths } from '../engine-files/index.ts';
 import {
   type Check,
   checkActiveModelKeyPresence,
@@ -11,8 +12,15 @@ import {
   type Say,
 } from './checks.ts';
 
+/** The start settles every journal that it can; with one that is left, the box stays switched off. */
+const checkBoxJournals: Check = (profile, say) => {
+  const locations = pendingJournals(enginePaths.OSTREL_HOME);
+  return locations.length > 0 ? [finding('INTRANET_RECOVERY_REQUIRED', profile, say, { locations })] : [];
+};
+
 const CHECKS: Check[] = [
   checkFilesReadable,
+  checkBoxJournals,
   checkApiServerKey,
   checkActiveModelKeyPresence,
   checkRuntimeEnvKeyMismatch,

@@ -8,7 +8,7 @@ export interface PublishedModels {
   contextId?: string | null;
   profile?: string;
   snapshot?: {
-    box: { serialNumber: string; siteName?: string };
+    box: { serialNumber: string; siteName?: string | null };
     models: readonly {
       providerKey?: string;
       groupKey?: string | null;

@@ -1,6 +1,7 @@
 import type { engineFilesChannels } from '../../bridge/channels/engine-files.ts';
 import type { modelsChannels } from '../../bridge/channels/models.ts';
 import type { Handlers, SendEvent, Served } from '../../bridge/index.ts';
+import type { IntranetStatus } from '../../shared/boxes/status.ts';
 import { loadSession, rootUnavailable } from '../accounts/index.ts';
 import { managedRelayEnv, setManagedLoginRequired } from '../cloud/index.ts';
 import type { Dashboards } from '../dashboard/index.ts';
@@ -43,7 +44,7 @@ function existing(profile?: string): string {
 }
 
 /** Answers the page's channels for everything that a running engine has to follow: default model, keys, side tasks. */
-export function createModelSwitchHandlers({ dashboards, renewal, send }: ModelSwitchDeps): Served<Channels> {
+export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps) {
   const { setLocalModelConfigDetailed } = createLocalSwitch(dashboards);
 
   async function setDefault(route: RequestedDefault, profile: string, onlyIfUnconfigured = false) {
@@ -98,7 +99,15 @@ export function createModelSwitchHandlers({ dashboards, renewal, send }: ModelSw
       changeSideTasks(existing(profile), () => resetAuxiliaryToAuto(named(profile))),
   };
 
-  return {
+  /** Which model a chat uses is the user's choice; only an offline installation without any is given the box's first. */
+  async function takeFirstBoxModel({ profile, snapshot }: IntranetStatus): Promise<void> {
+    const first = snapshot?.models.find(({ state, providerKey }) => state === 'ready' && providerKey);
+    if (!first?.providerKey) return;
+    const route = { provider: first.providerKey, model: first.modelName, baseUrl: first.baseUrl };
+    if (mayBeFirstDefault(route, profile)) await setDefault(route, profile, true);
+  }
+
+  const handlers: Served<Channels> = {
     local: {
       ...ofThisMachine,
       'set-model-config-detailed': (provider, model, baseUrl, profile, apiMode) =>
@@ -122,4 +131,5 @@ export function createModelSwitchHandlers({ dashboards, renewal, send }: ModelSw
       'is-engine-renewal-waiting': (profile) => renewal.isWaiting(named(profile)),
     },
   };
+  return { handlers, takeFirstBoxModel };
 }

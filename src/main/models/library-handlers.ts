@@ -1,5 +1,6 @@
 import type { modelsChannels } from '../../bridge/channels/models.ts';
 import type { SendEvent, Served } from '../../bridge/index.ts';
+import type { IntranetStatus } from '../../shared/boxes/status.ts';
 import { resolveGatewayProfile as named } from '../engine-files/index.ts';
 import {
   addModel,
@@ -14,12 +15,18 @@ import { createModelDiscovery } from './discovery/discovery.ts';
 
 export interface LibraryHandlersDeps {
   send: SendEvent;
+  /** Knows what the box calls itself and its models. */
+  boxStatus?(): IntranetStatus;
   /** Holds while the data root and the connection stay as they are now. */
   captureContext(): () => boolean;
 }
 
 /** Answers the page's channels for saved models, their context windows, and what providers offer. */
-export function createLibraryHandlers({ send, captureContext }: LibraryHandlersDeps): Served<typeof modelsChannels> {
+export function createLibraryHandlers({
+  send,
+  boxStatus,
+  captureContext,
+}: LibraryHandlersDeps): Served<typeof modelsChannels> {
   const { discoverProviderModels, getModelContextWindow } = createModelDiscovery();
   const libraryChanged = () => void send('model-library-changed');
   function announced<Result>(result: Result): Result {
@@ -29,7 +36,10 @@ export function createLibraryHandlers({ send, captureContext }: LibraryHandlersD
 
   return {
     local: {
-      'list-models': (profile) => [...listModels(named(profile)), ...readableIntranetModels(named(profile))],
+      'list-models': (profile) => [
+        ...listModels(named(profile)),
+        ...readableIntranetModels(named(profile), boxStatus?.()),
+      ],
       'add-model': (name, provider, model, baseUrl, contextLength, apiMode, profile, supportsVision) =>
         announced(addModel({ name, provider, model, baseUrl, contextLength, apiMode, supportsVision }, named(profile))),
       'update-model': (id, fields, contextLength, profile) =>

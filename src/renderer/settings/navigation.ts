@@ -15,6 +15,7 @@ export const SETTINGS_NAV = [
   { group: 'general', id: 'language', labelKey: 'settings.nav.language', icon: 'globe' },
   { group: 'general', id: 'privacy', labelKey: 'settings.nav.privacy', icon: 'shield' },
   { group: 'general', id: 'connection', labelKey: 'settings.nav.connection', icon: 'plug' },
+  { group: 'general', id: 'intranet', labelKey: 'settings.nav.intranet', icon: 'server' },
   { group: 'general', id: 'data', labelKey: 'settings.nav.data', icon: 'data' },
   { group: 'general', id: 'account', labelKey: 'settings.nav.account', icon: 'user', cloud: true },
   { group: 'ostrel', id: 'about', labelKey: 'settings.nav.about', icon: 'info' },

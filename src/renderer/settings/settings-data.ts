@@ -17,6 +17,8 @@ interface SettingsView {
   /** The section as the caller named it: an alias may mean a place within it. */
   requested?: string;
   openSeq: number;
+  /** For a pane that leads to another page. */
+  close?(): void;
 }
 
 /** A store for each pane: what was typed there and what runs there outlives a change of section. */
@@ -44,7 +46,7 @@ function createStores(profile: string, isShown: (section: SettingsSection) => bo
 export type SettingsData = ReturnType<typeof useSettingsData>;
 
 /** Made with the window of settings and gone with it; another profile begins anew. */
-export function useSettingsData({ profile, section, requested, openSeq }: SettingsView) {
+export function useSettingsData({ profile, section, requested, openSeq, close }: SettingsView) {
   const name = profile || 'default';
   const shown = useRef<{ profile: string; section?: SettingsSection }>(undefined);
   useEffect(() => {
@@ -59,7 +61,7 @@ export function useSettingsData({ profile, section, requested, openSeq }: Settin
     [name],
   );
   useEffect(() => stores.connection.follow(), [stores]);
-  return useMemo(() => ({ ...stores, requested, openSeq }), [stores, requested, openSeq]);
+  return useMemo(() => ({ ...stores, requested, openSeq, close }), [stores, requested, openSeq, close]);
 }
 
 export const SettingsDataContext = createContext<SettingsData | null>(null);

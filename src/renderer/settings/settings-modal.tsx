@@ -7,6 +7,8 @@ import { type CloseInterceptor, SettingsCloseGuardContext } from './close-guard.
 import { ConnectionPane } from './connection/pane.tsx';
 import { DataPane } from './data/pane.tsx';
 import { useArtifactDistribution } from './distribution.ts';
+import { IntranetPane } from './intranet/pane.tsx';
+import { IntranetUnreadDot, useIntranetUnread } from './intranet/unread.tsx';
 import { LogsPane } from './logs/pane.tsx';
 import { NAV_GROUP_ORDER, needsCloud, resolveSection, SETTINGS_NAV, type SettingsSection } from './navigation.ts';
 import { AppearancePane } from './panes/appearance.tsx';
@@ -21,6 +23,7 @@ const panes = {
   language: LanguagePane,
   privacy: PrivacyPane,
   connection: ConnectionPane,
+  intranet: IntranetPane,
   data: DataPane,
   account: AccountPane,
   about: AboutPane,
@@ -69,7 +72,9 @@ export default function SettingsModal({
     setSection(resolveSection(initialSection));
   }
 
-  const data = useSettingsData({ profile, section: open ? section : undefined, requested, openSeq });
+  const data = useSettingsData({ profile, section: open ? section : undefined, requested, openSeq, close: onClose });
+  const distribution = useArtifactDistribution();
+  const hasUnread = useIntranetUnread(data.profile, open && distribution !== 'unknown');
   const requestClose = () => {
     if (!interceptor.current?.(onClose)) onClose();
   };
@@ -101,6 +106,7 @@ export default function SettingsModal({
                   >
                     <Icon name={icon} />
                     <span className="fill">{t(labelKey)}</span>
+                    {id === 'intranet' && hasUnread && <IntranetUnreadDot />}
                   </button>
                 ))}
               </div>

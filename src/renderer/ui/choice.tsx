@@ -41,7 +41,7 @@ export interface TabsProps<Value extends string> {
   onChange(value: NoInfer<Value>): void;
   /** What the tabs are pages of, for screen readers. */
   label: string;
-  tabs: readonly { value: Value; label: ReactNode }[];
+  tabs: readonly { value: Value; label: ReactNode; disabled?: boolean }[];
   /** The page of the chosen tab. */
   children: ReactNode;
   className?: string;
@@ -57,7 +57,7 @@ export function Tabs<Value extends string>({ value, onChange, label, tabs, child
     >
       <Radix.List className="tabs" aria-label={label}>
         {tabs.map((tab) => (
-          <Radix.Trigger key={tab.value} value={tab.value}>
+          <Radix.Trigger key={tab.value} value={tab.value} disabled={tab.disabled}>
             {tab.label}
           </Radix.Trigger>
         ))}

@@ -61,11 +61,11 @@ test.each([
 });
 
 test.each([
-  [{ models: [owner, owner] }, '重复所有权'],
-  [{ models: [{ ...owner, groupKey: undefined }] }, '无效字符串'],
-  [{ models: [{ ...owner, key: '__proto__' }] }, '无效配置键'],
-  [{ models: ['x'] }, '无效对象'],
-  [{ activeBoxSerial: 1 }, '无效受管清单'],
+  [{ models: [owner, owner] }, 'manifest-owner-duplicate'],
+  [{ models: [{ ...owner, groupKey: undefined }] }, 'manifest-text-invalid'],
+  [{ models: [{ ...owner, key: '__proto__' }] }, 'manifest-key-invalid'],
+  [{ models: ['x'] }, 'manifest-record-invalid'],
+  [{ activeBoxSerial: 1 }, 'manifest-invalid'],
 ])('a binding that nobody may plan with: %j', (change, message) => {
   expect(checkedManifest({ ...flat, mcpServers: [{ ...owner, name: 'n' }] })).toMatchObject({ models: [owner] });
   expect(() => checkedManifest({ ...flat, ...change })).toThrow(message);

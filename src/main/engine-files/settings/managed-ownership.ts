@@ -94,19 +94,19 @@ export function checkedManifest(binding: unknown): ManagedBinding {
   assertRecord(binding);
   const { schemaVersion, activeBoxSerial, models, mcpServers } = binding;
   const hasSerial = activeBoxSerial === null || typeof activeBoxSerial === 'string';
-  if (schemaVersion !== 1 || !hasSerial) throw new Error('无效受管清单');
+  if (schemaVersion !== 1 || !hasSerial) throw new Error('manifest-invalid');
   checkOwners(models, ({ groupKey }) => groupKey === null || assertSafeKey(groupKey));
   checkOwners(mcpServers, ({ name }) => assertSafeKey(name));
   return structuredClone(binding) as unknown as ManagedBinding;
 }
 
 function checkOwners(owners: unknown, checkRest: (owner: Record<string, unknown>) => unknown): void {
-  if (!Array.isArray(owners)) throw new Error('无效受管清单');
+  if (!Array.isArray(owners)) throw new Error('manifest-invalid');
   const seen = new Set<unknown>();
   for (const owner of owners) {
     assertRecord(owner);
     assertSafeKey(owner.key);
-    if (seen.has(owner.key)) throw new Error('重复所有权');
+    if (seen.has(owner.key)) throw new Error('manifest-owner-duplicate');
     seen.add(owner.key);
     assertText(owner.boxSerialNumber);
     checkRest(owner);
@@ -114,18 +114,18 @@ function checkOwners(owners: unknown, checkRest: (owner: Record<string, unknown>
 }
 
 function assertRecord(value: unknown): asserts value is Record<string, unknown> {
-  if (!isMapping(value)) throw new Error('无效对象');
+  if (!isMapping(value)) throw new Error('manifest-record-invalid');
 }
 
 function assertText(value: unknown): asserts value is string {
-  if (typeof value !== 'string' || value.trim() === '') throw new Error('无效字符串');
+  if (typeof value !== 'string' || value.trim() === '') throw new Error('manifest-text-invalid');
 }
 
 /** A key that may stand in a configuration file without meaning anything else there. */
 function assertSafeKey(value: unknown): asserts value is string {
   assertText(value);
   if (['__proto__', 'constructor', 'prototype'].includes(value) || /[\r\n\0]/.test(value))
-    throw new Error('无效配置键');
+    throw new Error('manifest-key-invalid');
 }
 
 /**

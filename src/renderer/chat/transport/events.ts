@@ -2,6 +2,7 @@ import type { DashboardNotification, DashboardRouteEvidence } from '../../../sha
 import { isRecord } from '../../../shared/record.ts';
 import { describeAttachmentError, isAttachmentContextLimitError } from '../failures/index.ts';
 import { answerForAbsentUser, askApproval, askQuestion, expireQuestion } from './asking.ts';
+import { confirmBoxSettings, endBoxRequest } from './box-request.ts';
 import { catchUp } from './catch-up.ts';
 import { completeTurn } from './completion.ts';
 import type { Connection } from './connection.ts';
@@ -37,7 +38,17 @@ type Handler = (tab: Tab, payload: Payload, connection: Connection, type: string
 const HANDLERS: Partial<Record<string, Handler>> = {
   'session.info': takeSessionInfo,
   'message.start': startTurn,
-  'message.complete': completeTurn,
+  'message.complete'(tab, payload, connection) {
+    const turn = tab.turns.executing?.turn;
+    completeTurn(tab, payload);
+    if (!turn || turn.status === 'running') return;
+    endBoxRequest(
+      tab,
+      turn,
+      turn.status === 'failed' ? trimmedText(payload, 'error') || trimmedText(payload, 'text') : undefined,
+    );
+    confirmBoxSettings(tab, connection.server);
+  },
   error: takeRefusal,
   'clarify.request'(tab, payload, connection, type) {
     stream(tab, { type, payload });
@@ -87,6 +98,8 @@ function takeSessionInfo(tab: Tab, info: Payload): void {
   const storedId = trimmedText(info, 'stored_session_id');
   if (storedId !== '') tab.setConversation(continuedAs(tab.conversation, storedId));
   if (tab.session.pin && isRecord(info.route)) tab.session.reportedRoute = info as DashboardRouteEvidence;
+  const { provider, model, base_url, mcp_servers } = info;
+  if (model) tab.session.info = { provider, model, base_url, mcp_servers };
   if (typeof info.running !== 'boolean') return;
   const turn = tab.turns.executing?.turn;
   reportRunning(tab, info.running);

@@ -1,3 +1,4 @@
+import type { IntranetConsumerInfo } from '../../../shared/boxes/status.ts';
 import type { DashboardNotification, DashboardRouteEvidence } from '../../../shared/dashboard/protocol.ts';
 import { createStore, type ReadableStore, withChanges } from '../../store.ts';
 
@@ -27,6 +28,8 @@ export interface RuntimeSession {
   pin: RoutePin | null;
   /** What the engine has said of its route by itself since then: the next prompt needn't ask again. */
   reportedRoute?: DashboardRouteEvidence | undefined;
+  /** The newest that the engine has said of the session's model and tool servers. */
+  info?: IntranetConsumerInfo;
   routeKind?: string;
   /** The route record last stored, as text. */
   storedRoute?: string;

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import { useState } from 'react';
 import type { ProfileSummary } from '../../../shared/engine/profiles.ts';
 import { switchEngineTo } from '../../agents/index.ts';
@@ -14,7 +15,7 @@ export interface ProfileSwitcherProps {
   onEdit(profile: string): void;
   compact: boolean;
   /** What else the menu leads to. */
-  managementActions: readonly { label: string; icon: IconName; onSelect(): void }[];
+  managementActions: readonly { label: string; icon: IconName; mark?: ReactNode; onSelect(): void }[];
   /** Only the online edition has accounts. */
   onAccount?(): void;
 }
@@ -71,6 +72,7 @@ export function ProfileSwitcher(props: ProfileSwitcherProps) {
           <Icon name="down" />
         </>
       )}
+      {managementActions.find((action) => action.mark)?.mark}
     </button>
   );
   return (
@@ -111,6 +113,7 @@ export function ProfileSwitcher(props: ProfileSwitcherProps) {
       {managementActions.map((action) => (
         <MenuItem key={action.label} icon={action.icon} onSelect={action.onSelect}>
           {action.label}
+          {action.mark}
         </MenuItem>
       ))}
       {onAccount && (

@@ -4,7 +4,13 @@ import { useProfileModal } from '../../agents/index.ts';
 import { loadingSessionIds, useChatTabs } from '../../chat/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { HISTORY_DIALOG_ID, useSessionManagement } from '../../sessions/index.ts';
-import { DesktopUpdateRow, useArtifactDistribution, useSettingsModal } from '../../settings/index.ts';
+import {
+  DesktopUpdateRow,
+  IntranetUnreadDot,
+  useArtifactDistribution,
+  useIntranetUnread,
+  useSettingsModal,
+} from '../../settings/index.ts';
 import { readItem, writeItem } from '../../storage.ts';
 import { useStore } from '../../store.ts';
 import { classes, Icon, type IconName, shortcut } from '../../ui/index.ts';
@@ -24,6 +30,8 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
   const online = useArtifactDistribution() === 'online';
   const { openProfile } = useProfileModal();
   const { page, activeProfile, profiles, mode, revision, historyShown } = useStore(workspace);
+  const distribution = useArtifactDistribution();
+  const hasUnread = useIntranetUnread(activeProfile, mode === 'local' && distribution !== 'unknown');
   const management = useSessionManagement();
   const { tabs, goTo } = workspace;
   const { runs, activeRunId, resumingSessionId } = useChatTabs(tabs);
@@ -140,6 +148,7 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
             {
               label: t('navigation.settings'),
               icon: 'gear',
+              mark: hasUnread && <IntranetUnreadDot />,
               onSelect: () => openSettings(undefined, { profile: activeProfile }),
             },
           ]}

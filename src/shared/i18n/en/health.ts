@@ -29,6 +29,11 @@ export const healthEn = {
       detail: 'Invisible or full-width characters often come along when a key is pasted. The provider will refuse it.',
       fix: 'Remove them from {{keys}} in .env.',
     },
+    INTRANET_RECOVERY_REQUIRED: {
+      message: 'The appliance is switched off: one of its changes was interrupted.',
+      detail:
+        'The files were edited afterwards, so the change can be neither finished nor undone. Check config.yaml and .env, then move the file named here away and open the appliance’s settings.',
+    },
     SECRETS_COMMAND_FAILED: { message: 'secrets.command in config.yaml gave no keys.' },
   },
   commandFailures: {

@@ -1,4 +1,5 @@
 import { settingsAccountEn } from './settings-account.ts';
+import { settingsIntranetEn } from './settings-intranet.ts';
 
 export const settingsEn = {
   title: 'Settings',
@@ -120,42 +121,7 @@ export const settingsEn = {
   discoveringModels: 'Loading available models…',
   discoveredCount: '{{count}} models available — start typing to filter',
   discoveredCount_one: '{{count}} model available',
-  intranet: {
-    title: 'Appliance',
-    first:
-      'For organizations that run a Quorvel appliance. Press “Find” to search your network, or paste the address from your administrator.',
-    address: 'Address of the appliance or its download page',
-    rediscover: 'Find',
-    checkAddress: 'Check appliance',
-    readFailed: 'The status is unavailable right now. Try again.',
-    otherProfile: 'Switch to this work environment before you connect or sync the appliance.',
-    lastSync: 'Last sync',
-    lastReport: 'Last report',
-    reportBlocked: 'Your administrator has turned off reporting for this device. Configured models still work.',
-    modelSelectionHint: 'Added to your models. Switch to them in the chat’s model picker.',
-    notices: 'Notices from your organization',
-    publishedVersion: 'App version offered by the appliance',
-    updateAvailable: 'New version available',
-    download: 'Open download page',
-    skillList: 'Skills of your organization',
-    managedSource: 'From your organization',
-    managedHint:
-      'Your administrator maintains these skills, and the next sync restores their version. To change one, create a personal copy under another name.',
-    copy: 'Create personal copy',
-    copyLabel: 'Personal copy name',
-    saveCopy: 'Save personal copy',
-    cancelCopy: 'Cancel',
-    copying: 'Creating personal copy…',
-    copied: 'Personal copy created. You can edit it under your personal skills.',
-    copyConflict: 'A skill already uses this name. Choose a different name.',
-    copyFailed: 'Could not create a personal copy. The original skill is unchanged; try again.',
-    copyName: 'Use lowercase letters, numbers and hyphens, up to 80 characters.',
-    model: {
-      switching: 'Switching',
-      ready: 'Ready',
-      unavailable: 'Temporarily unavailable',
-    },
-  },
+  intranet: settingsIntranetEn,
   discoveryNoKey: "Set this provider's API key in .env to load the available model list",
   discoveryError: "Couldn't reach the provider's model list — you can still type a model name",
   customBaseUrlHint: 'OpenAI-compatible API endpoint',

@@ -26,6 +26,11 @@ export const healthZh = {
       detail: '粘贴密钥时常会带上看不见的字符或全角字符，提供商会因此拒绝它。',
       fix: '从 .env 的 {{keys}} 里去掉这些字符。',
     },
+    INTRANET_RECOVERY_REQUIRED: {
+      message: '一体机已停用：它的一次配置变更被中断。',
+      detail:
+        '相关文件之后又被修改过，这次变更既无法完成也无法撤销。请检查 config.yaml 和 .env，再移走这里列出的文件，然后打开一体机设置。',
+    },
     SECRETS_COMMAND_FAILED: { message: 'config.yaml 里的 secrets.command 没有给出密钥。' },
   },
   commandFailures: {

@@ -1,4 +1,5 @@
 import { settingsAccountZh } from './settings-account.ts';
+import { settingsIntranetZh } from './settings-intranet.ts';
 
 export const settingsZh = {
   title: '设置',
@@ -265,38 +266,5 @@ export const settingsZh = {
   remoteErrorFailedSimple: '无法访问服务器',
   apiGenerated: 'API 密钥已生成，网关正在重启…',
   account: settingsAccountZh,
-  intranet: {
-    title: '一体机',
-    first: '适用于部署了 Quorvel 一体机的单位。点“查找”在本单位网络中查找，或粘贴管理员给的地址。',
-    address: '一体机地址或下载页地址',
-    rediscover: '查找',
-    checkAddress: '核对一体机',
-    readFailed: '暂时无法获取状态，请重试。',
-    otherProfile: '请先切换到此工作环境，再连接或同步一体机。',
-    lastSync: '上次同步',
-    lastReport: '上次上报',
-    reportBlocked: '设备上报已被管理员停用，已配置的模型仍可使用。',
-    modelSelectionHint: '已加入模型列表，可以在对话的模型选择里切换。',
-    notices: '单位通知',
-    publishedVersion: '一体机提供的客户端版本',
-    updateAvailable: '发现新版本',
-    download: '打开下载页',
-    skillList: '单位技能列表',
-    managedSource: '单位下发',
-    managedHint: '单位技能由管理员统一维护，下次同步会恢复单位版本。需要修改时，请创建并改名个人副本。',
-    copy: '创建个人副本',
-    copyLabel: '个人副本名称',
-    saveCopy: '保存个人副本',
-    cancelCopy: '取消',
-    copying: '正在创建个人副本…',
-    copied: '已创建个人副本，可在个人技能中修改。',
-    copyConflict: '已有同名技能，请使用其他名称。',
-    copyFailed: '未能创建个人副本，原技能保持不变，请重试。',
-    copyName: '名称请使用小写英文字母、数字和短横线，最多80个字符。',
-    model: {
-      switching: '切换中',
-      ready: '服务就绪',
-      unavailable: '服务暂不可用',
-    },
-  },
+  intranet: settingsIntranetZh,
 };

@@ -2,6 +2,7 @@ import type { DashboardGatewayClient } from '../../../../shared/dashboard/client
 import type { PromptReceipt } from '../../../../shared/dashboard/protocol.ts';
 import { assertModelHealthAvailable } from '../../failures/index.ts';
 import type { ChatAttachment, ChatTurn } from '../../rows/index.ts';
+import { beginBoxRequest } from '../box-request.ts';
 import type { Connection } from '../connection.ts';
 import { used } from '../conversation.ts';
 import { handleGatewayEvent } from '../events.ts';
@@ -48,6 +49,7 @@ export async function submitPrompt(tab: Tab, connection: Connection, prompt: Pro
     await askLeave(way);
     const text = await attach(way, sessionId);
     const proof = await proveFirstPrompt(way, sessionId, text);
+    beginBoxRequest(tab, prompt.turn, connection.server);
     await dispatch(way, sessionId, text, proof);
   });
   if (identity === tab.identity) handOverRoute(way);

@@ -1,0 +1,64 @@
+import type { IntranetStatus } from '../../../shared/boxes/status.ts';
+import type { Dashboards } from '../../dashboard/index.ts';
+import type { ManagedConfigSession } from '../session/types.ts';
+import type { UsageRuntime } from '../usage/runtime.ts';
+
+export interface IntranetDeps {
+  dashboards: Dashboards;
+  rootUnavailable(): boolean;
+  retireRuntimes(): Promise<boolean>;
+  /** How many answers are running. */
+  chatWork(): number;
+  /** The box's rows in the model library may have changed. */
+  modelsChanged(): void;
+}
+
+/** What the engine's processes are guarded with. It outlives an activation, as a restart under way does. */
+export interface Engines extends IntranetDeps {
+  /** A write or a restart holds them: no answer may begin. */
+  adopting: boolean;
+}
+
+export interface SyncWish {
+  address?: string;
+  discoverOnly?: boolean;
+  expectedSerial?: string;
+}
+
+/** One profile's time with the box. The next activation gets a new record, so a late result changes nothing shown. */
+export interface Activation {
+  readonly engines: Engines;
+  readonly generation: number;
+  readonly root: string;
+  readonly profileDir: string;
+  readonly session: ManagedConfigSession;
+  readonly state: IntranetStatus;
+  current(): boolean;
+  /** The fingerprint of what an engine takes from a box. Throws when the files can't be read. */
+  version(): string;
+  /** The fingerprint before the present run. */
+  baseline?: string;
+  usage?: UsageRuntime;
+  /** Quitting has begun. */
+  finishing?: boolean;
+  /** A run or a disconnect is under way. */
+  synchronizing?: boolean;
+  syncController?: AbortController;
+  /** The run whose write was refused. */
+  retryIntent?: SyncWish;
+  /** Saved, but not yet seen in a running engine. */
+  pendingAdoption?: { version: string; restarted: boolean };
+  withdrawalRevision: number;
+}
+
+export const isUsable = (it: Activation) => it.current() && !it.finishing;
+export const isOccupied = (it: Activation) => Boolean(it.synchronizing) || it.engines.adopting;
+
+/** Nothing while the files can't be read: whatever depends on the fingerprint is then refused. */
+export function readVersion(it: Activation): string | undefined {
+  try {
+    return it.version();
+  } catch {
+    return undefined; // The health page names the file.
+  }
+}

@@ -1,0 +1,109 @@
+/** When a box may write, and how running engines take over what it wrote. Neither ever interrupts an answer. */
+import { beginProfileRuntimeTransition } from '../../engine-state/index.ts';
+import {
+  gatewayRootRetirementState,
+  hasActiveRootGatewayWork,
+  listRootRetirementGatewayProfiles,
+  queueGatewayRestart,
+  stopGatewayAndWait,
+} from '../../gateway/index.ts';
+import { type Activation, type Engines, isUsable, readVersion } from './activation.ts';
+
+export type RestartOutcome = 'ready' | 'busy' | 'unknown' | 'failed';
+type Write = 'update' | 'recovery' | 'disconnect';
+
+const isTracked = (profile: string) => gatewayRootRetirementState(profile) === 'tracked';
+
+/** Holds the profiles' processes still until the answer is called; nothing when one of them is at work, or may be. */
+export async function beginWrite(
+  engines: Engines,
+  write: Write,
+  targets: string[],
+  current: () => boolean,
+): Promise<(() => void) | undefined> {
+  if (engines.adopting || engines.chatWork() > 0) return undefined;
+  const affected = () => [
+    ...new Set([...targets, ...(write === 'disconnect' ? [] : listRootRetirementGatewayProfiles())]),
+  ];
+  const profiles = affected();
+  if (profiles.some((profile) => gatewayRootRetirementState(profile) === 'pending')) return undefined;
+  const fences = profiles.map((profile) => beginProfileRuntimeTransition(profile));
+  const release = () => {
+    for (const fence of fences) fence?.release();
+    engines.adopting = false;
+  };
+  engines.adopting = true;
+  // An engine that doesn't say what it does counts as at work.
+  const isIdle = fences.every(Boolean) && !(await isAtWork(engines, write, profiles).catch(() => true));
+  const areAllFenced = affected().every((profile) => profiles.includes(profile));
+  if (isIdle && areAllFenced && engines.chatWork() === 0 && current()) return release;
+  release();
+  return undefined;
+}
+
+async function isAtWork({ dashboards }: Engines, write: Write, profiles: string[]): Promise<boolean> {
+  const questions =
+    write === 'disconnect'
+      ? profiles.flatMap((profile) => [
+          dashboards.hasActiveDashboardWork(profile),
+          isTracked(profile) && hasActiveRootGatewayWork(false, profile),
+        ])
+      : [dashboards.hasActiveDashboardWork(), hasActiveRootGatewayWork(write === 'update')];
+  if ((await Promise.all(questions)).includes(true)) return true;
+  // A recovery ends every process, and not every kind of work can be seen.
+  return write === 'recovery' && (dashboards.hasDashboardRuntimeForAdoption() || profiles.some(isTracked));
+}
+
+export async function retireDisconnectedProfiles({ dashboards }: Engines, profiles: string[]): Promise<boolean> {
+  const stops = profiles.flatMap((profile) => [
+    dashboards.stopDashboardAndKillWorkers({ kind: 'profile', profile }).then(({ clean }) => clean),
+    dashboards.stopPrivateServer(profile).then(({ clean }) => clean),
+    gatewayRootRetirementState(profile) === 'none' || stopGatewayAndWait(profile),
+  ]);
+  return (await Promise.all(stops)).every(Boolean);
+}
+
+export const hasRuntime = ({ dashboards }: Engines, profile: string) =>
+  dashboards.hasDashboardRuntimeForAdoption(profile) || gatewayRootRetirementState(profile) !== 'none';
+
+/** Restarts what runs of the profile, as long as its files still have the expected fingerprint. */
+export async function restartRuntime(it: Activation, expected: string): Promise<RestartOutcome> {
+  const { engines } = it;
+  const { dashboards } = engines;
+  const { profile } = it.state;
+  const isAlive = () => isUsable(it) && !it.session.signal.aborted;
+  if (engines.adopting || engines.chatWork() > 0 || !isAlive()) return 'busy';
+  const fence = beginProfileRuntimeTransition(profile);
+  if (!fence) return 'busy';
+  engines.adopting = true;
+  try {
+    const current = () => isAlive() && readVersion(it) === expected;
+    if (!current()) return 'failed';
+    const hasDashboard = dashboards.hasDashboardRuntimeForAdoption(profile);
+    const gateway = gatewayRootRetirementState(profile);
+    if (gateway === 'pending') return 'busy';
+    const activity = await Promise.all([
+      hasDashboard ? dashboards.hasActiveDashboardAdoptionWork(profile) : dashboards.hasActiveDashboardWork(profile),
+      gateway === 'tracked' && hasActiveRootGatewayWork(false, profile),
+    ]).catch(() => undefined); // Unproved either way, which the pane says.
+    if (!activity) return 'unknown';
+    if (activity.includes(true) || engines.chatWork() > 0) return 'busy';
+    const isAsBefore =
+      hasDashboard === dashboards.hasDashboardRuntimeForAdoption(profile) &&
+      gateway === gatewayRootRetirementState(profile);
+    if (!current() || !isAsBefore) return 'failed';
+
+    const { clean } = await dashboards.stopDashboardAndKillWorkers({ kind: 'profile', profile });
+    if (!clean || !current()) return 'failed';
+    if (gateway === 'tracked' && !(await queueGatewayRestart(profile, 30_000, 250, 5000, fence, current)))
+      return 'failed';
+    if (hasDashboard && current()) {
+      const { running, connection } = await dashboards.startDashboard(profile, undefined, fence, current);
+      if (!running || !connection) return 'failed';
+    }
+    return current() ? 'ready' : 'failed';
+  } finally {
+    fence.release();
+    engines.adopting = false;
+  }
+}

@@ -1,0 +1,187 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { IntranetRoute, IntranetStatus } from '../../../shared/boxes/status.ts';
+import { enginePaths, intranetRuntimeVersion, profileHome, resolveGatewayProfile } from '../../engine-files/index.ts';
+import { enginePlace, isBackendUpdateInFlight } from '../../engine-state/index.ts';
+import { captureRootLease, getArtifactCapabilities } from '../../roots/index.ts';
+import { knowsBoxes } from '../distribution.ts';
+import { readSharedBox } from '../manifest.ts';
+import { pendingJournals } from '../session/leftovers.ts';
+import { createManagedConfigSession } from '../session/session.ts';
+import { createSkillStore } from '../skills/store.ts';
+import { createIntranetUsageRuntime } from '../usage/runtime.ts';
+import { type Activation, type Engines, type IntranetDeps, isOccupied, isUsable, readVersion } from './activation.ts';
+import { beginWrite, retireDisconnectedProfiles } from './admission.ts';
+import { adoptPreparedRuntime, isRouteOf, runtimeAdoption } from './adoption.ts';
+import { takeReport } from './outcome.ts';
+import { synchronize } from './run.ts';
+
+/** A laptop away from the office waits no longer than this for its box. */
+const SWITCH_WAIT_MS = 2000;
+/** An engine that is starting, or works for somebody else, doesn't say when it is done. */
+const RETRY_MS = 3000;
+const BOX_IS_GONE =
+  /\b(APIConnectionError|ECONNREFUSED|EHOSTUNREACH|ENETUNREACH|model_not_found|connection (error|refused)|model (not found|does not exist))\b/i;
+
+export type Intranet = ReturnType<typeof createIntranet>;
+
+/** The one owner of the active profile's dealings with a box. */
+export function createIntranet(deps: IntranetDeps) {
+  const engines: Engines = { ...deps, adopting: false };
+  /** The boxes that refused this device. Another data root is another process. */
+  const blocked = new Set<string>();
+  let generation = 0;
+  let active: Activation | undefined;
+  let activating = 0;
+  let quitting = false;
+  /** Until the start has settled the profiles, a page can't bring the controller up. */
+  let hasBegun = false;
+  let retries: NodeJS.Timeout | undefined;
+
+  const live = () => (active?.current() ? active : undefined);
+
+  function status(): IntranetStatus {
+    const it = live();
+    if (!it) return { phase: 'disabled', profile: 'default', needsAddress: false };
+    const serial = it.state.snapshot?.box.serialNumber;
+    return { ...structuredClone(it.state), ...(serial && { pendingReportDays: it.usage?.pendingReportDays(serial) }) };
+  }
+
+  function stop(): void {
+    clearInterval(retries);
+    generation += 1;
+    active?.usage?.stop();
+    active?.session.stop();
+    active = undefined;
+  }
+
+  function begin(profile: string): Activation {
+    const own = generation;
+    const current = captureRootLease(() => own !== generation || deps.rootUnavailable() || enginePlace() !== 'local');
+    const root = enginePaths.OSTREL_HOME;
+    const profileDir = profileHome(profile);
+    const it: Activation = {
+      engines,
+      generation,
+      root,
+      profileDir,
+      current,
+      version: () => intranetRuntimeVersion(root, profileDir),
+      withdrawalRevision: 0,
+      state: { phase: 'idle', profile, contextId: String(generation), needsAddress: false },
+      session: createManagedConfigSession({
+        identityRoot: root,
+        profileDir,
+        artifact: getArtifactCapabilities(),
+        locked: () => !current(),
+        retireRuntimes: deps.retireRuntimes,
+        skillStore: createSkillStore(root),
+        beginAdoption: () => beginWrite(engines, 'recovery', [profile], current),
+        beginUpdate: () => beginWrite(engines, 'update', [profile], current),
+        beginDisconnect: (profiles) => beginWrite(engines, 'disconnect', profiles, current),
+        retireDisconnectedProfiles: (profiles) => retireDisconnectedProfiles(engines, profiles),
+        runtimeAdoption: () => runtimeAdoption(it),
+      }),
+    };
+    return it;
+  }
+
+  async function open(profile: string): Promise<void> {
+    // The start has tried these journals. Another try would end every engine, perhaps in the middle of an answer.
+    if (pendingJournals(enginePaths.OSTREL_HOME).length > 0) return;
+    const it = begin(profile);
+    if ((await it.session.start()) !== 'ready' || !isUsable(it) || quitting || readVersion(it) === undefined)
+      return it.session.stop();
+    const box = readSharedBox(it.root);
+    Object.assign(it.state, { needsAddress: !box, connectedSerial: box?.serialNumber });
+    active = it;
+    retries = setInterval(goOn, RETRY_MS).unref();
+    it.usage = createIntranetUsageRuntime({
+      root: it.root,
+      current: it.current,
+      blocked,
+      synchronize: () => synchronize(it),
+      onReport: (result) => takeReport(it.state, result),
+    });
+    if (!box) return;
+    await new Promise<void>((modelsReady) => void synchronize(it, {}, modelsReady).then(modelsReady));
+    void it.usage.report();
+  }
+
+  /** Never rejects, and never keeps its caller long: what can't be read leaves the box switched off. */
+  async function activate(profile = resolveGatewayProfile()): Promise<void> {
+    stop();
+    hasBegun = true;
+    activating += 1;
+    const opened = (async () => {
+      if (!quitting && knowsBoxes(getArtifactCapabilities()) && enginePlace() === 'local') await open(profile);
+    })()
+      .catch((error) => console.warn('[intranet] switched off:', error.code ?? error.name))
+      .finally(() => {
+        activating -= 1;
+      });
+    await Promise.race([opened, wait(SWITCH_WAIT_MS, undefined, { ref: false })]);
+  }
+
+  /** Takes up what had to wait for the engines. */
+  function goOn(afterReply = false): void {
+    const it = live();
+    if (!it || isOccupied(it) || deps.chatWork() > 0) return;
+    if (it.retryIntent) void synchronize(it, it.retryIntent);
+    else if (afterReply || it.state.code === 'runtime-background-busy') void adoptPreparedRuntime(it);
+  }
+
+  return {
+    status,
+    activate,
+    stop,
+    live,
+    isAdopting: () => engines.adopting,
+    notifyReplyEnded: () => goOn(true),
+
+    /** What kept the box switched off may have been mended since. */
+    async statusForPane(profile: string): Promise<IntranetStatus> {
+      const mayRecover = hasBegun && !live() && activating === 0 && !isBackendUpdateInFlight();
+      if (mayRecover && profile === resolveGatewayProfile()) await activate(profile);
+      return status();
+    },
+
+    /** For a turn on one of the box's models: what to call at its end. A box that seems gone is looked for again. */
+    captureModelRequest(profile: string, route: IntranetRoute): ((error?: string) => void) | undefined {
+      const it = live();
+      if (it?.state.profile !== profile || !it.state.snapshot?.models.some((model) => isRouteOf(model, route)))
+        return undefined;
+      const { contextId } = it.state;
+      let isOpen = true;
+      return (error = '') => {
+        if (isOpen && it.state.contextId === contextId && BOX_IS_GONE.test(error)) void synchronize(it);
+        isOpen = false;
+      };
+    },
+
+    /** Nothing when the box is gone, else why not. */
+    async disconnect(contextId: string, serial: string): Promise<string | undefined> {
+      const it = live();
+      const connected = it?.state.snapshot?.box.serialNumber ?? it?.state.connectedSerial;
+      if (!it || it.state.contextId !== contextId || !connected || serial !== connected) return 'context-changed';
+      if (isOccupied(it) || it.finishing || deps.chatWork() > 0) return 'runtime-busy';
+      it.synchronizing = true;
+      await it.usage?.sample();
+      const outcome = await it.session.disconnect(serial);
+      it.synchronizing = false;
+      if (!it.current()) return 'context-changed';
+      if (outcome !== 'committed') return outcome;
+      await activate(it.state.profile);
+      deps.modelsChanged();
+      return undefined;
+    },
+
+    /** The last report, within five seconds. */
+    async finish(): Promise<void> {
+      quitting = true;
+      if (!active) return;
+      active.finishing = true;
+      active.session.stop();
+      await active.usage?.finish();
+    },
+  };
+}

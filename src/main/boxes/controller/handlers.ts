@@ -1,0 +1,127 @@
+import type { boxesChannels } from '../../../bridge/channels/boxes.ts';
+import type { Handlers } from '../../../bridge/index.ts';
+import type { AppWindow } from '../../../platform/types.ts';
+import type { IntranetStatus } from '../../../shared/boxes/status.ts';
+import { isRecord } from '../../../shared/record.ts';
+import { skillTarget } from '../../skills/index.ts';
+import { copySharedSkillToPersonal } from '../skills/personal-copy.ts';
+import { isOccupied, isUsable } from './activation.ts';
+import { typedBoxAddress } from './address.ts';
+import { recordIntranetConsumer } from './adoption.ts';
+import type { Intranet } from './controller.ts';
+import { updatePresentation } from './presentation.ts';
+import { cancelSync, synchronize } from './run.ts';
+
+const MOST_REQUESTS = 128;
+
+interface IntranetHandlersDeps {
+  openExternalUrl(address: string): void;
+  /** After a synchronisation that the user asked for has put the box's models into the profile. */
+  afterSync(status: IntranetStatus): Promise<void>;
+}
+
+export function createIntranetHandlers(intranet: Intranet, deps: IntranetHandlersDeps): Handlers<typeof boxesChannels> {
+  const requests = new Map<string, { window: AppWindow; finish(error?: string): void }>();
+  const watched = new WeakSet<AppWindow>();
+
+  /** The activation that the page has in mind, if that is still the present one. */
+  function meant(contextId: unknown) {
+    const it = intranet.live();
+    return it && isUsable(it) && it.state.contextId === contextId ? it : undefined;
+  }
+
+  async function run(discoverOnly: boolean, typed?: unknown, serial?: unknown): Promise<IntranetStatus> {
+    const it = intranet.live();
+    if (!it) return intranet.status();
+    const address = typedBoxAddress(typed);
+    const expectedSerial = typeof serial === 'string' && serial.trim() && serial.length <= 256 ? serial : undefined;
+    if ((typed != null && !address) || (serial != null && !expectedSerial))
+      return { ...intranet.status(), phase: 'failed', code: 'invalid-address' };
+    await synchronize(it, { discoverOnly, address, expectedSerial });
+    return intranet.status();
+  }
+
+  /** A page that is gone can't end its requests. */
+  function watch(window: AppWindow): void {
+    if (watched.has(window)) return;
+    watched.add(window);
+    const forget = () => {
+      for (const [id, request] of requests) if (request.window === window) requests.delete(id);
+    };
+    for (const event of ['closed', 'crashed', 'left'] as const) window.on(event, forget);
+  }
+
+  return {
+    'intranet-status': (profile) => (typeof profile === 'string' ? intranet.statusForPane(profile) : intranet.status()),
+    'intranet-discover': (address) => run(true, address),
+    async 'intranet-sync'(address, serial) {
+      const status = await run(false, address, serial);
+      // With a running engine a first connection ends "pending", which only an answer of the box's model ends.
+      if (status.phase === 'ready' || status.code === 'runtime-pending') await deps.afterSync(status);
+      return status;
+    },
+    'intranet-cancel'(contextId) {
+      const it = meant(contextId);
+      return it !== undefined && cancelSync(it);
+    },
+    async 'intranet-disconnect'(contextId, serial) {
+      const code = await intranet.disconnect(contextId, serial);
+      return code ? { ok: false, code, status: intranet.status() } : { ok: true, status: intranet.status() };
+    },
+    'intranet-presentation'(action, contextId, id) {
+      const it = meant(contextId);
+      return it ? updatePresentation(it, action, id) : { ok: false, code: 'context-changed' };
+    },
+    async 'intranet-skill-copy'(id, name, contextId) {
+      const it = meant(contextId);
+      if (!it) return { ok: false, code: intranet.live() ? 'context-changed' : 'disabled' };
+      if (isOccupied(it)) return { ok: false, code: 'busy' };
+      const { phase, snapshot, profile } = it.state;
+      if (
+        phase !== 'ready' ||
+        snapshot?.features.skills.state !== 'configured' ||
+        !snapshot.skills.some((skill) => skill.id === id)
+      )
+        return { ok: false, code: 'skill-not-found' };
+      const current = () => meant(contextId) === it && !isOccupied(it);
+      return copySharedSkillToPersonal(
+        { root: it.root, target: skillTarget(profile), boxSerialNumber: snapshot.box.serialNumber, current },
+        id,
+        name,
+      );
+    },
+    'intranet-download'() {
+      const address = intranet.status().snapshot?.client.downloadUrl;
+      if (address) deps.openExternalUrl(address);
+      return Boolean(address);
+    },
+    'intranet-model-request-begin': {
+      fromPage({ window }, given, route, consumer) {
+        const profile = given || 'default';
+        const isRoute =
+          isRecord(route) && [route.provider, route.model, route.baseUrl].every((part) => typeof part === 'string');
+        const it = intranet.live();
+        if (!isRoute || it?.state.profile !== profile || requests.size >= MOST_REQUESTS) return null;
+        if (
+          isRecord(consumer?.info) &&
+          it.engines.dashboards.isCurrentIntranetDashboard(profile, consumer.connectionIdentity)
+        )
+          recordIntranetConsumer(it, consumer.info, route);
+        const finish = intranet.captureModelRequest(profile, route);
+        if (!finish) return null;
+        watch(window);
+        const id = crypto.randomUUID();
+        requests.set(id, { window, finish });
+        return id;
+      },
+    },
+    'intranet-model-request-end': {
+      fromPage({ window }, id, error) {
+        const request = requests.get(id);
+        if (request?.window !== window || (error != null && typeof error !== 'string')) return;
+        requests.delete(id);
+        request.finish(error?.slice(0, 8192));
+      },
+    },
+  };
+}

@@ -1,0 +1,69 @@
+/** What the end of a run or of a report means for the status. */
+import { type IntranetSnapshot, intranetReportCodes } from '../../../shared/boxes/snapshot.ts';
+import type { IntranetStatus } from '../../../shared/boxes/status.ts';
+import type { IntranetSyncResult } from '../sync/types.ts';
+import type { UsageReportResult } from '../usage/exchange.ts';
+import type { Activation } from './activation.ts';
+
+export function takeSnapshot({ state, generation }: Activation, snapshot: IntranetSnapshot): void {
+  Object.assign(state, { snapshot, needsAddress: false, contextId: `${generation}:${snapshot.box.serialNumber}` });
+}
+
+function phaseAfter({ status, code }: IntranetSyncResult, hasSnapshot: boolean): Partial<IntranetStatus> {
+  switch (status) {
+    case 'committed':
+    case 'unchanged':
+      return { phase: 'ready', lastSyncAt: new Date().toISOString() };
+    case 'saved':
+      return { phase: 'deferred', code: 'runtime-pending' };
+    case 'runtime-busy':
+      return { phase: 'deferred', code: 'runtime-busy', canCancel: true };
+    case 'not-connected':
+    case 'discovered':
+      return { phase: 'idle' };
+    case 'address-updated':
+      return { phase: hasSnapshot ? 'ready' : 'idle' };
+    default:
+      return { phase: 'failed', code: code ?? status };
+  }
+}
+
+export function takeResult(it: Activation, result: IntranetSyncResult): void {
+  const { state } = it;
+  Object.assign(
+    state,
+    { code: undefined, progress: undefined, canCancel: false },
+    phaseAfter(result, Boolean(state.snapshot)),
+  );
+  if (result.discoveredBoxes) state.discoveredBoxes = result.discoveredBoxes;
+  if (result.snapshot) takeSnapshot(it, result.snapshot);
+  if (result.remembered && state.snapshot) state.snapshot.box.address = result.remembered.address;
+
+  const { contextId } = state;
+  if (state.withdrawal?.contextId !== contextId) state.withdrawal = undefined;
+  if (!result.withdrawals?.length || !contextId || !result.snapshot) return;
+  const all = [...(state.withdrawal?.items ?? []), ...result.withdrawals];
+  it.withdrawalRevision += 1;
+  state.withdrawal = {
+    id: `${contextId}:${it.withdrawalRevision}`,
+    contextId,
+    serialNumber: result.snapshot.box.serialNumber,
+    items: [...new Map(all.map((item) => [`${item.kind}:${item.name}`, item])).values()],
+  };
+}
+
+/** Nothing is left "preparing" by a run that has ended. */
+export function abandonPreparations({ features, mcpServers = [] }: IntranetSnapshot, code: string): void {
+  for (const part of [...Object.values(features), ...mcpServers]) {
+    if (part.state === 'preparing') Object.assign(part, { state: 'unavailable', stage: undefined, code });
+  }
+}
+
+export function takeReport(state: IntranetStatus, { status, ignored = [] }: UsageReportResult): void {
+  const isTaken = status === 'sent' || status === 'partial';
+  const codes = intranetReportCodes.filter((code) => ignored.some((entry) => entry.code === code));
+  state.reportStatus = isTaken || status === 'blocked' ? status : 'failed';
+  state.reportReason = isTaken || status === 'blocked' ? undefined : status;
+  state.reportIgnoredCodes = status === 'partial' || status === 'wrong-box' ? codes : undefined;
+  if (isTaken) state.lastReportAt = new Date().toISOString();
+}

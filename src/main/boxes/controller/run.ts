@@ -1,0 +1,83 @@
+import { enginePaths } from '../../engine-files/index.ts';
+import { getArtifactCapabilities } from '../../roots/index.ts';
+import { synchronizeIntranet } from '../sync/synchronize.ts';
+import type { IntranetSyncResult } from '../sync/types.ts';
+import { type Activation, isOccupied, isUsable, readVersion, type SyncWish } from './activation.ts';
+import { adoptPreparedRuntime, rebasePendingAdoption } from './adoption.ts';
+import { abandonPreparations, takeResult, takeSnapshot } from './outcome.ts';
+
+/** One run at a time, then an attempt to bring what it saved into effect. Its outcome stands in the status. */
+export async function synchronize(it: Activation, wish: SyncWish = {}, onModelsReady?: () => void): Promise<void> {
+  if (!isUsable(it) || isOccupied(it)) return;
+  const version = readVersion(it);
+  if (version === undefined) return takeResult(it, { status: 'failed', code: 'mcp-config-failed' });
+  it.baseline = version;
+  rebasePendingAdoption(it, version);
+  it.retryIntent = undefined;
+  it.synchronizing = true;
+  it.syncController = new AbortController();
+  Object.assign(it.state, { phase: 'syncing', code: undefined, progress: 'discovering', canCancel: true });
+  try {
+    await it.usage?.sample();
+    await runOnce(it, wish, it.syncController.signal, onModelsReady);
+  } catch {
+    // The error's own text may quote a box, or a file with keys in it.
+    takeResult(it, { status: 'failed', code: 'sync-failed' });
+    if (it.state.snapshot) abandonPreparations(it.state.snapshot, 'sync-failed');
+  } finally {
+    it.synchronizing = false;
+    it.syncController = undefined;
+  }
+  void it.usage?.sample();
+  await adoptPreparedRuntime(it);
+}
+
+async function runOnce(it: Activation, wish: SyncWish, signal: AbortSignal, onModelsReady?: () => void): Promise<void> {
+  const { state, session } = it;
+  const isWanted = () => it.current() && !signal.aborted;
+  let hasPublished = false;
+  let result: IntranetSyncResult = await synchronizeIntranet({
+    ...wish,
+    artifact: getArtifactCapabilities(),
+    local: true,
+    identityRoot: it.root,
+    profileDir: it.profileDir,
+    pythonPath: enginePaths.OSTREL_PYTHON,
+    session,
+    current: it.current,
+    signal,
+    onDiscovered(rows) {
+      if (isWanted()) state.discoveredBoxes = rows;
+    },
+    onMcpProgress(serial, rows) {
+      if (isWanted() && state.snapshot?.box.serialNumber === serial) state.snapshot.mcpServers = rows;
+    },
+    onModelsReady({ status, snapshot }) {
+      if (!isWanted()) return;
+      hasPublished = true;
+      takeSnapshot(it, snapshot);
+      state.code = status === 'saved' ? 'runtime-pending' : undefined;
+      it.engines.modelsChanged();
+      onModelsReady?.();
+    },
+    onProgress(progress) {
+      if (it.current()) Object.assign(state, { progress, canCancel: progress !== 'applying' && !signal.aborted });
+    },
+  });
+  const isCancelled = signal.aborted && !session.signal.aborted;
+  if (isCancelled) result = { ...result, status: 'failed', code: hasPublished ? 'background-cancelled' : 'cancelled' };
+  if (result.status === 'runtime-busy') it.retryIntent = wish;
+  if (result.code === 'mcp-config-conflict' && result.snapshot) it.usage?.recordMcpConflicts(result.snapshot);
+  takeResult(it, result);
+  if (!result.snapshot && hasPublished && state.snapshot)
+    abandonPreparations(state.snapshot, isCancelled ? 'background-cancelled' : 'background-not-applied');
+  if (it.current() && (result.snapshot || result.remembered)) it.engines.modelsChanged();
+}
+
+export function cancelSync(it: Activation): boolean {
+  if (!it.state.canCancel || !(it.syncController || it.retryIntent)) return false;
+  it.retryIntent = undefined;
+  it.syncController?.abort();
+  Object.assign(it.state, { canCancel: false, code: 'cancelled' });
+  return true;
+}

@@ -1,0 +1,129 @@
+/** Reads what the engine has counted in each profile. It writes nothing, follows no link, and never blocks. */
+import { lstat, readdir, readFile } from 'node:fs/promises';
+import { basename, isAbsolute, join, relative, resolve } from 'node:path';
+import { isRecord } from '../../../shared/record.ts';
+import { parseYaml, profileOwnership } from '../../engine-files/index.ts';
+import { exists, isLink, subfolders } from '../disk.ts';
+import { readSharedSkillList, skillsFolder } from '../skills/state.ts';
+import { check } from '../wire/fields.ts';
+import type { UsageSample } from './accumulate.ts';
+import { isCount, usageAddress } from './document.ts';
+import { usageRows } from './engine-rows.ts';
+
+const INVALID = 'usage-source-invalid';
+const MOST_FOLDERS = 10_000;
+
+/** A piece that can't be read is left out of the sample, and counted by a later one. */
+const leftOut = () => undefined;
+
+function unlinked(path: string): string {
+  check(!isLink(path), 'usage-source-link');
+  return path;
+}
+
+function mapping(value: unknown): Record<string, unknown> {
+  check(isRecord(value), INVALID);
+  return value;
+}
+
+export async function collectUsageProfiles(root: string): Promise<UsageSample[]> {
+  const names = subfolders(unlinked(join(root, 'profiles'))).filter(
+    (name) => /^[a-z0-9_][a-z0-9_-]{0,63}$/.test(name) && name !== 'default',
+  );
+  const shared = readSharedSkillList(root);
+  /** One list for all samples. */
+  const excludedAddresses: string[] = [];
+  const samples: UsageSample[] = [];
+  for (const profile of ['default', ...names]) {
+    const home = profile === 'default' ? root : join(root, 'profiles', profile);
+    const folder = await lstat(home);
+    check(folder.isDirectory(), 'profile-source-invalid');
+    const sample = {
+      profile,
+      instance: [folder.dev, folder.ino, folder.birthtimeMs].join(':'),
+      routes: [],
+      skills: [],
+      excludedAddresses,
+    };
+    samples.push(sample);
+    await fill(sample, root, home, shared).catch(leftOut);
+  }
+  return samples;
+}
+
+async function fill(
+  sample: UsageSample,
+  root: string,
+  home: string,
+  shared: ReturnType<typeof readSharedSkillList>,
+): Promise<void> {
+  const file = unlinked(join(home, 'config.yaml'));
+  const config = mapping((exists(file) ? parseYaml(await readFile(file, 'utf8')).value : undefined) ?? {});
+  const { models } = profileOwnership(root, home);
+  const providers = config.custom_providers ?? [];
+  check(Array.isArray(models) && Array.isArray(providers), INVALID);
+  const addressOf = (baseUrl: string) => {
+    const address = usageAddress(baseUrl);
+    check(address, 'usage-address-invalid');
+    return address;
+  };
+  for (const { name, base_url: baseUrl } of providers.map(mapping)) {
+    if (typeof baseUrl !== 'string' || !baseUrl) continue;
+    const owner = models.find(({ key }) => key === name);
+    if (owner) sample.routes.push({ address: addressOf(baseUrl), serial: owner.boxSerialNumber });
+    else sample.excludedAddresses.push(addressOf(baseUrl));
+  }
+  const { provider, base_url: baseUrl } = isRecord(config.model) ? config.model : {};
+  if (baseUrl && !models.some(({ key }) => provider === key || provider === `custom:${key}`))
+    sample.excludedAddresses.push(addressOf(String(baseUrl)));
+
+  const personal = shared.length > 0 ? await personalNames(root, home, config).catch(leftOut) : undefined;
+  sample.skills = shared.map(({ id, name, boxSerialNumber: serial }) => ({
+    id,
+    name,
+    serial,
+    conflict: !personal || personal.has(name) || shared.some((other) => other.name === name && other.id !== id),
+  }));
+  // What the engine hasn't made yet has counted nothing: without that baseline its first uses would be lost.
+  const store = join(home, 'state.db');
+  sample.usage = isLink(store) ? undefined : exists(store) ? await usageRows(store).catch(leftOut) : [];
+  sample.skillCounts = await skillCounts(join(home, 'skills', '.usage.json')).catch(leftOut);
+}
+
+async function skillCounts(file: string): Promise<Map<string, number>> {
+  const entries = exists(unlinked(file)) ? Object.entries(mapping(JSON.parse(await readFile(file, 'utf8')))) : [];
+  return new Map(
+    entries.map(([name, entry]) => {
+      const count = mapping(entry).use_count ?? 0;
+      check(isCount(count), INVALID);
+      return [name, count];
+    }),
+  );
+}
+
+async function personalNames(root: string, home: string, config: Record<string, unknown>): Promise<Set<string>> {
+  const names = new Set<string>();
+  let visits = 0;
+  async function visit(folder: string): Promise<void> {
+    visits += 1;
+    check(visits <= MOST_FOLDERS, 'skill-inventory-too-large');
+    const path = relative(root, folder);
+    check(!path.startsWith('..') && !isAbsolute(path), 'skill-source-outside-root');
+    if (folder === resolve(skillsFolder(root)) || !exists(folder)) return;
+    const entries = await readdir(unlinked(folder), { withFileTypes: true });
+    if (entries.some(({ name }) => name === 'SKILL.md')) {
+      const front = /^---\r?\n([\s\S]*?)^---/m.exec(await readFile(unlinked(join(folder, 'SKILL.md')), 'utf8'));
+      const { name } = front?.index === 0 ? mapping(parseYaml(front[1] ?? '').value) : {};
+      names.add(typeof name === 'string' && name ? name : basename(folder));
+      return;
+    }
+    for (const entry of entries) {
+      check(!entry.isSymbolicLink(), 'skill-source-link');
+      if (entry.isDirectory()) await visit(join(folder, entry.name));
+    }
+  }
+  const external = (isRecord(config.skills) && config.skills.external_dirs) || [];
+  check(Array.isArray(external), INVALID);
+  for (const folder of ['skills', ...external]) await visit(resolve(home, folder));
+  return names;
+}

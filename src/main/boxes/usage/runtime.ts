@@ -1,0 +1,133 @@
+import { hostname, release, type } from 'node:os';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { IntranetSnapshot } from '../../../shared/boxes/snapshot.ts';
+import { getArtifactCapabilities } from '../../roots/index.ts';
+import { readSharedBox } from '../manifest.ts';
+import { readSharedSkillSnapshot, type SharedSkillSnapshot } from '../skills/state.ts';
+import { getIntranetDeviceId } from '../sync/device-id.ts';
+import { withTimeLimit } from '../wire/http.ts';
+import { INTRANET_CLIENT_VERSION } from '../wire/protocol.ts';
+import { accumulate } from './accumulate.ts';
+import { collectUsageProfiles } from './collect.ts';
+import { addOnce, beijingDate, keyOf, sum } from './document.ts';
+import { exchangeReport, type UsageReportResult } from './exchange.ts';
+import { createUsageLedger } from './ledger.ts';
+
+const SAMPLE_MS = 600_000;
+const HOUR_MS = 3_600_000;
+const EXCHANGE_MS = 15_000;
+const QUIT_MS = 5000;
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
+interface UsageRuntimeOptions {
+  root: string;
+  current(): boolean;
+  /** The boxes that get no more reports; it outlives the runtime. */
+  blocked: Set<string>;
+  synchronize(): Promise<unknown>;
+  onReport(result: UsageReportResult): void;
+}
+
+export type UsageRuntime = ReturnType<typeof createIntranetUsageRuntime>;
+
+function usageDevice() {
+  const system = process.platform === 'win32' ? 'win' : process.platform === 'linux' ? 'uos' : 'mac';
+  const variant = getArtifactCapabilities().distribution === 'online' ? 'online' : `offline-${system}`;
+  return { hostname: hostname(), os: `${type()} ${release()}`, clientVersion: INTRANET_CLIENT_VERSION, variant };
+}
+
+/** Samples, synchronises and reports by the clock, from now until it is stopped. Nothing of it throws. */
+export function createIntranetUsageRuntime(options: UsageRuntimeOptions) {
+  const { root, blocked } = options;
+  const stopping = new AbortController();
+  const current = () => !stopping.signal.aborted && options.current();
+  const deviceId = () => getIntranetDeviceId(root, current);
+  const ledger = createUsageLedger(root, deviceId, current);
+  const now = () => new Date().toISOString();
+  let skills: { seen: string; snapshot: SharedSkillSnapshot } | undefined;
+  let sampling = Promise.resolve();
+  let reporting: Promise<void> | undefined;
+  const timers = [setInterval(sample, SAMPLE_MS).unref(), setInterval(options.synchronize, HOUR_MS).unref()];
+  let reportTimer = setInterval(report, HOUR_MS).unref();
+
+  async function sampleOnce(): Promise<void> {
+    // Without a box there is nothing to count, and nobody's profiles are walked for it.
+    const box = current() && readSharedBox(root);
+    if (!box) return;
+    const samples = await collectUsageProfiles(root);
+    ledger.update((document) => accumulate(document, samples, now()), true);
+    const snapshot = readSharedSkillSnapshot(root, box.serialNumber);
+    const seen = JSON.stringify(snapshot);
+    if (snapshot && seen !== skills?.seen) skills = { seen, snapshot: { ...snapshot, observedAt: now() } };
+  }
+
+  /** One after the other: older counters published over newer ones would be counted again. */
+  function sample(): Promise<void> {
+    sampling = sampling.then(sampleOnce).catch(() => {}); // The next one counts what this one missed.
+    return sampling;
+  }
+
+  async function reportOnce(): Promise<UsageReportResult | undefined> {
+    await sampling;
+    const box = current() && readSharedBox(root);
+    if (!box) return undefined;
+    const { address, serialNumber: serial } = box;
+    if (blocked.has(serial)) return { status: 'blocked' };
+    const request = { serial, now: now(), device: usageDevice(), snapshot: skills?.snapshot };
+    const result = await withTimeLimit(stopping.signal, EXCHANGE_MS, (signal) =>
+      exchangeReport(ledger, { address, deviceId: deviceId(), signal }, request),
+    );
+    if (result.status === 'blocked') blocked.add(serial);
+    return result;
+  }
+
+  function report(): Promise<void> {
+    reporting ??= reportOnce()
+      .catch((): UsageReportResult => ({ status: 'failed' })) // It stays in the outbox.
+      .then((result) => {
+        reporting = undefined;
+        if (!result || !current()) return;
+        options.onReport(result);
+        if (!result.reportIntervalSec) return;
+        clearInterval(reportTimer);
+        reportTimer = setInterval(report, Math.min(result.reportIntervalSec * 1000, LONGEST_TIMER_MS)).unref();
+      });
+    return reporting;
+  }
+
+  function stop(): void {
+    stopping.abort();
+    for (const timer of [...timers, reportTimer]) clearInterval(timer);
+  }
+
+  function recordMcpConflicts({ box: { serialNumber: serial }, mcpServers = [] }: IntranetSnapshot): void {
+    const names = new Set(
+      mcpServers.filter((row) => row.state === 'conflict' && row.code === 'mcp-config-conflict').map((row) => row.name),
+    );
+    const total = { serial, date: beijingDate(now()), type: 'mcp-config-conflict' };
+    const key = keyOf(serial, total.date, total.type);
+    void sample()
+      .then(() => {
+        if (names.size === 0 || readSharedBox(root)?.serialNumber !== serial) return;
+        ledger.update(({ errors, pending }) => {
+          errors[key] = { ...total, count: sum(errors[key]?.count ?? 0, names.size) };
+          addOnce(pending.errors, key);
+        });
+      })
+      .catch(() => {}); // The conflict stays, and the next synchronisation counts it.
+  }
+
+  return {
+    sample,
+    report,
+    stop,
+    recordMcpConflicts,
+    pendingReportDays: ledger.pendingReportDays,
+    async finish(): Promise<void> {
+      await Promise.race([sample().then(report), wait(QUIT_MS, undefined, { signal: stopping.signal })]).catch(
+        () => {},
+      ); // Stopped already.
+      stop();
+    },
+  };
+}

@@ -1,0 +1,135 @@
+import { useEffect, useState } from 'react';
+import type { IntranetStatus, IntranetWithdrawal } from '../../../shared/boxes/status.ts';
+import { Badge, Banner, Button, Empty, Tabs } from '../../ui/index.ts';
+import { useSettings } from '../settings-data.ts';
+import { ConnectionTab } from './connection-tab.tsx';
+import { ModelsTab, ToolsTab, UsageTab } from './content-tabs.tsx';
+import { NoticesTab, useNotices } from './notices-tab.tsx';
+import { SkillsTab } from './skills-tab.tsx';
+import { IntranetUnreadDot } from './unread.tsx';
+import { type Box, useBox } from './use-box.ts';
+import { needsAttention, useWords } from './words.tsx';
+import './intranet.css';
+
+const TABS = ['connection', 'models', 'tools', 'skills', 'usage', 'notices'] as const;
+type Tab = (typeof TABS)[number];
+const CONTENT = { models: ModelsTab, tools: ToolsTab, skills: SkillsTab, usage: UsageTab };
+const CONNECTION_CODES = ['box-unreachable', 'box-incompatible', 'address-update-failed', 'manifest-invalid'];
+
+export function IntranetPane() {
+  const { say } = useWords();
+  const box = useBox(useSettings().profile);
+  const { status } = box;
+  if (!status) return box.readFailed && <Banner tone="bad">{say('readFailed')}</Banner>;
+  if (status.phase === 'disabled')
+    return (
+      <Empty icon="server" title={say('title')}>
+        {say('switchedOff')}
+      </Empty>
+    );
+  return <ActivePane box={{ ...box, status }} />;
+}
+
+function problemsOf({ status: { phase, code = '', snapshot, reportStatus }, error }: Box): Record<Tab, number> {
+  const { features, models = [], mcpServers } = snapshot ?? {};
+  return {
+    connection: Number(error || (phase === 'failed' && (!snapshot || CONNECTION_CODES.includes(code)))),
+    models: models.filter(
+      (model) => model.state === 'unavailable' || (!model.configured && features && needsAttention(features.models)),
+    ).length,
+    tools: (mcpServers ?? (features ? [features.video, features.knowledgeBase] : [])).filter(needsAttention).length,
+    skills: Number(Boolean(features && needsAttention(features.skills))),
+    usage: Number(reportStatus === 'failed' || reportStatus === 'blocked'),
+    notices: 0,
+  };
+}
+
+function ActivePane({ box }: { box: Box }) {
+  const { say, failure, displayTime } = useWords();
+  const { requested } = useSettings();
+  const { status } = box;
+  const { snapshot, phase, contextId, lastSyncAt } = status;
+  const [chosen, choose] = useState<Tab>(requested === 'notices' ? 'notices' : 'connection');
+  const notices = useNotices(status);
+  const tab = snapshot ? chosen : 'connection';
+  const problems = problemsOf(box);
+  const count = Object.values(problems).reduce((one, other) => one + other);
+  const Content = tab === 'connection' || tab === 'notices' ? undefined : CONTENT[tab];
+
+  function statusLine(): string | undefined {
+    if (box.working) return say(`progress.${status.progress ?? 'other'}`);
+    if (box.error || box.readFailed) return say('readFailed');
+    if (box.addressRefused) return say('error.invalid-address');
+    return status.code && failure(status.code, 'syncFailed');
+  }
+
+  const label = (name: Tab) => (
+    <>
+      {say(`tabs.${name}`)}
+      {name === 'notices' && Boolean(notices.unread?.length) && <IntranetUnreadDot />}
+      {problems[name] > 0 && (
+        <span className="dot" role="img" aria-label={say('problems', { count: problems[name] })} />
+      )}
+    </>
+  );
+  return (
+    <section className="intranet stack" aria-label={say('title')}>
+      <section className="ends" aria-label={say('summary')}>
+        <strong>{`${snapshot?.box.siteName ?? say('unnamed')} · ${say(`phase.${!snapshot ? 'none' : phase === 'idle' ? 'ready' : phase}`)}`}</strong>
+        {count > 0 && <Badge tone="warn">{say('problems', { count })}</Badge>}
+        {lastSyncAt && (
+          <span className="note">{say('labelled', { label: say('lastSync'), value: displayTime(lastSyncAt) })}</span>
+        )}
+      </section>
+      <div className="ends">
+        <p className="soft" role="status">
+          {statusLine()}
+        </p>
+        {status.canCancel && contextId && (
+          <Button size="small" onClick={() => window.ostrelAPI.cancelIntranetSync(contextId).catch(box.fail)}>
+            {say('cancel')}
+          </Button>
+        )}
+      </div>
+      {box.sameProfile && <Withdrawal status={status} />}
+      <Tabs
+        label={say('tabsLabel')}
+        value={tab}
+        onChange={choose}
+        tabs={TABS.map((value) => ({ value, label: label(value), disabled: !snapshot && value !== 'connection' }))}
+      >
+        {tab === 'connection' && <ConnectionTab box={box} />}
+        {snapshot && Content && <Content box={box} snapshot={snapshot} />}
+        {snapshot && tab === 'notices' && <NoticesTab box={box} snapshot={snapshot} {...notices} />}
+      </Tabs>
+      {!snapshot && <p className="note">{say('tabsLater')}</p>}
+    </section>
+  );
+}
+
+/** The controller hands each one out once. The status is read only while the window can be seen. */
+function Withdrawal({ status: { withdrawal, contextId } }: { status: IntranetStatus }) {
+  const { say } = useWords();
+  const [held, hold] = useState<IntranetWithdrawal>();
+  const id = withdrawal?.id;
+  useEffect(() => {
+    if (!id || !contextId) return;
+    window.ostrelAPI.intranetPresentation('take-withdrawal', contextId, id).then(
+      (reply) => reply.withdrawal && hold(reply.withdrawal),
+      () => {}, // It waits for the next opening.
+    );
+  }, [id, contextId]);
+  if (!held || held.contextId !== contextId) return null;
+  const items = held.items.map(({ kind, name }) => say(`withdrawnItem.${kind}`, { name })).join(say('separator'));
+  return (
+    <Banner
+      actions={
+        <Button size="small" onClick={() => hold(undefined)}>
+          {say('gotIt')}
+        </Button>
+      }
+    >
+      {say('withdrawn', { items })}
+    </Banner>
+  );
+}

@@ -1,0 +1,37 @@
+import { useState } from 'react';
+import type { IntranetStatus } from '../../../shared/boxes/status.ts';
+import { useI18n } from '../../i18n/index.ts';
+import { usePolling } from '../../use-polling.ts';
+
+const POLL_MS = 5000;
+
+async function hasUnread(profile: string): Promise<boolean | undefined> {
+  const { getIntranetStatus, intranetPresentation } = window.ostrelAPI;
+  const contextOf = (status: IntranetStatus) =>
+    status.profile === profile && status.snapshot ? status.contextId : undefined;
+  const context = contextOf(await getIntranetStatus());
+  if (!context) return false;
+  const { unreadNoticeIds } = await intranetPresentation('unread', context);
+  // The box may be another one by now.
+  if (contextOf(await getIntranetStatus()) !== context) return false;
+  return unreadNoticeIds && unreadNoticeIds.length > 0;
+}
+
+/** Whether the profile's box has a notice that the user hasn't read. */
+export function useIntranetUnread(profile: string, enabled: boolean): boolean {
+  const [unreadIn, setUnreadIn] = useState<string>();
+  usePolling(
+    async () => {
+      const unread = await hasUnread(profile).catch(() => undefined); // The dot stays as it is until an answer comes.
+      if (unread !== undefined) setUnreadIn(unread ? profile : undefined);
+    },
+    POLL_MS,
+    enabled,
+  );
+  return enabled && unreadIn === profile;
+}
+
+export function IntranetUnreadDot() {
+  const { t } = useI18n();
+  return <span className="dot" role="img" aria-label={t('settings.intranet.hasUnread')} />;
+}

@@ -1,0 +1,61 @@
+import { useState } from 'react';
+import type { IntranetSnapshot } from '../../../shared/boxes/snapshot.ts';
+import type { IntranetStatus } from '../../../shared/boxes/status.ts';
+import { usePolling } from '../../use-polling.ts';
+
+const POLL_MS = 500;
+
+export type Box = ReturnType<typeof useBox> & { status: IntranetStatus };
+
+export interface TabProps {
+  box: Box;
+  snapshot: IntranetSnapshot;
+}
+
+/** The controller's status, followed while the pane is there, and the requests that change it. */
+export function useBox(profile: string) {
+  const [status, setStatus] = useState<IntranetStatus>();
+  const [busy, setBusy] = useState(false);
+  /** A request failed; it stands until the next one. */
+  const [error, setError] = useState(false);
+  const [readFailed, setReadFailed] = useState(false);
+  /** The controller doesn't keep a refused address, so the next reading would take the words away. */
+  const [addressRefused, setAddressRefused] = useState(false);
+
+  usePolling(async () => {
+    // The pane says that it has no news, and asks again.
+    const next = await window.ostrelAPI.getIntranetStatus(status ? undefined : profile).catch(() => undefined);
+    setReadFailed(!next);
+    if (next) setStatus((held) => (JSON.stringify(held) === JSON.stringify(next) ? held : next));
+  }, POLL_MS);
+
+  async function request(ask: () => Promise<IntranetStatus | undefined>): Promise<void> {
+    setBusy(true);
+    setError(false);
+    setAddressRefused(false);
+    try {
+      const reply = await ask();
+      if (reply?.code === 'invalid-address') setAddressRefused(true);
+      else if (reply) setStatus(reply);
+    } catch {
+      setError(true); // The status line has the words.
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  const sameProfile = status?.profile === profile;
+  const working = busy || status?.phase === 'syncing';
+  return {
+    status,
+    profile,
+    error,
+    readFailed,
+    addressRefused,
+    sameProfile,
+    working,
+    locked: working || !sameProfile,
+    request,
+    fail: () => setError(true),
+  };
+}

@@ -1,0 +1,28 @@
+import { useState } from 'react';
+import { Banner, Button } from '../../ui/index.ts';
+import { useSettings } from '../settings-data.ts';
+import type { Box } from './use-box.ts';
+import { useWords } from './words.tsx';
+
+/** Leaves the settings for the page on which the box's tools or skills stand among the others. */
+export function ViewLink({ box, target }: { box: Box; target: 'tools' | 'skills' }) {
+  const { say } = useWords();
+  const { close } = useSettings();
+  const [refused, setRefused] = useState(false);
+  function view(): void {
+    const event = new CustomEvent('navigation:goto', { cancelable: true, detail: { target, profile: box.profile } });
+    window.dispatchEvent(event);
+    setRefused(!event.defaultPrevented);
+    if (event.defaultPrevented) close?.();
+  }
+  return (
+    <>
+      {refused && <Banner tone="bad">{say('viewFailed')}</Banner>}
+      <div className="ends">
+        <Button icon="arrow" disabled={!box.sameProfile} onClick={view}>
+          {say(`view.${target}`)}
+        </Button>
+      </div>
+    </>
+  );
+}

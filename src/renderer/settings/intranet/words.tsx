@@ -1,0 +1,60 @@
+import type { BoxFeature } from '../../../shared/boxes/snapshot.ts';
+import { useI18n } from '../../i18n/index.ts';
+import { Badge } from '../../ui/index.ts';
+
+export function useWords() {
+  const { t, locale } = useI18n();
+  const say = (key: string, values?: Record<string, string | number>) => t(`settings.intranet.${key}`, values);
+  return {
+    say,
+    failure: (code: string, otherwise: string) =>
+      t(`settings.intranet.error.${code}`, { defaultValue: say(otherwise) }),
+    /** A box may write anything for a time: what is no date is shown as it stands. */
+    displayTime(time: string): string {
+      const date = new Date(time);
+      if (!/^\d{4}-\d\d-\d\d/.test(time) || Number.isNaN(date.getTime())) return time;
+      const parts = {
+        year: 'numeric',
+        month: '2-digit',
+        day: '2-digit',
+        hour: '2-digit',
+        minute: '2-digit',
+        hourCycle: 'h23',
+      } as const;
+      const text = date.toLocaleString(locale, parts);
+      return locale.startsWith('zh') ? text.replaceAll('/', '-') : text;
+    },
+  };
+}
+
+export const needsAttention = ({ state, code }: BoxFeature) =>
+  code !== 'not-published' && ['unavailable', 'conflict', 'partial', 'retained'].includes(state);
+
+/** How far one thing that the box brings has come, and why no further. */
+export function FeatureRow({
+  label,
+  feature,
+  note,
+  stage,
+}: {
+  label: string;
+  feature: BoxFeature;
+  note?: string;
+  stage?: string;
+}) {
+  const { say, failure } = useWords();
+  const { state, code } = feature;
+  const waits = code === 'runtime-background-busy';
+  return (
+    <li className="row">
+      <div className="fill">
+        <div>{label}</div>
+        {note && <div className="note">{note}</div>}
+        {code && !waits && <div className="note">{failure(code, note ? 'toolFailed' : 'partFailed')}</div>}
+      </div>
+      <Badge tone={needsAttention(feature) ? 'warn' : undefined}>
+        {say(waits ? 'error.runtime-busy' : stage ? `stage.${stage}` : `state.${state}`)}
+      </Badge>
+    </li>
+  );
+}

@@ -1,0 +1,66 @@
+import type { DiscoveredBox } from './discovered-box.ts';
+import type { BoxNotice, IntranetSnapshot, intranetReportCodes, WithdrawalItem } from './snapshot.ts';
+
+export interface IntranetWithdrawal {
+  id: string;
+  contextId: string;
+  serialNumber: string;
+  items: WithdrawalItem[];
+}
+
+/** All that the page knows of the active profile's box. */
+export interface IntranetStatus {
+  /** "deferred": saved or prepared, but not in effect yet; the code says what it waits for. */
+  phase: 'disabled' | 'idle' | 'syncing' | 'ready' | 'deferred' | 'failed';
+  profile: string;
+  needsAddress: boolean;
+  /** The box that the data root remembered when the profile was activated. */
+  connectedSerial?: string;
+  /** Names the activation and the box. An action that carries an earlier one is refused. */
+  contextId?: string;
+  code?: string;
+  progress?: 'discovering' | 'reading' | 'preparing' | 'applying';
+  canCancel?: boolean;
+  discoveredBoxes?: DiscoveredBox[];
+  snapshot?: IntranetSnapshot;
+  withdrawal?: IntranetWithdrawal;
+  lastSyncAt?: string;
+  reportStatus?: 'sent' | 'partial' | 'blocked' | 'failed';
+  reportReason?: 'wrong-box' | 'stopped' | 'busy' | 'failed';
+  reportIgnoredCodes?: (typeof intranetReportCodes)[number][];
+  lastReportAt?: string;
+  pendingReportDays?: number;
+}
+
+export type PresentationAction =
+  'take-withdrawal' | 'unread' | 'mark-read' | 'skip' | 'close-notice' | 'take-notice' | 'read';
+
+export interface PresentationResult {
+  ok: boolean;
+  code?: string;
+  contextId?: string;
+  serialNumber?: string;
+  withdrawal?: IntranetWithdrawal;
+  unreadNoticeIds?: string[];
+  skipped?: boolean;
+  notice?: BoxNotice;
+}
+
+export interface IntranetRoute {
+  provider: string;
+  model: string;
+  baseUrl: string;
+}
+
+/** What an engine's session says that it runs on. */
+export interface IntranetConsumerInfo {
+  provider?: unknown;
+  model?: unknown;
+  base_url?: unknown;
+  mcp_servers?: unknown;
+}
+
+export interface IntranetConsumer {
+  connectionIdentity: string;
+  info?: IntranetConsumerInfo;
+}

@@ -1,0 +1,89 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { expect, onTestFinished, test } from 'vitest';
+import { sharedSkill } from '../peers/box/record.ts';
+import { usageTotals } from '../peers/box/reports.ts';
+import { installEngine } from '../scripts/engine-payload.ts';
+import { runningBox } from '../src/main/boxes/office.fixture.ts';
+import { createUser } from './application.ts';
+
+test('a box is connected in the settings, answers, hears of its usage once, and is disconnected', async () => {
+  const user = await createUser();
+  onTestFinished(user.remove);
+  await installEngine(user.home);
+  writeFileSync(join(user.home, 'desktop.json'), '{"locale": "en"}');
+  writeFileSync(
+    join(user.home, 'config.yaml'),
+    'model:\n  provider: custom\n  default: mine\n  base_url: http://127.0.0.1:1/v1\n',
+  );
+  const box = await runningBox('B1', {
+    skills: [sharedSkill('minutes')],
+    notices: [{ id: 'n1', title: 'Maintenance', body: 'On Friday.', publishedAt: 'soon' }],
+  });
+  let app = await user.start();
+  const press = (name: string) => app.page.getByRole('button', { name, exact: true }).click();
+  const sees = (text: string) => app.page.getByText(text).first().waitFor();
+  async function openPane() {
+    await app.page.locator('textarea').first().waitFor();
+    await expect
+      .poll(async () => (await app.page.evaluate(() => ostrelAPI.getIntranetStatus())).phase)
+      .not.toBe('disabled');
+    await app.page.locator('textarea').first().click();
+    await app.page.keyboard.press('Control+,');
+    await app.page.locator('.settings .nav .row', { hasText: 'Appliance' }).click();
+  }
+
+  await openPane();
+  await press('Enter an address');
+  await app.page.getByLabel('Address of the appliance').fill(box.address);
+  await press('Check appliance');
+  await press('Connect');
+  await app.page.getByText(/Office B1 · (Connected|Waiting)/).waitFor();
+  await app.page.getByRole('tab', { name: 'Notices' }).click();
+  await sees('soon');
+  await press('Read the notice');
+  await app.page.locator('.intranet .dot').waitFor({ state: 'detached' });
+  await app.page.keyboard.press('Escape');
+
+  await app.page.locator('.model-trigger').click();
+  await app.page
+    .locator('.model-list .row', { hasText: /practice/i })
+    .first()
+    .click();
+  await app.page.locator('textarea').fill('Hello');
+  await app.page.keyboard.press('Enter');
+  await sees('For real answers');
+  await expect.poll(() => app.page.evaluate(() => ostrelAPI.isChatAtWork()), { timeout: 15_000 }).toBe(false);
+  await openPane();
+  await sees('Office B1 · Connected');
+
+  // The box takes the last report, but its reply is cut off.
+  box.switches = { on: '/api/v1/devices/report', cut: true };
+  await app.quit();
+  const cutOff = box.accepted.at(-1);
+  box.switches = {};
+  app = await user.start();
+  await expect
+    .poll(() => box.accepted.filter(({ reportId }) => reportId === cutOff?.reportId), { timeout: 20_000 })
+    .toHaveLength(2);
+  using store = new DatabaseSync(join(user.home, 'state.db'), { readOnly: true });
+  const spent = store
+    .prepare(
+      'SELECT sum(input_tokens + cache_read_tokens + cache_write_tokens) AS inputTokens, sum(output_tokens) AS outputTokens FROM session_model_usage',
+    )
+    .get();
+  expect(usageTotals(box)).toEqual({ ...spent });
+
+  await openPane();
+  await sees('Office B1 · Connected');
+  await app.page.getByRole('tab', { name: 'Skills' }).click();
+  await press('Create personal copy');
+  await press('Save personal copy');
+  await sees('Personal copy created.');
+  await app.page.getByRole('tab', { name: 'Connection' }).click();
+  await press('Disconnect');
+  await press('Yes, disconnect');
+  await sees('No appliance connected yet');
+  await app.quit();
+}, 90_000);
