@@ -1,8 +1,8 @@
 import type { SendEvent } from '../../bridge/index.ts';
 import type { Platform } from '../../platform/types.ts';
 import { refreshLoginPolicy } from '../accounts/index.ts';
-import { alignRoute, rawRelayEnv } from '../cloud/index.ts';
 import { type Intranet, settleBoxJournals } from '../boxes/index.ts';
+import { alignRoute, rawRelayEnv } from '../cloud/index.ts';
 import type { createDashboards } from '../dashboard/index.ts';
 import { enginePaths, getActiveProfileNameSync, getModelConfig } from '../engine-files/index.ts';
 import type { EngineRenewal } from '../engine-renewal/index.ts';

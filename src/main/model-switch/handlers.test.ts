@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import { useTestHome } from '../engine-files/home.fixture.ts';
-import { createModelSwitchHandlers, type ModelSwitchDeps } from './handlers.ts';
+import { createModelSwitch, type ModelSwitchDeps } from './handlers.ts';
 
 vi.mock(import('../accounts/index.ts'), async (real) => ({ ...(await real()), rootUnavailable: () => false }));
 vi.mock(import('../roots/index.ts'), async (real) => ({ ...(await real()), captureRootLease: () => () => true }));
@@ -15,7 +15,7 @@ test.each([
   ['generate-api-server-key', []],
 ])('%s does not bring a deleted profile back', async (channel, values) => {
   const deps = { renewal: { whenRenewed: async () => {} } } as unknown as ModelSwitchDeps;
-  const { local, everywhere } = createModelSwitchHandlers(deps);
+  const { local, everywhere } = createModelSwitch(deps).handlers;
   const handler = Reflect.get({ ...everywhere, ...local }, channel);
   await expect(async () => handler(...values, 'gone')).rejects.toThrow('profile-not-found');
   expect(existsSync(home.path('profiles', 'gone'))).toBe(false);
