@@ -13,6 +13,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import type { Plugin } from 'vite';
 import { buildEnginePayload, engineRelease, listStartUpFiles } from './engine-payload.ts';
 import { packFactoryBundle } from './factory-bundles.ts';
 
@@ -55,6 +56,22 @@ async function buildCode(): Promise<void> {
   writeFileSync(stamp, changed);
 }
 
+/**
+ * Importing `node:http` reads each of its exports, and reading `WebSocket` loads all of Node's `fetch`: 40 ms and 16 MB
+ * before the browser is even started. The bundle gets a twin of the module with only its plain values.
+ */
+const httpWithoutWebSocket: Plugin = {
+  name: 'http-without-web-socket',
+  enforce: 'pre',
+  resolveId: (id) => (id === 'node:http' || id === 'http' ? '\0http' : null),
+  load(id) {
+    if (id !== '\0http') return null;
+    const exported = Object.entries(Object.getOwnPropertyDescriptors(process.getBuiltinModule('node:http')));
+    const plain = exported.filter(([, it]) => 'value' in it).map(([name]) => name);
+    return `export const { ${plain.join(', ')} } = process.getBuiltinModule('node:http');`;
+  },
+};
+
 async function buildInto(folder: string): Promise<void> {
   const { build } = await import('vite');
   await Promise.all([
@@ -67,6 +84,7 @@ async function buildInto(folder: string): Promise<void> {
     build({
       configFile: false,
       logLevel: 'error',
+      plugins: [httpWithoutWebSocket],
       // The keyring brings a binary, which can't be bundled; `ws` looks for two, and does without.
       ssr: { noExternal: true, external: ['ws', '@napi-rs/keyring'] },
       build: {

@@ -1,1 +1,3 @@
-export { Kanban } from './kanban.tsx';
+import { lazy } from 'react';
+
+export const Kanban = lazy(async () => ({ default: (await import('./kanban.tsx')).Kanban }));

@@ -1,1 +1,3 @@
-export { GatewayPage } from './gateway-page.tsx';
+import { lazy } from 'react';
+
+export const GatewayPage = lazy(async () => ({ default: (await import('./gateway-page.tsx')).GatewayPage }));

@@ -1,1 +1,3 @@
-export { Office } from './office.tsx';
+import { lazy } from 'react';
+
+export const Office = lazy(async () => ({ default: (await import('./office.tsx')).Office }));

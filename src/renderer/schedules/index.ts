@@ -1,1 +1,3 @@
-export { Schedules } from './schedules.tsx';
+import { lazy } from 'react';
+
+export const Schedules = lazy(async () => ({ default: (await import('./schedules.tsx')).Schedules }));
