@@ -1,7 +1,7 @@
 /** A host to log in to: a real sshd on loopback, with a home whose name has a blank and a shell that talks. */
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, globSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, globSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
 import { delimiter, join } from 'node:path';
@@ -20,7 +20,10 @@ export async function startSshHost() {
   const makeKey = (name: string) => execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', at(name)]);
   for (const name of ['host', 'user', 'other']) makeKey(name);
   const script = (file: string, text: string) => writeFileSync(file, `#!/bin/sh\n${text}\n`, { mode: 0o755 });
-  script(launcher, `exec /usr/bin/python3 -B "${join(import.meta.dirname, '../peers/engine/ostrel')}" "$@"`);
+  // A copy, since the application patches the engine that it finds there.
+  const checkout = join(home, '.ostrel/ostrel-agent');
+  cpSync(join(import.meta.dirname, '../peers/engine'), checkout, { recursive: true });
+  script(launcher, `exec /usr/bin/python3 -B "${checkout}/ostrel" "$@"`);
   writeFileSync(join(home, '.bashrc'), 'echo Welcome to the far host\n');
   // `ssh` ignores HOME, and nobody's own known_hosts may be touched.
   writeFileSync(at('config'), `UserKnownHostsFile ${at('known_hosts')}\nIdentitiesOnly yes\nIdentityAgent none\n`);
@@ -49,6 +52,7 @@ export async function startSshHost() {
   return {
     home,
     launcher,
+    checkout,
     login: { host: '127.0.0.1', port, username: userInfo().username, keyPath: at('user') },
     wrongKey: at('other'),
     /** For whoever runs `ssh`. */

@@ -58,7 +58,7 @@ describe.skipIf(!hasSshd)('the line to an SSH host', { timeout: 90_000 }, () => 
   });
 
   test('each profile gets a gateway, a key and a forwarding, which comes back after a cut', async () => {
-    const gateways = createSshGateways(line, await freePort());
+    const gateways = createSshGateways(line, { remotePort: await freePort() });
     const ask = async ({ remoteUrl, apiKey }: SshTarget) =>
       (await fetch(`${remoteUrl}/api/sessions`, { headers: { authorization: `Bearer ${apiKey}` } })).status;
     await sshRunEngine(line, ['profile', 'create', 'work']);

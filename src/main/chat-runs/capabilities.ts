@@ -1,5 +1,7 @@
-import { capabilityCacheKey, chatApiReadyProbe, getApiAuthHeaders, getApiUrl } from '../gateway/index.ts';
+import { enginePlace } from '../engine-state/index.ts';
+import { capabilityCacheKey, chatApiReadyProbe } from '../gateway/index.ts';
 import { field, readSmallJson } from '../processes/index.ts';
+import { reachApi } from './api.ts';
 
 const CAPABILITIES_CACHE_MS = 60_000;
 
@@ -10,12 +12,14 @@ export function createApiCapabilities() {
   /** Nothing when the engine doesn't say. With `fresh` it is asked in any case. */
   return async function getApiCapabilities(profile?: string, fresh = false): Promise<unknown> {
     try {
-      const key = capabilityCacheKey(profile);
+      const { url, headers } = await reachApi(profile);
+      const key = capabilityCacheKey(url, headers);
       const known = capabilitiesCache.get(key);
       if (!fresh && known && performance.now() - known.at < CAPABILITIES_CACHE_MS) return known.capabilities;
-      if (!(await chatApiReadyProbe(profile))) return undefined; // the request carries the key
-      const address = `${getApiUrl(profile)}/v1/runtime/capabilities`;
-      const capabilities = await readSmallJson(fetch, address, getApiAuthHeaders(profile), (status) => status === 200);
+      // The request carries the key. Over SSH the gateway was proved as it was reached.
+      if (enginePlace() !== 'ssh' && !(await chatApiReadyProbe(profile))) return undefined;
+      const address = `${url}/v1/runtime/capabilities`;
+      const capabilities = await readSmallJson(fetch, address, headers, (status) => status === 200);
       capabilitiesCache.set(key, { at: performance.now(), capabilities });
       return capabilities;
     } catch {

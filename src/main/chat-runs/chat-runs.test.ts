@@ -62,7 +62,7 @@ afterAll(() => {
 const note: ChatAttachment = { kind: 'text-file', id: '1', name: 'a"b.txt', mime: '', size: 2, text: 'hi' };
 
 const send = (text: string, more: { files?: ChatAttachment[]; resume?: string; route?: SessionModelOverride } = {}) =>
-  runs.handlers.local['send-message'].fromPage(
+  runs.handlers.everywhere['send-message'].fromPage(
     from,
     text,
     'default',

@@ -97,11 +97,9 @@ export function createChatRuns(parts: ChatRunsParts) {
     }
   }
 
-  const sending = { 'send-message': { fromPage: send } };
   const handlers = {
-    local: sending,
-    http: sending,
     everywhere: {
+      'send-message': { fromPage: send },
       'abort-chat': {
         fromPage(from, runId, closeTurnId) {
           if (closeTurnId !== undefined && closeTurnId !== null) return stopForClose(from, runId, closeTurnId);

@@ -9,7 +9,8 @@ const HEALTH_LIMIT_MS = 1500;
 
 export const localApiUrl = (port: number) => `http://127.0.0.1:${port}`;
 
-/** The base address of the engine's API. With `readOnly`, no port is chosen and nothing written. */
+/** The base address of the engine's API. With `readOnly`, no port is chosen and nothing written. Not for an SSH host,
+ * whose addresses are handed out with their keys. */
 export function getApiUrl(profile?: string, { readOnly = false } = {}): string {
   const { mode, remoteUrl } = getConnectionConfig();
   if (mode === 'ssh') throw new Error('SSH tunnel is not active');
@@ -35,8 +36,8 @@ export function getApiAuthHeaders(profile?: string): Record<string, string> {
 }
 
 /** Under which what an engine can do is remembered. */
-export const capabilityCacheKey = (profile?: string) =>
-  `${getApiUrl(profile)}|${getApiAuthHeaders(profile).Authorization ? 'auth' : 'anon'}`;
+export const capabilityCacheKey = (url: string, headers: Record<string, string>) =>
+  `${url}|${headers.Authorization ? 'auth' : 'anon'}`;
 
 /** Whether anybody answers there. It says nothing of who does, so the request carries no key. Never rejects. */
 export async function answersHealth(baseUrl: string): Promise<boolean> {

@@ -56,6 +56,7 @@ export const createGatewayHandlers = (deps: GatewayHandlersDeps) => createHandle
 
 export { readApiGatewayActivity } from './api-activity.ts';
 export {
+  answersHealth,
   capabilityCacheKey,
   getApiAuthHeaders,
   getApiUrl,

@@ -5,8 +5,8 @@ import { text as readText } from 'node:stream/consumers';
 import { chatToolEventFromPayload, stringValue } from '../../../shared/chat/tool-event.ts';
 import { isRecord } from '../../../shared/record.ts';
 import { parseJson } from '../../engine-files/index.ts';
-import { getApiAuthHeaders, getApiUrl } from '../../gateway/index.ts';
 import { field } from '../../processes/index.ts';
+import { reachApi } from '../api.ts';
 import { type ChatStreamCallbacks, type Turn, TurnFailure } from '../turn.ts';
 import { buildUserContent } from '../user-content.ts';
 import { countOf, questionOf } from './engine-events.ts';
@@ -18,7 +18,8 @@ type Post = (path: string, body: object) => Promise<IncomingMessage>;
 export async function sendMessageViaNonGatewayApi(turn: Turn, callbacks: ChatStreamCallbacks): Promise<void> {
   const closing = new AbortController();
   const signal = AbortSignal.any([turn.signal, closing.signal]);
-  const post = poster(getApiUrl(turn.profile), getApiAuthHeaders(turn.profile), signal);
+  const api = await reachApi(turn.profile);
+  const post = poster(api.url, api.headers, signal);
   callbacks.onHandle({
     async stopForClose() {
       closing.abort();

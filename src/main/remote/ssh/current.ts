@@ -19,7 +19,8 @@ export function sshHost(): SshHost {
   if (held?.settings === settings) return held;
   closeSshLine();
   const line = openSshLine(ssh);
-  held = { settings, line, gateways: createSshGateways(line, ssh.remotePort) };
+  const mayPatch = () => getConnectionConfig().sshChatTransport !== 'legacy';
+  held = { settings, line, gateways: createSshGateways(line, { ...ssh, mayPatch }) };
   return held;
 }
 

@@ -1,5 +1,12 @@
 import { WITH_ENGINE } from './engine-command.ts';
 
+export interface GatewayState {
+  runs: boolean;
+  pid: number | null;
+  /** It began before the file `source` was last changed, and so doesn't know of the change. */
+  olderThanSource: boolean;
+}
+
 /** Tells whether a gateway runs, after starting or stopping it if asked. What systemd manages is left to systemd. */
 export const GATEWAY_PROGRAM = `${WITH_ENGINE}
 import signal, socket, time
@@ -78,9 +85,14 @@ def stop():
         os.kill(process(), signal.SIGTERM)
     until(lambda: not runs(), "the gateway did not stop")
 
+def older_than(source):
+    """A gateway writes its record as it starts. A file from the future would have it restarted for ever."""
+    return os.path.getmtime(home + "/gateway.pid") < os.path.getmtime(source) <= time.time()
+
 if action == "start" and not runs():
     start()
 if action == "stop" and runs():
     stop()
-print(json.dumps(runs()))
+pid, source = process(), asked.get("source")
+print(json.dumps({"runs": runs(), "pid": pid, "olderThanSource": bool(pid and source and older_than(source))}))
 `;

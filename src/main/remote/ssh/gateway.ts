@@ -1,84 +1,143 @@
-import { randomBytes } from 'node:crypto';
 import { profileKey } from '../../engine-files/index.ts';
+import { compatibilityWarning } from '../../engine-patch/index.ts';
+import { answersHealth, readApiGatewayActivity } from '../../gateway/index.ts';
 import { RemoteError } from '../failure.ts';
 import type { RemoteRequestConfig } from '../http/address.ts';
 import { profileWords, sshProfileHome } from './engine-command.ts';
-import { sshReadConfig, sshReadEnv, sshSetEnvValues } from './files.ts';
-import { GATEWAY_PROGRAM } from './gateway-program.ts';
+import { GATEWAY_PROGRAM, type GatewayState } from './gateway-program.ts';
+import { type GatewaySettings, giveKey, ownPort, readGatewaySettings } from './gateway-settings.ts';
 import type { SshLine } from './line/line.ts';
+import { ensureSshDashboardCompatibility } from './patch.ts';
 
 const CHANGE_MS = 60_000;
 
-const FREE_PORT = `
-import socket
-with socket.socket() as probe:
-    probe.bind(("127.0.0.1", 0))
-    print(probe.getsockname()[1])
-`;
-
-interface Gateway {
-  port: number;
-  key: string;
+interface Gateway extends GatewaySettings {
+  /** It was at work, and so still runs the server as it was before the patch. */
+  awaitsRestart?: boolean;
 }
 
 /** The address and the key that belong together. */
-export type SshTarget = RemoteRequestConfig & { profile: string };
+export type SshTarget = RemoteRequestConfig & Pick<Gateway, 'awaitsRestart'> & { profile: string };
 
-/** The gateways of one host. `usualPort` is that of a default profile which names none. */
-export function createSshGateways(line: SshLine, usualPort: number) {
-  /** By profile: the look that is under way, and what the last one found. */
+export interface SshGatewayOptions {
+  /** That of a default profile which names none. */
+  remotePort: number;
+  /** Where the default profile's forwarding listens, if that port is free. */
+  localPort?: number;
+  /** False while the user keeps to the legacy road: the engine is then left as it is. */
+  mayPatch?(): boolean;
+}
+
+/** The gateways of one host. */
+export function createSshGateways(line: SshLine, { remotePort, localPort, mayPatch = () => true }: SshGatewayOptions) {
+  /** By profile: the last of its starts and stops, the look that is under way, and what the last one found. */
+  const changes = new Map<string, Promise<unknown>>();
   const looking = new Map<string, Promise<Gateway>>();
   const known = new Map<string, Gateway>();
+  let lastWarning = '';
 
-  const control = (action: 'status' | 'start' | 'stop', profile: string, home: string, port?: number) =>
-    line.python<boolean>(GATEWAY_PROGRAM, { action, home, port, words: profileWords(profile) }, CHANGE_MS);
+  const control = (action: 'status' | 'start' | 'stop', profile: string, home: string, more = {}) =>
+    line.python<GatewayState>(GATEWAY_PROGRAM, { action, home, words: profileWords(profile), ...more }, CHANGE_MS);
 
-  async function ensureRunning(profile: string): Promise<Gateway> {
-    const home = await sshProfileHome(line, profile);
-    const [runs, env, config] = await Promise.all([
-      control('status', profile, home),
-      sshReadEnv(line, home),
-      sshReadConfig(line, home),
-    ]);
-    let port = Number(config.getText('platforms.api_server.extra.port') || env.API_SERVER_PORT);
-    if (!port && !runs && profile !== 'default') {
-      port = await line.python<number>(FREE_PORT);
-      await sshSetEnvValues(line, home, { API_SERVER_PORT: String(port) });
-    }
-    port ||= usualPort;
-    let key = env.API_SERVER_KEY;
-    if (!key && !runs) {
-      const fresh = randomBytes(32).toString('hex');
-      await sshSetEnvValues(line, home, (now) => (now.API_SERVER_KEY ? {} : { API_SERVER_KEY: fresh }));
-      key = (await sshReadEnv(line, home)).API_SERVER_KEY;
-    }
-    // One that runs without a key may be at work for somebody: it is not ours to restart.
-    if (!key) throw new RemoteError('ssh-gateway-without-key', { file: `${home}/.env` });
-    if (!runs) await control('start', profile, home, port);
-    known.set(profile, { port, key });
+  const forward = (profile: string, port: number) => line.forward(port, profile === 'default' ? localPort : undefined);
+
+  function inTurn<Result>(profile: string, change: () => Promise<Result>): Promise<Result> {
+    const done = Promise.allSettled([changes.get(profile)]).then(change);
+    changes.set(profile, done);
+    return done;
+  }
+
+  /** The server's source, when it holds the patch. */
+  async function patchedSource(): Promise<string | undefined> {
+    if (!mayPatch()) return undefined;
+    const result = await ensureSshDashboardCompatibility(line);
+    const warning = compatibilityWarning(result);
+    if (warning && warning !== lastWarning) console.warn('[ssh] Dashboard compatibility check failed:', warning);
+    lastWarning = warning;
+    return result.compatible ? result.path : undefined;
+  }
+
+  async function isAtRest(profile: string, { port, key }: Gateway, pid: number): Promise<boolean> {
+    const [address, headers] = [await forward(profile, port), { Authorization: `Bearer ${key}` }];
+    // One that doesn't say may be at work.
+    return !(await readApiGatewayActivity(address, headers, pid).catch(() => true));
+  }
+
+  async function start(profile: string, home: string, settings: GatewaySettings): Promise<Gateway> {
+    const port =
+      profile === 'default' ? settings.port || remotePort : await ownPort(line, home, settings.port, remotePort);
+    const key = settings.key || (await giveKey(line, home));
+    await control('start', profile, home, { port });
     return { port, key };
   }
 
+  async function stop(profile: string, home: string): Promise<void> {
+    known.delete(profile);
+    await control('stop', profile, home);
+  }
+
+  async function ensureRunning(profile: string): Promise<Gateway> {
+    const [home, source] = await Promise.all([sshProfileHome(line, profile), patchedSource()]);
+    const [state, settings] = await Promise.all([
+      control('status', profile, home, { source }),
+      readGatewaySettings(line, home),
+    ]);
+    if (!state.runs) return start(profile, home, settings);
+    // One that runs without a key may be at work for somebody: it is not ours to restart.
+    if (!settings.key) throw new RemoteError('ssh-gateway-without-key', { file: `${home}/.env` });
+    const gateway = { ...settings, port: settings.port || remotePort };
+    if (!state.pid || !state.olderThanSource) return gateway;
+    if (!(await isAtRest(profile, gateway, state.pid))) return { ...gateway, awaitsRestart: true };
+    try {
+      await stop(profile, home);
+    } catch (error) {
+      // Such as a service that this login may not stop. All but the chat's socket works as it is.
+      console.warn('[ssh] Failed to stop patched gateway:', (error as Error).message);
+      return { ...gateway, awaitsRestart: true };
+    }
+    return start(profile, home, settings);
+  }
+
   function look(profile: string): Promise<Gateway> {
-    const underWay = looking.get(profile) ?? ensureRunning(profile).finally(() => looking.delete(profile));
+    async function lookNow(): Promise<Gateway> {
+      try {
+        const gateway = await ensureRunning(profile);
+        known.set(profile, gateway);
+        return gateway;
+      } catch (error) {
+        known.delete(profile);
+        throw error;
+      } finally {
+        looking.delete(profile);
+      }
+    }
+    const underWay = looking.get(profile) ?? inTurn(profile, lookNow);
     looking.set(profile, underWay);
     return underWay;
+  }
+
+  async function stillThere(profile: string): Promise<Gateway | undefined> {
+    if (!line.isUp()) known.clear();
+    const gateway = known.get(profile);
+    return gateway && (await answersHealth(await forward(profile, gateway.port))) ? gateway : undefined;
   }
 
   return {
     /** The way to a profile's gateway, which is started if need be. `fresh` trusts nothing that was found before. */
     async target(name?: string, { fresh = false } = {}): Promise<SshTarget> {
       const profile = profileKey(name);
-      if (!line.isUp()) known.clear();
-      if (fresh) known.delete(profile);
-      const { port, key } = known.get(profile) ?? (await look(profile));
-      return { remoteUrl: await line.forward(port), apiKey: key, profile, service: 'api-server' };
+      const { port, key, awaitsRestart } = (!fresh && (await stillThere(profile))) || (await look(profile));
+      return { remoteUrl: await forward(profile, port), apiKey: key, profile, service: 'api-server', awaitsRestart };
     },
-    runs: async (name?: string, home?: string) =>
-      control('status', profileKey(name), home ?? (await sshProfileHome(line, name))),
-    async stop(name?: string): Promise<void> {
-      await control('stop', profileKey(name), await sshProfileHome(line, name));
-      known.delete(profileKey(name));
+
+    async runs(name?: string, home?: string): Promise<boolean> {
+      return (await control('status', profileKey(name), home ?? (await sshProfileHome(line, name)))).runs;
+    },
+
+    stop(name?: string): Promise<void> {
+      const profile = profileKey(name);
+      looking.delete(profile); // Whoever asks from now on waits for a look after the stop.
+      return inTurn(profile, async () => stop(profile, await sshProfileHome(line, profile)));
     },
   };
 }

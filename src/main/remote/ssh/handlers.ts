@@ -15,6 +15,7 @@ import { sshEngineOutput, sshProfileHome } from './engine-command.ts';
 import { openSshLine } from './line/line.ts';
 import { createSshModelHandlers } from './models.ts';
 import { sshProfileHandlers } from './profiles.ts';
+import { withSshDashboardSessions } from './roads.ts';
 import { createSshSessionHandlers } from './sessions.ts';
 import { sshSettingsHandlers } from './settings.ts';
 import { createSshSkillHandlers } from './skills.ts';
@@ -41,11 +42,15 @@ export const sshLineHandlers = {
 /** All that an engine on an SSH host answers for. */
 export function createSshHandlers(passThrough: PassThrough, deps: SshDeps) {
   async function dashboardStatus(profile?: string): Promise<DashboardStatus> {
+    const { sshChatTransport, ssh } = getConnectionConfig();
+    if (sshChatTransport === 'legacy') return notRunning(new RemoteError('tunnel-chat-disabled'), false);
+    if (!ssh.host.trim() || !ssh.username.trim()) return notRunning(new RemoteError('ssh-unconfigured'));
     try {
-      if (getConnectionConfig().sshChatTransport === 'legacy') throw new RemoteError('ssh-needs-dashboard');
       const current = deps.captureContext();
       const config = await sshHost().gateways.target(profile, { fresh: true });
-      return await farDashboardStatus(passThrough, { config, mode: 'ssh', current });
+      const status = await farDashboardStatus(passThrough, { config, mode: 'ssh', current });
+      const lacksPatch = status.errorCode === 'dashboard-no-socket' && config.awaitsRestart;
+      return lacksPatch ? notRunning(new RemoteError('gateway-awaits-restart')) : status;
     } catch (error) {
       return notRunning(error);
     }
@@ -91,6 +96,6 @@ export function createSshHandlers(passThrough: PassThrough, deps: SshDeps) {
   };
 }
 
-/** A file that an answer names, from the host. */
+/** A file that an answer names, from the host. The legacy road has no way to one. */
 export const readSshMedia = async (path: string): Promise<string | null> =>
-  remoteReadMediaAsDataUrl(await sshHost().gateways.target(), path);
+  withSshDashboardSessions(undefined, (target) => remoteReadMediaAsDataUrl(target, path));

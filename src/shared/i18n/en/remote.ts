@@ -17,6 +17,10 @@ export const remoteEn = {
     'dashboard-wants-sign-in':
       'Remote dashboard requires OAuth browser authentication. Token-based remote dashboard is supported now; OAuth ticket flow is not wired in Quorvel yet.',
     'dashboard-no-socket': 'Quorvel dashboard chat WebSocket is unavailable ({{reason}})',
+    'tunnel-chat-disabled': 'SSH dashboard transport is disabled in Settings.',
+    'gateway-awaits-restart':
+      'The gateway on the SSH host must be restarted once before it can carry this chat. Quorvel does that as soon as nothing runs there; try again then, or restart it there yourself.',
+    'ssh-unconfigured': 'SSH dashboard transport needs a configured host and username.',
     'ssh-missing': 'The program “ssh” was not found on this computer. Install the OpenSSH client.',
     'ssh-bad-login':
       'The SSH host, port or username can’t be used. A name must not begin with “-” or hold blanks or quotes.',
@@ -30,8 +34,7 @@ export const remoteEn = {
     'ssh-file-busy': '{{path}} keeps changing on the SSH host, so it was left as it is. Try again.',
     'ssh-gateway-without-key':
       'The gateway on the SSH host runs without a key. Add API_SERVER_KEY to {{file}} and restart the gateway there.',
-    'ssh-needs-dashboard':
-      'Over SSH, chats need the chat transport “Automatic” or “Dashboard”. Change it in the connection settings.',
+    'ssh-needs-dashboard': 'This SSH session operation requires dashboard transport.',
     'list-stuck': 'Remote session pagination made no progress',
     'list-too-many-rows': 'Remote session activity snapshot exceeds 10000 rows',
     'list-too-many-pages': 'Remote session activity snapshot exceeds 100 pages',

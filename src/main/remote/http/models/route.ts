@@ -84,7 +84,7 @@ export async function remoteSetModelConfig(
 
   for (const end = performance.now() + READ_BACK_MS; ; await wait(READ_BACK_PAUSE_MS)) {
     const active = await remoteGetModelConfig(config);
-    if (isSameEndpoint(active, wanted) && active.apiMode === apiMode) return true;
+    if (isSameEndpoint(active, wanted) && (active.apiMode ?? '') === apiMode) return true;
     if (performance.now() >= end) {
       throw new RemoteError('model-not-switched', { wanted: label(wanted), active: label(active) });
     }

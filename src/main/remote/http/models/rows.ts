@@ -28,7 +28,8 @@ export function normalizeRemoteSavedModel(raw: unknown, index: number): SavedMod
       provider,
       model,
       baseUrl: trimmed(row.baseUrl, row.base_url),
-      ...(apiMode.present && { apiMode: apiMode.value }),
+      // The library's routes write an empty mode for none, and a chat would insist on that one.
+      ...(apiMode.value && { apiMode: apiMode.value }),
       ...(typeof supportsVision === 'boolean' && { supportsVision }),
       createdAt: firstNumber(row.createdAt) ?? 0,
     };

@@ -117,8 +117,9 @@ export function openSshLine(login: SshLogin) {
       );
     },
 
-    /** The address on this machine that leads to a loopback port there. */
-    async forward(remotePort: number): Promise<string> {
+    /** The address on this machine that leads to a loopback port there; at `localPort`, if that is free. */
+    async forward(remotePort: number, localPort?: number): Promise<string> {
+      if (localPort && !localPorts.has(remotePort)) localPorts.set(remotePort, localPort);
       const current = await connected();
       const address = current.forwardings.get(remotePort) ?? openForwarding(current, remotePort);
       current.forwardings.set(remotePort, address);

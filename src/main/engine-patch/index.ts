@@ -1,0 +1,9 @@
+/** What the application adds to a stock engine's server: the chat socket in its gateway, and a model library. */
+export {
+  compatibilityWarning,
+  type DashboardCompatResult,
+  PATCH_PROGRAM,
+  patchInput,
+  patchNotRun,
+  SERVER_SOURCE,
+} from './program.ts';

@@ -1,0 +1,50 @@
+import { getConnectionConfig } from '../../engine-files/index.ts';
+import { RemoteError, shouldUseLegacyRemoteFallback } from '../failure.ts';
+import { sshHost } from './current.ts';
+import type { SshTarget } from './gateway.ts';
+
+type OverHttp<Result> = (target: SshTarget) => Promise<Result>;
+type Legacy<Result> = () => Result | Promise<Result>;
+
+async function onEitherRoad<Result>(
+  reach: () => Promise<SshTarget>,
+  dashboardOperation: OverHttp<Result>,
+  legacyOperation?: Legacy<Result>,
+): Promise<Result> {
+  const { sshChatTransport, ssh } = getConnectionConfig();
+  if (sshChatTransport === 'legacy') {
+    if (!legacyOperation) throw new RemoteError('ssh-needs-dashboard');
+    return legacyOperation();
+  }
+  let target: SshTarget | undefined;
+  try {
+    target = await reach();
+    return await dashboardOperation(target);
+  } catch (error) {
+    // Without an answer nobody knows whether the request arrived, and a write is sent once.
+    const mayHaveArrived = target && error instanceof RemoteError && ['unreachable', 'timeout'].includes(error.code);
+    const isSameHost = JSON.stringify(getConnectionConfig().ssh) === JSON.stringify(ssh);
+    const mayFallBack = sshChatTransport === 'auto' && isSameHost && shouldUseLegacyRemoteFallback(error);
+    if (legacyOperation && mayFallBack && !mayHaveArrived) return legacyOperation();
+    throw error;
+  }
+}
+
+/** Asks the profile's gateway, or works on the host's files, as the connection's preference says. */
+export const withSshDashboardSessions = <Result>(
+  profile: string | undefined,
+  dashboardOperation: OverHttp<Result>,
+  legacyOperation?: Legacy<Result>,
+): Promise<Result> => onEitherRoad(() => sshHost().gateways.target(profile), dashboardOperation, legacyOperation);
+
+/** The same for the routes that the patch adds: it is looked at anew, since an update may have taken it away. */
+export const withSshDashboardModelLibrary = <Result>(
+  profile: string | undefined,
+  dashboardOperation: OverHttp<Result>,
+  legacyOperation: Legacy<Result>,
+): Promise<Result> =>
+  onEitherRoad(
+    async () => ({ ...(await sshHost().gateways.target(profile, { fresh: true })), service: 'dashboard' }),
+    dashboardOperation,
+    legacyOperation,
+  );
