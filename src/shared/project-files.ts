@@ -1,3 +1,5 @@
+import { MIME_BY_EXT } from './media.ts';
+
 export interface DirectoryEntry {
   name: string;
   isDirectory: boolean;
@@ -8,3 +10,19 @@ export function sortEntries(entries: readonly DirectoryEntry[], locale?: string)
   const { compare } = new Intl.Collator(locale);
   return entries.toSorted((a, b) => Number(b.isDirectory) - Number(a.isDirectory) || compare(a.name, b.name));
 }
+
+/** Bytes of a text file that are read unless the caller says otherwise. */
+export const TEXT_LIMIT = 102_400;
+
+/** The text of at most `maxBytes`, from a file's first bytes: one more than that, where it has them. */
+export function textBeginning(bytes: Uint8Array, maxBytes: number): { content: string; truncated: boolean } {
+  const truncated = bytes.length > maxBytes;
+  // The cut may go through a character; a decoder that waits for the rest leaves its half out.
+  return { content: new TextDecoder().decode(bytes.subarray(0, maxBytes), { stream: truncated }), truncated };
+}
+
+const IMAGE_TYPES: typeof MIME_BY_EXT = { ...MIME_BY_EXT, '.ico': 'image/x-icon' };
+
+/** By the end of its name; nothing for a file that isn't an image. */
+export const imageTypeOf = (path: string): string | undefined =>
+  IMAGE_TYPES[/\.\w+$/.exec(path)?.[0].toLowerCase() ?? ''];

@@ -1,4 +1,6 @@
 // For engines on other machines: their conversations become the same records, and are deleted by the same rules.
+
+export { LISTED_SESSION_COLUMNS } from './columns.ts';
 export { createDeletionConfirmations, type DeletionPlan } from './deletion/confirmations.ts';
 export {
   assertSessionDeletionScope,
@@ -17,15 +19,20 @@ export { httpSessionFolderScope, sshSessionFolderScope } from './folders/target-
 export { createHistoryHandlers } from './handlers.ts';
 export { createImageRoom, persistPromptImageAttachments } from './images/index.ts';
 export { extractLeadingVisionImageFallback, stripTrailingImagePlaceholders } from './images/vision-fallback.ts';
+export { CONTENT_JSON_PREFIX, imageAttachments } from './messages/content.ts';
 export { remoteHistoryContentSource, sshHistoryContentSource } from './messages/content-source.ts';
-export { expandRowsToHistory } from './messages/expand.ts';
+export { expandRowsToHistory, type ToolContentPreview } from './messages/expand.ts';
 export { hasFinishedHistoryMarker } from './messages/finished.ts';
 export { decodeContent, getSessionMessageContentPage } from './messages/index.ts';
 export type { StoredMessageRow } from './messages/row.ts';
+export { LONGEST_TURN, MESSAGE_BYTES, overlaysWithin, SLICE_BYTES } from './messages/slice.ts';
 export { loadProfileSessionBackgroundTaskIds } from './overlays/index.ts';
 export { applySessionLocalOverlays } from './overlays/session-overlays.ts';
 export { claimSessionForDesktop } from './sessions/claim.ts';
+export { wholeCount } from './sessions/list.ts';
 export { excerpt, highlightSessionMatch } from './sessions/snippet.ts';
+export { sessionOrigin } from './sessions/stored-sessions.ts';
 export { generateTitle } from './sessions/title.ts';
 export { settleHistory } from './settle.ts';
+export * as historySql from './sql/index.ts';
 export { closeDbConnection, getDbConnection } from './store.ts';

@@ -1,10 +1,7 @@
 import type { Stats } from 'node:fs';
 import { open, readFile, stat } from 'node:fs/promises';
-import { extname } from 'node:path';
-import { MAX_MEDIA_BYTES, MIME_BY_EXT } from '../../shared/media.ts';
-
-const TEXT_LIMIT = 102_400;
-const IMAGE_TYPES: typeof MIME_BY_EXT = { ...MIME_BY_EXT, '.ico': 'image/x-icon' };
+import { MAX_MEDIA_BYTES } from '../../shared/media.ts';
+import { imageTypeOf, TEXT_LIMIT, textBeginning } from '../../shared/project-files.ts';
 
 /** Opening a pipe would wait for its other end, and hold up every other file meanwhile. */
 async function statFile(path: string): Promise<Stats> {
@@ -25,10 +22,7 @@ export async function readTextFile(path: string, maxBytes = TEXT_LIMIT) {
       if (bytesRead === 0) break;
       length += bytesRead;
     }
-    const truncated = length > maxBytes;
-    // The cut may go through a character; a decoder that waits for the rest leaves its half out.
-    const content = new TextDecoder().decode(buffer.subarray(0, Math.min(length, maxBytes)), { stream: truncated });
-    return { content, truncated };
+    return textBeginning(buffer.subarray(0, length), maxBytes);
   } catch {
     return null; // gone, a folder, or not ours to read: the viewer says the same to all of them
   }
@@ -36,7 +30,7 @@ export async function readTextFile(path: string, maxBytes = TEXT_LIMIT) {
 
 /** An image as a data URL; null when it isn't one, is too large or can't be read. */
 export async function readImageFile(path: string): Promise<string | null> {
-  const type = IMAGE_TYPES[extname(path).toLowerCase()];
+  const type = imageTypeOf(path);
   try {
     if (!type || (await statFile(path)).size > MAX_MEDIA_BYTES) return null;
     return `data:${type};base64,${await readFile(path, 'base64')}`;

@@ -105,6 +105,7 @@ export function createRemoteDeletion<Plan extends FarPlan>(
   return {
     async 'get-session-deletion-ownership'(asked, profile) {
       const [target, ids] = [targetOf(profile), normalizeDeletionIds(asked)];
+      if (ids.length === 0) return [];
       return describeSessionDeletion(withFolders(target, await readPlan(target, ids)), ids);
     },
     async 'preview-session-deletion'(asked, profile) {

@@ -11,9 +11,9 @@ import {
 export async function hydrateRemotePromptImageAttachments(
   items: readonly HistoryItem[],
   readImage: (path: string) => Promise<string | null>,
+  room = createImageRoom(),
 ): Promise<HistoryItem[]> {
   const images = new Map<string, string | null>();
-  const room = createImageRoom();
 
   async function hydrate(item: HistoryItem): Promise<HistoryItem> {
     if (item.kind !== 'user' || parseHistoryImageReferences(item.content)) return item;

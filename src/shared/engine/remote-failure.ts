@@ -62,3 +62,6 @@ export interface RemoteFinding {
   /** An engine is there, and some of it works all the same. */
   usable: boolean;
 }
+
+/** The one code of every read of conversations over SSH that failed, or whose answer came too late. */
+export const SSH_HISTORY_UNAVAILABLE = 'ssh-history-source-unavailable';

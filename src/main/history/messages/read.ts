@@ -3,7 +3,7 @@ import { HISTORY_CONTENT_PAGE_CHARS } from '../../../shared/history/pages.ts';
 import { tableColumns } from '../columns.ts';
 import { createImageRoom, loadPromptImageAttachments, mergeStoredPromptImageAttachments } from '../images/index.ts';
 import { loadSessionOverlays, mergeSessionOverlays } from '../overlays/index.ts';
-import { canBeCutSql, isStructuredSql, TOOL_OUTCOME_SQL, WINDOW_CHARS } from '../sql/index.ts';
+import { boundedContentSql, TOOL_OUTCOME_SQL } from '../sql/index.ts';
 import { getDbConnection, inTransaction, type Store } from '../store.ts';
 import { CONTENT_JSON_PREFIX } from './content.ts';
 import { localHistoryContentSource } from './content-source.ts';
@@ -40,11 +40,13 @@ async function readHistory(
     const rows = readMessageRows(db, sessionId, range);
     const previews = readPreviews(db, sessionId, rows, imageRoom);
     const ids = rows.map((row) => row.id);
+    const isStored = (id: number) =>
+      !!db.prepare('SELECT 1 FROM messages WHERE id = ? AND session_id = ?').get(id, sessionId);
     return {
       range,
       items: expandRowsToHistory(rows, sessionId, localHistoryContentSource(profile), previews),
       images: loadPromptImageAttachments(db, sessionId, range.first || range.end ? ids : undefined),
-      overlays: overlaysWithin(db, sessionId, loadSessionOverlays(db, sessionId, profile), range, ids),
+      overlays: overlaysWithin(loadSessionOverlays(db, sessionId, profile), range, ids, isStored),
     };
   });
   const room = createImageRoom(imageRoom);
@@ -68,10 +70,7 @@ function readMessageRows(db: Store, sessionId: string, range: MessageRange): Sto
   const isLong = `(role = 'tool' AND octet_length(content) > ${HISTORY_CONTENT_PAGE_CHARS})`;
   const statement = db.prepare(`
     SELECT id, role, timestamp,
-      CASE WHEN NOT ifnull(${isLong}, 0) THEN content
-        WHEN ${isStructuredSql('content')} THEN CAST(substr(CAST(content AS BLOB), 1, 6) AS TEXT)
-        WHEN NOT ${canBeCutSql('content')} THEN content
-        ELSE substr(content, 1, ${WINDOW_CHARS}) END,
+      ${boundedContentSql(isLong)},
       CASE WHEN ${isLong} THEN ${TOOL_OUTCOME_SQL} END,
       tool_call_id, tool_calls, tool_name, reasoning, reasoning_content, reasoning_details,
       ${optional('display_kind')}, ${optional('display_metadata')}

@@ -16,10 +16,10 @@ export interface MessageRange {
 }
 
 /** Bytes that are read and handed over in a few milliseconds; a message costs as much as so many, however short. */
-const SLICE_BYTES = 1_000_000;
-const MESSAGE_BYTES = 2500;
+export const SLICE_BYTES = 1_000_000;
+export const MESSAGE_BYTES = 2500;
 /** A slice begins with a question, unless one turn alone is so many times too much. */
-const LONGEST_TURN = 3;
+export const LONGEST_TURN = 3;
 
 /** The turns that come before `end`, as many as make a slice. */
 export function sliceBefore(db: Store, sessionId: string, end: Place | undefined): MessageRange {
@@ -50,17 +50,14 @@ export function rangeCondition({ first, end }: MessageRange): { sql: string; val
 
 /** Of what the application adds to a conversation, the share of one slice, whose messages have these `ids`. */
 export function overlaysWithin(
-  db: Store,
-  sessionId: string,
   overlays: SessionOverlays,
   { first, end }: MessageRange,
   ids: readonly number[],
+  isStored: (messageId: number) => boolean,
 ): SessionOverlays {
   if (!first && !end) return overlays;
-  const stored = db.prepare('SELECT 1 FROM messages WHERE id = ? AND session_id = ?');
   // What has no place of its own comes at the conversation's end.
-  const holds = (anchor: number) =>
-    anchor === 0 ? !first : ids.includes(anchor) || (!end && !stored.get(anchor, sessionId));
+  const holds = (anchor: number) => (anchor === 0 ? !first : ids.includes(anchor) || (!end && !isStored(anchor)));
   return {
     continuation: first ? [] : overlays.continuation,
     exchanges: overlays.exchanges.filter(({ afterMessageId }) => holds(afterMessageId)),

@@ -2,16 +2,14 @@ import type { ImageAttachment } from '../../../shared/chat/attachment.ts';
 import { type HistoryContentPage, takeHistoryContentPage } from '../../../shared/history/pages.ts';
 import { parseJson } from '../json.ts';
 import {
-  canBeCutSql,
-  isStructuredSql,
+  PLAIN_TEXT_SLICE_SQL,
   STRUCTURED_IMAGES_SQL,
   STRUCTURED_TEXT_SLICE_SQL,
-  WINDOW_CHARS,
+  TOOL_CONTENT_FORM_SQL,
+  TOOL_ROW_SQL,
 } from '../sql/index.ts';
 import type { Store } from '../store.ts';
 import { decodeContent, imageAttachments } from './content.ts';
-
-const TOOL_ROW = `FROM messages WHERE id = :message AND session_id = :session AND role = 'tool'`;
 
 /** A page of a stored tool result, cut inside the store. Empty when there is no such result. */
 export function readToolContentPage(
@@ -23,14 +21,10 @@ export function readToolContentPage(
   if (!isPosition(offset)) return { text: '', offset: 0, hasMore: false };
   if (!sessionId.trim() || !isPosition(messageId)) return { text: '', offset, hasMore: false };
   const row = { session: sessionId, message: messageId };
-  const form = db
-    .prepare(`SELECT ${isStructuredSql('content')} AS structured, ${canBeCutSql('content')} AS cuttable ${TOOL_ROW}`)
-    .get(row);
+  const form = db.prepare(TOOL_CONTENT_FORM_SQL).get(row);
   if (!form) return { text: '', offset, hasMore: false };
   if (!form.cuttable) return takeHistoryContentPage(readWhole(db, row), offset);
-  const sql = form.structured
-    ? STRUCTURED_TEXT_SLICE_SQL
-    : `SELECT substr(content, :offset + 1, ${WINDOW_CHARS}) AS text ${TOOL_ROW}`;
+  const sql = form.structured ? STRUCTURED_TEXT_SLICE_SQL : PLAIN_TEXT_SLICE_SQL;
   const window = db.prepare(sql).get({ ...row, offset }) as { text: string | null };
   return { ...takeHistoryContentPage(window.text ?? ''), offset };
 }
@@ -43,7 +37,7 @@ export function readStructuredToolAttachments(db: Store, sessionId: string, mess
 }
 
 function readWhole(db: Store, row: { session: string; message: number }): string {
-  const { content } = db.prepare(`SELECT content ${TOOL_ROW}`).get(row) as { content: string };
+  const { content } = db.prepare(`SELECT content ${TOOL_ROW_SQL}`).get(row) as { content: string };
   return decodeContent(content, row.message).text;
 }
 

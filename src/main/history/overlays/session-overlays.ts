@@ -36,19 +36,23 @@ export function mergeSessionOverlays(items: readonly HistoryItem[], overlays: Se
   return overlays.errors.length > 0 ? mergeSessionLocalErrors(all, overlays.errors, overlays.period) : all;
 }
 
-/** For the history of an engine elsewhere. A machine without an engine of its own has no store, only the sidecar. */
+/**
+ * For the history of an engine elsewhere; `share` picks what belongs to a part of it. A machine without an engine of its
+ * own has no store, only the sidecar.
+ */
 export function applySessionLocalOverlays(
   sessionId: string,
   items: readonly HistoryItem[],
   profile: string,
+  share = (all: SessionOverlays) => all,
 ): HistoryItem[] {
   const db = getDbConnection(true, profile);
-  if (db) return mergeSessionOverlays(items, loadSessionOverlays(db, sessionId, profile));
+  if (db) return mergeSessionOverlays(items, share(loadSessionOverlays(db, sessionId, profile)));
   const exchanges = mergeStoredSessionBackgroundExchanges(
     [],
     loadProfileSessionBackgroundExchanges(sessionId, profile),
   );
-  return mergeSessionOverlays(items, { continuation: [], exchanges, errors: [] });
+  return mergeSessionOverlays(items, share({ continuation: [], exchanges, errors: [] }));
 }
 
 /** Part of a conversation's deletion. */

@@ -7,7 +7,7 @@ import {
 import { hasTable, LISTED_SESSION_COLUMNS, sessionInitiatorColumn, tableColumns } from '../columns.ts';
 import { FOLDER_TABLE } from '../folders/index.ts';
 import { decodeContent } from '../messages/index.ts';
-import { listableSessionSql } from '../sql/index.ts';
+import { firstPromptSql, lastActivitySql, listableSessionSql } from '../sql/index.ts';
 import { isStoreDamaged, type Store } from '../store.ts';
 
 /** A conversation as the engine's store has it. */
@@ -30,12 +30,7 @@ const MAX_DAMAGED_ROWS = 5000;
 /** Yields nothing in place of a row that can't be read, and goes on behind it. */
 export function* readListableSessions(db: Store): Generator<StoredSession | undefined> {
   const columns = tableColumns(db, 'messages');
-  // The index on session and time answers this with one look per session.
-  const lastActivity =
-    columns.has('session_id') && columns.has('timestamp')
-      ? `(SELECT m.timestamp FROM messages m WHERE m.session_id = s.id AND m.timestamp > 0 AND m.timestamp < 1e999
-          ORDER BY m.timestamp DESC LIMIT 1)`
-      : 'NULL';
+  const lastActivity = columns.has('session_id') && columns.has('timestamp') ? lastActivitySql() : 'NULL';
   const statement = db.prepare(`
     SELECT s.rowid, s.parent_session_id IS NOT NULL, s.id, ${LISTED_SESSION_COLUMNS}, ${sessionInitiatorColumn(db)},
       ${lastActivity}, ${folderColumn(db, 's')}
@@ -88,14 +83,8 @@ export const sessionOrigin = (source: string, initiator: unknown): SessionOrigin
 
 /** Reads what the user first wrote in a conversation, without the images; '' when there is nothing of the kind. */
 export function firstUserMessages(db: Store): (sessionId: string) => string {
-  const shown = tableColumns(db, 'messages').has('display_kind')
-    ? `ifnull(display_kind, '') IN ('', 'realtime_voice')`
-    : '1';
-  // The engine's own texts, by which it begins a compressed conversation or reports on sub-agents, are no titles.
-  const statement = db.prepare(`SELECT id, content FROM messages
-    WHERE session_id = ? AND role = 'user' AND content IS NOT NULL AND ${shown}
-      AND content NOT LIKE '[CONTEXT COMPACTION — %' AND content NOT LIKE '[ASYNC DELEGATION BATCH COMPLETE — %'
-    ORDER BY timestamp, id LIMIT 1`);
+  const displayKind = tableColumns(db, 'messages').has('display_kind') ? 'display_kind' : 'NULL';
+  const statement = db.prepare(`SELECT id, content ${firstPromptSql(displayKind)}`);
   return (sessionId) => {
     const row = statement.get(sessionId);
     if (!row) return '';

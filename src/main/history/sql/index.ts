@@ -21,6 +21,16 @@ export {
 } from './deletion.ts';
 export { FINISHED_HISTORY_SQL } from './finished.ts';
 export { EARLIER_SEGMENTS_SQL, LATEST_SEGMENT_SQL } from './lineage.ts';
+export { sessionListScopeSql } from './list-scope.ts';
 export { listableSessionSql } from './listable.ts';
+export { delegated, marked } from './markers.ts';
+export {
+  boundedContentSql,
+  firstPromptSql,
+  lastActivitySql,
+  PLAIN_TEXT_SLICE_SQL,
+  TOOL_CONTENT_FORM_SQL,
+  TOOL_ROW_SQL,
+} from './messages.ts';
 export { sessionSearchScopeSql } from './search-scope.ts';
 export { TOOL_OUTCOME_SQL } from './tool-outcome.ts';

@@ -12,11 +12,12 @@ import { remoteReadMediaAsDataUrl } from '../http/media.ts';
 import type { ModelChangeDeps } from '../model-change.ts';
 import { closeSshLine, isSshLineUp, sshHost } from './current.ts';
 import { sshEngineOutput, sshProfileHome } from './engine-command.ts';
+import { createSshHistoryHandlers } from './history/handlers.ts';
 import { openSshLine } from './line/line.ts';
 import { createSshModelHandlers } from './models.ts';
 import { sshProfileHandlers } from './profiles.ts';
+import { sshProjectFileHandlers } from './project-files.ts';
 import { withSshDashboardSessions } from './roads.ts';
-import { createSshSessionHandlers } from './sessions.ts';
 import { sshSettingsHandlers } from './settings.ts';
 import { createSshSkillHandlers } from './skills.ts';
 
@@ -88,7 +89,8 @@ export function createSshHandlers(passThrough: PassThrough, deps: SshDeps) {
 
   return {
     ...engine,
-    ...createSshSessionHandlers(deps.captureContext),
+    ...createSshHistoryHandlers(deps.captureContext),
+    ...sshProjectFileHandlers,
     ...createSshModelHandlers(deps),
     ...createSshSkillHandlers(deps.skillConnection),
     ...sshProfileHandlers,

@@ -24,8 +24,8 @@ export function createReads({ profile, source: place }: SessionOwner) {
 
   async function synced(source: SourceFilter, size: number): Promise<Page> {
     const reply = await api.syncSessionCache(profile, source, size + 1);
-    // Engines on other machines answer with their latest rows only.
-    return place === 'remote' || place === 'ssh' ? cached(source, size) : page(reply, size);
+    // An engine behind an address answers with its latest rows only.
+    return place === 'remote' ? cached(source, size) : page(reply, size);
   }
 
   async function beforeSearch(): Promise<void> {

@@ -118,7 +118,7 @@ export function createSessionManagement(owner: SessionOwner, pins: Pins, tabs: O
 
   /** Reads the pinned conversations, and moves the pin of one that was compressed to the session it goes on in. */
   async function followPins(): Promise<void> {
-    if (owner.source !== 'local' || pins.get().size === 0) return;
+    if (!owner.source || owner.source === 'remote' || pins.get().size === 0) return;
     const read = ++pinReads;
     // After a failure the pinned rows stay as they are, until the next refresh of a list.
     const found = await window.ostrelAPI.followSessions([...pins.get()], owner.profile).catch(() => undefined);

@@ -119,11 +119,7 @@ export function createWorkspace() {
     setActiveProfile,
     showChat: () => goTo('chat'),
     historyConnection: () => view().connection,
-    // Only this machine's store is read in slices.
-    readHistory: async (sessionId, profile, from) =>
-      store.get().mode === 'local'
-        ? api.getSessionMessagesSlice(sessionId, profile, from)
-        : { items: await api.getSessionMessages(sessionId, profile) },
+    readHistory: (sessionId, profile, from) => api.getSessionMessagesSlice(sessionId, profile, from),
   });
 
   /** Reads the profiles again; a failure keeps the list, and only the latest answer counts. */

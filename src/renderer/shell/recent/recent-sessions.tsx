@@ -1,4 +1,5 @@
 import { memo, type RefObject, useEffect, useEffectEvent, useMemo, useRef } from 'react';
+import { SSH_HISTORY_UNAVAILABLE } from '../../../shared/engine/remote-failure.ts';
 import { sessionActivityTime } from '../../../shared/history/sessions.ts';
 import { useI18n } from '../../i18n/index.ts';
 import type { SessionManagementController } from '../../sessions/index.ts';
@@ -59,7 +60,9 @@ export const RecentSessions = memo(function RecentSessions(props: RecentSessions
     return (
       <div className="unreadable" role="alert">
         <p>{t('navigation.chatsUnreadable')}</p>
-        {reason && <p className="note">{reason}</p>}
+        {reason && (
+          <p className="note">{reason === SSH_HISTORY_UNAVAILABLE ? t('remote.sshHistoryUnavailable') : reason}</p>
+        )}
         <Button size="small" onClick={readAgain}>
           {t('common.retry')}
         </Button>

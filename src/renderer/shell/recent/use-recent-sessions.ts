@@ -68,9 +68,9 @@ export function useRecentSessions(options: RecentSessionsOptions) {
     const reply = await window.ostrelAPI.syncSessionCache(profile, 'sidebar', asked + 1);
     if (!latest()) return;
     const size = rowsNow();
-    // Remote engines answer with their latest rows only, which would cut a list that has been scrolled further. So would
-    // an answer for fewer rows than there are by now.
-    const whole = source === 'remote' || source === 'ssh' || size > asked ? await read(0, size) : reply;
+    // An engine behind an address answers with its latest rows only, which would cut a list that has been scrolled
+    // further. So would an answer for fewer rows than there are by now.
+    const whole = source === 'remote' || size > asked ? await read(0, size) : reply;
     if (latest()) await management.followPins();
     if (!latest() || size !== rowsNow()) return;
     show(whole, size);

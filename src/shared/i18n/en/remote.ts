@@ -1,4 +1,6 @@
 export const remoteEn = {
+  sshHistoryUnavailable:
+    'The SSH host can’t be reached, or its conversations can’t be read. Check the connection settings.',
   failures: {
     'url-missing': 'Remote Quorvel dashboard URL is not configured.',
     'url-invalid': 'The remote address must begin with http:// or https://.',

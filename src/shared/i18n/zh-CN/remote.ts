@@ -1,4 +1,5 @@
 export const remoteZh = {
+  sshHistoryUnavailable: '无法连接 SSH 主机，或无法读取主机上的对话，请检查连接设置。',
   failures: {
     'url-missing': '尚未填写远程 Quorvel 的地址。',
     'url-invalid': '远程地址必须以 http:// 或 https:// 开头。',

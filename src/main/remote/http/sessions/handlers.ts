@@ -1,6 +1,5 @@
 import type { historyChannels } from '../../../../bridge/channels/history.ts';
 import type { Handlers } from '../../../../bridge/index.ts';
-import type { HistoryContentSource } from '../../../../shared/history/items.ts';
 import {
   isSessionSearchScope,
   matchesSessionListScope,
@@ -29,16 +28,10 @@ import type { RemoteSnapshots } from './snapshots.ts';
 
 type Target = RemoteRequestConfig & { profile: string };
 
-/** How the engine of a profile is reached, and how its long tool results name it. */
-export interface FarHistory {
-  target(profile?: string): Target | Promise<Target>;
-  source(profile: string): HistoryContentSource;
-}
-
 const hiddenIn = (target: Target) => () => loadProfileSessionBackgroundTaskIds(target.profile);
 
 /** The stored conversations of an engine that answers HTTP, in the records that the local store gives. */
-export function createSessionReaders(snapshots: RemoteSnapshots, far: FarHistory) {
+function createSessionReaders(snapshots: RemoteSnapshots) {
   let searching = new AbortController();
 
   function listCached(
@@ -59,8 +52,8 @@ export function createSessionReaders(snapshots: RemoteSnapshots, far: FarHistory
   }
 
   async function readHistory(sessionId: string, profile?: string) {
-    const target = await far.target(profile);
-    const source = far.source(target.profile);
+    const target = httpTarget(profile);
+    const source = remoteHistoryContentSource(getConnectionConfig(), target.profile);
     const items = await remoteGetSessionMessages(target, sessionId, source).catch((error) => {
       // Like the local store for a session that isn't written yet, or no longer.
       const isUnknown = error instanceof RemoteRequestError && error.statusCode === 404 && error.code === 'rejected';
@@ -72,20 +65,20 @@ export function createSessionReaders(snapshots: RemoteSnapshots, far: FarHistory
 
   return {
     async 'list-sessions'(limit, offset, profile) {
-      const target = await far.target(profile);
+      const target = httpTarget(profile);
       const page = { hidden: hiddenIn(target), limit, offset, defaultLimit: 30 };
       return listVisibleSessionPage((size, from) => remoteListSessions(target, size, from), page);
     },
     'list-cached-sessions': async (limit, offset, profile, scope) =>
-      listCached(await far.target(profile), { limit, offset, scope }),
-    'sync-session-cache': async (profile, scope) => listCached(await far.target(profile), { scope, refresh: true }),
+      listCached(httpTarget(profile), { limit, offset, scope }),
+    'sync-session-cache': async (profile, scope) => listCached(httpTarget(profile), { scope, refresh: true }),
     'update-session-title': async (id, title, profile) =>
-      snapshots.remoteUpdateSessionTitle(await far.target(profile), id, title),
+      snapshots.remoteUpdateSessionTitle(httpTarget(profile), id, title),
     async 'search-sessions'(query, limit, profile, asked) {
       searching.abort(new Error('search-superseded'));
       searching = new AbortController();
       const { signal } = searching;
-      const target = await far.target(profile);
+      const target = httpTarget(profile);
       const scope = isSessionSearchScope(asked) ? asked : undefined;
       const page = { hidden: hiddenIn(target), limit, defaultLimit: 20 };
       return filterVisibleSessionSearch(
@@ -98,7 +91,7 @@ export function createSessionReaders(snapshots: RemoteSnapshots, far: FarHistory
     'get-session-messages-slice': async (id, profile) => ({ items: await readHistory(id, profile) }),
     'get-session-message-content-page': (ref, offset) =>
       getSessionMessageContentPage(ref, offset, getConnectionConfig(), async ({ source, sessionId, messageId }) =>
-        remoteGetSessionMessageContentPage(await far.target(source.profile), sessionId, messageId, offset),
+        remoteGetSessionMessageContentPage(httpTarget(source.profile), sessionId, messageId, offset),
       ),
   } satisfies Handlers<typeof historyChannels>;
 }
@@ -124,10 +117,7 @@ export function createSessionHandlers(snapshots: RemoteSnapshots, captureContext
   }
 
   return {
-    ...createSessionReaders(snapshots, {
-      target: httpTarget,
-      source: (profile) => remoteHistoryContentSource(getConnectionConfig(), profile),
-    }),
+    ...createSessionReaders(snapshots),
     'is-finished-history': (id, profile) => remoteIsFinishedHistory(httpTarget(), id, profile),
     ...createRemoteDeletion('http', deletionTarget),
   } satisfies Handlers<typeof historyChannels>;
