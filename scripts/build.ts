@@ -88,11 +88,15 @@ async function buildInto(folder: string): Promise<void> {
       // The keyring brings a binary, which can't be bundled; `ws` looks for two, and does without.
       ssr: { noExternal: true, external: ['ws', '@napi-rs/keyring'] },
       build: {
-        ssr: join(root, 'src/main/main.ts'),
+        ssr: true,
         outDir: join(folder, 'main'),
         target: 'esnext',
         sourcemap: true,
         rolldownOptions: {
+          input: {
+            main: join(root, 'src/main/main.ts'),
+            'usage-thread': join(root, 'src/main/boxes/usage/sample-thread.ts'),
+          },
           output: {
             sourcemapExcludeSources: true,
             // The bundle is made one folder deeper than it will lie.

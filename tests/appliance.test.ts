@@ -42,8 +42,8 @@ test('a box is connected in the settings, answers, hears of its usage once, and 
   await app.page.getByText(/Office B1 · (Connected|Waiting)/).waitFor();
   await app.page.getByRole('tab', { name: 'Notices' }).click();
   await sees('soon');
-  await press('Read the notice');
-  await app.page.locator('.intranet .dot').waitFor({ state: 'detached' });
+  await app.page.getByRole('button', { name: /Maintenance/ }).click();
+  await app.page.locator('.intranet .tabs .dot').waitFor({ state: 'detached' });
   await app.page.keyboard.press('Escape');
 
   await app.page.locator('.model-trigger').click();

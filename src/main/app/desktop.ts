@@ -11,7 +11,7 @@ import { createAnnouncements } from '../announcements/index.ts';
 import { attachmentHandlers } from '../attachments/index.ts';
 import { billingHandlers } from '../billing/index.ts';
 import { boardHandlers } from '../boards/index.ts';
-import { createIntranet, createIntranetHandlers } from '../boxes/index.ts';
+import { createIntranet, createIntranetHandlers, type Intranet } from '../boxes/index.ts';
 import { createChatRuns } from '../chat-runs/index.ts';
 import { managedRelayEnv, onManagedLoginRequiredChange, relayHandlers } from '../cloud/index.ts';
 import { createConfigHealthHandlers } from '../config-health/index.ts';
@@ -124,6 +124,7 @@ export function createDesktop(platform: Platform): Desktop {
     captureContext: captureDeletionContext,
     getTuiGatewayClient: dashboards.getTuiGatewayClient,
     notify: system.notify,
+    captureModelRequest: (profile, route) => intranet.captureModelRequest(profile, route),
     getMainWindow,
   });
   const voice = createVoice({ platform, dashboards, rootUnavailable, getMainWindow, getAppLocale });
@@ -133,11 +134,12 @@ export function createDesktop(platform: Platform): Desktop {
     captureLease: () => captureRootLease(rootUnavailable),
   });
   const engineIsChanging = () => authBusy() || isBackendUpdateInFlight();
-  const intranet = createIntranet({
+  const intranet: Intranet = createIntranet({
     dashboards,
     rootUnavailable,
     retireRuntimes: () => rootExit.retireRuntimes(),
-    chatWork: (): number => chatWork.count(),
+    checkEngine: installation.checkEngine,
+    chatWork: () => chatWork.count(),
     modelsChanged() {
       send('model-library-changed');
       send('chat-readiness-invalidated');
@@ -191,10 +193,12 @@ export function createDesktop(platform: Platform): Desktop {
     connectionRevision += 1;
     send('connection-config-changed', getPublicConnectionConfig());
     remote.connectionSaved();
+    intranet.followPlace();
   }
 
   /** To the page it is as if another engine answered now: nothing that it has read still holds. */
   function backupImported(): void {
+    intranet.stop(); // It begins anew with the imported files.
     connectionSaved();
     send('model-library-changed');
     send('chat-readiness-invalidated');
@@ -374,6 +378,7 @@ export function createDesktop(platform: Platform): Desktop {
       if (!cleanup.quitting()) return activateMainWindow();
       // Closed and opened again at once: this process can't come back, so another one follows it.
       app.relaunch();
+      intranet.stop(); // That one sends the last report.
       return true;
     },
   };

@@ -1,5 +1,6 @@
 /** The legacy road: turns that the main process carries to the engine, where the page can't speak with it directly. */
 import type { AppWindow, System } from '../../platform/types.ts';
+import { type CaptureModelRequest, tellingTheBox } from './box-request.ts';
 import { createApiCapabilities } from './capabilities.ts';
 import { type ChatRunsParts, createChatRuns as createRuns } from './chat-runs.ts';
 import { createNotices } from './notice.ts';
@@ -8,16 +9,23 @@ import type { PrivateClients } from './transports/terminal-stream.ts';
 
 export interface ChatRunsDeps extends Pick<ChatRunsParts, 'captureContext'> {
   getTuiGatewayClient: PrivateClients;
+  captureModelRequest: CaptureModelRequest;
   notify: System['notify'];
   getMainWindow(): AppWindow | null | undefined;
 }
 
 export const getApiCapabilities = createApiCapabilities();
 
-export const createChatRuns = ({ captureContext, getTuiGatewayClient, notify, getMainWindow }: ChatRunsDeps) =>
+export const createChatRuns = ({
+  captureContext,
+  getTuiGatewayClient,
+  captureModelRequest,
+  notify,
+  getMainWindow,
+}: ChatRunsDeps) =>
   createRuns({
     captureContext,
-    sendMessage: createSendMessage(getApiCapabilities, getTuiGatewayClient),
+    sendMessage: tellingTheBox(captureModelRequest, createSendMessage(getApiCapabilities, getTuiGatewayClient)),
     notices: createNotices(notify, getMainWindow),
   });
 

@@ -2,11 +2,12 @@ import type { SendEvent } from '../../bridge/index.ts';
 import type { AppWindow, Dialogs } from '../../platform/types.ts';
 import { resolveGatewayProfile } from '../engine-files/index.ts';
 import { selfCheckRecord, setBackendSelfCheck, updateFlag } from '../engine-state/index.ts';
-import { onRootEpochInvalidated } from '../roots/index.ts';
+import { captureRootLease, onRootEpochInvalidated } from '../roots/index.ts';
 import { createAdministratorAccess } from './administrator/index.ts';
 import { createEngineKeeper } from './engine-keeper.ts';
 import { createVersionCache } from './engine-reports.ts';
 import { createHandlers } from './handlers.ts';
+import { backendProgramPresent } from './program.ts';
 import { readEngineRelease } from './release.ts';
 import type { EngineRuntimes } from './replacement/runtimes.ts';
 import { seedEngineHome } from './seeding/index.ts';
@@ -51,6 +52,11 @@ export function createInstallation(deps: InstallDeps) {
 
   return {
     handlers: createHandlers({ ...deps, release, keeper, selfCheck, versions }),
+    /** Has the engine checked in the background, and answers whether its program is there. */
+    checkEngine(): boolean {
+      selfCheck.verifyInstall(false, false, captureRootLease(deps.rootUnavailable)).catch(() => {}); // Its record tells.
+      return backendProgramPresent();
+    },
     settleReplacement: keeper.settleReplacement,
     /** A gateway that outlived the last run doesn't know of what was seeded now. */
     async seedAtStart(quitting: () => boolean): Promise<void> {

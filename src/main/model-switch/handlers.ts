@@ -25,6 +25,7 @@ import {
   isCredential,
   savePersonalProvider,
 } from './credentials.ts';
+import { takeFirstBoxModel } from './first-box-model.ts';
 import { mayBeFirstDefault } from './first-default.ts';
 import { createLocalSwitch } from './local-switch.ts';
 import type { RequestedDefault } from './plan.ts';
@@ -47,14 +48,19 @@ function existing(profile?: string): string {
 export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps) {
   const { setLocalModelConfigDetailed } = createLocalSwitch(dashboards);
 
-  async function setDefault(route: RequestedDefault, profile: string, onlyIfUnconfigured = false) {
+  async function setDefault(
+    route: RequestedDefault,
+    profile: string,
+    onlyIfUnconfigured = false,
+    isWanted = () => true,
+  ) {
     const sameRoot = captureRootLease(rootUnavailable);
     // A key or provider that was just saved is known only to the next server.
     await renewal.whenRenewed(profile);
     if (!sameRoot()) throw new Error('root-locked');
     assertProfileExists(profile); // the wait may have been long
     const asked = { ...route, apiMode: resolveRequestedModelApiMode('local', route, profile) };
-    const mayWrite = () => sameRoot() && mayBeFirstDefault(route, profile);
+    const mayWrite = () => sameRoot() && mayBeFirstDefault(route, profile) && isWanted();
     const outcome = await setLocalModelConfigDetailed(asked, profile, onlyIfUnconfigured ? mayWrite : undefined);
     if (outcome.ok && sameRoot()) {
       send('chat-readiness-invalidated');
@@ -99,14 +105,6 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
       changeSideTasks(existing(profile), () => resetAuxiliaryToAuto(named(profile))),
   };
 
-  /** Which model a chat uses is the user's choice; only an offline installation without any is given the box's first. */
-  async function takeFirstBoxModel({ profile, snapshot }: IntranetStatus): Promise<void> {
-    const first = snapshot?.models.find(({ state, providerKey }) => state === 'ready' && providerKey);
-    if (!first?.providerKey) return;
-    const route = { provider: first.providerKey, model: first.modelName, baseUrl: first.baseUrl };
-    if (mayBeFirstDefault(route, profile)) await setDefault(route, profile, true);
-  }
-
   const handlers: Served<Channels> = {
     local: {
       ...ofThisMachine,
@@ -131,5 +129,9 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
       'is-engine-renewal-waiting': (profile) => renewal.isWaiting(named(profile)),
     },
   };
-  return { handlers, takeFirstBoxModel };
+  return {
+    handlers,
+    takeFirstBoxModel: (status: () => IntranetStatus) =>
+      takeFirstBoxModel(status, (route, profile, isWanted) => setDefault(route, profile, true, isWanted)),
+  };
 }

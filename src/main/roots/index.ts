@@ -24,8 +24,12 @@ export const {
 export const applyStartupDataRoot = (userData: string, machine?: Machine) =>
   openStartupRoot(context, userData, machine);
 
-export const { captureInstallationOrigin, consumeInstallationOrigin, getInstallationOrigin } =
-  createInstallationOrigin();
+export const {
+  captureInstallationOrigin,
+  consumeInstallationOrigin,
+  getInstallationOrigin,
+  markInstallationDefaultApplied,
+} = createInstallationOrigin();
 
 export {
   ensureGuestRoot,

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { HOME_OVERRIDE_FILE } from './engine-home.ts';
-import { createFileOnce, isMissing, type Presence, presence } from './files.ts';
+import { createFileOnce, isMissing, type Presence, presence, replaceFile } from './files.ts';
 import { POINTER_FILE } from './pointer-file.ts';
 import type { RootLease } from './root-context.ts';
 
@@ -42,7 +42,20 @@ export function createInstallationOrigin() {
     return selection?.digest === rootDigest(root) && selection.lease() ? selection.claim : null;
   }
 
-  return { captureInstallationOrigin, consumeInstallationOrigin, getInstallationOrigin };
+  /** Ends the installation's time as a new one, also for later launches. False when that couldn't be recorded. */
+  function markInstallationDefaultApplied(root: string): boolean {
+    if (!proof || selection?.digest !== rootDigest(root) || !selection.lease()) return false;
+    const isMarked = markClaim(proof, selection.digest);
+    selection.claim = isMarked ? false : null;
+    return isMarked;
+  }
+
+  return {
+    captureInstallationOrigin,
+    consumeInstallationOrigin,
+    getInstallationOrigin,
+    markInstallationDefaultApplied,
+  };
 }
 
 function originFiles({ platform, home, localAppData, uid }: InstallationMachine) {
@@ -105,6 +118,17 @@ function claimReceipt(proof: OriginProof, digest: string, lease: RootLease): Ins
   } catch {
     // A file that can't be read or written leaves the question open.
     return null;
+  }
+}
+
+function markClaim(proof: OriginProof, digest: string): boolean {
+  try {
+    const claim = readJson(proof.claim);
+    if (claim?.v !== 1 || claim.root !== digest || claim.event !== readJson(proof.receipt)?.event) return false;
+    replaceFile(proof.claim, JSON.stringify({ ...claim, defaultApplied: true }));
+    return true;
+  } catch {
+    return false; // The profile has a model by now, and that is never replaced.
   }
 }
 

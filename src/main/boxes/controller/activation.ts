@@ -9,6 +9,8 @@ export interface IntranetDeps {
   retireRuntimes(): Promise<boolean>;
   /** How many answers are running. */
   chatWork(): number;
+  /** Has the engine checked in the background, and answers whether its program is there. */
+  checkEngine(): boolean;
   /** The box's rows in the model library may have changed. */
   modelsChanged(): void;
 }
@@ -23,6 +25,8 @@ export interface SyncWish {
   address?: string;
   discoverOnly?: boolean;
   expectedSerial?: string;
+  /** Once the box's models stand in the profile, however many tries that took. */
+  afterSync?(): Promise<void>;
 }
 
 /** One profile's time with the box. The next activation gets a new record, so a late result changes nothing shown. */
@@ -46,8 +50,8 @@ export interface Activation {
   syncController?: AbortController;
   /** The run whose write was refused. */
   retryIntent?: SyncWish;
-  /** Saved, but not yet seen in a running engine. */
-  pendingAdoption?: { version: string; restarted: boolean };
+  /** Saved, but not yet seen in a running engine. A restart that `failed` is not repeated by the clock. */
+  pendingAdoption?: { version: string; restarted: boolean; failed?: boolean };
   withdrawalRevision: number;
 }
 

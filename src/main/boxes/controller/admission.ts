@@ -54,6 +54,22 @@ async function isAtWork({ dashboards }: Engines, write: Write, profiles: string[
   return write === 'recovery' && (dashboards.hasDashboardRuntimeForAdoption() || profiles.some(isTracked));
 }
 
+function isProfileAtWork({ dashboards }: Engines, profile: string): Promise<boolean> {
+  const hasDashboard = dashboards.hasDashboardRuntimeForAdoption(profile);
+  return Promise.all([
+    hasDashboard ? dashboards.hasActiveDashboardAdoptionWork(profile) : dashboards.hasActiveDashboardWork(profile),
+    isTracked(profile) && hasActiveRootGatewayWork(false, profile),
+  ]).then((answers) => answers.includes(true));
+}
+
+/** Whether another try is worth it. Holds nothing still, so asking again and again keeps no answer from beginning. */
+export async function seemsIdle(engines: Engines, step: 'write' | 'restart', profile: string): Promise<boolean> {
+  if (listRootRetirementGatewayProfiles().some((other) => gatewayRootRetirementState(other) === 'pending'))
+    return false;
+  const atWork = step === 'write' ? isAtWork(engines, 'update', []) : isProfileAtWork(engines, profile);
+  return !(await atWork.catch(() => true)); // It is asked again.
+}
+
 export async function retireDisconnectedProfiles({ dashboards }: Engines, profiles: string[]): Promise<boolean> {
   const stops = profiles.flatMap((profile) => [
     dashboards.stopDashboardAndKillWorkers({ kind: 'profile', profile }).then(({ clean }) => clean),
@@ -82,12 +98,9 @@ export async function restartRuntime(it: Activation, expected: string): Promise<
     const hasDashboard = dashboards.hasDashboardRuntimeForAdoption(profile);
     const gateway = gatewayRootRetirementState(profile);
     if (gateway === 'pending') return 'busy';
-    const activity = await Promise.all([
-      hasDashboard ? dashboards.hasActiveDashboardAdoptionWork(profile) : dashboards.hasActiveDashboardWork(profile),
-      gateway === 'tracked' && hasActiveRootGatewayWork(false, profile),
-    ]).catch(() => undefined); // Unproved either way, which the pane says.
-    if (!activity) return 'unknown';
-    if (activity.includes(true) || engines.chatWork() > 0) return 'busy';
+    const atWork = await isProfileAtWork(engines, profile).catch(() => undefined); // Unproved, which the pane says.
+    if (atWork === undefined) return 'unknown';
+    if (atWork || engines.chatWork() > 0) return 'busy';
     const isAsBefore =
       hasDashboard === dashboards.hasDashboardRuntimeForAdoption(profile) &&
       gateway === gatewayRootRetirementState(profile);

@@ -59,6 +59,7 @@ export async function adoptPreparedRuntime(it: Activation): Promise<void> {
   const outcome = await restartRuntime(it, version).catch(() => 'failed' as const); // The next attempt begins anew.
   if (it.pendingAdoption !== pending || !it.current()) return;
   pending.restarted = outcome === 'ready';
+  pending.failed = outcome === 'failed';
   const code = CODES[outcome];
   const { snapshot, phase } = it.state;
   for (const row of snapshot?.mcpServers?.filter(awaitsAdoption) ?? []) row.code = code;

@@ -10,7 +10,7 @@ import { createManagedConfigSession } from '../session/session.ts';
 import { createSkillStore } from '../skills/store.ts';
 import { createIntranetUsageRuntime } from '../usage/runtime.ts';
 import { type Activation, type Engines, type IntranetDeps, isOccupied, isUsable, readVersion } from './activation.ts';
-import { beginWrite, retireDisconnectedProfiles } from './admission.ts';
+import { beginWrite, retireDisconnectedProfiles, seemsIdle } from './admission.ts';
 import { adoptPreparedRuntime, isRouteOf, runtimeAdoption } from './adoption.ts';
 import { takeReport } from './outcome.ts';
 import { synchronize } from './run.ts';
@@ -18,7 +18,7 @@ import { synchronize } from './run.ts';
 /** A laptop away from the office waits no longer than this for its box. */
 const SWITCH_WAIT_MS = 2000;
 /** An engine that is starting, or works for somebody else, doesn't say when it is done. */
-const RETRY_MS = 3000;
+const RETRY_MS = 2000;
 const BOX_IS_GONE =
   /\b(APIConnectionError|ECONNREFUSED|EHOSTUNREACH|ENETUNREACH|model_not_found|connection (error|refused)|model (not found|does not exist))\b/i;
 
@@ -36,6 +36,7 @@ export function createIntranet(deps: IntranetDeps) {
   /** Until the start has settled the profiles, a page can't bring the controller up. */
   let hasBegun = false;
   let retries: NodeJS.Timeout | undefined;
+  let isAsking = false;
 
   const live = () => (active?.current() ? active : undefined);
 
@@ -94,7 +95,7 @@ export function createIntranet(deps: IntranetDeps) {
     const box = readSharedBox(it.root);
     Object.assign(it.state, { needsAddress: !box, connectedSerial: box?.serialNumber });
     active = it;
-    retries = setInterval(goOn, RETRY_MS).unref();
+    retries = setInterval(tryAgain, RETRY_MS).unref();
     it.usage = createIntranetUsageRuntime({
       root: it.root,
       current: it.current,
@@ -123,11 +124,22 @@ export function createIntranet(deps: IntranetDeps) {
   }
 
   /** Takes up what had to wait for the engines. */
-  function goOn(afterReply = false): void {
+  function goOn(): void {
     const it = live();
     if (!it || isOccupied(it) || deps.chatWork() > 0) return;
-    if (it.retryIntent) void synchronize(it, it.retryIntent);
-    else if (afterReply || it.state.code === 'runtime-background-busy') void adoptPreparedRuntime(it);
+    void (it.retryIntent ? synchronize(it, it.retryIntent) : adoptPreparedRuntime(it));
+  }
+
+  /** A try reads the whole box, and holds new answers back for a moment: the engines are asked first. */
+  async function tryAgain(): Promise<void> {
+    const it = live();
+    const pending = it?.pendingAdoption;
+    const step = it?.retryIntent ? 'write' : pending && !pending.restarted && !pending.failed && 'restart';
+    if (!it || !step || isAsking || isOccupied(it) || deps.chatWork() > 0) return;
+    isAsking = true;
+    const isIdle = await seemsIdle(engines, step, it.state.profile);
+    isAsking = false;
+    if (isIdle) goOn();
   }
 
   return {
@@ -136,12 +148,18 @@ export function createIntranet(deps: IntranetDeps) {
     stop,
     live,
     isAdopting: () => engines.adopting,
-    notifyReplyEnded: () => goOn(true),
+    notifyReplyEnded: goOn,
+
+    /** After the connection was saved: an engine that is on this machine again gets its box back. */
+    followPlace(): void {
+      if (hasBegun && (enginePlace() !== 'local' || !live())) void activate();
+    },
 
     /** What kept the box switched off may have been mended since. */
     async statusForPane(profile: string): Promise<IntranetStatus> {
-      const mayRecover = hasBegun && !live() && activating === 0 && !isBackendUpdateInFlight();
-      if (mayRecover && profile === resolveGatewayProfile()) await activate(profile);
+      const isOff = hasBegun && !quitting && !live() && activating === 0;
+      const mayRecover = isOff && enginePlace() === 'local' && !deps.rootUnavailable() && !isBackendUpdateInFlight();
+      if (mayRecover && profile === resolveGatewayProfile() && deps.checkEngine()) await activate(profile);
       return status();
     },
 

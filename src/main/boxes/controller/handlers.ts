@@ -16,8 +16,8 @@ const MOST_REQUESTS = 128;
 
 interface IntranetHandlersDeps {
   openExternalUrl(address: string): void;
-  /** After a synchronisation that the user asked for has put the box's models into the profile. */
-  afterSync(status: IntranetStatus): Promise<void>;
+  /** After a synchronisation that the user asked for has put the box's models into the profile. Never rejects. */
+  afterSync(status: () => IntranetStatus): Promise<void>;
 }
 
 export function createIntranetHandlers(intranet: Intranet, deps: IntranetHandlersDeps): Handlers<typeof boxesChannels> {
@@ -37,7 +37,7 @@ export function createIntranetHandlers(intranet: Intranet, deps: IntranetHandler
     const expectedSerial = typeof serial === 'string' && serial.trim() && serial.length <= 256 ? serial : undefined;
     if ((typed != null && !address) || (serial != null && !expectedSerial))
       return { ...intranet.status(), phase: 'failed', code: 'invalid-address' };
-    await synchronize(it, { discoverOnly, address, expectedSerial });
+    await synchronize(it, { discoverOnly, address, expectedSerial, afterSync: () => deps.afterSync(intranet.status) });
     return intranet.status();
   }
 
@@ -54,12 +54,7 @@ export function createIntranetHandlers(intranet: Intranet, deps: IntranetHandler
   return {
     'intranet-status': (profile) => (typeof profile === 'string' ? intranet.statusForPane(profile) : intranet.status()),
     'intranet-discover': (address) => run(true, address),
-    async 'intranet-sync'(address, serial) {
-      const status = await run(false, address, serial);
-      // With a running engine a first connection ends "pending", which only an answer of the box's model ends.
-      if (status.phase === 'ready' || status.code === 'runtime-pending') await deps.afterSync(status);
-      return status;
-    },
+    'intranet-sync': (address, serial) => run(false, address, serial),
     'intranet-cancel'(contextId) {
       const it = meant(contextId);
       return it !== undefined && cancelSync(it);

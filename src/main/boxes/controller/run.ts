@@ -17,9 +17,10 @@ export async function synchronize(it: Activation, wish: SyncWish = {}, onModelsR
   it.synchronizing = true;
   it.syncController = new AbortController();
   Object.assign(it.state, { phase: 'syncing', code: undefined, progress: 'discovering', canCancel: true });
+  let result: IntranetSyncResult | undefined;
   try {
     await it.usage?.sample();
-    await runOnce(it, wish, it.syncController.signal, onModelsReady);
+    result = await runOnce(it, wish, it.syncController.signal, onModelsReady);
   } catch {
     // The error's own text may quote a box, or a file with keys in it.
     takeResult(it, { status: 'failed', code: 'sync-failed' });
@@ -28,16 +29,23 @@ export async function synchronize(it: Activation, wish: SyncWish = {}, onModelsR
     it.synchronizing = false;
     it.syncController = undefined;
   }
+  // The profile still names the old address, where somebody else may answer by now.
+  if (result?.status === 'address-updated') return synchronize(it, { afterSync: wish.afterSync });
   void it.usage?.sample();
   await adoptPreparedRuntime(it);
+  if (isUsable(it) && !wish.discoverOnly && ['committed', 'unchanged', 'saved'].includes(result?.status ?? ''))
+    await wish.afterSync?.();
 }
 
-async function runOnce(it: Activation, wish: SyncWish, signal: AbortSignal, onModelsReady?: () => void): Promise<void> {
+async function runOnce(it: Activation, wish: SyncWish, signal: AbortSignal, onModelsReady?: () => void) {
+  const { address, discoverOnly, expectedSerial } = wish;
   const { state, session } = it;
   const isWanted = () => it.current() && !signal.aborted;
   let hasPublished = false;
   let result: IntranetSyncResult = await synchronizeIntranet({
-    ...wish,
+    address,
+    discoverOnly,
+    expectedSerial,
     artifact: getArtifactCapabilities(),
     local: true,
     identityRoot: it.root,
@@ -57,6 +65,7 @@ async function runOnce(it: Activation, wish: SyncWish, signal: AbortSignal, onMo
       hasPublished = true;
       takeSnapshot(it, snapshot);
       state.code = status === 'saved' ? 'runtime-pending' : undefined;
+      void it.usage?.sample(); // A new box's baseline, before its models can answer.
       it.engines.modelsChanged();
       onModelsReady?.();
     },
@@ -72,6 +81,7 @@ async function runOnce(it: Activation, wish: SyncWish, signal: AbortSignal, onMo
   if (!result.snapshot && hasPublished && state.snapshot)
     abandonPreparations(state.snapshot, isCancelled ? 'background-cancelled' : 'background-not-applied');
   if (it.current() && (result.snapshot || result.remembered)) it.engines.modelsChanged();
+  return result;
 }
 
 export function cancelSync(it: Activation): boolean {

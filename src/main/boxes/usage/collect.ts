@@ -1,20 +1,26 @@
-/** Reads what the engine has counted in each profile. It writes nothing, follows no link, and never blocks. */
-import { lstat, readdir, readFile } from 'node:fs/promises';
+/** Reads what the engine has counted in each profile. It writes nothing and follows no link. Not for the main thread. */
+import { lstatSync, readdirSync, readFileSync } from 'node:fs';
 import { basename, isAbsolute, join, relative, resolve } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { isRecord } from '../../../shared/record.ts';
 import { parseYaml, profileOwnership } from '../../engine-files/index.ts';
 import { exists, isLink, subfolders } from '../disk.ts';
 import { readSharedSkillList, skillsFolder } from '../skills/state.ts';
 import { check } from '../wire/fields.ts';
-import type { UsageSample } from './accumulate.ts';
+import { COUNTING_COLUMNS, NAMING_COLUMNS, type UsageRow, type UsageSample } from './accumulate.ts';
 import { isCount, usageAddress } from './document.ts';
-import { usageRows } from './engine-rows.ts';
 
 const INVALID = 'usage-source-invalid';
 const MOST_FOLDERS = 10_000;
 
 /** A piece that can't be read is left out of the sample, and counted by a later one. */
-const leftOut = () => undefined;
+function ifReadable<T>(read: () => T): T | undefined {
+  try {
+    return read();
+  } catch {
+    return undefined; // Its baseline stays.
+  }
+}
 
 function unlinked(path: string): string {
   check(!isLink(path), 'usage-source-link');
@@ -26,7 +32,7 @@ function mapping(value: unknown): Record<string, unknown> {
   return value;
 }
 
-export async function collectUsageProfiles(root: string): Promise<UsageSample[]> {
+export function collectUsageProfiles(root: string): UsageSample[] {
   const names = subfolders(unlinked(join(root, 'profiles'))).filter(
     (name) => /^[a-z0-9_][a-z0-9_-]{0,63}$/.test(name) && name !== 'default',
   );
@@ -36,7 +42,7 @@ export async function collectUsageProfiles(root: string): Promise<UsageSample[]>
   const samples: UsageSample[] = [];
   for (const profile of ['default', ...names]) {
     const home = profile === 'default' ? root : join(root, 'profiles', profile);
-    const folder = await lstat(home);
+    const folder = lstatSync(home);
     check(folder.isDirectory(), 'profile-source-invalid');
     const sample = {
       profile,
@@ -46,19 +52,14 @@ export async function collectUsageProfiles(root: string): Promise<UsageSample[]>
       excludedAddresses,
     };
     samples.push(sample);
-    await fill(sample, root, home, shared).catch(leftOut);
+    ifReadable(() => fill(sample, root, home, shared));
   }
   return samples;
 }
 
-async function fill(
-  sample: UsageSample,
-  root: string,
-  home: string,
-  shared: ReturnType<typeof readSharedSkillList>,
-): Promise<void> {
+function fill(sample: UsageSample, root: string, home: string, shared: ReturnType<typeof readSharedSkillList>): void {
   const file = unlinked(join(home, 'config.yaml'));
-  const config = mapping((exists(file) ? parseYaml(await readFile(file, 'utf8')).value : undefined) ?? {});
+  const config = mapping((exists(file) ? parseYaml(readFileSync(file, 'utf8')).value : undefined) ?? {});
   const { models } = profileOwnership(root, home);
   const providers = config.custom_providers ?? [];
   check(Array.isArray(models) && Array.isArray(providers), INVALID);
@@ -77,7 +78,7 @@ async function fill(
   if (baseUrl && !models.some(({ key }) => provider === key || provider === `custom:${key}`))
     sample.excludedAddresses.push(addressOf(String(baseUrl)));
 
-  const personal = shared.length > 0 ? await personalNames(root, home, config).catch(leftOut) : undefined;
+  const personal = shared.length > 0 ? ifReadable(() => personalNames(root, home, config)) : undefined;
   sample.skills = shared.map(({ id, name, boxSerialNumber: serial }) => ({
     id,
     name,
@@ -86,12 +87,24 @@ async function fill(
   }));
   // What the engine hasn't made yet has counted nothing: without that baseline its first uses would be lost.
   const store = join(home, 'state.db');
-  sample.usage = isLink(store) ? undefined : exists(store) ? await usageRows(store).catch(leftOut) : [];
-  sample.skillCounts = await skillCounts(join(home, 'skills', '.usage.json')).catch(leftOut);
+  sample.usage = isLink(store) ? undefined : exists(store) ? ifReadable(() => usageRows(store)) : [];
+  sample.skillCounts = ifReadable(() => skillCounts(join(home, 'skills', '.usage.json')));
 }
 
-async function skillCounts(file: string): Promise<Map<string, number>> {
-  const entries = exists(unlinked(file)) ? Object.entries(mapping(JSON.parse(await readFile(file, 'utf8')))) : [];
+const isRow = (row: Record<string, unknown>): row is UsageRow =>
+  NAMING_COLUMNS.every((column) => typeof row[column] === 'string') &&
+  COUNTING_COLUMNS.every((column) => isCount(row[column]));
+
+/** One bad row gives nothing. */
+function usageRows(file: string): UsageRow[] | undefined {
+  using store = new DatabaseSync(file, { readOnly: true, timeout: 1000 });
+  const columns = [...NAMING_COLUMNS, ...COUNTING_COLUMNS].join(', ');
+  const rows: Record<string, unknown>[] = store.prepare(`SELECT ${columns} FROM session_model_usage`).all();
+  return rows.every(isRow) ? rows : undefined;
+}
+
+function skillCounts(file: string): Map<string, number> {
+  const entries = exists(unlinked(file)) ? Object.entries(mapping(JSON.parse(readFileSync(file, 'utf8')))) : [];
   return new Map(
     entries.map(([name, entry]) => {
       const count = mapping(entry).use_count ?? 0;
@@ -101,29 +114,29 @@ async function skillCounts(file: string): Promise<Map<string, number>> {
   );
 }
 
-async function personalNames(root: string, home: string, config: Record<string, unknown>): Promise<Set<string>> {
+function personalNames(root: string, home: string, config: Record<string, unknown>): Set<string> {
   const names = new Set<string>();
   let visits = 0;
-  async function visit(folder: string): Promise<void> {
+  function visit(folder: string): void {
     visits += 1;
     check(visits <= MOST_FOLDERS, 'skill-inventory-too-large');
     const path = relative(root, folder);
     check(!path.startsWith('..') && !isAbsolute(path), 'skill-source-outside-root');
     if (folder === resolve(skillsFolder(root)) || !exists(folder)) return;
-    const entries = await readdir(unlinked(folder), { withFileTypes: true });
+    const entries = readdirSync(unlinked(folder), { withFileTypes: true });
     if (entries.some(({ name }) => name === 'SKILL.md')) {
-      const front = /^---\r?\n([\s\S]*?)^---/m.exec(await readFile(unlinked(join(folder, 'SKILL.md')), 'utf8'));
+      const front = /^---\r?\n([\s\S]*?)^---/m.exec(readFileSync(unlinked(join(folder, 'SKILL.md')), 'utf8'));
       const { name } = front?.index === 0 ? mapping(parseYaml(front[1] ?? '').value) : {};
       names.add(typeof name === 'string' && name ? name : basename(folder));
       return;
     }
     for (const entry of entries) {
       check(!entry.isSymbolicLink(), 'skill-source-link');
-      if (entry.isDirectory()) await visit(join(folder, entry.name));
+      if (entry.isDirectory()) visit(join(folder, entry.name));
     }
   }
   const external = (isRecord(config.skills) && config.skills.external_dirs) || [];
   check(Array.isArray(external), INVALID);
-  for (const folder of ['skills', ...external]) await visit(resolve(home, folder));
+  for (const folder of ['skills', ...external]) visit(resolve(home, folder));
   return names;
 }

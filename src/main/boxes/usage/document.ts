@@ -150,11 +150,13 @@ const isLedger = shape({
   pending: keys,
 });
 
+export const encode = (ledger: Ledger) => `${JSON.stringify(ledger)}\n`;
+
 /** Taken whole or not at all. */
-export function decode(bytes: Buffer, deviceId: string): Ledger | undefined {
+export function decode(bytes: Uint8Array, deviceId: string): Ledger | undefined {
   let ledger: Ledger;
   try {
-    ledger = JSON.parse(bytes.toString('utf8'));
+    ledger = JSON.parse(new TextDecoder().decode(bytes));
   } catch {
     return undefined; // No JSON is no ledger.
   }

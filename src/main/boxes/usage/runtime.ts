@@ -7,8 +7,6 @@ import { readSharedSkillSnapshot, type SharedSkillSnapshot } from '../skills/sta
 import { getIntranetDeviceId } from '../sync/device-id.ts';
 import { withTimeLimit } from '../wire/http.ts';
 import { INTRANET_CLIENT_VERSION } from '../wire/protocol.ts';
-import { accumulate } from './accumulate.ts';
-import { collectUsageProfiles } from './collect.ts';
 import { addOnce, beijingDate, keyOf, sum } from './document.ts';
 import { exchangeReport, type UsageReportResult } from './exchange.ts';
 import { createUsageLedger } from './ledger.ts';
@@ -54,8 +52,7 @@ export function createIntranetUsageRuntime(options: UsageRuntimeOptions) {
     // Without a box there is nothing to count, and nobody's profiles are walked for it.
     const box = current() && readSharedBox(root);
     if (!box) return;
-    const samples = await collectUsageProfiles(root);
-    ledger.update((document) => accumulate(document, samples, now()), true);
+    await ledger.sample();
     const snapshot = readSharedSkillSnapshot(root, box.serialNumber);
     const seen = JSON.stringify(snapshot);
     if (snapshot && seen !== skills?.seen) skills = { seen, snapshot: { ...snapshot, observedAt: now() } };
@@ -124,9 +121,10 @@ export function createIntranetUsageRuntime(options: UsageRuntimeOptions) {
     recordMcpConflicts,
     pendingReportDays: ledger.pendingReportDays,
     async finish(): Promise<void> {
-      await Promise.race([sample().then(report), wait(QUIT_MS, undefined, { signal: stopping.signal })]).catch(
-        () => {},
-      ); // Stopped already.
+      // A report that is under way doesn't know of the last sample.
+      const last = Promise.all([reporting, sample()]).then(report);
+      const timeUp = wait(QUIT_MS, undefined, { signal: stopping.signal }).catch(() => {}); // A stop ends it early.
+      await Promise.race([last, timeUp]);
       stop();
     },
   };

@@ -113,9 +113,8 @@ export const Chat = memo(function Chat(props: ChatProps) {
   const empty = (
     <ChatEmptyState
       onOpenWorkScenarios={(scenarioId) => props.onOpenWorkScenarios?.(runId, scenarioId)}
-      onOpenModelSetup={
-        lacksModel ? () => window.dispatchEvent(new CustomEvent('navigation:goto', { detail: 'providers' })) : undefined
-      }
+      onOpenModelSetup={() => window.dispatchEvent(new CustomEvent('navigation:goto', { detail: 'providers' }))}
+      onOpenIntranet={lacksModel ? () => openSettings('intranet', { profile: props.profile }) : undefined}
     />
   );
   const conversation = (

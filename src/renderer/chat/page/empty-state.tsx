@@ -5,12 +5,13 @@ import { ScenarioStarters } from '../scenarios/index.ts';
 export interface ChatEmptyStateProps {
   /** Without an id, all of them are asked for. */
   onOpenWorkScenarios(scenarioId?: string): void;
+  onOpenModelSetup(): void;
   /** Given while an engine on this machine has no model. */
-  onOpenModelSetup?(): void;
+  onOpenIntranet?(): void;
 }
 
 /** What a chat shows before its first message. */
-export function ChatEmptyState({ onOpenWorkScenarios, onOpenModelSetup }: ChatEmptyStateProps) {
+export function ChatEmptyState({ onOpenWorkScenarios, onOpenModelSetup, onOpenIntranet }: ChatEmptyStateProps) {
   const { t } = useI18n();
   return (
     <div className="start">
@@ -18,12 +19,17 @@ export function ChatEmptyState({ onOpenWorkScenarios, onOpenModelSetup }: ChatEm
         <h1>{t('chat.emptyTitle')}</h1>
         <p className="soft">{t('chat.emptyHint')}</p>
       </header>
-      {onOpenModelSetup && (
+      {onOpenIntranet && (
         <Banner
           actions={
-            <Button size="small" onClick={onOpenModelSetup}>
-              {t('chat.noModelSetupLink')}
-            </Button>
+            <>
+              <Button size="small" onClick={onOpenModelSetup}>
+                {t('chat.noModelSetupLink')}
+              </Button>
+              <Button size="small" onClick={onOpenIntranet}>
+                {t('chat.noModelIntranetLink')}
+              </Button>
+            </>
           }
         >
           {t('chat.noModelIntranetTitle')}

@@ -1,8 +1,14 @@
 import type { BoxModelRow } from '../../../shared/boxes/snapshot.ts';
-import { Badge, Banner, Facts } from '../../ui/index.ts';
+import { Icon, ProfileAvatar } from '../../ui/index.ts';
+import { FeatureRow, ManagedRow, type Standing, StatusMark } from './rows.tsx';
 import type { TabProps } from './use-box.ts';
 import { ViewLink } from './view-link.tsx';
-import { FeatureRow, useWords } from './words.tsx';
+import { useWords } from './words.ts';
+
+function standingOf({ state, configured }: BoxModelRow): Standing {
+  if (state === 'ready') return configured ? 'ok' : 'waiting';
+  return state === 'switching' ? 'running' : 'warn';
+}
 
 export function ModelsTab({ snapshot: { models, features } }: TabProps) {
   const { say } = useWords();
@@ -10,19 +16,26 @@ export function ModelsTab({ snapshot: { models, features } }: TabProps) {
     !supportsImages ? say('textOnly') : maxImages ? say('imagesUpTo', { count: maxImages }) : say('images');
   return (
     <div className="stack">
-      <ul className="list" aria-label={say('modelList')}>
-        {features.models.state !== 'configured' && <FeatureRow label={say('modelFeature')} feature={features.models} />}
-        {models.map((model) => (
-          <li className="row" key={model.groupKey ?? model.modelName}>
-            <div className="fill">
-              <div>{model.displayName}</div>
-              <div className="note">{`${images(model)} · ${say('readOnly')}`}</div>
-              {!model.configured && <div className="note">{say('notAdopted')}</div>}
-            </div>
-            <Badge tone={model.state === 'ready' ? undefined : 'warn'}>{say(`model.${model.state}`)}</Badge>
-          </li>
-        ))}
-      </ul>
+      {features.models.state !== 'configured' && (
+        <ul className="list">
+          <FeatureRow mark={<Icon name="gear" />} name={say('modelFeature')} feature={features.models} />
+        </ul>
+      )}
+      {models.length > 0 && (
+        <ul className="list" aria-label={say('modelList')}>
+          {models.map((model) => (
+            <ManagedRow
+              key={model.groupKey ?? model.modelName}
+              mark={<ProfileAvatar name={model.displayName} />}
+              name={model.displayName}
+              note={`${images(model)} · ${say('readOnly')}`}
+              problem={!model.configured && say('notAdopted')}
+            >
+              <StatusMark standing={standingOf(model)}>{say(`model.${model.state}`)}</StatusMark>
+            </ManagedRow>
+          ))}
+        </ul>
+      )}
       {models.some((model) => model.providerKey) && <p className="soft">{say('modelSelectionHint')}</p>}
     </div>
   );
@@ -30,54 +43,62 @@ export function ModelsTab({ snapshot: { models, features } }: TabProps) {
 
 export function ToolsTab({ box, snapshot: { mcpServers, features } }: TabProps) {
   const { say } = useWords();
+  const rows =
+    mcpServers?.map((row) => (
+      <FeatureRow
+        key={row.name}
+        mark={<Icon name={row.type === 'local' ? 'wrench' : 'globe'} />}
+        name={row.displayName}
+        feature={row}
+        note={`${say(`toolType.${row.type}`)} · ${say('readOnly')}`}
+      />
+    )) ??
+    (['video', 'knowledgeBase'] as const).map((name) => (
+      <FeatureRow key={name} mark={<Icon name="wrench" />} name={say(name)} feature={features[name]} />
+    ));
   return (
     <div className="stack">
-      <ul className="list" aria-label={say('toolList')}>
-        {mcpServers
-          ? mcpServers.map((row) => (
-              <FeatureRow
-                key={row.name}
-                label={row.displayName}
-                feature={row}
-                stage={row.stage}
-                note={`${say(`toolType.${row.type}`)} · ${say('readOnly')}`}
-              />
-            ))
-          : (['video', 'knowledgeBase'] as const).map((name) => (
-              <FeatureRow key={name} label={say(name)} feature={features[name]} />
-            ))}
-      </ul>
+      {rows.length > 0 ? (
+        <ul className="list" aria-label={say('toolList')}>
+          {rows}
+        </ul>
+      ) : (
+        <p className="soft">{say('error.not-published')}</p>
+      )}
       <ViewLink box={box} target="tools" />
     </div>
   );
 }
 
-export function UsageTab({ box }: TabProps) {
+export function UsageTab({ box: { status } }: TabProps) {
   const { say, displayTime } = useWords();
-  const {
-    lastReportAt,
-    pendingReportDays: days,
-    reportStatus,
-    reportReason = 'failed',
-    reportIgnoredCodes = [],
-  } = box.status;
+  const { lastReportAt, pendingReportDays: days, reportStatus, reportReason = 'failed' } = status;
+  const figure = (label: string, value: string) => (
+    <li className="row still">
+      <span className="fill soft">{say(label)}</span>
+      <span className="num">{value}</span>
+    </li>
+  );
   return (
-    <div className="stack">
-      <Facts
-        facts={[
-          [say('lastReport'), lastReportAt && displayTime(lastReportAt)],
-          [say('pendingDays'), days !== undefined && say('days', { count: days })],
-          [say('reporting'), reportStatus && say(`report.${reportStatus}`)],
-        ]}
-      />
-      {reportStatus === 'blocked' && <Banner tone="warn">{say('reportBlocked')}</Banner>}
-      {reportStatus === 'failed' && <Banner tone="warn">{say(`reason.${reportReason}`)}</Banner>}
-      {reportStatus === 'partial' && <Banner>{say('reportPartial')}</Banner>}
-      {reportIgnoredCodes.map((code) => (
-        <p className="soft" key={code}>
-          {say(`ignored.${code}`)}
-        </p>
-      ))}
-    </div>
+    <ul className="list">
+      {lastReportAt && figure('lastReport', displayTime(lastReportAt))}
+      {days !== undefined && figure('pendingDays', say('days', { count: days }))}
+      {reportStatus && (
+        <li className="row still">
+          <span className="fill">
+            <span className="soft">{say('reporting')}</span>
+            {reportStatus === 'blocked' && <span className="note warn">{say('reportBlocked')}</span>}
+            {reportStatus === 'failed' && <span className="note warn">{say(`reason.${reportReason}`)}</span>}
+            {reportStatus === 'partial' && <span className="note soft">{say('reportPartial')}</span>}
+            {status.reportIgnoredCodes?.map((code) => (
+              <span className="note soft" key={code}>
+                {say(`ignored.${code}`)}
+              </span>
+            ))}
+          </span>
+          <StatusMark standing={reportStatus === 'sent' ? 'ok' : 'warn'}>{say(`report.${reportStatus}`)}</StatusMark>
+        </li>
+      )}
+    </ul>
   );
 }

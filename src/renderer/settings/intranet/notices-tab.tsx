@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import type { IntranetStatus, PresentationResult } from '../../../shared/boxes/status.ts';
-import { Badge, Button, Card, Disclosure, Empty } from '../../ui/index.ts';
+import { Banner, Button, classes, Disclosure, Empty, Icon } from '../../ui/index.ts';
 import type { TabProps } from './use-box.ts';
-import { useWords } from './words.tsx';
+import { useWords } from './words.ts';
 
 /** Which notices are unread. Keyed by value: reading the status again asks nothing. */
 export function useNotices({ contextId, snapshot }: IntranetStatus) {
@@ -34,45 +34,54 @@ export function NoticesTab({
   const { say, displayTime } = useWords();
   const download = () => window.ostrelAPI.openIntranetDownload().then((opened) => opened || box.fail(), box.fail);
   return (
-    <section className="stack" aria-label={say('notices')}>
-      {notices.length === 0 && <Empty icon="bell" title={say('noNotices')} />}
-      {notices.map(({ id, title, body, publishedAt }) => (
-        <Card
-          key={`${box.status.contextId} ${id}`}
-          icon="bell"
-          title={title}
-          end={
-            unread &&
-            (unread.includes(id) ? <Badge tone="accent">{say('unread')}</Badge> : <Badge>{say('read')}</Badge>)
-          }
-        >
-          <time className="note" dateTime={publishedAt}>
-            {displayTime(publishedAt)}
-          </time>
-          <Disclosure summary={say('openNotice')} onOpenChange={(open) => open && markRead(id)}>
-            <p className="notice-body" dir="auto">
-              {body}
-            </p>
-          </Disclosure>
-        </Card>
-      ))}
+    <div className="stack">
       {(client.updateAvailable || client.latestVersion || client.downloadUrl) && (
-        <Card
-          icon="download"
-          title={say(client.updateAvailable ? 'updateAvailable' : 'publishedVersion')}
-          end={
+        <Banner
+          actions={
             client.downloadUrl && (
               <Button size="small" onClick={download}>
                 {say('download')}
+                <Icon name="arrow" className="mirror" />
               </Button>
             )
           }
         >
+          <strong>{say(client.updateAvailable ? 'updateAvailable' : 'publishedVersion')}</strong>
           {client.latestVersion && (
-            <p>{say('labelled', { label: say('publishedVersion'), value: client.latestVersion })}</p>
+            <p className="soft">{say('labelled', { label: say('publishedVersion'), value: client.latestVersion })}</p>
           )}
-        </Card>
+        </Banner>
       )}
-    </section>
+      {notices.length === 0 ? (
+        <Empty icon="bell" title={say('noNotices')} />
+      ) : (
+        <section className="list" aria-label={say('notices')}>
+          {notices.map(({ id, title, body, publishedAt }) => (
+            <Disclosure
+              key={`${box.status.contextId} ${id}`}
+              onOpenChange={(open) => open && markRead(id)}
+              summary={
+                <>
+                  <bdi>{title}</bdi>
+                  {unread && <span className="hide">{say(unread.includes(id) ? 'unread' : 'read')}</span>}
+                </>
+              }
+              actions={
+                <>
+                  <span className={classes('dot', !unread?.includes(id) && 'none')} />
+                  <time className="note faint num" dateTime={publishedAt}>
+                    {displayTime(publishedAt)}
+                  </time>
+                </>
+              }
+            >
+              <p className="notice-body soft" dir="auto">
+                {body}
+              </p>
+            </Disclosure>
+          ))}
+        </section>
+      )}
+    </div>
   );
 }

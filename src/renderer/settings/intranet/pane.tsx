@@ -1,14 +1,15 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { IntranetStatus, IntranetWithdrawal } from '../../../shared/boxes/status.ts';
-import { Badge, Banner, Button, Empty, Tabs } from '../../ui/index.ts';
+import { Banner, Button, classes, Empty, Tabs } from '../../ui/index.ts';
 import { useSettings } from '../settings-data.ts';
 import { ConnectionTab } from './connection-tab.tsx';
 import { ModelsTab, ToolsTab, UsageTab } from './content-tabs.tsx';
 import { NoticesTab, useNotices } from './notices-tab.tsx';
+import { needsAttention } from './rows.tsx';
 import { SkillsTab } from './skills-tab.tsx';
 import { IntranetUnreadDot } from './unread.tsx';
 import { type Box, useBox } from './use-box.ts';
-import { needsAttention, useWords } from './words.tsx';
+import { useWords } from './words.ts';
 import './intranet.css';
 
 const TABS = ['connection', 'models', 'tools', 'skills', 'usage', 'notices'] as const;
@@ -46,20 +47,28 @@ function problemsOf({ status: { phase, code = '', snapshot, reportStatus }, erro
 
 function ActivePane({ box }: { box: Box }) {
   const { say, failure, displayTime } = useWords();
-  const { requested } = useSettings();
+  const { requested, openSeq } = useSettings();
   const { status } = box;
   const { snapshot, phase, contextId, lastSyncAt } = status;
-  const [chosen, choose] = useState<Tab>(requested === 'notices' ? 'notices' : 'connection');
+  const [chosen, choose] = useState<Tab>('connection');
+  const pane = useRef<HTMLElement>(null);
   const notices = useNotices(status);
   const tab = snapshot ? chosen : 'connection';
   const problems = problemsOf(box);
   const count = Object.values(problems).reduce((one, other) => one + other);
   const Content = tab === 'connection' || tab === 'notices' ? undefined : CONTENT[tab];
 
+  // Asked for by name, the notices get the focus as soon as there are any to show.
+  const noticesAsked = requested === 'notices' && snapshot ? openSeq : undefined;
+  useEffect(() => {
+    if (noticesAsked === undefined) return;
+    choose('notices');
+    pane.current?.querySelector<HTMLElement>('[role="tab"]:last-child')?.focus();
+  }, [noticesAsked]);
+
   function statusLine(): string | undefined {
-    if (box.working) return say(`progress.${status.progress ?? 'other'}`);
+    if (phase === 'syncing') return say(`progress.${status.progress ?? 'other'}`);
     if (box.error || box.readFailed) return say('readFailed');
-    if (box.addressRefused) return say('error.invalid-address');
     return status.code && failure(status.code, 'syncFailed');
   }
 
@@ -68,29 +77,26 @@ function ActivePane({ box }: { box: Box }) {
       {say(`tabs.${name}`)}
       {name === 'notices' && Boolean(notices.unread?.length) && <IntranetUnreadDot />}
       {problems[name] > 0 && (
-        <span className="dot" role="img" aria-label={say('problems', { count: problems[name] })} />
+        <span className="dot warn" role="img" aria-label={say('problems', { count: problems[name] })} />
       )}
     </>
   );
   return (
-    <section className="intranet stack" aria-label={say('title')}>
+    <section ref={pane} className="intranet stack" aria-label={say('title')}>
       <section className="ends" aria-label={say('summary')}>
-        <strong>{`${snapshot?.box.siteName ?? say('unnamed')} · ${say(`phase.${!snapshot ? 'none' : phase === 'idle' ? 'ready' : phase}`)}`}</strong>
-        {count > 0 && <Badge tone="warn">{say('problems', { count })}</Badge>}
+        <span className="fill">
+          <strong>
+            <bdi>{snapshot?.box.siteName ?? say('unnamed')}</bdi>
+          </strong>
+          <span className="soft">{` · ${say(`phase.${!snapshot ? 'none' : phase === 'idle' ? 'ready' : phase}`)}`}</span>
+        </span>
+        {count > 0 && <span className="note warn">{say('problems', { count })}</span>}
         {lastSyncAt && (
-          <span className="note">{say('labelled', { label: say('lastSync'), value: displayTime(lastSyncAt) })}</span>
+          <span className="note faint num">
+            {say('labelled', { label: say('lastSync'), value: displayTime(lastSyncAt) })}
+          </span>
         )}
       </section>
-      <div className="ends">
-        <p className="soft" role="status">
-          {statusLine()}
-        </p>
-        {status.canCancel && contextId && (
-          <Button size="small" onClick={() => window.ostrelAPI.cancelIntranetSync(contextId).catch(box.fail)}>
-            {say('cancel')}
-          </Button>
-        )}
-      </div>
       {box.sameProfile && <Withdrawal status={status} />}
       <Tabs
         label={say('tabsLabel')}
@@ -102,7 +108,17 @@ function ActivePane({ box }: { box: Box }) {
         {snapshot && Content && <Content box={box} snapshot={snapshot} />}
         {snapshot && tab === 'notices' && <NoticesTab box={box} snapshot={snapshot} {...notices} />}
       </Tabs>
-      {!snapshot && <p className="note">{say('tabsLater')}</p>}
+      {!snapshot && <p className="note faint">{say('tabsLater')}</p>}
+      <footer className="ends">
+        <p className={classes('fill', phase === 'failed' ? 'note warn' : 'note soft')} role="status">
+          {statusLine()}
+        </p>
+        {status.canCancel && contextId && (
+          <Button size="small" onClick={() => window.ostrelAPI.cancelIntranetSync(contextId).catch(box.fail)}>
+            {say('cancel')}
+          </Button>
+        )}
+      </footer>
     </section>
   );
 }

@@ -1,88 +1,104 @@
 import { useState } from 'react';
 import { type ManagedSkillView, managedSkillView } from '../../../shared/boxes/managed-skill-view.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { Badge, Banner, Button, Field, Form, Input, SubmitButton } from '../../ui/index.ts';
-import type { TabProps } from './use-box.ts';
+import { Banner, Button, Field, Form, Icon, Input, SubmitButton } from '../../ui/index.ts';
+import { ManagedRow, StatusMark } from './rows.tsx';
+import type { Box, TabProps } from './use-box.ts';
 import { ViewLink } from './view-link.tsx';
-import { useWords } from './words.tsx';
+import { useWords } from './words.ts';
 
 const REFUSALS: Record<string, string> = { 'skill-name-conflict': 'copyConflict', 'invalid-skill-copy': 'copyName' };
 
-export function SkillsTab({ box, snapshot }: TabProps) {
+export function SkillsTab({ box, snapshot: { failedSkills = [] } }: TabProps) {
   const { t } = useI18n();
   const { say } = useWords();
-  const [copy, setCopy] = useState<{ id: string; name: string; context?: string }>();
-  const [message, setMessage] = useState('');
+  const [copy, setCopy] = useState<{ id: string; context?: string; isMade?: boolean }>();
   const { state, rows, context }: ManagedSkillView = box.readFailed
     ? { state: 'failed', rows: [] }
     : managedSkillView(box.status, box.profile);
-
-  function edit(next?: typeof copy): void {
-    setCopy(next);
-    setMessage('');
-  }
-
-  async function saveCopy(): Promise<void> {
-    if (!copy || !context) return;
-    setMessage('copying');
-    const reply = await window.ostrelAPI.copyIntranetSkill(copy.id, copy.name.trim(), context).catch(() => undefined); // Said below.
-    if (reply?.ok) setCopy(undefined);
-    setMessage(reply?.ok ? 'copied' : (REFUSALS[reply?.code ?? ''] ?? 'copyFailed'));
-  }
+  const shown = state === 'ready' && copy?.context === context ? copy : undefined;
+  const book = <Icon name="book" />;
 
   return (
     <div className="stack">
-      <h4>{state === 'ready' ? say('skillCount', { count: rows.length }) : say('skills')}</h4>
+      <h3>{state === 'ready' ? say('skillCount', { count: rows.length }) : say('skills')}</h3>
       {state === 'failed' && <Banner tone="bad">{t('skills.managedReadFailed')}</Banner>}
       {state === 'partial' && <Banner tone="warn">{t('skills.managedPartial')}</Banner>}
       {state === 'pending' && <Banner>{t('skills.managedPending')}</Banner>}
-      <ul className="list" aria-label={say('skillList')}>
-        {rows.map(({ id, name, version }) => (
-          <li className="row" key={id}>
-            <div className="fill">
-              <div>{name}</div>
-              <div className="note">{`${version} · ${say('managedSource')}`}</div>
-            </div>
-            {state === 'ready' && (
-              <Button
-                size="small"
-                disabled={box.locked}
-                onClick={() => edit({ id, name: `${name}-personal`, context })}
-              >
-                {say('copy')}
-              </Button>
-            )}
-          </li>
-        ))}
-        {snapshot.failedSkills?.map(({ id, version, code }) => (
-          <li className="row" key={`failed ${id}`}>
-            <div className="fill">
-              <div>{id}</div>
-              <div className="note">{`${version} · ${say(`skillFailure.${code}`)}`}</div>
-            </div>
-            <Badge tone="warn">{say('state.unavailable')}</Badge>
-          </li>
-        ))}
-      </ul>
-      {copy && state === 'ready' && copy.context === context && (
-        <Form key={copy.id} onSubmit={saveCopy}>
-          <Field label={say('copyLabel')}>
-            <Input
-              autoFocus
-              maxLength={80}
-              value={copy.name}
-              onChange={(event) => setCopy({ ...copy, name: event.target.value })}
-            />
-          </Field>
-          <div className="ends">
-            <SubmitButton disabled={box.locked || !copy.name.trim()}>{say('saveCopy')}</SubmitButton>
-            <Button onClick={() => edit()}>{say('cancelCopy')}</Button>
-          </div>
-        </Form>
+      {rows.length + failedSkills.length > 0 && (
+        <ul className="list" aria-label={say('skillList')}>
+          {rows.flatMap(({ id, name, version }) => [
+            <ManagedRow key={id} mark={book} name={name} note={`${version} · ${say('managedSource')}`}>
+              {state === 'ready' && (
+                <Button size="small" disabled={box.locked} onClick={() => setCopy({ id, context })}>
+                  {say('copy')}
+                </Button>
+              )}
+            </ManagedRow>,
+            shown?.id === id && !shown.isMade && context && (
+              <li key={`copy ${id}`}>
+                <CopyForm
+                  box={box}
+                  skill={{ id, name, context }}
+                  onClose={(isMade) => setCopy(isMade ? { ...shown, isMade } : undefined)}
+                />
+              </li>
+            ),
+          ])}
+          {failedSkills.map(({ id, version, code }) => (
+            <ManagedRow
+              key={`failed ${id}`}
+              mark={book}
+              name={id}
+              problem={`${version} · ${say(`skillFailure.${code}`)}`}
+            >
+              <StatusMark standing="warn">{say('state.unavailable')}</StatusMark>
+            </ManagedRow>
+          ))}
+        </ul>
       )}
-      {message && <p role="status">{say(message)}</p>}
-      <p className="soft">{say('managedHint')}</p>
+      {shown?.isMade && <Banner tone="ok">{say('copied')}</Banner>}
+      <p className="note soft">{say('managedHint')}</p>
       <ViewLink box={box} target="skills" />
     </div>
+  );
+}
+
+interface CopyFormProps {
+  box: Box;
+  skill: { id: string; name: string; context: string };
+  onClose(isMade: boolean): void;
+}
+
+function CopyForm({ box, skill, onClose }: CopyFormProps) {
+  const { say } = useWords();
+  const [name, setName] = useState(`${skill.name}-personal`);
+  const [refusal, setRefusal] = useState('');
+  const save = box.action('copy', async () => {
+    const reply = await window.ostrelAPI.copyIntranetSkill(skill.id, name.trim(), skill.context).catch(() => undefined); // Said below.
+    if (reply?.ok) onClose(true);
+    else setRefusal(REFUSALS[reply?.code ?? ''] ?? 'copyFailed');
+    return undefined;
+  });
+  return (
+    <Form onSubmit={() => !box.locked && name.trim() && save.onClick()}>
+      <Field label={say('copyLabel')} error={refusal && say(refusal)}>
+        <Input
+          autoFocus
+          className="code"
+          maxLength={80}
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+        />
+      </Field>
+      <div className="ends">
+        <Button size="small" disabled={box.working} onClick={() => onClose(false)}>
+          {say('cancelCopy')}
+        </Button>
+        <SubmitButton size="small" disabled={save.disabled || !name.trim()}>
+          {say(save.busy ? 'copying' : 'saveCopy')}
+        </SubmitButton>
+      </div>
+    </Form>
   );
 }

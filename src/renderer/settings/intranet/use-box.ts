@@ -15,7 +15,8 @@ export interface TabProps {
 /** The controller's status, followed while the pane is there, and the requests that change it. */
 export function useBox(profile: string) {
   const [status, setStatus] = useState<IntranetStatus>();
-  const [busy, setBusy] = useState(false);
+  /** The action whose request is under way. */
+  const [busy, setBusy] = useState<string>();
   /** A request failed; it stands until the next one. */
   const [error, setError] = useState(false);
   const [readFailed, setReadFailed] = useState(false);
@@ -29,8 +30,8 @@ export function useBox(profile: string) {
     if (next) setStatus((held) => (JSON.stringify(held) === JSON.stringify(next) ? held : next));
   }, POLL_MS);
 
-  async function request(ask: () => Promise<IntranetStatus | undefined>): Promise<void> {
-    setBusy(true);
+  async function request(name: string, ask: () => Promise<IntranetStatus | undefined>): Promise<void> {
+    setBusy(name);
     setError(false);
     setAddressRefused(false);
     try {
@@ -40,12 +41,13 @@ export function useBox(profile: string) {
     } catch {
       setError(true); // The status line has the words.
     } finally {
-      setBusy(false);
+      setBusy(undefined);
     }
   }
 
   const sameProfile = status?.profile === profile;
-  const working = busy || status?.phase === 'syncing';
+  const working = busy !== undefined || status?.phase === 'syncing';
+  const locked = working || !sameProfile;
   return {
     status,
     profile,
@@ -54,8 +56,13 @@ export function useBox(profile: string) {
     addressRefused,
     sameProfile,
     working,
-    locked: working || !sameProfile,
-    request,
+    locked,
+    /** For the button of a request: the pressed one turns and keeps the focus, the others wait. */
+    action: (name: string, ask: () => Promise<IntranetStatus | undefined>) => ({
+      busy: busy === name,
+      disabled: locked && busy !== name,
+      onClick: () => request(name, ask),
+    }),
     fail: () => setError(true),
   };
 }

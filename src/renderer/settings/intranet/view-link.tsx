@@ -1,8 +1,8 @@
 import { useState } from 'react';
-import { Banner, Button } from '../../ui/index.ts';
+import { Banner, Button, Icon } from '../../ui/index.ts';
 import { useSettings } from '../settings-data.ts';
 import type { Box } from './use-box.ts';
-import { useWords } from './words.tsx';
+import { useWords } from './words.ts';
 
 /** Leaves the settings for the page on which the box's tools or skills stand among the others. */
 export function ViewLink({ box, target }: { box: Box; target: 'tools' | 'skills' }) {
@@ -19,8 +19,9 @@ export function ViewLink({ box, target }: { box: Box; target: 'tools' | 'skills'
     <>
       {refused && <Banner tone="bad">{say('viewFailed')}</Banner>}
       <div className="ends">
-        <Button icon="arrow" disabled={!box.sameProfile} onClick={view}>
+        <Button kind="quiet" disabled={!box.sameProfile} onClick={view}>
           {say(`view.${target}`)}
+          <Icon name="arrow" className="mirror" />
         </Button>
       </div>
     </>

@@ -154,6 +154,7 @@ export const settingsIntranetEn = {
   imagesUpTo: 'Takes images, up to {{count}} at a time',
   textOnly: 'Text only',
   readOnly: 'From the appliance · read-only',
+  locked: 'From the appliance, read-only',
   notAdopted: 'Not in effect',
   toolList: 'Tools of your organization',
   toolType: {
@@ -201,5 +202,4 @@ export const settingsIntranetEn = {
   noNotices: 'No notices from your organization.',
   unread: 'Unread',
   read: 'Read',
-  openNotice: 'Read the notice',
 };

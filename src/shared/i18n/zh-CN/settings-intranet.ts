@@ -151,6 +151,7 @@ export const settingsIntranetZh = {
   imagesUpTo: '支持图片，一次最多 {{count}} 张',
   textOnly: '只支持文字',
   readOnly: '一体机下发 · 只读',
+  locked: '一体机下发，只读',
   notAdopted: '未采用单位配置',
   toolList: '单位工具配置',
   toolType: {
@@ -198,5 +199,4 @@ export const settingsIntranetZh = {
   noNotices: '暂无单位通知。',
   unread: '未读',
   read: '已读',
-  openNotice: '查看通知',
 };

@@ -1,0 +1,41 @@
+/** Which model a chat uses is the user's choice. Only a new offline installation without any gets its box's first. */
+import type { IntranetStatus } from '../../shared/boxes/status.ts';
+import { normalizeModelBaseUrl } from '../../shared/models/model-route.ts';
+import { enginePaths } from '../engine-files/index.ts';
+import { listIntranetModels } from '../model-library/index.ts';
+import { getInstallationOrigin, markInstallationDefaultApplied } from '../roots/index.ts';
+import { mayBeFirstDefault } from './first-default.ts';
+import type { RequestedDefault } from './plan.ts';
+
+/** Writes the route only if `isWanted` still holds at that moment. */
+type SetFirstDefault = (route: RequestedDefault, profile: string, isWanted: () => boolean) => Promise<{ ok: boolean }>;
+
+function selectInitialIntranetModel({ profile, snapshot }: IntranetStatus) {
+  const first = snapshot?.models.find(({ state }) => state === 'ready');
+  if (!first || getInstallationOrigin(enginePaths.OSTREL_HOME) !== true) return undefined;
+  return listIntranetModels(profile).find(
+    (row) =>
+      row.provider === first.providerKey &&
+      row.model === first.modelName &&
+      row.intranetSource?.serialNumber === snapshot?.box.serialNumber &&
+      normalizeModelBaseUrl(row.baseUrl) === normalizeModelBaseUrl(first.baseUrl),
+  );
+}
+
+export async function takeFirstBoxModel(status: () => IntranetStatus, setDefault: SetFirstDefault): Promise<void> {
+  try {
+    const { profile, contextId } = status();
+    const row = selectInitialIntranetModel(status());
+    if (!row) return;
+    const route = { provider: row.provider, model: row.model, baseUrl: row.baseUrl };
+    const isWanted = () => {
+      const now = status().contextId === contextId ? selectInitialIntranetModel(status()) : undefined;
+      return now?.id === row.id && now.model === row.model && now.baseUrl === row.baseUrl;
+    };
+    if (mayBeFirstDefault(route, profile) && (await setDefault(route, profile, isWanted)).ok)
+      markInstallationDefaultApplied(enginePaths.OSTREL_HOME);
+  } catch {
+    // The box is connected all the same, and the user picks a model.
+    console.warn('[installation-origin] initial unit model not applied; existing configuration retained');
+  }
+}
