@@ -30,6 +30,7 @@ const { getTuiGatewayClient } = createDashboards();
 const runs = createChatRuns({
   getTuiGatewayClient,
   captureContext: () => () => true,
+  captureModelRequest: () => undefined,
   notify: () => {},
   getMainWindow: () => null,
 });
