@@ -6,8 +6,10 @@ import { createPlatform, predecessorGone } from '../platform/index.ts';
 import { assertCommercialBundleEndpoints, coordinateDesktopLaunch } from './app/launch.ts';
 import { keepLoopbackDirect } from './app/loopback.ts';
 import { explainFailedStart } from './app/start-failure.ts';
+import { isLegacyHelperInvocation, runLegacySessionHelper } from './legacy-login/helper.ts';
 import { PREVIEW_WINDOW, previewUserData, realtimeVoiceDevMode } from './voice/bench/mode.ts';
 
+if (isLegacyHelperInvocation(process.argv)) await runLegacySessionHelper(); // ends the process
 await predecessorGone();
 keepLoopbackDirect();
 assertCommercialBundleEndpoints();
@@ -56,10 +58,12 @@ async function loadDesktop() {
   roots.applyStartupDataRoot(app.userData);
   const { installDesktopLogCapture } = await import('./log/index.ts');
   installDesktopLogCapture();
+  const { applyFallbacks, thisMachine } = await import('./fallbacks/index.ts');
+  const fallbacks = await applyFallbacks(thisMachine(app));
 
   app.start().catch(() => {}); // the browser needs longer than all of our modules; whoever awaits it hears of a failure
   const { createDesktop } = await import('./app/desktop.ts');
-  return createDesktop(platform);
+  return createDesktop(platform, fallbacks);
 }
 
 try {

@@ -15,13 +15,16 @@ import { createWindows } from './window/windows.ts';
 
 export { predecessorGone } from './life/successor.ts';
 
+/** The secure storage alone, for a process that shows nothing. */
+export const createKeyringSecrets = () => createSecrets(keyFromKeyring);
+
 const startFailed = (name: string) => t(`desktop.startFailed.${name}`, systemLocale());
 
 /** The desktop for one process. Nothing is touched before `app.takeInstance` and `app.start`. */
 export function createPlatform(options: PlatformOptions): Platform {
   const headless = process.env.QUORVEL_HEADLESS === '1';
   const registry = createRegistry();
-  const secrets = createSecrets(keyFromKeyring);
+  const secrets = createKeyringSecrets();
   /** There is one window at a time: another one can only be closed. */
   const hostOf = (window?: AppWindow) => {
     const current = owner.current();

@@ -1,4 +1,5 @@
 import type { AttachmentPathKind } from '../../shared/chat/attachment.ts';
+import type { GpuPreference, GpuStatus } from '../../shared/gpu.ts';
 import { call } from '../channel.ts';
 
 export interface DataRootStatus {
@@ -22,6 +23,11 @@ export const appChannels = {
   /** Whether any answer is running. */
   'is-chat-at-work': call<[], boolean>(),
   'quit-app': call(),
+  'get-gpu-status': call<[], GpuStatus>(),
+  /** Counts from the next start on; "auto" also forgets a crash. */
+  'set-gpu-preference': call<[preference: GpuPreference]>(),
+  /** The same with "auto", and starts Quorvel again. */
+  'reenable-gpu': call(),
   'copy-to-clipboard': call<[text: string]>(),
   'request-microphone-access': call<[], boolean>(),
   'select-folder': call<[], string | null>(),

@@ -30,6 +30,7 @@ import {
 } from '../engine-files/index.ts';
 import { createEngineRenewal } from '../engine-renewal/index.ts';
 import { enginePlace, isBackendUpdateInFlight, onBackendSelfCheck } from '../engine-state/index.ts';
+import type { Fallbacks } from '../fallbacks/index.ts';
 import {
   createGatewayHandlers,
   isGatewayRunning,
@@ -81,7 +82,7 @@ import { isAllowedExternalUrl } from './web-addresses.ts';
 import { serveWebPreviews } from './web-preview.ts';
 
 /** The application, put together from its subsystems. Nothing happens before `startMainProcess`. */
-export function createDesktop(platform: Platform): Desktop {
+export function createDesktop(platform: Platform, fallbacks: Fallbacks): Desktop {
   const { app, dialogs, requests, system } = platform;
   const stages = createStageLog();
   const dashboards = createDashboards({ resources: app.resources });
@@ -95,6 +96,7 @@ export function createDesktop(platform: Platform): Desktop {
     stages,
     pageArguments: () => ({ 'quorvel-root-tag': rootTag(), ...voice.pageArguments() }),
     openExternalUrl,
+    onShown: fallbacks.windowShown,
     onLoaded: () => {
       if (getArtifactCapabilities().distribution === 'online') announcements.startAnnouncementPolling();
     },
@@ -255,6 +257,7 @@ export function createDesktop(platform: Platform): Desktop {
     registerChannels(requests, enginePlace, [
       { everywhere: createOwnHandlers({ platform, openExternalUrl }) },
       { everywhere: updater.handlers },
+      { everywhere: fallbacks.handlers },
       { everywhere: chatWork.handlers },
       chatRuns.handlers,
       { everywhere: localeHandlers },

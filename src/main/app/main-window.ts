@@ -1,5 +1,5 @@
 import type { AppWindow, Platform } from '../../platform/types.ts';
-import { forwardRendererSessionRouteDiagnostic } from '../install/index.ts';
+import { forwardRendererChatTabsDiagnostic, forwardRendererSessionRouteDiagnostic } from '../install/index.ts';
 import { CONTENT_POLICY } from './content-policy.ts';
 import type { StageLog } from './stages.ts';
 
@@ -8,6 +8,7 @@ interface MainWindowParts {
   stages: StageLog;
   pageArguments(): Record<string, string | boolean>;
   openExternalUrl(address: string): void;
+  onShown(): void;
   /** The application's page has loaded for the first time in its window; never the recovery screen. */
   onLoaded(): void;
 }
@@ -15,7 +16,8 @@ interface MainWindowParts {
 const devToolsWanted = () => [process.env.OSTREL_OPEN_DEVTOOLS, process.env.OSTREL_DESKTOP_OPEN_DEVTOOLS].includes('1');
 
 /** The application's one window: makes it, and brings it to the front as soon as there is something to see. */
-export function createMainWindow({ platform, stages, pageArguments, openExternalUrl, onLoaded }: MainWindowParts) {
+export function createMainWindow(parts: MainWindowParts) {
+  const { platform, stages, pageArguments, openExternalUrl, onShown, onLoaded } = parts;
   let window: AppWindow | undefined;
   let shown = false;
   let activationPending = false;
@@ -43,6 +45,7 @@ export function createMainWindow({ platform, stages, pageArguments, openExternal
       shown = true;
       stages.note('window-shown');
       if (activationPending) activateMainWindow();
+      onShown();
     });
     const stopWaiting = opened.on('loaded', () => {
       stopWaiting();
@@ -60,7 +63,10 @@ export function createMainWindow({ platform, stages, pageArguments, openExternal
     });
     opened.on('console', (entry) => {
       const { level, text, source, line } = entry;
-      if (entry.mainFrame) void forwardRendererSessionRouteDiagnostic(entry);
+      if (entry.mainFrame) {
+        void forwardRendererSessionRouteDiagnostic(entry);
+        forwardRendererChatTabsDiagnostic(entry);
+      }
       if (level !== 'error') return;
       stages.fail('renderer-error');
       console.error(`[RENDERER ERROR] ${text} (${source}:${line})`);

@@ -1,5 +1,6 @@
 import { loadSessionAccountId } from '../accounts/index.ts';
 import { stopGatewaysOfOtherRoots } from '../gateway/index.ts';
+import { type LegacyHelper, tryMigrateLegacySession } from '../legacy-login/index.ts';
 import {
   adoptUpgradeRootOwner,
   enforceRootSessionConsistency,
@@ -15,6 +16,7 @@ export async function settleRoot(
   exit: RootExit,
   stages: StageLog,
   quitting: () => boolean,
+  legacyHelper?: LegacyHelper,
 ): Promise<'open' | 'recovery' | 'ended'> {
   async function sweep(stage: string, name: string, run: () => Promise<void>): Promise<void> {
     stages.enter(`${stage}-enter`);
@@ -27,11 +29,28 @@ export async function settleRoot(
     }
   }
 
+  async function restartsWithLegacyLogin(): Promise<boolean> {
+    stages.enter('legacy-recovery-enter');
+    try {
+      const result = await tryMigrateLegacySession(exit, () => !quitting(), legacyHelper);
+      stages.enter('legacy-recovery-return');
+      if (result.kind === 'recovery-required') console.warn('[auth] legacy login not migrated:', result.reason);
+      if (result.kind === 'migrated-restarting') stages.note('legacy-restart-skip');
+      return result.kind === 'migrated-restarting';
+    } catch {
+      stages.fail('legacy-recovery-rejected');
+      console.warn('[MAIN BOOT] Legacy session recovery unavailable');
+      return false;
+    }
+  }
+
   stages.enter('consistency-enter');
   const leaving = await enforceRootSessionConsistency(exit);
   stages.enter('consistency-return');
   if (leaving) stages.note('consistency-skip');
   if (leaving || quitting()) return 'ended';
+  if (getRootState()?.recoveryReason === 'decrypt-failed' && ((await restartsWithLegacyLogin()) || quitting()))
+    return 'ended';
   if (getRootState()?.recoveryReason) return 'recovery';
 
   adoptUpgradeRootOwner(loadSessionAccountId());

@@ -2,5 +2,5 @@
 
 export { sudoAccepts } from './administrator/sudo.ts';
 export { createInstallation, type Installation } from './installation.ts';
-export { forwardRendererSessionRouteDiagnostic } from './logs.ts';
+export { forwardRendererChatTabsDiagnostic, forwardRendererSessionRouteDiagnostic } from './logs.ts';
 export type { EngineRuntimes } from './replacement/runtimes.ts';

@@ -67,3 +67,10 @@ export async function forwardRendererSessionRouteDiagnostic({
     // A note for support isn't worth a failure.
   }
 }
+
+const CHAT_TABS_LINE = /^\[chat-tabs\] (?:activated|close-(?:active|background)|restore-(?:started|succeeded|failed))$/;
+
+/** Keeps what the page says of its tabs: fixed words only, so that nothing of a conversation reaches the log. */
+export function forwardRendererChatTabsDiagnostic({ level, text }: Pick<ConsoleLine, 'level' | 'text'>): void {
+  if (CHAT_TABS_LINE.test(text)) appendDesktopLog(level === 'warning' ? 'warn' : 'info', [text]);
+}

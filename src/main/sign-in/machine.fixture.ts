@@ -9,11 +9,20 @@ import { API, createService } from '../../../peers/cloud/service.ts';
 import type { OstrelApi } from '../../bridge/index.ts';
 import { createSecrets } from '../../platform/secrets/index.ts';
 import type { Requests } from '../../platform/types.ts';
+import type { LegacyHelper } from '../legacy-login/index.ts';
 import type { RootExit } from '../root-switch/index.ts';
 import type { SignInParts } from './parts.ts';
 
 export const [ANN, BOB] = ['13800000001', '13900000002'];
 const CLEAN = { workersClean: true, gatewaysClean: true };
+
+interface Launch {
+  keyring?: boolean;
+  /** What the keyring holds: a key of this byte alone. */
+  keyByte?: number;
+  legacyHelper?: LegacyHelper;
+  parts?: Partial<SignInParts>;
+}
 
 /** One person's computer with real files and a real identity service, but without engine and window. */
 export async function createMachine() {
@@ -24,8 +33,6 @@ export async function createMachine() {
   const cloud = createService();
   const server = createServer(cloud.serve).listen(0, '127.0.0.1');
   await once(server, 'listening');
-  const key = createSecrets(async () => new Uint8Array(32));
-  await key.open();
   for (const level of ['warn', 'error', 'info'] as const) vi.spyOn(console, level).mockImplementation(() => {});
   onTestFinished(() => {
     server.close();
@@ -38,12 +45,14 @@ export async function createMachine() {
   for (const name of ['OSTREL_HOME', 'QUORVEL_INSTALL_HOME']) vi.stubEnv(name, home);
 
   /** A new process, up to its window. It follows a relaunch that the start itself asks for. */
-  async function launch(options: { keyring?: boolean; parts?: Partial<SignInParts> } = {}) {
+  async function launch(options: Launch = {}) {
     const first = await launchOnce(options);
     return first.exit.relaunch.mock.calls.length > 0 ? launchOnce(options) : first;
   }
 
-  async function launchOnce({ keyring = true, parts = {} }) {
+  async function launchOnce({ keyring = true, keyByte = 0, legacyHelper, parts = {} }: Launch) {
+    const key = createSecrets(async () => new Uint8Array(32).fill(keyByte));
+    await key.open();
     vi.resetModules();
     const roots = await import('../roots/index.ts');
     roots.locateArtifact({ application: folder, resources: folder });
@@ -55,7 +64,7 @@ export async function createMachine() {
 
     const exit = { retireRuntimes: vi.fn<RootExit['retireRuntimes']>(async () => true), relaunch: vi.fn() };
     const { settleRoot } = await import('../app/settle-root.ts');
-    const start = await settleRoot(exit, { enter() {}, note() {}, fail() {} }, () => false);
+    const start = await settleRoot(exit, { enter() {}, note() {}, fail() {} }, () => false, legacyHelper);
     if (start === 'recovery') roots.deferRootBusinessStartup();
     if (start === 'open') await (await import('../root-switch/index.ts')).completePendingRootBind();
 

@@ -37,6 +37,8 @@ export function browserFlags({ profile, firstPage, headless, switches, platform,
   return [
     ...ALWAYS,
     ...(platform === 'darwin' ? ['--use-mock-keychain'] : []),
+    // Elsewhere it writes its errors there anyway; only they tell of a GPU process that died.
+    ...(platform === 'win32' ? ['--enable-logging=stderr', '--log-level=2'] : []),
     ...(root ? ['--no-sandbox'] : []),
     ...(headless ? ['--headless=new'] : []),
     ...[...switches].map(([name, value]) => (value === undefined ? `--${name}` : `--${name}=${value}`)),
