@@ -1,11 +1,18 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { writeFirstConfig } from '../peers/model/checkout.ts';
 import { installEngine } from '../scripts/engine-payload.ts';
-import { createUser, freePort } from './application.ts';
+import { connect, createUser, freePort } from './application.ts';
+import { endProcessesIn } from './machine.ts';
+import { startOverSsh } from './over-ssh.ts';
+import { hasSshd } from './ssh-host.ts';
 
 const serving = (port: string) => `setInterval(() => console.log('at work'), 100);
 require('http').createServer((_, response) => response.end('<p>Three desks')).listen(process.env.${port}, '127.0.0.1');`;
@@ -73,3 +80,55 @@ test('the office is set up and started, outlives Quorvel, and is stopped by the 
   expect(existsSync(record)).toBe(false);
   await quit();
 }, 180_000);
+
+test.skipIf(!hasSshd)('an office on the SSH host is shown through the tunnel', async () => {
+  const HOME = mkdtempSync(join(tmpdir(), 'quorvel-office-')); // the office's settings lie there
+  onTestFinished(() => rmSync(HOME, { recursive: true, force: true }));
+  const { page, far, stop } = await startOverSsh({ env: { HOME } });
+  const office = createServer((_, response) => response.end('<p>Three desks')).listen(0, '127.0.0.1');
+  onTestFinished(() => stop().finally(() => office.close()));
+  await once(office, 'listening');
+  const { port } = office.address() as AddressInfo;
+
+  // Whatever becomes of the programs here, the host's gateway is started first.
+  expect(await page.evaluate(() => ostrelAPI.kavrinStartAll())).toMatchObject({ error: { code: 'not-installed' } });
+  expect(existsSync(far('gateway.pid'))).toBe(true);
+
+  await page.evaluate((it) => ostrelAPI.kavrinSetPort(it), port);
+  await openOffice(page);
+  await officeShows(page);
+  const status = await page.evaluate(() => ostrelAPI.kavrinStatus());
+  expect(status).toMatchObject({ installed: true, running: true, remoteSource: 'ssh', devServerRunning: false });
+  expect(status.remoteUrl).not.toContain(`:${port}`);
+});
+
+test.runIf(process.platform === 'linux')(
+  'after a GPU crash the next run does without, until the user asks',
+  async () => {
+    const user = await createUser();
+    onTestFinished(() => endProcessesIn(user.programs).then(() => user.remove()));
+    await writeFirstConfig(user.home);
+    await installEngine(user.home);
+    mkdirSync(join(user.home, 'quorvel-office/node_modules'), { recursive: true });
+    const env = { HOME: dirname(user.home) };
+
+    const first = await user.start(env);
+    const browser = await first.page.context().browser()?.newBrowserCDPSession();
+    const gpuPid = async () =>
+      (await browser?.send('SystemInfo.getProcessInfo'))?.processInfo.find(({ type }) => type === 'GPU')?.id;
+    await expect.poll(gpuPid).toBeGreaterThan(0);
+    process.kill(Number(await gpuPid()), 'SIGABRT');
+    await expect.poll(first.output).toContain('the GPU process crashed');
+    await openOffice(first.page); // the window lives on
+    await first.quit();
+
+    const second = await user.start(env);
+    await openOffice(second.page);
+    await second.page.getByText('GPU 崩溃后硬件加速已关闭').waitFor();
+    const ended = once(second.process, 'exit');
+    await second.page.getByRole('button', { name: '重新启用 GPU 并重启' }).dispatchEvent('click');
+    await ended;
+    const page = await connect(second.port);
+    expect(await page.evaluate(() => ostrelAPI.getGpuStatus())).toMatchObject({ offBecause: null });
+  },
+);

@@ -6,5 +6,4 @@ export interface GpuStatus {
   offBecause: GpuOffCause | null;
   /** For the next start. */
   preference: GpuPreference;
-  bootPreference: GpuPreference;
 }

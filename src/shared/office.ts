@@ -1,5 +1,24 @@
+export type OfficeFailureCode =
+  | 'no-repository'
+  | 'tool-not-run'
+  | 'tool-failed'
+  | 'not-installed'
+  | 'server-not-started'
+  | 'adapter-not-started'
+  | 'server-exited'
+  | 'adapter-exited'
+  | 'not-ready'
+  /** `reason` is all there is to say: a program's own complaint, or a sentence in the user's language. */
+  | 'said';
+
+export interface OfficeFailure {
+  code: OfficeFailureCode;
+  values?: Record<string, string | number>;
+}
+
 export interface KavrinStatus {
   cloned: boolean;
+  /** Also when the SSH host has one that answers; so is `running`. */
   installed: boolean;
   devServerRunning: boolean;
   adapterRunning: boolean;
@@ -8,8 +27,11 @@ export interface KavrinStatus {
   /** By another program. */
   portInUse: boolean;
   wsUrl: string;
-  /** What one of the two programs last complained of; empty when neither did. */
-  error: string;
+  /** What last went wrong in one of the two programs. */
+  error: OfficeFailure | null;
+  /** Where the office on the SSH host answers. */
+  remoteUrl: string | null;
+  remoteSource: 'ssh' | null;
 }
 
 export interface KavrinSetupProgress {
@@ -21,5 +43,4 @@ export interface KavrinSetupProgress {
   log: string;
 }
 
-/** `error` is a line for the log's reader; the page puts its own words above it. */
-export type KavrinResult = { success: true } | { success: false; error: string };
+export type KavrinResult = { success: true } | { success: false; error: OfficeFailure };

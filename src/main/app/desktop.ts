@@ -166,6 +166,7 @@ export function createDesktop(platform: Platform, fallbacks: Fallbacks): Desktop
     { name: 'web-previews', run: platform.webViews.closeAll, awaited: true },
     { name: 'media', run: media.cleanupTempMediaFiles, awaited: true },
     { name: 'history', run: settleHistory, awaited: true },
+    { name: 'ssh', run: remote.closeChats },
     { name: 'database', run: closeDbConnection },
     { name: 'gateway-renewals', run: renewal.renewWaitingGateways, awaited: true },
     { name: 'dashboards-ended', run: dashboardsEnded, awaited: true },

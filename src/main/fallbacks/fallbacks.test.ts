@@ -25,7 +25,9 @@ function createMachine(platform: NodeJS.Platform) {
       version: '2',
       executable: 'C:\\Apps\\Quorvel\\quorvel.exe',
       addSwitch: (name: string) => void switches.push(name),
-      onChildGone: (listener: typeof gone) => void (gone = listener),
+      onChildGone(listener: typeof gone) {
+        gone = listener;
+      },
       relaunch: vi.fn(),
       quit: vi.fn(),
       exit: vi.fn<() => never>(),
@@ -118,5 +120,7 @@ test('the user switches acceleration off and on; the environment overrules that'
   expect(handlers['get-gpu-status']().offBecause).toBe('preference');
   handlers['reenable-gpu']();
   expect((await start()).switches).toEqual([]);
-  expect((await start({ env: { OSTREL_DISABLE_GPU: '1' } })).handlers['get-gpu-status']().offBecause).toBe('environment');
+  expect((await start({ env: { OSTREL_DISABLE_GPU: '1' } })).handlers['get-gpu-status']().offBecause).toBe(
+    'environment',
+  );
 });

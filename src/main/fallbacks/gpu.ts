@@ -48,7 +48,8 @@ export function createGpuFallback(host: FallbackHost) {
     /** The browser starts another GPU process by itself, so this run goes on; the next ones do without. */
     installGpuCrashGuard(relaunchesForSandbox: (child: GoneChild) => boolean): void {
       app.onChildGone((child) => {
-        if (relaunchesForSandbox(child) || isGpuDisabled() || !isGpuChild(child) || !crashed(child, host.platform)) return;
+        if (relaunchesForSandbox(child) || isGpuDisabled() || !isGpuChild(child) || !crashed(child, host.platform))
+          return;
         console.error(`[gpu] the GPU process crashed (exit=${child.exitCode}); no acceleration for a day`);
         try {
           flag.write({ crashedAt: Date.now() });
@@ -58,7 +59,7 @@ export function createGpuFallback(host: FallbackHost) {
       });
     },
 
-    status: (): GpuStatus => ({ offBecause, preference: getGpuPreference(), bootPreference }),
+    status: (): GpuStatus => ({ offBecause, preference: getGpuPreference() }),
     setGpuPreference,
 
     reenableAndRestart(): void {

@@ -75,7 +75,11 @@ export function decideWindowsSandboxLaunch(launch: SandboxLaunch, marker: Sandbo
     reason: null,
     nextMarker: { state: 'booting', ...more },
   });
-  const without = (reason: SandboxDecision['reason'], nextMarker: SandboxMarker) => ({ enable: true, reason, nextMarker });
+  const without = (reason: SandboxDecision['reason'], nextMarker: SandboxMarker) => ({
+    enable: true,
+    reason,
+    nextMarker,
+  });
 
   if (platform !== 'win32') return sandboxed();
   if (alreadyHasNoSandbox(argv, env))
@@ -104,7 +108,10 @@ export const isGpuChild = ({ type }: GoneChild) => type.toLowerCase() === 'gpu';
 export const shouldRelaunchForGpuSandboxCrash = (child: GoneChild) =>
   isGpuChild(child) && isWindowsSandboxBreakpointExit(child.exitCode);
 
-export const buildNoSandboxRelaunchArgs = (words: string[]) => [...words.filter((word) => word !== NO_SANDBOX), NO_SANDBOX];
+export const buildNoSandboxRelaunchArgs = (words: string[]) => [
+  ...words.filter((word) => word !== NO_SANDBOX),
+  NO_SANDBOX,
+];
 
 /** Read and execute, for the folder and all that is or will be in it. */
 export const buildIcaclsGrantArgs = (folder: string) => [

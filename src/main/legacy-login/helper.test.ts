@@ -27,7 +27,9 @@ const sealed = seal(new Uint8Array(32), '{"token":"old-token"}');
 const asking = (fields: object) => ({
   readInput: () => Buffer.from(JSON.stringify({ v: 1, nonce, ciphertext: 'AAA=', ...fields })),
 });
-const opening = (decrypt: () => string, available = true) => ({ storage: () => ({ available: () => available, decrypt }) });
+const opening = (decrypt: () => string, available = true) => ({
+  storage: () => ({ available: () => available, decrypt }),
+});
 const refused = (code: string, echoed = nonce) => ({ v: 1, nonce: echoed, kind: 'error', code: `helper-${code}` });
 const damaged = () => JSON.parse('secret');
 
@@ -63,7 +65,7 @@ test.each<[string, Partial<HelperHost>, object]>([
 });
 
 const request = encodeLegacyRequest(sealed, nonce);
-test.each([
+test.each<readonly [string, string, Buffer, string]>([
   ['a byte after the frame', SUBSTITUTE, Buffer.concat([request, Buffer.of(0)]), 'input-invalid'],
   ['a frame that is cut short', SUBSTITUTE, request.subarray(0, -1), 'input-invalid'],
   ['a length beyond the limit', SUBSTITUTE, Buffer.of(0, 1, 128, 1), 'input-invalid'],
@@ -71,7 +73,9 @@ test.each([
     ? []
     : [['the application itself, off macOS', join(import.meta.dirname, '../main.ts'), request, 'platform'] as const]),
 ])('on real pipes: %s', async (_, program, input, code) => {
-  const child = spawn(process.execPath, [program, ...SWITCHES], { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
+  const child = spawn(process.execPath, [program, ...SWITCHES], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+  });
   (child.stdio[3] as Writable).on('error', () => {}).end(input); // it may refuse before it reads
   const [reply, [exitCode]] = await Promise.all([buffer(child.stdio[4] as Readable), once(child, 'exit')]);
   expect([decodeLegacyFrame(reply), exitCode]).toEqual([refused(code, ''), 1]);
@@ -94,8 +98,16 @@ const READS = `fs.readFileSync(3);`;
 test.each([
   ['opens the login', { words: [SUBSTITUTE] }, { token: 'old-token' }],
   ['hangs, and ignores the request to end', { ...script(STUBBORN), timeoutMs: 1000 }, { code: 'helper-timeout' }],
-  ['says too much', script(`${READS} fs.writeSync(4, Buffer.alloc(${MAX_LEGACY_FRAME + 5})); ${STUBBORN}`), { code: 'helper-output-invalid' }],
-  ['ends well only without our secrets', script(`${READS} process.exit(process.env.A_KEY ? 0 : 1)`), { code: 'helper-exit-failed' }],
+  [
+    'says too much',
+    script(`${READS} fs.writeSync(4, Buffer.alloc(${MAX_LEGACY_FRAME + 5})); ${STUBBORN}`),
+    { code: 'helper-output-invalid' },
+  ],
+  [
+    'ends well only without our secrets',
+    script(`${READS} process.exit(process.env.A_KEY ? 0 : 1)`),
+    { code: 'helper-exit-failed' },
+  ],
   ['isn’t there', { executable: '/nonexistent' }, { code: 'helper-launch-failed' }],
 ])('a helper that %s leaves nothing behind', async (_, given, answer) => {
   const folder = mkdtempSync(join(tmpdir(), 'quorvel-helper-'));

@@ -48,7 +48,7 @@ const sealFor = (token: unknown, keyByte = 0) => seal(new Uint8Array(32).fill(ke
 async function holdBobsLogin({ session }: Upgraded) {
   const accounts = await import('../accounts/index.ts');
   const bob = await accounts.verifyCode(BOB, '123456');
-  writeFileSync(session, sealFor(bob.data?.token));
+  writeFileSync(session, sealFor(bob.data?.sessionToken));
 }
 
 test.each<[string, (machine: Upgraded) => unknown, string]>([

@@ -14,8 +14,7 @@ type Obstacle =
   | 'legacy-migration-unavailable';
 
 export type LegacyMigrationResult =
-  | { kind: 'not-applicable' | 'migrated-restarting' }
-  | { kind: 'recovery-required'; reason: Obstacle };
+  { kind: 'not-applicable' | 'migrated-restarting' } | { kind: 'recovery-required'; reason: Obstacle };
 
 export interface MigrationSteps extends SnapshotSource {
   recover(cipher: Uint8Array): Promise<LegacyCandidate>;

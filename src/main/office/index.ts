@@ -4,8 +4,11 @@ import type { officeChannels } from '../../bridge/channels/office.ts';
 import type { Served } from '../../bridge/index.ts';
 import { BUILD_SETTINGS } from '../../shared/build-settings.ts';
 import type { KavrinResult, KavrinStatus } from '../../shared/office.ts';
+import { sshHost } from '../remote/index.ts';
+import { failed } from './failure.ts';
 import { probeHttp, probeTcp } from './probes.ts';
 import { createOfficeProgram } from './program.ts';
+import { findRemoteOffice } from './remote-office.ts';
 import {
   adapterPortFromWsUrl,
   getKavrinPort,
@@ -28,8 +31,12 @@ interface OfficeParts {
   startGateway(profile?: string): void;
 }
 
-const failed = (error: string): KavrinResult => ({ success: false, error });
+type Question = () => Promise<boolean>;
+
 const adapterPort = async () => adapterPortFromWsUrl(await getKavrinWsUrl());
+const bothAnswer = async () =>
+  (await probeHttp(`http://127.0.0.1:${await getKavrinPort()}/office`, POLL_MS)) &&
+  probeTcp(await adapterPort(), POLL_MS);
 
 export function createOfficeHandlers({
   packaged,
@@ -41,13 +48,13 @@ export function createOfficeHandlers({
     name: 'kavrin-dev',
     script: ['server/index', '--dev'],
     variables: async () => ({ PORT: String(await getKavrinPort()) }),
-    exitMessage: (code, { PORT }) => `Dev server exited with code ${code}. Check if port ${PORT} is available.`,
+    exitFailure: (code, { PORT = '' }) => ({ code: 'server-exited', values: { code, port: PORT } }),
   });
   const adapter = createOfficeProgram({
     name: 'kavrin-adapter',
     script: ['server/quorvel-gateway-adapter'],
     variables: async () => ({ OSTREL_ADAPTER_PORT: String(await adapterPort()) }),
-    exitMessage: (code) => `Quorvel adapter exited with code ${code}`,
+    exitFailure: (code) => ({ code: 'adapter-exited', values: { code } }),
   });
   let settingUp: Promise<KavrinResult> | undefined;
 
@@ -70,31 +77,48 @@ export function createOfficeHandlers({
       portInUse: !devServerRunning && (await probeTcp(port)),
       wsUrl: await getKavrinWsUrl(),
       error: await lastError(),
+      remoteUrl: null,
+      remoteSource: null,
     };
   }
 
   async function startAll(profile?: string): Promise<KavrinResult> {
-    if (!isInstalled()) return failed('Kavrin is not installed. Please install it first.');
+    if (!isInstalled()) return failed('not-installed');
     await writeKavrinSettings(profile);
-    if (!(await server.start())) return failed(`Failed to start dev server on port ${await getKavrinPort()}`);
-    return (await adapter.start()) ? { success: true } : failed('Failed to start Quorvel adapter');
+    if (!(await server.start())) return failed('server-not-started', { port: await getKavrinPort() });
+    return (await adapter.start()) ? { success: true } : failed('adapter-not-started');
   }
 
-  /** False at once when one of the two has ended. */
-  async function waitForKavrinReady(): Promise<boolean> {
-    const [port, second] = [await getKavrinPort(), await adapterPort()];
-    for (const end = Date.now() + READY_MS; Date.now() < end && (await bothRun()); await wait(POLL_MS))
-      if ((await probeHttp(port, '/office', POLL_MS)) && (await probeTcp(second, POLL_MS))) return true;
-    return false;
-  }
-
-  async function startOfficeStack(profile?: string): Promise<KavrinResult> {
-    if (isInstalled()) startGateway(profile);
+  /** What didn't come up is stopped again. The wait ends early once `mayCome` is false. */
+  async function startUntilReady(profile: string | undefined, isReady: Question, mayCome?: Question) {
     const started = await startAll(profile);
-    if (!started.success || (await waitForKavrinReady())) return started;
-    const reason = await lastError();
+    if (!started.success) return started;
+    for (const end = Date.now() + READY_MS; Date.now() < end && (await mayCome?.()) !== false; await wait(POLL_MS))
+      if (await isReady()) return started;
+    const { code, values } = (await lastError()) ?? { code: 'not-ready' as const };
     await stopAll();
-    return failed(reason || 'Office started but did not become ready in time. Check Office logs and try again.');
+    return failed(code, values);
+  }
+
+  function startLocalStack(profile?: string): Promise<KavrinResult> {
+    if (isInstalled()) startGateway(profile);
+    return startUntilReady(profile, bothAnswer, bothRun);
+  }
+
+  /** The line stays open after a failure: the chats travel on it, too. */
+  async function startSshStack(profile?: string): Promise<KavrinResult> {
+    try {
+      await sshHost().gateways.target(profile, { fresh: true });
+      const port = await getKavrinPort();
+      return await startUntilReady(profile, async () => (await findRemoteOffice(port, '/office')) !== null);
+    } catch (error) {
+      return failed('said', { reason: (error as Error).message });
+    }
+  }
+
+  async function getSshStatus(): Promise<KavrinStatus> {
+    const [here, remoteUrl] = await Promise.all([getKavrinStatus(), getKavrinPort().then(findRemoteOffice)]);
+    return remoteUrl ? { ...here, installed: true, running: true, remoteUrl, remoteSource: 'ssh' } : here;
   }
 
   async function getKavrinLogs(): Promise<string> {
@@ -127,7 +151,8 @@ export function createOfficeHandlers({
       'kavrin-start-adapter': adapter.start,
       'kavrin-stop-adapter': adapter.stop,
     },
-    local: { 'kavrin-start-all': startOfficeStack },
+    local: { 'kavrin-start-all': startLocalStack },
     http: { 'kavrin-start-all': startAll },
+    ssh: { 'kavrin-status': getSshStatus, 'kavrin-start-all': startSshStack },
   };
 }

@@ -13,8 +13,9 @@ export function probeTcp(port: number, timeout = 300): Promise<boolean> {
 }
 
 /** Whether the page answers at all, with whatever status. */
-export function probeHttp(port: number, path: string, timeout = 1500): Promise<boolean> {
-  const request = get({ host: HOST, port, path, timeout, agent: false });
+export function probeHttp(address: string, timeout = 1500): Promise<boolean> {
+  if (!URL.canParse(address)) return Promise.resolve(false);
+  const request = get(address, { timeout, agent: false });
   return new Promise<boolean>((resolve) => {
     request.on('response', () => resolve(true));
     for (const event of ['error', 'timeout']) request.on(event, () => resolve(false));

@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { open, rm } from 'node:fs/promises';
+import type { OfficeFailure } from '../../shared/office.ts';
 import { getApiServerKey, safeWriteFile, stripAnsi } from '../engine-files/index.ts';
 import { endProcessTrees, gatewayOwnershipProbe } from '../processes/index.ts';
 import { createCommandInvocation } from './invocation.ts';
@@ -13,7 +14,7 @@ interface ProgramOptions {
   name: string;
   script: string[];
   variables(): Promise<Record<string, string>>;
-  exitMessage(code: number | string, variables: Record<string, string>): string;
+  exitFailure(code: number | string, variables: Record<string, string>): OfficeFailure;
 }
 
 /** The end of a file of any size; empty when there is none. */
@@ -35,11 +36,11 @@ async function tailOf(file: string): Promise<string> {
 }
 
 /** One of the office's two programs. It outlives Quorvel, so it writes to files: a pipe would end it at its next line. */
-export function createOfficeProgram({ name, script, variables, exitMessage }: ProgramOptions) {
+export function createOfficeProgram({ name, script, variables, exitFailure }: ProgramOptions) {
   const file = (ending: 'pid' | 'started' | 'log' | 'errors') => inEngineHome(`${name}.${ending}`);
   /** Started in this run and not stopped since: only then are its complaints news. */
   let child: ChildProcess | undefined;
-  let exited = '';
+  let exited: OfficeFailure | null = null;
   let turn: Promise<unknown> = Promise.resolve();
 
   function inTurn<T>(work: () => Promise<T>): Promise<T> {
@@ -79,9 +80,9 @@ export function createOfficeProgram({ name, script, variables, exitMessage }: Pr
       windowsHide: true,
     });
     child = started;
-    exited = '';
+    exited = null;
     const ended = (code?: number | string | null) => {
-      if (code && child === started) exited = exitMessage(code, own);
+      if (code && child === started) exited = exitFailure(code, own);
     };
     started.on('exit', ended).on('error', (error: NodeJS.ErrnoException) => ended(error.code));
     started.unref();
@@ -99,12 +100,12 @@ export function createOfficeProgram({ name, script, variables, exitMessage }: Pr
     return true;
   }
 
-  async function error(): Promise<string> {
-    if (!child) return '';
+  async function error(): Promise<OfficeFailure | null> {
+    if (!child) return null;
     const complaint = (await tailOf(file('errors')))
       .split('\n')
       .findLast((line) => /error|EADDRINUSE|ENOENT|failed|fatal/i.test(line) && !/warning|^\s+at /i.test(line));
-    return complaint?.trim().slice(0, 300) ?? exited;
+    return complaint ? { code: 'said', values: { reason: complaint.trim().slice(0, 300) } } : exited;
   }
 
   return {

@@ -5,10 +5,14 @@ import { refusalOf } from '../refusal.ts';
 import { Banner, Button, Disclosure, Empty, PageFrame } from '../ui/index.ts';
 import { usePolling } from '../use-polling.ts';
 import { OfficeAddresses } from './addresses.tsx';
+import { describeFailure, failureOf } from './failure.ts';
 import { OfficeSetup } from './setup.tsx';
+import { SoftwareRenderingNotice } from './software-rendering.tsx';
 import './office.css';
 
 const POLL_MS = 3000;
+/** The page's policy lets it frame no other plain HTTP. */
+const LOOPBACK = /^http:\/\/(?:127\.0\.0\.1|localhost):/;
 
 export function Office({ profile, visible }: { profile: string; visible: boolean }) {
   const { t } = useI18n();
@@ -17,20 +21,24 @@ export function Office({ profile, visible }: { profile: string; visible: boolean
   const [log, setLog] = useState('');
   const [doing, setDoing] = useState<'start' | 'stop'>();
   const [failure, setFailure] = useState('');
+  const [unread, setUnread] = useState('');
+  /** A set-up that failed may leave enough behind to look installed; its log must stay in sight. */
+  const [settingUp, setSettingUp] = useState(false);
 
   async function refresh() {
     try {
       setStatus(await api.kavrinStatus());
       setLog(await api.kavrinGetLogs());
+      setUnread('');
     } catch (error) {
-      setFailure(`${t('office.cannotLoadKavrin')}: ${refusalOf(error)}`);
+      setUnread(`${t('office.cannotLoadKavrin')}: ${refusalOf(error)}`);
     }
   }
   usePolling(refresh, POLL_MS, visible);
 
   async function start() {
-    const result = await api.kavrinStartAll(profile).catch((error) => ({ success: false, error: refusalOf(error) }));
-    return result.success ? '' : `${t('office.startFailed')}: ${result.error}`;
+    const failed = await failureOf(api.kavrinStartAll(profile));
+    return failed ? `${t('office.startFailed')}: ${describeFailure(failed, t)}` : '';
   }
 
   const stop = async () => ((await api.kavrinStopAll().catch(() => false)) ? '' : t('office.stopFailed'));
@@ -43,49 +51,63 @@ export function Office({ profile, visible }: { profile: string; visible: boolean
     setDoing(undefined);
   }
 
-  const address = `http://127.0.0.1:${status?.port}/office`;
+  const address = `${status?.remoteUrl ?? `http://127.0.0.1:${status?.port}`}/office`;
+  const installed = status?.installed && !settingUp;
   const shown = status?.running && !doing;
   const action = doing ?? (status?.devServerRunning || status?.adapterRunning ? 'stop' : 'start');
-  const taken = status?.installed && status.portInUse;
-  const trouble = failure || (taken ? t('office.portInUseWarning', { port: status.port }) : status?.error);
+  const onlyRemote = status?.remoteUrl && action === 'start' && !doing;
+  const taken = installed && status.portInUse && !status.remoteUrl;
+  const complaint = status?.error && describeFailure(status.error, t);
+  const trouble = unread || failure || (taken ? t('office.portInUseWarning', { port: status.port }) : complaint);
 
   return (
     <PageFrame
       title={t('navigation.office')}
       description={t('office.subtitle')}
-      loading={!status && !failure}
+      loading={!status && !unread}
       banner={trouble && <Banner tone="bad">{trouble}</Banner>}
       actions={
-        status?.installed && (
+        installed && (
           <>
             {shown && (
               <Button icon="open" onClick={() => api.openExternal(address)}>
                 {t('office.openInBrowser')}
               </Button>
             )}
-            <Button
-              kind={action === 'start' ? 'primary' : undefined}
-              busy={!!doing}
-              disabled={action === 'start' && !doing && taken}
-              onClick={() => act(action)}
-            >
-              {t(action === 'start' ? 'common.start' : 'common.stop')}
-            </Button>
+            {!onlyRemote && (
+              <Button
+                kind={action === 'start' ? 'primary' : undefined}
+                busy={!!doing}
+                disabled={action === 'start' && !doing && taken}
+                onClick={() => act(action)}
+              >
+                {t(action === 'start' ? 'common.start' : 'common.stop')}
+              </Button>
+            )}
           </>
         )
       }
     >
-      {status && !status.installed && <OfficeSetup onDone={refresh} />}
-      {status?.installed && (
+      {status && !installed && (
+        <OfficeSetup onBegin={() => setSettingUp(true)} onDone={() => refresh().then(() => setSettingUp(false))} />
+      )}
+      {installed && (
         <div className="stack">
-          {shown ? (
+          <SoftwareRenderingNotice />
+          {status.remoteUrl && (
+            <Banner>
+              {t('office.onSshHost')} {!LOOPBACK.test(address) && t('office.onlyInBrowser')}
+            </Banner>
+          )}
+          {shown && LOOPBACK.test(address) && (
             <iframe
               className="office-frame"
               title={t('office.title')}
               src={address}
               sandbox="allow-scripts allow-same-origin allow-forms allow-pointer-lock"
             />
-          ) : (
+          )}
+          {!shown && (
             <Empty
               icon="building"
               title={t(doing === 'start' ? 'office.startingKavrinService' : 'office.clickToStart')}

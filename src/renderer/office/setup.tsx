@@ -1,22 +1,28 @@
 import { useEffect, useState } from 'react';
-import type { KavrinSetupProgress } from '../../shared/office.ts';
+import type { KavrinSetupProgress, OfficeFailure } from '../../shared/office.ts';
 import { useI18n } from '../i18n/index.ts';
-import { refusalOf } from '../refusal.ts';
 import { Banner, Button, Empty, Progress } from '../ui/index.ts';
+import { describeFailure, failureOf } from './failure.ts';
 
-export function OfficeSetup({ onDone }: { onDone(): Promise<unknown> }) {
+interface OfficeSetupProps {
+  onBegin(): void;
+  onDone(): Promise<unknown>;
+}
+
+export function OfficeSetup({ onBegin, onDone }: OfficeSetupProps) {
   const { t } = useI18n();
   const [busy, setBusy] = useState(false);
   const [progress, setProgress] = useState<KavrinSetupProgress>();
-  const [failure, setFailure] = useState('');
+  const [failure, setFailure] = useState<OfficeFailure>();
   useEffect(() => window.ostrelAPI.onKavrinSetupProgress(setProgress), []);
 
   async function install() {
     setBusy(true);
-    setFailure('');
-    const result = await window.ostrelAPI.kavrinSetup().catch((error) => ({ success: false, error: refusalOf(error) }));
-    if (result.success) await onDone();
-    else setFailure(result.error);
+    setFailure(undefined);
+    onBegin();
+    const failed = await failureOf(window.ostrelAPI.kavrinSetup());
+    if (failed) setFailure(failed);
+    else await onDone();
     setBusy(false);
   }
 
@@ -24,15 +30,16 @@ export function OfficeSetup({ onDone }: { onDone(): Promise<unknown> }) {
     <div className="stack">
       {failure && (
         <Banner tone="bad">
-          {t('office.setupFailed')}: <bdi>{failure}</bdi>
+          {t('office.setupFailed')}: <bdi>{describeFailure(failure, t)}</bdi>
         </Banner>
       )}
       <Empty icon="building" title={t(busy ? 'office.installTitle' : 'office.setupTitle')}>
-        {t('office.setupDesc1')} {t('office.setupDesc2')}
+        <p>{t('office.setupDesc1')}</p>
+        <p>{t('office.setupDesc2')}</p>
+        <Button kind="primary" busy={busy} onClick={install}>
+          {t('office.installKavrin')}
+        </Button>
       </Empty>
-      <Button kind="primary" busy={busy} onClick={install}>
-        {t('office.installKavrin')}
-      </Button>
       {busy && <Progress label={t('office.installTitle')} value={(progress?.step ?? 1) - 0.5} max={2} />}
       {progress && (
         <pre className="office-log" dir="ltr">

@@ -2,6 +2,7 @@ import { useI18n } from '../../i18n/index.ts';
 import { Choice, Field, Icon, Switch } from '../../ui/index.ts';
 import { changeAppearance, FONT_OPTIONS, THEMES, type ThemeChoice, useAppearance } from '../appearance.ts';
 import { REASONING_DISPLAY_MODES, setReasoningDisplay, useReasoningDisplay } from '../reasoning-display.ts';
+import { StoredSwitch } from '../stored-switch.tsx';
 
 export function AppearancePane() {
   const { t } = useI18n();
@@ -43,6 +44,13 @@ export function AppearancePane() {
         <Field across label={t('settings.roundedCorners.label')} help={t('settings.roundedCorners.hint')}>
           <Switch checked={rounded} onChange={(next) => changeAppearance({ rounded: next })} />
         </Field>
+        <StoredSwitch
+          label={t('settingsPanes.acceleration')}
+          help={t('settingsPanes.accelerationHint')}
+          failure={t('settingsPanes.notSaved')}
+          read={async () => (await window.ostrelAPI.getGpuStatus()).preference === 'auto'}
+          write={(on) => window.ostrelAPI.setGpuPreference(on ? 'auto' : 'off').then(() => on)}
+        />
       </div>
       <h4>{t('settingsPanes.conversations')}</h4>
       <div className="list">

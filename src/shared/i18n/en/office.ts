@@ -57,4 +57,18 @@ export const officeEn = {
     'Hardware acceleration is turned off in Settings → Appearance, so the 3D office is using slow software rendering.',
   reenableGpu: 'Re-enable GPU & restart',
   dismissNotice: 'Dismiss',
+  onSshHost: 'This office runs on the SSH host.',
+  onlyInBrowser: 'It does not answer through the tunnel, so it opens in the browser only.',
+  failures: {
+    'no-repository': 'This build names no repository for the office.',
+    'tool-not-run': 'Failed to run {{tool}}: {{reason}}',
+    'tool-failed': '{{task}} failed (exit code {{code}})',
+    'not-installed': 'Kavrin is not installed. Please install it first.',
+    'server-not-started': 'Failed to start dev server on port {{port}}',
+    'adapter-not-started': 'Failed to start Quorvel adapter',
+    'server-exited': 'Dev server exited with code {{code}}. Check if port {{port}} is available.',
+    'adapter-exited': 'Quorvel adapter exited with code {{code}}',
+    'not-ready': 'Office started but did not become ready in time. Check Office logs and try again.',
+    said: '{{reason}}',
+  },
 };

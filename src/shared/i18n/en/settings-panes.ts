@@ -1,5 +1,7 @@
 export const settingsPanesEn = {
   conversations: 'Conversations',
+  acceleration: 'Hardware acceleration',
+  accelerationHint: 'Turn it off if the window flickers or stays blank. Takes effect at the next start.',
   notSaved: 'Not saved.',
   notRead: 'These settings could not be read.',
   badPort: 'Enter a port from 1 to 65535',

@@ -52,4 +52,18 @@ export const officeZh = {
   softwareRenderingPrefNotice: '硬件加速已在“设置 → 外观”中关闭，3D 办公室正在使用较慢的软件渲染。',
   reenableGpu: '重新启用 GPU 并重启',
   dismissNotice: '忽略',
+  onSshHost: '此工作区运行在 SSH 主机上。',
+  onlyInBrowser: '无法通过隧道访问，只能在浏览器中打开。',
+  failures: {
+    'no-repository': '此版本未配置工作区的代码仓库。',
+    'tool-not-run': '无法运行 {{tool}}：{{reason}}',
+    'tool-failed': '{{task}} 执行失败（退出码 {{code}}）',
+    'not-installed': '尚未安装 Kavrin，请先安装。',
+    'server-not-started': '无法在端口 {{port}} 启动开发服务器',
+    'adapter-not-started': '无法启动 Quorvel 适配器',
+    'server-exited': '开发服务器已退出（退出码 {{code}}）。请检查端口 {{port}} 是否可用。',
+    'adapter-exited': 'Quorvel 适配器已退出（退出码 {{code}}）',
+    'not-ready': '工作区已启动，但未能及时就绪。请查看日志后重试。',
+    said: '{{reason}}',
+  },
 };

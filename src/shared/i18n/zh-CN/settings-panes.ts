@@ -1,5 +1,7 @@
 export const settingsPanesZh = {
   conversations: '对话',
+  acceleration: '硬件加速',
+  accelerationHint: '窗口闪烁或一片空白时可将其关闭。下次启动时生效。',
   notSaved: '未保存。',
   notRead: '无法读取这些设置。',
   badPort: '请输入 1 到 65535 之间的端口',

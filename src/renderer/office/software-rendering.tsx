@@ -1,0 +1,36 @@
+import { useState } from 'react';
+import { useI18n } from '../i18n/index.ts';
+import { Banner, Button } from '../ui/index.ts';
+import { useLoaded } from '../use-loaded.ts';
+
+const NOTICES = {
+  crash: 'office.softwareRenderingNotice',
+  environment: 'office.softwareRenderingEnvNotice',
+  preference: 'office.softwareRenderingPrefNotice',
+} as const;
+
+const readGpuStatus = () => window.ostrelAPI.getGpuStatus();
+
+/** Says why the office is slow in a run without hardware acceleration. */
+export function SoftwareRenderingNotice() {
+  const { t } = useI18n();
+  const cause = useLoaded(readGpuStatus).value?.offBecause;
+  const [dismissed, setDismissed] = useState(false);
+  if (!cause || dismissed) return null;
+  return (
+    <Banner
+      tone="warn"
+      actions={
+        <>
+          {/* The next run would inherit the variable */}
+          {cause !== 'environment' && (
+            <Button onClick={() => window.ostrelAPI.reenableGpu()}>{t('office.reenableGpu')}</Button>
+          )}
+          <Button onClick={() => setDismissed(true)}>{t('office.dismissNotice')}</Button>
+        </>
+      }
+    >
+      {t(NOTICES[cause])}
+    </Banner>
+  );
+}
