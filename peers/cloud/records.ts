@@ -1,4 +1,5 @@
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { noOrganizations, type OrgRecords } from './org-records.ts';
 
 export interface Account {
   accountId: string;
@@ -30,7 +31,7 @@ export interface Usage {
 }
 
 /** All that the service remembers. A test may change it while the service runs. */
-export interface Records {
+export interface Records extends OrgRecords {
   /** Whether the managed relay is switched on, for everybody. */
   relay: string;
   loginPolicy: string;
@@ -46,6 +47,7 @@ export interface Records {
 }
 
 const fresh = (): Records => ({
+  ...noOrganizations(),
   relay: 'on',
   loginPolicy: 'skip-once',
   accounts: [],

@@ -3,8 +3,9 @@
  *
  *     node peers/cloud/server.ts FOLDER [--port 24098]      prints the environment that leads to it
  *
- * Any number signs in with the code 123456. `POST /trial` on the proxy's own port sets what a request answers next
- * (see trials.ts), and `DELETE /trial` ends all that. New routes are files in `routes/`.
+ * Any number signs in with the code 123456, and 13900000000 is invited to an organisation. `POST /trial` on the proxy's
+ * own port sets what a request answers next (see trials.ts), and `DELETE /trial` ends all that.
+ * New routes are files in `routes/`.
  */
 import { createServer } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { INVITED_PHONE, invite } from '../org-records.ts';
 import { type Routes, refuse, signedIn } from '../route.ts';
 
 /** Signs any number in. */
@@ -17,6 +18,7 @@ export const authRoutes: Routes = {
     if (!account) {
       account = { accountId: String(1001 + records.accounts.length), phone, installs: [] };
       records.accounts.push(account);
+      if (phone === INVITED_PHONE) invite(records, phone, 'Practice Company');
     }
     const sessionToken = `session-${randomUUID()}`;
     records.sessions[sessionToken] = account.accountId;

@@ -8,7 +8,16 @@ import type {
   OrgCurrentReply,
   RootSwitchResult,
 } from '../../shared/account.ts';
-import { call, later } from '../channel.ts';
+import type {
+  IdentityPickStatus,
+  InvitationStatus,
+  OrgApiResult,
+  OrgInvitation,
+  OrgMembership,
+  OrgSwitchReply,
+  OrgSwitchRequest,
+} from '../../shared/organizations/records.ts';
+import { call } from '../channel.ts';
 
 export const accountsChannels = {
   'auth-recovery-restart': call<[], RootSwitchResult>(),
@@ -22,14 +31,14 @@ export const accountsChannels = {
   'login-gate-dismiss': call<[], { ok: boolean; error?: 'root-locked' }>(),
   'relay-managed-login-required': call<[], boolean>(),
   'relay-billing-active': call<[], boolean>(),
-  'org:list': later(),
-  'org:invitations': later(),
-  'org:invitation': later(),
-  'org:accept-invitation': later(),
-  'org:decline-invitation': later(),
-  'org:switch': later(),
+  'org:list': call<[], OrgApiResult<{ orgs: OrgMembership[] }>>(),
+  'org:invitations': call<[], OrgApiResult<{ invitations: OrgInvitation[] }>>(),
+  'org:invitation': call<[id: string], OrgApiResult<{ status: InvitationStatus; accepted: boolean }>>(),
+  'org:accept-invitation': call<[id: string], OrgApiResult>(),
+  'org:decline-invitation': call<[id: string], OrgApiResult>(),
+  'org:switch': call<[request: OrgSwitchRequest], OrgSwitchReply>(),
   'org:current': call<[], OrgCurrentReply>(),
-  'org:identity-pick-status': later(),
-  'org:identity-pick-done': later(),
-  'org:open-enterprise-center': later(),
+  'org:identity-pick-status': call<[], IdentityPickStatus>(),
+  'org:identity-pick-done': call<[ticket: string], OrgApiResult>(),
+  'org:open-enterprise-center': call<[], OrgApiResult>(),
 };

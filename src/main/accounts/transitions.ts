@@ -14,8 +14,11 @@ export interface SwitchBusy {
 /** Keeps changes of the login and changes of the data root apart from each other and from work bound to the root. */
 export function createAccountTransitions({ dataRootsActive, invalidate, updateInFlight }: TransitionParts) {
   let mutationPending = false;
-  /** Set by whoever switches the data root; a pending relaunch is never taken back. */
-  const rootTransition = { busy: false, relaunchPending: false };
+  /**
+   * Set by whoever switches the data root; a pending relaunch is never taken back. While `admitting`, a change of the
+   * work identity is being checked, and no answer may begin.
+   */
+  const rootTransition = { busy: false, relaunchPending: false, admitting: false };
   const proofs = new WeakMap<object, { operation: object; current: RootLease }>();
 
   const accountTransitionBlocked = () => rootTransition.busy || rootTransition.relaunchPending;

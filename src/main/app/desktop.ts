@@ -5,6 +5,7 @@ import {
   installRootLockIpcGuard,
   provideSecureStorage,
   readySafeStorage,
+  rootTransition,
   rootUnavailable,
 } from '../accounts/index.ts';
 import { createAnnouncements } from '../announcements/index.ts';
@@ -48,6 +49,7 @@ import { createModelSwitch } from '../model-switch/index.ts';
 import { createLibraryHandlers, modelsHandlers } from '../models/index.ts';
 import { followProxy } from '../network/index.ts';
 import { createOfficeHandlers } from '../office/index.ts';
+import { createOrganizationHandlers } from '../organizations/index.ts';
 import { createProfileHandlers } from '../profiles/index.ts';
 import { createProjectFileHandlers } from '../project-files/index.ts';
 import { createRegistryHandlers } from '../registry/index.ts';
@@ -148,7 +150,7 @@ export function createDesktop(platform: Platform, fallbacks: Fallbacks): Desktop
     },
   });
   const chatWork = createChatWork({
-    refused: () => engineIsChanging() || intranet.isAdopting(),
+    refused: () => engineIsChanging() || rootTransition.admitting || intranet.isAdopting(),
     pendingSends: chatRuns.pendingSends,
     ended: intranet.notifyReplyEnded,
   });
@@ -255,6 +257,7 @@ export function createDesktop(platform: Platform, fallbacks: Fallbacks): Desktop
     requests.listen('show-media-menu', media.showMediaMenu);
     voice.registerRealtimeVoice();
     requests.openPort('web-preview', serveWebPreviews(platform.webViews, rootUnavailable));
+    const work = { activeRunCount: chatWork.count, hasActiveDashboardWork: () => dashboards.hasActiveDashboardWork() };
     registerChannels(requests, enginePlace, [
       { everywhere: createOwnHandlers({ platform, openExternalUrl }) },
       { everywhere: updater.handlers },
@@ -273,9 +276,9 @@ export function createDesktop(platform: Platform, fallbacks: Fallbacks): Desktop
         reprovisionAfterLogin: renewal.reprovisionAfterLogin,
         revertAfterLogout: renewal.revertAfterLogout,
         notifyChatReadinessInvalidated: () => void send('chat-readiness-invalidated'),
-        activeRunCount: chatWork.count,
-        hasActiveDashboardWork: () => dashboards.hasActiveDashboardWork(),
+        ...work,
       }),
+      createOrganizationHandlers({ ...work, exit: rootExit, openAddress: system.openAddress, packaged: app.packaged }),
       createEngineFilesHandlers({ getAppLocale, engineIsChanging, networkChanged }),
       createProfileHandlers({
         rootUnavailable,

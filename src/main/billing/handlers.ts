@@ -2,7 +2,7 @@ import type { billingChannels } from '../../bridge/channels/billing.ts';
 import type { Handlers } from '../../bridge/index.ts';
 import { BILLING_TIME_ZONE, billingRangeError } from '../../shared/billing/days.ts';
 import type { BillingReply, OrderTerms } from '../../shared/billing/records.ts';
-import type { AccountCall, AccountCallResult } from './call.ts';
+import type { AccountCall, AccountCallResult } from '../cloud/index.ts';
 
 const RECHARGE_CANCEL_ENDPOINT_TAG = 'recharge-cancel';
 const ORDERS = '/billing/recharge/wechat';

@@ -3,7 +3,7 @@ import type { chatChannels } from '../../bridge/channels/chat.ts';
 import type { Served } from '../../bridge/index.ts';
 import type { Caller } from '../../platform/types.ts';
 import type { LegacyAnswer, LegacySend, RedirectOutcome } from '../../shared/chat/legacy-road.ts';
-import { authBusy, loadSession, rootUnavailable } from '../accounts/index.ts';
+import { authBusy, loadSession, rootTransition, rootUnavailable } from '../accounts/index.ts';
 import { managedLoginRequired, managedRelayEnv, mayUseManagedCloudChat } from '../cloud/index.ts';
 import { resolveGatewayProfile } from '../engine-files/index.ts';
 import { isBackendUpdateInFlight, isRemoteMode } from '../engine-state/index.ts';
@@ -22,7 +22,7 @@ export function createChatRuns(parts: ChatRunsParts) {
 
   async function send(from: Caller, ...request: LegacySend): Promise<LegacyAnswer> {
     const [message, named, resumeSessionId, history, attachments, contextFolder, runId, override, turnId] = request;
-    if (authBusy()) throw new Error('switch-busy');
+    if (authBusy() || rootTransition.admitting) throw new Error('switch-busy');
     const profile = resolveGatewayProfile(named);
     const usesLocalBackend = !isRemoteMode();
     if (usesLocalBackend && isBackendUpdateInFlight()) throw new Error('Quorvel backend update in progress');

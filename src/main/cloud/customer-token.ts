@@ -4,7 +4,8 @@ import type { RootOwner } from '../roots/index.ts';
 export const RELAY_FAILCLOSED_KEY = 'sk-quorvel-no-relay-credential';
 
 /** The service puts it in front of every token that an organisation pays for. */
-const ORG_TOKEN = /^qv-org-rt1-\S+$/;
+export const isOrgToken = (token: unknown): token is string =>
+  typeof token === 'string' && /^qv-org-rt1-\S+$/.test(token);
 
 /** The relay credential of the current login. It lives in memory and in engine environments, nowhere else. */
 export function createCustomerToken(rootOwner: () => RootOwner) {
@@ -14,7 +15,7 @@ export function createCustomerToken(rootOwner: () => RootOwner) {
   function runtimeTokenAllowedInCurrentRoot(token: string): boolean {
     const owner = rootOwner();
     if (owner === null || typeof owner === 'string' || owner.kind !== 'org') return true;
-    return token === RELAY_FAILCLOSED_KEY || ORG_TOKEN.test(token);
+    return token === RELAY_FAILCLOSED_KEY || isOrgToken(token);
   }
 
   function setCustomerToken(token: string): void {

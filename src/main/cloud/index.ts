@@ -1,3 +1,4 @@
+export { type AccountCall, type AccountCallResult, billingCall, orgCall, orgFailureOf } from './account-call.ts';
 export {
   type ManagedRuntimeIdentity,
   type RuntimeCredentialIdentity,
@@ -28,7 +29,7 @@ export {
   requireOrgRuntimeCapability,
 } from './org-policy.ts';
 export { hasPersonalDeepseekKey } from './personal-key.ts';
-export { type ProvisionOutcome, provisionOnStartup } from './provisioning/pass.ts';
+export { type ProvisionOutcome, provisionOnStartup, whenProvisioned } from './provisioning/pass.ts';
 export { alignRoute } from './provisioning/route.ts';
 export {
   clearCustomerToken,

@@ -12,6 +12,7 @@ import {
   type RuntimeCredentialIdentity,
   requireOrgRuntimeCapability,
   runtimeCredentialIdentityEquals,
+  whenProvisioned,
 } from '../cloud/index.ts';
 import { prepareProfileForStart, profileExists, resolveGatewayProfile } from '../engine-files/index.ts';
 import {
@@ -98,15 +99,18 @@ export function createDashboardStart(parts: StartParts) {
     let wanted = snapshot();
     const failsClosed = () =>
       wanted.runtimeIdentity.kind === 'quorvel-managed' && wanted.relayKey === RELAY_FAILCLOSED_KEY;
-    if (!afterReplacement && failsClosed()) {
-      await provisionOnStartup(key, override);
+    if (!afterReplacement && failsClosed() && currentOrgRuntimeContext()) {
+      // Each pass for an organisation replaces its token, so one that is under way is waited for.
+      await whenProvisioned();
       if (!current()) return refused(MODEL_ENVIRONMENT_TRANSITIONING);
       wanted = snapshot();
     }
     if (!afterReplacement && failsClosed()) {
-      return refused(
-        currentOrgRuntimeContext() ? 'org-runtime-credential-unavailable' : 'managed-credential-unavailable',
-      );
+      const { org } = await provisionOnStartup(key, override);
+      if (!current()) return refused(MODEL_ENVIRONMENT_TRANSITIONING);
+      if (org?.ok === false) return { ...refused('org-runtime-credential-unavailable'), orgReasons: org.reasons ?? [] };
+      wanted = snapshot();
+      if (failsClosed()) return refused('managed-credential-unavailable');
     }
 
     const present = registry.live(key);

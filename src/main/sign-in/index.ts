@@ -1,4 +1,4 @@
 /** Signing in and out: what the page asks, and into which data root a login goes. */
 export { createSignInHandlers } from './handlers.ts';
-export { findOwnRoot } from './own-root.ts';
+export { findOwnRoot, installsOf } from './own-root.ts';
 export { switchBlockReason, type WorkParts } from './work-identity.ts';

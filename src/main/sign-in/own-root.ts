@@ -1,11 +1,16 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readPersistedSession } from '../accounts/index.ts';
+import { fetchMe, readPersistedSession } from '../accounts/index.ts';
 import { enginePaths, parseEnv } from '../engine-files/index.ts';
 import { accountRootFor, ownerAccountId, readOwner, SESSION_FILE_NAME, sameDir } from '../roots/index.ts';
 
 /** The account's installations as the service names them; undefined when it can't be asked. */
 export type AskInstalls = () => Promise<readonly string[] | undefined>;
+
+export async function installsOf(token: string): ReturnType<AskInstalls> {
+  const { ok, data } = await fetchMe(token);
+  return ok ? (Array.isArray(data?.installs) ? data.installs : []) : undefined;
+}
 
 /**
  * The root that is this account's already, also when its owner file is damaged, exchanged or gone. For a proven sign-in

@@ -1,11 +1,5 @@
 import type { AuthVerifyReply } from '../../shared/account.ts';
-import {
-  fetchMe,
-  getLoginGateOutcome,
-  installId,
-  isSessionRecoveryRequired,
-  readySafeStorage,
-} from '../accounts/index.ts';
+import { getLoginGateOutcome, installId, isSessionRecoveryRequired, readySafeStorage } from '../accounts/index.ts';
 import { enginePaths } from '../engine-files/index.ts';
 import { isBackendUpdateInFlight, isRemoteMode } from '../engine-state/index.ts';
 import {
@@ -20,7 +14,7 @@ import {
 import { accountRootFor, type ClaimSource, ownerKey, type RootOwner, readOwner, sameDir } from '../roots/index.ts';
 import { type HeldLogin, isHeldLoginCurrent, resolveAccountId } from './held-login.ts';
 import { decideLoginRoot } from './login-root.ts';
-import { findOwnRoot } from './own-root.ts';
+import { findOwnRoot, installsOf } from './own-root.ts';
 
 export interface FreshLogin {
   token: string;
@@ -46,10 +40,7 @@ export async function routeLoginToDataRoot(exit: RootExit, login: FreshLogin, he
     isRemoteMode() !== remoteMode ||
     ownerKey(readOwner(root)) !== ownerKey(owner);
 
-  async function askInstalls() {
-    const { ok, data } = await fetchMe(token);
-    return ok ? (Array.isArray(data?.installs) ? data.installs : []) : undefined;
-  }
+  const askInstalls = () => installsOf(token);
 
   const accountId = login.accountId ?? (await resolveAccountId(token));
   if (isStale()) return refused('auth-superseded');

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useI18n } from '../i18n/index.ts';
 import { useRequestedAccountView } from '../settings/index.ts';
-import { Banner, LoadFailure, Spinner } from '../ui/index.ts';
+import { Banner, LoadFailure } from '../ui/index.ts';
 import { useAccountRead } from './account-store.ts';
 import { Bills } from './bills/bills.tsx';
 import { OrganizationBlock } from './organization-block.tsx';
@@ -11,19 +11,11 @@ import { BALANCE_REFRESH_EVENT } from './signals.ts';
 import { TopUp } from './top-up/top-up.tsx';
 import { useLeaving } from './use-leaving.ts';
 import { useSignIn } from './use-sign-in.ts';
+import { Waiting } from './waiting.tsx';
 import { WaysOut } from './ways-out.tsx';
 import './account.css';
 
 type View = 'account' | 'recharge' | 'history';
-
-function Waiting({ text }: { text: string }) {
-  return (
-    <p className="ends soft" role="status" aria-busy>
-      <Spinner />
-      {text}
-    </p>
-  );
-}
 
 /** The settings' section "account". */
 export function AccountPane() {

@@ -81,7 +81,7 @@ export function createAccountStore() {
 
 async function nameOf(orgId: string | undefined): Promise<string | undefined> {
   const list = await window.ostrelAPI.orgList().catch(() => undefined); // the identity is shown without its name
-  return list?.ok ? list.orgs.find((org: { orgId: string }) => org.orgId === orgId)?.name : undefined;
+  return list?.ok ? list.orgs.find((org) => org.orgId === orgId)?.name : undefined;
 }
 
 const account = createAccountStore();

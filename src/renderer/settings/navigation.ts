@@ -18,6 +18,7 @@ export const SETTINGS_NAV = [
   { group: 'general', id: 'intranet', labelKey: 'settings.nav.intranet', icon: 'server' },
   { group: 'general', id: 'data', labelKey: 'settings.nav.data', icon: 'data' },
   { group: 'general', id: 'account', labelKey: 'settings.nav.account', icon: 'user', cloud: true },
+  { group: 'general', id: 'organization', labelKey: 'settings.nav.organization', icon: 'building', cloud: true },
   { group: 'ostrel', id: 'about', labelKey: 'settings.nav.about', icon: 'info' },
   { group: 'ostrel', id: 'community', labelKey: 'settings.nav.community', icon: 'people' },
   { group: 'ostrel', id: 'logs', labelKey: 'settings.nav.logs', icon: 'log' },

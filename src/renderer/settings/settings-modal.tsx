@@ -1,5 +1,5 @@
 import { useMemo, useRef, useState } from 'react';
-import { AccountPane, useAccountOffered } from '../account/index.ts';
+import { AccountPane, OrgIdentityPane, useAccountOffered } from '../account/index.ts';
 import { useI18n } from '../i18n/index.ts';
 import { AppModal, AppModalTitle, Boundary, Icon, IconButton } from '../ui/index.ts';
 import { AboutPane } from './about/pane.tsx';
@@ -26,6 +26,7 @@ const panes = {
   intranet: IntranetPane,
   data: DataPane,
   account: AccountPane,
+  organization: OrgIdentityPane,
   about: AboutPane,
   community: CommunityPane,
   logs: LogsPane,

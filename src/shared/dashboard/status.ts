@@ -31,6 +31,8 @@ export interface DashboardStatus {
   errorCode?: RemoteFailureCode;
   /** This start itself failed; it was not refused or overtaken. */
   startupFailed?: boolean;
+  /** Why the organisation gave no token, as far as the service said. */
+  orgReasons?: string[];
 }
 
 /** The model that a start asks for, in place of the profile's. */

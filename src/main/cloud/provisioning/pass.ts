@@ -1,3 +1,4 @@
+import type { OrgApiResult } from '../../../shared/organizations/records.ts';
 import { bindInstall, clearSession, installId, isRootLockedFast, loadSession } from '../../accounts/index.ts';
 import { ensureManagedModel } from '../../model-library/index.ts';
 import { captureRootLease } from '../../roots/index.ts';
@@ -9,6 +10,7 @@ import { clearRelayToken, loadRelayToken, saveRelayToken } from '../relay-token-
 import { managedRelayEnv } from '../route-decision.ts';
 import { type ManagedRouteOverride, managedRouteProof } from '../route-proof.ts';
 import { fetchToken, fetchWithRetries } from './fetch-token.ts';
+import { provisionForOrg } from './org-token.ts';
 import { alignRoute } from './route.ts';
 
 export interface ProvisionOutcome {
@@ -16,9 +18,14 @@ export interface ProvisionOutcome {
   ok: boolean;
   /** The profile's route was rewritten: processes that run still have the old one. */
   routeMoved?: boolean;
+  /** How it went in an organisation's root. */
+  org?: OrgApiResult;
 }
 
 let provisionQueueTail: Promise<unknown> = Promise.resolve();
+
+/** Resolves when the passes that are lined up now have ended. */
+export const whenProvisioned = () => provisionQueueTail;
 
 /** Gets the relay's token for a profile, or for one chat's own route. Passes never overlap. */
 export function provisionOnStartup(profile: string, sessionRoute?: ManagedRouteOverride): Promise<ProvisionOutcome> {
@@ -30,8 +37,10 @@ export function provisionOnStartup(profile: string, sessionRoute?: ManagedRouteO
 
 async function provisionOnce(profile: string, isSameRoot: () => boolean, sessionRoute?: ManagedRouteOverride) {
   const endpoints = isSameRoot() && rawRelayEnv();
+  if (!endpoints) return { ok: false };
   // A person's token has no place in an organisation's root.
-  if (!endpoints || currentOrgRuntimeContext()) return { ok: false };
+  const org = currentOrgRuntimeContext();
+  if (org) return provisionForOrg(org.orgId, profile, isSameRoot);
   await refreshRelayFlag(endpoints.identityUrl);
   if (!isSameRoot()) return { ok: false };
 

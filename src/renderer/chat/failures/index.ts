@@ -7,6 +7,7 @@ export {
   MODEL_OUTAGE_NOT_SUBMITTED,
   type ModelOutageNotSubmitted,
 } from './model-outage.ts';
+export { orgStartRefusalText } from './organization.ts';
 export {
   busyRetryDelay,
   ContinuousChatBusyError,

@@ -1,11 +1,15 @@
+import { describeOrganizationError } from '../../../shared/organizations/refusals.ts';
 import { BALANCE_REFRESH_EVENT } from '../../account/index.ts';
 import { t } from '../../i18n/index.ts';
+import { inUsersLanguage, orgStartRefusalText } from './organization.ts';
 
 export interface TurnErrorContext {
   /** The chat is billed through the managed relay. */
   managedRelay: boolean;
   /** "managed" when the turn was sent on the managed route. */
   requestRoute?: string;
+  /** An organisation was to pay for the turn; `isCurrent` while the identity that sent it stands. */
+  orgRequest?: { orgId: string; isCurrent(): boolean };
   /** Nobody heard how the turn ended. */
   outcomeUnknown?: boolean;
 }
@@ -22,7 +26,7 @@ export function formatErrorMessage(error: string, context: TurnErrorContext): st
   if (!text) return 'Quorvel reported an error';
   if (/request payload too large/i.test(text)) return t('errors.payloadTooLarge');
   if (isDiskFull(text)) return t('errors.diskFull');
-  return describeAttachmentError(text) ?? describeAuthError(text, context) ?? text;
+  return orgStartRefusalText(text) ?? describeAttachmentError(text) ?? describeAuthError(text, context) ?? text;
 }
 
 export function describeAttachmentError(error: string): string | undefined {
@@ -42,6 +46,12 @@ export function describeAuthError(error: string | undefined, context: TurnErrorC
   const text = error?.trim();
   if (!text) return undefined;
   if (isByokConflict(text)) return t('errors.keyConflict');
+  const { orgRequest } = context;
+  if (orgRequest) {
+    // What follows is advice for a person's own account, and would mislead.
+    const applies = context.managedRelay && orgRequest.orgId !== '' && orgRequest.isCurrent();
+    return (applies && describeOrganizationError(text, inUsersLanguage)) || undefined;
+  }
   if (isBalanceExhausted(text)) return t('errors.balanceExhausted');
   if (context.managedRelay && hasCode(text, 'daily_usage_limit')) return t('errors.dailyLimit');
   if (hasCode(text, 'gateway_auth_failed')) return t('errors.gatewayRefused');

@@ -3,7 +3,7 @@ import type { DashboardNotification, ResumedSession } from '../../../shared/dash
 import { type DashboardConnection, type DashboardStatus, dashboardIdentity } from '../../../shared/dashboard/status.ts';
 import { barsEveryRoad } from '../../../shared/engine/remote-failure.ts';
 import { t } from '../../i18n/index.ts';
-import { signedOutText } from '../failures/index.ts';
+import { orgStartRefusalText, signedOutText } from '../failures/index.ts';
 import { withdrawQuestions } from './asking.ts';
 import { named } from './conversation.ts';
 import { pause } from './pause.ts';
@@ -114,7 +114,8 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
     if (local) {
       const details = { ...(logPath && { logPath }), ...(reason && { reason }) };
       const actualStartupFailure = status.startupFailed === true;
-      throw new LocalDashboardStartupError({ profileId, ...details, actualStartupFailure }, startupFailureMessage);
+      const text = orgStartRefusalText(reason, status.orgReasons) ?? startupFailureMessage;
+      throw new LocalDashboardStartupError({ profileId, ...details, actualStartupFailure }, text);
     }
     if (barsEveryRoad(status.errorCode)) throw new DashboardReachableError(reason || UNAVAILABLE);
     if (tab.options.fallbackOnUnavailable && !unavailable) {

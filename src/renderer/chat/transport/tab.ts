@@ -1,6 +1,7 @@
 import type { IntranetConsumerInfo } from '../../../shared/boxes/status.ts';
 import type { DashboardNotification, DashboardRouteEvidence } from '../../../shared/dashboard/protocol.ts';
 import { createStore, type ReadableStore, withChanges } from '../../store.ts';
+import type { TurnErrorContext } from '../failures/index.ts';
 
 import { type ChatTurn, createTurn, endOfTurnRows } from '../rows/index.ts';
 import { type Conversation, named } from './conversation.ts';
@@ -31,6 +32,8 @@ export interface RuntimeSession {
   /** The newest that the engine has said of the session's model and tool servers. */
   info?: IntranetConsumerInfo;
   routeKind?: string;
+  /** The organisation that pays for the route last proven. */
+  orgId?: string | undefined;
   /** The route record last stored, as text. */
   storedRoute?: string;
   /** The page's model when it was last told of a proven route. */
@@ -93,6 +96,8 @@ export interface Tab {
   onEvent: ((type: string) => void) | null;
   /** The model on which each turn was sent. */
   readonly routeOfTurn: WeakMap<ChatTurn, string>;
+  /** The organisation at whose cost a turn was sent. */
+  readonly orgRequestOfTurn: WeakMap<ChatTurn, NonNullable<TurnErrorContext['orgRequest']>>;
   readonly conversation: Conversation;
   readonly turns: Turns;
   readonly asking: Asking;
@@ -133,6 +138,7 @@ export function createTab(options: DashboardTransportOptions): Tab {
     missed: 'nothing',
     onEvent: null,
     routeOfTurn: new WeakMap(),
+    orgRequestOfTurn: new WeakMap(),
     view,
     get conversation() {
       return conversation;

@@ -9,13 +9,15 @@ import type { Tab } from './tab.ts';
 export function failTurn(tab: Tab, turn: ChatTurn, error: string, outcome: 'failed' | 'unknown' = 'failed'): void {
   turn.status = 'failed';
   noteTurnFailure(error);
-  const context = { ...errorContext(tab), outcomeUnknown: outcome === 'unknown' };
+  const context = { ...errorContext(tab, turn), outcomeUnknown: outcome === 'unknown' };
   tab.options.transcript.update((rows) => markActiveTurnFailed(rows, error, turn, context));
   recordLocalError(tab, turn, formatErrorMessage(error, context), context.outcomeUnknown);
   tab.options.setToolProgress(null);
 }
 
-function errorContext({ session, options }: Tab): TurnErrorContext {
+function errorContext({ session, options, orgRequestOfTurn }: Tab, turn: ChatTurn): TurnErrorContext {
+  const orgRequest = orgRequestOfTurn.get(turn);
+  if (orgRequest) return { managedRelay: true, orgRequest };
   const managedRelay = options.managedRelay === true;
   return { managedRelay, ...(session.routeKind && { requestRoute: session.routeKind }) };
 }

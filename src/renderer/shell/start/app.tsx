@@ -1,5 +1,6 @@
 import { Direction } from 'radix-ui';
 import { lazy, Suspense, useCallback, useEffect, useRef, useState } from 'react';
+import { useIdentityPick } from '../../account/index.ts';
 import { directionOf, useI18n } from '../../i18n/index.ts';
 import { ArtifactDistributionContext, SettingsModalProvider } from '../../settings/index.ts';
 import {
@@ -13,6 +14,7 @@ import {
   toast,
 } from '../../ui/index.ts';
 import { AnnouncementBanner } from './announcement.tsx';
+import { IdentityPicker, UnreadPickBanner } from './identity-picker.tsx';
 import { Install } from './install.tsx';
 import { checkInstallation, type InstallCheck, type Message, wait } from './install-check.ts';
 import type { InstallFailure } from './install-failure.ts';
@@ -61,6 +63,8 @@ export default function App() {
   const latestCheck = useRef(0);
   const engine = useBackendRecovery();
   const gate = useLoginGate(screen === 'main' && distribution === 'online');
+  const pick = useIdentityPick(screen === 'main' && distribution === 'online' && !gate.shown);
+  const covered = gate.shown || pick.ticket !== undefined;
 
   const runInstallCheck = useCallback(async (forceVerification = false) => {
     const check = ++latestCheck.current;
@@ -178,13 +182,14 @@ export default function App() {
   return (
     <Direction.Provider dir={directionOf(locale)}>
       <ArtifactDistributionContext value={distribution}>
-        <AppModalBlockedContext value={gate.shown}>
+        <AppModalBlockedContext value={covered}>
           <SettingsModalProvider>
             <ErrorBoundary fallback={() => null}>
               <AnnouncementBanner shown={screen === 'main'} />
             </ErrorBoundary>
             <Boundary>
-              <div className="behind-gate" inert={gate.shown}>
+              <div className="behind-gate" inert={covered}>
+                <UnreadPickBanner pick={pick} />
                 {screen === 'main' && engine.recovery && (
                   <VerifyWarningBanner
                     recovery={engine.recovery}
@@ -202,6 +207,7 @@ export default function App() {
                 )}
               </div>
               {gate.shown && <LoginGate onDone={gate.close} />}
+              <IdentityPicker pick={pick} />
               <AppModalBlockedContext value={false}>
                 {engine.repair && renderRepair(engine.repair.started)}
               </AppModalBlockedContext>

@@ -17,6 +17,7 @@ export { modelChoiceEn as modelChoice } from './model-choice.ts';
 export { modelsEn as models } from './models.ts';
 export { navigationEn as navigation } from './navigation.ts';
 export { officeEn as office } from './office.ts';
+export { organizationEn as organization } from './organization.ts';
 export { panelsEn as panels } from './panels.ts';
 export { plazaEn as plaza } from './plaza.ts';
 export { profilesEn as profiles } from './profiles.ts';

@@ -17,6 +17,7 @@ export { modelChoiceZh as modelChoice } from './model-choice.ts';
 export { modelsZh as models } from './models.ts';
 export { navigationZh as navigation } from './navigation.ts';
 export { officeZh as office } from './office.ts';
+export { organizationZh as organization } from './organization.ts';
 export { panelsZh as panels } from './panels.ts';
 export { plazaZh as plaza } from './plaza.ts';
 export { profilesZh as profiles } from './profiles.ts';

@@ -27,7 +27,7 @@ import type { Rows, Transcript } from '../transcript.ts';
 import type { Stop } from '../types.ts';
 
 /** The main process refuses with these before anything leaves. */
-const REFUSALS = /\b(?:switch-busy|login-required|root-locked)\b/;
+const REFUSALS = /\b(?:switch-busy|login-required|root-locked|org-runtime-policy-unavailable)\b/;
 /** The gateway went away under the request, which it may have carried out. */
 const BROKEN_OFF = /^API request failed\b.*\b(?:ECONNRESET|EPIPE|socket hang up)\b/;
 
@@ -64,6 +64,9 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
   const { runId, transcript } = deps;
   const view = createStore<LegacyView>({ turn: null, question: null, activityKnown: false });
   const show = (changes: Partial<LegacyView>) => view.update((before) => withChanges(before, changes));
+
+  /** The last failed turn that an organisation was to pay for. The main process tells of it before it refuses. */
+  let orgFailure: { orgId?: string; turnId?: string } | undefined;
 
   /** Changes the rows of the turn that is being carried; what stands beside it stays below. */
   function write(change: (rows: Rows, turn: ChatTurn) => Rows): void {
@@ -124,14 +127,16 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
     const refused = REFUSALS.test(errorMessage(failure));
     const outcomeUnknown = BROKEN_OFF.test(errorMessage(failure));
     const error = outcomeUnknown ? t('errors.connectionLost') : refused ? unsentText(failure) : errorMessage(failure);
+    const orgId = orgFailure?.turnId === turn.turnId && orgFailure.orgId;
+    const context = orgId ? { managedRelay: true, orgRequest: { orgId, isCurrent: () => true } } : { managedRelay };
     turn.status = 'failed';
     noteTurnFailure(error);
-    transcript.update((rows) => markActiveTurnFailed(rows, error, turn, { managedRelay, outcomeUnknown }));
+    transcript.update((rows) => markActiveTurnFailed(rows, error, turn, { ...context, outcomeUnknown }));
     if (refused) deps.giveBack(text, attachments);
     if (refused || sessionId === null) return;
     const record = {
       userContent: text,
-      error: formatErrorMessage(error, { managedRelay }),
+      error: formatErrorMessage(error, context),
       sentAt: turn.sentAt,
       outcomeUnknown,
     };
@@ -157,6 +162,9 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
         api.onChatToolProgress(own(deps.setToolProgress)),
         api.onChatToolEvent(own(takeTool)),
         api.onChatUsage(own(takeUsage)),
+        api.onChatError((eventRunId, _message, detail) => {
+          if (eventRunId === runId) orgFailure = detail;
+        }),
         api.onClarifyRequest(
           own(({ requestId, question, choices }) => {
             stream('clarify.request', { request_id: requestId, question, choices });

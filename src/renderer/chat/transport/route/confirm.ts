@@ -125,12 +125,13 @@ async function confirmRoute(
     reportMismatch(tab, selected, route, mismatch);
     throw new Error('session-route-evidence-mismatch');
   }
-  if (route.route_kind === 'managed') await proveManagedOwner(tab, check.client, route);
+  const orgId = route.route_kind === 'managed' ? await proveManagedOwner(tab, check.client, route) : undefined;
   assertCurrent();
   await storeRoute(tab, route, migrated);
   assertCurrent();
 
   tab.session.pin = routePin(route);
+  tab.session.orgId = orgId;
   if (route.route_kind) tab.session.routeKind = route.route_kind;
   if (tab.session.level >= DASHBOARD_LEVEL.vision) await confirmVision(tab, check.client, check.imageAttached);
   reportConverged(tab);
@@ -168,10 +169,11 @@ async function migrateRoute(tab: Tab, client: DashboardGatewayClient, route: Dur
   return record;
 }
 
-async function proveManagedOwner(tab: Tab, client: DashboardGatewayClient, route: DurableRoute): Promise<void> {
+/** Answers the organisation that pays, if one does. */
+async function proveManagedOwner(tab: Tab, client: DashboardGatewayClient, route: DurableRoute) {
   const capabilities = await client.request('runtime.capabilities', {});
   if (!managedRuntimeCapabilityOwnsRoute(capabilities, route)) throw new Error('managed-runtime-owner-unavailable');
-  if (tab.options.connectionMode !== 'local') return;
+  if (tab.options.connectionMode !== 'local') return undefined;
   const { provider, model, baseUrl, apiMode } = routePin(route);
   const evidence = await window.ostrelAPI.getRuntimeRouteOwnershipEvidence(tab.options.profile, {
     provider,
@@ -181,7 +183,7 @@ async function proveManagedOwner(tab: Tab, client: DashboardGatewayClient, route
     credentialSlot: credentialSlot(route),
     ...(apiMode !== undefined && { apiMode }),
   });
-  if (evidence.match) return;
+  if (evidence.match) return evidence.orgId;
   const code = evidence.code || 'runtime-identity-mismatch';
   console.warn('[route-diagnostic]', {
     stage: 'renderer-runtime-ownership',

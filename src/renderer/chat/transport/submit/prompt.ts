@@ -61,11 +61,13 @@ function assertCurrent({ isCurrent }: Way): void {
 
 /** Comes before the files: what is attached to the session would go out with the next prompt, if this one stays back. */
 async function askLeave(way: Way): Promise<void> {
-  const { options, session, routeOfTurn } = way.tab;
+  const { options, session, routeOfTurn, orgRequestOfTurn, identity } = way.tab;
   await assertModelHealthAvailable(options.profile, session.pin ?? undefined, session.routeKind);
   await options.onBeforeWorkSubmit?.();
   assertCurrent(way);
   routeOfTurn.set(way.prompt.turn, session.pin ? pinIdentity(session.pin) : dashboardClientRouteIdentity(options));
+  const { orgId } = session;
+  if (orgId) orgRequestOfTurn.set(way.prompt.turn, { orgId, isCurrent: () => way.tab.identity === identity });
 }
 
 /** Hands the files to the session, and gives the text that names them. */

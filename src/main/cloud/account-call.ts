@@ -1,0 +1,37 @@
+import { isTextList, type OrgFailure } from '../../shared/organizations/records.ts';
+import { bearer, loadSession, requestJson, type ServiceRequest, telemetryHeaders } from '../accounts/index.ts';
+import { rawRelayEnv } from './endpoints.ts';
+
+export interface AccountCallResult {
+  /** 0 when nothing was sent or nothing came back. */
+  status: number;
+  data: Record<string, unknown>;
+  /** Absent exactly on success. */
+  error?: string;
+}
+
+export type AccountCall = (
+  path: string,
+  request?: Pick<ServiceRequest, 'method' | 'body'>,
+) => Promise<AccountCallResult>;
+
+/** One request in the name of the signed-in account, whether the relay is switched on or not. */
+const accountCall =
+  (logTag: string): AccountCall =>
+  async (path, request) => {
+    const endpoints = rawRelayEnv('default');
+    if (!endpoints) return { status: 0, data: {}, error: 'relay-not-configured' };
+    const token = loadSession();
+    if (!token) return { status: 0, data: {}, error: 'login-required' };
+    const headers = { 'content-type': 'application/json', ...telemetryHeaders(), ...bearer(token) };
+    const reply = await requestJson(endpoints.identityUrl, path, { ...request, headers, logTag });
+    return { status: reply.status, data: reply.data ?? {}, ...(!reply.ok && { error: reply.error || 'server-error' }) };
+  };
+
+export const billingCall = accountCall('[billing]');
+export const orgCall = accountCall('[org-runtime]');
+
+/** Nothing for a success. */
+export function orgFailureOf({ error, data: { reasons } }: AccountCallResult): OrgFailure | undefined {
+  return error === undefined ? undefined : { ok: false, error, ...(isTextList(reasons) && { reasons }) };
+}

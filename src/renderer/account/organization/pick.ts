@@ -1,0 +1,69 @@
+import { useEffect, useState } from 'react';
+import { createStore, useStore } from '../../store.ts';
+import { AUTH_CHANGED_EVENT } from '../signals.ts';
+import { answerOf } from './identities.ts';
+
+export interface PickView {
+  /** While there is one, the user has to choose. */
+  ticket?: string;
+  error?: 'unreadable' | 'notCompleted';
+}
+
+const NOTHING: PickView = {};
+
+/** The choice of the work identity that a sign-in leaves open. Only who has nothing to choose from is spared it. */
+export function createIdentityPick() {
+  const { get, set, subscribe } = createStore(NOTHING);
+  let generation = 0;
+
+  async function find(isCurrent: () => boolean): Promise<PickView> {
+    const api = window.ostrelAPI;
+    const status = await answerOf(api.orgIdentityPickStatus());
+    if (!status) return { error: 'unreadable' };
+    const { ticket } = status;
+    if (!ticket) return NOTHING;
+    const [list, invited] = await Promise.all([answerOf(api.orgList()), answerOf(api.orgInvitations())]);
+    if (!isCurrent() || list?.orgs.length !== 0 || invited?.invitations.length !== 0) return { ticket };
+    return (await answerOf(api.orgIdentityPickDone(ticket))) ? NOTHING : { error: 'unreadable' };
+  }
+
+  function forget(): void {
+    generation += 1;
+    set(NOTHING);
+  }
+
+  async function read(): Promise<void> {
+    forget();
+    const own = generation;
+    const found = await find(() => own === generation);
+    if (own === generation) set(found);
+  }
+
+  async function continuePersonal(): Promise<void> {
+    const { ticket } = get();
+    const own = generation;
+    const done = ticket && (await answerOf(window.ostrelAPI.orgIdentityPickDone(ticket)));
+    if (ticket && own === generation) set(done ? NOTHING : { ticket, error: 'notCompleted' });
+  }
+
+  function start(): () => void {
+    void read();
+    window.addEventListener(AUTH_CHANGED_EVENT, read);
+    return () => {
+      window.removeEventListener(AUTH_CHANGED_EVENT, read);
+      forget();
+    };
+  }
+
+  return { get, subscribe, read, continuePersonal, dismiss: forget, start };
+}
+
+export type IdentityPick = ReturnType<typeof useIdentityPick>;
+
+/** `applies` on the main screen of the online edition, while the sign-in gate is away. */
+export function useIdentityPick(applies: boolean) {
+  const [pick] = useState(createIdentityPick);
+  useEffect(() => (applies ? pick.start() : undefined), [applies, pick]);
+  const { read, continuePersonal, dismiss } = pick;
+  return { ...useStore(pick), read, continuePersonal, dismiss };
+}
