@@ -10,9 +10,22 @@ export const createEngineFilesHandlers = (deps: Omit<EngineFilesDeps, 'getPublic
   createHandlers({ getPublicConnectionConfig, ...deps });
 
 export { getApiServerKey, resolveApiServerKeyWithSource } from './keys/api-server-key.ts';
-export { authFilePath, hasOAuthCredentials, type PoolCredential, readAuthFile } from './keys/auth-file.ts';
+export {
+  authFilePath,
+  hasOAuthCredentials,
+  type PoolCredential,
+  parseAuthFile,
+  readAuthFile,
+} from './keys/auth-file.ts';
 export { loadCommandSecrets, resolvedSecretMap } from './keys/command-secrets.ts';
-export { addCredentialPoolEntry, getCredentialPool, setCredentialPool } from './keys/credential-pool.ts';
+export {
+  addCredentialPoolEntry,
+  credentialPoolOf,
+  getCredentialPool,
+  setCredentialPool,
+  withPoolEntries,
+  withPoolKey,
+} from './keys/credential-pool.ts';
 export { expectedEnvKeyForModel } from './keys/expected-key.ts';
 export { ensureInstallId } from './keys/install-id.ts';
 export { addCommandSecrets, getSecret } from './keys/secrets.ts';
@@ -22,7 +35,7 @@ export { reconcileLibraryDefaultWindow, reconcileProviderContextWindows } from '
 export { customEndpointKeyResolvable, getModelConfig, getModelContextLengthOverride } from './model/model-config.ts';
 export { boundPersonalEnvKey, type PersonalBindingPlan, planPersonalBinding } from './model/personal-binding.ts';
 export { providerAccounts, routeNamesProvider } from './model/provider-accounts.ts';
-export { type NewModelConfig, setModelConfig } from './model/set-model-config.ts';
+export { editModelRoute, effectiveBaseUrl, type NewModelConfig, setModelConfig } from './model/set-model-config.ts';
 export { enginePaths } from './paths/engine-paths.ts';
 export {
   activeStateDbPath,
@@ -42,7 +55,15 @@ export {
 export { deleteProfile, setActiveProfile } from './profiles/active-profile.ts';
 export { assertAsItWasRead } from './profiles/as-it-was-read.ts';
 export { prepareProfileForStart } from './profiles/before-start.ts';
+export { memoryEntryAt, memoryOfTexts, withMemoryEntry, withNewMemoryEntry } from './profiles/memory-text.ts';
 export { listProfileNames, listProfiles } from './profiles/profile-list.ts';
+export {
+  avatarPatch,
+  colorPatch,
+  PROFILE_META_FILE,
+  type ProfileMeta,
+  withProfileMeta,
+} from './profiles/profile-meta.ts';
 export { DEFAULT_SOUL, writeSoul } from './profiles/soul.ts';
 export {
   type EngineCommandResult,
@@ -55,6 +76,7 @@ export {
   runEngineCommand,
   stripAnsi,
 } from './program/engine-command.ts';
+export { knownLog, logFolder, logLineCount, MOST_LOG_BYTES, OWN_LOG, readLogs, readTail } from './program/logs.ts';
 export { pidIsAlive, pidIsAliveAs } from './program/process-image.ts';
 export {
   getAuxiliaryConfig,
@@ -65,6 +87,7 @@ export {
 export {
   changeConfig,
   editConfig,
+  editScalar,
   getConfigValue,
   readConfigDocument,
   setConfigBoolean,
@@ -109,16 +132,23 @@ export {
   setChineseReasoningEnabled,
   syncChineseReasoningPrompt,
 } from './settings/reasoning-language.ts';
-export { getReasoningOverrides, reasoningOverrideForModel } from './settings/reasoning-overrides.ts';
 export {
+  getReasoningOverrides,
+  reasoningOverrideForModel,
+  reasoningOverridesOf,
+} from './settings/reasoning-overrides.ts';
+export {
+  desktopToolsetsOf,
+  editDesktopToolset,
   editMessagingToolset,
   getPlatformToolsets,
   platformToolsetsOf,
   setMessagingPlatformToolsetEnabled,
+  validatePlatformToolsetKey,
 } from './settings/toolsets.ts';
 export { digest } from './writing/digest.ts';
 export { EngineFileError, explainFileErrorsIn, inYamlFile, refusedChange } from './writing/file-error.ts';
-export { parseJson, setAside } from './writing/json-file.ts';
+export { parseJson, parseJsonObject, setAside } from './writing/json-file.ts';
 export { type FileImage, fileBytes, removeLeftovers, safeWriteFile } from './writing/publish.ts';
 export { settledBytes } from './writing/settled-read.ts';
 export { changeSharedFile, publishIfUnchanged, sharedText } from './writing/shared-file.ts';

@@ -1,14 +1,13 @@
 import { existsSync } from 'node:fs';
 import type { InstallTarget, installChannels } from '../../bridge/channels/install.ts';
 import type { Handlers } from '../../bridge/index.ts';
-import { enginePaths } from '../engine-files/index.ts';
+import { enginePaths, readLogs } from '../engine-files/index.ts';
 import { getBackendSelfCheck, isBackendUpdateInFlight } from '../engine-state/index.ts';
 import { captureRootLease, getArtifactCapabilities } from '../roots/index.ts';
 import { setOstrelHomeOverride, validateOstrelHome } from './engine-home-choice.ts';
 import type { EngineKeeper } from './engine-keeper.ts';
 import { type createVersionCache, runOstrelDoctor } from './engine-reports.ts';
 import { manualInstallCommand } from './installer/manual-command.ts';
-import { OWN_LOG, readLogs } from './logs.ts';
 import { checkOpenClawExists, runClawMigrate, runOstrelBackup, runOstrelDump, runOstrelImport } from './maintenance.ts';
 import { discoverMemoryProviders } from './memory-providers.ts';
 import { backendProgramPresent } from './program.ts';
@@ -84,10 +83,6 @@ export function createHandlers({ rootUnavailable, keeper, selfCheck, versions, .
       const outcome = await runOstrelImport(parts.runtimes, lease(), archive, profile);
       if (outcome.success) parts.imported?.();
       return outcome;
-    },
-    'read-logs': (file, lines) => {
-      if (file !== OWN_LOG) throw new Error('not-available');
-      return readLogs(file, lines);
     },
   } satisfies Table;
 

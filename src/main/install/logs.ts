@@ -1,35 +1,8 @@
-import { appendFile, mkdir, open } from 'node:fs/promises';
+import { appendFile, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { LogTail } from '../../bridge/channels/install.ts';
 import type { ConsoleLine } from '../../platform/types.ts';
-import { enginePaths } from '../engine-files/index.ts';
+import { logFolder } from '../engine-files/index.ts';
 import { appendDesktopLog } from '../log/index.ts';
-
-export const OWN_LOG = 'desktop.log';
-const LOG_FILES = ['agent.log', 'errors.log', 'gateway.log', OWN_LOG];
-/** Far more than the lines that anybody asks for; a log may have grown to gigabytes. */
-const MOST_BYTES = 4 << 20;
-
-const logFolder = () => join(enginePaths.OSTREL_HOME, 'logs');
-
-/** The last lines of one of the engine home's logs; of a name that isn't one, those of `agent.log`. */
-export async function readLogs(logFile = 'agent.log', lines = 200): Promise<LogTail> {
-  const path = join(logFolder(), LOG_FILES.includes(logFile) ? logFile : 'agent.log');
-  const count = Number.isInteger(lines) && lines > 0 ? lines : 200;
-  return { content: (await readTail(path)).split('\n').slice(-count).join('\n'), path };
-}
-
-export async function readTail(path: string): Promise<string> {
-  try {
-    await using file = await open(path);
-    const { size } = await file.stat();
-    const length = Math.min(size, MOST_BYTES);
-    const { bytesRead, buffer } = await file.read(Buffer.alloc(length), 0, length, size - length);
-    return buffer.toString('utf8', 0, bytesRead);
-  } catch {
-    return ''; // not written yet, or not ours to read
-  }
-}
 
 const CREDENTIAL_CONFLICT = 'managed_credential_origin_mismatch';
 const ROUTE_MISMATCH = '[route-diagnostic] renderer-session-route session-route-evidence-mismatch reason=';

@@ -2,19 +2,8 @@ import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { MemoryProviderInfo } from '../../bridge/channels/install.ts';
+import { describeMemoryProvider } from '../../shared/engine/memory-providers.ts';
 import { enginePaths, getConfigValue, resolveGatewayProfile } from '../engine-files/index.ts';
-
-/** Variables of the providers that the interface has words for. */
-const KNOWN: Readonly<Record<string, string[]>> = {
-  honcho: ['HONCHO_API_KEY'],
-  hindsight: ['HINDSIGHT_API_KEY', 'HINDSIGHT_API_URL', 'HINDSIGHT_BANK_ID'],
-  mem0: ['MEM0_API_KEY'],
-  retaindb: ['RETAINDB_API_KEY'],
-  supermemory: ['SUPERMEMORY_API_KEY'],
-  holographic: [],
-  openviking: ['OPENVIKING_ENDPOINT', 'OPENVIKING_API_KEY'],
-  byterover: ['BRV_API_KEY'],
-};
 
 /** The memory plugins that the installed engine ships; the profile's own first. */
 export async function discoverMemoryProviders(profile?: string): Promise<MemoryProviderInfo[]> {
@@ -24,11 +13,9 @@ export async function discoverMemoryProviders(profile?: string): Promise<MemoryP
   return entries
     .filter((entry) => entry.isDirectory() && !entry.name.startsWith('_'))
     .map(({ name }) => ({
-      name,
-      description: Object.hasOwn(KNOWN, name) ? `memory.providers.${name}` : name,
+      ...describeMemoryProvider(name),
       installed: existsSync(join(folder, name, '__init__.py')),
       active: name === active,
-      envVars: Object.hasOwn(KNOWN, name) ? (KNOWN[name] ?? []) : [],
     }))
     .sort(
       (a, b) =>

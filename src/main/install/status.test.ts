@@ -2,10 +2,11 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { readLogs } from '../engine-files/index.ts';
 import { setOstrelHomeOverride, validateOstrelHome } from './engine-home-choice.ts';
 import { createVersionCache } from './engine-reports.ts';
 import { hasApiKey } from './has-credential.ts';
-import { forwardRendererSessionRouteDiagnostic, readLogs } from './logs.ts';
+import { forwardRendererSessionRouteDiagnostic } from './logs.ts';
 import { discoverMemoryProviders } from './memory-providers.ts';
 import { checkInstallStatus } from './status.ts';
 

@@ -3,7 +3,7 @@ import type { Served } from '../../bridge/index.ts';
 import { faultyMcpField } from '../../shared/engine/mcp.ts';
 import { profileKey } from '../engine-files/index.ts';
 import { enginePlace } from '../engine-state/index.ts';
-import { httpTarget } from '../remote/index.ts';
+import { httpTarget, sshHost } from '../remote/index.ts';
 import { localMcpServers } from './local.ts';
 import { remoteMcpServers } from './remote.ts';
 import { createMcpScopes } from './scopes.ts';
@@ -14,7 +14,12 @@ function mcpTarget(profile: string): McpServers | undefined {
   if (place === 'local') return localMcpServers(profile);
   // An engine takes this word for whichever profile it runs itself.
   if (profile === 'current') return undefined;
-  return place === 'http' ? remoteMcpServers(httpTarget(profile)) : undefined;
+  if (place === 'http') {
+    const engine = httpTarget(profile);
+    return remoteMcpServers(engine, () => engine);
+  }
+  const { line, gateways } = sshHost();
+  return remoteMcpServers({ ...line.login, profile }, () => gateways.target(profile));
 }
 
 /** The MCP servers of profiles. The place is part of each scope, so the same handlers answer everywhere. */

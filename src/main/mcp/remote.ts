@@ -11,14 +11,20 @@ const fields = (value: unknown) => (isMapping(value) ? value : {});
 const records = (value: unknown) => (Array.isArray(value) ? value.map(fields) : []);
 const text = (value: unknown) => (typeof value === 'string' ? value : '');
 
-/** The servers of a profile on another machine, through its engine's routes. */
-export function remoteMcpServers(engine: RemoteRequestConfig): McpServers {
+/**
+ * The servers of a profile on another machine, through its engine's routes. `place` tells it from every other profile.
+ * The way there is asked for each request: a tunnel may have been lost meanwhile.
+ */
+export function remoteMcpServers(
+  place: object,
+  reach: () => RemoteRequestConfig | Promise<RemoteRequestConfig>,
+): McpServers {
   type Method = 'GET' | 'POST' | 'PUT' | 'DELETE';
   /** `lacking` is the code for an engine that doesn't have the route. */
   async function mcpApi(method: Method, path: string, body?: unknown, lacking?: string) {
     try {
       const reply = fields(
-        await remoteRequestJson(engine, `/api/mcp/${path}`, { method, body, timeoutMs: PATIENCE_MS }),
+        await remoteRequestJson(await reach(), `/api/mcp/${path}`, { method, body, timeoutMs: PATIENCE_MS }),
       );
       if (reply.ok === false) throw new Error(text(reply.error));
       return reply;
@@ -29,7 +35,7 @@ export function remoteMcpServers(engine: RemoteRequestConfig): McpServers {
   const server = (name: string) => `servers/${encodeURIComponent(name)}`;
 
   return {
-    identity: digest(JSON.stringify(engine)),
+    identity: digest(JSON.stringify(place)),
     list: async () =>
       records((await mcpApi('GET', 'servers')).servers).map((entry) => serverOf(text(entry.name), entry)),
     async add({ name, type, url, command, args = [], env = {}, auth }) {

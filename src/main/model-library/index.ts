@@ -15,7 +15,14 @@ export { readContextWindowModels, resolveLibraryContextEntry } from './context-w
 export { prepareLibraryModelContextWindow } from './context-windows/write.ts';
 export { addModel, removeModel, updateModel } from './editing.ts';
 export { effectiveModelRoute } from './effective-route.ts';
-export { changeModels, normalizeContextLength, readModels, resolveLibraryModelEntry, writeModels } from './library.ts';
+export {
+  changeModels,
+  libraryIdentity,
+  normalizeContextLength,
+  readModels,
+  resolveLibraryModelEntry,
+  writeModels,
+} from './library.ts';
 export { listModels } from './listing.ts';
 export { type CatalogEntry, ensureCatalogModels, ensureManagedModel } from './managed-rows.ts';
 export { DEFAULT_MODELS, matchesShippedModelRoute } from './shipped.ts';

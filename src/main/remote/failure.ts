@@ -10,6 +10,8 @@ export function explainRemoteErrorsIn(language: () => string): void {
   locale = language;
 }
 
+export const userLocale = (): string => locale();
+
 export const remoteText = (key: string, values?: Values): string => t(`remote.${key}`, locale(), values);
 
 /** Why an engine on another machine didn't do what was asked. The message is for the user, in their language. */

@@ -11,7 +11,7 @@ import { createLiveCalls } from './live/calls.ts';
 import { createLiveAccess } from './live/credential.ts';
 import { createLiveGuard } from './live/guard.ts';
 import { localSpeechReadiness, transcribeAudio } from './local/index.ts';
-import { httpSpeaker, localSpeaker } from './local/speakers.ts';
+import { httpSpeaker, localSpeaker, sshSpeaker } from './local/speakers.ts';
 import { type FindSpeaker, speakText, supportsSpeechOutput } from './local/speech-output.ts';
 import { serviceAddress } from './service.ts';
 
@@ -71,6 +71,7 @@ export function createVoice({ platform, dashboards, rootUnavailable, getMainWind
     },
     local: { 'speak-text': speakBy(localSpeaker(dashboards)) },
     http: { 'speak-text': speakBy(httpSpeaker) },
+    ssh: { 'speak-text': speakBy(sshSpeaker) },
   };
 
   return {

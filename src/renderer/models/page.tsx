@@ -4,7 +4,7 @@ import type { ListedModel } from '../../shared/models/saved-model.ts';
 import { useI18n } from '../i18n/index.ts';
 import { type ProvidersErrand, providersErrand, useRouteEditor } from '../providers/index.ts';
 import { useStore } from '../store.ts';
-import { Button, PageFrame } from '../ui/index.ts';
+import { Button, Empty, PageFrame } from '../ui/index.ts';
 import { ModelEditor } from './editor/model-editor.tsx';
 import { findKeyField } from './find-key-field.ts';
 import { Models } from './library/models.tsx';
@@ -76,19 +76,26 @@ export function Providers({ profile, visible, local }: ProvidersProps) {
         {tab === 'providers' && (
           <Sources
             editor={editor}
+            local={local}
             visible={visible}
             ownKeys={{ open: ownKeysOpen, onOpenChange: setOwnKeysOpen }}
             onShowModels={() => setTab('models')}
           />
         )}
         {tab === 'models' && <Models profile={profile} library={library} onEdit={(row) => modelEditor.open({ row })} />}
-        {tab === 'auxiliary' && <SideTasks profile={profile} visible={visible} />}
+        {tab === 'auxiliary' && local && <SideTasks profile={profile} visible={visible} />}
+        {tab === 'auxiliary' && !local && (
+          <Empty icon="server" title={t('remote.ssh.noSideTasks')}>
+            {t('remote.ssh.noSideTasksHint')}
+          </Empty>
+        )}
       </PageFrame>
       {opening && (
         <ModelEditor
           key={opening.key}
           {...opening.subject}
           open={opening.open}
+          local={local}
           profile={profile}
           onClose={modelEditor.close}
           onSaved={library.reload}

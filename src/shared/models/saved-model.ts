@@ -28,6 +28,9 @@ export interface SavedModel {
   [other: string]: unknown;
 }
 
+/** The row that stands for an SSH engine's default model while that isn't saved. */
+export const UNSAVED_DEFAULT_ID = 'remote:active:default';
+
 /** A provider account of `config.yaml` that can hold a saved model's context window. */
 export interface ContextAccountChoice {
   /** "custom:" and the account's name. */

@@ -20,13 +20,15 @@ export interface AuthFile {
   credentialPool: Readonly<Record<string, readonly PoolCredential[]>>;
 }
 
-const read = createCachedReader((text): AuthFile => {
+export function parseAuthFile(text: string | undefined): AuthFile {
   const { providers, credential_pool } = parseJsonObject(text) ?? {};
   return {
     providers: isRecord(providers) ? providers : {},
     credentialPool: isRecord(credential_pool) ? onlyLists(credential_pool) : {},
   };
-});
+}
+
+const read = createCachedReader(parseAuthFile);
 
 export function authFilePath(profile: string = getActiveProfileNameSync()): string {
   return profilePaths(profile).authFile;

@@ -8,6 +8,7 @@ import { canonicalProviderBaseUrl } from '../../../shared/models/providers.ts';
 import type { SavedModel } from '../../../shared/models/saved-model.ts';
 import { changeConfig } from '../settings/config-file.ts';
 import { readEnv } from '../settings/env-file.ts';
+import type { EnvValues } from '../settings/env-text.ts';
 import { isMapping } from '../yaml/document.ts';
 import { pathsOfKey } from '../yaml/scalars.ts';
 import { openYaml, type YamlSession } from '../yaml/session.ts';
@@ -30,51 +31,61 @@ export interface NewModelConfig {
 
 /** Makes a route the profile's active one. */
 export function setModelConfig(route: NewModelConfig, profile?: string | null): void {
-  const { provider, model, baseUrl, contextLength, apiMode, supportsVision, managedDefaultProof, library } = route;
-  const effectiveUrl = baseUrl || canonicalProviderBaseUrl(provider) || '';
-  const apiKey = pickAutoApiKeyForCustomProvider(provider, baseUrl, profile);
+  const { provider, model, library } = route;
   changeConfig(profile, (text = '') => {
     const config = openYaml(text);
-    const old = modelFields(config);
-    const mode = apiMode === undefined ? old.api_mode : apiMode?.trim() || undefined;
-    const oldUrl = old.base_url || canonicalProviderBaseUrl(old.provider ?? '') || '';
-    const isSameServer =
-      old.provider?.trim().toLowerCase() === provider.trim().toLowerCase() &&
-      contextLookupEndpoint(oldUrl) === contextLookupEndpoint(effectiveUrl);
-    const isSameWindow = isSameServer && old.default === model && old.api_mode === mode;
-    const isSameRoute =
-      old.provider === provider &&
-      (old.default ?? '') === model &&
-      (old.base_url ?? '') === effectiveUrl &&
-      old.api_mode === mode;
-
-    const keepsWindow = contextLength === undefined && isSameWindow;
-    setModelFields(config, {
-      provider,
-      default: model,
-      base_url: effectiveUrl || undefined,
-      // A key that the user wrote here may be the only copy; it must not go to another server, nor be lost for this one.
-      ...((apiKey || !isSameServer) && { api_key: apiKey }),
-      ...(!keepsWindow && {
-        context_length: contextLength && contextLength > 0 ? Math.floor(contextLength) : undefined,
-        desktop_context_window_owner: undefined,
-      }),
-      ...(apiMode !== undefined && { api_mode: mode }),
-      ...(supportsVision !== undefined && { supports_vision: supportsVision ?? undefined }),
-      desktop_managed_default_proof:
-        managedDefaultProof ||
-        (managedDefaultProof === undefined && isSameRoute && old.desktop_managed_default_proof) ||
-        undefined,
-    });
-    setRoutingSwitches(config);
+    editModelRoute(config, route, readEnv(profile));
     let edited = config.text();
     if (!library) return edited;
 
-    const affected = new Set([providerContextRouteKey({ provider, model, baseUrl: effectiveUrl })]);
+    const affected = new Set([providerContextRouteKey({ provider, model, baseUrl: effectiveBaseUrl(route) })]);
     const selectedId = library.selected?.contextLength ? library.selected.id : undefined;
     edited = reconcileProviderContextWindows(edited, profile, affected, library.models, selectedId);
     return reconcileLibraryDefaultWindow(edited, profile, affected, library.models, selectedId);
   });
+}
+
+/** The address that is written for a route. */
+export const effectiveBaseUrl = ({ provider, baseUrl }: Pick<NewModelConfig, 'provider' | 'baseUrl'>): string =>
+  baseUrl || canonicalProviderBaseUrl(provider) || '';
+
+/** The change of the `model` block itself, in any profile's `config.yaml`. `env` is that profile's. */
+export function editModelRoute(config: YamlSession, route: NewModelConfig, env: EnvValues): void {
+  const { provider, model, baseUrl, contextLength, apiMode, supportsVision, managedDefaultProof } = route;
+  const effectiveUrl = effectiveBaseUrl(route);
+  const apiKey = pickAutoApiKeyForCustomProvider(provider, baseUrl, env);
+  const old = modelFields(config);
+  const mode = apiMode === undefined ? old.api_mode : apiMode?.trim() || undefined;
+  const oldUrl = old.base_url || canonicalProviderBaseUrl(old.provider ?? '') || '';
+  const isSameServer =
+    old.provider?.trim().toLowerCase() === provider.trim().toLowerCase() &&
+    contextLookupEndpoint(oldUrl) === contextLookupEndpoint(effectiveUrl);
+  const isSameWindow = isSameServer && old.default === model && old.api_mode === mode;
+  const isSameRoute =
+    old.provider === provider &&
+    (old.default ?? '') === model &&
+    (old.base_url ?? '') === effectiveUrl &&
+    old.api_mode === mode;
+
+  const keepsWindow = contextLength === undefined && isSameWindow;
+  setModelFields(config, {
+    provider,
+    default: model,
+    base_url: effectiveUrl || undefined,
+    // A key that the user wrote here may be the only copy; it must not go to another server, nor be lost for this one.
+    ...((apiKey || !isSameServer) && { api_key: apiKey }),
+    ...(!keepsWindow && {
+      context_length: contextLength && contextLength > 0 ? Math.floor(contextLength) : undefined,
+      desktop_context_window_owner: undefined,
+    }),
+    ...(apiMode !== undefined && { api_mode: mode }),
+    ...(supportsVision !== undefined && { supports_vision: supportsVision ?? undefined }),
+    desktop_managed_default_proof:
+      managedDefaultProof ||
+      (managedDefaultProof === undefined && isSameRoute && old.desktop_managed_default_proof) ||
+      undefined,
+  });
+  setRoutingSwitches(config);
 }
 
 /** Where the switch for the engine's own answers may stand. Platforms have switches of the same name. */
@@ -108,14 +119,9 @@ function setRoutingSwitches(config: YamlSession): void {
  * The engine looks for a custom endpoint's key under general names only. When the user keeps it under the endpoint's own
  * name, the route has to carry it.
  */
-function pickAutoApiKeyForCustomProvider(
-  provider: string,
-  baseUrl: string,
-  profile: string | null | undefined,
-): string | undefined {
+function pickAutoApiKeyForCustomProvider(provider: string, baseUrl: string, env: EnvValues): string | undefined {
   if (provider.trim().toLowerCase() !== 'custom' || !baseUrl || isLocalBaseUrl(baseUrl)) return undefined;
   const key = envKeyForCustomProvider('', baseUrl);
   if (key === CUSTOM_API_KEY_ENV) return undefined;
-  const values = readEnv(profile);
-  return [personalCredentialSlot(key), key].map((name) => values[name]?.trim()).find(Boolean);
+  return [personalCredentialSlot(key), key].map((name) => env[name]?.trim()).find(Boolean);
 }

@@ -70,17 +70,14 @@ export function setConfigValue(
   { create = false } = {},
 ): void {
   if (key.replaceAll('.', '') === '') return;
-  editConfig(
-    profile,
-    (config) => {
-      const old = config.get(key);
-      if (Array.isArray(old) || isMapping(old)) {
-        throw new EngineFileError('yaml-no-scalar', { file: profilePaths(profile).configFile, key });
-      }
-      config.set(key, value);
-    },
-    { create },
-  );
+  editConfig(profile, (config) => editScalar(config, key, value, profilePaths(profile).configFile), { create });
+}
+
+/** `file` is named in the refusal to replace a mapping or list. */
+export function editScalar(config: YamlSession, key: string, value: string | number | boolean, file: string): void {
+  const old = config.get(key);
+  if (Array.isArray(old) || isMapping(old)) throw new EngineFileError('yaml-no-scalar', { file, key });
+  config.set(key, value);
 }
 
 export const setConfigNumber: (key: string, value: number, profile?: string | null) => void = setConfigValue;

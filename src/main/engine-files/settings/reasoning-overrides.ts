@@ -9,8 +9,11 @@ export interface ReasoningOverride {
 }
 
 /** The profile's `agent.reasoning_overrides`, in the order of the file. */
-export function getReasoningOverrides(profile?: string | null): ReasoningOverride[] {
-  const overrides = valueAt(readConfigDocument(profile), ['agent', 'reasoning_overrides']);
+export const getReasoningOverrides = (profile?: string | null): ReasoningOverride[] =>
+  reasoningOverridesOf(valueAt(readConfigDocument(profile), ['agent', 'reasoning_overrides']));
+
+/** From the value of that key, wherever it was read. */
+export function reasoningOverridesOf(overrides: unknown): ReasoningOverride[] {
   const entries = isMapping(overrides) ? Object.entries(overrides) : [];
   // A bare "off" arrives as a boolean.
   return entries.flatMap(([model, value]) =>

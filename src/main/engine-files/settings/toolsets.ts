@@ -21,8 +21,11 @@ export function getPlatformToolsets(profile?: string | null): Record<string, str
 }
 
 /** What the desktop's chat may use: everything, until it has a list of its own. */
-export function getToolsets(locale: string, profile?: string | null): Toolset[] {
-  const enabled = getPlatformToolsets(profile)[DESKTOP] ?? TOOLSETS;
+export const getToolsets = (locale: string, profile?: string | null): Toolset[] =>
+  desktopToolsetsOf(getPlatformToolsets(profile), locale);
+
+export function desktopToolsetsOf(lists: Record<string, string[]>, locale: string): Toolset[] {
+  const enabled = lists[DESKTOP] ?? TOOLSETS;
   return TOOLSETS.map((key) => ({
     key,
     label: t(`tools.${key}.label`, locale),
@@ -69,6 +72,9 @@ export function platformToolsetsOf(lists: unknown): Record<string, string[]> {
   const platforms = Object.entries(isMapping(lists) ? lists : {});
   return Object.fromEntries(platforms.map(([platform, list]) => [platform, [...new Set(namesIn(list))].sort()]));
 }
+
+export const editDesktopToolset = (config: YamlSession, toolset: string, enabled: boolean) =>
+  editToolset(config, DESKTOP, toolset, enabled, TOOLSETS);
 
 export const editMessagingToolset = (config: YamlSession, platform: string, toolset: string, enabled: boolean) =>
   editToolset(config, platform, toolset, enabled, DEFAULT_MESSAGING_PLATFORM_TOOLSETS);

@@ -1,8 +1,8 @@
 import type { DashboardStatus } from '../../../shared/dashboard/status.ts';
+import { readTail } from '../../engine-files/index.ts';
 import { redactInstallerText, setBackendSelfCheck } from '../../engine-state/index.ts';
 import type { RootLease } from '../../roots/index.ts';
 import { recordBackendStartup } from '../attempt-log/index.ts';
-import { readTail } from '../logs.ts';
 import { backendProgramPresent } from '../program.ts';
 import { RunFailure } from '../run-failure.ts';
 import { stageOf, type Tell } from './notices.ts';

@@ -1,6 +1,5 @@
 import { getConnectionConfig } from '../../engine-files/index.ts';
 import { RemoteError } from '../failure.ts';
-import { sshProfileHome } from './engine-command.ts';
 import { createSshGateways } from './gateway.ts';
 import { openSshLine, type SshLine } from './line/line.ts';
 
@@ -22,12 +21,6 @@ export function sshHost(): SshHost {
   const mayPatch = () => getConnectionConfig().sshChatTransport !== 'legacy';
   held = { settings, line, gateways: createSshGateways(line, { ...ssh, mayPatch }) };
   return held;
-}
-
-/** The line, and the profile's home at its other end. */
-export async function sshProfile(profile?: string): Promise<[line: SshLine, home: string]> {
-  const { line } = sshHost();
-  return [line, await sshProfileHome(line, profile)];
 }
 
 /** After the connection was saved: no login stays open on a host that the user has left. */

@@ -31,6 +31,8 @@ print(json.dumps(read()))
 const REPLACE = `${WITH_FILE}
 import fcntl, shutil, tempfile
 folder = os.path.dirname(path)
+if asked["makeFolder"] and not os.path.isdir(folder):
+    os.mkdir(folder, 0o700)
 fcntl.flock(os.open(folder, os.O_RDONLY), fcntl.LOCK_EX)
 handle, staged = tempfile.mkstemp(dir=folder, prefix=".quorvel-")
 try:
@@ -57,18 +59,20 @@ export const sshReadFile = async (line: SshLine, path: string): Promise<string |
 
 /**
  * Writes by rename, keeps the mode (a new file is private), and only if the file is still what was read; else `edit`
- * is asked again, so it must be free of effects. True when it wrote.
+ * is asked again, so it must be free of effects. True when it wrote. `makeFolder` makes the file's own folder
+ * and none above it, which could be a deleted profile's.
  */
 export async function sshChangeFile(
   line: SshLine,
   path: string,
   edit: (text: string | undefined) => string | undefined,
+  { makeFolder = false } = {},
 ): Promise<boolean> {
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
     const read = await sshReadFile(line, path);
     const text = edit(read);
     if (text === undefined || text === read) return false;
-    if (await line.python<boolean>(REPLACE, { path, text, read: read ?? null })) return true;
+    if (await line.python<boolean>(REPLACE, { path, text, read: read ?? null, makeFolder })) return true;
   }
   throw new RemoteError('ssh-file-busy', { path });
 }

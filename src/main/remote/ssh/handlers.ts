@@ -1,6 +1,5 @@
 import type { chatChannels } from '../../../bridge/channels/chat.ts';
 import type { gatewayChannels } from '../../../bridge/channels/gateway.ts';
-import type { installChannels } from '../../../bridge/channels/install.ts';
 import type { remoteChannels } from '../../../bridge/channels/remote.ts';
 import type { Handlers } from '../../../bridge/index.ts';
 import type { DashboardStatus } from '../../../shared/dashboard/status.ts';
@@ -10,16 +9,13 @@ import { farDashboardStatus, notRunning } from '../chat/probe.ts';
 import { RemoteError } from '../failure.ts';
 import { remoteReadMediaAsDataUrl } from '../http/media.ts';
 import type { ModelChangeDeps } from '../model-change.ts';
+import { createSshAdministration } from './administration/handlers.ts';
 import { closeSshLine, isSshLineUp, sshHost } from './current.ts';
-import { sshEngineOutput, sshProfileHome } from './engine-command.ts';
+import { sshProfileHome } from './engine-command.ts';
 import { createSshHistoryHandlers } from './history/handlers.ts';
 import { openSshLine } from './line/line.ts';
-import { createSshModelHandlers } from './models.ts';
-import { sshProfileHandlers } from './profiles.ts';
 import { sshProjectFileHandlers } from './project-files.ts';
 import { withSshDashboardSessions } from './roads.ts';
-import { sshSettingsHandlers } from './settings.ts';
-import { createSshSkillHandlers } from './skills.ts';
 
 export interface SshDeps extends ModelChangeDeps {
   skillConnection(revision?: string): unknown;
@@ -58,7 +54,6 @@ export function createSshHandlers(passThrough: PassThrough, deps: SshDeps) {
   }
 
   const start = () => sshHost().gateways.target(undefined, { fresh: true });
-  const version = async () => (await sshEngineOutput(sshHost().line, ['--version'])).trim();
   const engine = {
     'start-dashboard': dashboardStatus,
     'dashboard-status': dashboardStatus,
@@ -82,19 +77,13 @@ export function createSshHandlers(passThrough: PassThrough, deps: SshDeps) {
       await gateways.target(profile, { fresh: true });
       return true;
     },
-    'get-quorvel-version': version,
-    'refresh-quorvel-version': version,
-    'run-quorvel-dump': () => sshEngineOutput(sshHost().line, ['dump']),
-  } satisfies Handlers<typeof chatChannels & typeof gatewayChannels & typeof installChannels>;
+  } satisfies Handlers<typeof chatChannels & typeof gatewayChannels>;
 
   return {
     ...engine,
     ...createSshHistoryHandlers(deps.captureContext),
     ...sshProjectFileHandlers,
-    ...createSshModelHandlers(deps),
-    ...createSshSkillHandlers(deps.skillConnection),
-    ...sshProfileHandlers,
-    ...sshSettingsHandlers,
+    ...createSshAdministration(deps),
   };
 }
 

@@ -36,15 +36,3 @@ export const withSshDashboardSessions = <Result>(
   dashboardOperation: OverHttp<Result>,
   legacyOperation?: Legacy<Result>,
 ): Promise<Result> => onEitherRoad(() => sshHost().gateways.target(profile), dashboardOperation, legacyOperation);
-
-/** The same for the routes that the patch adds: it is looked at anew, since an update may have taken it away. */
-export const withSshDashboardModelLibrary = <Result>(
-  profile: string | undefined,
-  dashboardOperation: OverHttp<Result>,
-  legacyOperation: Legacy<Result>,
-): Promise<Result> =>
-  onEitherRoad(
-    async () => ({ ...(await sshHost().gateways.target(profile, { fresh: true })), service: 'dashboard' }),
-    dashboardOperation,
-    legacyOperation,
-  );

@@ -1,6 +1,7 @@
 /** Who speaks, by where the engine runs. */
 import type { Dashboards } from '../../dashboard/index.ts';
-import { httpTarget, normalizeRemoteDashboardBaseUrl } from '../../remote/index.ts';
+import { getConnectionConfig } from '../../engine-files/index.ts';
+import { httpTarget, normalizeRemoteDashboardBaseUrl, sshHost } from '../../remote/index.ts';
 import type { FindSpeaker } from './speech-output.ts';
 
 export const localSpeaker =
@@ -16,4 +17,14 @@ export const httpSpeaker: FindSpeaker = async (named) => {
   const { remoteUrl, apiKey, remoteChatTransport, profile } = httpTarget(named);
   if (remoteChatTransport === 'legacy') return {};
   return { connection: { baseUrl: normalizeRemoteDashboardBaseUrl(remoteUrl), token: apiKey.trim(), profile } };
+};
+
+export const sshSpeaker: FindSpeaker = async (named) => {
+  if (getConnectionConfig().sshChatTransport === 'legacy') return {};
+  try {
+    const { remoteUrl, apiKey, profile } = await sshHost().gateways.target(named);
+    return { connection: { baseUrl: remoteUrl, token: apiKey, profile } };
+  } catch (error) {
+    return { error: (error as Error).message };
+  }
 };

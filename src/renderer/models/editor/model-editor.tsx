@@ -19,6 +19,8 @@ import { saveModel } from './save-model.ts';
 export interface ModelEditorProps {
   open: boolean;
   profile: string;
+  /** The engine runs on this machine. One elsewhere keeps a model's route only. */
+  local: boolean;
   /** Absent for a new model. */
   row?: ListedModel;
   /** The user comes to mend the key. */
@@ -28,7 +30,7 @@ export interface ModelEditorProps {
 }
 
 /** Adds a saved model or changes one. Made anew for each opening. */
-export function ModelEditor({ open, profile, row, atKey, onClose, onSaved }: ModelEditorProps) {
+export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved }: ModelEditorProps) {
   const { t } = useI18n();
   const [form, setForm] = useState(() => formOf(row));
   const [checked, setChecked] = useState(false);
@@ -121,24 +123,28 @@ export function ModelEditor({ open, profile, row, atKey, onClose, onSaved }: Mod
         onChange={(model) => change({ model })}
         query={{ provider, baseUrl: takesAddress(provider) ? baseUrl : undefined, apiKey, profile, enabled: open }}
       />
-      <Field label={optional('models.contextWindowLabel')} help={t('models.contextWindowHint')}>
-        <Input
-          type="number"
-          min={0}
-          step={1024}
-          placeholder={t('models.contextWindowPlaceholder')}
-          value={form.contextLength}
-          onChange={({ target }) => change({ contextLength: target.value })}
-        />
-      </Field>
-      {row && mayLinkAccount(form, row) && <ContextWindowAccountEditor id={row.id} profile={profile} />}
-      <Field label={optional('models.supportsVisionLabel')} help={t('models.supportsVisionHint')}>
-        <Select value={form.vision} onChange={(vision) => change({ vision: vision as ModelForm['vision'] })}>
-          <option value="auto">{t('models.supportsVisionAuto')}</option>
-          <option value="true">{t('models.supportsVisionYes')}</option>
-          <option value="false">{t('models.supportsVisionNo')}</option>
-        </Select>
-      </Field>
+      {local && (
+        <>
+          <Field label={optional('models.contextWindowLabel')} help={t('models.contextWindowHint')}>
+            <Input
+              type="number"
+              min={0}
+              step={1024}
+              placeholder={t('models.contextWindowPlaceholder')}
+              value={form.contextLength}
+              onChange={({ target }) => change({ contextLength: target.value })}
+            />
+          </Field>
+          {row && mayLinkAccount(form, row) && <ContextWindowAccountEditor id={row.id} profile={profile} />}
+          <Field label={optional('models.supportsVisionLabel')} help={t('models.supportsVisionHint')}>
+            <Select value={form.vision} onChange={(vision) => change({ vision: vision as ModelForm['vision'] })}>
+              <option value="auto">{t('models.supportsVisionAuto')}</option>
+              <option value="true">{t('models.supportsVisionYes')}</option>
+              <option value="false">{t('models.supportsVisionNo')}</option>
+            </Select>
+          </Field>
+        </>
+      )}
     </FormDialog>
   );
 }

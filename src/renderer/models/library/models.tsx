@@ -37,7 +37,7 @@ export function Models({ profile, library, onEdit }: ModelsProps) {
 
   async function handleDelete(row: ListedModel) {
     try {
-      await deleteModel(row, rows, profile);
+      if (!(await deleteModel(row, rows, profile))) toast(t('remote.ssh.defaultStays'), { id: 'model-not-deleted' });
       tools.current?.querySelector<HTMLElement>('input, button')?.focus({ preventScroll: true });
     } catch (error) {
       console.warn('[models] the model was not deleted', error);

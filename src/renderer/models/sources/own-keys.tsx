@@ -1,4 +1,5 @@
 import { useCallback } from 'react';
+import { useI18n } from '../../i18n/index.ts';
 import { type RouteEditor, SETTINGS_SECTIONS } from '../../providers/index.ts';
 import { useReading } from '../use-reading.ts';
 import { CredentialPool } from './credential-pool.tsx';
@@ -6,7 +7,8 @@ import { VendorKeys } from './key-sections.tsx';
 import { Subscriptions } from './subscriptions.tsx';
 
 /** Pooled keys, the vendors' keys and sign-ins. A sign-in leaves an entry in the pool. */
-export function OwnKeys({ editor, visible }: { editor: RouteEditor; visible: boolean }) {
+export function OwnKeys({ editor, visible, local }: { editor: RouteEditor; visible: boolean; local: boolean }) {
+  const { t } = useI18n();
   const { profile } = editor;
   const readPool = useCallback(() => window.ostrelAPI.getCredentialPool(profile), [profile]);
   const pool = useReading(readPool, visible);
@@ -15,7 +17,11 @@ export function OwnKeys({ editor, visible }: { editor: RouteEditor; visible: boo
     <>
       <CredentialPool profile={profile} pool={pool} />
       {vendors && <VendorKeys section={vendors} editor={editor} />}
-      <Subscriptions profile={profile} onClosed={pool.reload} />
+      {local ? (
+        <Subscriptions profile={profile} onClosed={pool.reload} />
+      ) : (
+        <p className="note soft">{t('remote.ssh.signInThere')}</p>
+      )}
     </>
   );
 }

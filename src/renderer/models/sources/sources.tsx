@@ -11,12 +11,14 @@ import { ROUTE_EDITOR_ID, RouteSection, showRouteEditor } from './route-section.
 export interface SourcesProps {
   editor: RouteEditor;
   visible: boolean;
+  /** The engine runs on this machine, as the account's credential and a provider's sign-in need it. */
+  local: boolean;
   ownKeys: { open: boolean; onOpenChange(open: boolean): void };
   onShowModels(): void;
 }
 
 /** The route in force, the ways to get one, and the keys of the tools. */
-export function Sources({ editor, visible, ownKeys, onShowModels }: SourcesProps) {
+export function Sources({ editor, visible, local, ownKeys, onShowModels }: SourcesProps) {
   const { t } = useI18n();
   const { openSettings } = useSettingsModal();
   const hasAccount = useArtifactDistribution() === 'online';
@@ -28,7 +30,8 @@ export function Sources({ editor, visible, ownKeys, onShowModels }: SourcesProps
   );
   return (
     <>
-      {hasAccount && (
+      {!local && <p className="note soft">{t('remote.ssh.keysThere')}</p>}
+      {hasAccount && local && (
         <div className="list">
           <Source name="managed">
             <Button onClick={() => openSettings('account', { profile: editor.profile })}>
@@ -45,7 +48,7 @@ export function Sources({ editor, visible, ownKeys, onShowModels }: SourcesProps
             <p className="fill note soft">{t('providers.sources.byok.hint')}</p>
             {editButton('providers.sources.byok.edit')}
           </div>
-          <OwnKeys editor={editor} visible={visible} />
+          <OwnKeys local={local} editor={editor} visible={visible} />
         </Disclosure>
         <Source name="custom">{editButton('providers.sources.custom.edit')}</Source>
       </div>

@@ -2,10 +2,10 @@ import type { BackendSelfCheck } from '../../../shared/engine/diagnostics.ts';
 import { backendUpdateFailure, type useBackendUpdateStatus } from '../../engine/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
-import { Badge, Banner, Button, Facts } from '../../ui/index.ts';
+import { Badge, Banner, Button } from '../../ui/index.ts';
 import { Piece } from '../piece.tsx';
 import { useSettings } from '../settings-data.ts';
-import { parseEngineVersion } from './engine-version.ts';
+import { EngineFacts } from './engine-facts.tsx';
 
 const STANDINGS = {
   updating: { tone: 'accent', badge: 'settings.updating', button: 'settings.updating' },
@@ -24,7 +24,7 @@ interface EngineCardProps {
 
 export function EngineCard({ local, startup, update }: EngineCardProps) {
   const { t } = useI18n();
-  const { ostrelVersion, engineRef, ostrelHome } = useStore(useSettings().about);
+  const { ostrelVersion, engineRef } = useStore(useSettings().about);
   const { backendUpdate, backendUpdateDetail, backendRetryError, handleBackendRetry } = update;
   const loading = ostrelVersion === undefined;
   const unconfirmed = local && engineRef === '';
@@ -32,12 +32,6 @@ export function EngineCard({ local, startup, update }: EngineCardProps) {
   const { tone, badge, button } = STANDINGS[standing];
   const failure = standing === 'failed' && backendUpdate && backendUpdateFailure(backendUpdate, t);
 
-  const { version, python = '—', sdk = '—' } = parseEngineVersion(ostrelVersion ?? '');
-  const shown = (value: string | undefined, awaited: boolean) =>
-    awaited ? <span className="skeleton" /> : value && <span className="code">{value}</span>;
-  const engine = unconfirmed
-    ? t('settings.engineVersionUnconfirmed')
-    : shown(engineRef || (version && `v${version}`), loading && !engineRef) || t('settings.notDetected');
   return (
     <Piece
       icon="server"
@@ -62,14 +56,7 @@ export function EngineCard({ local, startup, update }: EngineCardProps) {
         </Banner>
       )}
       {backendRetryError && <Banner tone="bad">{t('common.backendUpdate.retryRequestFailed')}</Banner>}
-      <Facts
-        facts={[
-          [t('common.engine'), engine],
-          [t('settingsPanes.python'), shown(python, loading)],
-          [t('settingsPanes.sdk'), shown(sdk, loading)],
-          [t('common.home'), shown(ostrelHome, ostrelHome === undefined)],
-        ]}
-      />
+      <EngineFacts unconfirmed={unconfirmed} />
       {startup === 'started' && <p className="note soft">{t('settings.backendSelfCheck.started')}</p>}
       {startup === 'failed' && <p className="note bad">{t('settings.backendSelfCheck.startFailed')}</p>}
     </Piece>

@@ -6,6 +6,7 @@ import { useSettings } from '../settings-data.ts';
 import { DesktopCard } from './desktop-card.tsx';
 import { DiagnosticsCard } from './diagnostics-card.tsx';
 import { EngineCard } from './engine-card.tsx';
+import { SshEngineCard } from './ssh-engine-card.tsx';
 
 export function AboutPane() {
   const { t } = useI18n();
@@ -22,7 +23,11 @@ export function AboutPane() {
     <>
       <p className="soft">{t('settings.supportAboutHint')}</p>
       <DesktopCard />
-      <EngineCard local={local} startup={selfCheck?.startup} update={update} />
+      {stored?.mode === 'ssh' ? (
+        <SshEngineCard connection={stored} />
+      ) : (
+        <EngineCard local={local} startup={selfCheck?.startup} update={update} />
+      )}
       <DiagnosticsCard local={local} selfCheck={selfCheck} />
     </>
   );

@@ -1,3 +1,4 @@
+import type { InstallProgress, RunOutcome } from '../../../bridge/channels/install.ts';
 import type { PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 import { getCachedVersion, setCachedVersion } from '../../engine/index.ts';
 import { t } from '../../i18n/index.ts';
@@ -23,12 +24,26 @@ interface AboutState extends Record<ReportName, Report> {
   ostrelVersion?: string;
   engineRef?: string;
   ostrelHome?: string;
+  sshUpdate?: 'running' | Outcome;
 }
 
 const cacheKeyOf = ({ mode, remoteUrl, ssh }: PublicConnectionConfig) =>
   rootScopedKey(
     { local: mode, remote: `${mode}:${remoteUrl}`, ssh: `${mode}:${ssh.username}@${ssh.host}:${ssh.port}` }[mode],
   );
+
+/** `told` holds the engine's own last words: it may have found nothing newer. */
+function updateOutcome(reply: RunOutcome, told?: InstallProgress): Outcome {
+  if (!reply.success) {
+    return {
+      tone: 'bad',
+      text: t('settings.updateFailed'),
+      detail: reply.reason || t(`install.failures.${reply.error}`),
+    };
+  }
+  if (told?.notice) return { tone: 'warn', text: t(`install.notices.${told.notice}`), detail: told.log };
+  return { tone: 'ok', text: t('remote.ssh.updateEnded'), detail: told?.detail };
+}
 
 export function createAboutStore({ profile, tell }: PaneScope) {
   const api = window.ostrelAPI;
@@ -66,5 +81,20 @@ export function createAboutStore({ profile, tell }: PaneScope) {
     change({ [name]: report });
   }
 
-  return { ...store, load, runReport };
+  async function updateSshEngine(connection: PublicConnectionConfig): Promise<void> {
+    change({ sshUpdate: 'running' });
+    const readsBefore = reads;
+    let told: InstallProgress | undefined;
+    const off = api.onInstallProgress((progress) => (told = progress));
+    const outcome = await api.runOstrelUpdate().then(
+      (reply) => updateOutcome(reply, told),
+      (failure) => failed(t('settings.updateFailed'), failure),
+    );
+    off();
+    change({ sshUpdate: tell(outcome) });
+    // Else the connection was changed meanwhile, and its engine has been asked.
+    if (reads === readsBefore) load(connection);
+  }
+
+  return { ...store, load, runReport, updateSshEngine };
 }

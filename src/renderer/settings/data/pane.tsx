@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
-import { Button, IconButton, useConfirm } from '../../ui/index.ts';
+import { Banner, Button, IconButton, useConfirm } from '../../ui/index.ts';
 import { MarkedText } from '../marked-text.tsx';
 import { type Outcome, OutcomeBanner } from '../outcome.tsx';
 import { Output } from '../output.tsx';
@@ -10,7 +10,8 @@ import { useSettings } from '../settings-data.ts';
 
 export function DataPane() {
   const { t } = useI18n();
-  const { data } = useSettings();
+  const { data, connection } = useSettings();
+  const isElsewhere = useStore(connection, ({ stored }) => (stored?.mode ?? 'local') !== 'local');
   const state = useStore(data);
   const [confirm, question] = useConfirm();
   useEffect(() => void data.findOpenClaw(), [data]);
@@ -26,6 +27,7 @@ export function DataPane() {
   return (
     <>
       <p className="soft">{t('settings.dataHint')}</p>
+      {isElsewhere && <Banner tone="warn">{t('remote.backupsAreLocal')}</Banner>}
       <Piece
         title={t('settings.exportBackup')}
         note={t('settings.supportBackupHint')}

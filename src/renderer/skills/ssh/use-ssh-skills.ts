@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import type { InstalledSkill, ShippedSkill } from '../../../shared/skills/records.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { toast } from '../../ui/index.ts';
+import { failureText, rejection } from '../failure-text.ts';
 
 /** The skills of one profile on one SSH host. Another profile or connection gets a new list. */
 export function useSshSkills(profile: string, revision: string) {
@@ -14,13 +15,14 @@ export function useSshSkills(profile: string, revision: string) {
   const [detail, setDetail] = useState<{ skill: InstalledSkill; text: string }>();
   const api = window.ostrelAPI;
 
-  const fail = useCallback((failure: Error) => setError(failure.message), []);
+  const fail = useCallback((failure: unknown) => setError(failureText(rejection(failure))), []);
   const loadInstalled = useCallback(
     () => api.listInstalledSkills(profile, revision).then(setInstalled),
     [profile, revision],
   );
   const load = useCallback(async () => {
     setLoading(true);
+    setError('');
     await Promise.all([loadInstalled(), api.listBundledSkills(revision).then(setOffered)]).catch(fail);
     setLoading(false);
   }, [loadInstalled, revision, fail]);
@@ -37,8 +39,8 @@ export function useSshSkills(profile: string, revision: string) {
   async function change(name: string, request: Promise<{ success: boolean; error?: string }>, failureKey: string) {
     setUnderWay(name);
     setError('');
-    const reply = await request.catch((failure: Error) => ({ success: false, error: failure.message }));
-    const reason = reply.success ? '' : reply.error || t(failureKey);
+    const reply = await request.catch((failure) => ({ success: false, ...rejection(failure) }));
+    const reason = reply.success ? '' : reply.error ? failureText({ error: reply.error }) : t(failureKey);
     setError(reason);
     if (reply.success) await loadInstalled().catch(fail);
     setUnderWay(undefined);

@@ -33,6 +33,8 @@ export const remoteEn = {
     'ssh-no-engine':
       'The login works, but no engine was found on {{host}}. Install it there, or put a launcher at ~/.config/ostrel-desktop/remote-ostrel.',
     'ssh-profile-unverified': 'The engine on the SSH host didn’t say where the profile “{{profile}}” lives.',
+    'ssh-library-damaged':
+      'models.json on the SSH host can’t be read, so it was left as it is. Mend or remove it there.',
     'ssh-file-busy': '{{path}} keeps changing on the SSH host, so it was left as it is. Try again.',
     'ssh-gateway-without-key':
       'The gateway on the SSH host runs without a key. Add API_SERVER_KEY to {{file}} and restart the gateway there.',
@@ -60,4 +62,17 @@ export const remoteEn = {
     'To change the default model of this remote Quorvel, set the chat transport to “Dashboard” in the connection settings.',
   chatKeyRefused: 'The engine wants an API key, or another one. Check the key in the connection settings.',
   openSettings: 'Connection settings',
+  backupsAreLocal:
+    'Backups here are of the engine on this computer, not of the remote one. To back that one up, run “ostrel backup” on its machine.',
+  ssh: {
+    engineOn: 'The engine on {{host}}',
+    updateEnded: 'The update on the host has finished.',
+    keysThere: 'Keys are saved on the SSH host. A gateway that runs there reads them when it is restarted.',
+    signInThere: 'To use a subscription, sign in on the SSH host itself: ostrel auth add PROVIDER --type oauth',
+    defaultStays: 'This is the default model on the host. It stays listed until you choose another.',
+    noSideTasks: 'Auxiliary models aren’t set over SSH',
+    noSideTasksHint: 'Set them below “auxiliary” in config.yaml on the host.',
+    noBundles: 'Bundles are for the engine on this computer',
+    noBundlesHint: 'Over SSH, install the skills that the host’s engine offers, on the Skills tab.',
+  },
 };

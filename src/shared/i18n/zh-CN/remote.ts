@@ -29,6 +29,7 @@ export const remoteZh = {
     'ssh-no-engine':
       '登录成功，但在 {{host}} 上没有找到引擎。请在那里安装，或把启动脚本放到 ~/.config/ostrel-desktop/remote-ostrel。',
     'ssh-profile-unverified': 'SSH 主机上的引擎没有给出档案“{{profile}}”的位置。',
+    'ssh-library-damaged': 'SSH 主机上的 models.json 无法读取，因此未作改动。请在主机上修复或删除该文件。',
     'ssh-file-busy': 'SSH 主机上的 {{path}} 一直在变化，因此没有改动。请重试。',
     'ssh-gateway-without-key': 'SSH 主机上的网关没有密钥。请在 {{file}} 中添加 API_SERVER_KEY，然后在那里重启网关。',
     'ssh-needs-dashboard': '此 SSH 会话操作需要把聊天传输方式设为“自动”或“Dashboard”，请在连接设置中更改。',
@@ -53,4 +54,16 @@ export const remoteZh = {
   defaultNeedsDashboard: '要更改这个远程 Quorvel 的默认模型，请在连接设置中把聊天传输方式设为“Dashboard”。',
   chatKeyRefused: '引擎需要 API 密钥，或者当前密钥不对。请在连接设置中检查密钥。',
   openSettings: '连接设置',
+  backupsAreLocal: '这里备份的是本机的引擎，而不是远端引擎。如需备份远端引擎，请在其所在机器上运行“ostrel backup”。',
+  ssh: {
+    engineOn: '位于 {{host}} 的引擎',
+    updateEnded: '主机上的更新已结束。',
+    keysThere: '密钥保存在 SSH 主机上。正在运行的网关会在重启后读取。',
+    signInThere: '如需使用订阅，请在 SSH 主机上登录：ostrel auth add PROVIDER --type oauth',
+    defaultStays: '这是主机上的默认模型。选择其他模型之前，它会保留在列表中。',
+    noSideTasks: '无法通过 SSH 设置辅助模型',
+    noSideTasksHint: '请在主机的 config.yaml 中的“auxiliary”下设置。',
+    noBundles: '扩展包仅适用于本机引擎',
+    noBundlesHint: '使用 SSH 时，请在“技能”页安装主机引擎提供的技能。',
+  },
 };

@@ -1,0 +1,62 @@
+import { isApiMode, type ModelConfig, modelRouteIdentityMatches } from '../../../../shared/models/model-route.ts';
+import { editModelRoute, effectiveBaseUrl, isMapping, type YamlSession } from '../../../engine-files/index.ts';
+import { validateModelRouteBaseUrl } from '../../../models/index.ts';
+import {
+  type FarDefaultModel,
+  ManagedRuntimeOwnerUnavailableError,
+  requestedManagedCredentialSlot,
+} from '../../model-change.ts';
+import { farProfile } from './far-profile.ts';
+
+export function routeOf(config: Pick<YamlSession, 'getText'>): ModelConfig {
+  const field = (name: string) => config.getText(['model', name]) ?? '';
+  const apiMode = field('api_mode');
+  return {
+    provider: field('provider') || 'auto',
+    model: field('default') || config.getText('model') || '',
+    baseUrl: field('base_url'),
+    ...(apiMode && { apiMode }),
+  };
+}
+
+/** Whatever their API modes. */
+export const isSameEndpointAndModel = (one: ModelConfig, other: ModelConfig): boolean =>
+  modelRouteIdentityMatches(
+    { ...one, baseUrl: effectiveBaseUrl(one), apiMode: '' },
+    { ...other, baseUrl: effectiveBaseUrl(other), apiMode: '' },
+  );
+
+/** Without a wish, a route keeps its API mode, and another route doesn't inherit it. */
+const apiModeAfter = (previous: ModelConfig, route: ModelConfig): string =>
+  route.apiMode ?? (isSameEndpointAndModel(previous, route) && isApiMode(previous.apiMode) ? previous.apiMode : '');
+
+/** The `model` block of the profile's `config.yaml`, which the engine reads for each new conversation. */
+export const sshDefaultModel: FarDefaultModel = {
+  read: async (profile) => routeOf(await (await farProfile(profile)).config()),
+
+  async write(route, profile, newSessionsOnly) {
+    // The relay's credential stays on this machine.
+    if (requestedManagedCredentialSlot(route, profile)) throw new ManagedRuntimeOwnerUnavailableError();
+    const far = await farProfile(profile);
+    const env = await far.env();
+    let previous = route;
+    await far.editConfig((config) => {
+      const document = config.get([]);
+      const refusal = validateModelRouteBaseUrl(route.provider, route.baseUrl, isMapping(document) ? document : {});
+      if (refusal) throw new Error(`unsafe-model-route:${refusal}`);
+      previous = routeOf(config);
+      const isSame = isSameEndpointAndModel(previous, route);
+      const supportsVision = isSame ? undefined : null;
+      editModelRoute(config, { ...route, apiMode: apiModeAfter(previous, route), supportsVision }, env);
+      // The engine there may know its provider by another address than this application does.
+      if (!route.baseUrl) config.remove('model.base_url');
+    });
+
+    const found = routeOf(await far.config());
+    const holds = (read: ModelConfig) =>
+      isSameEndpointAndModel(read, route) && (read.apiMode ?? '') === apiModeAfter(previous, route);
+    if (!holds(found)) return false;
+    if (previous.provider === found.provider && previous.model === found.model && !holds(previous)) newSessionsOnly();
+    return true;
+  },
+};

@@ -1,0 +1,66 @@
+import type { modelsChannels } from '../../../../bridge/channels/models.ts';
+import type { Handlers } from '../../../../bridge/index.ts';
+import { type SavedModel, type SavedModelFields, UNSAVED_DEFAULT_ID } from '../../../../shared/models/saved-model.ts';
+import { modelVisionCapabilityFromRecords } from '../../../models/index.ts';
+import { dedupeModels, normalizeRemoteSavedModel } from '../../http/models/rows.ts';
+import { createDefaultModelHandlers, type ModelChangeDeps } from '../../model-change.ts';
+import { isSameEndpointAndModel, routeOf, sshDefaultModel } from './default-model.ts';
+import { type FarProfile, farProfile } from './far-profile.ts';
+import { parseSshSavedModels, withChangedModel, withoutModel, withSavedModel } from './library-text.ts';
+
+const LIBRARY = 'models.json';
+
+const savedModels = async (far: FarProfile) => dedupeModels(parseSshSavedModels(await far.read(LIBRARY)));
+
+/** The default is always among them, so that a picker can come back to it. */
+async function listModels(far: FarProfile): Promise<SavedModel[]> {
+  const [rows, route] = await Promise.all([savedModels(far), far.config().then(routeOf)]);
+  const isDefault = (row: SavedModel) =>
+    isSameEndpointAndModel(row, route) && (row.apiMode === undefined || row.apiMode === (route.apiMode ?? ''));
+  const unsaved = !rows.some(isDefault) && normalizeRemoteSavedModel({ ...route, id: UNSAVED_DEFAULT_ID }, 0);
+  return unsaved ? [unsaved, ...rows] : rows;
+}
+
+async function addModel(far: FarProfile, asked: SavedModelFields): Promise<SavedModel> {
+  let { row } = withSavedModel(undefined, asked);
+  await far.change(LIBRARY, (text) => {
+    const added = withSavedModel(text, asked);
+    row = added.row;
+    return added.text;
+  });
+  return row;
+}
+
+async function updateModel(far: FarProfile, id: string, changes: SavedModelFields): Promise<boolean> {
+  if (id === UNSAVED_DEFAULT_ID) return Boolean(await addModel(far, { ...routeOf(await far.config()), ...changes }));
+  let isThere = false;
+  await far.change(LIBRARY, (text) => {
+    const edited = withChangedModel(text, id, changes);
+    isThere = edited !== undefined;
+    return edited;
+  });
+  return isThere;
+}
+
+/** The models of a profile on the host, from the files that its own server answers from. */
+export function createSshModelHandlers(deps: ModelChangeDeps) {
+  function announced<Result>(result: Result): Result {
+    if (result) deps.send('model-library-changed');
+    return result;
+  }
+
+  return {
+    ...createDefaultModelHandlers(sshDefaultModel, deps),
+    'list-models': async (profile) => listModels(await farProfile(profile)),
+    'add-model': async (name, provider, model, baseUrl, _contextLength, apiMode, profile) =>
+      announced(await addModel(await farProfile(profile), { name, provider, model, baseUrl, apiMode })),
+    'update-model': async (id, changes, _contextLength, profile) =>
+      announced(await updateModel(await farProfile(profile), id, changes)),
+    'remove-model': async (id, profile) =>
+      announced(await (await farProfile(profile)).change(LIBRARY, (text) => withoutModel(text, id))),
+    async 'get-model-vision-capability'(provider, model, baseUrl, profile, apiMode) {
+      const rows = await savedModels(await farProfile(profile));
+      return modelVisionCapabilityFromRecords(rows, { provider, model, baseUrl, apiMode }) ?? null;
+    },
+  } satisfies Handlers<typeof modelsChannels>;
+}

@@ -1,0 +1,123 @@
+import type { engineFilesChannels } from '../../../../bridge/channels/engine-files.ts';
+import type { profileChannels } from '../../../../bridge/channels/profiles.ts';
+import type { Handlers } from '../../../../bridge/index.ts';
+import type { ProfileCreateResult, ProfileSummary } from '../../../../shared/engine/profiles.ts';
+import {
+  avatarPatch,
+  colorPatch,
+  isPlatformEnvKey,
+  isValidNamedProfileName,
+  isValidProfileName,
+  openYaml,
+  PROFILE_META_FILE,
+  type ProfileMeta,
+  parseJsonObject,
+  withProfileMeta,
+} from '../../../engine-files/index.ts';
+import { sshHost } from '../current.ts';
+import { sshEngineOutput } from '../engine-command.ts';
+import { SKILLS_IN } from './checkout.ts';
+import { routeOf } from './default-model.ts';
+import { type FarProfile, farProfile, forgetProfileHome } from './far-profile.ts';
+
+const LIST = `
+import json, os, sys
+from pathlib import Path
+${SKILLS_IN}
+def text(file):
+    try:
+        return file.read_text("utf-8", "replace")
+    except OSError:
+        return ""
+
+root = Path(json.load(sys.stdin.buffer))
+homes = [("default", root)] + [(home.name, home) for home in folders_in(root / "profiles") if home.name != "default"]
+print(json.dumps([{"id": name, "home": str(home), "skillCount": len(skills_in(home / "skills")),
+                   "config": text(home / "config.yaml"), "meta": text(home / "${PROFILE_META_FILE}")}
+                  for name, home in homes]))
+`;
+
+interface Found {
+  id: string;
+  home: string;
+  skillCount: number;
+  config: string;
+  meta: string;
+}
+
+const findProfiles = async ({ line, home }: FarProfile) =>
+  (await line.python<Found[]>(LIST, home)).filter(({ id }) => isValidProfileName(id));
+
+function summaryOf({ id, skillCount, config, meta }: Found, gatewayRunning: boolean): ProfileSummary {
+  const { color, avatar } = parseJsonObject(meta) ?? {};
+  const isDefault = id === 'default';
+  return {
+    ...{ id, name: id, isDefault, isActive: isDefault, skillCount, gatewayRunning },
+    ...modelOf(config),
+    ...(typeof color === 'string' && { color }),
+    ...(typeof avatar === 'string' && avatar.startsWith('data:image/') && { avatar }),
+  };
+}
+
+function modelOf(config: string): Pick<ProfileSummary, 'provider' | 'model'> {
+  try {
+    const { provider, model } = routeOf(openYaml(config));
+    return { provider, model };
+  } catch {
+    return {}; // One broken file must not hide the other profiles.
+  }
+}
+
+async function createProfile(name: string, cloneFrom?: string | null): Promise<ProfileCreateResult> {
+  if (!isValidProfileName(name)) return { success: false, error: 'profile-name-invalid' };
+  const host = sshHost();
+  const names = (await findProfiles(await farProfile('default', host))).map(({ id }) => id);
+  if (names.includes(name)) return { success: false, error: 'profile-exists' };
+  if (cloneFrom && !names.includes(cloneFrom)) return { success: false, error: 'profile-not-found' };
+  await sshEngineOutput(host.line, ['profile', 'create', name, ...(cloneFrom ? ['--clone-from', cloneFrom] : [])]);
+  if (cloneFrom) await partFromSource(await farProfile(name, host));
+  return { success: true, id: name };
+}
+
+/** A clone must not take its source's port, nor answer the same bots. */
+const partFromSource = (clone: FarProfile) =>
+  Promise.all([
+    clone.setEnv((env) =>
+      Object.fromEntries(
+        Object.keys(env)
+          .filter(isPlatformEnvKey)
+          .map((key) => [key, undefined]),
+      ),
+    ),
+    clone.editConfig((config) => config.remove('platforms.api_server.extra.port')),
+  ]);
+
+async function deleteProfile(name: string): Promise<{ success: boolean; error?: string }> {
+  if (!isValidNamedProfileName(name) || name === 'default') return { success: false, error: 'profile-name-invalid' };
+  const root = await farProfile();
+  if ((await findProfiles(root)).every(({ id }) => id !== name)) return { success: false, error: 'profile-not-found' };
+  // One that went on would write its files anew.
+  await root.gateways.stop(name);
+  await sshEngineOutput(root.line, ['profile', 'delete', name, '--yes']);
+  forgetProfileHome(root.line, name);
+  return { success: true };
+}
+
+async function writeMeta(profile: string, patch: ProfileMeta): Promise<void> {
+  await (await farProfile(profile)).change(PROFILE_META_FILE, (text) => withProfileMeta(text, patch));
+}
+
+const refused = (error: Error) => ({ success: false as const, error: error.message });
+
+export const sshProfileHandlers = {
+  async 'list-profiles'() {
+    const root = await farProfile();
+    const found = await findProfiles(root);
+    return Promise.all(found.map(async (it) => summaryOf(it, await root.gateways.runs(it.id, it.home))));
+  },
+  'create-profile': (name, cloneFrom) => createProfile(name, cloneFrom).catch(refused),
+  'delete-profile': (name) => deleteProfile(name).catch(refused),
+  'set-profile-color': (name, color) => writeMeta(name, colorPatch(color)),
+  'set-profile-avatar': (name, dataUrl) => writeMeta(name, avatarPatch(dataUrl)),
+  'remove-profile-avatar': (name) => writeMeta(name, { avatar: undefined }),
+} satisfies Handlers<typeof profileChannels & typeof engineFilesChannels>;

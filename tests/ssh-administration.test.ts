@@ -1,0 +1,110 @@
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { type OverSsh, startOverSsh } from './over-ssh.ts';
+import { hasSshd } from './ssh-host.ts';
+
+describe.skipIf(!hasSshd)('what is set and managed on an SSH host', { timeout: 120_000 }, () => {
+  let ssh: OverSsh;
+  let page: Page;
+  const read = (file: string) => readFileSync(ssh.far(file), 'utf8');
+  function write(file: string, text: string): void {
+    mkdirSync(dirname(ssh.far(file)), { recursive: true });
+    writeFileSync(ssh.far(file), text);
+  }
+
+  beforeAll(async () => {
+    ssh = await startOverSsh();
+    page = ssh.page;
+  }, 120_000);
+  afterAll(() => ssh.stop());
+
+  test('a memory entry goes by its number, and nothing is written over that changed meanwhile', async () => {
+    expect(await page.evaluate(() => ostrelAPI.addMemoryEntry('the folder is made', 'default'))).toBe(true);
+    expect(statSync(ssh.far('memories/MEMORY.md')).mode & 0o077).toBe(0);
+    write('memories/MEMORY.md', 'one\n§\n\n§\nthree\n§\nfour');
+    await page.evaluate(() => ostrelAPI.removeMemoryEntry(2, 'default', 'three'));
+    expect(read('memories/MEMORY.md')).toBe('one\n§\nfour');
+    await expect(page.evaluate(() => ostrelAPI.updateMemoryEntry(1, 'new', 'default', 'three'))).rejects.toThrow();
+
+    await page.evaluate(() => ostrelAPI.setConfig('memory.user_char_limit', '99', 'default'));
+    await page.evaluate(() => ostrelAPI.writeUserProfile('喜欢茶', 'default', ''));
+    expect(await page.evaluate(() => ostrelAPI.readMemory('default'))).toMatchObject({
+      memory: { content: 'one\n§\nfour' },
+      user: { content: '喜欢茶', charLimit: 99 },
+    });
+  });
+
+  test('keys and tools change there, and a line break sets no other variable', async () => {
+    await expect(page.evaluate(() => ostrelAPI.setEnv('A_KEY', 'x\nOTHER=1', 'default'))).rejects.toThrow();
+    await page.evaluate(() => ostrelAPI.addCredentialPoolEntry('deepseek', 'sk-far', '', 'default'));
+    await page.evaluate(() => ostrelAPI.setToolsetEnabled('web', false, 'default'));
+    const tools = await page.evaluate(() => ostrelAPI.getToolsets('default'));
+    expect(tools.filter(({ enabled }) => !enabled)).toMatchObject([{ key: 'web' }]);
+    expect(read('config.yaml')).toMatch(/^# mine\n/);
+    expect(read('auth.json')).toContain('sk-far');
+    expect(existsSync(`${ssh.user.home}/auth.json`)).toBe(false);
+  });
+
+  test('MCP servers are reached through the tunnel, also after a new key and a lost line', async () => {
+    const { scope } = await page.evaluate(() => ostrelAPI.listMcpServers('default'));
+    const { key } = await page.evaluate(() => ostrelAPI.generateApiServerKey('default'));
+    expect(read('.env')).toContain(key);
+    ssh.host.cut();
+    await expect.poll(() => page.evaluate(() => ostrelAPI.gatewayStatus())).toBe(true);
+    const added = await page.evaluate(
+      (it) => ostrelAPI.addMcpServer({ name: 'far', type: 'http', url: 'http://127.0.0.1:9/' }, 'default', it),
+      scope,
+    );
+    expect(added).toMatchObject({ success: true });
+    expect(read('config.yaml')).toContain('far');
+  });
+
+  test('a clone gets neither its source’s gateway nor its bots; deleted, it stays gone', async () => {
+    await page.evaluate(() => ostrelAPI.setEnv('TELEGRAM_BOT_TOKEN', 'hush', 'default'));
+    await page.evaluate(() => ostrelAPI.setEnv('A_API_KEY', 'kept', 'default'));
+    expect(await page.evaluate(() => ostrelAPI.createProfile('twin', 'default'))).toMatchObject({ success: true });
+    expect(await page.evaluate(() => ostrelAPI.createProfile('twin'))).toMatchObject({ error: 'profile-exists' });
+    expect(await page.evaluate(() => ostrelAPI.getEnv('twin'))).toEqual({ A_API_KEY: 'kept' });
+    await page.evaluate(() => ostrelAPI.setProfileColor('twin', '#3498DB'));
+    expect(await page.evaluate(() => ostrelAPI.listProfiles())).toMatchObject([
+      { id: 'default', gatewayRunning: true },
+      { id: 'twin', model: 'practice', color: '#3498DB', skillCount: 1, gatewayRunning: false },
+    ]);
+    expect(await page.evaluate(() => ostrelAPI.deleteProfile('twin'))).toEqual({ success: true });
+    await expect(page.evaluate(() => ostrelAPI.addMemoryEntry('late', 'twin'))).rejects.toThrow();
+    expect(existsSync(ssh.far('profiles/twin'))).toBe(false);
+  });
+
+  test('the default model: a plain name becomes a block, and a key goes to no foreign address', async () => {
+    write('profiles/plain/config.yaml', '# above\nmodel: old\n');
+    const choose = (provider: string, model: string, url: string, mode?: string) =>
+      page.evaluate((it) => ostrelAPI.setModelConfigDetailed(it.provider, it.model, it.url, 'plain', it.mode), {
+        provider,
+        model,
+        url,
+        mode,
+      });
+    expect(await choose('deepseek', 'one', '', 'chat_completions')).toMatchObject({ ok: true });
+    expect(read('profiles/plain/config.yaml').match(/^model:/gm)).toHaveLength(1);
+    expect((await choose('deepseek', 'one', '')).authoritativeConfig?.apiMode).toBe('chat_completions');
+    expect((await choose('deepseek', 'two', '')).authoritativeConfig?.apiMode).toBeUndefined();
+    await expect(choose('deepseek', 'three', 'https://elsewhere.example')).rejects.toThrow('unsafe-model-route');
+    expect(await page.evaluate(() => ostrelAPI.listModels('plain'))).toMatchObject([{ model: 'two' }]);
+  });
+
+  test('the host’s logs are read, and a skill’s text only from its folder', async () => {
+    write('logs/errors.log', 'a\nb\nc');
+    expect(await page.evaluate(() => ostrelAPI.readLogs('errors.log', 2))).toMatchObject({ content: 'b\nc' });
+    expect((await page.evaluate(() => ostrelAPI.readLogs('desktop.log'))).path).toContain(ssh.user.home);
+    const outside = page.evaluate(
+      async (path) => {
+        const { identityRevision } = await ostrelAPI.getConnectionConfig();
+        return ostrelAPI.getSkillContent(path, identityRevision, 'default');
+      },
+      `REMOTE:${ssh.far('skills')}/../ostrel-agent/skills/writing/plain-words`,
+    );
+    await expect(outside).rejects.toThrow('skill-environment-changed');
+  });
+});
