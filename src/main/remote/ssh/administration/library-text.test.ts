@@ -22,7 +22,7 @@ test('an address that is taken away does not come back under its other name', ()
 
 test('a route is saved once, but with an API mode it is another', () => {
   expect(withSavedModel(FILE, SAME)).toEqual({ row: expect.objectContaining({ id: 'a' }) });
-  expect(withSavedModel(FILE, { ...SAME, apiMode: '' }).text).toBeDefined();
+  expect(withSavedModel(FILE, { ...SAME, apiMode: 'chat_completions' }).text).toBeDefined();
 });
 
 test.each(['[{', '{}'])('the damaged file %s lists nothing and is never written over', (text) => {
