@@ -68,14 +68,17 @@ export async function createMachine() {
     if (start === 'recovery') roots.deferRootBusinessStartup();
     if (start === 'open') await (await import('../root-switch/index.ts')).completePendingRootBind();
 
-    const { everywhere = {} } = (await import('./index.ts')).createSignInHandlers({
+    const work = { activeRunCount: vi.fn(() => 0), hasActiveDashboardWork: vi.fn(async () => false) };
+    const openAddress = vi.fn(async (_address: string) => {});
+    const { createOrganizationHandlers } = await import('../organizations/index.ts');
+    const organizations = createOrganizationHandlers({ ...work, exit, openAddress, packaged: true });
+    const signIn = (await import('./index.ts')).createSignInHandlers({
       exit,
       relayActive: () => false,
       reprovisionAfterLogin: async () => ({ switched: false, ...CLEAN }),
       revertAfterLogout: async () => CLEAN,
       notifyChatReadinessInvalidated() {},
-      activeRunCount: () => 0,
-      hasActiveDashboardWork: async () => false,
+      ...work,
       ...parts,
     });
     const { methodName } = await import('../../bridge/method-names.ts');
@@ -86,12 +89,21 @@ export async function createMachine() {
       },
     } as Requests;
     accounts.installRootLockIpcGuard(requests, accounts.rootUnavailable);
+    const everywhere = { ...signIn.everywhere, ...organizations.everywhere };
     for (const [channel, handler] of Object.entries(everywhere)) requests.handle(channel, handler as () => unknown);
     const api = methods as unknown as OstrelApi;
 
     /** The folder that is open, or "recovery". */
     const shows = start === 'recovery' ? start : basename(root);
-    return { api, exit, shows, accounts, signIn: (phone: string) => api.authVerify(phone, '123456') };
+    return {
+      api,
+      exit,
+      work,
+      openAddress,
+      shows,
+      accounts,
+      signIn: (phone: string) => api.authVerify(phone, '123456'),
+    };
   }
 
   const pointer = join(userData, 'quorvel-active-root.json');

@@ -9,7 +9,16 @@ function mainAnswers(api: object) {
   onTestFinished(() => void vi.unstubAllGlobals());
 }
 
+const paidByOrg = (current = true) => ({ managedRelay: true, orgRequest: { orgId: '5', isCurrent: () => current } });
+const ORG_IS_OUT = 'HTTP 402: {"error":{"code":"org_balance_exhausted","reasons":[]}}';
+
 test.each([
+  [ORG_IS_OUT, paidByOrg(), 'organization.refusals.balance'],
+  [ORG_IS_OUT, paidByOrg(false), undefined],
+  [ORG_IS_OUT, { managedRelay: true }, undefined],
+  ['HTTP 402: Insufficient Balance', paidByOrg(), undefined],
+  ['managed_credential_origin_mismatch', paidByOrg(), 'errors.keyConflict'],
+  ['org-runtime-policy-unavailable', {}, 'organization.refusals.noPolicy'],
   ['request payload too large; remote-mode-folder', {}, 'errors.payloadTooLarge'],
   ['managed_credential_origin_mismatch insufficient_balance', {}, 'errors.keyConflict'],
   ['HTTP 402: Insufficient Balance', {}, 'errors.balanceExhausted'],
