@@ -1,17 +1,16 @@
 /**
- * Walks through every screen of a fresh installation in English, Chinese and Hebrew, at three window sizes, and
+ * Walks through every screen of both editions in English, Chinese and Hebrew, at three window sizes, and
  * reports raw keys, texts in the wrong language, cut texts and mirrored code. Given a folder, it leaves pictures there.
  */
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
-import { writeFirstConfig } from '../peers/model/checkout.ts';
-import { type AppLocale, loadLocale, lookUp, type UiCatalog } from '../src/shared/i18n/index.ts';
-import { createUser } from '../tests/application.ts';
+import { type AppLocale, loadLocale, type UiCatalog } from '../src/shared/i18n/index.ts';
+import { canGoOnline } from '../tests/online.ts';
 import { buildApplication } from './build.ts';
 import { findFaults, type Reading } from './walk/faults.ts';
-import { type Look, settle, visitScreens } from './walk/screens.ts';
+import { type Journey, offline, online } from './walk/journeys.ts';
+import { settle } from './walk/screens.ts';
 
-const LOCALES: AppLocale[] = ['en', 'zh-CN', 'he'];
+const LOCALES = (process.env.LOCALES?.split(',') ?? ['en', 'zh-CN', 'he']) as AppLocale[];
 const SIZES = [
   { width: 900, height: 600 },
   { width: 1920, height: 1080 },
@@ -33,51 +32,29 @@ async function readingOf(locale: AppLocale): Promise<Reading> {
 let screens = 0;
 let faults = 0;
 
-/** Opens the page anew in `locale`, and answers how to look at its screens. */
-async function speak(page: Page, locale: AppLocale): Promise<Look> {
+async function walk(journey: Journey, locale: AppLocale): Promise<void> {
   const reading = await readingOf(locale);
-  await page.evaluate((chosen) => ostrelAPI.setLocale(chosen), locale);
-  await page.reload();
-  await page.locator(`html[lang="${locale}"]`).waitFor();
-  return async (screen) => {
-    const number = String(++screens).padStart(3, '0');
+  let step = 0;
+  await journey(locale, (page) => async (screen) => {
+    const name = `${journey.name}-${String(++step).padStart(2, '0')}-${locale}`;
     const found = new Map<string, number[]>();
     for (const size of SIZES) {
       await page.setViewportSize(size);
       await settle(page);
       for (const fault of await page.evaluate(findFaults, reading))
         found.set(fault, [...(found.get(fault) ?? []), size.width]);
-      if (pictures) await page.screenshot({ path: join(pictures, `${number}-${locale}-${size.width}.png`) });
+      if (pictures) await page.screenshot({ path: join(pictures, `${name}-${size.width}.png`) });
     }
-    console.log(`${number} ${locale} ${screen}`);
+    console.log(`${name} ${screen}`);
     for (const [fault, widths] of found) console.log(`    ${fault} (at ${widths.join(', ')})`);
+    screens += 1;
     faults += found.size;
-  };
+  });
 }
 
-await buildApplication('offline');
-const user = await createUser();
-try {
-  await writeFirstConfig(user.home);
-  const { page, quit } = await user.start();
-  const button = (key: string, locale: AppLocale) =>
-    page.getByRole('button', { name: lookUp(key, locale), exact: true });
-  for (const locale of LOCALES) {
-    const look = await speak(page, locale);
-    await button('welcome.getStarted', locale).waitFor();
-    await look('welcome');
-    await button('welcome.getStarted', locale).click();
-    await look('before installing');
-    if (locale === LOCALES.at(-1)) await button('install.confirmInstallBtn', locale).click();
-  }
-  // A conversation with a tool step, which the sidebar then leads to like to any page.
-  await page.getByRole('textbox').fill('Read the file !tool');
-  await page.keyboard.press('Enter');
-  await page.getByText('The file has two lines').waitFor();
-  for (const locale of LOCALES) await visitScreens(page, await speak(page, locale));
-  await quit();
-} finally {
-  await user.remove();
-}
+for (const distribution of ['offline', 'online'] as const) await buildApplication(distribution);
+// Each language has a window of its own, and they mostly wait.
+for (const journey of canGoOnline ? [offline, online] : [offline])
+  await Promise.all(LOCALES.map((locale) => walk(journey, locale)));
 console.log(`${screens} screens, ${faults} faults`);
 process.exitCode = faults > 0 ? 1 : 0;

@@ -33,7 +33,8 @@ export function findFaults({ namespaces, foreign }: Reading): string[] {
     const text = range.getBoundingClientRect();
     let [across, down] = [true, true];
     for (let box: Element | null = element; box; box = box.parentElement) {
-      const { overflowX, overflowY, position } = getComputedStyle(box);
+      const { overflowX, overflowY, position, webkitLineClamp } = getComputedStyle(box);
+      if (webkitLineClamp !== 'none') return false; // the first lines of a long text, on purpose
       const edge = box.getBoundingClientRect();
       if (overflowX !== 'visible' && edge.width <= 1) return false; // for screen readers only
       across &&= !/auto|scroll/.test(overflowX);

@@ -1,37 +1,21 @@
-/** Finds the screens from the window itself: what the sidebar and its menu lead to, and the sections and tabs there. */
+/** Finds the screens from the window itself: what the sidebar and its menu lead to, and the tabs and dialogs there. */
 import type { Locator, Page } from 'playwright-core';
 
 /** Called on each screen while it is shown. */
 export type Look = (screen: string) => Promise<void>;
 
-const nameOf = async (control: Locator) => (await control.innerText()).trim().split('\n')[0] ?? '';
+const nameOf = async (control: Locator) =>
+  (await control.innerText()).trim().split('\n')[0] || ((await control.getAttribute('aria-label')) ?? '');
 
 export async function visitScreens(page: Page, look: Look): Promise<void> {
   const sidebar = page.getByRole('navigation', { name: 'Quorvel' });
-  const dialog = page.getByRole('dialog');
-
-  async function visitTabs(screen: string, within: Locator) {
-    await look(screen);
-    for (const tab of await within.locator('[role=tab]:visible').all()) {
-      if (!(await tab.isVisible()) || (await tab.getAttribute('aria-selected')) === 'true') continue;
-      await tab.click();
-      await look(`${screen} › ${await nameOf(tab)}`);
-    }
-  }
 
   async function visit(entry: Locator) {
     const screen = await nameOf(entry);
     await entry.click();
     await settle(page);
-    if ((await dialog.count()) === 0) return visitTabs(screen, page.locator('.sheet, .board'));
-    const sections = await dialog.getByRole('navigation').getByRole('button').all();
-    if (sections.length === 0) await visitTabs(screen, dialog);
-    for (const section of sections) {
-      await section.click();
-      await visitTabs(`${screen} › ${await nameOf(section)}`, dialog);
-    }
-    await page.keyboard.press('Escape');
-    await dialog.waitFor({ state: 'detached' });
+    if ((await page.getByRole('dialog').count()) > 0) await visitDialog(page, look, screen);
+    else await visitTabs(page.locator('.sheet, .board'), look, screen);
   }
 
   const menu = sidebar.locator('.foot [aria-haspopup=menu]').last();
@@ -50,6 +34,51 @@ export async function visitScreens(page: Page, look: Look): Promise<void> {
   for (let index = 0; index < count; index++) {
     if (index > 0) await menu.click();
     await visit(entries.nth(index));
+  }
+}
+
+/** Goes through the open dialog, and closes it. */
+export async function visitDialog(page: Page, look: Look, screen: string, { sections = true } = {}): Promise<void> {
+  const dialog = page.getByRole('dialog').first();
+  await dialog.waitFor();
+  await settle(page);
+  const entries = sections ? await dialog.getByRole('navigation').getByRole('button').all() : [];
+  if (entries.length === 0) await visitTabs(dialog, look, screen);
+  for (const entry of entries) {
+    await entry.click();
+    await visitTabs(dialog, look, `${screen} › ${await nameOf(entry)}`);
+  }
+  await page.keyboard.press('Escape');
+  await dialog.waitFor({ state: 'detached' });
+}
+
+async function visitTabs(within: Locator, look: Look, screen: string): Promise<void> {
+  await look(screen);
+  await visitOpeners(within, look, screen);
+  for (const tab of await within.locator('[role=tab]:visible:enabled').all()) {
+    if (!(await tab.isVisible()) || (await tab.getAttribute('aria-selected')) === 'true') continue;
+    await tab.click();
+    const name = `${screen} › ${await nameOf(tab)}`;
+    await look(name);
+    await visitOpeners(within.getByRole('tabpanel'), look, name);
+  }
+}
+
+/** Presses the buttons that most likely open a dialog, and looks at each that comes. */
+async function visitOpeners(within: Locator, look: Look, screen: string): Promise<void> {
+  const page = within.page();
+  const layers = page.locator('[role=dialog], [role=alertdialog], [role=menu]');
+  const open = await layers.count();
+  const openers = within.locator(':scope > header .btn, .tools .btn, [aria-haspopup=dialog]');
+  for (const opener of await openers.filter({ visible: true }).all()) {
+    if (!(await opener.isVisible()) || !(await opener.isEnabled())) continue;
+    const name = await nameOf(opener);
+    await opener.click();
+    await settle(page);
+    if ((await layers.count()) === open) continue;
+    await look(`${screen} › ${name}`);
+    await page.keyboard.press('Escape');
+    await layers.nth(open).waitFor({ state: 'detached' });
   }
 }
 
