@@ -3,7 +3,7 @@ import { isRemoteMode } from '../engine-state/index.ts';
 import { readApiGatewayActivity } from './api-activity.ts';
 import { getApiAuthHeaders, getApiUrl, localApiUrl } from './api-address.ts';
 import { inspectGatewayOwnership } from './ownership/inspect.ts';
-import { hasGatewayRecords } from './ownership/vacancy.ts';
+import { hasGatewayRecords, isGatewayRunning } from './ownership/vacancy.ts';
 import { getExistingProfilePort } from './ports.ts';
 import { isStartPending, listRootRetirementGatewayProfiles } from './profiles.ts';
 import { readPidFileEntry } from './records/pid-record.ts';
@@ -30,7 +30,10 @@ async function isAtWork(run: GatewayRun, profile: string, repliesOnly: boolean, 
   const client = run.tuiGatewayClients.get(profile);
   if (await client?.hasObservedActivity()) return true;
   if (!client && run.tuiGatewayRuntimeByProfile.has(profile)) throw new Error('a backend that nobody can ask');
-  if (!expected && !run.appStartedProfiles.has(profile) && !hasGatewayRecords(profile)) return false;
+  const hasTrace = run.appStartedProfiles.has(profile) || hasGatewayRecords(profile);
+  if (!hasTrace && expected && !client) throw new Error('no gateway');
+  // A private server alone, or the records that a gateway left when the machine went down, have nobody to ask.
+  if (!hasTrace || !(await isGatewayRunning(run, profile))) return isStartPending(run, profile);
 
   // Between two proofs: a gateway that was replaced meanwhile is never reported on.
   const port = getExistingProfilePort(profile);

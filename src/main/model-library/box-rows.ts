@@ -65,6 +65,20 @@ export function isIntranetModelRoute(route: Route, profile?: string): boolean {
   return readableIntranetModels(profile).some((row) => isRoute(row, route));
 }
 
+/** Whether a box brought this route and offers it no more. Whoever answers at its address now may be a stranger. */
+export function isFormerIntranetRoute(route: Route, profile?: string): boolean {
+  const name = route.provider.replace(/^custom:/, '');
+  if (!/^quorvel-box(-|$)/.test(name)) return false;
+  const row = listIntranetModels(profile).find(({ provider }) => provider === name);
+  if (row) return route.baseUrl !== '' && !isRoute(row, route);
+  // Under that name the user may have a provider of their own.
+  const { custom_providers: listed, providers } = readConfigDocument(profile);
+  const isListed = [listed, providers]
+    .flat()
+    .some((entry) => isRecord(entry) && (entry.name === name || name in entry));
+  return !isListed;
+}
+
 /** Whether `runtimeProvider` is the engine's own way of naming this model of a box. */
 export function isOwnedIntranetProviderAlias(route: Route, runtimeProvider: string, profile?: string): boolean {
   const isAlias =

@@ -1,5 +1,6 @@
 /** The saved models, and the route that a profile really uses. Lies below `cloud` and `models`, which both ask it. */
 export {
+  isFormerIntranetRoute,
   isIntranetModelRoute,
   isOwnedIntranetProviderAlias,
   listIntranetModels,

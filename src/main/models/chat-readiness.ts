@@ -16,7 +16,7 @@ import {
   getSecret,
   hasOAuthCredentials,
 } from '../engine-files/index.ts';
-import { effectiveModelRoute } from '../model-library/index.ts';
+import { effectiveModelRoute, isFormerIntranetRoute } from '../model-library/index.ts';
 
 const READY: ChatReadiness = { ok: true };
 
@@ -57,6 +57,10 @@ function checkRoute(profile: string, override?: ModelRouteOverride): ChatReadine
   if (!route.model.trim()) {
     const message = 'No model selected. Pick one in Models or the Chat picker.';
     return { ok: false, code: 'NO_ACTIVE_MODEL', message, fixLocation: 'models' };
+  }
+  if (isFormerIntranetRoute(route, profile)) {
+    const message = 'The appliance no longer offers this model. Pick another one.';
+    return { ok: false, code: 'BOX_MODEL_GONE', message, fixLocation: 'models' };
   }
   if (OAUTH_LOGIN_PROVIDERS.includes(provider) || isLocalBaseUrl(baseUrl)) return READY;
   if (managedRelayEnv(profile, override)) return READY;

@@ -7,7 +7,7 @@ export type ChatReadiness =
     }
   | {
       ok: false;
-      code: 'LOGIN_REQUIRED' | 'NO_ACTIVE_MODEL' | 'MODEL_OUTAGE' | 'MISSING_API_KEY';
+      code: 'LOGIN_REQUIRED' | 'NO_ACTIVE_MODEL' | 'BOX_MODEL_GONE' | 'MODEL_OUTAGE' | 'MISSING_API_KEY';
       message: string;
       /** The screen that mends it. */
       fixLocation: 'setup' | 'models' | 'providers';

@@ -25,7 +25,7 @@ export interface SyncWish {
   address?: string;
   discoverOnly?: boolean;
   expectedSerial?: string;
-  /** Once the box's models stand in the profile, however many tries that took. */
+  /** Given when the user asked for the run. Called once the box's models stand in the profile, however many tries that took. */
   afterSync?(): Promise<void>;
 }
 

@@ -3,6 +3,7 @@ import { beginProfileRuntimeTransition } from '../../engine-state/index.ts';
 import {
   gatewayRootRetirementState,
   hasActiveRootGatewayWork,
+  isGatewayRunning,
   listRootRetirementGatewayProfiles,
   queueGatewayRestart,
   stopGatewayAndWait,
@@ -70,10 +71,17 @@ export async function seemsIdle(engines: Engines, step: 'write' | 'restart', pro
   return !(await atWork.catch(() => true)); // It is asked again.
 }
 
-export async function retireDisconnectedProfiles({ dashboards }: Engines, profiles: string[]): Promise<boolean> {
+async function stopServers({ dashboards }: Engines, profile: string): Promise<boolean> {
+  const stops = [
+    dashboards.stopDashboardAndKillWorkers({ kind: 'profile', profile }),
+    dashboards.stopPrivateServer(profile),
+  ];
+  return (await Promise.all(stops)).every(({ clean }) => clean);
+}
+
+export async function retireDisconnectedProfiles(engines: Engines, profiles: string[]): Promise<boolean> {
   const stops = profiles.flatMap((profile) => [
-    dashboards.stopDashboardAndKillWorkers({ kind: 'profile', profile }).then(({ clean }) => clean),
-    dashboards.stopPrivateServer(profile).then(({ clean }) => clean),
+    stopServers(engines, profile),
     gatewayRootRetirementState(profile) === 'none' || stopGatewayAndWait(profile),
   ]);
   return (await Promise.all(stops)).every(Boolean);
@@ -98,6 +106,8 @@ export async function restartRuntime(it: Activation, expected: string): Promise<
     const hasDashboard = dashboards.hasDashboardRuntimeForAdoption(profile);
     const gateway = gatewayRootRetirementState(profile);
     if (gateway === 'pending') return 'busy';
+    // A private server is tracked too, and is no reason to start a gateway.
+    const hasGateway = gateway === 'tracked' && (await isGatewayRunning(profile));
     const atWork = await isProfileAtWork(engines, profile).catch(() => undefined); // Unproved, which the pane says.
     if (atWork === undefined) return 'unknown';
     if (atWork || engines.chatWork() > 0) return 'busy';
@@ -106,10 +116,8 @@ export async function restartRuntime(it: Activation, expected: string): Promise<
       gateway === gatewayRootRetirementState(profile);
     if (!current() || !isAsBefore) return 'failed';
 
-    const { clean } = await dashboards.stopDashboardAndKillWorkers({ kind: 'profile', profile });
-    if (!clean || !current()) return 'failed';
-    if (gateway === 'tracked' && !(await queueGatewayRestart(profile, 30_000, 250, 5000, fence, current)))
-      return 'failed';
+    if (!(await stopServers(engines, profile)) || !current()) return 'failed';
+    if (hasGateway && !(await queueGatewayRestart(profile, 30_000, 250, 5000, fence, current))) return 'failed';
     if (hasDashboard && current()) {
       const { running, connection } = await dashboards.startDashboard(profile, undefined, fence, current);
       if (!running || !connection) return 'failed';

@@ -110,6 +110,9 @@ export function recordIntranetConsumer(it: Activation, info: IntranetConsumerInf
   const awaitsModel = !proved.models && snapshot.models.some((model) => model.state === 'ready');
   if (awaitsModel || rows.some(awaitsAdoption)) return;
   it.pendingAdoption = undefined;
+  // No session tells of its skills; the engine that was just confirmed has read them with the rest.
+  const { skills } = snapshot.features;
+  if (skills.state === 'pending') skills.state = snapshot.failedSkills ? 'partial' : 'configured';
   if (state.phase !== 'failed')
     Object.assign(state, { phase: 'ready', code: undefined, lastSyncAt: new Date().toISOString() });
 }

@@ -5,6 +5,7 @@ type Translate = (key: string, values?: Record<string, unknown>) => string;
 const texts: Record<string, string> = {
   LOGIN_REQUIRED: 'chat.validation.loginRequired',
   NO_ACTIVE_MODEL: 'chat.validation.noModel',
+  BOX_MODEL_GONE: 'chat.validation.boxModelGone',
   NO_PROVIDER: 'chat.validation.noProvider',
 };
 

@@ -1,6 +1,11 @@
 import { QUORVEL_NEWAPI_BASE_URL_DEFAULT } from '../../../shared/cloud-service.ts';
 import { managedProviderSlot } from '../../../shared/models/managed-route.ts';
-import { type ModelConfig, normalizeOptionalModelApiMode } from '../../../shared/models/model-route.ts';
+import {
+  type ModelConfig,
+  normalizeModelBaseUrl,
+  normalizeOptionalModelApiMode,
+} from '../../../shared/models/model-route.ts';
+import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
 
 /** The route that a chat runs on, and its model's name for people. */
@@ -34,6 +39,20 @@ export function sessionModelOverrideForSelection(choice: SessionModelOverride): 
     ...(apiMode !== undefined && { apiMode }),
     ...(supportsVision !== undefined && { supportsVision }),
   };
+}
+
+/** Where the box serves this route now, when it has moved or put another model in its place. */
+export function movedBoxRoute(
+  route: SessionModelOverride | null,
+  rows: readonly ListedModel[],
+): SessionModelOverride | null {
+  const row = rows.find(
+    ({ intranetReadOnly, provider }) => intranetReadOnly && provider === route?.provider.replace(/^custom:/, ''),
+  );
+  if (!row || !route?.baseUrl) return null;
+  const isSame =
+    row.model === route.model && normalizeModelBaseUrl(row.baseUrl) === normalizeModelBaseUrl(route.baseUrl);
+  return isSame ? null : sessionModelOverrideForSelection(row);
 }
 
 /** Without its vendor's prefix. */

@@ -1,8 +1,8 @@
-import { useCallback, useLayoutEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
-import { chatRoute } from './chat-route.ts';
+import { chatRoute, movedBoxRoute } from './chat-route.ts';
 import { type ChoosingChat, createModelChoice } from './model-choice.ts';
 import type { SwitchBarrier } from './switch-barrier.ts';
 import { useContextWindow } from './use-context-window.ts';
@@ -28,8 +28,15 @@ export function useChatModel(input: ChatModelInput) {
   const session = useSessionRoute(profile, initialSessionId, sessionId, activity);
   const now = useRef<ChoosingChat & { mayAdopt(): boolean }>(undefined);
   const canAdoptDefault = useCallback(() => now.current?.mayAdopt() ?? false, []);
-  const { config, setProfileDefault, ...library } = useModelConfig(profile, canAdoptDefault);
+  const { config, rows, setProfileDefault, ...library } = useModelConfig(profile, canAdoptDefault);
   const { displayName, ...route } = chatRoute(session.override, config, t);
+
+  // Somebody else may stand at a box's old address.
+  const { override, choose } = session;
+  useEffect(() => {
+    const moved = movedBoxRoute(override, rows);
+    if (moved) choose(moved);
+  }, [override, rows, choose]);
 
   const hasNoOwnRoute = session.loaded && session.override === null;
   useLayoutEffect(() => {

@@ -15,5 +15,5 @@ export function useModelConfig(profile: string | undefined, canAdoptDefault: () 
   const modelGroups = useMemo(() => groupModelsByProvider(mergeLiveOllamaCloudModels(rows, liveIds)), [rows, liveIds]);
 
   const { reload, refreshCatalog, setProfileDefault } = source;
-  return { config, modelGroups, catalogStatus, reload, refreshCatalog, setProfileDefault };
+  return { config, rows, modelGroups, catalogStatus, reload, refreshCatalog, setProfileDefault };
 }

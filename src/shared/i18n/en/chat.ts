@@ -427,6 +427,7 @@ export const chatEn = {
     signIn: 'Sign in',
     configureModel: 'Configure a model',
     noModel: 'No model selected. Pick one in the Chat picker below.',
+    boxModelGone: 'The appliance’s model is no longer available. Pick another one below.',
     noProvider: 'No provider set for the active model.',
     missingKey: 'Missing {{key}} — required by the active provider.',
     fixInProviders: 'Set it in Providers →',

@@ -419,6 +419,7 @@ export const chatZh = {
     signIn: '登录',
     configureModel: '配置模型',
     noModel: '尚未选择模型。请在下方的模型菜单中选择。',
+    boxModelGone: '这个一体机模型已不可用。请在下方另选一个模型。',
     noProvider: '当前模型未设置提供商。',
     missingKey: '缺少 {{key}}，当前提供商需要它。',
     fixInProviders: '前往提供商设置 →',
