@@ -1,28 +1,72 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Page } from 'playwright-core';
 import { afterAll, describe, expect, test } from 'vitest';
 import { engineProcessesIn } from './machine.ts';
-import { canGoOnline, createOnlineUser, type OnlineUser, signIn } from './online.ts';
+import { canGoOnline, createOnlineUser, type OnlineUser, openAccount, signIn } from './online.ts';
 
 describe.skipIf(!canGoOnline)('the relay', () => {
   let user: OnlineUser;
   afterAll(() => user?.remove());
 
-  test('answers who has signed in and has no key, and its token goes with the login', {
-    timeout: 120_000,
+  /** Answers the model that the relay was asked for. */
+  async function ask(page: Page): Promise<string | undefined> {
+    const { usage } = user.cloud.records;
+    const before = usage.length;
+    await page.getByRole('textbox').fill('Hello');
+    await page.locator('button[aria-label="发送"]:enabled').click();
+    await expect.poll(() => usage.length, { timeout: 60_000 }).toBeGreaterThan(before);
+    await page.getByText('the practice model that comes with').last().waitFor();
+    return usage[before]?.model;
+  }
+
+  test('answers who has signed in and has no key, follows its flag and its catalog, and ends with the login', {
+    timeout: 180_000,
   }, async () => {
-    user = await createOnlineUser({ practiceModel: false });
+    user = await createOnlineUser({ engine: false, practiceModel: false });
     const { records } = user.cloud;
-    const { page } = await user.start();
+    let app = await user.start();
+    async function restart(): Promise<Page> {
+      await app.quit();
+      app = await user.start();
+      await app.page
+        .getByRole('button', { name: /^新建聊天/ })
+        .first()
+        .click();
+      return app.page;
+    }
+
+    let { page } = app;
+    await page.getByRole('button', { name: '开始使用' }).click();
+    await page.getByRole('button', { name: '安装 Quorvel' }).click();
     await signIn(page, '13800000001');
-    await page.locator('.login-gate').waitFor({ state: 'detached' });
+    await page.getByText('余额已用尽').waitFor();
     const accountId = records.accounts[0]?.accountId ?? '';
     records.orders.push({ id: 'paid', accountId, amountFen: 100, createdAt: 0, expiresAt: 0, paid: true });
+    await page.evaluate(() => dispatchEvent(new Event('focus')));
+    await page.getByText('余额仅剩 ¥1.00').waitFor();
+    expect(await ask(page)).toBe('deepseek-v4-flash');
 
-    await page.getByRole('textbox').fill('Hello');
-    await page.keyboard.press('Enter');
-    await page.getByText('the practice model that comes with').first().waitFor();
-    expect(records.usage[0]).toMatchObject({ accountId });
+    await openAccount(page);
+    await page.getByRole('button', { name: '账单记录', exact: true }).click();
+    await page.getByRole('tab', { name: '消费明细' }).click();
+    await page.getByText('¥0.001234').first().waitFor();
+
+    records.relay = 'off';
+    page = await restart();
+    await page.getByText('缺少 DEEPSEEK_API_KEY').waitFor();
+
+    records.relay = 'on';
+    page = await restart();
+    expect(await ask(page)).toBe('deepseek-v4-flash');
+
+    const [first, ...others] = records.catalog.models;
+    records.catalog.models = [
+      { ...first, isDefault: false, retired: true, disabled: true },
+      ...others.map((row) => ({ ...row, isDefault: row.model === 'glm-5' })),
+    ];
+    page = await restart();
+    expect(await ask(page)).toBe('glm-5');
 
     const [token = ''] = Object.keys(records.relayTokens);
     for (const file of ['config.yaml', '.env', 'desktop-relay-token.bin']) {

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { noOrganizations, type OrgRecords } from './org-records.ts';
+import { type Catalog, firstCatalog } from './catalog.ts';
 
 export interface Account {
   accountId: string;
@@ -35,6 +36,7 @@ export interface Records extends OrgRecords {
   /** Whether the managed relay is switched on, for everybody. */
   relay: string;
   loginPolicy: string;
+  catalog: Catalog;
   accounts: Account[];
   /** The account of each session token. */
   sessions: Record<string, string>;
@@ -50,6 +52,7 @@ const fresh = (): Records => ({
   ...noOrganizations(),
   relay: 'on',
   loginPolicy: 'skip-once',
+  catalog: firstCatalog(),
   accounts: [],
   sessions: {},
   relayTokens: {},

@@ -14,7 +14,13 @@ import { billingHandlers } from '../billing/index.ts';
 import { boardHandlers } from '../boards/index.ts';
 import { createIntranet, createIntranetHandlers, type Intranet } from '../boxes/index.ts';
 import { createChatRuns } from '../chat-runs/index.ts';
-import { managedRelayEnv, onManagedLoginRequiredChange, relayHandlers } from '../cloud/index.ts';
+import {
+  managedRelayEnv,
+  migrateLocalCatalogSessionScope,
+  onManagedLoginRequiredChange,
+  onModelCatalogChanged,
+  relayHandlers,
+} from '../cloud/index.ts';
 import { createConfigHealthHandlers } from '../config-health/index.ts';
 import { createDashboardHandlers, createDashboards } from '../dashboard/index.ts';
 import { createProviderSignInHandlers, engineCommandHandlers, runOstrelAuthLogin } from '../engine-commands/index.ts';
@@ -73,6 +79,7 @@ import { engineRuntimes } from './engine-runtimes.ts';
 import type { Desktop } from './launch.ts';
 import { getAppLocale, localeHandlers } from './locale.ts';
 import { createMainWindow } from './main-window.ts';
+import { createManagedModels } from './managed-models.ts';
 import { createOwnHandlers } from './own-handlers.ts';
 import { createQuitCleanup } from './quit-cleanup.ts';
 import { runReadyChain } from './ready-chain.ts';
@@ -105,6 +112,7 @@ export function createDesktop(platform: Platform, fallbacks: Fallbacks): Desktop
   });
   const send: SendEvent = (channel, ...payload) => getMainWindow()?.send(channel, ...payload) ?? false;
 
+  const managedModels = createManagedModels(renewal, send);
   const announcements = createAnnouncements({ resources: app.resources, getMainWindow });
   const updater = createUpdater({ app, dialogs, send, getMainWindow, getAppLocale });
   const remote = createRemoteEngines({
@@ -122,6 +130,7 @@ export function createDesktop(platform: Platform, fallbacks: Fallbacks): Desktop
     send,
     askPassword: dialogs.password,
     runtimes: engineRuntimes(dashboards),
+    settleManagedModel: managedModels.afterInstallation,
     imported: backupImported,
   });
   const chatRuns = createChatRuns({
@@ -249,6 +258,7 @@ export function createDesktop(platform: Platform, fallbacks: Fallbacks): Desktop
       send('root-context-invalidated');
     });
     onManagedLoginRequiredChange((required) => send('relay-managed-login-required-changed', required));
+    onModelCatalogChanged(managedModels.tellPage);
     onBackendSelfCheck((record) => {
       if (!rootUnavailable() && enginePlace() === 'local') send('backend-self-check-changed', record);
     });
@@ -275,6 +285,7 @@ export function createDesktop(platform: Platform, fallbacks: Fallbacks): Desktop
         relayActive: () => managedRelayEnv(getActiveProfileNameSync()) !== null,
         reprovisionAfterLogin: renewal.reprovisionAfterLogin,
         revertAfterLogout: renewal.revertAfterLogout,
+        migrateCatalogScope: migrateLocalCatalogSessionScope,
         notifyChatReadinessInvalidated: () => void send('chat-readiness-invalidated'),
         ...work,
       }),
@@ -368,7 +379,7 @@ export function createDesktop(platform: Platform, fallbacks: Fallbacks): Desktop
           send,
           dashboards,
           installation,
-          renewal,
+          managedModels,
           intranet,
           rootExit,
         }),

@@ -8,7 +8,7 @@ import {
   stopGatewayAndWaitResult,
 } from '../gateway/index.ts';
 import type { EngineRuntimes } from '../install/index.ts';
-import { pinProfilesInUse } from '../profiles/index.ts';
+import { bootstrapFirstInstallModel } from '../profiles/index.ts';
 
 const GATEWAY_STOP_MS = 10_000;
 const POLL_MS = 100;
@@ -20,8 +20,8 @@ export function engineRuntimes(dashboards: ReturnType<typeof createDashboards>):
     stopDashboards: (profile) =>
       dashboards.stopDashboardAndKillWorkers(profile ? { kind: 'profile', profile } : { kind: 'all' }),
     startAfterReplacement: (current) => {
-      // After a first installation: at the start there was no engine to prepare them for.
-      pinProfilesInUse();
+      // This server stays in service, and at the start there was no engine to prepare the profiles for.
+      void bootstrapFirstInstallModel();
       return dashboards.startDashboardAfterBackendReplacement(current);
     },
     gatewayProfiles,

@@ -2,14 +2,12 @@ import type { SendEvent } from '../../bridge/index.ts';
 import type { Platform } from '../../platform/types.ts';
 import { refreshLoginPolicy } from '../accounts/index.ts';
 import { type Intranet, settleBoxJournals } from '../boxes/index.ts';
-import { alignRoute, rawRelayEnv } from '../cloud/index.ts';
+import { holdProvisioningUntil, rawRelayEnv } from '../cloud/index.ts';
 import type { createDashboards } from '../dashboard/index.ts';
-import { enginePaths, getActiveProfileNameSync, getModelConfig } from '../engine-files/index.ts';
-import type { EngineRenewal } from '../engine-renewal/index.ts';
+import { enginePaths } from '../engine-files/index.ts';
 import type { Installation } from '../install/index.ts';
-import { ensureManagedModel } from '../model-library/index.ts';
 import { followProxy } from '../network/index.ts';
-import { migrateProfiles, pinProfilesInUse } from '../profiles/index.ts';
+import { migrateProfiles } from '../profiles/index.ts';
 import { completePendingRootBind, type RootExit } from '../root-switch/index.ts';
 import {
   captureRootLease,
@@ -19,6 +17,7 @@ import {
 } from '../roots/index.ts';
 import { undoInterruptedSkillChanges } from '../skills/index.ts';
 import { bootstrapQwen, prepareLocalSpeech } from '../voice/index.ts';
+import type { ManagedModels } from './managed-models.ts';
 import { settleRoot } from './settle-root.ts';
 import type { StageLog } from './stages.ts';
 
@@ -34,7 +33,7 @@ export interface ReadyChainParts {
   send: SendEvent;
   dashboards: ReturnType<typeof createDashboards>;
   installation: Installation;
-  renewal: EngineRenewal;
+  managedModels: ManagedModels;
   intranet: Intranet;
   rootExit: RootExit;
 }
@@ -68,9 +67,7 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   await migrateProfiles();
   await undoInterruptedSkillChanges();
   if (quitting()) return;
-  pinProfilesInUse();
-  restoreShippedModels();
-  alignActiveRoute();
+  parts.managedModels.beforeWindow(stages);
 
   const settled = installation.settleReplacement();
 
@@ -87,7 +84,8 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   void dashboards.endLeftoverServers();
 
   // Neither holds up the engine: without a network they take seconds.
-  completePendingRootBind().catch((error) => console.warn('[auth] pending binding not read:', error.message));
+  const bound = completePendingRootBind().catch((error) => console.warn('[auth] pending binding not read:', error.message));
+  holdProvisioningUntil(bound); // a token for an installation that isn't bound yet would end the login
   const identityUrl = rawRelayEnv()?.identityUrl;
   if (identityUrl) void refreshLoginPolicy(identityUrl);
 
@@ -98,34 +96,10 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   if (quitting()) return;
   await installation.seedAtStart(parts.quitting);
   if (quitting()) return;
-  if (rawRelayEnv()) {
-    parts.renewal.provisionAtStart().then(
-      () => send('chat-readiness-invalidated'),
-      (error) => console.error('[relay] provision error:', error.message),
-    );
-  }
+  parts.managedModels.provision().catch((error) => console.error('[relay] startup convergence failed:', error.message));
   setTimeout(() => {
     if (parts.quitting()) return;
     installation.runBackendLockstep().catch((error) => console.error('[backend-lockstep] failed:', error));
   }, LOCKSTEP_DELAY_MS).unref();
   stages.enter('ready-chain-return');
-}
-
-/** Before any engine starts: a key of the user's own must not go to the relay. */
-function alignActiveRoute(): void {
-  try {
-    const profile = getActiveProfileNameSync();
-    if (getModelConfig(profile).baseUrl) alignRoute(profile);
-  } catch (error) {
-    console.warn('[relay] the route was not aligned:', (error as Error).message);
-  }
-}
-
-function restoreShippedModels(): void {
-  try {
-    ensureManagedModel(rawRelayEnv()?.newApiBaseUrl);
-  } catch (error) {
-    // A library that can't be written must not keep the window shut.
-    console.warn('[models] the shipped models were not saved:', (error as Error).message);
-  }
 }

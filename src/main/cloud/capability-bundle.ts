@@ -6,7 +6,7 @@ import { fingerprint } from './owner-key.ts';
 import type { ManagedRouteProof } from './route-proof.ts';
 
 /** Where an engine looks for the credentials of each managed slot. */
-const SLOT_VARIABLES: Record<ManagedSlot, { keys: string[]; baseUrl: string }> = {
+export const SLOT_VARIABLES: Record<ManagedSlot, { keys: string[]; baseUrl: string }> = {
   deepseek: { keys: ['DEEPSEEK_API_KEY'], baseUrl: 'DEEPSEEK_BASE_URL' },
   zai: { keys: ['GLM_API_KEY', 'ZAI_API_KEY', 'Z_AI_API_KEY'], baseUrl: 'GLM_BASE_URL' },
 };

@@ -1,10 +1,18 @@
 export { type AccountCall, type AccountCallResult, billingCall, orgCall, orgFailureOf } from './account-call.ts';
+export { migrateLocalCatalogSessionScope } from './catalog/cache.ts';
+export { catalogReadiness } from './catalog/readiness.ts';
+export { refreshLocalModelCatalog } from './catalog/refresh.ts';
+export { listLocalCatalogModels } from './catalog/view.ts';
 export {
   type ManagedRuntimeIdentity,
   type RuntimeCredentialIdentity,
   runtimeCredentialIdentityEquals,
 } from './credential-identity.ts';
 export { RELAY_FAILCLOSED_KEY } from './customer-token.ts';
+export { catalogDefaultSettlement, chooseFirstModel, type FirstModelOutcome } from './default-model/first.ts';
+export { completeFirstInstallConfig, reserveFirstInstallConfig } from './default-model/reservation.ts';
+export { hasFirstModelState } from './default-model/state.ts';
+export { refreshAndReconcileWithdrawnDefaultModel } from './default-model/withdrawn.ts';
 export {
   normalizeBaseUrl,
   type RelayEnv,
@@ -21,6 +29,7 @@ export {
 export { relayHandlers } from './handlers.ts';
 export { relayProfileKey } from './injected-keys.ts';
 export { managedLoginRequired, onManagedLoginRequiredChange, setManagedLoginRequired } from './login-required.ts';
+export { onModelCatalogChanged } from './models-change.ts';
 export {
   captureOrgRuntimeLease,
   currentOrgRuntimeContext,
@@ -29,7 +38,7 @@ export {
   requireOrgRuntimeCapability,
 } from './org-policy.ts';
 export { hasPersonalDeepseekKey } from './personal-key.ts';
-export { type ProvisionOutcome, provisionOnStartup, whenProvisioned } from './provisioning/pass.ts';
+export { type ProvisionOutcome, holdProvisioningUntil, provisionForStart, provisionOnStartup, whenProvisioned } from './provisioning/pass.ts';
 export { alignRoute } from './provisioning/route.ts';
 export {
   clearCustomerToken,

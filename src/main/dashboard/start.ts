@@ -2,12 +2,13 @@ import type { DashboardStatus } from '../../shared/dashboard/status.ts';
 import { diagnosticSessionRoute } from '../../shared/models/session-route.ts';
 import {
   captureOrgRuntimeLease,
+  catalogDefaultSettlement,
   currentOrgRuntimeContext,
   injectDashboardRuntimeSnapshot,
   type ManagedRouteOverride,
   managedRelayEnv,
   ORG_RUNTIME_POLICY_UNAVAILABLE,
-  provisionOnStartup,
+  provisionForStart,
   RELAY_FAILCLOSED_KEY,
   type RuntimeCredentialIdentity,
   requireOrgRuntimeCapability,
@@ -59,6 +60,9 @@ export function createDashboardStart(parts: StartParts) {
     const owned = captureRootLease(() => !current());
     if (!owned()) return refused(MODEL_ENVIRONMENT_TRANSITIONING);
     const key = resolveGatewayProfile(profile);
+    // A server started before the first model is chosen would have no credentials for it.
+    const choosing = !fence && catalogDefaultSettlement(key);
+    if (choosing) await choosing;
     const orgPays = currentOrgRuntimeContext() !== null && managedRelayEnv(key, override) !== null;
     const sameOrg = captureOrgRuntimeLease();
 
@@ -106,7 +110,7 @@ export function createDashboardStart(parts: StartParts) {
       wanted = snapshot();
     }
     if (!afterReplacement && failsClosed()) {
-      const { org } = await provisionOnStartup(key, override);
+      const { org } = await provisionForStart(key, override);
       if (!current()) return refused(MODEL_ENVIRONMENT_TRANSITIONING);
       if (org?.ok === false) return { ...refused('org-runtime-credential-unavailable'), orgReasons: org.reasons ?? [] };
       wanted = snapshot();

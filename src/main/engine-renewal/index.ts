@@ -3,6 +3,7 @@
 import {
   clearCustomerToken,
   clearRelayToken,
+  getCustomerToken,
   managedRelayEnv,
   provisionOnStartup,
   setManagedLoginRequired,
@@ -43,9 +44,9 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
         clearCustomerToken();
         clearRelayToken();
       },
-      async provision() {
+      heldToken: getCustomerToken,
+      async provision(profile = getActiveProfileNameSync()) {
         try {
-          const profile = getActiveProfileNameSync();
           const { ok, routeMoved } = await provisionOnStartup(profile);
           if (routeMoved) await renewals.renewProfileWhenIdle(profile);
           return ok;

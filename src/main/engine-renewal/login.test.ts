@@ -19,6 +19,7 @@ test.each<[string, Partial<LoginRenewalParts>, boolean, string[], string[]]>([
     forgetTokens() {
       token = false;
     },
+    heldToken: () => null,
     provision: async () => false,
     staleDashboards: () => [],
     staleGateways: async () => (token ? [] : ['default', 'work']),

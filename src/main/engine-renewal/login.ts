@@ -3,8 +3,9 @@ import type { CleanFlags } from '../../shared/account.ts';
 export interface LoginRenewalParts {
   /** The relay's token, on the disk and in memory. */
   forgetTokens(): void;
-  /** True when the active profile has the relay's token afterwards. Never rejects. */
-  provision(): Promise<boolean>;
+  heldToken(): string | null;
+  /** True when the profile, by default the active one, has the relay's token afterwards. Never rejects. */
+  provision(profile?: string): Promise<boolean>;
   /** Those that hold other credentials than they would get now. */
   staleDashboards(): string[];
   staleGateways(): Promise<string[]>;
@@ -54,6 +55,17 @@ export function createLoginRenewal(parts: LoginRenewalParts) {
     return { workersClean, gatewaysClean: await restartGatewayProfiles(await parts.staleGateways()) };
   }
 
+  /** Where a worker may live on with the old token, the account's credential is withdrawn from all. True when clean. */
+  async function reconcile(): Promise<boolean> {
+    const { workersClean, gatewaysClean } = await replaceStaleProcesses();
+    if (!workersClean) {
+      parts.forgetTokens();
+      parts.setManagedLoginRequired(true);
+      await restartGatewayProfiles(await parts.staleGateways());
+    }
+    return workersClean && gatewaysClean;
+  }
+
   return {
     async reprovisionAfterLogin(): Promise<CleanFlags & { switched: boolean }> {
       parts.forgetTokens();
@@ -63,10 +75,16 @@ export function createLoginRenewal(parts: LoginRenewalParts) {
       parts.setManagedLoginRequired(!isClean);
       return { switched: hasToken && isClean, ...clean };
     },
-    /** Gateways of the last run may hold a token that has since been replaced or withdrawn. */
-    async provisionAtStart(): Promise<void> {
+    /** Also after an installation. Gateways of the last run may hold a token that was since replaced or withdrawn. */
+    async provisionAtStart(): Promise<boolean> {
       await parts.provision();
-      await replaceStaleProcesses();
+      return reconcile();
+    },
+    /** For a profile whose model or key has put it on the relay. The same token is no reason to end anybody's chat. */
+    async provisionAfterChange(profile: string): Promise<boolean> {
+      const before = parts.heldToken();
+      await parts.provision(profile);
+      return parts.heldToken() === before || reconcile();
     },
     async revertAfterLogout(): Promise<CleanFlags> {
       const clean = await withdrawCredentials();

@@ -32,6 +32,8 @@ export interface KeeperParts extends ReplacementParts {
   rootUnavailable(): boolean;
   getMainWindow(): AppWindow | null | undefined;
   send: SendEvent;
+  /** Gives a new installation its first model and the relay's token. False when a process with older ones resisted. */
+  settleManagedModel?(): Promise<boolean>;
 }
 
 export function createEngineKeeper(parts: KeeperParts) {
@@ -80,7 +82,11 @@ export function createEngineKeeper(parts: KeeperParts) {
       if (kind === 'update' && !wasBusy) await lockstep.report(current, () => running);
       const { keptAt } = await running;
       if (kind === 'update' && !current()) throw new RunFailure('root-locked');
-      if (kind === 'install' && current()) await seedZeroConfig(parts.resources);
+      if (kind === 'install' && current()) {
+        await seedZeroConfig(parts.resources);
+        const isSettled = (await parts.settleManagedModel?.()) ?? true;
+        if (!isSettled) throw new RunFailure('post-install-managed-runtime-not-converged');
+      }
       lockstep.acknowledgeVerifiedBackendRepair(current);
       return { success: true, ...(keptAt && { keptAt }) };
     } catch (error) {

@@ -4,7 +4,7 @@ import { resolveGatewayProfile } from '../engine-files/index.ts';
 import { selfCheckRecord, setBackendSelfCheck, updateFlag } from '../engine-state/index.ts';
 import { captureRootLease, onRootEpochInvalidated } from '../roots/index.ts';
 import { createAdministratorAccess } from './administrator/index.ts';
-import { createEngineKeeper } from './engine-keeper.ts';
+import { createEngineKeeper, type KeeperParts } from './engine-keeper.ts';
 import { createVersionCache } from './engine-reports.ts';
 import { createHandlers } from './handlers.ts';
 import { backendProgramPresent } from './program.ts';
@@ -24,6 +24,7 @@ export interface InstallDeps {
   send: SendEvent;
   askPassword: Dialogs['password'];
   runtimes: EngineRuntimes;
+  settleManagedModel?: KeeperParts['settleManagedModel'];
   /** A backup has taken the place of a profile's conversations and settings. */
   imported?(): void;
 }

@@ -10,6 +10,8 @@ export interface RelayConvergenceDeps {
   managedRelayActive(profile: string): boolean;
   hasSession(): boolean;
   setManagedLoginRequired(required: boolean): void;
+  /** Gets the relay's token. False when a process with an older one resisted. */
+  provisionAfterChange(profile: string): Promise<boolean>;
   /** Stops a gateway that doesn't come back. Never rejects. */
   restartGatewayOrStop(profile: string): Promise<boolean>;
   verifyDashboardRoute(profile: string, target: ModelConfig): Promise<DashboardRouteProof>;
@@ -22,12 +24,19 @@ export async function syncManagedRelayAfterModelChange(
   transition: ConvergenceTransition,
   onStage: (stage: ModelChangeStage) => void,
 ): Promise<DashboardRouteProof> {
-  const { target, gatewayRestartRequired, apiPortOccupiedByForeign, runtimeTransitionLease } = transition;
+  const { target, spawnIdentityChanged, gatewayRestartRequired, apiPortOccupiedByForeign, runtimeTransitionLease } =
+    transition;
   // Nothing starts while the lease is held.
   runtimeTransitionLease.release();
-  deps.setManagedLoginRequired(deps.managedRelayActive(profile) && !deps.hasSession());
+  const relayActive = deps.managedRelayActive(profile);
+  deps.setManagedLoginRequired(relayActive && !deps.hasSession());
+  const isAwaited = deps.gatewaysAwaitingRestart.has(profile);
 
-  if (!apiPortOccupiedByForeign && (gatewayRestartRequired || deps.gatewaysAwaitingRestart.has(profile))) {
+  if (relayActive && (spawnIdentityChanged || isAwaited)) {
+    onStage('managed-provision');
+    if (!(await deps.provisionAfterChange(profile))) throw new Error('managed-credential-workers-not-clean');
+  }
+  if (!apiPortOccupiedByForeign && (gatewayRestartRequired || isAwaited)) {
     onStage('gateway-restart');
     if (!(await deps.restartGatewayOrStop(profile))) throw new Error('model-environment-gateway-not-converged');
     deps.gatewaysAwaitingRestart.delete(profile);

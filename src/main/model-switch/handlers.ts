@@ -46,7 +46,7 @@ function existing(profile?: string): string {
 
 /** Answers the page's channels for everything that a running engine has to follow: default model, keys, side tasks. */
 export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps) {
-  const { setLocalModelConfigDetailed } = createLocalSwitch(dashboards);
+  const { setLocalModelConfigDetailed } = createLocalSwitch(dashboards, renewal);
 
   async function setDefault(
     route: RequestedDefault,
@@ -78,7 +78,10 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
     if (!isCredential(key)) return true;
     if (key === 'DEEPSEEK_API_KEY') {
       followDeepSeekKey(value.trim() !== '', profile);
-      setManagedLoginRequired(managedRelayEnv(profile) !== null && !loadSession());
+      const relayActive = managedRelayEnv(profile) !== null;
+      setManagedLoginRequired(relayActive && !loadSession());
+      // First, or the gateway would come back with the placeholder.
+      if (relayActive && !(await renewal.provisionAfterChange(profile))) return renew(profile).then(() => false);
     }
     return renew(profile);
   }

@@ -3,7 +3,7 @@ import { loadSession, rootUnavailable } from '../accounts/index.ts';
 import { managedRelayEnv, setManagedLoginRequired } from '../cloud/index.ts';
 import type { Dashboards } from '../dashboard/index.ts';
 import { getModelConfig } from '../engine-files/index.ts';
-import { gatewaysAwaitingRestart, restartGatewayOrStop } from '../engine-renewal/index.ts';
+import { type EngineRenewal, gatewaysAwaitingRestart, restartGatewayOrStop } from '../engine-renewal/index.ts';
 import {
   claimGatewayOwnership,
   isGatewayRunning,
@@ -23,7 +23,7 @@ const FOREGROUND_MS = 60_000;
 const PROOF_REQUEST_MS = 45_000;
 
 /** Changes of the default model of this machine's profiles. */
-export function createLocalSwitch(dashboards: Dashboards) {
+export function createLocalSwitch(dashboards: Dashboards, renewal: EngineRenewal) {
   /** Profiles whose last change failed half way: their saved route may never have been proved. */
   const unfinished = new Set<string>();
 
@@ -32,6 +32,7 @@ export function createLocalSwitch(dashboards: Dashboards) {
     managedRelayActive: (profile) => managedRelayEnv(profile) !== null,
     hasSession: () => Boolean(loadSession()),
     setManagedLoginRequired,
+    provisionAfterChange: renewal.provisionAfterChange,
     restartGatewayOrStop,
     async verifyDashboardRoute(profile, target) {
       // One that was started on other keys or another endpoint would prove nothing of the present ones.

@@ -4,6 +4,7 @@ import { expectedEnvKeyForUrl, isLocalBaseUrl, personalCredentialSlot } from '..
 import { OAUTH_LOGIN_PROVIDERS } from '../../shared/models/providers.ts';
 import { loadSession } from '../accounts/index.ts';
 import {
+  catalogReadiness,
   managedLoginRequired,
   managedRelayEnv,
   mayUseManagedCloudChat,
@@ -63,7 +64,7 @@ function checkRoute(profile: string, override?: ModelRouteOverride): ChatReadine
     return { ok: false, code: 'BOX_MODEL_GONE', message, fixLocation: 'models' };
   }
   if (OAUTH_LOGIN_PROVIDERS.includes(provider) || isLocalBaseUrl(baseUrl)) return READY;
-  if (managedRelayEnv(profile, override)) return READY;
+  if (managedRelayEnv(profile, override)) return catalogReadiness(profile, { ...route, model: route.model.trim() });
 
   const key = expectedEnvKeyForModel(provider, baseUrl, profile);
   if (!key || hasCredential(key, provider, baseUrl, profile)) return READY;

@@ -1,5 +1,6 @@
 import type { modelsChannels } from '../../bridge/channels/models.ts';
 import type { Served } from '../../bridge/index.ts';
+import { listLocalCatalogModels } from '../cloud/index.ts';
 import {
   addCredentialPoolEntry,
   getCredentialPool,
@@ -8,7 +9,7 @@ import {
   resolveGatewayProfile,
   setCredentialPool,
 } from '../engine-files/index.ts';
-import { isIntranetModelRoute, listModels } from '../model-library/index.ts';
+import { isIntranetModelRoute } from '../model-library/index.ts';
 import { checkChatReadiness } from './chat-readiness.ts';
 import { resolveLocalSessionRouteMigration } from './route-migration.ts';
 import { getSessionModelOverride, setSessionModelOverride } from './session-override.ts';
@@ -23,8 +24,13 @@ export const modelsHandlers: Served<typeof modelsChannels> = {
       const route = getModelConfig(name);
       return isIntranetModelRoute(route, name) ? { ...route, intranetReadOnly: true } : route;
     },
-    'get-model-vision-capability': (provider, model, baseUrl, _profile, apiMode) =>
-      modelVisionCapabilityFromRecords(listModels(), { provider, model, baseUrl, apiMode }) ?? null,
+    'get-model-vision-capability': (provider, model, baseUrl, profile, apiMode) =>
+      modelVisionCapabilityFromRecords(listLocalCatalogModels(resolveGatewayProfile(profile)), {
+        provider,
+        model,
+        baseUrl,
+        apiMode,
+      }) ?? null,
     'resolve-session-route-migration': (id, model, profile) =>
       resolveLocalSessionRouteMigration(id, model, resolveGatewayProfile(profile)),
   },

@@ -1,10 +1,10 @@
 import type { modelsChannels } from '../../bridge/channels/models.ts';
 import type { SendEvent, Served } from '../../bridge/index.ts';
 import type { IntranetStatus } from '../../shared/boxes/status.ts';
+import { listLocalCatalogModels, refreshLocalModelCatalog } from '../cloud/index.ts';
 import { resolveGatewayProfile as named } from '../engine-files/index.ts';
 import {
   addModel,
-  listModels,
   prepareLibraryModelContextWindow,
   readableIntranetModels,
   removeModel,
@@ -37,7 +37,7 @@ export function createLibraryHandlers({
   return {
     local: {
       'list-models': (profile) => [
-        ...listModels(named(profile)),
+        ...listLocalCatalogModels(named(profile)).filter((row) => row.catalogAvailable !== false),
         ...readableIntranetModels(named(profile), boxStatus?.()),
       ],
       'add-model': (name, provider, model, baseUrl, contextLength, apiMode, profile, supportsVision) =>
@@ -50,7 +50,7 @@ export function createLibraryHandlers({
       ...createContextAccountHandlers({ captureContext, libraryChanged }),
     },
     everywhere: {
-      'refresh-model-catalog': () => ({ status: 'unavailable' }),
+      'refresh-model-catalog': (profile) => refreshLocalModelCatalog(profile),
       'discover-provider-models': (provider, baseUrl, apiKey, profile) =>
         discoverProviderModels(provider, baseUrl ?? '', apiKey ?? '', named(profile)),
       'get-model-context-window': (provider, model, baseUrl, profile) =>

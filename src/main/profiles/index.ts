@@ -2,5 +2,5 @@
 
 export { createProfile } from './create.ts';
 export { type BootstrapOptions, bootstrapDefaultProvider } from './first-run/bootstrap.ts';
-export { migrateProfiles, pinProfilesInUse } from './first-run/start.ts';
+export { bootstrapFirstInstallModel, migrateProfiles } from './first-run/start.ts';
 export { createProfileHandlers } from './handlers.ts';

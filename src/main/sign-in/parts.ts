@@ -10,6 +10,6 @@ export interface SignInParts {
   reprovisionAfterLogin(): Promise<CleanFlags & { switched: boolean }>;
   revertAfterLogout(): Promise<CleanFlags>;
   /** A login has learnt its account: what was cached under its token is that account's. */
-  migrateCatalogScope?(from: string, to: string): void;
+  migrateCatalogScope?(from: string, to: string): unknown;
   notifyChatReadinessInvalidated(): void;
 }

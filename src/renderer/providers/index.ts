@@ -44,3 +44,4 @@ export { RouteFields, RouteNotice } from './route/route-fields.tsx';
 export { useRouteEditor } from './route/use-route-editor.ts';
 export { modelSwitchFailureText } from './switch-texts.ts';
 export { type DiscoveredModels, useDiscoveredModels } from './use-discovered-models.ts';
+export { useModelCatalogRefresh } from './use-model-catalog-refresh.ts';

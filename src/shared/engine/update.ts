@@ -23,6 +23,7 @@ export const RUN_FAILURES = [
   'payload-damaged',
   'installer-failed',
   'not-replaced',
+  'post-install-managed-runtime-not-converged',
   'program-missing',
   'startup-failed',
   'backend-ref-commit-failed',

@@ -1,7 +1,16 @@
 import type { OrgApiResult } from '../../../shared/organizations/records.ts';
-import { bindInstall, clearSession, installId, isRootLockedFast, loadSession } from '../../accounts/index.ts';
+import {
+  bindInstall,
+  clearSession,
+  installId,
+  isRootLockedFast,
+  loadSession,
+  refreshLoginPolicy,
+} from '../../accounts/index.ts';
 import { ensureManagedModel } from '../../model-library/index.ts';
 import { captureRootLease } from '../../roots/index.ts';
+import { refreshLocalModelCatalog } from '../catalog/refresh.ts';
+import { chooseFirstModel } from '../default-model/first.ts';
 import { rawRelayEnv } from '../endpoints.ts';
 import { setManagedLoginRequired } from '../login-required.ts';
 import { currentOrgRuntimeContext } from '../org-policy.ts';
@@ -27,6 +36,19 @@ let provisionQueueTail: Promise<unknown> = Promise.resolve();
 /** Resolves when the passes that are lined up now have ended. */
 export const whenProvisioned = () => provisionQueueTail;
 
+/** No pass begins before `step` has ended, whichever way. */
+export function holdProvisioningUntil(step: Promise<unknown>): void {
+  provisionQueueTail = Promise.allSettled([provisionQueueTail, step]);
+}
+
+/** Resolves when the service has failed a pass that has put a cached token in place. */
+let leaningOnCache = Promise.withResolvers<void>();
+
+/** A pass for an engine that is about to start. With a cached token it doesn't sit out the retries of a silent service. */
+export async function provisionForStart(profile: string, sessionRoute?: ManagedRouteOverride): Promise<void> {
+  await Promise.race([provisionOnStartup(profile, sessionRoute), leaningOnCache.promise]);
+}
+
 /** Gets the relay's token for a profile, or for one chat's own route. Passes never overlap. */
 export function provisionOnStartup(profile: string, sessionRoute?: ManagedRouteOverride): Promise<ProvisionOutcome> {
   const isSameRoot = captureRootLease(isRootLockedFast);
@@ -41,12 +63,13 @@ async function provisionOnce(profile: string, isSameRoot: () => boolean, session
   // A person's token has no place in an organisation's root.
   const org = currentOrgRuntimeContext();
   if (org) return provisionForOrg(org.orgId, profile, isSameRoot);
-  await refreshRelayFlag(endpoints.identityUrl);
+  await Promise.all([refreshRelayFlag(endpoints.identityUrl), profile === 'default' && chooseFirstModel()]);
   if (!isSameRoot()) return { ok: false };
 
   ensureManagedModel(endpoints.newApiBaseUrl);
   const routeMoved = !sessionRoute && alignRoute(profile);
   if (relayFlagIsOff()) clearCustomerToken();
+  else void Promise.allSettled([refreshLocalModelCatalog(profile), refreshLoginPolicy(endpoints.identityUrl)]);
   const usesRelay =
     managedRelayEnv(profile, sessionRoute) !== null &&
     (!sessionRoute || managedRouteProof(profile, sessionRoute, endpoints.newApiBaseUrl) !== null);
@@ -68,7 +91,15 @@ async function obtainToken(profile: string, identityUrl: string, isSameRoot: () 
     if (!ok) return false;
   }
 
-  const answer = await fetchWithRetries(() => fetchToken(key, session, profile), { hasToken: !!cached, isCurrent });
+  const ask = async () => {
+    const answer = await fetchToken(key, session, profile);
+    if (cached && answer === null) {
+      leaningOnCache.resolve();
+      leaningOnCache = Promise.withResolvers();
+    }
+    return answer;
+  };
+  const answer = await fetchWithRetries(ask, { hasToken: !!cached, isCurrent });
   if (!isCurrent()) return false;
   if (answer === null || answer === 'handle-not-ready') return cached !== null;
   if (answer === 'login-required' || !answer.attributed) {

@@ -3,17 +3,21 @@ import { join } from 'node:path';
 import { DEEPSEEK_MODEL } from '../../../shared/models/managed-default.ts';
 import { canonicalProviderBaseUrl } from '../../../shared/models/providers.ts';
 import { enginePaths, getModelConfig, readEnv, setModelConfig } from '../../engine-files/index.ts';
+import { resolveLibraryModelEntry } from '../../model-library/index.ts';
 import { replaceFile } from '../../roots/index.ts';
+import { isCatalogDefaultPending } from '../default-model/state.ts';
 import { normalizeBaseUrl, rawRelayEnv } from '../endpoints.ts';
+import { announceModelsChange } from '../models-change.ts';
 import { relayFlagIsOff } from '../relay.ts';
 import { managedRelayEnv } from '../route-decision.ts';
-import { hasValidManagedDefaultSelection } from '../route-proof.ts';
+import { hasValidManagedDefaultSelection, managedDefaultSelectionProof, managedRouteProof } from '../route-proof.ts';
 
 type Route = { provider: string; model: string; baseUrl: string };
 
 /** Names the route that the application, not the user, took off the relay. */
 const movedFile = (profile: string) => join(enginePaths.OSTREL_HOME, `relay-moved-${encodeURIComponent(profile)}.json`);
-const describe = ({ provider, model, baseUrl }: Route) => JSON.stringify([provider, model, normalizeBaseUrl(baseUrl)]);
+const describe = ({ provider, model, baseUrl }: Route, wasProved: boolean) =>
+  JSON.stringify([provider, model, normalizeBaseUrl(baseUrl), wasProved]);
 
 /**
  * Keeps the profile's route in line with the relay's flag and with a key of the user's own; true when it was moved.
@@ -21,7 +25,7 @@ const describe = ({ provider, model, baseUrl }: Route) => JSON.stringify([provid
  */
 export function alignRoute(profile: string): boolean {
   const relay = rawRelayEnv(profile)?.newApiBaseUrl;
-  if (!relay) return false;
+  if (!relay || isCatalogDefaultPending(profile)) return false;
   const route = getModelConfig(profile);
   const isUnset = route.provider === '' || route.provider === 'auto';
   const provider = isUnset ? 'deepseek' : route.provider;
@@ -29,19 +33,32 @@ export function alignRoute(profile: string): boolean {
   const onRelay = normalizeBaseUrl(route.baseUrl) === normalizeBaseUrl(relay);
   const hasOwnKey = provider === 'deepseek' && !!readEnv(profile).DEEPSEEK_API_KEY?.trim();
 
+  function moveTo(baseUrl: string, managedDefaultProof?: string): void {
+    // Another model must not inherit the vision flag of the one before.
+    const supportsVision =
+      model === route.model ? undefined : (resolveLibraryModelEntry(provider, model, '')?.supportsVision ?? null);
+    setModelConfig({ provider, model, baseUrl, supportsVision, managedDefaultProof }, profile);
+    announceModelsChange({ defaultProfile: profile });
+  }
+
   if (relayFlagIsOff() || hasOwnKey) {
     const baseUrl = canonicalProviderBaseUrl(provider);
     // A managed default that was chosen here gets the relay's token, whatever keys there are.
-    if (!onRelay || !baseUrl || (!relayFlagIsOff() && hasValidManagedDefaultSelection(profile))) return false;
-    replaceFile(movedFile(profile), describe({ provider, model, baseUrl }));
-    setModelConfig({ provider, model, baseUrl }, profile);
+    const isProved = hasValidManagedDefaultSelection(profile);
+    if (!onRelay || !baseUrl || (!relayFlagIsOff() && isProved)) return false;
+    replaceFile(movedFile(profile), describe({ provider, model, baseUrl }, isProved));
+    moveTo(baseUrl);
     return true;
   }
 
-  const wasMoved = existsSync(movedFile(profile)) && readFileSync(movedFile(profile), 'utf8') === describe(route);
+  const noted = existsSync(movedFile(profile)) && readFileSync(movedFile(profile), 'utf8');
+  const wasProved = noted === describe(route, true);
+  const wasMoved = wasProved || noted === describe(route, false);
   const isIncomplete = !onRelay || route.provider !== provider || route.model !== model;
   const moves = wasMoved || (provider === 'deepseek' && isIncomplete && managedRelayEnv(profile) !== null);
-  if (moves) setModelConfig({ provider, model, baseUrl: relay }, profile);
+  // It comes back as what it was, or the catalog could never move it on.
+  const proof = wasProved && managedRouteProof(profile, undefined, relay);
+  if (moves) moveTo(relay, proof ? managedDefaultSelectionProof(proof, route.apiMode) : undefined);
   rmSync(movedFile(profile), { force: true });
   return moves;
 }

@@ -1,6 +1,7 @@
 /** The ways in which the engine's program is replaced. Each ends with an engine that was seen to start, or with the old one. */
 import { statfs } from 'node:fs/promises';
 import type { AppWindow } from '../../../platform/types.ts';
+import { completeFirstInstallConfig, reserveFirstInstallConfig } from '../../cloud/index.ts';
 import { enginePaths } from '../../engine-files/index.ts';
 import { isBackendUpdateInFlight, markBackendUpdateInFlight, setBackendSelfCheck } from '../../engine-state/index.ts';
 import type { RootLease } from '../../roots/index.ts';
@@ -53,6 +54,7 @@ export interface Replaced {
 /** Installs or repairs the engine. */
 export function installBackend(parts: ReplacementParts, run: ReplacementRun): Promise<Replaced> {
   return replaceBackend(parts, run, '安装/修复', async () => {
+    reserveFirstInstallConfig();
     await runInstaller(parts, run, false);
     await resweepAndReportPycache(await purgePycache(enginePaths.OSTREL_REPO), run.onProgress);
     await proveAndStamp(parts, run, parts.ref());
@@ -102,6 +104,8 @@ async function replaceBackend(
     if (!current()) throw new RunFailure('backend-startup-owner-changed');
     await freeInstallation(parts, run, 'pre-install');
     await withWayBack(runtimes, steps);
+    // After every kind of run: an installation that was killed may be finished by another.
+    completeFirstInstallConfig();
     return { keptAt: await discardReplacedEngines() };
   } catch (error) {
     throw signal.aborted ? new RunFailure('cancelled') : error;

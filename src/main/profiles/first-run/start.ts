@@ -1,13 +1,24 @@
+import { chooseFirstModel, type FirstModelOutcome, hasFirstModelState } from '../../cloud/index.ts';
 import { getActiveProfileNameSync } from '../../engine-files/index.ts';
 import { enginePlace } from '../../engine-state/index.ts';
-import { pinProfile } from './bootstrap.ts';
+import { bootstrapDefaultProvider, pinProfile } from './bootstrap.ts';
 import { migrateLegacyVisionSeed } from './legacy-vision.ts';
 
-/** For the profiles that are in use at once: at each start, and when the engine has just been installed. */
-export function pinProfilesInUse(): void {
-  pinProfile();
+/**
+ * At each start, and when the engine has just been installed. The profiles in use are prepared before this returns; only
+ * the choice of a first model waits, for the maker's catalog. Never rejects.
+ */
+export async function bootstrapFirstInstallModel(): Promise<FirstModelOutcome> {
   const active = getActiveProfileNameSync();
-  if (active !== 'default' && enginePlace() === 'local') pinProfile(active);
+  const isLocal = enginePlace() === 'local';
+  const preserveModelCapability = !isLocal || active !== 'default' || hasFirstModelState();
+  bootstrapDefaultProvider(undefined, { deferManagedDefault: true, preserveModelCapability });
+  if (isLocal && active !== 'default') pinProfile(active);
+
+  const outcome = await chooseFirstModel();
+  // The file may have been made just now.
+  if (outcome === 'applied') pinProfile();
+  return outcome;
 }
 
 /** Never rejects. */

@@ -71,6 +71,8 @@ export function createBalanceWatch() {
         onWindowEvent(BALANCE_REFRESH_EVENT, refresh),
         onWindowEvent('auth:changed', startOver),
         window.ostrelAPI.onRootContextInvalidated(startOver),
+        // The relay's token may come after the chat, and a change of the model may end the billing.
+        window.ostrelAPI.onChatReadinessInvalidated(() => void (get().eligible ? isStillEligible() : refresh())),
         () => generation++,
       );
     },

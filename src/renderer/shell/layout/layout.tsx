@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { ProfileModalProvider } from '../../agents/index.ts';
 import { ChatPane, ChatTabBar, type LocalBackendFailure, RestoreBanner } from '../../chat/index.ts';
 import { useUpdateHoldsChats } from '../../engine/index.ts';
+import { useModelCatalogRefresh } from '../../providers/index.ts';
 import { SessionManagementProvider } from '../../sessions/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
 import { useStore } from '../../store.ts';
@@ -29,6 +30,7 @@ export default function Layout({ onLocalBackendFailure, onBackendRecoveryScopeCh
   const { tabs } = workspace;
 
   const engineUpdating = useUpdateHoldsChats();
+  useModelCatalogRefresh(view.activeProfile);
 
   useEffect(() => workspace.follow(), [workspace]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the change of the profile is the news.

@@ -27,11 +27,12 @@ import { Welcome } from './welcome.tsx';
 
 const loadLayout = () => import('../layout/layout.tsx');
 const Layout = lazy(loadLayout);
+const Setup = lazy(() => import('./setup.tsx'));
 
 /** No check shows its result earlier, so that the splash never flashes by. */
 const SPLASH_MIN_MS = 3000;
 
-export type AppScreen = 'splash' | 'welcome' | 'installing' | 'main';
+export type AppScreen = 'splash' | 'welcome' | 'installing' | 'setup' | 'main';
 
 /** What the welcome screen has to say about the last attempt. */
 interface Trouble {
@@ -40,7 +41,7 @@ interface Trouble {
   log?: string;
 }
 
-const UNKNOWN: Pick<InstallCheck, 'distribution' | 'connectionMode'> = {
+const UNKNOWN: Pick<InstallCheck, 'distribution' | 'connectionMode' | 'profile'> = {
   distribution: 'unknown',
   connectionMode: 'local',
 };
@@ -57,7 +58,7 @@ export default function App() {
   const [screen, setScreen] = useState<AppScreen>('splash');
   const [status, setStatus] = useState<string>();
   const [trouble, setTrouble] = useState<Trouble>();
-  const [{ distribution, connectionMode }, setFound] = useState(UNKNOWN);
+  const [{ distribution, connectionMode, profile }, setFound] = useState(UNKNOWN);
   /** A repair was begun from the main screen, which holds the drafts: it waits out of sight. */
   const [repaired, setRepaired] = useState(false);
   const latestCheck = useRef(0);
@@ -78,7 +79,7 @@ export default function App() {
     await shownLongEnough;
     if (!current()) return;
     setScreen(result.screen);
-    if (result.screen === 'main' && result.local) {
+    if (result.screen !== 'welcome' && result.local) {
       window.ostrelAPI.verifyInstall(forceVerification).catch(() => {}); // The self-check's own views tell of it.
     }
   }, []);
@@ -173,6 +174,12 @@ export default function App() {
               />
             )}
           </main>
+        );
+      case 'setup':
+        return (
+          <Suspense fallback={<SplashScreen />}>
+            <Setup profile={profile ?? 'default'} onComplete={() => setScreen('main')} />
+          </Suspense>
         );
       case 'main':
         return null;

@@ -9,9 +9,11 @@ export interface Message {
 }
 
 export interface InstallCheck {
-  screen: 'welcome' | 'main';
+  screen: 'welcome' | 'setup' | 'main';
   distribution: BuildCapabilities['distribution'];
   connectionMode: ConnectionMode;
+  /** The active one, which a set-up is for. */
+  profile?: string;
   error?: Message;
   /** The engine runs on this computer, so it is worth verifying. */
   local: boolean;
@@ -62,6 +64,8 @@ export async function checkInstallation(api: Api, report: (step: string) => void
         ? { ...check, error: { key: 'settings.backendSelfCheck.programMissing' } }
         : check;
     }
+    if (distribution === 'online' && !installation.hasApiKey)
+      return { ...check, screen: 'setup', profile: installation.activeProfile };
     report('common.startup.configuration');
     const settled = Promise.allSettled([api.getConfigHealth(), api.gatewayStatus()]);
     await Promise.race([settled, wait(CONFIGURATION_WAIT_MS)]);

@@ -18,6 +18,12 @@ const remote = { mode: 'remote', remoteUrl: 'https://atlas.example' };
 describe('where a start leads', () => {
   const starts: [start: string, answers: Parameters<typeof stubApi>[0], screen: string, error?: string][] = [
     ['an engine', { checkInstall: () => installed }, 'main', undefined],
+    [
+      'an online engine without a key',
+      { checkInstall: () => ({ ...installed, distribution: 'online' }) },
+      'setup',
+      undefined,
+    ],
     ['no engine', { checkInstall: () => ({ installed: false, distribution: 'offline' }) }, 'welcome', undefined],
     [
       'a damaged engine',
@@ -145,7 +151,7 @@ describe('the normal window', () => {
   test('from a remote that is away the user gets back to this computer', async () => {
     let connection: unknown = remote;
     const { asked } = stubApi({
-      checkInstall: () => ({ installed: true, distribution: 'online' }),
+      checkInstall: () => ({ installed: true, distribution: 'online', hasApiKey: true }),
       getManualInstallCommand: () => 'install --by-hand',
       getConnectionConfig: () => connection,
       testRemoteConnection: async () => false,

@@ -67,6 +67,8 @@ export const installEn = {
     'payload-damaged':
       'The engine’s files in this package are damaged. Use a complete installer, or contact your administrator.',
     'installer-failed': 'The engine was not installed. The log says why.',
+    'post-install-managed-runtime-not-converged':
+      'The engine is installed, but one of its old processes could not be ended. Restart Quorvel.',
     'not-replaced':
       'The installer ended without putting a new engine in place. Use a complete installer, or contact your administrator.',
     'program-missing': 'The engine’s files are incomplete after the installation. The log says more.',

@@ -58,6 +58,7 @@ export const installZh = {
     'disk-full': '磁盘空间已满。请清理出一些空间后重试。',
     'payload-damaged': '安装包中的引擎文件已损坏，请使用完整安装包修复，或联系实施人员。',
     'installer-failed': '引擎安装未完成，请查看安装日志。',
+    'post-install-managed-runtime-not-converged': '引擎已安装，但有旧的引擎进程未能结束。请重启 Quorvel。',
     'not-replaced': '安装程序已结束，但没有装上新的引擎。请使用完整安装包修复，或联系实施人员。',
     'program-missing': '本地引擎启动失败：引擎程序文件不完整。请查看诊断和日志。',
     'startup-failed': '新引擎未能启动。如原先已有引擎，现已恢复。',

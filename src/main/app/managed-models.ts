@@ -1,0 +1,69 @@
+import type { Events, SendEvent } from '../../bridge/index.ts';
+import { alignRoute, rawRelayEnv, refreshAndReconcileWithdrawnDefaultModel } from '../cloud/index.ts';
+import { getActiveProfileNameSync, getModelConfig } from '../engine-files/index.ts';
+import type { EngineRenewal } from '../engine-renewal/index.ts';
+import { ensureManagedModel } from '../model-library/index.ts';
+import { bootstrapFirstInstallModel } from '../profiles/index.ts';
+import type { StageLog } from './stages.ts';
+
+export type ManagedModels = ReturnType<typeof createManagedModels>;
+
+/** What a start and an installation do for the maker's models. The window never waits for the maker's server. */
+export function createManagedModels(renewal: EngineRenewal, send: SendEvent) {
+  async function settleDefaultModel(stages: StageLog): Promise<void> {
+    stages.note('model-bootstrap-enter');
+    const outcome = await bootstrapFirstInstallModel();
+    stages.note('model-bootstrap-return');
+    if (outcome !== 'unchanged' || !rawRelayEnv()) return;
+    stages.note('model-reconcile-enter');
+    await refreshAndReconcileWithdrawnDefaultModel(getActiveProfileNameSync());
+    stages.note('model-reconcile-return');
+  }
+
+  /** False when a process with older credentials resisted. */
+  async function provision(): Promise<boolean> {
+    if (!rawRelayEnv()) return true;
+    const isClean = await renewal.provisionAtStart();
+    if (!isClean) console.error('[relay] managed runtime 未核干净,建议重启应用');
+    send('chat-readiness-invalidated');
+    return isClean;
+  }
+
+  return {
+    /** Does at once what must come before any engine, and leaves the rest running beside the window. */
+    beforeWindow(stages: StageLog): void {
+      settleDefaultModel(stages).catch((error) => console.warn('[model-default] not settled:', error.message));
+      restoreShippedModels();
+      alignActiveRoute();
+    },
+    provision,
+    async afterInstallation(): Promise<boolean> {
+      await bootstrapFirstInstallModel();
+      restoreShippedModels();
+      return provision();
+    },
+    tellPage(...change: Events['model-library-changed']): void {
+      send('model-library-changed', ...change);
+      send('chat-readiness-invalidated');
+    },
+  };
+}
+
+/** A key of the user's own must not go to the relay. */
+function alignActiveRoute(): void {
+  try {
+    const profile = getActiveProfileNameSync();
+    if (getModelConfig(profile).baseUrl) alignRoute(profile);
+  } catch (error) {
+    console.warn('[relay] the route was not aligned:', (error as Error).message);
+  }
+}
+
+function restoreShippedModels(): void {
+  try {
+    ensureManagedModel(rawRelayEnv()?.newApiBaseUrl);
+  } catch (error) {
+    // A library that can't be written must not keep the window shut.
+    console.warn('[models] the shipped models were not saved:', (error as Error).message);
+  }
+}

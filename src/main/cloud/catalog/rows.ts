@@ -1,0 +1,39 @@
+import { managedProviderSlot } from '../../../shared/models/managed-route.ts';
+import { normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
+import type { CatalogEntry } from '../../model-library/index.ts';
+import type { CatalogModel } from './document.ts';
+
+export interface NamedModel {
+  provider: string;
+  model: string;
+}
+
+/** The only element; nothing for none and for several, since a choice between equals would be a guess. */
+export const single = <Item>(items: readonly Item[]) => (items.length === 1 ? items[0] : undefined);
+
+const isAtRelay = (row: CatalogModel, relay: string) =>
+  normalizeModelBaseUrl(row.baseUrl || relay) === normalizeModelBaseUrl(relay);
+
+export function isSameManagedModel(one: NamedModel, other: NamedModel): boolean {
+  const slot = managedProviderSlot(one.provider);
+  return slot !== undefined && slot === managedProviderSlot(other.provider) && one.model === other.model;
+}
+
+/** What the catalog says of a model at the relay, withdrawn or not. */
+export const rowsAbout = (named: NamedModel, models: readonly CatalogModel[], relay: string) =>
+  models.filter((row) => isSameManagedModel(row, named) && isAtRelay(row, relay));
+
+/** The saved models that the catalog's rows stand for. */
+export function libraryEntriesOf(models: readonly CatalogModel[], relay: string): CatalogEntry[] {
+  return models
+    .filter((row) => !row.disabled)
+    .map((row) => {
+      const { name, provider, model, badge, description, promotionText } = row;
+      const slot = managedProviderSlot(provider);
+      // The shipped rows name no address. A twin that named the relay would leave neither of them provable.
+      const baseUrl = slot && isAtRelay(row, relay) ? { deepseek: '', zai: row.baseUrl || relay }[slot] : row.baseUrl;
+      const supportsVision = row.supportsVision === true;
+      const managedEndpoint = slot && relay;
+      return { name, provider, model, baseUrl, supportsVision, badge, description, promotionText, managedEndpoint };
+    });
+}

@@ -1,0 +1,55 @@
+import type { ListedModel } from '../../../shared/models/saved-model.ts';
+import { hasOAuthCredentials, readEnv } from '../../engine-files/index.ts';
+import { listModels } from '../../model-library/index.ts';
+import { SLOT_VARIABLES } from '../capability-bundle.ts';
+import { type ManagedRouteProof, proveManagedModelLibraryRoute } from '../route-proof.ts';
+import { readModelCatalog } from './cache.ts';
+import { localCatalogContext } from './context.ts';
+import type { CatalogModel } from './document.ts';
+import { rowsAbout } from './rows.ts';
+
+/** A profile's saved models as the catalog sees them now. The library itself keeps its names and its rows. */
+export function listLocalCatalogModels(profile: string): ListedModel[] {
+  const rows = listModels(profile);
+  const context = localCatalogContext(profile);
+  const models = context && readModelCatalog(context);
+  if (!context || !models) return rows;
+
+  const judged = rows.map((row) => {
+    const proof = proveManagedModelLibraryRoute(row, profile, context.managedBaseUrl);
+    const serving = proof ? rowsAbout(proof, models, proof.endpoint).find(({ disabled }) => !disabled) : undefined;
+    return { row, proof, serving };
+  });
+  const current = judged.filter(({ serving }) => serving).map(({ row }) => row);
+  return judged.map(({ row, proof, serving }) => {
+    if (!proof) return withSuggestions(row, current);
+    if (mayUsePersonalCredential(row, proof)) return serving ? { ...row, managedCatalogCurrent: true } : row;
+    return serving ? asServed(row, serving) : { ...row, catalogAvailable: false };
+  });
+}
+
+function asServed(row: ListedModel, serving: CatalogModel): ListedModel {
+  const { name, supportsVision = false, badge, description, promotionText, health, healthMessage } = serving;
+  const told = { name, supportsVision, badge, description, promotionText, health, healthMessage };
+  return { ...row, ...told, catalogAvailable: true, managedCatalogCurrent: true };
+}
+
+/** An old row that has the name of a managed model is most likely its predecessor. */
+function withSuggestions(row: ListedModel, current: readonly ListedModel[]): ListedModel {
+  const ids = current
+    .filter(({ name, provider, model }) => name === row.name && provider === row.provider && model !== row.model)
+    .map(({ id }) => id);
+  if (row.baseUrl?.trim() || ids.length === 0) return row;
+  return { ...row, managedSourceUnverified: true, suggestedManagedRecordIds: ids };
+}
+
+/** With a key of their own the user reaches the model whatever the relay offers. */
+function mayUsePersonalCredential(row: ListedModel, { profile, credentialSlot }: ManagedRouteProof): boolean {
+  try {
+    const env = readEnv(profile);
+    const hasKey = SLOT_VARIABLES[credentialSlot].keys.some((name) => env[name]?.trim());
+    return hasKey || hasOAuthCredentials(row.provider, profile);
+  } catch {
+    return true; // better shown than hidden on a guess
+  }
+}

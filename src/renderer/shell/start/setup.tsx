@@ -1,0 +1,52 @@
+import { useState } from 'react';
+import { useI18n } from '../../i18n/index.ts';
+import { RouteFields, RouteNotice, useRouteEditor } from '../../providers/index.ts';
+import { useStore } from '../../store.ts';
+import { Banner, Form, LoadFailure, SubmitButton } from '../../ui/index.ts';
+import { OstrelLogo } from './logo.tsx';
+
+export interface SetupProps {
+  profile: string;
+  /** A route is in force, with the key that it needs. */
+  onComplete(): void;
+}
+
+/** Shown when the engine is there but has nobody to ask: a provider, its key or address, a model. */
+export default function Setup({ profile, onComplete }: SetupProps) {
+  const { t } = useI18n();
+  const editor = useRouteEditor({ profile });
+  const { status, committing } = useStore(editor.state);
+  const [lacksKey, setLacksKey] = useState(false);
+
+  async function save(): Promise<void> {
+    setLacksKey(false);
+    if (!(await editor.completeModelEdit())) return;
+    // Only the main process knows every place where a key may be. A check that can't run stops nobody.
+    const readiness = await window.ostrelAPI.validateChatReadiness(profile).catch(() => undefined);
+    if (readiness?.ok === false && readiness.code === 'MISSING_API_KEY') setLacksKey(true);
+    else onComplete();
+  }
+
+  return (
+    <main className="screen setup">
+      <div className="column wide">
+        <header>
+          <OstrelLogo size={44} />
+          <h1>{t('setup.title')}</h1>
+          <p className="read">{t('setup.subtitle')}</p>
+        </header>
+        <Form className="stack" onSubmit={save}>
+          <RouteFields editor={editor} />
+          <RouteNotice editor={editor} />
+          {lacksKey && <Banner tone="bad">{t('setup.missingApiKey')}</Banner>}
+          {status === 'unreadable' && <LoadFailure onRetry={editor.load}>{t('providers.loadFailed')}</LoadFailure>}
+          <div className="do">
+            <SubmitButton kind="primary" size="large" busy={committing !== undefined}>
+              {t(committing ? 'setup.saving' : 'setup.continue')}
+            </SubmitButton>
+          </div>
+        </Form>
+      </div>
+    </main>
+  );
+}
