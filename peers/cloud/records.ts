@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
-import { noOrganizations, type OrgRecords } from './org-records.ts';
 import { type Catalog, firstCatalog } from './catalog.ts';
+import { noOrganizations, type OrgRecords } from './org-records.ts';
 
 export interface Account {
   accountId: string;

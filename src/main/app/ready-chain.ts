@@ -84,7 +84,9 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   void dashboards.endLeftoverServers();
 
   // Neither holds up the engine: without a network they take seconds.
-  const bound = completePendingRootBind().catch((error) => console.warn('[auth] pending binding not read:', error.message));
+  const bound = completePendingRootBind().catch((error) =>
+    console.warn('[auth] pending binding not read:', error.message),
+  );
   holdProvisioningUntil(bound); // a token for an installation that isn't bound yet would end the login
   const identityUrl = rawRelayEnv()?.identityUrl;
   if (identityUrl) void refreshLoginPolicy(identityUrl);

@@ -38,7 +38,13 @@ export {
   requireOrgRuntimeCapability,
 } from './org-policy.ts';
 export { hasPersonalDeepseekKey } from './personal-key.ts';
-export { type ProvisionOutcome, holdProvisioningUntil, provisionForStart, provisionOnStartup, whenProvisioned } from './provisioning/pass.ts';
+export {
+  holdProvisioningUntil,
+  type ProvisionOutcome,
+  provisionForStart,
+  provisionOnStartup,
+  whenProvisioned,
+} from './provisioning/pass.ts';
 export { alignRoute } from './provisioning/route.ts';
 export {
   clearCustomerToken,
