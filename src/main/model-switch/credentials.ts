@@ -1,7 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import type { PersonalProvider } from '../../shared/models/model-change.ts';
 import { canonicalProviderBaseUrl } from '../../shared/models/providers.ts';
-import { managedRelayEnv, normalizeBaseUrl, rawRelayEnv } from '../cloud/index.ts';
+import {
+  managedDefaultSelectionProof,
+  managedRelayEnv,
+  managedRouteProof,
+  normalizeBaseUrl,
+  rawRelayEnv,
+} from '../cloud/index.ts';
 import {
   getApiServerKey,
   getModelConfig,
@@ -21,7 +27,7 @@ export const isCredential = (key: string) => /_API_KEY$|_TOKEN$|^CUSTOM_PROVIDER
 
 /** A DeepSeek key of the user's own takes the default off the managed relay, and without one it goes back there. */
 export function followDeepSeekKey(hasKey: boolean, profile: string): void {
-  const { provider, model: saved, baseUrl } = getModelConfig(profile);
+  const { provider, model: saved, baseUrl, apiMode } = getModelConfig(profile);
   const [relay, vendor] = [rawRelayEnv(profile)?.newApiBaseUrl, canonicalProviderBaseUrl('deepseek')];
   if (!relay || !vendor) return;
   const route = { provider: 'deepseek', model: saved || DEFAULT_MODELS[0]?.model || '' };
@@ -32,8 +38,11 @@ export function followDeepSeekKey(hasKey: boolean, profile: string): void {
   }
   // Asked without an address: the vendor's own counts as the user's choice, and would keep the route there keyless.
   const isKeyless = ['deepseek', 'auto'].includes(provider) && (isAt('') || isAt(vendor));
-  if (isKeyless && managedRelayEnv(profile, { ...route, baseUrl: '' }))
-    setModelConfig({ ...route, baseUrl: relay }, profile);
+  if (!isKeyless || !managedRelayEnv(profile, { ...route, baseUrl: '' })) return;
+  // With its proof, or the catalog could never move it on.
+  const proof = managedRouteProof(profile, { ...route, baseUrl: '' }, relay);
+  const managedDefaultProof = proof && managedDefaultSelectionProof(proof, apiMode);
+  setModelConfig({ ...route, baseUrl: relay, managedDefaultProof }, profile);
 }
 
 /** Saves a provider of the user's own with its key: both, or neither. Throws what the user is to read. */

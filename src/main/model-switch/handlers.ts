@@ -78,6 +78,7 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
     if (!isCredential(key)) return true;
     if (key === 'DEEPSEEK_API_KEY') {
       followDeepSeekKey(value.trim() !== '', profile);
+      send('model-library-changed', { defaultProfile: profile }); // an open chat still has the other address
       const relayActive = managedRelayEnv(profile) !== null;
       setManagedLoginRequired(relayActive && !loadSession());
       // First, or the gateway would come back with the placeholder.

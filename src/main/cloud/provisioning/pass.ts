@@ -42,11 +42,11 @@ export function holdProvisioningUntil(step: Promise<unknown>): void {
 }
 
 /** Resolves when the service has failed a pass that has put a cached token in place. */
-let leaningOnCache = Promise.withResolvers<void>();
+let leaningOnCache = Promise.withResolvers<ProvisionOutcome>();
 
 /** A pass for an engine that is about to start. With a cached token it doesn't sit out the retries of a silent service. */
-export async function provisionForStart(profile: string, sessionRoute?: ManagedRouteOverride): Promise<void> {
-  await Promise.race([provisionOnStartup(profile, sessionRoute), leaningOnCache.promise]);
+export function provisionForStart(profile: string, sessionRoute?: ManagedRouteOverride): Promise<ProvisionOutcome> {
+  return Promise.race([provisionOnStartup(profile, sessionRoute), leaningOnCache.promise]);
 }
 
 /** Gets the relay's token for a profile, or for one chat's own route. Passes never overlap. */
@@ -94,7 +94,7 @@ async function obtainToken(profile: string, identityUrl: string, isSameRoot: () 
   const ask = async () => {
     const answer = await fetchToken(key, session, profile);
     if (cached && answer === null) {
-      leaningOnCache.resolve();
+      leaningOnCache.resolve({ ok: true });
       leaningOnCache = Promise.withResolvers();
     }
     return answer;
