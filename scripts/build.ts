@@ -72,14 +72,15 @@ const httpWithoutWebSocket: Plugin = {
   },
 };
 
-async function buildInto(folder: string): Promise<void> {
+/** `assetsDir` names the folders of what loads late. */
+export async function buildInto(folder: string, assetsDir = 'assets'): Promise<void> {
   const { build } = await import('vite');
   await Promise.all([
     build({
       root: join(root, 'src/renderer'),
       configFile: join(root, 'vite.config.ts'),
       logLevel: 'error',
-      build: { outDir: join(folder, 'interface') },
+      build: { outDir: join(folder, 'interface'), assetsDir },
     }),
     build({
       configFile: false,
@@ -90,6 +91,7 @@ async function buildInto(folder: string): Promise<void> {
       build: {
         ssr: true,
         outDir: join(folder, 'main'),
+        assetsDir,
         target: 'esnext',
         sourcemap: true,
         rolldownOptions: {

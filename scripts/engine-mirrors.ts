@@ -5,6 +5,7 @@
  */
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
+import { existsSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -37,7 +38,7 @@ export async function serveMirrors(resources: string, published?: string): Promi
   const { server, address } = await serve(async (path, at) => {
     if (path === `/second/releases/${settings.ref}/install.sh`) return installer;
     const [, name] = /^\/second\/(announcements\.json|updates\/\w[\w.+~-]*)$/.exec(path) ?? [];
-    if (name) return published && readFile(join(published, name));
+    if (name) return published && existsSync(join(published, name)) ? readFile(join(published, name)) : undefined;
     return (await plazaFiles(`${at}/second/plaza`)).get(path.replace('/second/plaza/', ''));
   });
   const mirrors = [`${address}/first`, `${address}/second`];

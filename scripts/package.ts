@@ -10,7 +10,7 @@ import { cpSync, globSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, r
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { parseArgs } from 'node:util';
-import { debianArchitecture, isSignedRelease, signRelease } from '../src/main/updater/feed.ts';
+import { debianArchitecture, isSignedRelease, STABLE_ARM64_PACKAGE, signRelease } from '../src/main/updater/feed.ts';
 import { BUILD_SETTINGS, type BuildSettings } from '../src/shared/build-settings.ts';
 import { buildApplication, type Distribution, dist, root } from './build.ts';
 import { control, HOME, LAUNCHER, MENU_ENTRY, POSTINST, POSTRM } from './package/debian-files.ts';
@@ -30,8 +30,8 @@ export function missingSettings(settings: BuildSettings): string[] {
   return Object.entries(given).flatMap(([name, value]) => (value ? [] : [name]));
 }
 
-/** Packs the built `application` (manifest and resources) into `folder`, and answers the package's path. */
-export function makePackage(application: string, folder: string): string {
+/** Packs the built `application` (manifest and resources) and its `code` into `folder`, and answers the package's path. */
+export function makePackage(application: string, folder: string, code = dist): string {
   const manifest = JSON.parse(readFileSync(join(application, 'package.json'), 'utf8'));
   const tree = mkdtempSync(join(tmpdir(), 'quorvel-package-'));
   const copy = (from: string, to: string) => cpSync(from, join(tree, to), { recursive: true, dereference: true });
@@ -41,7 +41,7 @@ export function makePackage(application: string, folder: string): string {
   }
   try {
     copy(realpathSync(process.execPath), `${HOME}/quorvel`);
-    for (const name of ['main', 'interface', 'preload.js']) copy(join(dist, name), `${HOME}/dist/${name}`);
+    for (const name of ['main', 'interface', 'preload.js']) copy(join(code, name), `${HOME}/dist/${name}`);
     for (const name of globSync(UNBUNDLED, { cwd: root })) copy(join(root, name), `${HOME}/${name}`);
     copy(join(application, 'resources'), `${HOME}/resources`);
     copy(join(root, 'src/renderer/shell/logo.svg'), '/usr/share/icons/hicolor/scalable/apps/quorvel.svg');
@@ -78,6 +78,7 @@ export function writeUpdateFeed(file: string, notes: string, privateKey: string,
   );
   if (!isSignedRelease(feed, architecture, publicKey)) throw new Error("This key doesn't belong to `updateKey`.");
   writeFileSync(join(dirname(file), `${architecture}.json`), `${JSON.stringify(feed, null, 2)}\n`);
+  if (architecture === 'arm64') cpSync(file, join(dirname(file), STABLE_ARM64_PACKAGE));
 }
 
 function refuse(reason: string): never {

@@ -5,7 +5,9 @@ import { pathToFileURL } from 'node:url';
 
 export const PORT = 24099;
 
-const CONFIG = `# The practice model of this checkout answers with a few fixed sentences. For a real one, put its lines in
+const configFor = (
+  port: number,
+) => `# The practice model of this checkout answers with a few fixed sentences. For a real one, put its lines in
 # place of these, and start Quorvel again:
 #
 # model:
@@ -16,17 +18,17 @@ const CONFIG = `# The practice model of this checkout answers with a few fixed s
 model:
   provider: custom
   default: practice
-  base_url: http://127.0.0.1:${PORT}/v1
+  base_url: http://127.0.0.1:${port}/v1
 custom_providers:
   - name: Practice
     model: practice
-    base_url: http://127.0.0.1:${PORT}/v1
+    base_url: http://127.0.0.1:${port}/v1
 `;
 
 /** Writes the home's `config.yaml` unless it has one. */
-export async function writeFirstConfig(home: string): Promise<void> {
+export async function writeFirstConfig(home: string, port = PORT): Promise<void> {
   await mkdir(home, { recursive: true, mode: 0o700 });
-  await writeFile(join(home, 'config.yaml'), CONFIG, { flag: 'wx', mode: 0o600 }).catch((error) => {
+  await writeFile(join(home, 'config.yaml'), configFor(port), { flag: 'wx', mode: 0o600 }).catch((error) => {
     if (error.code !== 'EEXIST') throw error;
   });
 }

@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { createPlatform, predecessorGone } from '../platform/index.ts';
+import { holdModules } from './app/held-modules.ts';
 import { assertCommercialBundleEndpoints, coordinateDesktopLaunch } from './app/launch.ts';
 import { keepLoopbackDirect } from './app/loopback.ts';
 import { explainFailedStart } from './app/start-failure.ts';
@@ -63,6 +64,7 @@ async function loadDesktop() {
 
   app.start().catch(() => {}); // the browser needs longer than all of our modules; whoever awaits it hears of a failure
   const { createDesktop } = await import('./app/desktop.ts');
+  if (packaged) holdModules(join(built, 'main'));
   return createDesktop(platform, fallbacks);
 }
 

@@ -13,6 +13,8 @@ export interface BuildSettings {
   serviceHost: string;
   /** The public registry: where its files are, the list of all of them, and its pages for people. Empty: there is none. */
   registry: { files: string; fileList: string; webView: string };
+  /** The registry's front page, which the page of extensions links to. Empty: no link. */
+  registryPage: string;
   /** The consoles of memory providers, by provider. One without an address gets no link. */
   memoryProviderUrls: Readonly<Record<string, string>>;
   /** What is left empty isn't shown. */
@@ -34,6 +36,7 @@ export const BUILD_SETTINGS: BuildSettings = {
   officeRepository: '',
   serviceHost: 'https://service.quorvel.example',
   registry: { files: '', fileList: '', webView: '' },
+  registryPage: '',
   memoryProviderUrls: {},
   community: { makerName: '', qrPicture: '', website: '' },
 };

@@ -13,7 +13,8 @@ export interface DataRootStatus {
 export type UpdateCheckResult =
   | { status: 'unavailable' | 'up-to-date' }
   | { status: 'available'; version: string }
-  | { status: 'failed'; manualDownloadUrl: string | null };
+  /** `reason` is there when trying again later won't help. */
+  | { status: 'failed'; manualDownloadUrl: string | null; reason?: string };
 
 export const appChannels = {
   'data-root-status': call<[], DataRootStatus>(),
@@ -46,7 +47,8 @@ export const appChannels = {
   'check-for-updates': call<[], UpdateCheckResult>(),
   /** True once it is downloaded; a failure is told by `update-error` too. */
   'download-update': call<[], boolean>(),
-  'install-update': call(),
+  /** True when the quit has begun that ends with the installation. */
+  'install-update': call<[], true | undefined>(),
   'get-app-version': call<[], string>(),
   'get-auto-upgrade-enabled': call<[], boolean>(),
   'set-auto-upgrade-enabled': call<[enabled: boolean], true>(),

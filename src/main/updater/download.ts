@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { mkdir, open, rename, rm } from 'node:fs/promises';
+import { mkdir, open, readdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { MakerMirrors } from '../roots/index.ts';
 import { debianArchitecture, isSignedRelease, type Release, type SignedRelease } from './feed.ts';
@@ -65,6 +65,11 @@ function diskFailure(error: NodeJS.ErrnoException): never {
   throw new UpdateFailure(error.code === 'ENOSPC' || error.code === 'EDQUOT' ? 'disk-full' : 'unwritable', error);
 }
 
+async function makeEmpty(folder: string): Promise<void> {
+  await mkdir(folder, { recursive: true });
+  for (const name of await readdir(folder)) await rm(join(folder, name), { recursive: true, force: true });
+}
+
 /** Leaves the proved package as the only file in `folder`, or nothing. What an earlier run fetched isn't fetched again. */
 export async function downloadRelease(
   release: Release,
@@ -74,8 +79,7 @@ export async function downloadRelease(
 ): Promise<void> {
   const file = join(folder, release.file);
   if (await isWhole(file, release)) return;
-  await rm(folder, { recursive: true, force: true }).catch(diskFailure);
-  await mkdir(folder, { recursive: true }).catch(diskFailure);
+  await makeEmpty(folder).catch(diskFailure);
   const part = `${file}.part`;
   try {
     await fromMirrors(mirrors, async (mirror) => {

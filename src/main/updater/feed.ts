@@ -12,6 +12,9 @@ export interface Release {
 
 export type SignedRelease = Release & { signature: string };
 
+/** Beside the feed too: what people on that architecture fetch by hand when a check fails. */
+export const STABLE_ARM64_PACKAGE = 'Quorvel-stable-arm64.deb';
+
 /** As Debian names it. */
 export const debianArchitecture = (arch: string = process.arch) => (arch === 'x64' ? 'amd64' : arch);
 

@@ -7,7 +7,7 @@ import { buildDialogHtml } from '../../shared/engine/password-page.ts';
 import { t, type Values } from '../../shared/i18n/index.ts';
 import { sudoAccepts } from '../install/index.ts';
 import { getArtifactCapabilities, readMakerMirrors } from '../roots/index.ts';
-import { dpkgFrontendBusy, installPackage } from './package-manager.ts';
+import { dpkgFrontendBusy, installPackage, isDebianPackage } from './package-manager.ts';
 import { createAutoUpgradePreference } from './preference.ts';
 import { createUpdateRestart } from './restart.ts';
 import { createUpdates } from './updates.ts';
@@ -27,7 +27,10 @@ export function createUpdater({ app, dialogs, send, getMainWindow, getAppLocale 
   const say = (name: string, values?: Values) => t(`desktop.update.${name}`, getAppLocale(), values);
   // Only the online edition, installed from its package, has updates to offer.
   const isUpdated =
-    app.packaged && !process.env.PORTABLE_EXECUTABLE_DIR && getArtifactCapabilities().distribution === 'online';
+    app.packaged &&
+    !process.env.PORTABLE_EXECUTABLE_DIR &&
+    getArtifactCapabilities().distribution === 'online' &&
+    isDebianPackage(app.resources);
 
   const updates = createUpdates({
     version: app.version,
@@ -40,17 +43,18 @@ export function createUpdater({ app, dialogs, send, getMainWindow, getAppLocale 
   const { restartToUpdate, installOnQuit } = createUpdateRestart({
     provedPackage: updates.provedPackage,
     dpkgFrontendBusy,
-    sudoAccepts,
+    // apt runs in a session of its own, where sudo remembers nothing.
+    sudoAccepts: (password) => sudoAccepts(password, { afresh: true }),
     installPackage: (file, password) => installPackage(file, password, join(app.userData, 'update.log')),
     askPassword(version) {
       const texts = { title: 'Quorvel', heading: say('passwordHeading'), text: say('passwordText', { version }) };
       return dialogs.password({ window: getMainWindow(), page: buildDialogHtml(texts, getAppLocale()) });
     },
-    tell: (notice, command) =>
+    tell: (notice, command, reason) =>
       dialogs.ask({
         window: getMainWindow(),
         message: say(notice),
-        detail: command && say('byHand', { command }),
+        detail: [reason, command && say('byHand', { command })].filter(Boolean).join('\n\n'),
         buttons: [say('understood')],
       }),
     reportDamage: () => send('update-error', say('failures.damaged')),
@@ -66,7 +70,7 @@ export function createUpdater({ app, dialogs, send, getMainWindow, getAppLocale 
     'set-auto-upgrade-enabled': preference.setAutoUpgradeEnabled,
     'check-for-updates': isUpdated ? updates.check : () => ({ status: 'unavailable' as const }),
     'download-update': isUpdated ? updates.download : () => true,
-    'install-update': isUpdated ? restartToUpdate : () => {},
+    'install-update': isUpdated ? restartToUpdate : () => undefined,
   } satisfies Handlers<typeof appChannels>;
 
   function checkSoon(): void {

@@ -1,9 +1,19 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
 import { open, readFile, stat } from 'node:fs/promises';
+import { join } from 'node:path';
 
 const FRONTEND_LOCK = '/var/lib/dpkg/lock-frontend';
 const WRITE_LOCK = /^\d+:\s+(?:POSIX|OFDLCK)\s+ADVISORY\s+WRITE\s+-?\d+\s+([\da-f]+):([\da-f]+):(\d+)\s/gim;
+
+export function isDebianPackage(resources: string): boolean {
+  try {
+    return readFileSync(join(resources, 'package-type'), 'utf8').trim() === 'deb';
+  } catch {
+    return false; // packed in another way
+  }
+}
 
 /** Whether the kernel's table of locks has a write lock on that file. */
 export function holdsWriteLock(locks: string, { dev, ino }: { dev: bigint; ino: bigint }): boolean {
@@ -27,8 +37,19 @@ export async function dpkgFrontendBusy(): Promise<boolean> {
 
 export const commandForAdministrator = (file: string) => `sudo apt-get install '${file.replaceAll("'", "'\\''")}'`;
 
-/** Whether apt installed it. It has its own group and writes to `log`, so that our end never leaves it half done. */
-export async function installPackage(file: string, password: string | undefined, log: string): Promise<boolean> {
+/** The line of apt's output that says why it failed: dpkg's own, where there is one, else the last error. */
+export function complaintIn(output: string): string | undefined {
+  return (/^dpkg: error.*:\r?\n (.+)/m.exec(output) ?? [...output.matchAll(/^(?:E|sudo): (.+)/gm)].at(-1))?.[1];
+}
+
+export interface Installed {
+  ok: boolean;
+  /** In the package manager's words. */
+  reason?: string;
+}
+
+/** Has apt install it. It has its own group and writes to `log`, so that our end never leaves it half done. */
+export async function installPackage(file: string, password: string | undefined, log: string): Promise<Installed> {
   const sudo = password === undefined ? ['sudo', '-n'] : ['sudo', '-S', '-k', '-p', ''];
   const apt = ['env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', 'install', '-y', '--no-remove', file];
   const [command = '', ...words] = [...(process.getuid?.() === 0 ? [] : sudo), ...apt];
@@ -38,7 +59,7 @@ export async function installPackage(file: string, password: string | undefined,
     run.stdin?.on('error', () => {}); // it may end without reading
     run.stdin?.end(password === undefined ? '' : `${password}\n`);
     const [code] = await once(run, 'exit');
-    return code === 0;
+    return code === 0 ? { ok: true } : { ok: false, reason: complaintIn(await readFile(log, 'utf8')) };
   } finally {
     await output.close();
   }

@@ -1,14 +1,14 @@
-import { commandForAdministrator } from './package-manager.ts';
+import { commandForAdministrator, type Installed } from './package-manager.ts';
 import type { Updates } from './updates.ts';
 
 export interface RestartParts {
   provedPackage: Updates['provedPackage'];
   dpkgFrontendBusy(): Promise<boolean>;
   sudoAccepts(password?: string): Promise<'accepted' | 'refused' | 'no-sudo'>;
-  installPackage(file: string, password: string | undefined): Promise<boolean>;
+  installPackage(file: string, password: string | undefined): Promise<Installed>;
   askPassword(version: string): Promise<string | null>;
   /** Resolves when the user has read it. `command` is what an administrator would type. */
-  tell(notice: 'busy' | 'refused' | 'noSudo' | 'notInstalled', command?: string): Promise<unknown>;
+  tell(notice: 'busy' | 'refused' | 'noSudo' | 'notInstalled', command?: string, reason?: string): Promise<unknown>;
   reportDamage(): void;
   /** Quits through the cleanup, and starts again. */
   restart(): void;
@@ -17,24 +17,27 @@ export interface RestartParts {
 /** Installs a downloaded update as the last step of a quit. */
 export function createUpdateRestart(parts: RestartParts) {
   let asked: { password?: string } | undefined;
-  let asking: Promise<void> | undefined;
+  let asking: Promise<true | undefined> | undefined;
 
-  async function askAndRestart(): Promise<void> {
+  async function askAndRestart(): Promise<true | undefined> {
+    if (asked) return true;
     if (await parts.dpkgFrontendBusy()) return void (await parts.tell('busy'));
     const update = await parts.provedPackage();
-    if (!update) return parts.reportDamage();
+    if (!update) return void parts.reportDamage();
     let access = await parts.sudoAccepts();
     const password = access === 'refused' ? await parts.askPassword(update.version) : undefined;
-    if (password === null) return;
+    if (password === null) return undefined;
     if (password !== undefined) access = await parts.sudoAccepts(password);
     if (access !== 'accepted')
       return void (await parts.tell(access === 'refused' ? 'refused' : 'noSudo', commandForAdministrator(update.file)));
     console.info('[updater] The user asked for the restart: installing, then starting again');
     asked = { password };
     parts.restart();
+    return true;
   }
 
-  function restartToUpdate(): Promise<void> {
+  /** True when the restart has begun. */
+  function restartToUpdate(): Promise<true | undefined> {
     asking ??= askAndRestart().finally(() => (asking = undefined));
     return asking;
   }
@@ -48,12 +51,12 @@ export function createUpdateRestart(parts: RestartParts) {
       return void (asked && (await parts.tell('busy')));
     }
     if (!asked && (await parts.sudoAccepts()) !== 'accepted') return;
-    const installed = await parts.installPackage(update.file, asked?.password).catch((error) => {
+    const { ok, reason } = await parts.installPackage(update.file, asked?.password).catch((error: Error) => {
       console.error('[updater] apt could not be started:', error);
-      return false;
+      return { ok: false, reason: error.message };
     });
-    console.info(`[updater] Version ${update.version} was ${installed ? 'installed' : 'not installed'}`);
-    if (!installed && asked) await parts.tell('notInstalled', commandForAdministrator(update.file));
+    console.info(`[updater] Version ${update.version} was ${ok ? 'installed' : 'not installed'}`, reason ?? '');
+    if (!ok && asked) await parts.tell('notInstalled', commandForAdministrator(update.file), reason);
   }
 
   return { restartToUpdate, installOnQuit };

@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { debianArchitecture, signRelease } from './feed.ts';
-import { holdsWriteLock } from './package-manager.ts';
+import { complaintIn, holdsWriteLock } from './package-manager.ts';
 import { createUpdateRestart, type RestartParts } from './restart.ts';
 import { createUpdates } from './updates.ts';
 
@@ -39,13 +39,13 @@ async function offering({ version = '1.1.0', forged = {}, body = PACKAGE, archit
 }
 
 test.each([
-  ['the same version', { version: '1.0.0' }, 'up-to-date'],
-  ['an older version', { version: '0.9.0' }, 'up-to-date'],
-  ['a digest that was not signed', { forged: { sha256: '0'.repeat(64) } }, 'failed'],
-  ["another machine's package", { architecture: 'riscv64' }, 'failed'],
-])('a feed with %s offers nothing', async (_, given, status) => {
+  ['the same version', { version: '1.0.0' }, { status: 'up-to-date' }],
+  ['an older version', { version: '0.9.0' }, { status: 'up-to-date' }],
+  ['a digest that was not signed', { forged: { sha256: '0'.repeat(64) } }, { status: 'failed', reason: 'signature' }],
+  ["another machine's package", { architecture: 'riscv64' }, { status: 'failed', reason: 'signature' }],
+])('a feed with %s offers nothing', async (_, given, answer) => {
   const updates = await offering(given);
-  expect(await updates.check()).toMatchObject({ status });
+  expect(await updates.check()).toMatchObject(answer);
   expect(updates.send).not.toHaveBeenCalled();
 });
 
@@ -75,7 +75,7 @@ test.each<[string, boolean, Partial<RestartParts>, string[]]>([
   ['a wrong password', true, { askPassword: async () => 'wrong' }, ['refused']],
   ['a cancelled question', true, { askPassword: async () => null }, []],
   ['another installation', true, { dpkgFrontendBusy: async () => true }, ['busy']],
-  ['apt failing', true, { installPackage: async () => false }, ['restart', 'notInstalled']],
+  ['apt failing', true, { installPackage: async () => ({ ok: false }) }, ['restart', 'notInstalled']],
   ['a plain quit that would need a password', false, {}, []],
   ['a plain quit that needs none', false, { sudoAccepts: async () => 'accepted' }, ['install undefined']],
 ])('installing, with %s', async (_, asked, given, expected) => {
@@ -85,7 +85,7 @@ test.each<[string, boolean, Partial<RestartParts>, string[]]>([
     dpkgFrontendBusy: async () => false,
     sudoAccepts: async (password) => (password === 'right' ? 'accepted' : 'refused'),
     askPassword: async () => 'right',
-    installPackage: async (_, password) => happened.push(`install ${password}`) > 0,
+    installPackage: async (_, password) => ({ ok: happened.push(`install ${password}`) > 0 }),
     tell: async (notice) => happened.push(notice),
     reportDamage: () => happened.push('damaged'),
     restart: () => happened.push('restart'),
@@ -103,4 +103,12 @@ test.each([
   ['1: POSIX  ADVISORY  WRITE 77 fe:01:42421 0 EOF', false],
 ])('the lock %s makes the package manager busy: %s', (line, busy) => {
   expect(holdsWriteLock(`${line}\n`, { dev: 0xfe01n, ino: 4242n })).toBe(busy);
+});
+
+test.each([
+  ['Unpacking\r\ndpkg: error processing archive /q.deb (--unpack):\r\n no room\r\nE: Sub-process failed\n', 'no room'],
+  ['Reading\nE: Unmet dependencies.\n', 'Unmet dependencies.'],
+  ['Reading\n', undefined],
+])('of what apt wrote, %j, the user is told %j', (output, reason) => {
+  expect(complaintIn(output)).toBe(reason);
 });

@@ -5,7 +5,7 @@ import type { SendEvent } from '../../bridge/index.ts';
 import { cmpSemver } from '../../shared/semver.ts';
 import type { MakerMirrors } from '../roots/index.ts';
 import { downloadRelease, fetchRelease, isWhole, UpdateFailure, type UpdateFailureCode } from './download.ts';
-import { debianArchitecture, isSignedRelease, type SignedRelease } from './feed.ts';
+import { debianArchitecture, isSignedRelease, type SignedRelease, STABLE_ARM64_PACKAGE } from './feed.ts';
 
 interface UpdateParts {
   version: string;
@@ -41,7 +41,11 @@ export function createUpdates({ version, folder, maker, downloadsUnasked, send, 
     } catch (error) {
       console.error('[updater] Desktop update check failed:', error);
       const mirror = process.arch === 'arm64' && settings.mirrors[0];
-      return { status: 'failed', manualDownloadUrl: mirror ? `${mirror}/updates/Quorvel-stable-arm64.deb` : null };
+      const manualDownloadUrl = mirror ? `${mirror}/updates/${STABLE_ARM64_PACKAGE}` : null;
+      // Nobody is sent to fetch by hand from a mirror that has just offered a forgery.
+      return error instanceof UpdateFailure && error.code === 'signature'
+        ? { status: 'failed', manualDownloadUrl: null, reason: explain(error.code) }
+        : { status: 'failed', manualDownloadUrl };
     }
   }
 

@@ -156,6 +156,7 @@ test.each([
   [{ status: 'up-to-date' }, "You're on the latest version."],
   [{ status: 'unavailable' }, 'This copy of Quorvel does not update itself.'],
   [{ status: 'failed', manualDownloadUrl: 'https://a.example/q.deb' }, 'Download ARM64 installer'],
+  [{ status: 'failed', manualDownloadUrl: null, reason: 'Not signed.' }, 'Not signed.'],
   [{ status: 'available', version: '' }, 'Update available'],
 ])('a check that answers %j', async (result, text) => {
   await open('about', { checkForUpdates: () => result }, 'online');

@@ -1,6 +1,7 @@
 import { createContext, lazy, type ReactNode, Suspense, useContext, useEffect, useMemo, useState } from 'react';
 import { useI18n } from '../i18n/index.ts';
 import { ConfirmDialog, ErrorBoundary } from '../ui/index.ts';
+import { InstallingUpdate } from './desktop-update/installing.tsx';
 import { createDesktopUpdate, DesktopUpdateContext } from './desktop-update/store.ts';
 
 const SettingsModal = lazy(() => import('./settings-modal.tsx'));
@@ -82,6 +83,7 @@ export function SettingsModalProvider({ children }: { children: ReactNode }) {
             </Suspense>
           </ErrorBoundary>
         )}
+        <InstallingUpdate />
       </DesktopUpdateContext>
     </SettingsModalContext>
   );

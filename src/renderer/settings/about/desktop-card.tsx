@@ -56,7 +56,7 @@ function UpdateDetails() {
   return (
     <>
       {state === 'downloading' && <Progress label={t(button, values)} value={percent} />}
-      {note && <Banner tone={state === 'check-failed' ? 'warn' : 'info'}>{t(note)}</Banner>}
+      {note && !error && <Banner tone={state === 'check-failed' ? 'warn' : 'info'}>{t(note)}</Banner>}
       {error && (
         <Banner tone="bad" className="outcome">
           {error}

@@ -41,6 +41,7 @@ const DESKTOP_UPDATE_STATES = {
     badge: { text: 'settings.statusUpdateReady', tone: 'accent' },
     sidebar: 'common.restartToUpdate',
   },
+  installing: { button: 'desktop.update.installing' },
   uptodate: { ...CHECK, badge: { text: 'settings.statusUpToDate', tone: 'ok' }, note: 'settings.onLatestVersion' },
   unavailable: { ...CHECK, note: 'settingsPanes.noUpdater' },
   error: { ...RETRY, sidebar: 'common.updateFailed' },

@@ -7,7 +7,7 @@ import type { DesktopUpdate } from './states.ts';
 function afterCheck(result: UpdateCheckResult): DesktopUpdate {
   if (result.status === 'available') return { state: 'available', version: result.version };
   if (result.status === 'failed')
-    return { state: 'check-failed', manualDownloadUrl: result.manualDownloadUrl ?? undefined };
+    return { state: 'check-failed', manualDownloadUrl: result.manualDownloadUrl ?? undefined, error: result.reason };
   return { state: result.status === 'up-to-date' ? 'uptodate' : 'unavailable' };
 }
 
@@ -30,7 +30,10 @@ export function createDesktopUpdate() {
     const { state } = get();
     if (state === 'downloading') return;
     try {
-      if (state === 'ready') return await window.ostrelAPI.installUpdate();
+      if (state === 'ready') {
+        if (await window.ostrelAPI.installUpdate()) enter({ state: 'installing' });
+        return;
+      }
       enter({ state: 'downloading' });
       const downloaded = await window.ostrelAPI.downloadUpdate();
       if (get().state === 'downloading') enter({ state: downloaded ? 'ready' : 'error' });

@@ -1,13 +1,11 @@
 import { useCallback, useEffect, useState } from 'react';
+import { BUILD_SETTINGS } from '../../../shared/build-settings.ts';
 import { type BundleMarker, isSingleSkill } from '../../../shared/skills/records.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Banner, Card, Empty, Icon, Skeleton } from '../../ui/index.ts';
 import { useLatest } from '../../use-latest.ts';
 import { BundleDialog, SourceBadge } from './bundle-dialog.tsx';
 import { BundleDrop } from './bundle-drop.tsx';
-
-/** The public page of the extension registry: a setting of the build. */
-const REGISTRY_PAGE = 'https://registry.quorvel.example';
 
 /** The bundles of one profile; another profile needs another of these. */
 export function Bundles({ profile, visible }: { profile: string; visible: boolean }) {
@@ -16,6 +14,7 @@ export function Bundles({ profile, visible }: { profile: string; visible: boolea
   const [opened, setOpened] = useState<BundleMarker>();
   const [importError, setImportError] = useState<string>();
   const begin = useLatest();
+  const { registryPage } = BUILD_SETTINGS;
 
   const refresh = useCallback(async () => {
     const isNewest = begin();
@@ -35,19 +34,21 @@ export function Bundles({ profile, visible }: { profile: string; visible: boolea
 
   return (
     <>
-      <p>
-        <a
-          className="registry"
-          href={REGISTRY_PAGE}
-          onClick={(event) => {
-            event.preventDefault();
-            void window.ostrelAPI.openExternal(REGISTRY_PAGE);
-          }}
-        >
-          {t('discover.openRegistry')}
-          <Icon name="open" />
-        </a>
-      </p>
+      {registryPage && (
+        <p>
+          <a
+            className="registry"
+            href={registryPage}
+            onClick={(event) => {
+              event.preventDefault();
+              void window.ostrelAPI.openExternal(registryPage);
+            }}
+          >
+            {t('discover.openRegistry')}
+            <Icon name="open" />
+          </a>
+        </p>
+      )}
       <BundleDrop profile={profile} onError={setImportError} onImported={refresh} />
       {importError && <Banner tone="bad">{importError}</Banner>}
       {!bundles && <Skeleton rows={2} />}

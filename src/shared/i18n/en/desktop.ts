@@ -25,6 +25,8 @@ export const desktopEn = {
     refused: 'The password was not accepted, so nothing was changed.',
     noSudo: "This account can't install software, so nothing was changed.",
     byHand: 'An administrator can install the update with:\n{{command}}',
+    installing: 'Installing the update',
+    installingText: 'Quorvel starts again by itself in a moment.',
     notInstalled: "The update couldn't be installed. Quorvel starts again as it is.",
     failures: {
       unreachable: "The update server can't be reached.",

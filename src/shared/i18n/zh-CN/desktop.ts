@@ -22,6 +22,8 @@ export const desktopZh = {
     refused: '密码未通过验证，未做任何更改。',
     noSudo: '此账户无法安装软件，未做任何更改。',
     byHand: '管理员可用以下命令安装更新：\n{{command}}',
+    installing: '正在安装更新',
+    installingText: 'Quorvel 稍后会自动重新启动。',
     notInstalled: '更新未能安装。Quorvel 将按原样重新启动。',
     failures: {
       unreachable: '无法连接更新服务器。',

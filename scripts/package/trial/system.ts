@@ -1,0 +1,75 @@
+/**
+ * A clean Debian in a folder, with one ordinary user. Its mounts and processes are in namespaces of their own: this
+ * machine never sees the mounts, and all ends with the trial, also with one that is killed.
+ */
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { join } from 'node:path';
+
+/** This machine can't hold the trial, which says nothing about the package. */
+export class NoTrial extends Error {}
+
+const ENVIRONMENT = ['PATH=/usr/sbin:/usr/bin:/sbin:/bin', 'LANG=C.UTF-8', 'DEBIAN_FRONTEND=noninteractive'];
+const APART = ['--mount', '--propagation=private', '--pid', '--kill-child'];
+/** The first process: a shell, which collects orphans. When its input ends, the kernel ends all the others. */
+const BOOT = 'mount -t proc proc "$0/proc" && mount --rbind /dev "$0/dev" && echo up && cat; exit';
+const FETCH_LIMIT_MS = 150_000;
+
+export function checkMachine(): void {
+  if (process.getuid?.() !== 0) throw new NoTrial('it takes root');
+  if (spawnSync('debootstrap', ['--version']).status !== 0) throw new NoTrial('debootstrap is not installed');
+  if (spawnSync('unshare', [...APART, '--mount-proc', 'true']).status !== 0)
+    throw new NoTrial('this machine gives no mount and process namespaces');
+}
+
+/** What it wrote; a failure carries the end of that. */
+async function outputOf(run: ChildProcess, what: string): Promise<string> {
+  let output = '';
+  for (const stream of [run.stdout, run.stderr]) stream?.setEncoding('utf8').on('data', (text) => (output += text));
+  const [code, signal] = await once(run, 'close');
+  if (code !== 0) throw new Error(`${what} ended with ${code ?? signal}:\n${output.slice(-3000)}`);
+  return output.trim();
+}
+
+function notFetched(error: Error): never {
+  throw new NoTrial(`Debian's packages could not be fetched. ${error.message}`);
+}
+
+export async function makeCleanDebian(folder: string): Promise<void> {
+  const words = [...APART, '--mount-proc', 'sh', join(import.meta.dirname, 'clean-debian.sh'), folder];
+  const run = spawn('unshare', words, { timeout: FETCH_LIMIT_MS, killSignal: 'SIGKILL' });
+  process.once('exit', () => run.kill('SIGKILL'));
+  await outputOf(run, 'debootstrap').catch(notFetched);
+}
+
+export type System = Awaited<ReturnType<typeof bootSystem>>;
+
+export async function bootSystem(folder: string) {
+  const first = spawn('unshare', [...APART, 'sh', '-c', BOOT, folder], { stdio: ['pipe', 'pipe', 'inherit'] });
+  const ended = once(first, 'exit');
+  const isUp = await Promise.race([once(first.stdout, 'data').then(() => true), ended.then(() => false)]);
+  if (!isUp) throw new NoTrial('this machine allows no mounts');
+  const namespaces = [`--mount=/proc/${first.pid}/ns/mnt`, `--pid=/proc/${first.pid}/ns/pid_for_children`];
+
+  const start = (...words: string[]) =>
+    spawn('nsenter', [...namespaces, 'chroot', folder, 'env', '-i', ...ENVIRONMENT, ...words]);
+  const asRoot = (script: string) => outputOf(start('sh', '-ec', script), script);
+
+  return {
+    /** Where this machine finds a file of the system. */
+    path: (inside: string) => join(folder, inside),
+    start,
+    asRoot,
+    /** Names, or paths inside the system. That they can't be resolved or set up is a fault; a silent source isn't. */
+    async install(...packages: string[]): Promise<void> {
+      const install = `apt-get install -y -q --no-install-recommends ${packages.join(' ')}`;
+      await asRoot(`${install} --simulate`);
+      await asRoot(`timeout ${FETCH_LIMIT_MS / 1000} ${install} --download-only`).catch(notFetched);
+      await asRoot(install);
+    },
+    async shutDown(): Promise<void> {
+      first.stdin.end();
+      await ended;
+    },
+  };
+}
