@@ -19,6 +19,7 @@ export function findFaults({ namespaces, foreign }: Reading): string[] {
 
   function checkWords(text: string, element: Element) {
     if (rawKey.test(text)) report('raw key', text);
+    if (element.closest('.banner, [role=alert]') && /(^|: )[a-z]+(-[a-z]+)+$/.test(text)) report('raw code', text);
     if (/\{\{\w+\}\}/.test(text)) report('unfilled place', text);
     if (element.closest('[lang]') !== document.documentElement) return;
     if (untranslated.has(text)) report('not translated', text);
@@ -34,7 +35,8 @@ export function findFaults({ namespaces, foreign }: Reading): string[] {
     let [across, down] = [true, true];
     for (let box: Element | null = element; box; box = box.parentElement) {
       const { overflowX, overflowY, position, webkitLineClamp } = getComputedStyle(box);
-      if (webkitLineClamp !== 'none') return false; // the first lines of a long text, on purpose
+      // The beginning of a long text, on purpose: the rest is a tip or a click away.
+      if (webkitLineClamp !== 'none' || box.matches('.cut[data-tip]')) return false;
       const edge = box.getBoundingClientRect();
       if (overflowX !== 'visible' && edge.width <= 1) return false; // for screen readers only
       across &&= !/auto|scroll/.test(overflowX);

@@ -4,7 +4,7 @@ import { Icon, type IconName, Progress } from '../ui/index.ts';
 
 export function CapacityCards({ data: { memory, user, stats } }: { data: AgentMemory }) {
   const { t, locale } = useI18n();
-  const counted = (count: number, key: string) => `${count.toLocaleString(locale)} ${t(key)}`;
+  const counted = (count: number, key: string) => `${count.toLocaleString(locale)} ${t(key, { count })}`;
   return (
     <div className="meters">
       <CapacityBar

@@ -22,8 +22,11 @@ export function RegistryPicker({ open, profile, rows, onAdded, onClose }: Regist
 
   async function load(force: boolean) {
     setRegistry((known) => (known?.error ? undefined : known));
-    const unreachable = { providers: [], error: t('models.registryLoadError') };
-    setRegistry(await window.ostrelAPI.fetchModelRegistry(force).catch(() => unreachable));
+    const found = await window.ostrelAPI
+      .fetchModelRegistry(force)
+      .catch((error) => ({ providers: [], error: String(error) }));
+    if (found.error) console.warn('[models] the registry was not read:', found.error);
+    setRegistry(found);
   }
   const onOpened = useEffectEvent(() => void load(false));
   useEffect(() => {
@@ -53,7 +56,7 @@ export function RegistryPicker({ open, profile, rows, onAdded, onClose }: Regist
       <SearchInput label={t('models.registrySearchPlaceholder')} value={search} onChange={setSearch} />
       <div className="stack">
         {!registry && <Skeleton />}
-        {registry?.error && <LoadFailure onRetry={() => load(true)}>{registry.error}</LoadFailure>}
+        {registry?.error && <LoadFailure onRetry={() => load(true)}>{t('models.registryLoadError')}</LoadFailure>}
         {registry && !registry.error && providers.length === 0 && <Empty icon="search" title={t('models.noMatch')} />}
         {providers.map((provider) => (
           <section key={provider.id} className="key-section">

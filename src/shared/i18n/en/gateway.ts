@@ -21,6 +21,7 @@ export const gatewayEn = {
     approvedTitle: 'Approved contacts',
     approvedEmpty: 'No contacts have been approved yet.',
     ageMinutes: '{{count}} minutes ago',
+    ageMinutes_one: '{{count}} minute ago',
     codeLabel: 'Pairing code',
     codePlaceholder: 'For example K7M2QX9P',
     approvedOk: 'Approved: {{name}}',
