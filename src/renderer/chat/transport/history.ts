@@ -4,7 +4,6 @@ import type { HistoryItem } from '../../../shared/history/items.ts';
 export async function readNewestItems(storedId: string | null, profile: string | undefined): Promise<HistoryItem[]> {
   if (storedId === null) return [];
   const { getSessionMessagesSlice, getSessionMessages } = window.ostrelAPI;
-  // Only the store on this machine is read in slices.
   const whole = () => getSessionMessages(storedId, profile).catch(() => []);
   return getSessionMessagesSlice(storedId, profile).then(({ items }) => items, whole);
 }
