@@ -7,7 +7,6 @@ import { Bills } from './bills/bills.tsx';
 import { OrganizationBlock } from './organization-block.tsx';
 import { AccountOverview } from './overview.tsx';
 import { SignInForm } from './sign-in-form.tsx';
-import { BALANCE_REFRESH_EVENT } from './signals.ts';
 import { TopUp } from './top-up/top-up.tsx';
 import { useLeaving } from './use-leaving.ts';
 import { useSignIn } from './use-sign-in.ts';
@@ -45,10 +44,6 @@ export function AccountPane() {
   const accountId = status.loggedIn ? status.account?.accountId : undefined;
   if (accountId && view === 'history') return <Bills key={accountId} onBack={show('account')} />;
   if (accountId && view === 'recharge') {
-    const credited = () => {
-      show('account')();
-      window.dispatchEvent(new Event(BALANCE_REFRESH_EVENT));
-    };
     return (
       <TopUp
         key={accountId}
@@ -56,7 +51,6 @@ export function AccountPane() {
         balanceYuan={balanceYuan}
         onBack={show('account')}
         onHistory={show('history')}
-        onCredited={credited}
       />
     );
   }

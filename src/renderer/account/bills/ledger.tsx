@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { BillingReply } from '../../../shared/billing/records.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { Banner, LoadFailure, Spinner } from '../../ui/index.ts';
+import { Banner, LoadFailure, Skeleton } from '../../ui/index.ts';
 
 export interface Paging {
   page: number;
@@ -28,7 +28,7 @@ export function useLedger<Fields>(read: () => Promise<BillingReply<Fields>>) {
 /** What stands in a ledger's place while it loads, or has failed. */
 export function LedgerAbsent({ error, onRetry }: { error?: string; onRetry(): void }) {
   const { t } = useI18n();
-  if (error === undefined) return <Spinner label={t('common.loading')} />;
+  if (error === undefined) return <Skeleton />;
   if (error === 'handle-not-ready') return <Banner tone="warn">{t('settings.account.billingHandleNotReady')}</Banner>;
   return <LoadFailure onRetry={onRetry}>{t('settings.account.billingLoadFailed')}</LoadFailure>;
 }

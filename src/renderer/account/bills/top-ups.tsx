@@ -27,7 +27,7 @@ function Entry({ record: { id, channel, status, cancelledAt } }: { record: Recha
   return (
     <>
       {t(`settings.account.${channel === 'wechat' ? 'channelWechat' : 'channelCode'}`)}{' '}
-      {badge && <Badge>{t(`settings.account.${badge}`)}</Badge>}
+      {badge && <Badge tone={status === 'pending' ? 'warn' : undefined}>{t(`settings.account.${badge}`)}</Badge>}
       {status === 'pending' && isCancelUnconfirmed(id) && (
         <p className="still-payable">{t('settings.account.rechargeCancelUnconfirmed')}</p>
       )}

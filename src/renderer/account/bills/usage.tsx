@@ -1,4 +1,4 @@
-import { useCallback } from 'react';
+import { useCallback, useState } from 'react';
 import { beijingTime } from '../../../shared/billing/days.ts';
 import type { UsageDetailPage, UsageDetailRow } from '../../../shared/billing/records.ts';
 import { useI18n } from '../../i18n/index.ts';
@@ -60,10 +60,14 @@ export function Usage({ range, page, size, pager }: LedgerProps) {
   const { reply, reload } = useLedger(
     useCallback(() => window.ostrelAPI.billingUsageDetail(size, (page - 1) * size, range), [range, page, size]),
   );
+  // The pager stays while a page loads: whoever turns pages by keyboard would lose their place.
+  const [known, setKnown] = useState({ range, total: 0 });
+  if (reply?.ok && (known.range !== range || known.total !== reply.total)) setKnown({ range, total: reply.total });
+  const total = known.range === range ? known.total : 0;
   return (
     <>
       {reply?.ok ? <Calls ledger={reply} /> : <LedgerAbsent error={reply?.error} onRetry={reload} />}
-      {reply?.ok && reply.total > 0 && pager(page, Math.ceil(reply.total / size))}
+      {total > 0 && pager(page, Math.ceil(total / size))}
     </>
   );
 }

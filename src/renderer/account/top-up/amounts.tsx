@@ -11,7 +11,8 @@ export function Amounts({ agreed, onStart }: { agreed: boolean; onStart(amountFe
   const canStart = agreed && Number(typed) > 0;
   return (
     <>
-      <fieldset className="money-line" aria-label={t('settings.account.rechargeAmountLabel')}>
+      <fieldset className="amounts">
+        <legend>{t('settings.account.rechargeAmountLabel')}</legend>
         {PRESET_FEN.map((fen) => (
           <Button key={fen} disabled={!agreed} onClick={() => onStart(fen)}>
             <bdi>¥{fen / 100}</bdi>

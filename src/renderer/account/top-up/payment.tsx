@@ -25,8 +25,10 @@ export function Payment({
   return (
     <>
       {reused && <Banner tone="warn">{t('settings.account.rechargeReusedOrder', { yuan: yuan.toFixed(2) })}</Banner>}
-      <div className="payment">
-        <img src={qrImageSource(order.qrPngBase64)} width={150} height={150} alt={t('settings.account.rechargeQr')} />
+      <div className="card payment">
+        <span className="qr">
+          <img src={qrImageSource(order.qrPngBase64)} width={150} height={150} alt={t('settings.account.rechargeQr')} />
+        </span>
         <div>
           <span className="soft">{t('settings.account.rechargeWechatPay')}</span>
           <bdi className="money">{yuanText(yuan)}</bdi>

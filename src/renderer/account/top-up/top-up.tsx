@@ -14,11 +14,10 @@ interface TopUpProps {
   accountId: string;
   balanceYuan: BalanceYuan;
   onBack(): void;
-  onCredited(): void;
   onHistory(): void;
 }
 
-export function TopUp({ accountId, balanceYuan, onBack, onCredited, onHistory }: TopUpProps) {
+export function TopUp({ accountId, balanceYuan, onBack, onHistory }: TopUpProps) {
   const { t } = useI18n();
   const { stage, reused, start, discard } = useTopUp(accountId);
   const [agreed, setAgreed] = useState(false);
@@ -37,7 +36,7 @@ export function TopUp({ accountId, balanceYuan, onBack, onCredited, onHistory }:
     return () => setInterceptor();
   }, [paying, setInterceptor]);
 
-  const finish = useEffectEvent(onCredited);
+  const finish = useEffectEvent(onBack);
   useEffect(() => {
     if (stage.at !== 'credited') return;
     const timer = setTimeout(() => finish(), CREDITED_HOLD_MS);
@@ -82,7 +81,7 @@ export function TopUp({ accountId, balanceYuan, onBack, onCredited, onHistory }:
       )}
       {paying && <Payment order={stage.order} reused={reused} onCancel={() => leave(onBack)} />}
       {stage.at === 'credited' && (
-        <Banner tone="ok" actions={<Button onClick={onCredited}>{t('settings.account.rechargeToAccount')}</Button>}>
+        <Banner tone="ok" actions={<Button onClick={onBack}>{t('settings.account.rechargeToAccount')}</Button>}>
           {t('settings.account.rechargeCreditedShort', { yuan: (stage.amountFen / 100).toFixed(2) })}
         </Banner>
       )}

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { BALANCE_REFRESH_EVENT } from '../signals.ts';
 import { cancelOrder, createOrJoinRecharge } from './orders.ts';
 import {
   clearPendingOrder,
@@ -19,6 +20,12 @@ type Stage =
 function storedStage(accountId: string): Stage {
   const order = readPendingOrder(accountId);
   return order ? { at: 'paying', order } : { at: 'choosing' };
+}
+
+/** The balance is read anew at once: the settings may be closed before the panel has finished. */
+function credited({ amountFen }: PendingRechargeOrder): Stage {
+  window.dispatchEvent(new Event(BALANCE_REFRESH_EVENT));
+  return { at: 'credited', amountFen };
 }
 
 /** The way of one top-up, from the amount to the money's arrival. */
@@ -46,15 +53,25 @@ export function useTopUp(accountId: string) {
       setStage(next);
     };
     const expire = () => end({ at: 'choosing', message: 'rechargeExpired' });
+    const ask = () => window.ostrelAPI.rechargeWechatStatus(order.orderId).catch(() => undefined); // like no answer
     const poll = async () => {
-      const reply = await window.ostrelAPI.rechargeWechatStatus(order.orderId).catch(() => undefined); // asked again soon
+      const reply = await ask();
       if (!watching || !reply?.ok) return;
       supportsCancel.current = reply.supportsCancel;
       if (reply.state === 'expired') expire();
-      else if (reply.status === 'credited') end({ at: 'credited', amountFen: order.amountFen });
+      else if (reply.status === 'credited') end(credited(order));
+    };
+    /** Who paid in the last seconds must not be told to top up again. */
+    const runOut = async () => {
+      if (!watching || Date.now() < order.expiresAt) return;
+      expire();
+      const reply = await ask();
+      if (!reply?.ok || reply.status !== 'credited') return;
+      const paid = credited(order);
+      setStage((now) => (now.at === 'choosing' ? paid : now));
     };
     void poll();
-    const timers = [setInterval(poll, POLL_MS), setInterval(() => Date.now() >= order.expiresAt && expire(), 1000)];
+    const timers = [setInterval(poll, POLL_MS), setInterval(runOut, 1000)];
     return () => {
       watching = false;
       timers.forEach(clearInterval);
