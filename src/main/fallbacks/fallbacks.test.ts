@@ -105,7 +105,7 @@ test('after a crash of the GPU process, starts do without acceleration for a day
 
   vi.setSystemTime(Date.now() + 23 * HOUR);
   const careful = await start();
-  expect([careful.switches, careful.handlers['get-gpu-status']().offBecause]).toEqual([['disable-gpu'], 'crash']);
+  expect([careful.switches[0], careful.handlers['get-gpu-status']().offBecause]).toEqual(['disable-gpu', 'crash']);
   careful.gone(139); // no driver was at work
   vi.setSystemTime(Date.now() + 2 * HOUR);
   expect((await start()).switches).toEqual([]);

@@ -42,6 +42,10 @@ export function createGpuFallback(host: FallbackHost) {
       offBecause = causeAtThisStart();
       if (!offBecause) return;
       app.addSwitch('disable-gpu');
+      // With nothing left to fall back on, the browser would close the window at the third death of that process.
+      app.addSwitch('disable-gpu-process-crash-limit');
+      // Else the office gets no WebGL at all. It is the window's only frame, and foreign pages don't get this switch.
+      app.addSwitch('enable-unsafe-swiftshader');
       console.info(`[gpu] hardware acceleration is off (${offBecause})`);
     },
 

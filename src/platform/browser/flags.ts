@@ -50,7 +50,7 @@ export function browserFlags({ profile, firstPage, headless, switches, platform,
 /** For the browser that shows foreign pages: in the same sandbox, but without a window, and with no way in but our pipe. */
 export function webViewFlags({ scale, ...start }: Omit<Start, 'firstPage' | 'headless'> & { scale: number }): string[] {
   const forOurPage =
-    /^--(?:app=|autoplay-policy|remote-debugging-(?:port|address)|remote-allow-origins|use-fake-|force-device-scale)/;
+    /^--(?:app=|autoplay-policy|remote-debugging-(?:port|address)|remote-allow-origins|use-fake-|enable-unsafe-|force-device-scale)/;
   return [
     ...browserFlags({ ...start, firstPage: '', headless: true }).filter((flag) => !forOurPage.test(flag)),
     '--no-startup-window',
