@@ -1,8 +1,9 @@
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
-import type { Page } from 'playwright-core';
+import { dirname, join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { type OverSsh, startOverSsh } from './over-ssh.ts';
+import { buildEnginePayload } from '../scripts/engine-payload.ts';
+import { type OverSsh, say, startOverSsh } from './over-ssh.ts';
 import { hasSshd } from './ssh-host.ts';
 
 describe.skipIf(!hasSshd)('what is set and managed on an SSH host', { timeout: 120_000 }, () => {
@@ -17,8 +18,80 @@ describe.skipIf(!hasSshd)('what is set and managed on an SSH host', { timeout: 1
   beforeAll(async () => {
     ssh = await startOverSsh();
     page = ssh.page;
+    await page.evaluate(() => ostrelAPI.setLocale('en'));
+    await page.reload();
   }, 120_000);
   afterAll(() => ssh.stop());
+
+  const shown = (text: string | RegExp) => page.getByText(text).filter({ visible: true }).first().waitFor();
+  const press = (name: string | RegExp, within: Page | Locator = page) =>
+    within.getByRole('button', { name, exact: true }).click();
+  const tab = (name: string) => page.getByRole('tab', { name, exact: true }).click();
+
+  test('a model is saved there, chosen for a chat, and made the default', async () => {
+    await press(/^Management/);
+    await page.getByRole('menuitem', { name: 'Providers' }).click();
+    await tab('Models');
+    await press('Add model');
+    await page.getByLabel('Display name').fill('Second');
+    await page.getByLabel('Base URL').fill(ssh.modelUrl);
+    await page.getByLabel('Model ID').fill('second');
+    await page.getByLabel('Display name').press('Enter');
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+    expect(JSON.parse(read('models.json'))).toMatchObject([{ name: 'Second', model: 'second' }]);
+
+    await press('Chat', page.getByRole('navigation'));
+    const [picker, row] = [page.locator('.model-trigger:visible'), page.locator('.model-list .row', { hasText: 'Second' })];
+    await picker.click();
+    await row.getByRole('button').first().click();
+    await say(page, 'Who are you?');
+    await shown('This is second, the');
+    await page.keyboard.press('Control+n');
+    await picker.click();
+    await row.getByRole('button', { name: /default/i }).click();
+    await page.locator('.toast.ok').waitFor();
+    expect(read('config.yaml')).toMatch(/default: second/);
+    await page.keyboard.press('Escape');
+  });
+
+  test('a skill is read, removed and installed again', async () => {
+    const skill = ssh.far('skills/writing/plain-words');
+    await press('Work scenarios', page.getByRole('navigation'));
+    await tab('Skills');
+    await press('plain-words');
+    await page.getByRole('dialog').locator('.prose p').first().waitFor();
+    await press('Uninstall');
+    await press('Uninstall', page.getByRole('alertdialog'));
+    await shown('No skills installed yet');
+    expect(existsSync(skill)).toBe(false);
+    await page.getByRole('radio', { name: 'Browse (1)' }).click();
+    await press('Install');
+    await shown('Installed (1)');
+    expect(existsSync(skill)).toBe(true);
+  });
+
+  test('the engine is updated there: a failure is told, and after a success the new one chats', async () => {
+    const [source, gateway] = [join(ssh.host.home, 'source'), read('gateway.pid')];
+    write('ostrel-agent/ostrel_cli/__init__.py', 'VERSION = "0.1.0"\n');
+    await page.evaluate((folder) => ostrelAPI.setEnv('OSTREL_UPDATE_SOURCE', folder, 'default'), source);
+    await page.keyboard.press('Control+,');
+    await press('About & Updates');
+    await shown('v0.1.0');
+    await press('Update engine');
+    await shown(/Update failed.*install\.sh/);
+
+    await buildEnginePayload(source);
+    await press('Update engine');
+    await shown('The update on the host has finished.');
+    await page.getByText('v0.1.0').waitFor({ state: 'detached' });
+    expect(read('gateway.pid')).not.toBe(gateway);
+    expect(existsSync(join(ssh.user.home, 'ostrel-agent'))).toBe(false);
+    await page.keyboard.press('Escape');
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+    await page.keyboard.press('Control+n');
+    await say(page, 'And now?');
+    await shown('This is second, the');
+  });
 
   test('a memory entry goes by its number, and nothing is written over that changed meanwhile', async () => {
     expect(await page.evaluate(() => ostrelAPI.addMemoryEntry('the folder is made', 'default'))).toBe(true);
@@ -70,7 +143,7 @@ describe.skipIf(!hasSshd)('what is set and managed on an SSH host', { timeout: 1
     await page.evaluate(() => ostrelAPI.setProfileColor('twin', '#3498DB'));
     expect(await page.evaluate(() => ostrelAPI.listProfiles())).toMatchObject([
       { id: 'default', gatewayRunning: true },
-      { id: 'twin', model: 'practice', color: '#3498DB', skillCount: 1, gatewayRunning: false },
+      { id: 'twin', model: 'second', color: '#3498DB', skillCount: 1, gatewayRunning: false },
     ]);
     expect(await page.evaluate(() => ostrelAPI.deleteProfile('twin'))).toEqual({ success: true });
     await expect(page.evaluate(() => ostrelAPI.addMemoryEntry('late', 'twin'))).rejects.toThrow();

@@ -34,7 +34,11 @@ export function runnersIn(resources: string): StartRunner {
       .setEncoding('utf8')
       .on('data', (text: string) => text.trim() && console.warn(`[${name} runner]`, text.trim()));
     return {
-      closed: new Promise((resolve, reject) => child.on('close', resolve).on('error', reject)),
+      closed: new Promise((resolve, reject) => {
+        child.on('close', resolve).on('error', (error: NodeJS.ErrnoException) => {
+          reject(error.code === 'ENOENT' ? new Error('needs-local-engine') : error);
+        });
+      }),
       end: () => void child.kill(),
     };
   };

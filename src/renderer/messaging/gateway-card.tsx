@@ -8,10 +8,12 @@ interface GatewayCardProps {
   /** Absent while they aren't known. */
   running?: boolean;
   hasKey?: boolean;
+  /** One on an SSH host is restarted only when the user asks. */
+  isLocal: boolean;
   reload(): Promise<void>;
 }
 
-export function GatewayCard({ profile, running, hasKey, reload }: GatewayCardProps) {
+export function GatewayCard({ profile, running, hasKey, isLocal, reload }: GatewayCardProps) {
   const { t } = useI18n();
   const api = window.ostrelAPI;
   const [busy, setBusy] = useState<string>();
@@ -60,7 +62,7 @@ export function GatewayCard({ profile, running, hasKey, reload }: GatewayCardPro
                 {t(busy ? 'gateway.working' : running ? 'gateway.running' : 'gateway.stopped')}
               </Badge>
             )}
-            <span className="note soft">{t('gateway.configHint')}</span>
+            <span className="note soft">{t(isLocal ? 'gateway.configHint' : 'remote.ssh.gatewayHint')}</span>
           </span>
           {(running || busy === 'restart') && button('restart', 'gateway.restart')}
           {running ? button('stop', 'common.stop') : button('start', 'common.start')}
@@ -69,7 +71,7 @@ export function GatewayCard({ profile, running, hasKey, reload }: GatewayCardPro
           <span className="fill">
             {t('gateway.apiServerKey.title')} {hasKey && <Badge>{t('gateway.apiServerKey.configured')}</Badge>}
             {hasKey === false && <span className="note bad">{t('gateway.apiServerKey.missing')}</span>}
-            <span className="note soft">{t('gateway.apiServerKey.generateHint')}</span>
+            <span className="note soft">{t(isLocal ? 'gateway.apiServerKey.generateHint' : 'remote.ssh.serverKeyHint')}</span>
           </span>
           {button('generate', 'gateway.apiServerKey.generate')}
         </div>

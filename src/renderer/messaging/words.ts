@@ -5,6 +5,7 @@ type Translate = (key: string, values?: Record<string, unknown>) => string;
 
 const FAILURES: Record<string, string> = {
   'api-server-required': 'gateway.apiServerRequired',
+  'needs-local-engine': 'remote.ssh.needsLocalEngine',
   'toolset-not-saved': 'gateway.toolsetNotSaved',
 };
 

@@ -69,7 +69,7 @@ export function Providers({ profile, visible, local }: ProvidersProps) {
       <PageFrame
         className="providers-page"
         title={t(TABS[tab].title)}
-        description={t(TABS[tab].about)}
+        description={t(tab === 'models' && !local ? 'remote.ssh.modelsThere' : TABS[tab].about)}
         actions={tab === 'models' && addModel}
         tabs={{ value: tab, onChange: setTab, tabs }}
       >

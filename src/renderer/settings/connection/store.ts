@@ -151,3 +151,7 @@ export function createConnectionStore({ tell }: PaneScope) {
     handleCancelConnection: () => edit(formOf(get().stored)),
   };
 }
+
+/** Whether the saved connection leads to an engine on another machine. */
+export const runsElsewhere = ({ stored }: { stored?: PublicConnectionConfig }): boolean =>
+  stored !== undefined && stored.mode !== 'local';

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
 import { Banner, Button, IconButton, useConfirm } from '../../ui/index.ts';
+import { runsElsewhere } from '../connection/store.ts';
 import { MarkedText } from '../marked-text.tsx';
 import { type Outcome, OutcomeBanner } from '../outcome.tsx';
 import { Output } from '../output.tsx';
@@ -11,7 +12,7 @@ import { useSettings } from '../settings-data.ts';
 export function DataPane() {
   const { t } = useI18n();
   const { data, connection } = useSettings();
-  const isElsewhere = useStore(connection, ({ stored }) => (stored?.mode ?? 'local') !== 'local');
+  const isElsewhere = useStore(connection, runsElsewhere);
   const state = useStore(data);
   const [confirm, question] = useConfirm();
   useEffect(() => void data.findOpenClaw(), [data]);

@@ -1,5 +1,8 @@
 import { APP_LOCALES, type AppLocale, useI18n } from '../../i18n/index.ts';
 import { Field, Select } from '../../ui/index.ts';
+import { useSettings } from '../settings-data.ts';
+import { runsElsewhere } from '../connection/store.ts';
+import { useStore } from '../../store.ts';
 import { StoredSwitch } from '../stored-switch.tsx';
 
 /** Each language under its own name, so that everybody finds theirs. */
@@ -20,6 +23,7 @@ const LANGUAGE_NATIVE_NAMES: Record<AppLocale, string> = {
 
 export function LanguagePane() {
   const { t, locale, setLocale } = useI18n();
+  const isElsewhere = useStore(useSettings().connection, runsElsewhere);
   return (
     <div className="list">
       <Field across label={t('settings.language.label')}>
@@ -33,6 +37,7 @@ export function LanguagePane() {
       </Field>
       <StoredSwitch
         label={t('settings.reasoning.chinesePrompt')}
+        help={isElsewhere ? t('remote.onlyForLocalEngine') : undefined}
         failure={t('settings.reasoning.chinesePromptFailed')}
         read={() => window.ostrelAPI.getChineseReasoningEnabled()}
         write={(enabled) => window.ostrelAPI.setChineseReasoningEnabled(enabled)}

@@ -9,9 +9,8 @@ import {
   Empty,
   IconButton,
   SearchInput,
-  Select,
   Skeleton,
-  Tabs,
+  Choice,
   useConfirm,
 } from '../../ui/index.ts';
 import { Description } from '../unified/description.tsx';
@@ -52,7 +51,7 @@ export function SshSkills({ profile, revision }: { profile: string; revision: st
     isInstalled(name) ? (
       <Badge>{t('skills.installedBadge')}</Badge>
     ) : (
-      <Button disabled={underWay === name} onClick={() => skills.install(name)}>
+      <Button size="small" busy={underWay === name} onClick={() => skills.install(name)}>
         {t(underWay === name ? 'skills.installing' : 'skills.install')}
       </Button>
     );
@@ -87,40 +86,44 @@ export function SshSkills({ profile, revision }: { profile: string; revision: st
           {skills.error}
         </Banner>
       )}
-      <Tabs value={tab} onChange={setTab} label={t('skills.title')} tabs={tabs}>
-        <div className="stack">
-          <div className="ends">
-            <SearchInput
-              value={search}
-              onChange={setSearch}
-              label={t(browsing ? 'skills.search' : 'skills.filterInstalled')}
-            />
-            {browsing && categories.length > 0 && (
-              <Select aria-label={t('skills.browseTab')} value={category} onChange={setCategory}>
-                <option value="">{t('skills.all')}</option>
-                {categories.map((name) => (
-                  <option key={name}>{name}</option>
-                ))}
-              </Select>
-            )}
-            <Button onClick={skills.load}>{t('skills.refresh')}</Button>
-          </div>
-          {cards.length > 0 ? (
-            <div className="cards">{cards}</div>
-          ) : (
-            <Empty icon="search" title={t(emptyKey)}>
-              {t(hintKey)}
-            </Empty>
-          )}
+      <div className="tools">
+        <Choice value={tab} onChange={setTab} label={t('skills.title')} options={tabs} />
+        <SearchInput
+          value={search}
+          onChange={setSearch}
+          label={t(browsing ? 'skills.search' : 'skills.filterInstalled')}
+        />
+        <span className="fill" />
+        <IconButton icon="refresh" label={t('skills.refresh')} onClick={skills.load} />
+      </div>
+      {browsing && categories.length > 0 && (
+        <div className="tools">
+          {['', ...categories].map((name) => (
+            <Button
+              key={name}
+              kind="quiet"
+              aria-pressed={name === category}
+              onClick={() => setCategory(name === category ? '' : name)}
+            >
+              {name || t('skills.all')}
+            </Button>
+          ))}
         </div>
-      </Tabs>
+      )}
+      {cards.length > 0 ? (
+        <div className="cards">{cards}</div>
+      ) : (
+        <Empty icon="search" title={t(emptyKey)}>
+          {t(hintKey)}
+        </Empty>
+      )}
       {detail && (
         <Description
           title={detail.skill.name}
           text={detail.text}
           onClose={skills.close}
           footer={
-            <Button disabled={underWay === detail.skill.name} onClick={() => askToUninstall(detail.skill.name)}>
+            <Button busy={underWay === detail.skill.name} onClick={() => askToUninstall(detail.skill.name)}>
               {t(underWay === detail.skill.name ? 'skills.removing' : 'skills.uninstall')}
             </Button>
           }

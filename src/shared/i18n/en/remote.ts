@@ -64,7 +64,12 @@ export const remoteEn = {
   openSettings: 'Connection settings',
   backupsAreLocal:
     'Backups here are of the engine on this computer, not of the remote one. To back that one up, run “ostrel backup” on its machine.',
+  onlyForLocalEngine: 'Applies only to the engine on this computer.',
   ssh: {
+    modelsThere: 'The models of this profile on the SSH host.',
+    gatewayHint: 'Platforms are saved on the SSH host. Restart the gateway for changes to take effect.',
+    serverKeyHint: 'The gateway on the SSH host asks for this key. Generating a new one restarts it.',
+    needsLocalEngine: 'This needs the engine on this computer, and none is installed. Use “Configure” instead.',
     engineOn: 'The engine on {{host}}',
     updateEnded: 'The update on the host has finished.',
     keysThere: 'Keys are saved on the SSH host. A gateway that runs there reads them when it is restarted.',

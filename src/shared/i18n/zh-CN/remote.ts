@@ -55,7 +55,12 @@ export const remoteZh = {
   chatKeyRefused: '引擎需要 API 密钥，或者当前密钥不对。请在连接设置中检查密钥。',
   openSettings: '连接设置',
   backupsAreLocal: '这里备份的是本机的引擎，而不是远端引擎。如需备份远端引擎，请在其所在机器上运行“ostrel backup”。',
+  onlyForLocalEngine: '仅对本机引擎生效。',
   ssh: {
+    modelsThere: '此配置在 SSH 主机上的模型。',
+    gatewayHint: '平台设置保存在 SSH 主机上，重启网关后生效。',
+    serverKeyHint: 'SSH 主机上的网关使用此密钥。生成新密钥会重启网关。',
+    needsLocalEngine: '此功能需要本机引擎，但本机尚未安装。请改用“配置”。',
     engineOn: '位于 {{host}} 的引擎',
     updateEnded: '主机上的更新已结束。',
     keysThere: '密钥保存在 SSH 主机上。正在运行的网关会在重启后读取。',
