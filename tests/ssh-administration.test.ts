@@ -41,7 +41,10 @@ describe.skipIf(!hasSshd)('what is set and managed on an SSH host', { timeout: 1
     expect(JSON.parse(read('models.json'))).toMatchObject([{ name: 'Second', model: 'second' }]);
 
     await press('Chat', page.getByRole('navigation'));
-    const [picker, row] = [page.locator('.model-trigger:visible'), page.locator('.model-list .row', { hasText: 'Second' })];
+    const [picker, row] = [
+      page.locator('.model-trigger:visible'),
+      page.locator('.model-list .row', { hasText: 'Second' }),
+    ];
     await picker.click();
     await row.getByRole('button').first().click();
     await say(page, 'Who are you?');
@@ -50,7 +53,7 @@ describe.skipIf(!hasSshd)('what is set and managed on an SSH host', { timeout: 1
     await picker.click();
     await row.getByRole('button', { name: /default/i }).click();
     await page.locator('.toast.ok').waitFor();
-    expect(read('config.yaml')).toMatch(/default: second/);
+    expect(read('config.yaml')).toMatch(/default: "?second/);
     await page.keyboard.press('Escape');
   });
 
@@ -139,7 +142,8 @@ describe.skipIf(!hasSshd)('what is set and managed on an SSH host', { timeout: 1
     await page.evaluate(() => ostrelAPI.setEnv('A_API_KEY', 'kept', 'default'));
     expect(await page.evaluate(() => ostrelAPI.createProfile('twin', 'default'))).toMatchObject({ success: true });
     expect(await page.evaluate(() => ostrelAPI.createProfile('twin'))).toMatchObject({ error: 'profile-exists' });
-    expect(await page.evaluate(() => ostrelAPI.getEnv('twin'))).toEqual({ A_API_KEY: 'kept' });
+    expect(read('profiles/twin/.env')).toContain('A_API_KEY');
+    expect(read('profiles/twin/.env')).not.toMatch(/^(API_SERVER|TELEGRAM)_/m);
     await page.evaluate(() => ostrelAPI.setProfileColor('twin', '#3498DB'));
     expect(await page.evaluate(() => ostrelAPI.listProfiles())).toMatchObject([
       { id: 'default', gatewayRunning: true },

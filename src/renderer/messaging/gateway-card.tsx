@@ -71,7 +71,9 @@ export function GatewayCard({ profile, running, hasKey, isLocal, reload }: Gatew
           <span className="fill">
             {t('gateway.apiServerKey.title')} {hasKey && <Badge>{t('gateway.apiServerKey.configured')}</Badge>}
             {hasKey === false && <span className="note bad">{t('gateway.apiServerKey.missing')}</span>}
-            <span className="note soft">{t(isLocal ? 'gateway.apiServerKey.generateHint' : 'remote.ssh.serverKeyHint')}</span>
+            <span className="note soft">
+              {t(isLocal ? 'gateway.apiServerKey.generateHint' : 'remote.ssh.serverKeyHint')}
+            </span>
           </span>
           {button('generate', 'gateway.apiServerKey.generate')}
         </div>

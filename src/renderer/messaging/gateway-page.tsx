@@ -81,7 +81,13 @@ export function GatewayPage({ profile, visible }: { profile: string; visible: bo
       }
       banner={error && <LoadFailure onRetry={reload}>{error}</LoadFailure>}
     >
-      <GatewayCard profile={profile} running={platforms?.[0]?.gateway_running} hasKey={hasKey} isLocal={isLocal} reload={reload} />
+      <GatewayCard
+        profile={profile}
+        running={platforms?.[0]?.gateway_running}
+        hasKey={hasKey}
+        isLocal={isLocal}
+        reload={reload}
+      />
       <div className="tools">
         <SearchInput label={t('gateway.searchPlaceholder')} value={search} onChange={setSearch} />
       </div>

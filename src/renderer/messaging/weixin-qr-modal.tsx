@@ -2,8 +2,8 @@ import encodeQR from 'qr';
 import { useEffect, useEffectEvent, useMemo, useState } from 'react';
 import type { WeixinCredentials, WeixinQrEvent } from '../../shared/messaging/records.ts';
 import { useI18n } from '../i18n/index.ts';
-import { refusalOf } from '../refusal.ts';
 import { Banner, Button, Dialog, Spinner } from '../ui/index.ts';
+import { failureText } from './words.ts';
 
 interface WeixinQrModalProps {
   profile: string;
@@ -34,7 +34,7 @@ export function WeixinQrModal({ profile, onConfirmed, onClose }: WeixinQrModalPr
         if (active) await confirmed(reply.credentials);
         show({ status: 'success' });
       })
-      .catch((failure) => show({ status: 'failed', reason: refusalOf(failure) }));
+      .catch((failure) => show({ status: 'failed', reason: failureText(failure, t) }));
     return () => {
       active = false;
       stopListening();

@@ -1,8 +1,8 @@
 import { APP_LOCALES, type AppLocale, useI18n } from '../../i18n/index.ts';
-import { Field, Select } from '../../ui/index.ts';
-import { useSettings } from '../settings-data.ts';
-import { runsElsewhere } from '../connection/store.ts';
 import { useStore } from '../../store.ts';
+import { Field, Select } from '../../ui/index.ts';
+import { runsElsewhere } from '../connection/store.ts';
+import { useSettings } from '../settings-data.ts';
 import { StoredSwitch } from '../stored-switch.tsx';
 
 /** Each language under its own name, so that everybody finds theirs. */

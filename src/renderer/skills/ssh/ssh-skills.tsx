@@ -6,11 +6,11 @@ import {
   Banner,
   Button,
   Card,
+  Choice,
   Empty,
   IconButton,
   SearchInput,
   Skeleton,
-  Choice,
   useConfirm,
 } from '../../ui/index.ts';
 import { Description } from '../unified/description.tsx';

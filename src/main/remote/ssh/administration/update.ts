@@ -1,12 +1,12 @@
 import type { InstallProgress, installChannels, RunOutcome } from '../../../../bridge/channels/install.ts';
 import type { Handlers } from '../../../../bridge/index.ts';
-import { redactInstallerText } from '../../../engine-state/index.ts';
 import { getConnectionConfig } from '../../../engine-files/index.ts';
 import { compatibilityWarning } from '../../../engine-patch/index.ts';
-import { ensureSshDashboardCompatibility } from '../patch.ts';
+import { redactInstallerText } from '../../../engine-state/index.ts';
 import { sshHost } from '../current.ts';
 import { sshRunEngine } from '../engine-command.ts';
 import { lastLine } from '../line/words.ts';
+import { ensureSshDashboardCompatibility } from '../patch.ts';
 
 const UPDATE_MS = 20 * 60_000;
 const RUNNING = 'Running ostrel update over SSH...';
@@ -30,7 +30,8 @@ async function update(tell: Tell, current: () => boolean): Promise<RunOutcome> {
   // The update may have replaced the patched file. A gateway that is older than it is restarted once it rests.
   const mayPatch = getConnectionConfig().sshChatTransport !== 'legacy';
   const warning = mayPatch && compatibilityWarning(await ensureSshDashboardCompatibility(line));
-  if (warning) tell({ notice: 'patch-failed', detail: NEEDS_ATTENTION, log: `Dashboard compatibility warning: ${warning}\n` });
+  if (warning)
+    tell({ notice: 'patch-failed', detail: NEEDS_ATTENTION, log: `Dashboard compatibility warning: ${warning}\n` });
   await gateways.target(undefined, { fresh: true });
   return current() ? { success: true } : { success: false, error: 'root-locked' };
 }
