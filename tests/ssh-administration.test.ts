@@ -81,7 +81,7 @@ describe.skipIf(!hasSshd)('what is set and managed on an SSH host', { timeout: 1
     await press('About & Updates');
     await shown('v0.1.0');
     await press('Update engine');
-    await shown(/Update failed.*install\.sh/);
+    await shown('The update failed.');
 
     await buildEnginePayload(source);
     await press('Update engine');

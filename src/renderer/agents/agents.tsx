@@ -18,10 +18,19 @@ export interface AgentsProps {
   /** The engine has switched; the window follows. */
   onSelectProfile(profile: string): void;
   onChatWith(profile: string): void;
+  /** False over SSH, where a gateway is started only once something needs it. */
+  switchStartsGateway?: boolean;
 }
 
 /** The profiles side by side: make one, switch to one, talk to one. */
-export default function Agents({ activeProfile, profiles, reload, onSelectProfile, onChatWith }: AgentsProps) {
+export default function Agents({
+  activeProfile,
+  profiles,
+  reload,
+  onSelectProfile,
+  onChatWith,
+  switchStartsGateway = true,
+}: AgentsProps) {
   const { t } = useI18n();
   const { openProfile } = useProfileModal();
   const gateway = useGatewayWatch(reload);
@@ -44,6 +53,7 @@ export default function Agents({ activeProfile, profiles, reload, onSelectProfil
   }
 
   async function switchTo({ id, gatewayRunning }: ProfileSummary) {
+    if (!switchStartsGateway) return void (await activate(id, onSelectProfile));
     gateway.mark(gatewayRunning ? undefined : id);
     if (await activate(id, onSelectProfile)) gateway.watch(id);
   }

@@ -49,7 +49,7 @@ export function setModelConfig(route: NewModelConfig, profile?: string | null): 
 export const effectiveBaseUrl = ({ provider, baseUrl }: Pick<NewModelConfig, 'provider' | 'baseUrl'>): string =>
   baseUrl || canonicalProviderBaseUrl(provider) || '';
 
-/** The change of the `model` block itself, in any profile's `config.yaml`. `env` is that profile's. */
+/** The change of the `model` block itself, in any profile's `config.yaml`. A custom endpoint's key may be copied from `env`. */
 export function editModelRoute(config: YamlSession, route: NewModelConfig, env: EnvValues): void {
   const { provider, model, baseUrl, contextLength, apiMode, supportsVision, managedDefaultProof } = route;
   const effectiveUrl = effectiveBaseUrl(route);

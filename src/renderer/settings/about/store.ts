@@ -37,7 +37,7 @@ function updateOutcome(reply: RunOutcome, told?: InstallProgress): Outcome {
   if (!reply.success) {
     return {
       tone: 'bad',
-      text: t('settings.updateFailed'),
+      text: t(reply.error === 'installer-failed' ? 'remote.ssh.updateFailed' : 'settings.updateFailed'),
       detail: reply.reason || t(`install.failures.${reply.error}`),
     };
   }

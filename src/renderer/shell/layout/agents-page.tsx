@@ -6,7 +6,7 @@ import { type Workspace, WorkspaceContext } from './workspace.ts';
 /** The page of the profiles, on the window's own list and tabs. */
 export function AgentsPage() {
   const workspace = useContext(WorkspaceContext) as Workspace;
-  const { activeProfile, profiles } = useStore(workspace);
+  const { activeProfile, profiles, mode } = useStore(workspace);
   return (
     <Agents
       activeProfile={activeProfile}
@@ -14,6 +14,7 @@ export function AgentsPage() {
       reload={workspace.reloadProfiles}
       onSelectProfile={workspace.tabs.handleSelectProfile}
       onChatWith={workspace.tabs.handleChatWithProfile}
+      switchStartsGateway={mode !== 'ssh'}
     />
   );
 }

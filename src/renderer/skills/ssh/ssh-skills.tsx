@@ -86,14 +86,13 @@ export function SshSkills({ profile, revision }: { profile: string; revision: st
           {skills.error}
         </Banner>
       )}
-      <div className="tools">
+      <div className="ends">
         <Choice value={tab} onChange={setTab} label={t('skills.title')} options={tabs} />
         <SearchInput
           value={search}
           onChange={setSearch}
           label={t(browsing ? 'skills.search' : 'skills.filterInstalled')}
         />
-        <span className="fill" />
         <IconButton icon="refresh" label={t('skills.refresh')} onClick={skills.load} />
       </div>
       {browsing && categories.length > 0 && (

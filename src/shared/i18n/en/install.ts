@@ -78,6 +78,7 @@ export const installEn = {
     unexpected: 'The engine was not installed, for an unexpected reason. The log may say more.',
   },
   notices: {
+    'patch-failed': 'Dashboard compatibility check needs attention.',
     'log-incomplete': 'Installation log incomplete',
     'inventory-incomplete':
       'It is unknown whether another Quorvel runs. The programs in the installation folder are checked all the same.',

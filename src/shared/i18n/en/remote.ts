@@ -71,6 +71,7 @@ export const remoteEn = {
     serverKeyHint: 'The gateway on the SSH host asks for this key. Generating a new one restarts it.',
     needsLocalEngine: 'This needs the engine on this computer, and none is installed. Use “Configure” instead.',
     engineOn: 'The engine on {{host}}',
+    updateFailed: 'The update failed. Run “ostrel update” on the host to see all that it says.',
     updateEnded: 'The update on the host has finished.',
     keysThere: 'Keys are saved on the SSH host. A gateway that runs there reads them when it is restarted.',
     signInThere: 'To use a subscription, sign in on the SSH host itself: ostrel auth add PROVIDER --type oauth',

@@ -66,6 +66,7 @@ export const installZh = {
     unexpected: '发生意外错误，引擎未能安装。请查看安装日志。',
   },
   notices: {
+    'patch-failed': 'Dashboard 兼容性检查需要留意。',
     'log-incomplete': '安装日志不完整',
     'inventory-incomplete': '未能完成桌面实例查询，继续检查安装目录内的程序。',
     'records-unreadable': '部分运行记录无法读取，继续检查已知实例和安装目录。',

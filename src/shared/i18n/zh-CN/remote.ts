@@ -62,6 +62,7 @@ export const remoteZh = {
     serverKeyHint: 'SSH 主机上的网关使用此密钥。生成新密钥会重启网关。',
     needsLocalEngine: '此功能需要本机引擎，但本机尚未安装。请改用“配置”。',
     engineOn: '位于 {{host}} 的引擎',
+    updateFailed: '更新失败。在主机上运行“ostrel update”可查看完整输出。',
     updateEnded: '主机上的更新已结束。',
     keysThere: '密钥保存在 SSH 主机上。正在运行的网关会在重启后读取。',
     signInThere: '如需使用订阅，请在 SSH 主机上登录：ostrel auth add PROVIDER --type oauth',

@@ -38,7 +38,6 @@ export const sshDefaultModel: FarDefaultModel = {
     // The relay's credential stays on this machine.
     if (requestedManagedCredentialSlot(route, profile)) throw new ManagedRuntimeOwnerUnavailableError();
     const far = await farProfile(profile);
-    const env = await far.env();
     let previous = route;
     await far.editConfig((config) => {
       const document = config.get([]);
@@ -47,7 +46,8 @@ export const sshDefaultModel: FarDefaultModel = {
       previous = routeOf(config);
       const isSame = isSameEndpointAndModel(previous, route);
       const supportsVision = isSame ? undefined : null;
-      editModelRoute(config, { ...route, apiMode: apiModeAfter(previous, route), supportsVision }, env);
+      // No key is copied out of `.env`: on a server, others may be able to read this file.
+      editModelRoute(config, { ...route, apiMode: apiModeAfter(previous, route), supportsVision }, {});
       // The engine there may know its provider by another address than this application does.
       if (!route.baseUrl) config.remove('model.base_url');
     });

@@ -14,18 +14,12 @@ const NEEDS_ATTENTION = 'Dashboard compatibility check needs attention.';
 
 type Tell = (progress: Pick<InstallProgress, 'detail' | 'log' | 'notice'>) => void;
 
-const failure = (error: 'installer-failed' | 'unexpected', said: string): RunOutcome => ({
-  success: false,
-  error,
-  reason: redactInstallerText(said),
-});
-
 async function update(tell: Tell, current: () => boolean): Promise<RunOutcome> {
   const { line, gateways } = sshHost();
   tell({ detail: RUNNING, log: `${RUNNING}\n` });
   const { ok, output, error } = await sshRunEngine(line, ['update'], UPDATE_MS);
   if (!current()) return { success: false, error: 'root-locked' };
-  if (!ok) return failure('installer-failed', lastLine(error || output));
+  if (!ok) return { success: false, error: 'installer-failed', reason: redactInstallerText(lastLine(error || output)) };
   tell({ detail: redactInstallerText(lastLine(output)), log: redactInstallerText(output) });
   // The update may have replaced the patched file. A gateway that is older than it is restarted once it rests.
   const mayPatch = getConnectionConfig().sshChatTransport !== 'legacy';
@@ -54,9 +48,13 @@ export function createSshUpdateHandlers(captureContext: () => () => boolean) {
           });
         };
         isUnderWay = true;
-        const outcome = await update(tell, current).catch((error: Error) => failure('unexpected', error.message));
-        isUnderWay = false;
-        return outcome;
+        try {
+          return await update(tell, current);
+        } catch (error) {
+          return { success: false, error: 'unexpected', reason: (error as Error).message };
+        } finally {
+          isUnderWay = false;
+        }
       },
     },
   } satisfies Handlers<typeof installChannels>;
