@@ -95,6 +95,16 @@ describe('starting', () => {
     expect(running()).toEqual([pid]);
   });
 
+  test('a gateway that went down with the machine, or a private server at rest, is no work', async () => {
+    gateways.tuiGatewayClients.set('default', { hasObservedActivity: async () => false } as never);
+    expect(await gateways.hasActiveRootGatewayWork(false, 'default')).toBe(false);
+    await start();
+    process.kill(read(PID).pid, 'SIGKILL');
+    await expect.poll(running).toEqual([]);
+    gateways = createGateways();
+    expect(await gateways.hasActiveRootGatewayWork()).toBe(false);
+  });
+
   test('what is not proved to be ours is refused, and gets no signal', async () => {
     await start();
     const { pid } = read(PID);

@@ -1,4 +1,4 @@
-import { getModelConfig } from '../engine-files/index.ts';
+import { getModelConfig, readConfigDocument } from '../engine-files/index.ts';
 import { isRemoteMode } from '../engine-state/index.ts';
 import { isPrivateOrLoopbackRoute, validateModelRouteBaseUrl } from '../models/index.ts';
 import { getArtifactCapabilities } from '../roots/index.ts';
@@ -17,7 +17,7 @@ export function mayBeFirstDefault({ provider, model, baseUrl }: RequestedDefault
     model.trim() !== '' &&
     /^https?:\/\//i.test(baseUrl) &&
     (provider === 'custom' || isPrivateOrLoopbackRoute(baseUrl)) &&
-    validateModelRouteBaseUrl(provider, baseUrl) === null &&
+    validateModelRouteBaseUrl(provider, baseUrl, readConfigDocument(profile)) === null &&
     hasNoModelSelection(profile)
   );
 }

@@ -5,6 +5,7 @@ import { resolveRequestedModelApiMode } from './requested-api-mode.ts';
 
 const profile = useTestProfile();
 const OPENAI = { provider: ' OpenAI ', default: 'm' };
+const BOX = { provider: 'quorvel-box-chat', default: 'm', base_url: 'http://10.0.0.2:18500/v1' };
 const LAN = { name: 'lan', base_url: 'https://lan.example/v1' };
 
 test.each<[name: string, config: object, env: string, expected: object]>([
@@ -25,6 +26,13 @@ test.each<[name: string, config: object, env: string, expected: object]>([
   [
     'a server at home',
     { model: { provider: 'custom', default: 'm', base_url: 'http://10.0.0.7/v1' } },
+    '',
+    { ok: true },
+  ],
+  ["a box's model that is gone", { model: BOX }, '', { code: 'BOX_MODEL_GONE' }],
+  [
+    "the user's own provider of a box's name",
+    { model: BOX, custom_providers: [{ name: BOX.provider }] },
     '',
     { ok: true },
   ],

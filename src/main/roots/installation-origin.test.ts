@@ -41,6 +41,14 @@ test('a new installation is claimed once, for one root', () => {
   expect(launch().claim).toBe(false);
 });
 
+test('once it has got its first model, it is new no more', () => {
+  installed();
+  const { origin } = launch();
+  expect(origin.markInstallationDefaultApplied(join(home, 'other'))).toBe(false);
+  expect(origin.markInstallationDefaultApplied(join(home, '.quorvel'))).toBe(true);
+  expect([origin.getInstallationOrigin(join(home, '.quorvel')), launch().claim]).toEqual([false, false]);
+});
+
 test.each<[string, { receipt?: object | null; machine?: Partial<InstallationMachine>; old?: string }, boolean | null]>([
   ['no receipt', { receipt: null }, false],
   ['an update', { receipt: { newInstallation: false } }, false],

@@ -79,11 +79,13 @@ async function stopServers({ dashboards }: Engines, profile: string): Promise<bo
   return (await Promise.all(stops)).every(({ clean }) => clean);
 }
 
-export async function retireDisconnectedProfiles(engines: Engines, profiles: string[]): Promise<boolean> {
-  const stops = profiles.flatMap((profile) => [
-    stopServers(engines, profile),
-    gatewayRootRetirementState(profile) === 'none' || stopGatewayAndWait(profile),
-  ]);
+export async function retireDisconnectedProfiles(it: Activation, profiles: string[]): Promise<boolean> {
+  async function stopGateway(profile: string): Promise<boolean> {
+    if (gatewayRootRetirementState(profile) === 'none') return true;
+    if (await isGatewayRunning(profile)) it.retiredGateways.push(profile);
+    return stopGatewayAndWait(profile);
+  }
+  const stops = profiles.flatMap((profile) => [stopServers(it.engines, profile), stopGateway(profile)]);
   return (await Promise.all(stops)).every(Boolean);
 }
 

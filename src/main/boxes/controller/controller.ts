@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { IntranetRoute, IntranetStatus } from '../../../shared/boxes/status.ts';
 import { enginePaths, intranetRuntimeVersion, profileHome, resolveGatewayProfile } from '../../engine-files/index.ts';
 import { enginePlace, isBackendUpdateInFlight } from '../../engine-state/index.ts';
+import { startGateway } from '../../gateway/index.ts';
 import { captureRootLease, getArtifactCapabilities } from '../../roots/index.ts';
 import { knowsBoxes } from '../distribution.ts';
 import { readSharedBox } from '../manifest.ts';
@@ -67,6 +68,7 @@ export function createIntranet(deps: IntranetDeps) {
       profileDir,
       current,
       version: () => intranetRuntimeVersion(root, profileDir),
+      retiredGateways: [],
       withdrawalRevision: 0,
       state: { phase: 'idle', profile, contextId: String(generation), needsAddress: false },
       session: createManagedConfigSession({
@@ -79,7 +81,7 @@ export function createIntranet(deps: IntranetDeps) {
         beginAdoption: () => beginWrite(engines, 'recovery', [profile], current),
         beginUpdate: () => beginWrite(engines, 'update', [profile], current),
         beginDisconnect: (profiles) => beginWrite(engines, 'disconnect', profiles, current),
-        retireDisconnectedProfiles: (profiles) => retireDisconnectedProfiles(engines, profiles),
+        retireDisconnectedProfiles: (profiles) => retireDisconnectedProfiles(it, profiles),
         runtimeAdoption: () => runtimeAdoption(it),
       }),
     };
@@ -186,6 +188,8 @@ export function createIntranet(deps: IntranetDeps) {
       await it.usage?.sample();
       const outcome = await it.session.disconnect(serial);
       it.synchronizing = false;
+      // Messengers and schedules don't depend on the box.
+      for (const profile of it.retiredGateways.splice(0)) if (!quitting) startGateway(profile);
       if (!it.current()) return 'context-changed';
       if (outcome !== 'committed') return outcome;
       await activate(it.state.profile);

@@ -33,10 +33,10 @@ export async function synchronize(it: Activation, wish: SyncWish = {}, onModelsR
   if (result?.status === 'address-updated') return synchronize(it, { afterSync: wish.afterSync });
   void it.usage?.sample();
   await adoptPreparedRuntime(it);
-  if (!wish.afterSync || !isUsable(it) || !['committed', 'unchanged', 'saved'].includes(result?.status ?? '')) return;
+  if (!wish.afterSync || !isUsable(it) || !result?.snapshot) return;
   // A box that is new, or was found again, doesn't wait an hour for its report.
   if (!it.state.reportStatus || it.state.reportStatus === 'failed') void it.usage?.report();
-  await wish.afterSync();
+  if (['committed', 'unchanged', 'saved'].includes(result.status)) await wish.afterSync();
 }
 
 async function runOnce(it: Activation, wish: SyncWish, signal: AbortSignal, onModelsReady?: () => void) {

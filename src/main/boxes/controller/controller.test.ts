@@ -1,0 +1,220 @@
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { boxRecord, sharedSkill } from '../../../../peers/box/record.ts';
+import { startBox } from '../../../../peers/box/server.ts';
+import type { AppWindow, Caller } from '../../../platform/types.ts';
+import type { Dashboards } from '../../dashboard/index.ts';
+import { useTestHome } from '../../engine-files/home.fixture.ts';
+import { isFormerIntranetRoute } from '../../model-library/index.ts';
+import { loopbackAddress, runningBox } from '../office.fixture.ts';
+import { typedBoxAddress } from './address.ts';
+import { createIntranet } from './controller.ts';
+import { createIntranetHandlers } from './handlers.ts';
+
+vi.setConfig({ testTimeout: 60_000 });
+vi.mock(import('../../roots/index.ts'), async (real) => ({
+  ...(await real()),
+  captureRootLease: (locked?: () => boolean) => () => !locked?.(),
+  getArtifactCapabilities: () => ({ distribution: 'offline' }) as never,
+}));
+
+const home = useTestHome();
+const SOON = { timeout: 20_000 };
+const page = () => ({ window: { on() {} } as unknown as AppWindow }) as Caller;
+const routeAt = (address: string) => ({
+  provider: 'quorvel-box-chat',
+  model: 'practice',
+  baseUrl: `http://${address}:18500/v1`,
+});
+
+/** The controller and its channels, over a server that does what `engine` says. */
+async function openController(config = '# Mine\n') {
+  for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  home.write('config.yaml', config);
+  const engine = { answers: 0, isAtWork: false, restarts: 0, whenAsked() {} };
+  const isAtWork = async () => {
+    engine.whenAsked();
+    return engine.isAtWork;
+  };
+  const stop = async () => ({ clean: true });
+  const dashboards = {
+    hasDashboardRuntimeForAdoption: () => true,
+    hasActiveDashboardWork: isAtWork,
+    hasActiveDashboardAdoptionWork: isAtWork,
+    stopDashboardAndKillWorkers: stop,
+    stopPrivateServer: stop,
+    startDashboard: async () => ({ running: true, connection: { number: ++engine.restarts } }),
+    isCurrentIntranetDashboard: (_: string, identity: string) => identity === String(engine.restarts),
+  } as unknown as Dashboards;
+  const intranet = createIntranet({
+    dashboards,
+    rootUnavailable: () => false,
+    retireRuntimes: async () => true,
+    chatWork: () => engine.answers,
+    checkEngine: () => true,
+    modelsChanged() {},
+  });
+  onTestFinished(intranet.stop);
+  const afterSync = vi.fn(async () => {});
+  const channels = createIntranetHandlers(intranet, { openExternalUrl() {}, afterSync });
+  const ask = (channel: keyof typeof channels, ...values: unknown[]) =>
+    // biome-ignore lint/suspicious/noExplicitAny: each channel has its own answer.
+    (channels[channel] as (...values: unknown[]) => any)(...values);
+  const from = (caller: Caller, end: 'begin' | 'end', ...values: unknown[]) =>
+    Reflect.get(channels[`intranet-model-request-${end}`], 'fromPage')(caller, ...values);
+  /** A chat on that server tells that it runs on the box's model. */
+  function confirm(address: string, server = engine.restarts) {
+    const route = routeAt(address);
+    const info = { provider: 'custom', model: route.model, base_url: route.baseUrl };
+    from(page(), 'begin', 'default', route, { connectionIdentity: String(server), info });
+  }
+  await intranet.activate('default');
+  return { intranet, engine, afterSync, ask, from, confirm, context: () => intranet.status().contextId ?? '' };
+}
+
+describe('a box that is connected', () => {
+  test('during an answer is written after it, and is in effect once a chat on the new server says so', async () => {
+    const box = await runningBox('B1', { skills: [sharedSkill('minutes')] });
+    const { intranet, engine, afterSync, ask, confirm } = await openController();
+    engine.answers = 1;
+    expect(await ask('intranet-sync', box.address, 'B1')).toMatchObject({ phase: 'deferred', code: 'runtime-busy' });
+    expect([home.read('config.yaml'), engine.restarts]).toEqual(['# Mine\n', 0]);
+
+    engine.answers = 0;
+    intranet.notifyReplyEnded();
+    await expect.poll(() => afterSync.mock.calls, SOON).toHaveLength(1);
+    expect(engine.restarts).toBe(1);
+    confirm(box.address, 0);
+    expect(intranet.status()).toMatchObject({ phase: 'deferred', code: 'runtime-pending' });
+    confirm(box.address);
+    expect(intranet.status()).toMatchObject({
+      phase: 'ready',
+      snapshot: { features: { skills: { state: 'configured' } } },
+    });
+  });
+
+  test('while the server starts is written without any answer, and is left in peace until then', async () => {
+    const box = await runningBox();
+    const { engine, ask } = await openController();
+    engine.isAtWork = true;
+    await ask('intranet-sync', box.address, 'B1');
+    const requests = box.requests.length;
+    await new Promise<void>((asked) => Object.assign(engine, { whenAsked: asked }));
+    expect(box.requests).toHaveLength(requests);
+    engine.isAtWork = false;
+    await expect.poll(() => home.read('config.yaml'), SOON).toContain('quorvel-box-chat');
+  });
+
+  test('writes nothing under an answer that began while the server was asked, nor after a cancel', async () => {
+    const box = await runningBox();
+    const { intranet, engine, ask, context } = await openController();
+    engine.whenAsked = () => Object.assign(engine, { answers: 1 });
+    expect(await ask('intranet-sync', box.address, 'B1')).toMatchObject({ code: 'runtime-busy' });
+    expect([intranet.isAdopting(), ask('intranet-cancel', 'earlier'), ask('intranet-cancel', context())]).toEqual([
+      false,
+      false,
+      true,
+    ]);
+    engine.answers = 0;
+    intranet.notifyReplyEnded();
+    expect(intranet.status()).toMatchObject({ phase: 'deferred', code: 'cancelled' });
+    expect(home.read('config.yaml')).toBe('# Mine\n');
+  });
+
+  test('at its new address is used at once, and the route to the old one is spent', async () => {
+    const old = boxRecord(loopbackAddress(), 'B1');
+    const running = await startBox(old);
+    const { intranet, ask } = await openController();
+    await ask('intranet-sync', old.address, 'B1');
+    await running.close();
+    const moved = await runningBox('B1');
+    await ask('intranet-sync', moved.address, 'B1');
+    expect(intranet.status().snapshot?.box.address).toBe(moved.address);
+    expect([old, moved].map(({ address }) => isFormerIntranetRoute(routeAt(address)))).toEqual([true, false]);
+  });
+
+  test('is disconnected only between answers, and only by a page that knows it', async () => {
+    const box = await runningBox();
+    const { engine, ask, context } = await openController();
+    const earlier = context();
+    await ask('intranet-sync', box.address, 'B1');
+    expect(await ask('intranet-disconnect', earlier, 'B1')).toMatchObject({ code: 'context-changed' });
+    for (const work of [{ answers: 1 }, { answers: 0, isAtWork: true }]) {
+      Object.assign(engine, work);
+      expect(await ask('intranet-disconnect', context(), 'B1')).toMatchObject({ code: 'runtime-busy' });
+    }
+    engine.isAtWork = false;
+    expect(await ask('intranet-disconnect', context(), 'B1')).toMatchObject({
+      ok: true,
+      status: { needsAddress: true },
+    });
+    expect([home.read('config.yaml'), isFormerIntranetRoute(routeAt(box.address))]).toEqual(['# Mine\n', true]);
+  });
+});
+
+test('a switch waits two seconds for a slow box, whose late answer changes nothing', async () => {
+  const box = await runningBox();
+  const { intranet, ask } = await openController();
+  await ask('intranet-sync', box.address, 'B1');
+  home.write('profiles/work/config.yaml', '# Work\n');
+  box.switches = { on: '/api/v1/skills', delayMs: 60_000 };
+  await intranet.activate('work');
+  expect(intranet.status()).toMatchObject({ profile: 'work', phase: 'syncing' });
+  box.switches = {};
+  await intranet.activate('default');
+  await expect.poll(intranet.status, SOON).toMatchObject({ profile: 'default', phase: 'ready' });
+  expect(home.read('profiles/work/config.yaml')).toBe('# Work\n');
+});
+
+test('an unreadable config.yaml switches the box off until the pane opens on a mended one', async () => {
+  const { intranet, ask } = await openController('model: [');
+  expect(intranet.status()).toEqual({ phase: 'disabled', profile: 'default', needsAddress: false });
+  home.write('config.yaml', '');
+  expect(await ask('intranet-status', 'other')).toMatchObject({ phase: 'disabled' });
+  expect(await ask('intranet-status', 'default')).toMatchObject({ phase: 'idle', needsAddress: true });
+});
+
+test('only a lost connection, told by the page that began the turn, has the box looked for', async () => {
+  const box = await runningBox();
+  const { intranet, ask, from } = await openController();
+  await ask('intranet-sync', box.address, 'B1');
+  const own = page();
+  const begin = (route = routeAt(box.address)) => from(own, 'begin', 'default', route);
+  expect(begin(routeAt('10.0.0.1'))).toBeNull();
+  from(own, 'end', begin(), 'HTTP 402');
+  const id = begin();
+  from(page(), 'end', id, 'ECONNREFUSED');
+  expect(intranet.status().phase).toBe('deferred');
+  from(own, 'end', id, 'APIConnectionError: ECONNREFUSED');
+  expect(intranet.status().phase).toBe('syncing');
+});
+
+test('a withdrawal is handed out once; a notice stays read in the next run, and a strange file is left alone', async () => {
+  const notices = ['one', 'two'].map((id) => ({ id, title: id, body: id, publishedAt: 'soon' }));
+  const box = await runningBox('B1', { notices });
+  const { intranet, ask, context } = await openController();
+  const present = (action: string, id?: string) => ask('intranet-presentation', action, context(), id);
+  await ask('intranet-sync', box.address, 'B1');
+  box.models = [];
+  const { withdrawal } = await ask('intranet-sync');
+  expect([1, 2].map(() => present('take-withdrawal', withdrawal.id).ok)).toEqual([true, false]);
+
+  present('mark-read', 'one');
+  await intranet.activate('default');
+  await expect.poll(() => present('unread').unreadNoticeIds, SOON).toEqual(['two']);
+  home.write('intranet-presentation.json', '{"version":2}');
+  expect(present('mark-read', 'two')).toEqual({ ok: false, code: 'presentation-state-unavailable' });
+  expect(home.read('intranet-presentation.json')).toBe('{"version":2}');
+});
+
+test.each([
+  [' 10.0.0.2 ', '10.0.0.2'],
+  ['http://10.0.0.2:18500/downloads', '10.0.0.2'],
+  ['10.2', '10.0.0.2'],
+  ['https://10.0.0.2', undefined],
+  ['10.0.0.2:80', undefined],
+  ['box.example', undefined],
+  ['http://me@10.0.0.2', undefined],
+  ['10.0.0.2/?next=1', undefined],
+])('the typed address "%s"', (typed, address) => {
+  expect(typedBoxAddress(typed)).toBe(address);
+});
