@@ -60,7 +60,7 @@ async function openController(config = '# Mine\n') {
     // biome-ignore lint/suspicious/noExplicitAny: each channel has its own answer.
     (channels[channel] as (...values: unknown[]) => any)(...values);
   const from = (caller: Caller, end: 'begin' | 'end', ...values: unknown[]) =>
-    Reflect.get(channels[`intranet-model-request-${end}`], 'fromPage')(caller, ...values);
+    Reflect.get(channels[`intranet-model-request-${end}`] ?? {}, 'fromPage')(caller, ...values);
   /** A chat on that server tells that it runs on the box's model. */
   function confirm(address: string, server = engine.restarts) {
     const route = routeAt(address);
