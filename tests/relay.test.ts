@@ -21,7 +21,7 @@ describe.skipIf(!canGoOnline)('the relay', () => {
   }
 
   test('answers who has signed in and has no key, follows its flag and its catalog, and ends with the login', {
-    timeout: 180_000,
+    timeout: 240_000,
   }, async () => {
     user = await createOnlineUser({ engine: false, practiceModel: false });
     const { records } = user.cloud;

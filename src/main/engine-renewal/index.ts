@@ -4,6 +4,7 @@ import {
   clearCustomerToken,
   clearRelayToken,
   getCustomerToken,
+  isOrgToken,
   managedRelayEnv,
   provisionOnStartup,
   setManagedLoginRequired,
@@ -45,6 +46,7 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
         clearRelayToken();
       },
       heldToken: getCustomerToken,
+      holdsOrgToken: () => isOrgToken(getCustomerToken()),
       async provision(profile = getActiveProfileNameSync()) {
         try {
           const { ok, routeMoved } = await provisionOnStartup(profile);

@@ -35,3 +35,35 @@ test.each<[string, Partial<LoginRenewalParts>, boolean, string[], string[]]>([
   expect(await revertAfterLogout()).toEqual({ workersClean: true, gatewaysClean });
   expect([restarted, [...gatewaysAwaitingRestart]]).toEqual([expected, waiting]);
 });
+
+test.each([
+  ['the same token ends nobody’s chat', 'old', true, [], 'old'],
+  ['a new token ends the servers that hold the old one', 'new', true, ['work'], 'new'],
+  ['a worker that resists costs everybody the token', 'new', false, ['work'], null],
+])('after a change of the model, %s', async (_, issued, clean, expected, held) => {
+  let token: string | null = 'old';
+  const stopped: string[] = [];
+  const { provisionAfterChange } = createLoginRenewal({
+    forgetTokens() {
+      token = null;
+    },
+    heldToken: () => token,
+    async provision() {
+      token = issued;
+      return true;
+    },
+    staleDashboards: () => ['work'],
+    staleGateways: async () => [],
+    async stopDashboards(profiles) {
+      stopped.push(...profiles);
+      return { clean };
+    },
+    stopGateway: async () => true,
+    restartGateway: async () => true,
+    hasRestartableModelSelection: () => true,
+    gatewaysAwaitingRestart: new Set(),
+    managedRelayActive: () => true,
+    setManagedLoginRequired() {},
+  });
+  expect([await provisionAfterChange('default'), stopped, token]).toEqual([clean, expected, held]);
+});

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { RouteFields, RouteNotice, useRouteEditor } from '../../providers/index.ts';
+import { RouteFields, RouteNotice, showsAddress, useRouteEditor } from '../../providers/index.ts';
 import { useStore } from '../../store.ts';
 import { Banner, Form, LoadFailure, SubmitButton } from '../../ui/index.ts';
 import { OstrelLogo } from './logo.tsx';
@@ -15,13 +15,15 @@ export interface SetupProps {
 export default function Setup({ profile, onComplete }: SetupProps) {
   const { t } = useI18n();
   const editor = useRouteEditor({ profile });
-  const { status, committing } = useStore(editor.state);
+  const { status, committing, draft } = useStore(editor.state);
   const [lacksKey, setLacksKey] = useState(false);
 
   async function save(): Promise<void> {
-    setLacksKey(false);
-    if (!(await editor.completeModelEdit())) return;
-    // Only the main process knows every place where a key may be. A check that can't run stops nobody.
+    const variable = showsAddress(draft) ? '' : editor.keyVariable();
+    const isKeyless = variable !== '' && !editor.keys.values.get()[variable]?.trim();
+    setLacksKey(isKeyless);
+    if (isKeyless || !(await editor.completeModelEdit())) return;
+    // Whether an address needs a key, only the main process can tell. A check that can't run stops nobody.
     const readiness = await window.ostrelAPI.validateChatReadiness(profile).catch(() => undefined);
     if (readiness?.ok === false && readiness.code === 'MISSING_API_KEY') setLacksKey(true);
     else onComplete();
