@@ -112,3 +112,11 @@ describe('a tree', () => {
     await expect(tree(folder, 5)).rejects.toThrow(code);
   });
 });
+
+test.each([
+  ['参考/模板.md', 'b2cebfbc2fc4a3b0e52e6d64'],
+  ['résumé.md', '728273756d822e6d64'],
+])('a zip from an older packer keeps the name %s', async (name, bytes) => {
+  const out = await unpack('a.zip', packZip([{ name, rawName: Buffer.from(bytes, 'hex') }]));
+  expect(Object.keys(await tree(out, 1e6))).toEqual([name]);
+});

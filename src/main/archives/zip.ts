@@ -7,6 +7,7 @@ import { createWriter, type Entry, type ExtractOptions, MOST_FILES } from './wri
 const TYPE_BITS = 0o170000;
 const FILE = 0o100000;
 const FOLDER = 0o040000;
+const UNICODE_NAME_FIELD = 0x7075;
 
 /** Unpacks into the existing, empty folder `out`, which the caller removes after a rejection. */
 export async function extractZip(archive: string, out: string, options: ExtractOptions = {}): Promise<void> {
@@ -21,7 +22,9 @@ export async function extractZip(archive: string, out: string, options: ExtractO
     for await (const entry of zip.eachEntry()) {
       const { generalPurposeBitFlag: flags, fileNameRaw: raw, extraFields } = entry;
       // Many packers write UTF-8 without saying so.
-      const name = isUtf8(raw) ? raw.toString() : yauzl.getFileNameLowLevel(flags, raw, extraFields, true);
+      const name = isUtf8(raw)
+        ? raw.toString()
+        : (chineseName(entry) ?? yauzl.getFileNameLowLevel(flags, raw, extraFields, true));
       const read = checkedContent.bind(null, zip, entry, name);
       await write({ name, kind: kindOf(name, entry), size: entry.uncompressedSize, read });
     }
@@ -30,6 +33,16 @@ export async function extractZip(archive: string, out: string, options: ExtractO
   } finally {
     zip?.close();
   }
+}
+
+/**
+ * A Chinese Windows packs names in its own code page, and doesn't say so. The bytes of its common characters are, in
+ * the format's default code page, pieces of boxes that nobody puts into a name.
+ */
+function chineseName({ fileNameRaw: raw, extraFields }: ZipEntry): string | undefined {
+  if (extraFields.some(({ id }) => id === UNICODE_NAME_FIELD)) return undefined;
+  const name = /[\xb0-\xf7][\xa1-\xfe]/.test(raw.toString('latin1')) && new TextDecoder('gb18030').decode(raw);
+  return name && !name.includes('\uFFFD') ? name : undefined;
 }
 
 function kindOf(name: string, { externalFileAttributes }: ZipEntry): Entry['kind'] {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { servePlaza } from '../../../scripts/engine-mirrors.ts';
@@ -235,6 +235,25 @@ describe('an import', () => {
     expect(await uninstallCatalogSkill('given', skillTarget())).toMatchObject({ success: true });
   });
 
+  test('that is listed under its heading can be removed', async () => {
+    await importLocalSkill(await archive({ 'SKILL.md': '# A Fine Skill' }), skillTarget());
+    expect(await uninstallCatalogSkill('A Fine Skill', skillTarget())).toMatchObject({ success: true });
+    expect(await listInstalledBundles(skillTarget())).toEqual([]);
+  });
+
+  test('whose folder was deleted by hand can be made again', async () => {
+    const file = await archive({ 'SKILL.md': skillText('again') });
+    await importLocalSkill(file, skillTarget());
+    rmSync(home.path('skills/imported/again'), { recursive: true });
+    expect(await importLocalSkill(file, skillTarget())).toMatchObject({ success: true });
+  });
+
+  test('of a huge text reads only its beginning', async () => {
+    home.write('huge/SKILL.md', `---\nname: other\nlist:\n${'- a\n'.repeat(1e6)}---\n`);
+    expect(await from('huge')).toMatchObject({ name: 'huge' });
+    expect((await getSkillContent(home.path('skills/imported/huge'))).length).toBeLessThan(1e6);
+  });
+
   test('of a bundle installs it, but never upgrades', async () => {
     const file = await archive(bundleFiles('kit', '1.0.0', ['leaf']));
     expect(await importLocalSkill(file, skillTarget())).toMatchObject({ name: 'kit' });
@@ -272,6 +291,8 @@ test('the marketplace installs and updates only what it can prove', async () => 
   expect(update).toMatchObject({ installedVersion: '1.0.0', updateAvailable: true });
   await get(update);
   expect(home.read('skills/poem/poem/SKILL.md')).toContain('1.10.0');
+  rmSync(home.path('skills/poem/poem'), { recursive: true });
+  expect(await get(update)).toMatchObject({ success: true });
   expect(await kinds()).toEqual({ poem: 'plaza', taken: 'local' });
   expect(await plazaCatalog(skillTarget(), bases.slice(0, 1))).toEqual({ items: [], error: 'plaza-unreachable' });
 });

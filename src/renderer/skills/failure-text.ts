@@ -2,8 +2,14 @@ import { type BundleProblem, DAMAGED_MARKER, type SkillFailure } from '../../sha
 import { getLocale, t } from '../i18n/index.ts';
 import { refusalOf } from '../refusal.ts';
 
-export const problemsText = (problems: BundleProblem[]) =>
-  problems.map(({ code, ...values }) => t(`skills.problems.${code}`, getLocale(), values)).join('; ');
+const MOST_PROBLEMS = 30;
+
+export function problemsText(problems: BundleProblem[]): string {
+  const told = problems
+    .slice(0, MOST_PROBLEMS)
+    .map(({ code, ...values }) => t(`skills.problems.${code}`, getLocale(), values));
+  return [...told, ...(problems.length > told.length ? ['…'] : [])].join('; ');
+}
 
 /** A code in the user's language; an engine's own words as they come. */
 export function failureText({ error, values = {}, problems }: SkillFailure): string {

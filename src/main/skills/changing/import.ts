@@ -1,8 +1,9 @@
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { BundleInstallResult } from '../../../shared/skills/outcomes.ts';
-import { ifAbsent, isTaken, textOf } from '../disk.ts';
+import { headIfAny, ifAbsent, isTaken } from '../disk.ts';
 import { listSkillCatalog } from '../reading/catalog.ts';
+import { readMarker } from '../reading/markers.ts';
 import { manifestIn, openBundle } from '../reading/unpacked-bundle.ts';
 import { Refusal } from '../refusal.ts';
 import { asText, DEFAULT_VERSION, importedFrontmatter } from '../rules/front-matter.ts';
@@ -28,7 +29,7 @@ export function importLocalSkill(path: string, target: SkillTarget): Promise<Bun
 
 async function importSkill(source: ImportSource, target: SkillTarget): Promise<string> {
   const { home } = target;
-  const text = await textOf(join(source.folder, SKILL_FILE));
+  const text = await headIfAny(join(source.folder, SKILL_FILE));
   if (text === undefined) throw new Refusal('import-not-skill');
   const fields = importedFrontmatter(text);
   if (!fields) throw new Refusal('import-front-matter');
@@ -38,7 +39,9 @@ async function importSkill(source: ImportSource, target: SkillTarget): Promise<s
 
   const path = skillsPath(home, IMPORTED, name);
   const namesake = (await listSkillCatalog(target)).find((skill) => skill.name === name);
-  if (namesake || (await isTaken(path)) || (await isTaken(markerPath(home, importedMarkerName(name)))))
+  // The marker of a skill that was deleted by hand is in nobody's way: no page could remove it.
+  const earlier = await readMarker(markerPath(home, importedMarkerName(name)));
+  if (namesake || (await isTaken(path)) || (earlier && earlier.source !== 'imported-skill'))
     throw new Refusal('skill-name-conflict', {
       name,
       source: namesake?.sourceKind ?? 'local',

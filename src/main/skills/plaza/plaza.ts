@@ -56,7 +56,7 @@ export async function installFromPlaza(
     if (planned.kind === 'update')
       return { needsRestart: await swap(target, { moves: [{ staged, path: planned.skill.path }] }) };
     await requireEngine();
-    return landBundle(bundle, 'plaza-skill', target);
+    return landBundle(bundle, 'plaza-skill', target, planned.leftover);
   });
 }
 
@@ -68,6 +68,8 @@ async function planner(target: SkillTarget): Promise<(entry: PlazaEntry) => Prom
     const skill = plazaInstalledTarget(entry, home, installed, claims);
     if (skill) return { kind: 'update', skill };
     if (!isSlug(entry.name) || installed.some(({ name }) => name === entry.name)) return { kind: 'blocked' };
+    const leftover = claims.find(({ marker }) => marker.name === entry.name && marker.source === 'plaza-skill')?.marker;
+    if (leftover && !(await isTaken(skillsPath(home, entry.name, entry.name)))) return { kind: 'install', leftover };
     const isInTheWay = (await isTaken(markerPath(home, entry.name))) || (await isTaken(skillsPath(home, entry.name)));
     return { kind: isInTheWay ? 'blocked' : 'install' };
   };

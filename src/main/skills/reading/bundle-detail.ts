@@ -1,6 +1,6 @@
 import { basename, join } from 'node:path';
 import type { BundleDetail, BundleMarker } from '../../../shared/skills/records.ts';
-import { textOf } from '../disk.ts';
+import { headIfAny } from '../disk.ts';
 import { asText, readFrontmatter, yamlFields } from '../rules/front-matter.ts';
 import { markerPath, pathIsInside, pluginPath, SKILL_FILE } from '../rules/layout.ts';
 import { isSlug, textsIn } from '../rules/manifest.ts';
@@ -34,12 +34,12 @@ async function skillsOf(marker: BundleMarker, slug: string, home: string): Promi
 }
 
 async function skillOf(slug: string, folder: string) {
-  const fields = readFrontmatter((await textOf(join(folder, SKILL_FILE))) ?? '') ?? {};
+  const fields = readFrontmatter((await headIfAny(join(folder, SKILL_FILE))) ?? '') ?? {};
   const name = asText(fields.display_name) || asText(fields.name) || basename(folder);
   return { slug, name, description: asText(fields.description) ?? '' };
 }
 
 async function pluginOf(name: string, home: string) {
-  const settings = isSlug(name) ? await textOf(join(pluginPath(home, name), 'plugin.yaml')) : undefined;
+  const settings = isSlug(name) ? await headIfAny(join(pluginPath(home, name), 'plugin.yaml')) : undefined;
   return { name, description: asText(yamlFields(settings ?? '')?.description) };
 }

@@ -1,12 +1,13 @@
-import { open, readdir, readFile, realpath, stat } from 'node:fs/promises';
+import { readdir, realpath, stat } from 'node:fs/promises';
 import { join, relative, resolve } from 'node:path';
 import type { InstalledSkill, ShippedSkill } from '../../../shared/skills/records.ts';
 import { enginePaths, isValidNamedProfileName, profileHome } from '../../engine-files/index.ts';
-import { exists, filterAsync, ifAbsent, listSubdirs } from '../disk.ts';
+import { exists, filterAsync, headOf, ifAbsent, listSubdirs } from '../disk.ts';
 import { parseSkillFrontmatter } from '../rules/front-matter.ts';
 import { pathIsInside, SKILL_FILE, skillsPath } from '../rules/layout.ts';
 
 const HEAD_CHARACTERS = 4000;
+const MOST_SHOWN_BYTES = 512 << 10;
 
 export const isSkillFolder = (folder: string) => exists(join(folder, SKILL_FILE));
 
@@ -37,7 +38,7 @@ async function listSkills(root: string, strict: boolean): Promise<InstalledSkill
       for (const folder of await foldersIn(join(root, category))) {
         const path = join(root, category, folder);
         if (!(await isSkillFolder(path))) continue;
-        const head = await headOf(join(path, SKILL_FILE)).catch((error) => (strict ? Promise.reject(error) : ''));
+        const head = await listedHeadOf(join(path, SKILL_FILE)).catch((error) => (strict ? Promise.reject(error) : ''));
         const facts = parseSkillFrontmatter(head);
         skills.push({ ...facts, name: facts.name || folder, category, path });
       }
@@ -55,18 +56,16 @@ async function foldersIn(folder: string): Promise<string[]> {
   return filterAsync((await readdir(folder)).sort(), isFolder);
 }
 
-async function headOf(path: string): Promise<string> {
-  await using file = await open(path);
-  const { buffer, bytesRead } = await file.read(Buffer.alloc(3 * HEAD_CHARACTERS));
-  return new TextDecoder().decode(buffer.subarray(0, bytesRead)).slice(0, HEAD_CHARACTERS);
+async function listedHeadOf(path: string): Promise<string> {
+  return (await headOf(path, 3 * HEAD_CHARACTERS)).replace(/^\uFEFF/, '').slice(0, HEAD_CHARACTERS);
 }
 
-/** The text of a skill; empty for every path that doesn't lead, links resolved, into a skills folder. */
+/** The text of a skill, as much as a page can draw; empty for every path that doesn't lead, links resolved, into a skills folder. */
 export async function getSkillContent(skillPath: string): Promise<string> {
   if (typeof skillPath !== 'string' || !skillPath.trim()) return '';
   try {
     const file = await realpath(resolve(skillPath, SKILL_FILE));
-    return (await isAllowedSkillFile(file)) ? await readFile(file, 'utf8') : '';
+    return (await isAllowedSkillFile(file)) ? await headOf(file, MOST_SHOWN_BYTES) : '';
   } catch {
     // The page isn't told which files exist.
     return '';

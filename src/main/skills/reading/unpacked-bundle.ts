@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { BundleProblem, BundleValidation } from '../../../shared/skills/outcomes.ts';
 import type { BundleManifest } from '../../../shared/skills/records.ts';
 import { unsafeArchivePath } from '../../archives/index.ts';
-import { exists, listSubdirs, namesIn, textOf } from '../disk.ts';
+import { exists, headIfAny, listSubdirs, namesIn } from '../disk.ts';
 import { Refusal } from '../refusal.ts';
 import { asText, readFrontmatter } from '../rules/front-matter.ts';
 import { MANIFEST_FILE, pluginPath, SKILL_FILE, skillsPath } from '../rules/layout.ts';
@@ -16,6 +16,8 @@ import {
 } from '../rules/manifest.ts';
 import { isSkillFolder, subSkills } from './installed.ts';
 
+const MOST_CODE_BYTES = 16 << 20;
+
 export interface UnpackedBundle {
   root: string;
   manifest: BundleManifest;
@@ -23,7 +25,7 @@ export interface UnpackedBundle {
 
 /** One that can't be read counts as none. */
 export const manifestIn = async (root: string) =>
-  parseManifest(await textOf(join(root, MANIFEST_FILE)).catch(() => undefined));
+  parseManifest(await headIfAny(join(root, MANIFEST_FILE)).catch(() => undefined));
 
 /** Every problem, level by level: the top folder, the manifest, the skills, the plugins. */
 export async function validateBundle(root: string): Promise<BundleValidation> {
@@ -32,11 +34,12 @@ export async function validateBundle(root: string): Promise<BundleValidation> {
   if (!manifest) return { ok: false, errors: [...errors, { code: 'no-manifest' }] };
   const folders = { skills: await listSubdirs(skillsPath(root)), plugins: await listSubdirs(join(root, 'plugins')) };
   const levels = [errors, checkManifestConsistency(manifest, folders)];
-  for (const slug of manifest.skills) levels.push(await checkSkill(root, slug));
-  for (const name of manifest.plugins) {
+  for (const slug of new Set(manifest.skills)) levels.push(await checkSkill(root, slug));
+  for (const name of new Set(manifest.plugins)) {
     // A declared name must not lead the reading out of the bundle.
-    const read = (file: string) => (unsafeArchivePath(name) ? undefined : textOf(join(pluginPath(root, name), file)));
-    levels.push(checkPlugin(name, await read('plugin.yaml'), await read('__init__.py')));
+    const read = (file: string, bytes?: number) =>
+      unsafeArchivePath(name) ? undefined : headIfAny(join(pluginPath(root, name), file), bytes);
+    levels.push(checkPlugin(name, await read('plugin.yaml'), await read('__init__.py', MOST_CODE_BYTES)));
   }
   return { ok: levels.flat().length === 0, errors: levels.flat() };
 }
@@ -54,7 +57,7 @@ async function skillFiles(root: string, slug: string): Promise<{ label: string; 
   const folder = skillsPath(root, slug);
   const labels = (await isSkillFolder(folder)) ? [slug] : (await subSkills(folder)).map((name) => `${slug}/${name}`);
   const files = [];
-  for (const label of labels) files.push({ label, text: (await textOf(skillsPath(root, label, SKILL_FILE))) ?? '' });
+  for (const label of labels) files.push({ label, text: (await headIfAny(skillsPath(root, label, SKILL_FILE))) ?? '' });
   return files;
 }
 

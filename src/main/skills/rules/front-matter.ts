@@ -28,8 +28,7 @@ export function parseSkillFrontmatter(text: string): SkillFacts {
   }
   const end = text.indexOf('---', 3);
   const head = end < 0 ? '' : text.slice(3, end);
-  const line = (key: string) =>
-    new RegExp(`^[ \\t]*${key}:[ \\t]*["']?([^"'\\r\\n]+)["']?[ \\t]*$`, 'm').exec(head)?.[1]?.trim();
+  const line = (key: string) => plainValue(head, key);
   const [displayName, publisher] = [line('display_name'), line('publisher') || line('author')];
   return {
     name: line('name') ?? '',
@@ -38,6 +37,15 @@ export function parseSkillFrontmatter(text: string): SkillFacts {
     ...(displayName && { displayName }),
     ...(publisher && { publisher }),
   };
+}
+
+/** Of the first such line without a quote inside. In two steps: one pattern for both takes minutes over a row of blanks. */
+function plainValue(head: string, key: string): string | undefined {
+  for (const [, rest = ''] of head.matchAll(new RegExp(`^[ \\t]*${key}:(.*)`, 'gm'))) {
+    const value = /^["']?([^"']+)["']?$/.exec(rest.trim())?.[1];
+    if (value) return value.trim();
+  }
+  return undefined;
 }
 
 /** The front matter as a bundle must have it: at the very start, between lines that end in a bare line feed. */

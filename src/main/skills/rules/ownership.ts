@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import type { BundleMarker, InstalledSkill, SkillSourceKind } from '../../../shared/skills/records.ts';
 import { IMPORTED, importedMarkerName, pathIsInside, skillsPath } from './layout.ts';
 
@@ -27,8 +28,12 @@ export const sourceKindOf = (owner: BundleMarker): SkillSourceKind => KINDS.get(
 
 export const titleOf = ({ displayName, name }: Pick<BundleMarker, 'displayName' | 'name'>) => displayName || name;
 
-/** Whether the marker is the one that the marketplace or the import wrote for this very skill. */
-export function isOwnMarker(marker: BundleMarker, { name, path }: InstalledSkill, home: string): boolean {
+/**
+ * Whether the marker is the one that the marketplace or the import wrote for this very skill. Its folder tells, not the name
+ * in its text: that may be a heading, or have been edited since.
+ */
+export function isOwnMarker(marker: BundleMarker, { path }: InstalledSkill, home: string): boolean {
+  const name = basename(path);
   if (marker.source === 'plaza-skill') return marker.name === name && path === skillsPath(home, name, name);
   const isImported = marker.source === 'imported-skill' && marker.name === importedMarkerName(name);
   return isImported && path === skillsPath(home, IMPORTED, name);

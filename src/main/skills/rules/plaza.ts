@@ -1,11 +1,15 @@
 import { isRecord } from '../../../shared/record.ts';
 import { cmpSemver } from '../../../shared/semver.ts';
-import type { InstalledSkill, PlazaCatalogItem, PlazaEntry } from '../../../shared/skills/records.ts';
+import type { BundleMarker, InstalledSkill, PlazaCatalogItem, PlazaEntry } from '../../../shared/skills/records.ts';
 import { asText } from './front-matter.ts';
 import { skillsPath } from './layout.ts';
 import { type Claim, findSkillBundleOwner, isOwnMarker } from './ownership.ts';
 
-export type PlazaPlan = { kind: 'update'; skill: InstalledSkill } | { kind: 'install' } | { kind: 'blocked' };
+export type PlazaPlan =
+  | { kind: 'update'; skill: InstalledSkill }
+  /** `leftover` is the marker of an earlier installation, whose skill was deleted by hand. */
+  | { kind: 'install'; leftover?: BundleMarker }
+  | { kind: 'blocked' };
 
 /** The factory bundles whose skills the marketplace may update, by the category of those skills. */
 const FACTORY_BUNDLES = new Map([
@@ -43,7 +47,7 @@ export function plazaInstalledTarget(
 ): InstalledSkill | undefined {
   const found = installed.filter((skill) => {
     const owner = skill.name === name ? findSkillBundleOwner(skill.path, claims) : undefined;
-    if (owner?.source === 'plaza-skill') return isOwnMarker(owner, skill, home);
+    if (owner?.source === 'plaza-skill') return owner.name === name && isOwnMarker(owner, skill, home);
     const isFactory = owner?.source === 'factory' && FACTORY_BUNDLES.get(category) === owner.name;
     return isFactory && skill.path === skillsPath(home, category, name);
   });

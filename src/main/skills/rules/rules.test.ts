@@ -15,6 +15,9 @@ test.each([
   ['---\nname: unclosed', { name: '' }],
 ])('a list reads %j', (text, facts) => expect(parseSkillFrontmatter(text)).toMatchObject(facts));
 
+test('a row of blanks in the front matter takes no time', () =>
+  expect(parseSkillFrontmatter(`---\nauthor:${' '.repeat(3900)}a'b\nauthor: Ann\n---`).publisher).toBe('Ann'));
+
 test.each(['---\n---\nname: body\n---\n', 'Text\n---\nname: body\n---\n'])('an import finds no name in %j', (text) =>
   expect(importedFrontmatter(text)).toEqual({}),
 );
