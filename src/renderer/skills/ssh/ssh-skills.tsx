@@ -109,9 +109,8 @@ export function SshSkills({ profile, revision }: { profile: string; revision: st
           ))}
         </div>
       )}
-      {cards.length > 0 ? (
-        <div className="cards">{cards}</div>
-      ) : (
+      {cards.length > 0 && <div className="cards">{cards}</div>}
+      {cards.length === 0 && !skills.error && (
         <Empty icon="search" title={t(emptyKey)}>
           {t(hintKey)}
         </Empty>

@@ -57,7 +57,7 @@ export const remoteZh = {
   backupsAreLocal: '这里备份的是本机的引擎，而不是远端引擎。如需备份远端引擎，请在其所在机器上运行“ostrel backup”。',
   onlyForLocalEngine: '仅对本机引擎生效。',
   ssh: {
-    modelsThere: '此配置在 SSH 主机上的模型。',
+    modelsThere: '此档案在 SSH 主机上的模型。',
     gatewayHint: '平台设置保存在 SSH 主机上，重启网关后生效。',
     serverKeyHint: 'SSH 主机上的网关使用此密钥。生成新密钥会重启网关。',
     needsLocalEngine: '此功能需要本机引擎，但本机尚未安装。请改用“配置”。',
@@ -69,7 +69,7 @@ export const remoteZh = {
     defaultStays: '这是主机上的默认模型。选择其他模型之前，它会保留在列表中。',
     noSideTasks: '无法通过 SSH 设置辅助模型',
     noSideTasksHint: '请在主机的 config.yaml 中的“auxiliary”下设置。',
-    noBundles: '扩展包仅适用于本机引擎',
+    noBundles: '组合包仅适用于本机引擎',
     noBundlesHint: '使用 SSH 时，请在“技能”页安装主机引擎提供的技能。',
   },
 };
