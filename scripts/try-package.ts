@@ -20,7 +20,7 @@ import { tryUpgrade } from './package/trial/upgrade.ts';
 import { makePackage } from './package.ts';
 
 const { values, positionals } = parseArgs({ options: { update: { type: 'boolean' } }, allowPositionals: true });
-const LIMIT_MS = (values.update ? 15 : 8) * 60_000;
+const LIMIT_MS = (values.update ? 15 : 8.5) * 60_000;
 const work = mkdtempSync(join(tmpdir(), 'quorvel-trial-'));
 const debian = join(work, 'debian');
 let booted: System | undefined;

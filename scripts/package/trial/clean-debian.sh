@@ -11,11 +11,12 @@ source=$(own_source)
 proxy=
 eval "$(apt-config shell proxy Acquire::http::Proxy)"
 [ -z "$proxy" ] || export http_proxy="$proxy"
+mkdir -p "$1/etc/dpkg/dpkg.cfg.d"
+echo force-unsafe-io >"$1/etc/dpkg/dpkg.cfg.d/throw-away" # nothing waits for the disk
 debootstrap --variant=minbase "$VERSION_CODENAME" "$1" "$source"
 [ -z "$proxy" ] || echo "Acquire::http::Proxy \"$proxy\";" >"$1/etc/apt/apt.conf.d/proxy"
 echo 'Acquire::Retries "3";' >"$1/etc/apt/apt.conf.d/retries"
 cp /etc/hosts "$1/etc/hosts"
-echo force-unsafe-io >"$1/etc/dpkg/dpkg.cfg.d/throw-away"
 printf '#!/bin/sh\nexit 101\n' >"$1/usr/sbin/policy-rc.d" # no service is started
 chmod 755 "$1" "$1/usr/sbin/policy-rc.d"
 chroot "$1" useradd --create-home person

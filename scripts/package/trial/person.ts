@@ -52,7 +52,7 @@ export async function logIn(system: System) {
 
   async function findWindow(): Promise<Page> {
     const page = await connect(port);
-    page.setDefaultTimeout(PATIENCE_MS);
+    for (const waiter of [page, page.context()]) waiter.setDefaultTimeout(PATIENCE_MS);
     return page;
   }
 

@@ -13,7 +13,7 @@ const ENVIRONMENT = ['PATH=/usr/sbin:/usr/bin:/sbin:/bin', 'LANG=C.UTF-8', 'DEBI
 const APART = ['--mount', '--propagation=private', '--pid', '--kill-child'];
 /** The first process: a shell, which collects orphans. When its input ends, the kernel ends all the others. */
 const BOOT = 'mount -t proc proc "$0/proc" && mount --rbind /dev "$0/dev" && echo up && cat; exit';
-const FETCH_LIMIT_MS = 150_000;
+const FETCH_LIMIT_MS = 180_000;
 
 export function checkMachine(): void {
   if (process.getuid?.() !== 0) throw new NoTrial('it takes root');
@@ -32,7 +32,8 @@ async function outputOf(run: ChildProcess, what: string): Promise<string> {
 }
 
 function notFetched(error: Error): never {
-  throw new NoTrial(`Debian's packages could not be fetched. ${error.message}`);
+  console.warn(error.message);
+  throw new NoTrial("Debian's packages could not be fetched, or not in time");
 }
 
 export async function makeCleanDebian(folder: string): Promise<void> {

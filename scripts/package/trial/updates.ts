@@ -101,6 +101,8 @@ export async function tryUpdates(system: System, person: Person, maker: Maker): 
   await person.quit(page);
   assert.equal(await installed(), '900.0.0');
   page = await person.startFromMenu();
+  await button(page, 'common.restartToUpdate').waitFor();
+  await page.reload(); // as a page that comes after the check
 
   step("no room on the system's disk");
   await system.asRoot(

@@ -45,6 +45,8 @@ export const appChannels = {
   'set-locale': call<[locale: string], string>(),
   'open-external': call<[url: string]>(),
   'check-for-updates': call<[], UpdateCheckResult>(),
+  /** For a page that came too late for the events: what the last check found. */
+  'get-offered-update': call<[], { version: string; downloaded: boolean } | undefined>(),
   /** True once it is downloaded; a failure is told by `update-error` too. */
   'download-update': call<[], boolean>(),
   /** True when the quit has begun that ends with the installation. */

@@ -69,6 +69,7 @@ export function createUpdater({ app, dialogs, send, getMainWindow, getAppLocale 
     'get-auto-upgrade-enabled': preference.getAutoUpgradeEnabled,
     'set-auto-upgrade-enabled': preference.setAutoUpgradeEnabled,
     'check-for-updates': isUpdated ? updates.check : () => ({ status: 'unavailable' as const }),
+    'get-offered-update': updates.offer,
     'download-update': isUpdated ? updates.download : () => true,
     'install-update': isUpdated ? restartToUpdate : () => undefined,
   } satisfies Handlers<typeof appChannels>;

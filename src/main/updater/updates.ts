@@ -82,5 +82,7 @@ export function createUpdates({ version, folder, maker, downloadsUnasked, send, 
     return undefined;
   }
 
-  return { check, download, provedPackage };
+  const offer = () => offered && { version: offered.version, downloaded: downloaded?.sha256 === offered.sha256 };
+
+  return { check, offer, download, provedPackage };
 }

@@ -176,6 +176,11 @@ test('sidebar and pane show one update, and a late check does not undo its downl
   expect([calls('downloadUpdate'), calls('installUpdate')]).toEqual([[], [[]]]);
 });
 
+test('an update that was downloaded before the page listened is offered', async () => {
+  await open('about', { getOfferedUpdate: () => ({ version: '2.0.0', downloaded: true }) }, 'online');
+  expect(screen.getByTestId('sidebar').textContent).toBe('Restart to update');
+});
+
 test('the community pane shows what the build names', async () => {
   vi.spyOn(BUILD_SETTINGS, 'community', 'get').mockReturnValue({
     makerName: 'Acme',

@@ -42,6 +42,13 @@ export function createDesktopUpdate() {
     }
   }
 
+  /** On a slow machine the check of the start is over before the page listens. */
+  async function catchUp(): Promise<void> {
+    const offer = await window.ostrelAPI.getOfferedUpdate();
+    if (offer && get().state === 'none')
+      enter({ state: offer.downloaded ? 'ready' : 'available', version: offer.version });
+  }
+
   /** Follows the updater until the returned function is called. */
   function follow(): () => void {
     const api = window.ostrelAPI;
@@ -51,6 +58,7 @@ export function createDesktopUpdate() {
       api.onUpdateDownloaded(() => enter({ state: 'ready' })),
       api.onUpdateError((error) => enter({ state: 'error', error })),
     ];
+    catchUp().catch(() => {}); // refused while the data root is locked
     return () => {
       for (const off of offs) off();
     };
