@@ -35,6 +35,12 @@ test('what the agent wrote while the user was editing stays', () => {
   expect(ask('write-soul', 'mine', 'default', 'by the agent')).toBe(true);
   chmodSync(home.path('SOUL.md'), 0o400);
   expect(() => ask('reset-soul')).toThrow(expect.objectContaining({ code: 'file-read-only' }));
+  expect(() => ask('write-soul', 'other')).toThrow(expect.objectContaining({ code: 'file-read-only' }));
+});
+
+test('an entry that ends in the delimiter’s sign leaves the next one as it is', () => {
+  for (const content of ['one\n§', 'two']) ask('add-memory-entry', content);
+  expect(home.read('memories/MEMORY.md')).toBe('one\n§\ntwo');
 });
 
 test('a switch is written as a boolean, into a file that was missing, and renews the processes once', async () => {

@@ -1,6 +1,7 @@
 /** Between a server's entry in `config.yaml` and what the page knows of it. */
 import type { McpServer, McpServerInput } from '../../shared/engine/mcp.ts';
 import { isMapping } from '../engine-files/index.ts';
+import { maskSecrets } from '../log/index.ts';
 
 const namesIn = (value: unknown): string[] =>
   Array.isArray(value) ? value.map(String) : isMapping(value) ? Object.keys(value) : [];
@@ -12,7 +13,7 @@ export function serverOf(name: string, entry: unknown): McpServer {
   return {
     name,
     transport: url ? 'http' : command ? 'stdio' : 'unknown',
-    detail: url ? withoutCredentials(String(url)) : words.join(' ').trim(),
+    detail: url ? withoutCredentials(String(url)) : maskSecrets(words.join(' ').trim()),
     envNames: namesIn(env),
     headerNames: namesIn(headers),
     enabled: enabled !== false && disabled !== true,

@@ -26,6 +26,13 @@ test("a box's server is read-only, a name is taken once, and a name with a dot i
   ]);
 });
 
+test('a row shows no key that stands among the arguments', async () => {
+  const args = ['postgres://ann:hunter2@db/x', '--header', 'Authorization: Bearer hunter2', '--token=hunter2'];
+  home.write('config.yaml', `mcp_servers:\n  db: ${JSON.stringify({ command: 'serve', args })}\n`);
+  const [row] = await localMcpServers('default').list();
+  expect(row?.detail).toBe('serve postgres://ann:***@db/x --header Authorization: Bearer *** --token=***');
+});
+
 test('a broken file does not look like one without servers', async () => {
   home.write('config.yaml', 'mcp_servers: [\n');
   await expect(localMcpServers('default').list()).rejects.toThrow('config.yaml');

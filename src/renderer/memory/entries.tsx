@@ -16,7 +16,7 @@ export function MemoryEntries({ entries, profile, place, onRefresh }: MemoryEntr
   const { t } = useI18n();
   const api = window.ostrelAPI;
   const [unsaved, setUnsaved] = useUnsaved(place, 'entry');
-  const { busy, error, save } = useSaving(onRefresh);
+  const { busy, error, conflict, save } = useSaving(onRefresh);
   const [confirm, question] = useConfirm();
   const edited = entries.find(({ content }) => content === unsaved?.read);
   const orphaned = unsaved?.read !== undefined && !edited && !busy;
@@ -69,11 +69,8 @@ export function MemoryEntries({ entries, profile, place, onRefresh }: MemoryEntr
 
   return (
     <div className="stack">
-      {orphaned ? (
-        <Banner tone="warn">{t('memory.entryChanged')}</Banner>
-      ) : (
-        error && <Banner tone="bad">{error}</Banner>
-      )}
+      {orphaned && <Banner tone="warn">{t('memory.entryChanged')}</Banner>}
+      {error && !(conflict && orphaned) && <Banner tone="bad">{error}</Banner>}
       <div className="ends">
         <span className="fill soft">{t('memory.entries', { count: entries.length })}</span>
         <Button icon="plus" disabled={occupied} onClick={() => setUnsaved({ text: '' })}>

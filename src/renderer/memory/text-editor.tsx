@@ -24,7 +24,7 @@ interface TextEditorProps {
 export function TextEditor({ place, what, content, write, onRefresh, ...shown }: TextEditorProps) {
   const { t } = useI18n();
   const [unsaved, setUnsaved, settle] = useUnsaved(place, what);
-  const { busy, saved, error, save } = useSaving(onRefresh);
+  const { busy, saved, error, conflict, save } = useSaving(onRefresh);
   const text = unsaved?.text ?? content;
   const overtaken = unsaved && unsaved.read !== content && !busy;
 
@@ -34,7 +34,7 @@ export function TextEditor({ place, what, content, write, onRefresh, ...shown }:
 
   return (
     <div className="stack">
-      {overtaken ? (
+      {overtaken && (
         <Banner tone="warn">
           {t('memory.changedMeanwhile')}
           <Disclosure summary={t('memory.showNewer')}>
@@ -43,9 +43,8 @@ export function TextEditor({ place, what, content, write, onRefresh, ...shown }:
             </p>
           </Disclosure>
         </Banner>
-      ) : (
-        error && <Banner tone="bad">{error}</Banner>
       )}
+      {error && !(conflict && overtaken) && <Banner tone="bad">{error}</Banner>}
       <Field label={shown.label}>
         <TextArea
           dir="auto"

@@ -8,7 +8,7 @@ const SAVED_MARK_MS = 2000;
 /** One write at a time, and what became of the last. `write` answers false, or rejects, when nothing was written. */
 export function useSaving(afterwards: () => Promise<void>) {
   const { t } = useI18n();
-  const [state, setState] = useState<{ busy?: string; saved?: string; error?: string }>({});
+  const [state, setState] = useState<{ busy?: string; saved?: string; error?: string; conflict?: boolean }>({});
   useEffect(() => {
     if (!state.saved) return;
     const timer = setTimeout(() => setState({}), SAVED_MARK_MS);
@@ -19,8 +19,9 @@ export function useSaving(afterwards: () => Promise<void>) {
     setState({ busy: what });
     const refusal = await write().then((written) => (written ? undefined : ''), refusalOf);
     await afterwards(); // also after a failure: somebody else's change may be the reason
-    const error = refusal === CHANGED_MEANWHILE ? t('memory.changedMeanwhile') : refusal || t(failedKey);
-    setState(refusal === undefined ? { saved: what } : { error });
+    const conflict = refusal === CHANGED_MEANWHILE;
+    const error = conflict ? t('memory.changedMeanwhile') : refusal || t(failedKey);
+    setState(refusal === undefined ? { saved: what } : { error, conflict });
     return refusal === undefined;
   }
 

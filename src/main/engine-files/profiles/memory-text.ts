@@ -49,13 +49,16 @@ export function serializeEntries(entries: readonly Pick<MemoryEntry, 'content'>[
 export const memoryEntryAt = (text: string, index: number): string | undefined =>
   parseMemoryEntries(text).find((entry) => entry.index === index)?.content;
 
+/** As they will be read back: a delimiter's sign in a first or last line would otherwise end up in a neighbour. */
+const typedEntries = (content: string) => parseMemoryEntries(`\n${content.trim()}\n`);
+
 export const withNewMemoryEntry = (text: string, content: string) =>
-  withEntries(text, (entries) => [...entries, { content: content.trim() }]);
+  withEntries(text, (entries) => [...entries, ...typedEntries(content)]);
 
 /** No content takes the entry out. `read` is its text as the caller knows it. */
 export function withMemoryEntry(text: string, index: number, content: string | undefined, read?: string) {
   assertAsItWasRead(memoryEntryAt(text, index), read);
-  const replacement = content === undefined ? [] : [{ content: content.trim() }];
+  const replacement = content === undefined ? [] : typedEntries(content);
   return withEntries(text, (entries) => entries.flatMap((entry) => (entry.index === index ? replacement : [entry])));
 }
 

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { CHANGED_MEANWHILE } from '../../../shared/engine/memory.ts';
 import { profileHome } from '../paths/profile-home.ts';
+import { EngineFileError } from '../writing/file-error.ts';
 import { fileBytes } from '../writing/publish.ts';
 import { changeSharedFile } from '../writing/shared-file.ts';
 import { assertAsItWasRead } from './as-it-was-read.ts';
@@ -24,13 +25,13 @@ export function readSoul(profile?: string | null): string {
   }
 }
 
-/** False when it can't be written. Throws only when the persona is no longer the one that was `read`. */
+/** False when it can't be written. Throws what the user can act on: a newer persona, a read-only file, another encoding. */
 export function writeSoul(text: string, profile?: string | null, read?: string): boolean {
   try {
     replaceSoul(text, profile, read);
     return true;
   } catch (error) {
-    if ((error as Error).message === CHANGED_MEANWHILE) throw error;
+    if (error instanceof EngineFileError || (error as Error).message === CHANGED_MEANWHILE) throw error;
     console.error('[soul] can not be written', error);
     return false;
   }

@@ -13,6 +13,13 @@ export interface McpChange {
 
 export type McpOutcome = McpResult & { failure?: string };
 
+/** The registry's installer refuses in English sentences. */
+const REGISTRY_REFUSALS = [
+  [/^Already configured$/, 'mcp-exists'],
+  [/^Registry lookup failed$/, 'mcp-catalog-unavailable'],
+  [/^(Invalid registry|Registry (selection|path)|MCP manifest) /, 'mcp-entry-unusable'],
+] as const;
+
 /** A profile's servers, and the one way to change them: one at a time, and the list is read again after each. */
 export function useMcpServers(profile: string) {
   const { t } = useI18n();
@@ -22,7 +29,8 @@ export function useMcpServers(profile: string) {
   /** A code in the user's words; anything else follows the sentence of `failedKey`. */
   function explain(error: string, failedKey: string, name = ''): string {
     if (error === MCP_SCOPE_CHANGED) return t('tools.mcpScopeChanged');
-    const known = /^[a-z-]+$/.test(error) && t(`tools.mcpErrors.${error}`, { name, defaultValue: error });
+    const code = REGISTRY_REFUSALS.find(([sentence]) => sentence.test(error))?.[1] ?? error;
+    const known = /^[a-z-]+$/.test(code) && t(`tools.mcpErrors.${code}`, { name, defaultValue: error });
     return known && known !== error ? known : `${t(failedKey)} ${error}`.trim();
   }
 

@@ -84,6 +84,8 @@ export const toolsEn = {
       'MCP catalog is not available from this Ostrel Agent gateway yet. Add a custom MCP server manually.',
     'mcp-no-install':
       'MCP catalog install is not available from this Ostrel Agent gateway yet. Add a custom MCP server manually.',
+    'mcp-entry-unusable': 'The catalog has no usable entry for “{{name}}” right now. Nothing was installed.',
+    'manifest-invalid': 'The record of what the appliance manages (intranet-managed.json) is damaged.',
     'mcp-catalog-unavailable': 'MCP catalog is unavailable.',
   },
   registryRows: {

@@ -81,6 +81,8 @@ export const toolsZh = {
     'mcp-no-test': '此 Ostrel Agent 网关暂不支持测试 MCP 服务器。',
     'mcp-no-catalog': '此 Ostrel Agent 网关暂不提供 MCP 目录。请手动添加自定义 MCP 服务器。',
     'mcp-no-install': '此 Ostrel Agent 网关暂不支持从目录安装。请手动添加自定义 MCP 服务器。',
+    'mcp-entry-unusable': '目录中暂时没有“{{name}}”的可用条目，未安装任何内容。',
+    'manifest-invalid': '一体机受管项目的记录（intranet-managed.json）已损坏。',
     'mcp-catalog-unavailable': 'MCP 目录暂不可用。',
   },
   registryRows: {

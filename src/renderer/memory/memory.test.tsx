@@ -1,0 +1,21 @@
+import { render, screen } from '@testing-library/react';
+import { userEvent } from '@testing-library/user-event';
+import { expect, test } from 'vitest';
+import { stubApi } from '../api.fixture.ts';
+import { setLocale } from '../i18n/index.ts';
+import { Soul } from './soul.tsx';
+
+test('when replacing a newer text fails, the page says why', async () => {
+  await setLocale('en');
+  const refusals = ['changed-meanwhile', 'The file is read-only'];
+  stubApi({
+    readSoul: () => (refusals.length === 2 ? 'Old' : 'Newer'),
+    writeSoul: () => Promise.reject(new Error(refusals.shift())),
+  });
+  render(<Soul profile="default" place="here" visible />);
+  await userEvent.type(await screen.findByRole('textbox'), ' and mine');
+  await userEvent.click(screen.getByRole('button', { name: 'Save' }));
+  await userEvent.click(await screen.findByRole('button', { name: 'Replace with mine' }));
+  await screen.findByText('The file is read-only');
+  expect(screen.getByRole<HTMLTextAreaElement>('textbox').value).toBe('Old and mine');
+});
