@@ -43,7 +43,6 @@ export {
   type ProvisionOutcome,
   provisionForStart,
   provisionOnStartup,
-  whenProvisioned,
 } from './provisioning/pass.ts';
 export { alignRoute } from './provisioning/route.ts';
 export {

@@ -13,7 +13,6 @@ import {
   type RuntimeCredentialIdentity,
   requireOrgRuntimeCapability,
   runtimeCredentialIdentityEquals,
-  whenProvisioned,
 } from '../cloud/index.ts';
 import { prepareProfileForStart, profileExists, resolveGatewayProfile } from '../engine-files/index.ts';
 import {
@@ -103,12 +102,6 @@ export function createDashboardStart(parts: StartParts) {
     let wanted = snapshot();
     const failsClosed = () =>
       wanted.runtimeIdentity.kind === 'quorvel-managed' && wanted.relayKey === RELAY_FAILCLOSED_KEY;
-    if (!afterReplacement && failsClosed() && currentOrgRuntimeContext()) {
-      // Each pass for an organisation replaces its token, so one that is under way is waited for.
-      await whenProvisioned();
-      if (!current()) return refused(MODEL_ENVIRONMENT_TRANSITIONING);
-      wanted = snapshot();
-    }
     if (!afterReplacement && failsClosed()) {
       const { org } = await provisionForStart(key, override);
       if (!current()) return refused(MODEL_ENVIRONMENT_TRANSITIONING);

@@ -4,7 +4,7 @@ import { type AccountCall, orgCall, orgFailureOf } from '../account-call.ts';
 import { isOrgToken, RELAY_FAILCLOSED_KEY } from '../customer-token.ts';
 import { rawRelayEnv } from '../endpoints.ts';
 import { captureOrgRuntimeLease } from '../org-policy.ts';
-import { setCustomerToken } from '../relay.ts';
+import { getCustomerToken, setCustomerToken } from '../relay.ts';
 import { saveRelayToken } from '../relay-token-file.ts';
 
 const LONGEST_INSTALL_ID = 64;
@@ -61,6 +61,8 @@ export async function provisionOrgRoot(parts: OrgProvisioning): Promise<OrgApiRe
 
 /** The pass of an organisation's root. It trusts no cached token, and leaves the route alone. */
 export async function provisionForOrg(orgId: string, profile: string, isSameRoot: () => boolean) {
+  // Another token would end every chat that works on this one, and the relay judges each call anew anyway.
+  if (isOrgToken(getCustomerToken())) return { ok: true };
   const isSameOrg = captureOrgRuntimeLease();
   const org = await provisionOrgRoot({
     orgId,

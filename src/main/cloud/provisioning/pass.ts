@@ -33,9 +33,6 @@ export interface ProvisionOutcome {
 
 let provisionQueueTail: Promise<unknown> = Promise.resolve();
 
-/** Resolves when the passes that are lined up now have ended. */
-export const whenProvisioned = () => provisionQueueTail;
-
 /** No pass begins before `step` has ended, whichever way. */
 export function holdProvisioningUntil(step: Promise<unknown>): void {
   provisionQueueTail = Promise.allSettled([provisionQueueTail, step]);

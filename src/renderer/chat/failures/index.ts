@@ -7,7 +7,6 @@ export {
   MODEL_OUTAGE_NOT_SUBMITTED,
   type ModelOutageNotSubmitted,
 } from './model-outage.ts';
-export { orgStartRefusalText } from './organization.ts';
 export {
   busyRetryDelay,
   ContinuousChatBusyError,
@@ -15,6 +14,7 @@ export {
   QueuedSessionResumeNotSubmittedError,
   sendFailureText,
   signedOutText,
+  unpaidStartText,
 } from './send-errors.ts';
 export {
   adviceFor,

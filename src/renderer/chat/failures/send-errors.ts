@@ -1,5 +1,7 @@
+import type { DashboardStatus } from '../../../shared/dashboard/status.ts';
 import { t } from '../../i18n/index.ts';
 import { refusalOf } from '../../refusal.ts';
+import { orgStartRefusalText } from './organization.ts';
 
 /** The engine refused a prompt because its session is busy. The page's queue tries again. */
 export class ContinuousChatBusyError extends Error {
@@ -33,6 +35,13 @@ export function busyRetryDelay(failures: number): number | undefined {
 export function sendFailureText(error: unknown): string {
   const message = messageOf(error).trim();
   return signedOutText(message) ?? (message || t('errors.sendFailed'));
+}
+
+/** The wording of a start that was refused for want of somebody who pays; nothing when the engine itself failed. */
+export function unpaidStartText({ error, orgReasons }: DashboardStatus): string | undefined {
+  return error === 'managed-credential-unavailable'
+    ? t('errors.relayUnconfirmed')
+    : orgStartRefusalText(error, orgReasons);
 }
 
 /** The wording of a failure whose cure is to sign in; nothing for any other. */

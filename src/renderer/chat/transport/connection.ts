@@ -3,7 +3,7 @@ import type { DashboardNotification, ResumedSession } from '../../../shared/dash
 import { type DashboardConnection, type DashboardStatus, dashboardIdentity } from '../../../shared/dashboard/status.ts';
 import { barsEveryRoad } from '../../../shared/engine/remote-failure.ts';
 import { t } from '../../i18n/index.ts';
-import { orgStartRefusalText, signedOutText } from '../failures/index.ts';
+import { signedOutText, unpaidStartText } from '../failures/index.ts';
 import { withdrawQuestions } from './asking.ts';
 import { named } from './conversation.ts';
 import { pause } from './pause.ts';
@@ -114,7 +114,7 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
     if (local) {
       const details = { ...(logPath && { logPath }), ...(reason && { reason }) };
       const actualStartupFailure = status.startupFailed === true;
-      const text = orgStartRefusalText(reason, status.orgReasons) ?? startupFailureMessage;
+      const text = unpaidStartText(status) ?? startupFailureMessage;
       throw new LocalDashboardStartupError({ profileId, ...details, actualStartupFailure }, text);
     }
     if (barsEveryRoad(status.errorCode)) throw new DashboardReachableError(reason || UNAVAILABLE);

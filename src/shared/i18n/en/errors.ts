@@ -38,6 +38,8 @@ export const errorsEn = {
     'The name of this model or provider can’t be used, so the message was not sent. Choose another model and retry.',
   sendFailed: 'Sending failed. Please retry.',
   stillWorking: 'The agent is still busy with your last message. Send this one in a moment.',
+  relayUnconfirmed:
+    'The model service couldn’t confirm your account, so this message was not sent. Check the network and that you are signed in, then send it again.',
   signedOut: 'You are not signed in, so this message was not sent. Sign in, then send it again.',
   accountSignedOut:
     'The account of this workspace is signed out, so this message was not sent. Sign in, then send it again.',

@@ -26,6 +26,7 @@ export const errorsZh = {
   modelNameUnusable: '模型或供应商的名称无法使用，这条消息没有发出。请重新选择模型后重试。',
   sendFailed: '发送失败，请重试。',
   stillWorking: 'Agent 仍在处理上一条，请稍后再发',
+  relayUnconfirmed: '模型服务暂时无法确认你的账号，这条消息没有发出。请检查网络和登录状态后重新发送。',
   signedOut: '尚未登录，这条消息没有发出。请先登录后重新发送。',
   accountSignedOut: '当前空间的账号已退出登录，这条消息没有发出。请重新登录后再发送。',
   keyConflict: '这个模型的 Key 与登录账号的托管额度冲突，请在『管理 → 模型』里编辑该模型，重新保存一次 Key。',
