@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
-import { afterAll, describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test } from 'vitest';
 import { invite } from '../peers/cloud/org-records.ts';
 import { engineProcessesIn } from './machine.ts';
-import { canGoOnline, createOnlineUser, type OnlineUser, openAccount, signIn } from './online.ts';
+import { canGoOnline, createOnlineUser, openAccount, signIn } from './online.ts';
 
 const PHONE = '13800000001';
 const ANSWER = 'the practice model that comes with';
@@ -17,13 +17,11 @@ async function ask(page: Page, question: string, expected: string): Promise<void
 }
 
 describe.skipIf(!canGoOnline)('an organisation', () => {
-  let user: OnlineUser;
-  afterAll(() => user?.remove());
-
   test('invites, pays for its member, says why it stops, and is left without its token', {
     timeout: 180_000,
   }, async () => {
-    user = await createOnlineUser({ practiceModel: false });
+    const user = await createOnlineUser({ practiceModel: false });
+    onTestFinished(user.remove, 60_000);
     const { records } = user.cloud;
     const { org } = invite(records, PHONE, '云帆科技');
     let { page } = await user.start();
