@@ -31,8 +31,10 @@ export async function startSshHost() {
 
   const options = [`AuthorizedKeysFile=${at('user.pub')}`, 'StrictModes=no', 'UsePAM=yes', `SetEnv=HOME="${home}"`];
   const sockets = new Set<Socket>();
+  let isAway = false;
   // One sshd for each connection, on its standard streams: cutting the line then ends all that belongs to it.
   const server = createServer((socket) => {
+    if (isAway) return void socket.destroy();
     const words = ['-i', '-f', '/dev/null', '-h', at('host'), ...options.flatMap((option) => ['-o', option])];
     const sshd = spawn(SSHD, words, { stdio: ['pipe', 'pipe', 'ignore'] });
     sockets.add(socket);
@@ -58,6 +60,14 @@ export async function startSshHost() {
     /** For whoever runs `ssh`. */
     PATH: `${at('bin')}${delimiter}${process.env.PATH}`,
     cut,
+    /** A cut after which no login works, until it comes back. */
+    goAway(): void {
+      isAway = true;
+      cut();
+    },
+    comeBack(): void {
+      isAway = false;
+    },
     rememberAnotherHostKey: () =>
       writeFileSync(at('known_hosts'), `[127.0.0.1]:${port} ${readFileSync(at('other.pub'), 'utf8')}`),
     stop(): void {

@@ -20,9 +20,9 @@ export const gatewayChannels = {
     [address: string, apiKey?: string, transport?: RemoteChatTransport],
     RemoteFinding | null
   >(),
-  /** These three act on the active profile. */
-  'start-gateway': call<[], GatewayStartResult>(),
-  'stop-gateway': call<[], boolean>(),
-  'gateway-status': call<[], boolean>(),
+  /** These three act on the active profile. An SSH host has none, so there they act on the one that is named. */
+  'start-gateway': call<[profile?: string], GatewayStartResult>(),
+  'stop-gateway': call<[profile?: string], boolean>(),
+  'gateway-status': call<[profile?: string], boolean>(),
   'restart-gateway': call<[profile?: string], boolean>(),
 };

@@ -173,6 +173,7 @@ export function createDesktop(platform: Platform, fallbacks: Fallbacks): Desktop
     { name: 'weixin-sign-in', run: messaging.cancelSignIn },
     { name: 'health', run: stopHealthPolling },
     { name: 'chat-aborts', run: chatRuns.abortAll },
+    { name: 'remote-lines', run: remote.closeChats },
     { name: 'dashboards', run: dashboards.stopAllDashboards },
     { name: 'web-previews', run: platform.webViews.closeAll, awaited: true },
     { name: 'media', run: media.cleanupTempMediaFiles, awaited: true },

@@ -1,5 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { enginePlace } from '../engine-state/index.ts';
 import { claimSessionForDesktop } from '../history/index.ts';
+import { sshClaimSessionForDesktop } from '../remote/index.ts';
 
 /** The engine names a conversation a moment before it stores it, and with the first of all it makes the store. */
 const LOOKS_MS = [0, 50, 150, 300, 500, 1_000, 3_000, 10_000];
@@ -11,7 +13,8 @@ export async function claimNewConversation(sessionId: string, profile: string, i
     await wait(pause, undefined, { ref: false });
     if (!isWanted()) return;
     try {
-      if (await claimSessionForDesktop(sessionId, profile)) return;
+      const claim = enginePlace() === 'ssh' ? sshClaimSessionForDesktop : claimSessionForDesktop;
+      if (await claim(sessionId, profile)) return;
     } catch (error) {
       reason = error;
     }

@@ -1,11 +1,14 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Caller } from '../../platform/types.ts';
 import type { LegacyAnswer } from '../../shared/chat/legacy-road.ts';
 import type { ChatToolEvent } from '../../shared/chat/tool-event.ts';
-import { isRemoteMode } from '../engine-state/index.ts';
+import { enginePlace } from '../engine-state/index.ts';
 import { persistPromptImageAttachments } from '../history/index.ts';
 import { claimNewConversation } from './claim.ts';
 import type { createNotices } from './notice.ts';
 import { type ChatRunHandle, type ChatStreamCallbacks, type Transport, type Turn, TurnFailure } from './turn.ts';
+
+const CLAIM_MS = 5000;
 
 /** One turn as the page knows it, from the request until its end. */
 export interface ChatRun {
@@ -44,8 +47,8 @@ export async function carryRun(
   /** Nobody reads the answer any more: the agent must not go on unseen. */
   const deliverOrAbort = (channel: string, text: string) => void (deliver(channel, text) || run.stopping.abort());
 
-  const isHere = () => run.sameRoot() && run.sameEngine() && !isRemoteMode();
-  const claim = (sessionId: string) => void claimNewConversation(sessionId, run.profile, isHere);
+  const hasStore = () => run.sameRoot() && run.sameEngine() && enginePlace() !== 'http';
+  let claiming: Promise<void> | undefined;
 
   const callbacks: ChatStreamCallbacks = {
     onChunk(text) {
@@ -55,7 +58,9 @@ export async function carryRun(
     onReasoningChunk: (text) => deliverOrAbort('chat-reasoning-chunk', text),
     onSessionStarted(sessionId) {
       if (!sessionId || sessionId === answer.sessionId) return;
-      if (!answer.sessionId && sessionId !== asked.resumeSessionId) claim(sessionId);
+      if (!answer.sessionId && sessionId !== asked.resumeSessionId) {
+        claiming = claimNewConversation(sessionId, run.profile, hasStore);
+      }
       answer.sessionId = sessionId;
       deliver('chat-session-started', sessionId);
     },
@@ -74,6 +79,8 @@ export async function carryRun(
   try {
     const aborted = new Promise((resolve) => signal.addEventListener('abort', resolve));
     await Promise.race([aborted, sendMessage({ ...asked, signal }, callbacks)]);
+    // The sidebar reads its list when the turn ends, and a short one is over before a host has heard of the claim.
+    if (enginePlace() === 'ssh') await Promise.race([aborted, claiming, wait(CLAIM_MS, undefined, { ref: false })]);
   } catch (failure) {
     if (!run.sameRoot()) throw new Error('root-locked');
     if (failure instanceof TurnFailure) {

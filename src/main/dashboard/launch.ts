@@ -25,12 +25,17 @@ export interface Launch {
   override: ManagedRouteOverride | undefined;
   /** True while the caller still wants the server, and the engine's program is the one that it was started from. */
   current: RootLease;
+  /** Why the engine couldn't be patched. It is told only with a failure, which it may explain. */
+  warning?: string;
 }
 
 const READY_AND_BUILT_LIMIT_MS = 180_000;
 
 /** Starts a server and proves it ready. When that fails, nothing of it is left once this settles. */
-export async function launchDashboard(parts: LaunchParts, { current, ...launch }: Launch): Promise<DashboardStatus> {
+export async function launchDashboard(
+  parts: LaunchParts,
+  { current, warning, ...launch }: Launch,
+): Promise<DashboardStatus> {
   const { registry, endServer, prepareFirstSubmit } = parts;
   const { key } = launch;
   const prebuilt = dashboardHasPrebuiltWebDist();
@@ -57,7 +62,8 @@ export async function launchDashboard(parts: LaunchParts, { current, ...launch }
       if (clean) await entry.workersEnded;
       registry.remove(key, entry);
     }
-    const error = redactInstallerText(failure instanceof Error ? failure.message : String(failure));
+    const reason = failure instanceof Error ? failure.message : String(failure);
+    const error = redactInstallerText(warning ? `${reason}; compatibility: ${warning}` : reason);
     console.warn('[dashboard] not started:', key, error);
     return { supported: true, running: false, startupFailed, logPath, error };
   }

@@ -15,6 +15,7 @@ import {
   runtimeCredentialIdentityEquals,
 } from '../cloud/index.ts';
 import { prepareProfileForStart, profileExists, resolveGatewayProfile } from '../engine-files/index.ts';
+import { compatibilityWarning, ensureLocalDashboardCompatibility } from '../engine-patch/index.ts';
 import {
   backendUpdateGeneration,
   isBackendUpdateInFlight,
@@ -132,12 +133,16 @@ export function createDashboardStart(parts: StartParts) {
       return { supported: false, running: false, startupFailed: current(), error };
     }
 
-    const [port] = await Promise.all([getFreePort(), prepareProfileForStart(key)]);
+    const [port, patch] = await Promise.all([
+      getFreePort(),
+      ensureLocalDashboardCompatibility(),
+      prepareProfileForStart(key),
+    ]);
     const late = refusal(start);
     if (late) return refused(late);
     const generation = backendUpdateGeneration();
     const sameProgram = () => current() && !parts.closing() && backendUpdateGeneration() === generation;
-    return launchDashboard(parts, { key, port, override, current: sameProgram });
+    return launchDashboard(parts, { key, port, override, current: sameProgram, warning: compatibilityWarning(patch) });
   }
 
   /** Asked again after every wait. */

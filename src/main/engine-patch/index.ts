@@ -1,4 +1,5 @@
 /** What the application adds to a stock engine's server: the chat socket in its gateway, and a model library. */
+export { ensureLocalDashboardCompatibility, PATCH_NOTE, readPatchNote } from './local.ts';
 export {
   compatibilityWarning,
   type DashboardCompatResult,

@@ -6,7 +6,8 @@ import type { RunOutcome } from '../../bridge/channels/install.ts';
 import type { SendEvent } from '../../bridge/index.ts';
 import type { AppWindow, Caller } from '../../platform/types.ts';
 import { enginePaths } from '../engine-files/index.ts';
-import { enginePlace, isBackendUpdateInFlight } from '../engine-state/index.ts';
+import { compatibilityWarning, ensureLocalDashboardCompatibility } from '../engine-patch/index.ts';
+import { enginePlace, isBackendUpdateInFlight, redactInstallerText } from '../engine-state/index.ts';
 import { captureRootLease, type RootLease } from '../roots/index.ts';
 import { withBackendInstallLog } from './attempt-log/index.ts';
 import { createLockstep } from './lockstep/index.ts';
@@ -88,6 +89,8 @@ export function createEngineKeeper(parts: KeeperParts) {
         if (!isSettled) throw new RunFailure('post-install-managed-runtime-not-converged');
       }
       lockstep.acknowledgeVerifiedBackendRepair(current);
+      const warning = kind === 'update' && compatibilityWarning(await ensureLocalDashboardCompatibility());
+      if (warning) tell(noticeOf('patch-failed', `Dashboard compatibility warning: ${redactInstallerText(warning)}\n`));
       return { success: true, ...(keptAt && { keptAt }) };
     } catch (error) {
       const { code, reason } = asRunFailure(error);

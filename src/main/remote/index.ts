@@ -7,3 +7,4 @@ export { httpTarget, withRemoteDashboard } from './http/target.ts';
 export { sshHost } from './ssh/current.ts';
 export { profileWords, sshProfileHome, sshRunEngine } from './ssh/engine-command.ts';
 export { sshChangeFile, sshEditConfig, sshReadConfig, sshReadEnv, sshReadFile, sshSetEnvValues } from './ssh/files.ts';
+export { sshClaimSessionForDesktop } from './ssh/history/claim.ts';

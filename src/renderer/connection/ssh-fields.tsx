@@ -9,9 +9,10 @@ export interface SshFieldsProps {
   errors?: SshErrors;
   /** The text below the fields; it gets the target as `cmd`. */
   hintKey?: string;
+  autoFocus?: boolean;
 }
 
-export function SshFields({ value, onChange, errors = {}, hintKey = 'settings.sshHint' }: SshFieldsProps) {
+export function SshFields({ value, onChange, errors = {}, hintKey = 'settings.sshHint', autoFocus }: SshFieldsProps) {
   const { t } = useI18n();
   const field = (name: keyof SshForm, label: ReactNode, input: ComponentProps<'input'>) => (
     <Field label={label} error={errors[name] && t(errors[name])}>
@@ -32,7 +33,7 @@ export function SshFields({ value, onChange, errors = {}, hintKey = 'settings.ss
   return (
     <>
       <div className="two">
-        {field('host', t('settings.sshHost'), { placeholder: t('settings.sshHostPlaceholder') })}
+        {field('host', t('settings.sshHost'), { autoFocus, placeholder: t('settings.sshHostPlaceholder') })}
         {field('port', t('settings.sshPort'), { inputMode: 'numeric', placeholder: '22' })}
         {field('username', t('settings.sshUsername'), { placeholder: t('settings.sshUsernamePlaceholder') })}
         {field('remotePort', withAside('settings.sshRemotePort', 'settings.sshRemotePortDefault'), {

@@ -22,11 +22,11 @@ export function GatewayCard({ profile, running, hasKey, isLocal, reload }: Gatew
   /** Each answers what went wrong, or nothing. */
   const actions = {
     async start() {
-      const { success, code, error: said, logPath } = await api.startGateway();
+      const { success, code, error: said, logPath } = await api.startGateway(profile);
       const what = t(code === 'health-timeout' ? 'gateway.startExited' : 'gateway.startFailed');
       return success ? '' : [what, said, logPath && `${t('gateway.checkLog')} ${logPath}`].filter(Boolean).join(' ');
     },
-    stop: async () => ((await api.stopGateway()) ? '' : t('gateway.stopFailed')),
+    stop: async () => ((await api.stopGateway(profile)) ? '' : t('gateway.stopFailed')),
     restart: async () => ((await api.restartGateway(profile)) ? '' : t('gateway.restartFailed')),
     generate: () => api.generateApiServerKey(profile).then(() => ''),
   };

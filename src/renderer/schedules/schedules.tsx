@@ -33,7 +33,7 @@ export function Schedules({ profile, visible }: { profile: string; visible: bool
         jobsLoadFailed ? (
           <LoadFailure onRetry={reload}>{t('schedules.loadFailed')}</LoadFailure>
         ) : (
-          gatewayStopped && <GatewayStopped reload={loadJobs} />
+          gatewayStopped && <GatewayStopped profile={profile} reload={loadJobs} />
         )
       }
     >
@@ -59,13 +59,13 @@ export function Schedules({ profile, visible }: { profile: string; visible: bool
   );
 }
 
-function GatewayStopped({ reload }: { reload(): Promise<unknown> }) {
+function GatewayStopped({ profile, reload }: { profile: string; reload(): Promise<unknown> }) {
   const { t } = useI18n();
   const [state, setState] = useState<'starting' | 'failed'>();
 
   async function start() {
     setState('starting');
-    const result = await window.ostrelAPI.startGateway().catch(() => undefined); // counts as a failed start
+    const result = await window.ostrelAPI.startGateway(profile).catch(() => undefined); // counts as a failed start
     await reload();
     setState(result?.success ? undefined : 'failed');
   }

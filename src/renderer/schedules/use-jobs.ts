@@ -28,7 +28,7 @@ export function useJobs(profile: string, visible: boolean) {
     const [jobs, connection, gatewayRunning] = await Promise.all([
       api.listCronJobs(true, profile).catch(unread),
       api.getConnectionConfig().catch(unread),
-      api.gatewayStatus().catch(unread),
+      api.gatewayStatus(profile).catch(unread),
     ]);
     if (asked !== newest.current.jobs) return;
     setView((old) => ({

@@ -2,6 +2,7 @@
  * SQL that also runs against the store of an engine on another host: plain SQLite with the JSON functions and
  * recursive queries, nothing of our own.
  */
+export { CLAIM_SESSION_SQL } from './claim.ts';
 export {
   canBeCutSql,
   IMAGE_TYPES,

@@ -2,6 +2,7 @@ import { readdir, readFile, rename, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '../../../shared/record.ts';
 import { digest } from '../../engine-files/index.ts';
+import { PATCH_NOTE, readPatchNote, SERVER_SOURCE } from '../../engine-patch/index.ts';
 import { INSTALLER_NOTE, STAMP } from './stamp.ts';
 
 /** The installer's list of the files that it put there, with their digests. */
@@ -16,8 +17,14 @@ const MADE = ['venv', STAMP, INSTALLER_NOTE];
 export async function discardEngine(folder: string, program: string): Promise<string | undefined> {
   const installed = await readFileList(folder);
   if (installed) {
+    // Our own patch is no change of the user's, unless it was laid over one.
+    const patch = await readPatchNote(folder);
+    if (patch && patch.original === installed.get(SERVER_SOURCE) && patch.patched !== patch.original) {
+      installed.set(SERVER_SOURCE, patch.patched).set(`${SERVER_SOURCE}.orig`, patch.original);
+    }
     for (const name of MADE) await remove(join(folder, name));
     await removeUnchanged(folder, '', installed);
+    await remove(join(folder, PATCH_NOTE));
     await remove(join(folder, FILE_LIST)); // last, so that a run that was cut short can be taken up again
   }
   if (await removeIfEmpty(folder)) return undefined;

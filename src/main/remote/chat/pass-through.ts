@@ -15,6 +15,8 @@ const PROBE_AFTER_MS = 5000;
 export interface FarSocket {
   baseUrl: string;
   key: string;
+  /** For an address on this machine that leads to the engine only at times. Else the key might go to a stranger. */
+  leadsThere?(): boolean;
 }
 
 /** What the page gets in their place. */
@@ -45,8 +47,9 @@ export function createPassThrough() {
       page.on('error', () => {}); // Its "close" follows.
       const given = URL.parse(request.url ?? '', 'http://loopback')?.searchParams.get('token') ?? '';
       const passage = passages.values().find(({ token }) => isSameToken(token, given));
-      if (passage) join(passage, request, page, head);
-      else refuse(page, 403);
+      if (!passage) refuse(page, 403);
+      else if (passage.leadsThere?.() === false) refuse(page, 502);
+      else join(passage, request, page, head);
     });
     await once(server.listen(0, '127.0.0.1').unref(), 'listening');
     return server;
@@ -54,7 +57,7 @@ export function createPassThrough() {
 
   return {
     /** The same address and token for the same engine and key: the page knows a server by them. */
-    async open({ baseUrl, key }: FarSocket): Promise<NearSocket> {
+    async open({ baseUrl, key, leadsThere }: FarSocket): Promise<NearSocket> {
       const name = JSON.stringify([baseUrl, key]);
       const passage = passages.get(name) ?? {
         baseUrl,
@@ -62,7 +65,7 @@ export function createPassThrough() {
         token: randomBytes(24).toString('hex'),
         sockets: new Set(),
       };
-      passages.set(name, passage);
+      passages.set(name, Object.assign(passage, { leadsThere }));
       listening ??= listen().catch((error) => {
         listening = undefined;
         throw error;

@@ -5,7 +5,7 @@ import { RemoteError } from '../failure.ts';
 import { namedProfile, normalizeRemoteDashboardBaseUrl, type RemoteRequestConfig } from '../http/address.ts';
 import { remoteRequestJson } from '../http/request.ts';
 import { readSessionPage } from '../http/sessions/list.ts';
-import type { PassThrough } from './pass-through.ts';
+import type { FarSocket, PassThrough } from './pass-through.ts';
 
 const PROBE_MS = 5000;
 
@@ -38,7 +38,7 @@ export function notRunning(error: unknown, supported = true): DashboardStatus {
   return { supported, running: false, error: (error as Error).message, errorCode };
 }
 
-export interface FarDashboard {
+export interface FarDashboard extends Pick<FarSocket, 'leadsThere'> {
   config: RemoteRequestConfig;
   mode: 'remote' | 'ssh';
   /** False once the connection is another one. */
@@ -48,13 +48,13 @@ export interface FarDashboard {
 /** Proves the dashboard usable, and gives the page its way there. Never rejects. */
 export async function farDashboardStatus(
   passThrough: PassThrough,
-  { config, mode, current }: FarDashboard,
+  { config, mode, current, leadsThere }: FarDashboard,
 ): Promise<DashboardStatus> {
   try {
     await probeRemoteDashboard(config);
     if (!current()) throw new RemoteError('connection-changed');
     const baseUrl = normalizeRemoteDashboardBaseUrl(config.remoteUrl);
-    const near = await passThrough.open({ baseUrl, key: config.apiKey.trim() });
+    const near = await passThrough.open({ baseUrl, key: config.apiKey.trim(), leadsThere });
     const profile = namedProfile(config);
     return { supported: true, running: true, connection: { ...near, mode, ...(profile && { profile }) } };
   } catch (error) {

@@ -23,13 +23,15 @@ units = "" if asked["words"] else output("systemctl", "list-unit-files", UNIT)
 managed = any(line.startswith(UNIT) for line in units.splitlines())
 
 def systemd(verb):
+    reason = ""
     for way in ([], ["sudo", "-n"]):
         if way and not shutil.which("sudo"):
             break
         done = subprocess.run(way + ["systemctl", "--no-ask-password", verb, UNIT], capture_output=True, text=True)
         if done.returncode == 0:
             return
-    sys.exit(done.stderr)
+        reason = reason or " ".join(done.stderr.split())
+    sys.exit("systemd did not %s %s for this login: %s" % (verb, UNIT, reason))
 
 def process():
     """The record outlives its process, and the id may be another program's by now."""

@@ -1,5 +1,5 @@
 import { profileKey } from '../../engine-files/index.ts';
-import { compatibilityWarning } from '../../engine-patch/index.ts';
+import { compatibilityWarning, type DashboardCompatResult } from '../../engine-patch/index.ts';
 import { answersHealth, readApiGatewayActivity } from '../../gateway/index.ts';
 import { RemoteError } from '../failure.ts';
 import type { RemoteRequestConfig } from '../http/address.ts';
@@ -48,9 +48,7 @@ export function createSshGateways(line: SshLine, { remotePort, localPort, mayPat
   }
 
   /** The server's source, when it holds the patch. */
-  async function patchedSource(): Promise<string | undefined> {
-    if (!mayPatch()) return undefined;
-    const result = await ensureSshDashboardCompatibility(line);
+  function patchedSource(result: DashboardCompatResult): string | undefined {
     const warning = compatibilityWarning(result);
     if (warning && warning !== lastWarning) console.warn('[ssh] Dashboard compatibility check failed:', warning);
     lastWarning = warning;
@@ -77,7 +75,11 @@ export function createSshGateways(line: SshLine, { remotePort, localPort, mayPat
   }
 
   async function ensureRunning(profile: string): Promise<Gateway> {
-    const [home, source] = await Promise.all([sshProfileHome(line, profile), patchedSource()]);
+    const [home, patch] = await Promise.all([
+      sshProfileHome(line, profile),
+      mayPatch() ? ensureSshDashboardCompatibility(line) : undefined,
+    ]);
+    const source = patch && patchedSource(patch);
     const [state, settings] = await Promise.all([
       control('status', profile, home, { source }),
       readGatewaySettings(line, home),

@@ -44,8 +44,10 @@ export function createSshHandlers(passThrough: PassThrough, deps: SshDeps) {
     if (!ssh.host.trim() || !ssh.username.trim()) return notRunning(new RemoteError('ssh-unconfigured'));
     try {
       const current = deps.captureContext();
-      const config = await sshHost().gateways.target(profile, { fresh: true });
-      const status = await farDashboardStatus(passThrough, { config, mode: 'ssh', current });
+      const { line, gateways } = sshHost();
+      const config = await gateways.target(profile, { fresh: true });
+      const leadsThere = () => line.leadsTo(config.remoteUrl);
+      const status = await farDashboardStatus(passThrough, { config, mode: 'ssh', current, leadsThere });
       const lacksPatch = status.errorCode === 'dashboard-no-socket' && config.awaitsRestart;
       return lacksPatch ? notRunning(new RemoteError('gateway-awaits-restart')) : status;
     } catch (error) {
@@ -53,23 +55,23 @@ export function createSshHandlers(passThrough: PassThrough, deps: SshDeps) {
     }
   }
 
-  const start = () => sshHost().gateways.target(undefined, { fresh: true });
+  const start = (profile?: string) => sshHost().gateways.target(profile, { fresh: true });
   const engine = {
     'start-dashboard': dashboardStatus,
     'dashboard-status': dashboardStatus,
     'start-ssh-tunnel': () => start().then(() => true),
-    'gateway-status': () =>
+    'gateway-status': (profile) =>
       sshHost()
-        .gateways.runs()
+        .gateways.runs(profile)
         .catch(() => false), // Out of reach counts as not running.
-    'start-gateway': () =>
-      start().then(
+    'start-gateway': (profile) =>
+      start(profile).then(
         () => ({ success: true, running: true }),
         (error: Error) => ({ success: false, running: false, error: error.message }),
       ),
-    'stop-gateway': () =>
+    'stop-gateway': (profile) =>
       sshHost()
-        .gateways.stop()
+        .gateways.stop(profile)
         .then(() => true),
     async 'restart-gateway'(profile) {
       const { gateways } = sshHost();

@@ -3,13 +3,11 @@ import { RemoteError, shouldUseLegacyRemoteFallback } from '../failure.ts';
 import { sshHost } from './current.ts';
 import type { SshTarget } from './gateway.ts';
 
-type OverHttp<Result> = (target: SshTarget) => Promise<Result>;
-type Legacy<Result> = () => Result | Promise<Result>;
-
-async function onEitherRoad<Result>(
-  reach: () => Promise<SshTarget>,
-  dashboardOperation: OverHttp<Result>,
-  legacyOperation?: Legacy<Result>,
+/** Asks the profile's gateway, or works on the host's files, as the connection's preference says. */
+export async function withSshDashboardSessions<Result>(
+  profile: string | undefined,
+  dashboardOperation: (target: SshTarget) => Promise<Result>,
+  legacyOperation?: () => Result | Promise<Result>,
 ): Promise<Result> {
   const { sshChatTransport, ssh } = getConnectionConfig();
   if (sshChatTransport === 'legacy') {
@@ -18,7 +16,7 @@ async function onEitherRoad<Result>(
   }
   let target: SshTarget | undefined;
   try {
-    target = await reach();
+    target = await sshHost().gateways.target(profile);
     return await dashboardOperation(target);
   } catch (error) {
     // Without an answer nobody knows whether the request arrived, and a write is sent once.
@@ -29,10 +27,3 @@ async function onEitherRoad<Result>(
     throw error;
   }
 }
-
-/** Asks the profile's gateway, or works on the host's files, as the connection's preference says. */
-export const withSshDashboardSessions = <Result>(
-  profile: string | undefined,
-  dashboardOperation: OverHttp<Result>,
-  legacyOperation?: Legacy<Result>,
-): Promise<Result> => onEitherRoad(() => sshHost().gateways.target(profile), dashboardOperation, legacyOperation);

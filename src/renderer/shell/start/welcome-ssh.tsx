@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { EMPTY_SSH_FORM, readSshForm, type SshErrors, SshFields, type SshForm } from '../../connection/index.ts';
 import { useI18n } from '../../i18n/index.ts';
+import { refusalOf } from '../../refusal.ts';
 import { Banner, Button, Form, SubmitButton } from '../../ui/index.ts';
 import { OstrelLogo } from './logo.tsx';
 
@@ -28,7 +29,7 @@ export function useSshAttempt(onConnected: () => void) {
       await window.ostrelAPI.setSshConfig(host, port, username, keyPath, remotePort, localPort);
       onConnected();
     } catch (error) {
-      change({ error: t('settings.sshErrorFailed', { msg: (error as Error).message }) });
+      change({ error: t('settings.sshErrorFailed', { msg: refusalOf(error) }) });
     }
     change({ testing: false });
   }
@@ -53,10 +54,13 @@ export function SshView({ attempt, onBack }: { attempt: ReturnType<typeof useSsh
             value={form}
             onChange={(typed) => change({ form: typed })}
             errors={errors}
+            autoFocus
             hintKey="settings.sshHintWelcome"
           />
           <div className="do">
-            <SubmitButton size="large">{t(testing ? 'settings.testingSsh' : 'settings.connectSsh')}</SubmitButton>
+            <SubmitButton size="large" disabled={!form.host.trim() || !form.username.trim()}>
+              {t(testing ? 'settings.testingSsh' : 'settings.connectSsh')}
+            </SubmitButton>
             <Button kind="quiet" size="large" disabled={testing} onClick={onBack}>
               {t('common.back')}
             </Button>

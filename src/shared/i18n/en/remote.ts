@@ -21,7 +21,7 @@ export const remoteEn = {
     'dashboard-no-socket': 'Quorvel dashboard chat WebSocket is unavailable ({{reason}})',
     'tunnel-chat-disabled': 'SSH dashboard transport is disabled in Settings.',
     'gateway-awaits-restart':
-      'The gateway on the SSH host must be restarted once before it can carry this chat. Quorvel does that as soon as nothing runs there; try again then, or restart it there yourself.',
+      'The gateway on the SSH host must be restarted once before it can carry this chat. Try again when nothing runs there, and Quorvel restarts it; or restart it yourself.',
     'ssh-unconfigured': 'SSH dashboard transport needs a configured host and username.',
     'ssh-missing': 'The program “ssh” was not found on this computer. Install the OpenSSH client.',
     'ssh-bad-login':

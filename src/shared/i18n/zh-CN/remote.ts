@@ -19,7 +19,7 @@ export const remoteZh = {
     'dashboard-no-socket': '远程 Dashboard 的聊天连接不可用（{{reason}}）。',
     'tunnel-chat-disabled': 'SSH Dashboard 传输已在设置中关闭。',
     'gateway-awaits-restart':
-      'SSH 主机上的网关需要重启一次才能承载此对话。那里没有任务运行时 Quorvel 会重启它；请届时再试，或在主机上自行重启。',
+      'SSH 主机上的网关需要重启一次才能承载此对话。请等那里没有任务运行时再试，Quorvel 会重启它；也可以自行重启。',
     'ssh-unconfigured': 'SSH Dashboard 传输需要先设置主机和用户名。',
     'ssh-missing': '这台电脑上找不到“ssh”程序，请安装 OpenSSH 客户端。',
     'ssh-bad-login': 'SSH 主机、端口或用户名无效。名称不能以“-”开头，也不能包含空格或引号。',

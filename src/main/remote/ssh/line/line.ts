@@ -30,6 +30,8 @@ export function openSshLine(login: SshLogin) {
   const ends = new Set<() => void>();
   /** By remote port. They outlast a connection, so that a lost forwarding comes back where it was. */
   const localPorts = new Map<number, number>();
+  /** The addresses that lead there at this moment. Anybody may listen at one that doesn't. */
+  const openAddresses = new Set<string>();
   const waiting: (() => void)[] = [];
   let sessions = 0;
 
@@ -48,9 +50,12 @@ export function openSshLine(login: SshLogin) {
     const socket = SHARES_CONNECTIONS ? ['-S', join(folder, 's')] : [];
     const master = SHARES_CONNECTIONS ? ['-o', 'ControlMaster=yes'] : [];
     function forget(): void {
+      if (!ends.delete(forget)) return;
       connection = undefined;
+      openAddresses.clear();
       rmSync(folder, { recursive: true, force: true });
     }
+    ends.add(forget); // At the end of the application nobody waits for the process.
     try {
       await hold([...socket, ...master, ...NO_FORWARDINGS], forget);
     } catch (error) {
@@ -79,6 +84,7 @@ export function openSshLine(login: SshLogin) {
 
   async function openForwarding({ shared, forwardings }: Connection, remotePort: number): Promise<string> {
     const port = await freeLocalPort(localPorts.get(remotePort));
+    const address = `http://127.0.0.1:${port}`;
     const forwarding = ['-L', `127.0.0.1:${port}:127.0.0.1:${remotePort}`];
     if (SHARES_CONNECTIONS) {
       // Without the user's configuration, whose own forwardings would be asked for too.
@@ -86,15 +92,20 @@ export function openSshLine(login: SshLogin) {
       const { code, stderr } = await runSsh(words, '', COMMAND_MS);
       if (code !== 0) throw lineFailure(login, stderr);
     } else {
-      await hold(forwarding, () => forwardings.delete(remotePort));
+      await hold(forwarding, () => {
+        forwardings.delete(remotePort);
+        openAddresses.delete(address);
+      });
     }
     localPorts.set(remotePort, port);
-    return `http://127.0.0.1:${port}`;
+    if (connection) openAddresses.add(address);
+    return address;
   }
 
   return {
     login,
     isUp: (): boolean => connection !== undefined,
+    leadsTo: (address: string): boolean => openAddresses.has(address),
 
     /** Runs a Python program there, which reads one JSON document and prints one. A time-out of 0 is none. */
     async python<Result>(program: string, input: unknown = null, timeoutMs = COMMAND_MS): Promise<Result> {

@@ -11,6 +11,8 @@ const OPTIONS = [
   // Without it, a foreign program that holds the local port would be given the key.
   'ExitOnForwardFailure=yes',
   'ControlPersist=no',
+  // One that the user's configuration names for their own logins would have every command refused.
+  'RemoteCommand=none',
 ];
 
 /** A name that `ssh`, or a ProxyCommand of the user's, can't take for an option or a command. */
@@ -41,5 +43,5 @@ export function lineFailure({ host }: SshLogin, stderr: string): RemoteError {
   if (/Permission denied \(|Too many authentication failures/.test(stderr)) {
     return new RemoteError('ssh-login-refused', { host });
   }
-  return new RemoteError('unreachable', { host, reason: lastLine(stderr) || 'ssh' });
+  return new RemoteError('unreachable', { host, reason: lastLine(stderr) || 'ECONNRESET' });
 }

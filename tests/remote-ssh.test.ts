@@ -1,0 +1,126 @@
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { DatabaseSync } from 'node:sqlite';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { type OverSsh, say, startOverSsh } from './over-ssh.ts';
+import { hasSshd } from './ssh-host.ts';
+
+const SOON = { timeout: 45_000 };
+const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+
+describe.skipIf(!hasSshd)('a chat over SSH', { timeout: 120_000 }, () => {
+  let ssh: OverSsh;
+  let page: Page;
+  const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).filter({ visible: true });
+  const text = (words: string | RegExp) => page.getByText(words).filter({ visible: true });
+
+  function prompts(home = ''): string[] {
+    using db = new DatabaseSync(ssh.far(`${home}state.db`), { timeout: 10_000 });
+    const rows = db.prepare("SELECT content FROM messages WHERE role = 'user' ORDER BY id").all();
+    return rows.map(({ content }) => String(content));
+  }
+
+  beforeAll(async () => {
+    ssh = await startOverSsh({ connect: false });
+    ({ page } = ssh);
+    page.setDefaultTimeout(SOON.timeout);
+  }, 60_000);
+  afterAll(() => ssh.stop());
+
+  test('the Welcome screen says why a host won’t do, and leads to a chat where no gateway has run', async () => {
+    const { host } = ssh;
+    async function tryLogin(change = {}) {
+      const { host: name, port, username, keyPath } = { ...host.login, ...change };
+      const typed = [name, port, username, ssh.remotePort, keyPath];
+      for (const [index, value] of typed.entries()) await page.locator('form input').nth(index).fill(String(value));
+      await page.keyboard.press('Enter');
+    }
+
+    await button(/SSH/).click();
+    await tryLogin({ host: '-oProxyCommand=id' });
+    await text('名称不能以').waitFor();
+    await tryLogin({ keyPath: host.wrongKey });
+    await text('拒绝了登录').waitFor();
+    renameSync(host.launcher, `${host.launcher}.away`);
+    await tryLogin();
+    await text('SSH 连接测试失败：登录成功').waitFor();
+    renameSync(`${host.launcher}.away`, host.launcher);
+    expect((await page.evaluate(() => ostrelAPI.getConnectionConfig())).mode).toBe('local');
+
+    await tryLogin();
+    await say(page, 'Roses need pruning');
+    await text('This is practice, the').waitFor();
+    await page.getByRole('navigation').getByText('Roses').waitFor();
+    const key = /API_SERVER_KEY=(\w+)/.exec(readFileSync(ssh.far('.env'), 'utf8'))?.[1] ?? '';
+    const status = await page.evaluate(() => ostrelAPI.dashboardStatus());
+    expect(status.running).toBe(true);
+    expect(JSON.stringify(status) + ssh.application.output()).not.toContain(key);
+  });
+
+  test('a file goes there, and a picture comes from there', async () => {
+    const file = { name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('milk') };
+    await page.locator('input[type=file]').last().setInputFiles(file);
+    await say(page, 'Read this !tool');
+    await text('The file has two lines').waitFor();
+    expect(prompts().at(-1)).toContain('notes.txt');
+    writeFileSync(ssh.far('rose.png'), Buffer.from(PIXEL, 'base64'));
+    // No file of this machine has that name.
+    expect(await page.evaluate(() => ostrelAPI.readMediaFile('~/.ostrel/rose.png'))).toContain(PIXEL);
+  });
+
+  test('an answer that the line was cut in comes whole, once', async () => {
+    await page.keyboard.press('Control+n');
+    await say(page, 'Counting !slow:7');
+    await expect.poll(() => prompts(), SOON).toContain('Counting !slow:7');
+    ssh.host.goAway();
+    await text('连接已中断').waitFor();
+    ssh.host.comeBack();
+    await text('1 2 3 4 5 6 7').waitFor();
+    await text('连接已中断').waitFor({ state: 'detached' });
+    expect(await text('1 2 3 4 5 6 7').count()).toBe(1);
+    expect(prompts().filter((prompt) => prompt.startsWith('Counting'))).toHaveLength(1);
+  });
+
+  test('two tabs on two profiles answer at once', async () => {
+    await page.evaluate(() => ostrelAPI.createProfile('work', 'default'));
+    await say(page, 'At home !slow:100');
+    await expect.poll(() => prompts(), SOON).toContain('At home !slow:100');
+    await button(/^管理/).click();
+    await page.getByRole('menuitem', { name: '管理档案' }).click();
+    await page.getByRole('row').filter({ hasText: 'work' }).getByRole('button', { name: '聊天' }).click();
+    await say(page, 'At work !slow:3');
+    await text(/^1 2 3$/).waitFor();
+    expect([prompts('profiles/work/'), prompts().at(-1)]).toEqual([['At work !slow:3'], 'At home !slow:100']);
+
+    await page.getByRole('tab', { name: /Counting/ }).click();
+    expect(await text('连接已中断').count()).toBe(0);
+    await button('停止').click();
+    await button('停止').waitFor({ state: 'detached' });
+  });
+
+  test('the legacy road, chosen in the settings, carries a chat too', async () => {
+    await page.keyboard.press('Control+,');
+    const dialog = page.getByRole('dialog');
+    await dialog.getByText('连接', { exact: true }).click();
+    await dialog.getByRole('radio').last().click();
+    await button('保存').first().click();
+    await text('连接已保存').waitFor();
+    await page.keyboard.press('Escape');
+    await dialog.waitFor({ state: 'detached' });
+    expect(await page.evaluate(() => ostrelAPI.dashboardStatus())).toMatchObject({ supported: false });
+
+    await page.keyboard.press('Control+n');
+    await say(page, 'The old way');
+    await text('This is practice, the').waitFor();
+    await page.getByRole('navigation').getByText('The old way').waitFor();
+  });
+
+  test('a host whose key has changed gets no prompt, and the chat says why', async () => {
+    ssh.host.rememberAnotherHostKey();
+    ssh.host.cut();
+    await expect.poll(() => page.evaluate(() => ostrelAPI.isSshTunnelActive()), SOON).toBe(false);
+    await say(page, 'A secret');
+    await page.getByRole('main').getByText('主机密钥与之前不同').filter({ visible: true }).first().waitFor();
+    expect(prompts()).not.toContain('A secret');
+  });
+});
