@@ -1,4 +1,5 @@
-import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
@@ -41,10 +42,14 @@ describe.skipIf(!hasSshd)('a chat over SSH', { timeout: 120_000 }, () => {
     await text('名称不能以').waitFor();
     await tryLogin({ keyPath: host.wrongKey });
     await text('拒绝了登录').waitFor();
-    renameSync(host.launcher, `${host.launcher}.away`);
+    rmSync(host.launcher);
+    renameSync(host.checkout, join(host.home, 'my tools'));
     await tryLogin();
     await text('SSH 连接测试失败：登录成功').waitFor();
-    renameSync(`${host.launcher}.away`, host.launcher);
+    // What the words advise for an engine in an unusual place.
+    const launcher = join(host.home, '.config/ostrel-desktop/remote-ostrel');
+    mkdirSync(dirname(launcher), { recursive: true });
+    writeFileSync(launcher, '#!/bin/sh\nexec /usr/bin/python3 -B "$HOME/my tools/ostrel" "$@"\n', { mode: 0o755 });
     expect((await page.evaluate(() => ostrelAPI.getConnectionConfig())).mode).toBe('local');
 
     await tryLogin();

@@ -67,7 +67,9 @@ describe.skipIf(!hasSshd)('the line to an SSH host', { timeout: 90_000 }, () => 
 
     host.cut();
     await expect.poll(line.isUp, { timeout: 20_000 }).toBe(false);
+    expect(line.leadsTo(own.remoteUrl)).toBe(false);
     expect(await gateways.target()).toEqual(own);
+    expect(line.leadsTo(own.remoteUrl)).toBe(true);
     expect(await ask(own)).toBe(200);
 
     writeFileSync(join(host.home, '.ostrel/.env'), '');

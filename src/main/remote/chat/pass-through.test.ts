@@ -55,3 +55,9 @@ test('a token is one engine’s, for as long as that stays the engine', async ()
   await once(page, 'close');
   expect(await upgrade(near.wsUrl)).toBe(403);
 });
+
+test('while a forwarding is lost, whoever listens at its port gets no key', async () => {
+  const { passThrough, far, arrived } = await setUp();
+  const { wsUrl } = await passThrough.open({ ...far, leadsThere: () => false });
+  expect([await upgrade(wsUrl), arrived]).toEqual([502, []]);
+});
