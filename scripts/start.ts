@@ -59,7 +59,7 @@ if (import.meta.main) {
   const plaza = await servePlaza();
   plaza.server.unref();
   // A port of its own keeps its hosted server's address good tomorrow; another checkout may hold it.
-  const registry = await serveRegistry(24098).catch(() => serveRegistry());
+  const registry = await serveRegistry(24097).catch(() => serveRegistry());
   registry.server.unref();
   const data = join(root, '.data');
   const cloud = online ? withCloud(join(data, 'cloud')) : undefined;

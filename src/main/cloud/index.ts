@@ -8,7 +8,7 @@ export {
   type RuntimeCredentialIdentity,
   runtimeCredentialIdentityEquals,
 } from './credential-identity.ts';
-export { isOrgToken, RELAY_FAILCLOSED_KEY } from './customer-token.ts';
+export { RELAY_FAILCLOSED_KEY } from './customer-token.ts';
 export { catalogDefaultSettlement, chooseFirstModel, type FirstModelOutcome } from './default-model/first.ts';
 export { completeFirstInstallConfig, reserveFirstInstallConfig } from './default-model/reservation.ts';
 export { hasFirstModelState } from './default-model/state.ts';

@@ -4,7 +4,6 @@ import {
   clearCustomerToken,
   clearRelayToken,
   getCustomerToken,
-  isOrgToken,
   managedRelayEnv,
   provisionOnStartup,
   setManagedLoginRequired,
@@ -46,7 +45,6 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
         clearRelayToken();
       },
       heldToken: getCustomerToken,
-      holdsOrgToken: () => isOrgToken(getCustomerToken()),
       async provision(profile = getActiveProfileNameSync()) {
         try {
           const { ok, routeMoved } = await provisionOnStartup(profile);

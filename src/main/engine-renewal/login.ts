@@ -4,8 +4,6 @@ export interface LoginRenewalParts {
   /** The relay's token, on the disk and in memory. */
   forgetTokens(): void;
   heldToken(): string | null;
-  /** Each pass would replace it, and with it the engine of every chat. */
-  holdsOrgToken?(): boolean;
   /** True when the profile, by default the active one, has the relay's token afterwards. Never rejects. */
   provision(profile?: string): Promise<boolean>;
   /** Those that hold other credentials than they would get now. */
@@ -84,7 +82,6 @@ export function createLoginRenewal(parts: LoginRenewalParts) {
     },
     /** For a profile whose model or key has put it on the relay. The same token is no reason to end anybody's chat. */
     async provisionAfterChange(profile: string): Promise<boolean> {
-      if (parts.holdsOrgToken?.()) return true;
       const before = parts.heldToken();
       await parts.provision(profile);
       return parts.heldToken() === before || reconcile();
