@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { expect, onTestFinished, test } from 'vitest';
@@ -58,6 +58,9 @@ test('a box is connected in the settings, answers, hears of its usage once, and 
   await openPane();
   await sees('Office B1 · Connected');
 
+  // It outlives this run, and must not keep the next one from disconnecting.
+  await app.page.evaluate(() => ostrelAPI.startGateway());
+
   // The box takes the last report, but its reply is cut off.
   box.switches = { on: '/api/v1/devices/report', cut: true };
   await app.quit();
@@ -85,5 +88,7 @@ test('a box is connected in the settings, answers, hears of its usage once, and 
   await press('Disconnect');
   await press('Yes, disconnect');
   await sees('No appliance connected yet');
+  await expect.poll(() => app.page.evaluate(() => ostrelAPI.gatewayStatus()), { timeout: 30_000 }).toBe(true);
+  expect(existsSync(join(user.home, 'skills/imported/minutes-personal/SKILL.md'))).toBe(true);
   await app.quit();
-}, 90_000);
+}, 180_000);

@@ -1,6 +1,7 @@
 /** When a box may write, and how running engines take over what it wrote. Neither ever interrupts an answer. */
 import { beginProfileRuntimeTransition } from '../../engine-state/index.ts';
 import {
+  claimGatewayOwnership,
   gatewayRootRetirementState,
   hasActiveRootGatewayWork,
   isGatewayRunning,
@@ -14,6 +15,14 @@ export type RestartOutcome = 'ready' | 'busy' | 'unknown' | 'failed';
 type Write = 'update' | 'recovery' | 'disconnect';
 
 const isTracked = (profile: string) => gatewayRootRetirementState(profile) === 'tracked';
+
+/** Of one profile, or of all. A gateway that outlived the last run answers only once this run has adopted it. */
+async function hasGatewayWork(repliesOnly: boolean, profile?: string): Promise<boolean> {
+  const profiles = profile ? [profile] : listRootRetirementGatewayProfiles();
+  const adopt = async (name: string) => (await isGatewayRunning(name)) && claimGatewayOwnership(name);
+  await Promise.all(profiles.filter(isTracked).map(adopt));
+  return hasActiveRootGatewayWork(repliesOnly, profile);
+}
 
 /** Holds the profiles' processes still until the answer is called; nothing when one of them is at work, or may be. */
 export async function beginWrite(
@@ -47,9 +56,9 @@ async function isAtWork({ dashboards }: Engines, write: Write, profiles: string[
     write === 'disconnect'
       ? profiles.flatMap((profile) => [
           dashboards.hasActiveDashboardWork(profile),
-          isTracked(profile) && hasActiveRootGatewayWork(false, profile),
+          isTracked(profile) && hasGatewayWork(false, profile),
         ])
-      : [dashboards.hasActiveDashboardWork(), hasActiveRootGatewayWork(write === 'update')];
+      : [dashboards.hasActiveDashboardWork(), hasGatewayWork(write === 'update')];
   if ((await Promise.all(questions)).includes(true)) return true;
   // A recovery ends every process, and not every kind of work can be seen.
   return write === 'recovery' && (dashboards.hasDashboardRuntimeForAdoption() || profiles.some(isTracked));
@@ -59,7 +68,7 @@ function isProfileAtWork({ dashboards }: Engines, profile: string): Promise<bool
   const hasDashboard = dashboards.hasDashboardRuntimeForAdoption(profile);
   return Promise.all([
     hasDashboard ? dashboards.hasActiveDashboardAdoptionWork(profile) : dashboards.hasActiveDashboardWork(profile),
-    isTracked(profile) && hasActiveRootGatewayWork(false, profile),
+    isTracked(profile) && hasGatewayWork(false, profile),
   ]).then((answers) => answers.includes(true));
 }
 

@@ -36,7 +36,9 @@ export async function synchronize(it: Activation, wish: SyncWish = {}, onModelsR
   if (!wish.afterSync || !isUsable(it) || !result?.snapshot) return;
   // A box that is new, or was found again, doesn't wait an hour for its report.
   if (!it.state.reportStatus || it.state.reportStatus === 'failed') void it.usage?.report();
-  if (['committed', 'unchanged', 'saved'].includes(result.status)) await wish.afterSync();
+  if (!['committed', 'unchanged', 'saved'].includes(result.status)) return;
+  await wish.afterSync();
+  await adoptPreparedRuntime(it); // A first default changes what the engine has to take over.
 }
 
 async function runOnce(it: Activation, wish: SyncWish, signal: AbortSignal, onModelsReady?: () => void) {

@@ -22,14 +22,14 @@ export function ChatEmptyState({ onOpenWorkScenarios, onOpenModelSetup, onOpenIn
       {onOpenIntranet && (
         <Banner
           actions={
-            <>
+            <span className="ends">
               <Button size="small" onClick={onOpenModelSetup}>
                 {t('chat.noModelSetupLink')}
               </Button>
               <Button size="small" onClick={onOpenIntranet}>
                 {t('chat.noModelIntranetLink')}
               </Button>
-            </>
+            </span>
           }
         >
           {t('chat.noModelIntranetTitle')}

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { Banner, Button, Field, Form, Input, SubmitButton } from '../../ui/index.ts';
 import { ConnectedDevice, FoundDevice } from './device.tsx';
 import type { Box } from './use-box.ts';
@@ -100,6 +100,10 @@ interface DisconnectQuestionProps {
 function DisconnectQuestion({ box, contextId, serial, onClose }: DisconnectQuestionProps) {
   const { say } = useWords();
   const [refusal, setRefusal] = useState('');
+  const question = useRef<HTMLElement>(null);
+  // It opens at the foot of the pane, and grows by its refusal.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the refusal changes its height.
+  useEffect(() => void question.current?.scrollIntoView({ block: 'nearest' }), [refusal]);
   const disconnect = box.action('disconnect', async () => {
     setRefusal('');
     const reply = await window.ostrelAPI.disconnectIntranet(contextId, serial).catch(() => undefined); // Said below.
@@ -109,7 +113,7 @@ function DisconnectQuestion({ box, contextId, serial, onClose }: DisconnectQuest
     return reply?.status;
   });
   return (
-    <section className="stack" aria-label={say('disconnectTitle')}>
+    <section ref={question} className="stack question" aria-label={say('disconnectTitle')}>
       <p>{say('disconnectHint')}</p>
       {refusal && <Banner tone="bad">{say(refusal)}</Banner>}
       <div className="ends">

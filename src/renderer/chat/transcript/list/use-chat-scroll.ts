@@ -29,7 +29,8 @@ function createChatScroll(followsAtFirst: boolean) {
   function follow(): void {
     const scroller = container.current;
     if (!scroller) return;
-    if (following) scroller.scrollTop = scroller.scrollHeight;
+    // A chat without rows is read from its top.
+    if (following && !scroller.matches('.blank')) scroller.scrollTop = scroller.scrollHeight;
     last = scroller.scrollTop;
     width = scroller.clientWidth;
   }
