@@ -25,7 +25,7 @@ export class RunFailure extends Error {
 /** Whatever was thrown, as a failure that may leave the main process. */
 export function asRunFailure(error: unknown): RunFailure {
   if (error instanceof RunFailure) return error;
-  const full = error instanceof Error && 'code' in error && error.code === 'ENOSPC';
+  const full = error instanceof Error && 'code' in error && (error.code === 'ENOSPC' || error.code === 'disk-full');
   const reason = redactInstallerText(error instanceof Error ? error.message : String(error));
   return new RunFailure(full ? 'disk-full' : 'unexpected', { reason });
 }

@@ -1,3 +1,4 @@
+import { chmodSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { useTestHome } from '../engine-files/home.fixture.ts';
 import { emptyBinding } from '../engine-files/index.ts';
@@ -31,6 +32,16 @@ test('a row shows no key that stands among the arguments', async () => {
   home.write('config.yaml', `mcp_servers:\n  db: ${JSON.stringify({ command: 'serve', args })}\n`);
   const [row] = await localMcpServers('default').list();
   expect(row?.detail).toBe('serve postgres://ann:***@db/x --header Authorization: Bearer *** --token=***');
+});
+
+test.skipIf(process.platform !== 'linux')('a test that passed is not held by a helper of the server', async () => {
+  const python = 'ostrel-agent/venv/bin/python';
+  home.write(
+    python,
+    '#!/bin/sh\nsetsid sh -c "while printf . >&2; do sleep 1; done" &\nsleep 0.3; echo "count  Counts"\n',
+  );
+  chmodSync(home.path(python), 0o700);
+  expect(await localMcpServers('default').test('a')).toEqual({ tools: [{ name: 'count', description: 'Counts' }] });
 });
 
 test('a broken file does not look like one without servers', async () => {

@@ -17,6 +17,10 @@ export function isMissing(error: unknown): boolean {
   return hasCode(error, 'ENOENT');
 }
 
+export function isDiskFull(error: unknown): boolean {
+  return hasCode(error, 'ENOSPC') || hasCode(error, 'EDQUOT');
+}
+
 /**
  * Gives `file` its content once and for all: false when the name was taken, and then nothing is changed.
  * The name appears with the whole content behind it, so a crash never leaves a short file that blocks the name.

@@ -45,7 +45,7 @@ export {
   shippedResources,
 } from './distribution.ts';
 export { defaultOstrelHome, ostrelHomeOverrideFile, readOstrelHomeOverride } from './engine-home.ts';
-export { createFileOnce, isMissing, type Presence, presence, replaceFile, stageFile } from './files.ts';
+export { createFileOnce, isDiskFull, isMissing, type Presence, presence, replaceFile, stageFile } from './files.ts';
 export {
   accountDirName,
   accountRootFor,

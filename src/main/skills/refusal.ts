@@ -5,6 +5,7 @@ import type {
   SkillFailureCode,
 } from '../../shared/skills/outcomes.ts';
 import { ArchiveError } from '../archives/index.ts';
+import { isDiskFull } from '../roots/index.ts';
 
 /** Ends a change from however deep within it; the caller gets the code. */
 export class Refusal extends Error {
@@ -19,6 +20,7 @@ export class Refusal extends Error {
 export function failureOf(error: unknown): SkillFailure {
   if (error instanceof Refusal) return error.failure;
   if (error instanceof ArchiveError) return { error: error.code, values: { name: error.entry ?? '' } };
+  if (isDiskFull(error)) return { error: 'disk-full' };
   return { error: 'system', values: { reason: error instanceof Error ? error.message : String(error) } };
 }
 

@@ -70,7 +70,11 @@ export function MemoryEntries({ entries, profile, place, onRefresh }: MemoryEntr
   return (
     <div className="stack">
       {orphaned && <Banner tone="warn">{t('memory.entryChanged')}</Banner>}
-      {error && !(conflict && orphaned) && <Banner tone="bad">{error}</Banner>}
+      {error && !(conflict && orphaned) && (
+        <Banner tone="bad" reveal>
+          {error}
+        </Banner>
+      )}
       <div className="ends">
         <span className="fill soft">{t('memory.entries', { count: entries.length })}</span>
         <Button icon="plus" disabled={occupied} onClick={() => setUnsaved({ text: '' })}>

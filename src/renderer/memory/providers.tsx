@@ -38,7 +38,11 @@ export function MemoryProviders({ providers, activeProvider, profile, onRefresh 
           t('memory.providersHintInactive')
         )}
       </p>
-      {error && <Banner tone="bad">{error}</Banner>}
+      {error && (
+        <Banner tone="bad" reveal>
+          {error}
+        </Banner>
+      )}
       {providers.length === 0 ? (
         <Empty icon="plug" title={t('memory.noProvidersFound')} />
       ) : (

@@ -37,7 +37,11 @@ export function Soul({ profile, place, visible }: { profile: string; place: stri
 
   return (
     <>
-      {error && <Banner tone="bad">{error}</Banner>}
+      {error && (
+        <Banner tone="bad" reveal>
+          {error}
+        </Banner>
+      )}
       <TextEditor
         place={place}
         what="soul"

@@ -35,7 +35,7 @@ export function TextEditor({ place, what, content, write, onRefresh, ...shown }:
   return (
     <div className="stack">
       {overtaken && (
-        <Banner tone="warn">
+        <Banner tone="warn" reveal={conflict}>
           {t('memory.changedMeanwhile')}
           <Disclosure summary={t('memory.showNewer')}>
             <p className="as-written" dir="auto">
@@ -44,7 +44,11 @@ export function TextEditor({ place, what, content, write, onRefresh, ...shown }:
           </Disclosure>
         </Banner>
       )}
-      {error && !(conflict && overtaken) && <Banner tone="bad">{error}</Banner>}
+      {error && !(conflict && overtaken) && (
+        <Banner tone="bad" reveal>
+          {error}
+        </Banner>
+      )}
       <Field label={shown.label}>
         <TextArea
           dir="auto"

@@ -84,7 +84,11 @@ export function Tools({ profile, visible, onBrowseMcps, onBrowseSkills }: ToolsP
         failure !== undefined ? (
           <LoadFailure onRetry={reload}>{t('tools.toolsetsLoadFailed')}</LoadFailure>
         ) : (
-          error && <Banner tone="bad">{error}</Banner>
+          error && (
+            <Banner tone="bad" reveal>
+              {error}
+            </Banner>
+          )
         )
       }
       loading={tab === 'tools' && !toolsets && failure === undefined}

@@ -17,14 +17,22 @@ export interface BannerProps {
   tone?: Tone;
   /** Buttons that deal with it. */
   actions?: ReactNode;
+  /** Scrolls into view when it appears: the control that caused it may lie far below. */
+  reveal?: boolean;
   className?: string;
   children: ReactNode;
 }
 
+const scrollTo = (banner: HTMLElement | null) => void banner?.scrollIntoView({ block: 'nearest' });
+
 /** Stays above what it concerns until it is dealt with. */
-export function Banner({ tone = 'info', actions, className, children }: BannerProps) {
+export function Banner({ tone = 'info', actions, reveal, className, children }: BannerProps) {
   return (
-    <div className={classes('banner', tone, className)} role={tone === 'bad' ? 'alert' : 'status'}>
+    <div
+      ref={reveal ? scrollTo : undefined}
+      className={classes('banner', tone, className)}
+      role={tone === 'bad' ? 'alert' : 'status'}
+    >
       <Icon name={toneIcons[tone]} />
       <div className="fill">{children}</div>
       {actions}

@@ -33,6 +33,7 @@ export type SkillFailureCode =
   | 'import-unnamed'
   | 'import-name-invalid'
   | 'skill-name-conflict'
+  | 'disk-full'
   /** The disk or `config.yaml` refused; `reason` has their words. */
   | 'system';
 

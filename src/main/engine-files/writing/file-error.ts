@@ -10,6 +10,7 @@ export type FileErrorCode =
   /** Somebody else wrote the file again and again, or since the caller read it. */
   | 'file-changed'
   | 'file-busy'
+  | 'disk-full'
   | 'file-read-only'
   | 'file-unreadable'
   | 'file-not-utf8';

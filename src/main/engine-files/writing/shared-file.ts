@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { stageFile } from '../../roots/index.ts';
+import { isDiskFull, stageFile } from '../../roots/index.ts';
 import { EngineFileError } from './file-error.ts';
 import { type FileImage, linkTarget, removeLeftovers, swapIn } from './publish.ts';
 import { settledBytes } from './settled-read.ts';
@@ -27,10 +27,14 @@ export function changeSharedFile(file: string, edit: (text: string | undefined) 
 
 /** One attempt to publish a text that was made from `before`; false when the file isn't that any more. */
 export function publishIfUnchanged(file: string, before: FileImage, text: string): boolean {
-  mkdirSync(dirname(file), { recursive: true });
-  const target = linkTarget(file);
-  removeLeftovers(dirname(target));
-  return swapIn(stageFile(target, text), target, before);
+  try {
+    mkdirSync(dirname(file), { recursive: true });
+    const target = linkTarget(file);
+    removeLeftovers(dirname(target));
+    return swapIn(stageFile(target, text), target, before);
+  } catch (error) {
+    throw isDiskFull(error) ? new EngineFileError('disk-full', { file }) : error;
+  }
 }
 
 /** Text in another encoding would be lost by writing it back, so it stops the change. */

@@ -47,12 +47,12 @@ export function BundleDialog({ bundle, profile, onClose, onRemoved }: BundleDial
   return (
     <AppModal open onOpenChange={onClose}>
       <header>
-        <AppModalTitle className="fill">
+        <AppModalTitle className="fill cut">
           <bdi>{bundle.displayName || name}</bdi> <SourceBadge source={source} />
         </AppModalTitle>
         <IconButton icon="close" label={t('extensions.close')} onClick={onClose} />
       </header>
-      <div className="body">
+      <div className="body bundle-body">
         {error && <Banner tone="bad">{error}</Banner>}
         {detail ? <Contents detail={detail} /> : <Spinner label={t('common.loading')} />}
       </div>

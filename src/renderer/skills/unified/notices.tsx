@@ -6,9 +6,6 @@ import type { Messages } from './use-actions.ts';
 
 const goToChat = () => window.dispatchEvent(new CustomEvent('navigation:goto', { detail: 'chat' }));
 
-/** The row that was pressed may lie far below. */
-const reveal = (element: HTMLElement | null) => void element?.scrollIntoView({ block: 'nearest' });
-
 /** How the last action ended, and why the installed skills are missing. */
 export function Notices({ messages, unread }: { messages: Messages; unread: Loaded['installedError'] }) {
   const { t } = useI18n();
@@ -17,9 +14,9 @@ export function Notices({ messages, unread }: { messages: Messages; unread: Load
   return (
     <>
       {error && (
-        <div ref={reveal}>
-          <Banner tone="bad">{error}</Banner>
-        </div>
+        <Banner tone="bad" reveal>
+          {error}
+        </Banner>
       )}
       {cause && (
         <Banner tone="bad">

@@ -89,6 +89,7 @@ function McpManagementSession({ profile, profileLabel, catalogAllowed }: McpMana
         !adding && (
           <Banner
             tone={notice.tone}
+            reveal={notice.tone === 'bad'}
             actions={<IconButton icon="close" label={t('tools.close')} onClick={() => setNotice(undefined)} />}
           >
             {notice.text}

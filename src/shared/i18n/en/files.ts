@@ -24,6 +24,7 @@ export const filesEn = {
     'env-bad-value': 'The value of {{key}} must stand on one line.',
     'file-changed': 'Another program has changed the file, so nothing was saved. Try again.',
     'file-busy': 'Another Quorvel is writing the file. Try again.',
+    'disk-full': 'The disk is full, so nothing was saved.',
     'file-read-only': 'The file is read-only, so nothing was saved.',
     'file-unreadable': 'The file can’t be opened. Check who may read it.',
     'file-not-utf8': 'The file is not UTF-8 text. Save it as UTF-8.',

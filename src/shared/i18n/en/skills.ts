@@ -128,6 +128,7 @@ export const skillsEn = {
     'import-name-invalid': 'Import failed: a skill’s name may only have lowercase letters, digits and hyphens',
     'skill-name-conflict':
       'Import failed: there is already a skill called “{{name}}” (source: {{source}}). To replace it, uninstall that one first.',
+    'disk-full': 'The disk is full. Nothing was changed.',
     system: 'Nothing was changed: {{reason}}',
     'not-available': 'Skills can’t be imported from this computer over SSH. Browse and install remote skills instead.',
     'skill-environment-changed': 'Another agent is active now. Reopen the skills page.',

@@ -24,6 +24,7 @@ export const filesZh = {
     'env-bad-value': '{{key}} 的值不能换行',
     'file-changed': '文件刚被其他程序改过，这次没有保存，请重试',
     'file-busy': '另一个 Quorvel 正在写这个文件，请重试',
+    'disk-full': '磁盘已满，没有保存',
     'file-read-only': '文件是只读的，没有保存',
     'file-unreadable': '文件打不开，请检查读取权限',
     'file-not-utf8': '文件不是 UTF-8 文本，请另存为 UTF-8',

@@ -121,6 +121,7 @@ export const skillsZh = {
     'import-unnamed': '导入失败：单个 SKILL.md 必须有有效的 name',
     'import-name-invalid': '导入失败：技能名称不符合 slug 规则',
     'skill-name-conflict': '导入失败：已经有同名技能“{{name}}”（来源：{{source}}）。如需替换，请先卸载原技能。',
+    'disk-full': '磁盘已满，未做任何更改。',
     system: '未做任何更改：{{reason}}',
     'not-available': 'SSH 模式不支持本机技能导入；请使用远端技能浏览与安装。',
     'skill-environment-changed': '当前工作环境已变化，请重新打开技能页。',
