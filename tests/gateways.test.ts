@@ -51,6 +51,11 @@ test('a profile’s gateway starts with the switch, outlives the application, is
   await other.quit();
   expect(gateways()).toEqual(started);
 
+  // A page that shows another profile than the engine's active one acts on its own.
+  expect(await second.page.evaluate(() => ostrelAPI.gatewayStatus('default'))).toBe(false);
+  expect(await second.page.evaluate(() => ostrelAPI.stopGateway('default'))).toBe(true);
+  expect(gateways()).toEqual(started);
+
   expect(await second.page.evaluate(() => ostrelAPI.stopGateway())).toBe(true);
   expect(await second.page.evaluate(() => ostrelAPI.gatewayStatus())).toBe(false);
   expect(gateways()).toEqual([]);

@@ -20,7 +20,7 @@ export const gatewayChannels = {
     [address: string, apiKey?: string, transport?: RemoteChatTransport],
     RemoteFinding | null
   >(),
-  /** These three act on the active profile. An SSH host has none, so there they act on the one that is named. */
+  /** Without a profile the engine's active one is meant, which a tab of another profile doesn't change. */
   'start-gateway': call<[profile?: string], GatewayStartResult>(),
   'stop-gateway': call<[profile?: string], boolean>(),
   'gateway-status': call<[profile?: string], boolean>(),

@@ -45,6 +45,7 @@ import {
   queueGatewayStop,
   startGateway,
   stopHealthPolling,
+  whenGatewayQueueIsEmpty,
 } from '../gateway/index.ts';
 import { closeDbConnection, createHistoryHandlers, settleHistory } from '../history/index.ts';
 import { createInstallation } from '../install/index.ts';
@@ -181,6 +182,7 @@ export function createDesktop(platform: Platform, fallbacks: Fallbacks): Desktop
     { name: 'ssh', run: remote.closeChats },
     { name: 'database', run: closeDbConnection },
     { name: 'gateway-renewals', run: renewal.renewWaitingGateways, awaited: true },
+    { name: 'gateway-restarts', run: whenGatewayQueueIsEmpty, awaited: true },
     { name: 'dashboards-ended', run: dashboardsEnded, awaited: true },
     { name: 'engine-back', run: installation.abandonReplacement, awaited: true },
     { name: 'desktop-update', run: updater.installOnQuit, awaited: true },

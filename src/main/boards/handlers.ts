@@ -1,9 +1,11 @@
 import type { boardChannels } from '../../bridge/channels/boards.ts';
 import type { Handlers, Served } from '../../bridge/index.ts';
+import type { KanbanTask } from '../../shared/engine/boards.ts';
 import { runEngineCommand } from '../engine-files/index.ts';
 import { sshHost, sshReadFile, sshRunEngine } from '../remote/index.ts';
 import { listKavrinHqTasks } from './companion.ts';
 import { kanbanOn, type RunKanban, unsupportedInRemote } from './run.ts';
+import { workerEnvironment } from './workers.ts';
 
 /** The model is asked for this one. */
 const SPECIFY_LIMIT_MS = 120_000;
@@ -52,9 +54,28 @@ function handlersOn(runKanban: RunKanban) {
   } satisfies Handlers<typeof boardChannels>;
 }
 
+const onThisMachine = handlersOn(kanbanOn(runEngineCommand));
+
+/** The commands again, with what it takes to work on the tasks that are `meant`. */
+const workingOn = (meant: (task: KanbanTask) => boolean, profile?: string) =>
+  handlersOn(
+    kanbanOn(async (words, { timeoutMs }) => {
+      const { success, data, error } = await onThisMachine['kanban-list-tasks']({ profile });
+      if (!success) throw new Error(error);
+      const assignees = (data as KanbanTask[]).filter(meant).map(({ assignee }) => assignee);
+      return runEngineCommand(words, { timeoutMs, env: await workerEnvironment(assignees, profile) });
+    }),
+  );
+
 export const boardHandlers = {
   everywhere: { 'kanban-list-kavrin-hq-tasks': () => ({ success: false, error: HQ_NEEDS_SSH }) },
-  local: handlersOn(kanbanOn(runEngineCommand)),
+  local: {
+    ...onThisMachine,
+    'kanban-specify-task': (id, profile) =>
+      workingOn((task) => task.id === id, profile)['kanban-specify-task'](id, profile),
+    'kanban-dispatch-once': (dryRun, profile) =>
+      workingOn(({ status }) => status === 'ready', profile)['kanban-dispatch-once'](dryRun, profile),
+  },
   http: handlersOn(unsupportedInRemote),
   ssh: {
     ...handlersOn(kanbanOn((words, { timeoutMs }) => sshRunEngine(sshHost().line, words, timeoutMs))),

@@ -233,6 +233,20 @@ describe('stopping and restarting', () => {
     expect(running()).toEqual([]);
   });
 
+  test('a saved setting outwaits a transition, is in force before the end, and undoes no stop', async () => {
+    await start();
+    const { pid } = read(PID);
+    const lease = beginProfileRuntimeTransition('work');
+    const restarted = gateways.restartGatewayIfRunning('work');
+    setTimeout(() => lease?.release(), 200);
+    await gateways.whenGatewayQueueIsEmpty();
+    expect(await restarted).toBe(true);
+    expect(read(PID).pid).not.toBe(pid);
+
+    await Promise.all([gateways.queueGatewayStop('work'), gateways.restartGatewayIfRunning('work')]);
+    expect(running()).toEqual([]);
+  });
+
   test('a gateway keeps its port when a copy of its profile claims it, and moves at a restart when told to', async () => {
     writeFileSync(file('config.yaml'), 'agent: {}\n');
     await start();

@@ -40,6 +40,8 @@ export function createGateways(probe: GatewayOwnershipProbe = gatewayOwnershipPr
     startGatewayWithRecovery: ofProfile(restart.startGatewayWithRecovery),
     restartGateway: ofProfile(restart.restartGateway),
     queueGatewayRestart: ofProfile(restart.restartGateway),
+    restartGatewayIfRunning: ofProfile(restart.restartGatewayIfRunning),
+    whenGatewayQueueIsEmpty: ofRun(restart.whenGatewayQueueIsEmpty),
     restartGatewayViaCli: ofProfile(restart.restartGatewayViaCli),
     queueGatewayStop: ofProfile(restart.queueGatewayStop),
     queueModelConfigForeignPortStop: ofProfile(restart.queueModelConfigForeignPortStop),

@@ -23,15 +23,15 @@ export const createHandlers = (gateways: Gateways, { dashboardRuntimeIdentity }:
       'is-remote-only-mode': isRemoteOnlyMode,
     },
     local: {
-      'start-gateway': () => gateways.startGatewayDetailed(),
+      'start-gateway': (profile) => gateways.startGatewayDetailed(profile),
       'restart-gateway': (profile) => gateways.restartGateway(profile),
-      'stop-gateway': () => gateways.queueGatewayStop(),
-      'gateway-status': () => gateways.isGatewayRunning(),
+      'stop-gateway': (profile) => gateways.queueGatewayStop(profile),
+      'gateway-status': (profile) => gateways.isGatewayRunning(profile),
     },
     http: {
       'start-gateway': () => ({ success: false, running: false, error: ON_THE_REMOTE_HOST }),
       'restart-gateway': () => false,
       'stop-gateway': () => true,
-      'gateway-status': () => gateways.isGatewayRunning(),
+      'gateway-status': (profile) => gateways.isGatewayRunning(profile),
     },
   }) satisfies Served<typeof gatewayChannels>;

@@ -1,16 +1,20 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import {
   isProfileRuntimeTransitioning,
   isRemoteMode,
   ownsProfileRuntimeTransition,
   type RuntimeTransitionLease,
+  whenProfileRuntimeSettled,
 } from '../engine-state/index.ts';
 import { canSpawnGateway } from './command.ts';
+import { isGatewayRunning } from './ownership/vacancy.ts';
 import { restartGatewayViaCliOnce } from './restart-command.ts';
 import { type GatewayRun, logGatewayError, messageOf } from './run.ts';
 import { GATEWAY_STARTUP_TIMEOUT_MS, isHeldByAnother, startGatewayDetailed } from './start/index.ts';
 import { markGatewayRestartFailed, stopGatewayAndWait } from './stop.ts';
 
 const ALWAYS = () => true;
+const QUIT_PATIENCE_MS = 10_000;
 
 /** Restarts and queued stops of all profiles run one at a time; one that fails doesn't hold up the next. */
 function enqueue<T>(run: GatewayRun, item: () => Promise<T>): Promise<T> {
@@ -89,7 +93,33 @@ export function restartGateway(
   return queueRestart(run, profile, body, lease, stillWanted);
 }
 
-/** The same by the engine's own restart command. */
+/**
+ * Puts a saved setting in force, if the profile has a gateway. That is known only after what is under way: a stop must
+ * not be undone, a start may have read the old setting, and a transition would refuse the restart. Never rejects.
+ */
+export function restartGatewayIfRunning(run: GatewayRun, profile: string): Promise<boolean> {
+  const done = restartWhenSettled(run, profile).finally(() => run.settingRestarts.delete(done));
+  run.settingRestarts.add(done);
+  return done;
+}
+
+async function restartWhenSettled(run: GatewayRun, profile: string): Promise<boolean> {
+  for (;;) {
+    await whenProfileRuntimeSettled(profile);
+    await Promise.allSettled([run.gatewayRestartQueueTail, run.gatewayStartByProfile.get(profile)]);
+    if (!(await isGatewayRunning(run, profile))) return true;
+    const restarted = await restartGateway(run, profile);
+    if (restarted || !isProfileRuntimeTransitioning(profile)) return restarted;
+  }
+}
+
+/** For the end of the application: between its two halves, a restart would leave no gateway at all. */
+export async function whenGatewayQueueIsEmpty(run: GatewayRun): Promise<void> {
+  const underWay = Promise.allSettled([...run.settingRestarts, run.gatewayRestartQueueTail]);
+  await Promise.race([underWay, wait(QUIT_PATIENCE_MS, undefined, { ref: false })]);
+}
+
+/** A restart by the engine's own command. */
 export const restartGatewayViaCli = (
   run: GatewayRun,
   profile: string,

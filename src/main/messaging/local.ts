@@ -13,7 +13,7 @@ import {
   setEnvValues,
   setMessagingPlatformToolsetEnabled,
 } from '../engine-files/index.ts';
-import { isGatewayRunning, restartGateway } from '../gateway/index.ts';
+import { getProfilePort, isGatewayRunning, restartGatewayIfRunning } from '../gateway/index.ts';
 import { buildMessagingPlatforms, platformStatesIn } from './platform-list.ts';
 import { applyMessagingPlatformUpdate } from './update.ts';
 
@@ -39,6 +39,9 @@ export async function updateLocalPlatform(
   profile = 'default',
 ): Promise<void> {
   assertProfileExists(profile);
+  // On any other port the gateway would never be proved to be ours, and so never start again.
+  const port = update.env?.API_SERVER_PORT;
+  if (port && port !== String(getProfilePort(profile))) throw new Error('api-port-fixed');
   await applyMessagingPlatformUpdate(id, update, {
     setVariables: (values) => setEnvValues(values, profile),
     setEnabled: (platform, on) =>
@@ -48,6 +51,5 @@ export async function updateLocalPlatform(
         throw new Error('toolset-not-saved');
     },
   });
-  if (!(await isGatewayRunning(profile))) return;
-  restartGateway(profile).catch((error) => console.error('[messaging] gateway restart failed:', error));
+  void restartGatewayIfRunning(profile);
 }

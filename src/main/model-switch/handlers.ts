@@ -15,7 +15,7 @@ import {
   setEnvValue,
 } from '../engine-files/index.ts';
 import type { EngineRenewal } from '../engine-renewal/index.ts';
-import { isGatewayRunning, restartGateway } from '../gateway/index.ts';
+import { restartGatewayIfRunning } from '../gateway/index.ts';
 import { resolveRequestedModelApiMode } from '../models/index.ts';
 import { captureRootLease } from '../roots/index.ts';
 import {
@@ -95,7 +95,7 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
 
   async function changeSideTasks(profile: string, write: () => void): Promise<boolean> {
     write();
-    if (await isGatewayRunning(profile)) void restartGateway(profile);
+    void restartGatewayIfRunning(profile);
     return true;
   }
 

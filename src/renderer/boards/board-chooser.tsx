@@ -33,7 +33,7 @@ export function BoardChooser({ board, view }: { board: BoardState; view: BoardVi
         {view.hqAvailable && <option value={HQ_BOARD_SLUG}>{t('kanban.hqBoard')}</option>}
         {view.boards.map(({ slug, name }) => (
           <option key={slug} value={slug}>
-            {name || slug}
+            {slug === 'default' && name === 'Default' ? t('kanban.defaultBoard') : name || slug}
           </option>
         ))}
       </Select>
@@ -56,6 +56,7 @@ function NewBoardDialog({ board, onClose }: { board: BoardState; onClose(): void
   const [slug, setSlug] = useState('');
   const [name, setName] = useState('');
   const [error, setError] = useState('');
+  const isSlug = /^[a-z0-9][a-z0-9-]*$/.test(slug.trim());
 
   async function create() {
     const result = await answerOf(window.ostrelAPI.kanbanCreateBoard(slug.trim(), name.trim(), true, board.profile));
@@ -70,12 +71,12 @@ function NewBoardDialog({ board, onClose }: { board: BoardState; onClose(): void
       open
       title={t('kanban.newBoardTitle')}
       submitLabel={t('kanban.createBoard')}
-      submitDisabled={!slug.trim()}
+      submitDisabled={!isSlug}
       error={error}
       onSubmit={create}
       onClose={onClose}
     >
-      <Field label={t('kanban.fieldSlug')}>
+      <Field label={t('kanban.fieldSlug')} error={slug.trim() && !isSlug && t('kanban.slugRule')}>
         <Input
           className="code"
           value={slug}

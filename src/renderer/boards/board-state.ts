@@ -1,4 +1,5 @@
 import type { KanbanBoard, KanbanResult, KanbanTask, KanbanTaskDetail } from '../../shared/engine/boards.ts';
+import { COMMAND_TOO_LONG } from '../../shared/engine/command.ts';
 import { t } from '../i18n/index.ts';
 import { refusalOf } from '../refusal.ts';
 import { readItem, rootScopedKey, writeItem } from '../storage.ts';
@@ -21,13 +22,17 @@ export interface BoardView {
   /** The task, or the other thing, whose action is under way. */
   actionBusy?: string;
   detailTaskId?: string;
-  detail?: KanbanTaskDetail;
+  /** Null when it couldn't be read. */
+  detail?: KanbanTaskDetail | null;
 }
 
 export type BoardState = ReturnType<typeof createBoardState>;
 
 export const answerOf = <Data>(request: Promise<KanbanResult<Data>>): Promise<KanbanResult<Data>> =>
-  request.catch((failure) => ({ success: false, error: refusalOf(failure) }));
+  request.then(
+    (result) => (result.error === COMMAND_TOO_LONG ? { ...result, error: t('schedules.textTooLong') } : result),
+    (failure) => ({ success: false, error: refusalOf(failure) }),
+  );
 
 /** What the page knows of one profile's boards. */
 export function createBoardState(profile: string) {
@@ -64,7 +69,8 @@ export function createBoardState(profile: string) {
     const activeBoardSlug = current.data?.slug ?? chosen;
     const tasks = listed ?? (await listTasks());
     if (!tasks.success) return { ...known, loadError: tasks.error || t('kanban.errLoadTasks') };
-    return { ...known, activeBoardSlug, tasks: tasks.data ?? [], ...(detail?.data && { detail: detail.data }) };
+    const opened = detail && { detail: detail.data ?? store.get().detail ?? null };
+    return { ...known, activeBoardSlug, tasks: tasks.data ?? [], ...opened };
   }
 
   /** Each read starts engine commands, so there is one at a time; who asks meanwhile gets one more after it. */

@@ -1,11 +1,18 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import type { KanbanTask } from '../../shared/engine/boards.ts';
 import { useI18n } from '../i18n/index.ts';
-import { classes } from '../ui/index.ts';
+import { Button, classes } from '../ui/index.ts';
 import type { BoardView } from './board-state.ts';
 import { ARCHIVED_COLUMN, COLUMNS, isValidDragTransition } from './moves.ts';
 import { TaskCard } from './task-card.tsx';
 import type { TaskActions } from './use-task-actions.tsx';
+
+/** A column that has filled for months would else hold the window up at every refresh. */
+const CARDS_AT_ONCE = 50;
+
+/** What has just been finished leads; else what is most urgent. */
+const inOrder = (one: KanbanTask, other: KanbanTask) =>
+  (other.completed_at ?? 0) - (one.completed_at ?? 0) || other.priority - one.priority;
 
 export function Columns({
   view,
@@ -19,6 +26,7 @@ export function Columns({
   const { t } = useI18n();
   const [dragged, setDragged] = useState<KanbanTask>();
   const [over, setOver] = useState<string>();
+  const [limits, setLimits] = useState<Record<string, number>>({});
   const root = useRef<HTMLElement>(null);
   const focused = useRef<string>(undefined);
   const { tasks = [] } = view;
@@ -48,7 +56,8 @@ export function Columns({
       }}
     >
       {[...COLUMNS, ...(view.showArchived ? [ARCHIVED_COLUMN] : [])].map((status) => {
-        const own = tasks.filter((task) => task.status === status).sort((one, other) => other.priority - one.priority);
+        const own = tasks.filter((task) => task.status === status).sort(inOrder);
+        const limit = limits[status] ?? CARDS_AT_ONCE;
         const takes = dragged && isValidDragTransition(dragged.status, status);
         return (
           <section
@@ -72,7 +81,7 @@ export function Columns({
             <h2>
               {t(`kanban.status.${status}`)} {own.length > 0 && <span className="faint num">{own.length}</span>}
             </h2>
-            {own.map((task) => (
+            {own.slice(0, limit).map((task) => (
               <TaskCard
                 key={task.id}
                 task={task}
@@ -83,6 +92,15 @@ export function Columns({
                 onDrag={onDrag}
               />
             ))}
+            {own.length > limit && (
+              <Button
+                size="small"
+                kind="quiet"
+                onClick={() => setLimits({ ...limits, [status]: limit + CARDS_AT_ONCE })}
+              >
+                {t('kanban.showMore')}
+              </Button>
+            )}
           </section>
         );
       })}

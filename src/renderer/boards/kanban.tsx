@@ -40,6 +40,7 @@ export function Kanban({ profile, visible }: { profile: string; visible: boolean
 
   const readOnly = view.activeBoardSlug === HQ_BOARD_SLUG;
   const actions = readOnly ? undefined : taskActions;
+  const hasTasks = !!view.tasks?.length;
   const opened = view.tasks?.find(({ id }) => id === view.detailTaskId);
   return (
     <div className="board-page">
@@ -82,11 +83,14 @@ export function Kanban({ profile, visible }: { profile: string; visible: boolean
         view.loadError && <LoadFailure onRetry={board.loadAll}>{view.loadError}</LoadFailure>
       )}
       <div className="board-body">
-        {view.tasks ? (
-          <Columns view={view} actions={actions} onOpen={board.showDetail} />
-        ) : (
-          !view.loadError && <Skeleton />
+        {!view.tasks && !view.loadError && <Skeleton />}
+        {view.tasks?.length === 0 && (
+          <Empty icon="board" title={t('kanban.empty')}>
+            {t(readOnly ? 'kanban.readOnly' : 'kanban.subtitle')}
+            {!readOnly && <Button onClick={() => setCreating(true)}>{t('schedules.firstTask')}</Button>}
+          </Empty>
         )}
+        {hasTasks && <Columns view={view} actions={actions} onOpen={board.showDetail} />}
         {opened && (
           <TaskDetail
             key={opened.id}
@@ -98,9 +102,7 @@ export function Kanban({ profile, visible }: { profile: string; visible: boolean
           />
         )}
       </div>
-      <p className="note faint">
-        {t(readOnly ? 'kanban.readOnly' : view.tasks?.length ? 'kanban.moveHint' : 'kanban.subtitle')}
-      </p>
+      {hasTasks && <p className="note faint">{t(readOnly ? 'kanban.readOnly' : 'kanban.moveHint')}</p>}
       {creating && <NewTaskDialog board={board} onClose={() => setCreating(false)} />}
       {taskActions.dialogs}
     </div>

@@ -10,7 +10,7 @@ import type { TaskActions } from './use-task-actions.tsx';
 
 interface TaskDetailProps {
   task: KanbanTask;
-  detail?: KanbanTaskDetail;
+  detail?: KanbanTaskDetail | null;
   board: BoardState;
   /** Absent on a board that is only read. */
   actions?: TaskActions;
@@ -93,7 +93,7 @@ export function TaskDetail({ task, detail, board, actions, busy }: TaskDetailPro
               board.act(task.id, () => api.kanbanAssignTask(task.id, assignee, board.profile), 'common.errorMessage')
             }
           />
-          {!detail && <Skeleton rows={2} />}
+          {detail === undefined && <Skeleton rows={2} />}
           {part(t('kanban.detailComments', { count: comments?.length ?? 0 }), comments?.join('\n\n'))}
           <Form onSubmit={sendComment}>
             <Field label={t('kanban.addComment')}>

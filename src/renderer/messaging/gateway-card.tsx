@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useI18n } from '../i18n/index.ts';
 import { Badge, Banner, Button } from '../ui/index.ts';
+import { startGateway } from './start-gateway.ts';
 import { failureText } from './words.ts';
 
 interface GatewayCardProps {
@@ -21,11 +22,7 @@ export function GatewayCard({ profile, running, hasKey, isLocal, reload }: Gatew
 
   /** Each answers what went wrong, or nothing. */
   const actions = {
-    async start() {
-      const { success, code, error: said, logPath } = await api.startGateway(profile);
-      const what = t(code === 'health-timeout' ? 'gateway.startExited' : 'gateway.startFailed');
-      return success ? '' : [what, said, logPath && `${t('gateway.checkLog')} ${logPath}`].filter(Boolean).join(' ');
-    },
+    start: () => startGateway(profile, t),
     stop: async () => ((await api.stopGateway(profile)) ? '' : t('gateway.stopFailed')),
     restart: async () => ((await api.restartGateway(profile)) ? '' : t('gateway.restartFailed')),
     generate: () => api.generateApiServerKey(profile).then(() => ''),

@@ -30,6 +30,7 @@ export function PairingApprovalModal({
   const [code, setCode] = useState('');
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
+  const [listError, setListError] = useState('');
   const [lastApproved, setLastApproved] = useState('');
   const newest = useRef(0);
 
@@ -41,7 +42,7 @@ export function PairingApprovalModal({
     ]);
     if (asked !== newest.current) return;
     if (waiting.ok) setPending(waiting.pending.filter((it) => it.platform === platform));
-    else setError(waiting.error);
+    setListError(waiting.ok ? '' : waiting.error);
     if (letIn.ok) setApproved(letIn.approved.filter((it) => it.platform === platform));
   }
   usePolling(refresh, PAIRING_REFRESH_MS);
@@ -131,7 +132,7 @@ export function PairingApprovalModal({
         </Field>
       </Form>
       {lastApproved && <Banner tone="ok">{t('gateway.pairing.approvedOk', { name: lastApproved })}</Banner>}
-      {error && <Banner tone="bad">{error}</Banner>}
+      {(error || listError) && <Banner tone="bad">{error || listError}</Banner>}
     </Dialog>
   );
 }

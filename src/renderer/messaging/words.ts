@@ -1,11 +1,12 @@
 import type { MessagingPlatform } from '../../shared/messaging/records.ts';
 import { refusalOf } from '../refusal.ts';
 
-type Translate = (key: string, values?: Record<string, unknown>) => string;
+export type Translate = (key: string, values?: Record<string, unknown>) => string;
 
 const FAILURES: Record<string, string> = {
   'api-server-required': 'gateway.apiServerRequired',
   'needs-local-engine': 'remote.ssh.needsLocalEngine',
+  'api-port-fixed': 'gateway.apiPortFixed',
   'toolset-not-saved': 'gateway.toolsetNotSaved',
 };
 

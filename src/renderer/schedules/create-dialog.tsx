@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { COMMAND_TOO_LONG } from '../../shared/engine/command.ts';
 import { BACKEND_UPDATE_IN_PROGRESS } from '../../shared/engine/schedules.ts';
 import { useBackendUpdateStatus } from '../engine/index.ts';
 import { useI18n } from '../i18n/index.ts';
@@ -49,6 +50,7 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
       const title = name.trim() || undefined;
       const result = await window.ostrelAPI.createCronJob(schedule, prompt.trim(), title, target, profile, route);
       if (result.error === BACKEND_UPDATE_IN_PROGRESS) return setError(t('schedules.backendUpdating'));
+      if (result.error === COMMAND_TOO_LONG) return setError(t('schedules.textTooLong'));
       if (!result.success) return setError(result.error || t('schedules.createFailed'));
       onClose();
       await reload();

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import type { CronJob } from '../../shared/engine/schedules.ts';
 import { useI18n } from '../i18n/index.ts';
+import { startGateway } from '../messaging/index.ts';
 import { Banner, Button, Empty, IconButton, LoadFailure, PageFrame } from '../ui/index.ts';
 import { CreateDialog } from './create-dialog.tsx';
 import { JobRow } from './job-row.tsx';
@@ -61,25 +62,27 @@ export function Schedules({ profile, visible }: { profile: string; visible: bool
 
 function GatewayStopped({ profile, reload }: { profile: string; reload(): Promise<unknown> }) {
   const { t } = useI18n();
-  const [state, setState] = useState<'starting' | 'failed'>();
+  const [starting, setStarting] = useState(false);
+  const [error, setError] = useState('');
 
   async function start() {
-    setState('starting');
-    const result = await window.ostrelAPI.startGateway(profile).catch(() => undefined); // counts as a failed start
+    setStarting(true);
+    setError('');
+    setError(await startGateway(profile, t));
     await reload();
-    setState(result?.success ? undefined : 'failed');
+    setStarting(false);
   }
 
   return (
     <Banner
-      tone={state === 'failed' ? 'bad' : 'warn'}
+      tone={error ? 'bad' : 'warn'}
       actions={
-        <Button size="small" busy={state === 'starting'} onClick={start}>
+        <Button size="small" busy={starting} onClick={start}>
           {t('schedules.startGateway')}
         </Button>
       }
     >
-      {t(state === 'failed' ? 'gateway.startFailed' : 'schedules.gatewayStopped')}
+      {error || t('schedules.gatewayStopped')}
     </Banner>
   );
 }

@@ -2,6 +2,7 @@ import { delimiter } from 'node:path';
 import { injectManagedRuntimeSnapshot } from '../../cloud/index.ts';
 import {
   addCommandSecrets,
+  addProxyVariables,
   engineEnvironment,
   enginePaths,
   profileHome,
@@ -28,7 +29,9 @@ export function tuiGatewayEnvSnapshot(profile?: string): EnvironmentSnapshot {
   return { env, ...given };
 }
 
-export const tuiGatewayEnv = (profile?: string): NodeJS.ProcessEnv => tuiGatewayEnvSnapshot(profile).env;
+/** For a command that goes out to the network for the profile: with its proxy. */
+export const tuiGatewayEnv = (profile?: string): NodeJS.ProcessEnv =>
+  addProxyVariables(tuiGatewayEnvSnapshot(profile).env, resolveGatewayProfile(profile));
 
 /** The same for the private server, which the engine is to know for the desktop's. */
 export function desktopTuiGatewayEnvSnapshot(profile?: string): EnvironmentSnapshot {

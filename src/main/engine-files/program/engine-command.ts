@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import { homedir } from 'node:os';
 import { delimiter, join, posix, win32 } from 'node:path';
+import { COMMAND_TOO_LONG } from '../../../shared/engine/command.ts';
 import { type ArtifactCapabilities, getArtifactCapabilities } from '../../roots/index.ts';
 import { enginePaths } from '../paths/engine-paths.ts';
 import { normalizeProfileName } from '../paths/profile-home.ts';
@@ -77,16 +78,22 @@ export function runEngineCommand(
   const options = {
     ...HIDDEN_SUBPROCESS_OPTIONS,
     cwd: enginePaths.OSTREL_REPO,
-    env: env ?? addProxyVariables(engineEnvironment(), words[0] === '--profile' ? words[1] : undefined),
+    env:
+      env ??
+      addProxyVariables(engineEnvironment(), words[0] === '--profile' || words[0] === '-p' ? words[1] : undefined),
     timeout: timeoutMs,
     maxBuffer: MOST_OUTPUT,
   };
-  return new Promise((resolve) => {
+  return new Promise<EngineCommandResult>((resolve) => {
     execFile(enginePaths.OSTREL_PYTHON, ostrelCliArgs(words), options, (failure, stdout, stderr) => {
       const output = stripAnsi(stdout);
       const error = failure ? stripAnsi(stderr).trim() || failure.message || 'Command failed' : '';
       resolve({ ok: !failure, output, error });
     });
+  }).catch(({ code, message }) => {
+    // Words that the system doesn't take are refused before anything is started.
+    const tooLong = code === 'E2BIG' || code === 'ENAMETOOLONG';
+    return { ok: false, output: '', error: tooLong ? COMMAND_TOO_LONG : message };
   });
 }
 

@@ -42,6 +42,14 @@ export const gatewayEn = {
   startFailed: 'Gateway could not be started.',
   stopFailed: 'Gateway could not be stopped.',
   startExited: 'Gateway was started, but it stopped again before it became ready.',
+  cause: {
+    portTaken: 'Another program uses its port. Close that program, then try again.',
+    otherQuorvel: 'Another Quorvel is running. Quit that one, then try again.',
+    silent: 'It runs, but doesn’t answer. Restart it.',
+    tryAgain: 'The engine is busy. Try again in a moment.',
+    records:
+      'Its records don’t match what is running. If no gateway runs, delete gateway.pid and gateway.desktop-owner.json in the agent’s folder.',
+  },
   checkLog: 'Check the gateway log:',
   gatewayHint: 'Connects Quorvel to Telegram, Discord, Slack, and other platforms',
   subtitle: 'Manage the messaging platforms Quorvel Agent can connect to.',
@@ -101,6 +109,7 @@ export const gatewayEn = {
   secretSaved: 'Saved. Type to replace it',
   keepSaved: 'Keep saved value',
   apiServerRequired: 'Quorvel itself needs the API server and its key.',
+  apiPortFixed: 'Quorvel chooses the API server’s port itself. Leave the port empty.',
   toolsetNotSaved: 'The capabilities could not be saved. Check config.yaml.',
   platformName: {
     weixin: 'Weixin',

@@ -84,6 +84,7 @@ export const schedulesEn = {
   runCount: 'Run count',
   deliveredTo: 'Delivered to',
   skills: 'Skills',
+  textTooLong: 'This text is too long. Put it into a file, and name the file here.',
   createFailed: 'Failed to create job',
   everyMinute: 'Every minute',
   everyHour: 'Every hour',

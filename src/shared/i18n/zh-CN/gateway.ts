@@ -43,6 +43,14 @@ export const gatewayZh = {
   startFailed: '无法启动网关。',
   stopFailed: '无法停止网关。',
   startExited: '网关已启动，但在就绪前又停止了。',
+  cause: {
+    portTaken: '端口被其他程序占用，关闭那个程序后再试。',
+    otherQuorvel: '另一个 Quorvel 正在运行，退出它后再试。',
+    silent: '网关在运行，但没有响应，请重启网关。',
+    tryAgain: '引擎正忙，请稍后再试。',
+    records:
+      '网关记录与实际进程不符。如果没有网关在运行，请删除档案目录中的 gateway.pid 和 gateway.desktop-owner.json。',
+  },
   checkLog: '请查看网关日志：',
   gatewayHint: '将 Quorvel 接入 Telegram、Discord、Slack 等平台',
   subtitle: '管理 Quorvel 可以连接的消息平台。',
@@ -162,6 +170,7 @@ export const gatewayZh = {
   secretSaved: '已保存，输入可替换',
   keepSaved: '保留已保存的值',
   apiServerRequired: 'Quorvel 自身需要 API 服务器及其密钥。',
+  apiPortFixed: 'API 服务器的端口由 Quorvel 分配，请将端口留空。',
   toolsetNotSaved: '能力设置未能保存，请检查 config.yaml。',
   platformName: {
     weixin: '微信',

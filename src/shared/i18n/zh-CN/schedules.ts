@@ -80,6 +80,7 @@ export const schedulesZh = {
   runCount: '运行次数',
   deliveredTo: '发送到',
   skills: '技能',
+  textTooLong: '内容太长。请把它存成文件，再在这里写上文件路径。',
   createFailed: '创建任务失败',
   everyMinute: '每分钟',
   everyHour: '每小时',

@@ -1,0 +1,28 @@
+import { injectManagedRuntimeSnapshot, managedRelayEnv } from '../cloud/index.ts';
+import {
+  addCommandSecrets,
+  addProxyVariables,
+  engineEnvironment,
+  isValidNamedProfileName,
+  loadCommandSecrets,
+  loadSystemProxy,
+  profileKey,
+} from '../engine-files/index.ts';
+
+/**
+ * The environment of a command that has these agents ask their models. The relay's token and the keys of a secrets
+ * command stand in no file, so they must come with it. All its workers inherit the same, and it holds against their
+ * own files: it gets only what each of them would be given anyway.
+ */
+export async function workerEnvironment(assignees: (string | null)[], board?: string): Promise<NodeJS.ProcessEnv> {
+  const named = assignees.map((it) => it || profileKey(board));
+  const workers = [...new Set(named.filter((it) => it === 'default' || isValidNamedProfileName(it)))];
+  const [first] = workers;
+  const only = workers.length === 1 ? first : undefined;
+  await Promise.all([only && loadCommandSecrets(only), loadSystemProxy(only ?? board)]);
+
+  const env = engineEnvironment();
+  if (first && workers.every((it) => managedRelayEnv(it))) injectManagedRuntimeSnapshot(env, first);
+  if (only) addCommandSecrets(env, only);
+  return addProxyVariables(env, only ?? board);
+}

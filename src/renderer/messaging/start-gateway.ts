@@ -1,0 +1,35 @@
+import type { GatewayStartResult } from '../../shared/engine/gateway.ts';
+import { failureText, type Translate } from './words.ts';
+
+const CAUSES: Record<string, string> = {
+  'port-owner-mismatch': 'portTaken',
+  'owner-alive': 'otherQuorvel',
+  'other-desktop-alive': 'otherQuorvel',
+  'health-timeout': 'silent',
+  'probe-timeout': 'tryAgain',
+  'adoption-race': 'tryAgain',
+  'model-environment-transitioning': 'tryAgain',
+  'ownership-drift': 'records',
+  'owner-unknown': 'records',
+  'pid-record-invalid': 'records',
+  'pid-reused': 'records',
+  'home-mismatch': 'records',
+  'profile-mismatch': 'records',
+};
+
+function startFailureText({ code, error = '', logPath }: GatewayStartResult, t: Translate): string {
+  const log = logPath && `${t('gateway.checkLog')} ${logPath}`;
+  // A process was started, and never recorded itself as the gateway.
+  if (log && code === 'owner-unknown') return `${t('gateway.startExited')} ${log}`;
+  const cause = CAUSES[code ?? error];
+  const why = cause ? `${t(`gateway.cause.${cause}`)} (${code ?? error})` : error;
+  return [t('gateway.startFailed'), why, log].filter(Boolean).join(' ');
+}
+
+/** Answers what went wrong and what to do about it; nothing when the gateway runs. */
+export function startGateway(profile: string, t: Translate): Promise<string> {
+  return window.ostrelAPI.startGateway(profile).then(
+    (result) => (result.success ? '' : startFailureText(result, t)),
+    (failure) => failureText(failure, t),
+  );
+}
