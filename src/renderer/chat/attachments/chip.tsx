@@ -26,7 +26,7 @@ export function AttachmentChip({ attachment, onRemove, onImageError }: Attachmen
       ? t('reading.attachCompressed', { before: shortSize(before, locale), after: shortSize(size, locale) })
       : shortSize(size, locale);
   return (
-    <span className={`chip ${kind}`} data-tip={kind === 'folder-ref' ? name : `${name} (${sizes})`}>
+    <span className={`chip ${kind}`} data-tip={size === 0 ? name : `${name} (${sizes})`}>
       {picture ? (
         <button type="button" aria-label={name} onClick={() => setEnlarged(true)} onContextMenu={onContextMenu}>
           <img src={picture} alt="" decoding="async" onError={onImageError} />

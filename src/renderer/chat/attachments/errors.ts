@@ -5,6 +5,8 @@ const TEXTS = {
   'image-too-large': 'chat.attachImageTooLarge',
   'image-uncompressible': 'chat.attachImageUncompressible',
   'text-too-large': 'chat.attachTextTooLarge',
+  'copy-too-large': 'reading.attachCopyTooLarge',
+  'disk-full': 'reading.attachDiskFull',
   'remote-mode-folder': 'chat.attachRemoteModeFolder',
   'remote-mode-binary': 'chat.attachRemoteModeBinary',
 } as const;

@@ -10,6 +10,7 @@ import {
 } from '../../../shared/chat/attachment.ts';
 import { compressImageToFit } from './compress-image.ts';
 import type { AttachmentError } from './errors.ts';
+import { PastedText } from './pasted-text.ts';
 import { decodeText, isTextFile } from './text-file.ts';
 
 export interface ProcessOptions {
@@ -33,11 +34,16 @@ export async function processFiles(files: Iterable<File>, existingCount: number,
       else attachments.push(outcome);
     } catch (error) {
       const detail = error instanceof Error ? error.message : String(error);
-      const isPicture = detail === 'image-uncompressible' || detail === 'image-decode-failed';
-      errors.push({ code: isPicture ? 'image-uncompressible' : 'read-failed', filename, detail });
+      errors.push({ code: failureCode(detail), filename, detail });
     }
   }
   return { attachments, errors };
+}
+
+function failureCode(detail: string): AttachmentError['code'] {
+  if (detail === 'image-uncompressible' || detail === 'image-decode-failed') return 'image-uncompressible';
+  if (detail === 'attachment-too-large') return 'copy-too-large';
+  return /\b(?:ENOSPC|EDQUOT)\b/.test(detail) ? 'disk-full' : 'read-failed';
 }
 
 async function attach(file: File, name: string, { sessionId, remoteMode }: ProcessOptions): Promise<Outcome> {
@@ -54,8 +60,10 @@ async function attach(file: File, name: string, { sessionId, remoteMode }: Proce
 
   const { size } = file;
   if (isTextFile(file.type, name)) {
-    if (size > MAX_TEXT_BYTES) return 'text-too-large';
-    const text = decodeText(await bytesOf(file));
+    const fits = size <= MAX_TEXT_BYTES;
+    // A pasted text has no other way to the engine, so it goes by path where it can.
+    if (!fits && (remoteMode || !(file instanceof PastedText))) return 'text-too-large';
+    const text = fits && decodeText(await bytesOf(file));
     if (text) return { id, kind: 'text-file', name, mime: file.type || 'text/plain', size, text };
   }
   if (remoteMode) return 'remote-mode-binary';

@@ -69,7 +69,7 @@ const shot = () => new File(['png'], 'shot.png', { type: 'image/png' });
 
 function paste(field: Element, file: File, text?: string) {
   const items = [{ kind: 'file', getAsFile: () => file }, ...(text ? [{ kind: 'string', type: 'text/plain' }] : [])];
-  return fireEvent.paste(field, { clipboardData: { items } });
+  return fireEvent.paste(field, { clipboardData: { items, getData: () => text } });
 }
 
 test.each([
@@ -95,6 +95,25 @@ test('cells of a spreadsheet are text, not their picture', async () => {
   expect(paste(field, shot(), 'a\tb')).toBe(true);
   await waitFor(() => expect(document.querySelector('.spinner')).toBeNull());
   expect(draftBinding.read()?.attachments).toEqual([]);
+});
+
+test.each([
+  [150_000, { kind: 'text-file', text: 'x'.repeat(150_000) }],
+  [2_000_000, { kind: 'path-ref', path: '/staged', size: 2_000_000 }],
+])('%i pasted characters would stall the field, and become a file', async (length, file) => {
+  stubApi({ inspectAttachmentFile: () => null, stageAttachment: () => '/staged' });
+  const { field, draftBinding } = open();
+  const items = [{ kind: 'string', type: 'text/plain' }];
+  const clipboardData = { items, files: [], types: [], getData: () => 'x'.repeat(length) };
+  expect(fireEvent.paste(field, { clipboardData })).toBe(false);
+  await waitFor(() => expect(draftBinding.read()).toMatchObject({ text: '', attachments: [file] }));
+});
+
+test('a paste on a full disk says so', async () => {
+  const stageAttachment = () => Promise.reject(new Error('ENOSPC: no space left on device, write'));
+  stubApi({ inspectAttachmentFile: () => null, stageAttachment });
+  paste(open().field, new File(['%PDF'], 'a.pdf'));
+  expect((await screen.findByRole('alert')).textContent).toContain('a.pdf: the disk is full');
 });
 
 test('each file goes its own way, and two batches together keep to the limit', async () => {

@@ -13,7 +13,7 @@ import {
 import { useI18n } from '../../i18n/index.ts';
 import { Icon, IconButton, Spinner } from '../../ui/index.ts';
 import type { VoiceSlots } from '../../voice/index.ts';
-import { AttachmentChip, filesFromClipboard } from '../attachments/index.ts';
+import { AttachmentChip, filesFromClipboard, LONGEST_TYPED_TEXT, PastedText } from '../attachments/index.ts';
 import { hasContent } from '../drafts/index.ts';
 import { ContextGauge, type ContextUsage } from './context-gauge.tsx';
 import type { ComposerHandle } from './handle.ts';
@@ -116,6 +116,11 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
 
   function onPaste(event: ClipboardEvent) {
     const { files, hasText } = filesFromClipboard(event);
+    const pasted = hasText ? event.clipboardData.getData('text/plain') : '';
+    if (pasted.length > LONGEST_TYPED_TEXT) {
+      event.preventDefault();
+      void intake.ingestFiles([new PastedText(pasted)]);
+    }
     if (files.length === 0) return;
     if (!hasText) event.preventDefault();
     void intake.ingestFiles(hasText ? withoutRenderings(files) : files);

@@ -7,7 +7,7 @@ import { ChatInput } from '../composer/index.ts';
 import { ActiveDelegationStrip } from '../delegation/index.ts';
 import { BalanceNotice } from '../failures/index.ts';
 import { Approval } from '../questions/index.ts';
-import { type ChatMessage, isBubbleMessage } from '../rows/index.ts';
+import { type ChatMessage, captionOf, isBubbleMessage } from '../rows/index.ts';
 import {
   type ChatScrollPosition,
   type RowActions,
@@ -190,6 +190,4 @@ function RunningTasks({ transcript }: { transcript: Transcript }) {
 }
 
 const questionsOf = (rows: readonly ChatMessage[]): string[] =>
-  rows.flatMap(
-    (row) => (isBubbleMessage(row) && row.role === 'user' && (row.historyImages?.caption ?? row.content)) || [],
-  );
+  rows.flatMap((row) => (isBubbleMessage(row) && row.role === 'user' && captionOf(row)) || []);

@@ -4,6 +4,7 @@ import type { HistoryAssistantItem, HistoryItem, HistoryUserItem } from '../../.
 import { parseVoicePlayback } from '../../../shared/history/voice.ts';
 import type { BubbleMessage, ChatMessage, NoticeMessage } from './message.ts';
 import { QUESTION_TOOL, storedQuestionRow } from './questions.ts';
+import { parseStoredFiles } from './stored-files.ts';
 
 /** What the store holds as the text of a voice reply that was cut off before it said anything. */
 const INTERRUPTED_VOICE_REPLY = '（语音回复已打断）';
@@ -95,6 +96,7 @@ function userRow(item: HistoryUserItem, noReply: boolean): BubbleMessage {
   // The stored body of a completion is the engine's own prompt.
   const content = delegationCompletion ? '' : (item.content ?? '');
   const historyImages = parseHistoryImageReferences(content);
+  const historyFiles = parseStoredFiles(historyImages?.caption ?? content);
   return {
     id: `db-${item.id}`,
     role: 'user',
@@ -102,6 +104,7 @@ function userRow(item: HistoryUserItem, noReply: boolean): BubbleMessage {
     ...(item.spoken && { spoken: true }),
     ...(noReply && { historyNoReply: true }),
     ...(historyImages && { historyImages }),
+    ...(historyFiles && { historyFiles }),
     ...(delegationCompletion && { delegationCompletion: { ...delegationCompletion } }),
     ...timestampOf(item),
     ...attachmentsOf(item),

@@ -1,5 +1,6 @@
 import type { ChatAttachment } from '../../../shared/chat/attachment.ts';
 import type { DelegationCompletion, HistoryContentRef, VoicePlaybackPart } from '../../../shared/history/items.ts';
+import type { StoredFiles } from './stored-files.ts';
 
 interface Row {
   /** Unique within one transcript. */
@@ -35,6 +36,7 @@ export interface BubbleMessage extends Row {
   spoken?: boolean;
   voicePlayback?: readonly VoicePlaybackPart[];
   historyImages?: { caption: string; count: number };
+  historyFiles?: StoredFiles;
   /** The last question of a restored conversation has no recorded reply. */
   historyNoReply?: true;
   delegationCompletion?: DelegationCompletion;
@@ -158,3 +160,7 @@ export function lastAgentBubble(rows: readonly ChatMessage[]): { id: string; con
   const row = rows.findLast((row) => isBubbleMessage(row) && row.role === 'agent');
   return row && isBubbleMessage(row) ? { id: row.id, content: row.content } : null;
 }
+
+/** A bubble's words, without what stands for its attachments in a stored prompt. */
+export const captionOf = (row: BubbleMessage): string =>
+  (row.historyFiles ?? row.historyImages)?.caption ?? row.content;

@@ -12,6 +12,8 @@ export const readingEn = {
   loadNetwork: 'Load from the network: {{from}}',
   saveFailed: '{{name}} could not be saved. Check that it still exists and that the folder can be written to.',
   attachCompressed: '{{before}} -> {{after}}, compressed',
+  attachCopyTooLarge: '{{name}}: too large to paste (max 50 MB). Save it as a file and attach that.',
+  attachDiskFull: '{{name}}: the disk is full. Free some space, then add it again.',
   removeNamed: 'Remove {{name}}',
   earlierFailed: 'Earlier messages of this chat could not be read.',
 };

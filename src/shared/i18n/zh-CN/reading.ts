@@ -12,6 +12,8 @@ export const readingZh = {
   loadNetwork: '从网络加载：{{from}}',
   saveFailed: '未能保存 {{name}}。请确认文件还在，且目标文件夹可以写入。',
   attachCompressed: '{{before}} -> {{after}}，已压缩',
+  attachCopyTooLarge: '{{name}}：内容过大，无法粘贴（最大 50 MB）。请先保存为文件再添加。',
+  attachDiskFull: '{{name}}：磁盘已满。请腾出一些空间后重新添加。',
   removeNamed: '移除 {{name}}',
   earlierFailed: '未能读取这段对话中更早的消息。',
 };

@@ -1,30 +1,35 @@
 import { createContext, type MouseEvent, memo, type ReactNode, useContext } from 'react';
 import ReactMarkdown, { type Components } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
+import { ErrorBoundary } from '../../../ui/index.ts';
 import { describeImageSrc, type MediaSegment, MediaSegmentView } from '../../media/index.ts';
 import { CodeBlock } from './code-block.tsx';
+import { isTooIntricate } from './intricacy.ts';
 import { LONGEST_BLOCK } from './markdown-blocks.ts';
 import { placeMedia, withMediaMarks } from './media-marks.ts';
 import { PlainText } from './plain-text.tsx';
 
 const BlockContext = createContext<{ id: string; media: readonly MediaSegment[] }>({ id: '', media: [] });
 
-/** A paragraph, list, table or piece of code. One that is too long to be read in time stands as it was written. */
+/** A paragraph, list, table or piece of code. One that can't be read in time, or at all, stands as it was written. */
 export const MarkdownBlock = memo(function MarkdownBlock({ text, id }: { text: string; id: string }) {
   // An embedded picture is long, but only its mark is read.
   const mayFit = text.length <= LONGEST_BLOCK || text.includes('](data:image/');
   const { marked, media } = mayFit ? withMediaMarks(text) : { marked: text, media: [] };
-  if (marked.length > LONGEST_BLOCK) return <Oversized text={text} id={id} />;
+  const asWritten = <AsWritten text={text} id={id} />;
+  if (marked.length > LONGEST_BLOCK || isTooIntricate(marked)) return asWritten;
   return (
-    <BlockContext value={{ id, media }}>
-      <ReactMarkdown remarkPlugins={[remarkGfm, [placeMedia, media]]} components={MARKDOWN_COMPONENTS}>
-        {marked}
-      </ReactMarkdown>
-    </BlockContext>
+    <ErrorBoundary fallback={() => asWritten}>
+      <BlockContext value={{ id, media }}>
+        <ReactMarkdown remarkPlugins={[remarkGfm, [placeMedia, media]]} components={MARKDOWN_COMPONENTS}>
+          {marked}
+        </ReactMarkdown>
+      </BlockContext>
+    </ErrorBoundary>
   );
 });
 
-function Oversized({ text, id }: { text: string; id: string }) {
+function AsWritten({ text, id }: { text: string; id: string }) {
   const [opening, fence = '', language = ''] = /^(`{3,}|~{3,}) *([\w+#-]*).*\n/.exec(text.slice(0, 200)) ?? [];
   const closing = opening ? text.indexOf(`\n${fence}`) : -1;
   const rest = opening ? (closing === -1 ? '' : text.slice(closing + 1 + fence.length).trim()) : text;

@@ -1,5 +1,5 @@
 const FENCE = /^\s*(`{3,}|~{3,})(.*)$/;
-const LIST_ITEM = /^ {0,3}(?:[-*+]|\d{1,9}[.)])(?:\s|$)/;
+export const LIST_ITEM = /^ {0,3}(?:[-*+]|\d{1,9}[.)])(?:\s|$)/;
 const DEFINITION = /^ {0,3}\[[^\]\n]+\]:/m;
 
 /** Reading more than this as one piece of Markdown would hold up the window. */
@@ -25,12 +25,17 @@ export function markdownBlocks(text: string): string[] {
     }
     block.push(line);
     afterBlank = line.trim() === '';
-    const [, run = '', rest = ''] = FENCE.exec(line) ?? [];
-    if (fence === undefined) fence = run !== '' && !(run[0] === '`' && rest.includes('`')) ? run : undefined;
-    else if (run.startsWith(fence) && rest.trim() === '') fence = undefined;
+    fence = fenceAfter(line, fence);
   }
   if (block.some((line) => line.trim() !== '')) blocks.push(block.join('\n'));
   return blocks;
+}
+
+/** The fence of the code that is open after this line, given the one that was open before it. */
+export function fenceAfter(line: string, open: string | undefined): string | undefined {
+  const [, run = '', rest = ''] = FENCE.exec(line) ?? [];
+  if (open === undefined) return run !== '' && !(run[0] === '`' && rest.includes('`')) ? run : undefined;
+  return run.startsWith(open) && rest.trim() === '' ? undefined : open;
 }
 
 /** In a list, what is indented and other items still belong to what was before the blank line; so does indented code. */

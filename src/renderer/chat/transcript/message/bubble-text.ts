@@ -1,8 +1,8 @@
-import type { BubbleMessage } from '../../rows/index.ts';
+import { type BubbleMessage, captionOf } from '../../rows/index.ts';
 
 /** What a bubble says, without what its error box says anyway. */
 export function bubbleText(msg: BubbleMessage): string {
-  const text = msg.historyImages?.caption ?? msg.content;
+  const text = captionOf(msg);
   if (msg.role === 'user') return text;
   if (msg.imageCountRecovery && text.trim() === msg.imageCountGuidance?.trim()) return '';
   return cleanLeakedToolTags(contentWithoutErrorEcho(text, msg.imageCountRecovery?.provider_error ?? msg.error));
@@ -27,7 +27,7 @@ function cleanLeakedToolTags(text: string): string {
 }
 
 const APPROVAL_RE =
-  /⚠️.*dangerous|requires? (?:your )?approval|\/approve.*\/deny|do you want (?:me )?to (?:proceed|continue|run|execute)/i;
+  /⚠️.{0,500}dangerous|requires? (?:your )?approval|\/approve.{0,500}\/deny|do you want (?:me )?to (?:proceed|continue|run|execute)/i;
 
 /** Whether a reply asks for leave in its own words. */
 export const asksForApproval = (content: string): boolean => APPROVAL_RE.test(content);

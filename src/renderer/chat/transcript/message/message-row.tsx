@@ -89,11 +89,13 @@ function Remark({ children }: { children: string }) {
 }
 
 /** Of a stored message, pictures that are gone or can't be drawn are told of in one line. */
-function Attachments({ msg: { attachments, historyImages } }: { msg: BubbleMessage }) {
+function Attachments({ msg }: { msg: BubbleMessage }) {
+  const { historyImages, historyFiles } = msg;
+  const attachments = [...(msg.attachments ?? []), ...(historyFiles?.files ?? [])];
   const { t } = useI18n();
   const [failed, setFailed] = useState<readonly string[]>([]);
   if (!historyImages) return <AttachmentChips attachments={attachments} />;
-  const shown = attachments?.filter(({ id }) => !failed.includes(id)) ?? [];
+  const shown = attachments.filter(({ id }) => !failed.includes(id));
   const pictures = shown.filter((one) => one.kind === 'image' && one.dataUrl.startsWith('data:image/'));
   return (
     <>
