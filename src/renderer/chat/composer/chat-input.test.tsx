@@ -6,6 +6,9 @@ import { DraftRuntime } from '../drafts/index.ts';
 import type { ChatAttachment } from '../rows/index.ts';
 import { ChatInput, type ChatInputProps, type ComposerHandle } from './index.ts';
 
+const openSettings = vi.hoisted(() => vi.fn());
+vi.mock('../../settings/index.ts', () => ({ useSettingsModal: () => ({ openSettings }) }));
+
 const picture: ChatAttachment = {
   id: 'p',
   kind: 'image',
@@ -63,6 +66,20 @@ test('an unsent message comes back, unless something was typed since', () => {
   type('newer');
   handle.current?.restoreDraftIfEmpty('unsent', []);
   expect(draftBinding.read()?.text).toBe('newer');
+});
+
+test('what stands nowhere else comes back beside what was typed since', () => {
+  const { handle, type, draftBinding } = open();
+  type('newer');
+  handle.current?.putBack('an answer', [picture]);
+  expect(draftBinding.read()).toMatchObject({ text: 'an answer\n\nnewer', attachments: [picture] });
+});
+
+test('whoever must sign in is offered that, and a model of their own', () => {
+  open({ readiness: { ok: false, code: 'LOGIN_REQUIRED', message: '', fixLocation: 'setup' } });
+  fireEvent.click(screen.getByRole('button', { name: 'Sign in' }));
+  expect(openSettings).toHaveBeenCalledWith('account');
+  expect(screen.queryByRole('button', { name: 'Configure a model' })).not.toBeNull();
 });
 
 const shot = () => new File(['png'], 'shot.png', { type: 'image/png' });

@@ -87,6 +87,12 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
     restoreDraftIfEmpty(unsent, files) {
       if (!hasContent(draftBinding.read())) commitDraft(draftBinding, { text: unsent, attachments: files });
     },
+    putBack(unsent, files = []) {
+      commitDraft(draftBinding, (draft) => ({
+        text: [unsent, draft.text].filter(Boolean).join('\n\n'),
+        attachments: [...files, ...draft.attachments],
+      }));
+    },
     appendText(more) {
       commitDraft(draftBinding, (draft) => ({ text: draft.text.trim() ? `${draft.text.trimEnd()}\n\n${more}` : more }));
       focus();

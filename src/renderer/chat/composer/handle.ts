@@ -8,6 +8,8 @@ export interface ComposerHandle {
   clear(): void;
   /** Puts back a message that didn't go out, unless something was typed since. */
   restoreDraftIfEmpty(text: string, attachments: readonly ChatAttachment[]): void;
+  /** Puts back what stands nowhere else, in front of whatever was typed since. */
+  putBack(text: string, attachments?: readonly ChatAttachment[]): void;
   addFiles(files: Iterable<File>): Promise<AttachmentError[]>;
   /** Adds a paragraph at the draft's end. */
   appendText(text: string): void;

@@ -1,5 +1,6 @@
 import { useI18n } from '../../i18n/index.ts';
 import { goToProviders } from '../../providers/index.ts';
+import { useSettingsModal } from '../../settings/index.ts';
 import { Button, Icon } from '../../ui/index.ts';
 import type { ChatReadinessResult } from '../readiness/index.ts';
 import { readinessText } from './readiness-text.ts';
@@ -35,6 +36,7 @@ export function ReadinessLine({ id, readiness, onSwitchToSuggestedModel }: Readi
       <p id={id} role="status">
         {ok ? t('chat.catalog.unavailable') : readinessText(readiness, t)}
       </p>
+      {readiness.code === 'LOGIN_REQUIRED' && <SignInOrOwnModel />}
       {fix && (
         <Button kind="quiet" size="small" onClick={() => fix[0](readiness)}>
           {t(fix[1])}
@@ -46,5 +48,20 @@ export function ReadinessLine({ id, readiness, onSwitchToSuggestedModel }: Readi
         </Button>
       )}
     </div>
+  );
+}
+
+function SignInOrOwnModel() {
+  const { t } = useI18n();
+  const { openSettings } = useSettingsModal();
+  return (
+    <>
+      <Button kind="quiet" size="small" onClick={() => openSettings('account')}>
+        {t('chat.validation.signIn')}
+      </Button>
+      <Button kind="quiet" size="small" onClick={() => goToProviders({ at: 'models' })}>
+        {t('chat.validation.configureModel')}
+      </Button>
+    </>
   );
 }

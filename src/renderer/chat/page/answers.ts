@@ -31,7 +31,7 @@ export function createAnswers({ composer, transport, legacy }: AnswerDeps) {
     async answerOnCard(requestId: string, text: string): Promise<boolean> {
       const outcome = await answer(requestId, text);
       if (outcome === 'failed') return false;
-      if (outcome === 'over' && text.trim() !== '') composer()?.restoreDraftIfEmpty(text, []);
+      if (outcome === 'over' && text.trim() !== '') composer()?.putBack(text);
       composer()?.focus(); // The pressed button goes.
       return true;
     },
@@ -46,8 +46,7 @@ export function createAnswers({ composer, transport, legacy }: AnswerDeps) {
       if (outcome === 'failed') toast(t('chat.clarify.error'), { tone: 'bad' });
       else if (attachments.length > 0) toast(t('chat.clarify.attachmentsKept'), { tone: 'warn' });
       // An answer is text alone. Its files wait in the composer for the next message.
-      const unsent = outcome === 'failed' ? text : '';
-      if (unsent !== '' || attachments.length > 0) composer()?.restoreDraftIfEmpty(unsent, attachments);
+      composer()?.putBack(outcome === 'failed' ? text : '', attachments);
       return true;
     },
   };

@@ -77,6 +77,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
       onApprove: page.handleApprove,
       onDeny: page.handleDeny,
       onAnswer: page.answerQuestion,
+      onAnswerLeft: (text) => page.composer.current?.putBack(text),
       onSwitchToCustom: model.switchActiveModelToCustom,
       onCheckKey: model.goToKey,
       onOpenResult: (rowId) => view.current?.jumpTo(rowId),

@@ -107,7 +107,10 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
     host,
     transport,
     lease: actions.lease,
-    giveBack,
+    giveBack(text, files) {
+      giveBack(text, []); // A command's words stand in its row too; its files stand nowhere.
+      composer.current?.putBack('', files);
+    },
   });
 
   const queue = createRequestQueue({

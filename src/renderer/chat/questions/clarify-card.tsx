@@ -1,4 +1,4 @@
-import { type KeyboardEvent, memo, useId, useState } from 'react';
+import { type KeyboardEvent, memo, useEffect, useEffectEvent, useId, useRef, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { Button, TextArea } from '../../ui/index.ts';
 import type { ClarifyMessage } from '../rows/index.ts';
@@ -12,12 +12,15 @@ export interface ClarifyCardProps {
   msg: ClarifyMessage;
   /** False when the answer didn't get through. Whoever takes it closes the question's row. */
   onAnswer(requestId: string, answer: string): Promise<boolean>;
+  /** Takes what was being typed when the question ran out, or was scrolled out of the list. */
+  onAnswerLeft(text: string): void;
 }
 
 /** A question of the agent's, and once it is over, its answer. */
-export const ClarifyCard = memo(function ClarifyCard({ msg, onAnswer }: ClarifyCardProps) {
+export const ClarifyCard = memo(function ClarifyCard(props: ClarifyCardProps) {
+  const { msg } = props;
   const { t } = useI18n();
-  if (!msg.resolved) return <OpenQuestion msg={msg} onAnswer={onAnswer} />;
+  if (!msg.resolved) return <OpenQuestion {...props} />;
   const nobodys = t(msg.unanswered ? 'turns.unanswered' : 'chat.clarify.skipped');
   return (
     <section className="card ask question">
@@ -29,17 +32,25 @@ export const ClarifyCard = memo(function ClarifyCard({ msg, onAnswer }: ClarifyC
   );
 });
 
-function OpenQuestion({ msg: { requestId, question, choices }, onAnswer }: ClarifyCardProps) {
+function OpenQuestion({ msg: { requestId, question, choices }, onAnswer, onAnswerLeft }: ClarifyCardProps) {
   const { t } = useI18n();
   const titleId = useId();
   const [typed, setTyped] = useState('');
   const [failed, setFailed] = useState(false);
   const [busy, run] = useOneAtATime();
+  const handedOver = useRef(false);
+
+  const leave = useEffectEvent(() => {
+    if (!handedOver.current && typed.trim() !== '') onAnswerLeft(typed);
+  });
+  useEffect(() => () => leave(), []);
 
   function submit(answer: string) {
     run(async () => {
       setFailed(false);
-      setFailed(!(await onAnswer(requestId, answer)));
+      handedOver.current = true;
+      handedOver.current = await onAnswer(requestId, answer);
+      setFailed(!handedOver.current);
     });
   }
 

@@ -4,6 +4,8 @@ export interface RowActions {
   onDeny(): Promise<void>;
   /** The user's answer to a question of the agent's; false when it didn't get through. */
   onAnswer(requestId: string, answer: string): Promise<boolean>;
+  /** Keeps an answer that was being typed when its card went. */
+  onAnswerLeft(text: string): void;
   /** Goes to the row that tells what delegated tasks came to. */
   onOpenResult(rowId: string): void;
   /** Moves the chat to the provider "custom"; true when it did. */

@@ -1,6 +1,8 @@
 export const turnsEn = {
   unanswered: 'Not answered',
   sideQuestionLost: 'The connection was lost before the side question was answered. Ask it again.',
+  sideQuestionNotKept:
+    'The side question could not be stored with this chat. Check the free disk space, then ask again.',
   dismissBalance: 'Don’t show again for now',
   advice: {
     key: 'The provider refused this model’s key. Check the key, or choose another model.',

@@ -1,6 +1,7 @@
 export const turnsZh = {
   unanswered: '未回答',
   sideQuestionLost: '旁路提问还没得到回答，连接就中断了。请重新提问。',
+  sideQuestionNotKept: '未能把这次旁路提问保存到对话中。请检查磁盘空间后重新提问。',
   dismissBalance: '本次不再提示',
   advice: {
     key: '服务商拒绝了这个模型的 Key。请检查 Key，或换一个模型。',

@@ -43,7 +43,7 @@ function content({ unit, isLast, isLoading, requestWaits, reasoningOpen, actions
     case 'reasoning':
       return <ReasoningRow msg={msg} active={isLoading && isLast} expanded={reasoningOpen} />;
     case 'clarify':
-      return <ClarifyCard msg={msg} onAnswer={actions.onAnswer} />;
+      return <ClarifyCard msg={msg} onAnswer={actions.onAnswer} onAnswerLeft={actions.onAnswerLeft} />;
     case 'goal_status':
       return <GoalStatus msg={msg} />;
     case 'context_compaction':

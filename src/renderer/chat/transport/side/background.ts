@@ -51,7 +51,7 @@ export function createBackgroundTasks(tab: Tab) {
       settled.add(taskId);
       // Nobody's task would stand in the history as a conversation of its own; if it stays, that is all the harm.
       deleteSession(taskId, profile).catch(() => {});
-      throw new Error('background task ownership persistence unavailable');
+      throw new Error(t('turns.sideQuestionNotKept'));
     }
     pending.set(taskId, { parentId, question, server: connection.server, done });
     return taskId;

@@ -1,5 +1,5 @@
 import { t } from '../../../i18n/index.ts';
-import { isContinuousChatBusy, sendFailureText } from '../../failures/index.ts';
+import { isContinuousChatBusy } from '../../failures/index.ts';
 import type { Connection } from '../connection.ts';
 import { type Payload, recordOf, trimmedText } from '../payloads/text.ts';
 import { errorCode } from '../session/errors.ts';
@@ -77,7 +77,7 @@ async function compress({ tab, client, sessionId, sys }: SlashRun, focus: string
     sys(describeCompressResult(readCompressResult(reply)));
     return { kind: 'done' };
   } catch (error) {
-    return { kind: 'error', message: `/compress: ${sendFailureText(error)}` };
+    return { kind: 'error', message: `/compress: ${unsentText(error)}` };
   } finally {
     done();
   }
