@@ -74,7 +74,8 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   openWindows(false);
   stages.enter('post-window-startup');
   // Behind the splash: away from the office the box takes seconds not to answer.
-  void parts.intranet.activate();
+  stages.note('intranet-enter');
+  void parts.intranet.activate().then(() => stages.note('intranet-return'));
   const announce = (event: 'menu-new-chat' | 'menu-close-tab' | 'menu-search-sessions') => () => void send(event);
   platform.menus.commands({
     'CmdOrCtrl+N': announce('menu-new-chat'),

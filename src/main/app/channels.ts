@@ -1,0 +1,159 @@
+import type { Platform } from '../../platform/types.ts';
+import { installRootLockIpcGuard, rootUnavailable } from '../accounts/index.ts';
+import { attachmentHandlers } from '../attachments/index.ts';
+import { billingHandlers } from '../billing/index.ts';
+import { boardHandlers } from '../boards/index.ts';
+import { createIntranetHandlers } from '../boxes/index.ts';
+import {
+  managedRelayEnv,
+  migrateLocalCatalogSessionScope,
+  onManagedLoginRequiredChange,
+  onModelCatalogChanged,
+  relayHandlers,
+} from '../cloud/index.ts';
+import { createConfigHealthHandlers } from '../config-health/index.ts';
+import { createDashboardHandlers } from '../dashboard/index.ts';
+import { createProviderSignInHandlers, engineCommandHandlers, runOstrelAuthLogin } from '../engine-commands/index.ts';
+import { createEngineFilesHandlers, getActiveProfileNameSync } from '../engine-files/index.ts';
+import { enginePlace, onBackendSelfCheck } from '../engine-state/index.ts';
+import type { Fallbacks } from '../fallbacks/index.ts';
+import {
+  createGatewayHandlers,
+  isGatewayRunning,
+  notifyProfileSwitched,
+  queueGatewayStop,
+  startGateway,
+} from '../gateway/index.ts';
+import { closeDbConnection, createHistoryHandlers } from '../history/index.ts';
+import { createModelSwitch } from '../model-switch/index.ts';
+import { createLibraryHandlers, modelsHandlers } from '../models/index.ts';
+import { followProxy } from '../network/index.ts';
+import { createOfficeHandlers } from '../office/index.ts';
+import { createOrganizationHandlers } from '../organizations/index.ts';
+import { createProfileHandlers } from '../profiles/index.ts';
+import { createProjectFileHandlers } from '../project-files/index.ts';
+import { createRegistryHandlers } from '../registry/index.ts';
+import { onRootEpochInvalidated } from '../roots/index.ts';
+import { createScheduleHandlers } from '../schedules/index.ts';
+import { createSignInHandlers } from '../sign-in/index.ts';
+import { createSkillHandlers } from '../skills/index.ts';
+import { getAppLocale, localeHandlers } from './locale.ts';
+import { createOwnHandlers } from './own-handlers.ts';
+import { registerChannels } from './registry.ts';
+import { captureLease, currentSkillConnection, engineIsChanging, type Subsystems } from './subsystems.ts';
+import { serveWebPreviews } from './web-preview.ts';
+
+/** Gives each request of the page its handler, and passes on to the page what it must hear of. */
+export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsystems: Subsystems): void {
+  const { app, dialogs, requests, system } = platform;
+  const { send, openExternalUrl, connectionSaved, captureDeletionContext, mainWindow } = subsystems;
+  const { dashboards, renewal, rootExit, managedModels, updater, remote, mcp, media } = subsystems;
+  const { installation, chatRuns, chatWork, voice, messaging, intranet } = subsystems;
+  const { getMainWindow } = mainWindow;
+
+  function profileSwitched(): void {
+    mcp.scopes.profileSwitched();
+    notifyProfileSwitched();
+    void followProxy();
+  }
+
+  const networkChanged = (profile: string) => Promise.all([followProxy(), renewal.renewProfileWhenIdle(profile)]);
+
+  /** Before a profile is deleted: its server and its store hold files in the folder. */
+  async function letGoOfProfile(profile: string): Promise<boolean> {
+    const [server, privateServer, gatewayEnded] = await Promise.all([
+      dashboards.stopDashboardAndKillWorkers({ kind: 'profile', profile }),
+      dashboards.stopPrivateServer(profile),
+      queueGatewayStop(profile),
+    ]);
+    closeDbConnection();
+    return server.clean && privateServer.clean && gatewayEnded;
+  }
+
+  async function keysChanged(profile: string): Promise<void> {
+    await renewal.renewProfileWhenIdle(profile);
+    send('chat-readiness-invalidated');
+  }
+
+  installRootLockIpcGuard(requests, rootUnavailable); // before the first handler: it guards those that follow
+  onRootEpochInvalidated(() => {
+    chatWork.forgetAll();
+    remote.closeChats();
+    send('root-context-invalidated');
+  });
+  onManagedLoginRequiredChange((required) => send('relay-managed-login-required-changed', required));
+  onModelCatalogChanged(managedModels.tellPage);
+  onBackendSelfCheck((record) => {
+    if (!rootUnavailable() && enginePlace() === 'local') send('backend-self-check-changed', record);
+  });
+
+  const modelSwitch = createModelSwitch({ dashboards, renewal, send });
+  requests.listen('show-media-menu', media.showMediaMenu);
+  voice.registerRealtimeVoice();
+  requests.openPort('web-preview', serveWebPreviews(platform.webViews, rootUnavailable));
+  const work = { activeRunCount: chatWork.count, hasActiveDashboardWork: () => dashboards.hasActiveDashboardWork() };
+  registerChannels(requests, enginePlace, [
+    { everywhere: createOwnHandlers({ platform, openExternalUrl }) },
+    { everywhere: updater.handlers },
+    { everywhere: fallbacks.handlers },
+    { everywhere: chatWork.handlers },
+    chatRuns.handlers,
+    { everywhere: localeHandlers },
+    { everywhere: attachmentHandlers },
+    { everywhere: media.handlers },
+    createProjectFileHandlers(system),
+    { everywhere: relayHandlers },
+    { everywhere: billingHandlers },
+    createSignInHandlers({
+      exit: rootExit,
+      relayActive: () => managedRelayEnv(getActiveProfileNameSync()) !== null,
+      reprovisionAfterLogin: renewal.reprovisionAfterLogin,
+      revertAfterLogout: renewal.revertAfterLogout,
+      migrateCatalogScope: migrateLocalCatalogSessionScope,
+      notifyChatReadinessInvalidated: () => void send('chat-readiness-invalidated'),
+      ...work,
+    }),
+    createOrganizationHandlers({ ...work, exit: rootExit, openAddress: system.openAddress, packaged: app.packaged }),
+    createEngineFilesHandlers({ getAppLocale, engineIsChanging, networkChanged }),
+    createProfileHandlers({
+      rootUnavailable,
+      isGatewayRunning,
+      startGateway,
+      profileSwitched,
+      activateIntranet: intranet.activate,
+      letGoOfProfile,
+    }),
+    createConfigHealthHandlers({ getAppLocale, keysChanged }),
+    { everywhere: engineCommandHandlers },
+    {
+      everywhere: createProviderSignInHandlers({
+        runOstrelAuthLogin,
+        captureLease,
+        openExternalUrl,
+        copy: system.copy,
+      }),
+    },
+    mcp.handlers,
+    createOfficeHandlers({ packaged: app.packaged, captureLease, startGateway }),
+    createRegistryHandlers({ packaged: app.packaged, scopes: mcp.scopes, captureContext: captureDeletionContext }),
+    modelsHandlers,
+    modelSwitch.handlers,
+    { everywhere: createIntranetHandlers(intranet, { openExternalUrl, afterSync: modelSwitch.takeFirstBoxModel }) },
+    createLibraryHandlers({ send, boxStatus: intranet.status, captureContext: captureDeletionContext }),
+    remote.handlers,
+    createHistoryHandlers({ getAppLocale, captureDeletionContext }),
+    createGatewayHandlers({ dashboardRuntimeIdentity: dashboards.dashboardRuntimeIdentity }),
+    createDashboardHandlers({ dashboards, rootUnavailable, getMainWindow, connectionSaved }),
+    installation.handlers,
+    messaging.handlers,
+    boardHandlers,
+    createScheduleHandlers({ dashboards }),
+    voice.handlers,
+    createSkillHandlers({
+      resources: app.resources,
+      dialogs,
+      getAppLocale,
+      skillConnection: currentSkillConnection,
+    }),
+  ]);
+}

@@ -1,0 +1,162 @@
+import type { SendEvent } from '../../bridge/index.ts';
+import type { Platform } from '../../platform/types.ts';
+import { authBusy, rootTransition, rootUnavailable } from '../accounts/index.ts';
+import { createAnnouncements } from '../announcements/index.ts';
+import { createIntranet, type Intranet } from '../boxes/index.ts';
+import { createChatRuns } from '../chat-runs/index.ts';
+import { createDashboards } from '../dashboard/index.ts';
+import { getConnectionConfig, getPublicConnectionConfig } from '../engine-files/index.ts';
+import { createEngineRenewal } from '../engine-renewal/index.ts';
+import { isBackendUpdateInFlight } from '../engine-state/index.ts';
+import type { Fallbacks } from '../fallbacks/index.ts';
+import { createInstallation } from '../install/index.ts';
+import { createMcp } from '../mcp/index.ts';
+import { createMedia } from '../media/index.ts';
+import { createMessaging } from '../messaging/index.ts';
+import { followProxy } from '../network/index.ts';
+import { createRemoteEngines } from '../remote/index.ts';
+import { createRootExit } from '../root-switch/index.ts';
+import { captureRootLease, getArtifactCapabilities, rootTag } from '../roots/index.ts';
+import { createUpdater } from '../updater/index.ts';
+import { createVoice } from '../voice/index.ts';
+import { createChatWork } from './chat-work.ts';
+import { engineRuntimes } from './engine-runtimes.ts';
+import { getAppLocale } from './locale.ts';
+import { createMainWindow } from './main-window.ts';
+import { createManagedModels } from './managed-models.ts';
+import { skillConnection } from './skill-connection.ts';
+import type { StageLog } from './stages.ts';
+import { isAllowedExternalUrl } from './web-addresses.ts';
+
+export type Subsystems = ReturnType<typeof createSubsystems>;
+
+export const captureLease = () => captureRootLease(rootUnavailable);
+export const engineIsChanging = () => authBusy() || isBackendUpdateInFlight();
+export const currentSkillConnection = (revision?: string) =>
+  skillConnection({ getConnectionConfig, getPublicConnectionConfig }, revision);
+
+/** The subsystems that hold state, each given what it needs of the others. None of them does anything yet. */
+export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stages: StageLog) {
+  const { app, dialogs, system } = platform;
+  const dashboards = createDashboards({ resources: app.resources });
+  const renewal = createEngineRenewal(dashboards, (profile) => chatRuns.isCarryingTurn(profile));
+  const rootExit = createRootExit(app, dashboards);
+  /** Raised at each save of the connection: what was read before may be of another engine. */
+  let connectionRevision = 0;
+
+  const mainWindow = createMainWindow({
+    platform,
+    stages,
+    pageArguments: () => ({ 'quorvel-root-tag': rootTag(), ...voice.pageArguments() }),
+    openExternalUrl,
+    onShown: fallbacks.windowShown,
+    onLoaded: () => {
+      if (getArtifactCapabilities().distribution === 'online') announcements.startAnnouncementPolling();
+    },
+  });
+  const { getMainWindow } = mainWindow;
+  const send: SendEvent = (channel, ...payload) => getMainWindow()?.send(channel, ...payload) ?? false;
+
+  const managedModels = createManagedModels(renewal, send);
+  const announcements = createAnnouncements({ resources: app.resources, getMainWindow });
+  const updater = createUpdater({ app, dialogs, send, getMainWindow, getAppLocale });
+  const remote = createRemoteEngines({
+    send,
+    captureContext: captureDeletionContext,
+    skillConnection: currentSkillConnection,
+  });
+  const mcp = createMcp(captureDeletionContext);
+  const media = createMedia({ platform, rootUnavailable, openExternalUrl, readFar: remote.readMedia });
+  const installation = createInstallation({
+    resources: app.resources,
+    userData: app.userData,
+    rootUnavailable,
+    getMainWindow,
+    send,
+    askPassword: dialogs.password,
+    runtimes: engineRuntimes(dashboards),
+    settleManagedModel: managedModels.afterInstallation,
+    imported: backupImported,
+  });
+  const chatRuns = createChatRuns({
+    captureContext: captureDeletionContext,
+    getTuiGatewayClient: dashboards.getTuiGatewayClient,
+    notify: system.notify,
+    captureModelRequest: (profile, route) => intranet.captureModelRequest(profile, route),
+    getMainWindow,
+  });
+  const voice = createVoice({ platform, dashboards, rootUnavailable, getMainWindow, getAppLocale });
+  const messaging = createMessaging({
+    resources: app.resources,
+    send,
+    captureLease,
+  });
+  const intranet: Intranet = createIntranet({
+    dashboards,
+    rootUnavailable,
+    retireRuntimes: () => rootExit.retireRuntimes(),
+    checkEngine: installation.checkEngine,
+    chatWork: () => chatWork.count(),
+    modelsChanged() {
+      send('model-library-changed');
+      send('chat-readiness-invalidated');
+    },
+  });
+  const chatWork = createChatWork({
+    refused: () => engineIsChanging() || rootTransition.admitting || intranet.isAdopting(),
+    pendingSends: chatRuns.pendingSends,
+    ended: intranet.notifyReplyEnded,
+  });
+
+  function openExternalUrl(address: string): void {
+    if (!isAllowedExternalUrl(address)) {
+      console.warn('[SECURITY] Blocked unsafe external URL');
+      return;
+    }
+    system.openAddress(address).catch((error) => console.error('[SECURITY] Failed to open external URL:', error));
+  }
+
+  function connectionSaved(): void {
+    connectionRevision += 1;
+    send('connection-config-changed', getPublicConnectionConfig());
+    remote.connectionSaved();
+    intranet.followPlace();
+  }
+
+  /** To the page it is as if another engine answered now: nothing that it has read still holds. */
+  function backupImported(): void {
+    intranet.stop(); // It begins anew with the imported files.
+    connectionSaved();
+    send('model-library-changed');
+    send('chat-readiness-invalidated');
+    void followProxy();
+  }
+
+  function captureDeletionContext(): () => boolean {
+    const lease = captureLease();
+    const revision = connectionRevision;
+    return () => lease() && connectionRevision === revision;
+  }
+
+  return {
+    mainWindow,
+    send,
+    openExternalUrl,
+    connectionSaved,
+    captureDeletionContext,
+    dashboards,
+    renewal,
+    rootExit,
+    managedModels,
+    updater,
+    remote,
+    mcp,
+    media,
+    installation,
+    chatRuns,
+    chatWork,
+    voice,
+    messaging,
+    intranet,
+  };
+}
