@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { buildEnginePayload, installEngine } from '../../scripts/engine-payload.ts';
 
@@ -46,6 +47,87 @@ test('a backup brings back the files that its conversations name', () => {
   const archive = join(root, 'with-files.tar.gz');
   expect([home.run('backup', '--output', archive).status, other.run('import', archive).status]).toEqual([0, 0]);
   expect(other.read('attachments/1-notes.txt')).toBe('milk');
+});
+
+function sql(home: { path: string }, text: string, file = 'state.db') {
+  using db = new DatabaseSync(join(home.path, file));
+  return db.prepare(text).all().flatMap(Object.values);
+}
+
+/** A home in which every file, and the store's one message, says `word`. */
+function homeSaying(word: string, files: Record<string, string> = {}) {
+  const home = homeWith({ '.env': word, 'SOUL.md': word, 'memories/MEMORY.md': word, ...files });
+  using db = new DatabaseSync(join(home.path, 'state.db'));
+  db.exec(readFileSync(join(import.meta.dirname, 'agent/store.sql'), 'utf8'));
+  db.exec(`INSERT INTO sessions (id, source, started_at) VALUES ('s', 'desktop', 1);
+    INSERT INTO messages (session_id, role, content, timestamp) VALUES ('s', 'user', '${word}', 1)`);
+  const said = () => [
+    ...['.env', 'SOUL.md', 'memories/MEMORY.md'].map(home.read),
+    ...sql(home, 'SELECT content FROM messages'),
+  ];
+  return { ...home, says: () => [...new Set(said())] };
+}
+
+test('a backup has the answers to side questions, and of the pasted files those that its messages name', () => {
+  const pasted = (name: string) => `desktop-staging/${'a'.repeat(32)}/file-${name}/x.bin`;
+  const home = homeSaying(`@file:/home/${pasted('mine')}`, { [pasted('mine')]: 'mine', [pasted('others')]: '' });
+  sql(home, `CREATE TABLE answers AS SELECT 'aside'`, 'desktop-session-overlays.db');
+  const other = homeWith({ [pasted('theirs')]: '' });
+  const archive = join(root, 'pasted.tar.gz');
+  expect([home.run('backup', '--output', archive).status, other.run('import', archive).status]).toEqual([0, 0]);
+  expect(readdirSync(join(other.path, pasted('mine'), '../..')).sort()).toEqual(['file-mine', 'file-theirs']);
+  expect(sql(other, 'SELECT * FROM answers', 'desktop-session-overlays.db')).toEqual(['aside']);
+});
+
+/** Imports, and at the nth rename or copy of a store is killed, or fails. Then opens the store as a server does. */
+const INTERRUPTED = `
+import os, pathlib, sys
+from agent.store import Store
+from ostrel_cli import restore
+archive, nth, how = sys.argv[1:]
+steps = iter(range(1, 99))
+def interrupted(step):
+    def run(*given):
+        if next(steps) == int(nth):
+            if how == "killed": os._exit(9)
+            raise OSError("fails")
+        return step(*given)
+    return run
+if (child := os.fork()) == 0:
+    pathlib.Path.rename, restore.copy_store = interrupted(pathlib.Path.rename), interrupted(restore.copy_store)
+    try: restore.restore(pathlib.Path(archive), False)
+    except OSError: os._exit(1)
+    os._exit(0)
+code = os.waitstatus_to_exitcode(os.waitpid(child, 0)[1])
+Store(pathlib.Path(os.environ["OSTREL_HOME"]))
+print(code, end="")`;
+
+test.each(['killed', 'failing'])(
+  'an import that is %s at any step leaves all of the old or all of the new',
+  (how) => {
+    const archive = join(root, `${how}.tar.gz`);
+    homeSaying('then').run('backup', '--output', archive);
+    const seen = new Set<string>();
+    for (let nth = 1, code = ''; code !== '0'; nth++) {
+      const home = homeSaying('now');
+      const options = { cwd: join(root, 'ostrel-agent'), env: { OSTREL_HOME: home.path }, encoding: 'utf8' } as const;
+      const run = spawnSync('venv/bin/python', ['-c', INTERRUPTED, archive, String(nth), how], options);
+      expect(run.stderr).toBe('');
+      code = run.stdout;
+      seen.add(home.says().join());
+      expect(readdirSync(join(home.path, 'backups')).filter((name) => name.startsWith('.'))).toEqual([]);
+    }
+    expect([...seen]).toEqual(['now', 'then']);
+  },
+  120_000,
+);
+
+test('an export has what was said before a compression', () => {
+  const home = homeSaying('at first');
+  sql(home, `UPDATE sessions SET end_reason = 'compression', ended_at = 2`);
+  sql(home, `INSERT INTO sessions (id, parent_session_id, source, started_at) VALUES ('heir', 's', 'desktop', 2)`);
+  home.run('sessions', 'export', '--session-id', 'heir', '--output', home.path);
+  expect(home.read('heir.md')).toContain('at first');
 });
 
 test('a dump shows the settings and no key', () => {

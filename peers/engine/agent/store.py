@@ -18,6 +18,10 @@ class Store:
 
     def __init__(self, home: Path):
         home.mkdir(parents=True, exist_ok=True)
+        if any(home.glob("backups/.import*")):  # it would replace whatever is said from now on
+            from ostrel_cli.restore import settle
+
+            settle(home)
         self.db = sqlite3.connect(home / "state.db", isolation_level=None, timeout=10, check_same_thread=False)
         self.db.row_factory = sqlite3.Row
         self.db.executescript(SCHEMA)

@@ -4,6 +4,7 @@ import json
 import re
 from pathlib import Path
 
+from agent.lineage import chain
 from agent.store import Store
 
 from .config import profile
@@ -50,6 +51,6 @@ def _find(stored_id: str) -> tuple[list, Path]:
     for home in (root, *sorted((root / "profiles").glob("*"))):
         if (home / "state.db").exists():
             store = Store(home)
-            if store.session(stored_id):
-                return store.messages(stored_id), home
+            if found := store.session(stored_id):  # after a compression, the last session has only a summary
+                return [row for part in chain(store, found) for row in store.messages(part["id"])], home
     raise ValueError(f"Session not found: {stored_id}")

@@ -16,8 +16,7 @@ def read(path: Path, empty: dict) -> dict:
 def changing(path: Path, empty: dict):
     """Gives the file's content, and stores what was made of it unless the block fails. Never wait inside."""
     path.parent.mkdir(parents=True, exist_ok=True)
-    with open(path.with_suffix(".lock"), "w") as lock:
-        _hold(lock)
+    with locked(path.with_suffix(".lock")):
         content = read(path, empty)
         before = json.dumps(content)
         yield content
@@ -27,13 +26,16 @@ def changing(path: Path, empty: dict):
             staged.replace(path)
 
 
-def _hold(lock) -> None:
+@contextmanager
+def locked(path: Path):
     """The system lets go when the file is closed, also after a kill."""
-    if sys.platform == "win32":
-        import msvcrt
+    with open(path, "w") as lock:
+        if sys.platform == "win32":
+            import msvcrt
 
-        msvcrt.locking(lock.fileno(), msvcrt.LK_LOCK, 1)
-    else:
-        import fcntl
+            msvcrt.locking(lock.fileno(), msvcrt.LK_LOCK, 1)
+        else:
+            import fcntl
 
-        fcntl.flock(lock, fcntl.LOCK_EX)
+            fcntl.flock(lock, fcntl.LOCK_EX)
+        yield

@@ -153,7 +153,7 @@ def _backup(asked) -> None:
 
 
 def _import(asked) -> None:
-    from .backup import restore
+    from .restore import restore
 
     restore(asked.archive, only_check=asked.check)
 

@@ -59,6 +59,7 @@ export type MaintenanceFailureCode =
   | 'root-locked'
   | 'profile-busy'
   | 'archive-unusable'
+  | 'disk-full'
   | 'nothing-to-migrate'
   | 'command-failed';
 

@@ -2,6 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import type { DashboardStatus } from '../../shared/dashboard/status.ts';
 import type { ManagedRouteOverride } from '../cloud/index.ts';
 import { redactInstallerText, setBackendSelfCheck } from '../engine-state/index.ts';
+import { findRuinedStore } from '../history/index.ts';
 import type { RootLease } from '../roots/index.ts';
 import { dashboardLogPath } from './log-file.ts';
 import { dashboardHasPrebuiltWebDist } from './program.ts';
@@ -65,7 +66,8 @@ export async function launchDashboard(
     const reason = failure instanceof Error ? failure.message : String(failure);
     const error = redactInstallerText(warning ? `${reason}; compatibility: ${warning}` : reason);
     console.warn('[dashboard] not started:', key, error);
-    return { supported: true, running: false, startupFailed, logPath, error };
+    const ruinedStore = startupFailed && findRuinedStore(key);
+    return { supported: true, running: false, startupFailed, logPath, error, ...(ruinedStore && { ruinedStore }) };
   }
 }
 

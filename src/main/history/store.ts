@@ -122,6 +122,7 @@ const SQLITE_IOERR = 10;
 const SQLITE_CORRUPT = 11;
 const SQLITE_FULL = 13;
 const SQLITE_CANTOPEN = 14;
+const SQLITE_NOTADB = 26;
 const NO_ROOM = [SQLITE_IOERR, SQLITE_FULL, SQLITE_CANTOPEN];
 
 const sqliteCode = (error: unknown): number => Number((error as { errcode?: number } | undefined)?.errcode) & 0xff;
@@ -166,6 +167,16 @@ export const storePath = (profile?: string): string => (profile ? profilePaths(p
 
 /** Tells a store that can't be opened from one that doesn't exist. */
 export const hasStore = (profile?: string): boolean => fileIdentity(storePath(profile)) !== undefined;
+
+/** The path of a store that no engine can start on, since not even its list of tables can be read. */
+export function findRuinedStore(profile: string): string | undefined {
+  try {
+    getDbConnection(true, profile)?.prepare('SELECT count(*) FROM sqlite_master').get();
+    return undefined;
+  } catch (error) {
+    return isStoreDamaged(error) || sqliteCode(error) === SQLITE_NOTADB ? storePath(profile) : undefined;
+  }
+}
 
 function fileIdentity(path: string): string | undefined {
   const stat = statSync(path, { bigint: true, throwIfNoEntry: false });

@@ -1,6 +1,7 @@
 import {
   appendFileSync,
   existsSync,
+  mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
@@ -10,7 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { serveMirrors } from '../../../scripts/engine-mirrors.ts';
 import { buildEnginePayload, engineRelease } from '../../../scripts/engine-payload.ts';
@@ -117,6 +118,28 @@ async function runInstallerAlone() {
   const parts = { resources, setBackendSelfCheck: () => {}, observeInstallerDiagnostics: () => {} };
   await runInstall({ ...parts, administrator: undefined as never }, { onProgress: () => {}, lease: () => true });
 }
+
+test("a profile's backup outlives the profile, and a gateway that an unfinished import stopped comes back", async () => {
+  await application().install();
+  const work = join(folder, 'home/profiles/work');
+  mkdirSync(work, { recursive: true });
+  const gateways = new Set(['work']);
+  const killed = Promise.withResolvers<void>();
+  function stopGateway(profile: string): Promise<never> {
+    gateways.delete(profile);
+    killed.resolve();
+    return new Promise(() => {});
+  }
+  const { handlers } = application({ stopGateway }, gateways);
+  const backup = await handlers['run-quorvel-backup']('work');
+  const archive = backup.success ? backup.path : '';
+  expect(dirname(archive)).toBe(join(folder, 'home/backups'));
+
+  void handlers['run-quorvel-import'](archive, 'work');
+  await killed.promise;
+  await application({}, gateways).settleReplacement();
+  expect([...gateways]).toEqual(['work']);
+});
 
 test('an empty home gets an engine that is whole, in seven steps', async () => {
   const { handlers, heard, install } = application();

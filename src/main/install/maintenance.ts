@@ -3,21 +3,26 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import type { MaintenanceFailureCode, MaintenanceOutcome } from '../../bridge/channels/install.ts';
-import { profileHome, resolveGatewayProfile, runEngineCommand } from '../engine-files/index.ts';
+import { FULL_DISK } from '../../shared/full-disk.ts';
+import { enginePaths, resolveGatewayProfile, runEngineCommand } from '../engine-files/index.ts';
 import { beginProfileRuntimeTransition, isBackendUpdateInFlight } from '../engine-state/index.ts';
 import { closeDbConnection, settleHistory } from '../history/index.ts';
 import { maskSecrets } from '../log/index.ts';
 import type { RootLease } from '../roots/index.ts';
 import { canInvokeOstrelCli } from './program.ts';
 import type { Tell } from './replacement/notices.ts';
+import { noteRunningGateways, resumeGateways } from './replacement/paused-gateways.ts';
 import type { EngineRuntimes } from './replacement/runtimes.ts';
 
 const OPENCLAW_DIR_NAMES = ['.openclaw', '.clawdbot', '.moldbot'];
 /** A store may have gigabytes. */
 const LONG = { timeoutMs: 30 * 60_000 };
 
-const failed = (error: MaintenanceFailureCode, reason?: string) =>
-  ({ success: false, error, ...(reason && { reason: maskSecrets(reason.replace(/^Error: /, '')) }) }) as const;
+/** A full disk fails any step, and says nothing about the archive. */
+function failed(error: MaintenanceFailureCode, reason = '') {
+  if (FULL_DISK.test(reason)) return { success: false, error: 'disk-full' } as const;
+  return { success: false, error, ...(reason && { reason: maskSecrets(reason.replace(/^Error: /, '')) }) } as const;
+}
 
 function refusal() {
   if (isBackendUpdateInFlight()) return failed('backend-update-in-progress');
@@ -32,7 +37,8 @@ export async function runOstrelBackup(profile?: string): Promise<MaintenanceOutc
   const key = resolveGatewayProfile(profile);
   await settleHistory(); // a name that was just given may not be on the disk yet
   const time = new Date().toISOString().replace(/[:.]/g, '-');
-  const path = join(profileHome(key), 'backups', `quorvel-${key}-${time}.tar.gz`);
+  // Not in the profile's folder, which its deletion takes along.
+  const path = join(enginePaths.OSTREL_HOME, 'backups', `quorvel-${key}-${time}.tar.gz`);
   const { ok, error } = await runEngineCommand(forProfile(key, 'backup', '--output', path), LONG);
   return ok && existsSync(path) ? { success: true, path } : failed('command-failed', error);
 }
@@ -56,9 +62,9 @@ export async function runOstrelImport(
 
   const lease = beginProfileRuntimeTransition(key);
   if (!lease) return failed('profile-busy');
-  let gatewayRan = false;
+  let paused: string[] = [];
   try {
-    gatewayRan = await runtimes.isGatewayRunning(key);
+    paused = await noteRunningGateways(runtimes, [key]);
     const stops = await Promise.all([runtimes.stopDashboards(key), runtimes.stopGateway(key)]);
     if (!stops.every(({ clean }) => clean)) return failed('profile-busy');
     await settleHistory(); // what is still being written or erased was meant for the old store
@@ -69,7 +75,7 @@ export async function runOstrelImport(
   } finally {
     closeDbConnection(); // whoever opened it meanwhile may hold the file that was replaced
     lease.release();
-    if (gatewayRan && current() && !(await runtimes.isGatewayRunning(key))) await runtimes.restartGateway(key);
+    if (current()) await resumeGateways(runtimes, paused);
   }
 }
 

@@ -20,13 +20,20 @@ import {
 
 /** No profile's name begins with a dot, so nobody takes such a folder for one. */
 const UNFINISHED = /^\.new-(\d+)-/;
+/** Node could make such a folder on Windows, but the engine and the Explorer would take it for a device. */
+const DEVICE = /^(?:con|prn|aux|nul|com\d|lpt\d)$/;
 
 /**
  * Makes a profile, whole or not at all. A clone gets its source's settings and keys; conversations, memory and sign-ins
  * stay with the original.
  */
-export function createProfile(name: string, cloneFrom?: string | null): ProfileCreateResult {
+export function createProfile(
+  name: string,
+  cloneFrom?: string | null,
+  platform = process.platform,
+): ProfileCreateResult {
   if (!isValidProfileName(name)) return { success: false, error: 'profile-name-invalid' };
+  if (platform === 'win32' && DEVICE.test(name)) return { success: false, error: 'profile-name-reserved' };
   if (name === 'default' || existsSync(profileHome(name))) return { success: false, error: 'profile-exists' };
   if (cloneFrom && !(isValidProfileName(cloneFrom) && profileExists(cloneFrom))) {
     return { success: false, error: 'profile-not-found' };

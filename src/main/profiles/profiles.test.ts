@@ -33,13 +33,14 @@ test('a clone takes settings and keys, but nothing that two agents would share',
 
 test.each([
   ['../x', undefined, 'profile-name-invalid'],
+  ['con', undefined, 'profile-name-reserved'],
   ['default', undefined, 'profile-exists'],
   ['broken', undefined, 'profile-exists'],
   ['new', 'nobody', 'profile-not-found'],
   ['new', 'broken', expect.stringContaining('config.yaml')],
 ])('not created: %s from %s', (name, source, error) => {
   home.write('profiles/broken/config.yaml', 'a: [\n');
-  expect(createProfile(name, source)).toEqual({ success: false, error });
+  expect(createProfile(name, source, 'win32')).toEqual({ success: false, error });
   expect(readdirSync(home.path('profiles'))).toEqual(['broken']);
 });
 

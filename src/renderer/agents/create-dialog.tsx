@@ -15,7 +15,7 @@ export interface CreateDialogProps {
   onTried(): void;
 }
 
-const ABOUT_THE_NAME = ['profile-name-invalid', 'profile-exists'];
+const ABOUT_THE_NAME = ['profile-name-invalid', 'profile-name-reserved', 'profile-exists'];
 
 export function CreateDialog({ open, profiles, activeProfile, onClose, onTried }: CreateDialogProps) {
   const { t } = useI18n();

@@ -1,6 +1,6 @@
 import { translate } from '../../shared/i18n/index.ts';
 import { getLocale } from '../i18n/index.ts';
-import { refusalOf } from '../refusal.ts';
+import { plainly, refusalOf } from '../refusal.ts';
 
 const t = (key: string, values?: Record<string, string>) => translate(key, getLocale(), values);
 
@@ -8,7 +8,7 @@ const t = (key: string, values?: Record<string, string>) => translate(key, getLo
 export function explain(said: string | undefined, otherwise: string): string {
   // A mere code tells nobody anything.
   if (/^[\w.-]*$/.test(said ?? '')) return t(`profiles.refusals.${said}`, { defaultValue: t(otherwise) });
-  return said as string;
+  return plainly(said as string);
 }
 
 /** Makes a profile the engine's active one. Answers nothing, or why it stayed with the one before. */

@@ -1,5 +1,5 @@
 import type { ConfigFixResult, ConfigHealthIssue, ConfigHealthReport } from '../../shared/engine/config-health.ts';
-import { refusalOf } from '../refusal.ts';
+import { plainly, refusalOf } from '../refusal.ts';
 import { createStore } from '../store.ts';
 import { bindRequestedReport, publishConfigHealthReport } from './reports.ts';
 
@@ -50,7 +50,7 @@ export function createHealthPage(profile: string) {
       // A success is told only once a new audit has seen the files.
       if (!result.ok || (await read('readback'))) change({ results: { ...get().results, [code]: result } });
     } catch (failure) {
-      change({ failure: { phase: 'fix', detail: refusalOf(failure) } });
+      change({ failure: { phase: 'fix', detail: plainly(refusalOf(failure)) } });
     }
     change({ fixing: undefined });
   }

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useI18n } from '../i18n/index.ts';
-import { refusalOf } from '../refusal.ts';
+import { plainly, refusalOf } from '../refusal.ts';
 import { Button, Field, FormDialog, InputGroup } from '../ui/index.ts';
 import { bindRequestedReport, publishConfigHealthReport } from './reports.ts';
 
@@ -21,7 +21,7 @@ export function ServerKeyDialog({ profile, onClose }: { profile: string; onClose
       publishConfigHealthReport(bindRequestedReport(await api.rerunConfigHealth(profile), profile));
       setOpen(false);
     } catch (cause) {
-      setError(`${t(failure)}\n${refusalOf(cause)}`);
+      setError(`${t(failure)}\n${plainly(refusalOf(cause))}`);
     }
   }
 

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { refusalOf } from '../refusal.ts';
+import { plainly, refusalOf } from '../refusal.ts';
 import { Banner, type Tone } from '../ui/index.ts';
 
 /** How something ended, in the user's words. */
@@ -17,7 +17,11 @@ export interface PaneScope {
   tell(outcome: Outcome): Outcome;
 }
 
-export const failed = (text: string, failure?: unknown): Outcome => ({ tone: 'bad', text, detail: refusalOf(failure) });
+export const failed = (text: string, failure?: unknown): Outcome => ({
+  tone: 'bad',
+  text,
+  detail: plainly(refusalOf(failure)),
+});
 
 export function OutcomeBanner({ outcome }: { outcome?: Outcome }) {
   const box = useRef<HTMLDivElement>(null);

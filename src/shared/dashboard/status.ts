@@ -31,6 +31,8 @@ export interface DashboardStatus {
   errorCode?: RemoteFailureCode;
   /** This start itself failed; it was not refused or overtaken. */
   startupFailed?: boolean;
+  /** The path of the profile's store, when the start failed and that is damaged. */
+  ruinedStore?: string;
   /** Why the organisation gave no token, as far as the service said. */
   orgReasons?: string[];
 }

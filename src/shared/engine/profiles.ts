@@ -14,7 +14,7 @@ export interface ProfileSummary {
 
 export type ProfileCreateResult =
   | { success: true; id: string }
-  /** "profile-name-invalid", "profile-exists", "profile-not-found" for the source of a clone, or a sentence. */
+  /** "profile-name-invalid" or "-reserved", "profile-exists", "profile-not-found" for a clone's source, or a sentence. */
   | { success: false; error?: string };
 
 /** The name that requests use for a profile. */

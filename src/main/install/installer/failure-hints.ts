@@ -1,11 +1,12 @@
 import type { RunFailureCode } from '../../../shared/engine/update.ts';
+import { FULL_DISK } from '../../../shared/full-disk.ts';
 
 const HINTS: [line: RegExp, cause: RunFailureCode][] = [
   [/^QUORVEL_INSTALL_BLOCKED kind=denied component=bundled-install-script$/, 'script-denied'],
   [/^QUORVEL_INSTALL_BLOCKED kind=missing component=python$/, 'no-python'],
   [/^QUORVEL_INSTALL_BLOCKED kind=busy component=installer$/, 'installer-busy'],
   [/^QUORVEL_INSTALL_BLOCKED kind=damaged component=payload$/, 'payload-damaged'],
-  [/No space left on device|Disk quota exceeded|\[Errno 28\]|\bENOSPC\b|WinError 112\b/, 'disk-full'],
+  [FULL_DISK, 'disk-full'],
 ];
 const GIT_STAGE = /\[git-stage\] role=(?<role>\w+) phase=(?<phase>[\w.-]+)\s(?:.*\s)?exit=(?<exit>na|-?\d+)(?=\s|$)/;
 

@@ -1,6 +1,6 @@
 /**
- * Messengers and schedules fall silent without their gateway, so those that a replacement stops come back after it.
- * Their list lies on the disk meanwhile: the next start takes it up when this one is killed.
+ * Messengers and schedules fall silent without their gateway, so those that a replacement or an import stops come back
+ * after it. Their list lies on the disk meanwhile: the next start takes it up when this one is killed.
  */
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
@@ -28,8 +28,10 @@ function writeList(profiles: string[]): void {
 }
 
 /** Notes which gateways run now, and gives them together with those that an earlier run still owes. */
-export async function noteRunningGateways(runtimes: EngineRuntimes): Promise<string[]> {
-  const { profiles } = runtimes.gatewayProfiles();
+export async function noteRunningGateways(
+  runtimes: EngineRuntimes,
+  profiles = runtimes.gatewayProfiles().profiles,
+): Promise<string[]> {
   const running = await Promise.all(profiles.map((profile) => runtimes.isGatewayRunning(profile)));
   const paused = [...new Set([...readList(), ...profiles.filter((_, index) => running[index])])];
   writeList(paused);
@@ -55,6 +57,6 @@ async function startAll(runtimes: EngineRuntimes, profiles: string[]): Promise<s
     (await runtimes.isGatewayRunning(profile)) || runtimes.restartGateway(profile);
   const running = await Promise.all(profiles.map((profile) => start(profile).catch(() => false))); // told below
   const silent = profiles.filter((_, index) => !running[index]);
-  if (silent.length > 0) console.warn('[gateway] not started again after the engine was replaced:', silent.join(', '));
+  if (silent.length > 0) console.warn('[gateway] not started again after its pause:', silent.join(', '));
   return silent;
 }

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -33,6 +34,18 @@ test.each([
   writeFileSync(join(home, 'state.db'), content);
   expect(await emergencyBackupStateDb(home)).toEqual({ backedUp: false, reason: expect.stringContaining(words) });
   expect(readdirSync(home)).toEqual(['state.db']);
+});
+
+test('a copy that would fill the disk is not begun', async ({ skip }) => {
+  skip(spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=20m', 'tmpfs', home]).status !== 0, 'may mount no disk');
+  try {
+    using store = new DatabaseSync(join(home, 'state.db'));
+    store.exec('CREATE TABLE said AS SELECT zeroblob(9e6)');
+    expect(await emergencyBackupStateDb(home)).toMatchObject({ backedUp: false });
+    expect(readdirSync(home)).toEqual(['state.db']);
+  } finally {
+    spawnSync('umount', ['--lazy', home]);
+  }
 });
 
 test('bytecode is purged in the program only', async () => {

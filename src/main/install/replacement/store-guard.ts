@@ -1,5 +1,5 @@
 import { closeSync, existsSync, fstatSync, openSync, readSync } from 'node:fs';
-import { mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rename, rm, statfs, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { backup, DatabaseSync } from 'node:sqlite';
 import { enginePaths } from '../../engine-files/index.ts';
@@ -7,6 +7,8 @@ import { closeDbConnection } from '../../history/index.ts';
 
 const HEADER = 'SQLite format 3\0';
 const KEEP = 2;
+/** The copy must not take the room that the running engine, and the new one, still need. */
+const ROOM_LEFT = 256 << 20;
 /** All pages in one step, and so under one read transaction; in several, each write of the engine would begin it anew. */
 const ALL_PAGES = 2 ** 31 - 1;
 
@@ -64,7 +66,7 @@ export function checkStateDb(home: string): StateDbCheck {
  * log held. Its files copied one after the other might not fit together, since the engine still writes.
  */
 export async function emergencyBackupStateDb(home: string, { now = new Date() } = {}): Promise<EmergencyBackup> {
-  const { headerOk, message } = checkStateDb(home);
+  const { headerOk, message, size } = checkStateDb(home);
   if (!headerOk) return { backedUp: false, reason: message };
   const root = join(home, 'state-emergency');
   const stamp = now.toISOString().replace(/[:.]/g, '-');
@@ -72,6 +74,8 @@ export async function emergencyBackupStateDb(home: string, { now = new Date() } 
   const unfinished = join(root, '.unfinished');
   try {
     await rm(unfinished, { recursive: true, force: true });
+    const disk = await statfs(home);
+    if (disk.blocks > 0 && disk.bavail * disk.bsize < size + ROOM_LEFT) throw new Error('磁盘空间不足');
     await mkdir(unfinished, { recursive: true, mode: 0o700 });
     await writeFile(join(unfinished, 'state.db'), '', { mode: 0o600 });
     using store = new DatabaseSync(join(home, 'state.db'), { readOnly: true });

@@ -110,9 +110,9 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
     assertWanted(begun);
     if (status.running && status.connection?.wsUrl) return status.connection;
 
-    const { logPath, error: reason } = status;
+    const { logPath, error: reason, ruinedStore } = status;
     if (local) {
-      const details = { ...(logPath && { logPath }), ...(reason && { reason }) };
+      const details = { ...(logPath && { logPath }), ...(reason && { reason }), ...(ruinedStore && { ruinedStore }) };
       const actualStartupFailure = status.startupFailed === true;
       const text = unpaidStartText(status) ?? startupFailureMessage;
       throw new LocalDashboardStartupError({ profileId, ...details, actualStartupFailure }, text);

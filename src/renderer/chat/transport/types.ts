@@ -18,6 +18,8 @@ export interface LocalBackendFailure {
   reason?: string;
   /** The start itself failed; it was not refused or overtaken. */
   actualStartupFailure?: boolean;
+  /** The path of the damaged store that it failed on. */
+  ruinedStore?: string;
 }
 
 /** What the page gives its transport on every render. */

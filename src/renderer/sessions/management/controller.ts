@@ -1,5 +1,5 @@
 import { t } from '../../i18n/index.ts';
-import { refusalOf } from '../../refusal.ts';
+import { plainly, refusalOf } from '../../refusal.ts';
 import { createStore, withChanges } from '../../store.ts';
 import { dismissToast, toast } from '../../ui/index.ts';
 import { type SessionManagementChange, withChange } from './changes.ts';
@@ -173,7 +173,7 @@ export function createSessionManagement(owner: SessionOwner, pins: Pins, tabs: O
 
 /** A bare code means nothing to the user, but helps whoever is asked about it. */
 function wordsFor(failure: unknown): string {
-  const said = refusalOf(failure);
+  const said = plainly(refusalOf(failure));
   const general = t('navigation.sessionMenu.operationFailed');
   return /^[a-z]+(-[a-z]+)+$/.test(said) ? `${general} (${said})` : said || general;
 }

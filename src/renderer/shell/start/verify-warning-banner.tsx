@@ -18,8 +18,32 @@ export function VerifyWarningBanner({
 }: VerifyWarningBannerProps) {
   const { t } = useI18n();
   const { openSettings } = useSettingsModal();
-  const { reason, logPath, profileId: profile } = failure;
-  const showLog = (path: string) => window.ostrelAPI.showFileInFolder(path).catch(() => {}); // the other ways remain
+  const { reason, logPath, ruinedStore, profileId: profile } = failure;
+  const show = (path: string) => window.ostrelAPI.showFileInFolder(path).catch(() => {}); // the other ways remain
+  const dismiss = (
+    <Button kind="quiet" onClick={onDismiss}>
+      {t('errors.verifyDismiss')}
+    </Button>
+  );
+  // No new installation mends that.
+  if (ruinedStore) {
+    return (
+      <Banner
+        tone="warn"
+        className="announcement engine-warning"
+        actions={
+          <div className="do">
+            <Button onClick={() => openSettings('data', { profile })}>{t('settings.importBackup')}</Button>
+            <Button onClick={() => show(ruinedStore)}>{t('errors.ruinedStore.show')}</Button>
+            {dismiss}
+          </div>
+        }
+      >
+        <strong>{t('errors.ruinedStore.title')}</strong>
+        <p>{t('errors.ruinedStore.text')}</p>
+      </Banner>
+    );
+  }
   return (
     <Banner
       tone="warn"
@@ -29,11 +53,9 @@ export function VerifyWarningBanner({
           <Button onClick={() => openSettings('backend-diagnostics', { profile })}>
             {t('settings.backendSelfCheck.open')}
           </Button>
-          {logPath && <Button onClick={() => showLog(logPath)}>{t('errors.backendOpenLog')}</Button>}
+          {logPath && <Button onClick={() => show(logPath)}>{t('errors.backendOpenLog')}</Button>}
           {failure.actualStartupFailure && <Button onClick={onReinstall}>{t('errors.verifyReinstall')}</Button>}
-          <Button kind="quiet" onClick={onDismiss}>
-            {t('errors.verifyDismiss')}
-          </Button>
+          {dismiss}
         </div>
       }
     >

@@ -7,6 +7,11 @@ export const errorsEn = {
   backendStartupFailed:
     'The local assistant could not start. Missing components have not been confirmed; check the log and retry.',
   backendOpenLog: 'Show local log',
+  ruinedStore: {
+    title: 'The file with the conversations is damaged',
+    text: 'The engine can’t start with it. Import a backup, or move state.db out of its folder to begin without the old conversations.',
+    show: 'Show the file',
+  },
   installBroken: 'Quorvel is installed but appears to be broken. Try reinstalling to fix it.',
   verifyFailed:
     "Quorvel is installed, but a health check didn't complete. The app should still work — reinstall if you run into issues.",

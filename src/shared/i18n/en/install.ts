@@ -97,6 +97,7 @@ export const installEn = {
     'root-locked': 'The workspace changed meanwhile. Try again.',
     'profile-busy': 'The agent could not be paused, so nothing was imported. Try again in a moment.',
     'archive-unusable': 'This file is no complete backup. Nothing was changed.',
+    'disk-full': 'There is not enough room on the disk. Free some space, then try again.',
     'nothing-to-migrate': 'No OpenClaw installation was found.',
     'command-failed': 'The engine could not finish this.',
   },

@@ -7,6 +7,7 @@ export const profilesEn = {
   },
   refusals: {
     'profile-name-invalid': 'Begin with a letter or a digit, and use at most 64 characters.',
+    'profile-name-reserved': 'Windows keeps this name for itself. Choose another.',
     'profile-exists': 'There is a profile of this name already. Choose another.',
     'profile-not-found': 'That profile no longer exists.',
     'profile-still-running':

@@ -4,6 +4,11 @@ export const errorsZh = {
   backendCheckingComponents: '本地助手未能启动，正在检查所需组件；不会自动重装，也不会自动发送消息。',
   backendStartupFailed: '本地助手未能启动，尚未确认缺少组件。请查看日志后重试。',
   backendOpenLog: '查看本地日志',
+  ruinedStore: {
+    title: '保存对话的文件已损坏',
+    text: '引擎因此无法启动。请导入备份；或把 state.db 移出所在文件夹，从空白记录重新开始。',
+    show: '显示该文件',
+  },
   installBroken: 'Quorvel 已安装，但似乎已损坏。可以重新安装来修复。',
   verifyFailed: 'Quorvel 已安装，但健康检查没有完成。应用通常仍可使用；如遇问题请重新安装。',
   verifyReinstall: '重新安装',

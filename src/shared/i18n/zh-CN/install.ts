@@ -82,6 +82,7 @@ export const installZh = {
     'root-locked': '数据空间在此期间发生了变化，请重试。',
     'profile-busy': '无法暂停智能体，未导入任何内容。请稍后重试。',
     'archive-unusable': '该文件不是完整的备份，未做任何更改。',
+    'disk-full': '磁盘空间不足。请清理出一些空间后重试。',
     'nothing-to-migrate': '未找到 OpenClaw 安装。',
     'command-failed': '引擎未能完成此操作。',
   },
