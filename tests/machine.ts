@@ -40,15 +40,22 @@ export async function freePort(): Promise<number> {
   }
 }
 
-/** The processes of the engines that are installed below a folder: servers, gateways and their workers. */
-export function engineProcessesIn(folder: string): { pid: number; command: string }[] {
+function processes(): { pid: number; command: string }[] {
   return execFileSync('ps', ['-ww', '-ax', '-o', 'pid=,args='], { encoding: 'utf8', maxBuffer: 64 << 20 })
     .split('\n')
     .flatMap((line) => {
       const [, pid, command = ''] = /^\s*(\d+) (.*)$/.exec(line) ?? [];
-      return command.startsWith(`${folder}/`) ? [{ pid: Number(pid), command }] : [];
+      return pid ? [{ pid: Number(pid), command }] : [];
     });
 }
+
+/** The processes of the engines that are installed below a folder: servers, gateways and their workers. */
+export const engineProcessesIn = (folder: string) =>
+  processes().filter(({ command }) => command.startsWith(`${folder}/`));
+
+/** Also those that a program of the system runs. */
+export const endProcessesNaming = (folder: string) =>
+  endProcessTrees(() => processes().flatMap(({ pid, command }) => (command.includes(`${folder}/`) ? [pid] : [])));
 
 /** Gateways outlive the application. They are told by their program, since one on its way up has no record yet. */
 export const endProcessesIn = (folder: string) =>

@@ -36,7 +36,7 @@ export async function startOverSsh({ connect = true, env = {} as NodeJS.ProcessE
   async function stop(): Promise<void> {
     model.kill();
     await user.remove();
-    host.stop();
+    await host.stop();
   }
   return { user, host, far, remotePort, modelUrl, application, page, start, stop };
 }

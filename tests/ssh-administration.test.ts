@@ -149,6 +149,9 @@ describe.skipIf(!hasSshd)('what is set and managed on an SSH host', { timeout: 1
       { id: 'default', gatewayRunning: true },
       { id: 'twin', model: 'second', color: '#3498DB', skillCount: 1, gatewayRunning: false },
     ]);
+    write('profiles/twin/config.yaml', 'model: [torn\n');
+    expect(await page.evaluate(() => ostrelAPI.createProfile('half', 'twin'))).toMatchObject({ success: false });
+    expect(existsSync(ssh.far('profiles/half'))).toBe(false);
     expect(await page.evaluate(() => ostrelAPI.deleteProfile('twin'))).toEqual({ success: true });
     await expect(page.evaluate(() => ostrelAPI.addMemoryEntry('late', 'twin'))).rejects.toThrow();
     expect(existsSync(ssh.far('profiles/twin'))).toBe(false);
@@ -183,5 +186,21 @@ describe.skipIf(!hasSshd)('what is set and managed on an SSH host', { timeout: 1
       `REMOTE:${ssh.far('skills')}/../ostrel-agent/skills/writing/plain-words`,
     );
     await expect(outside).rejects.toThrow('skill-environment-changed');
+  });
+
+  test('an update that the patch doesn’t fit says so; the gateway is restarted all the same, on the legacy road too', async () => {
+    const server = 'ostrel-agent/ostrel_cli/web_server.py';
+    write(server, read(server).replace('/api/model/set', '/api/model/other'));
+    await page.evaluate(() => ostrelAPI.setEnv('OSTREL_UPDATE_SOURCE', '', 'default'));
+    const first = read('gateway.pid');
+    await page.keyboard.press('Control+,');
+    await press('About & Updates');
+    await press('Update engine');
+    await shown('Dashboard compatibility check needs attention.');
+    const second = read('gateway.pid');
+
+    await page.evaluate(() => ostrelAPI.setConnectionChatTransports('auto', 'legacy'));
+    expect(await page.evaluate(() => ostrelAPI.runOstrelUpdate())).toEqual({ success: true });
+    expect(new Set([first, second, read('gateway.pid')]).size).toBe(3);
   });
 });

@@ -1,6 +1,17 @@
-import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { probeRemoteDashboard } from '../src/main/remote/chat/probe.ts';
 import { type RemoteRequestOptions, remoteRequestJson } from '../src/main/remote/http/request.ts';
 import { sshRunEngine } from '../src/main/remote/ssh/engine-command.ts';
@@ -23,9 +34,9 @@ describe.skipIf(!hasSshd)('the gateways of an SSH host', { timeout: 120_000 }, (
     mayPatch = true;
     gateways = createSshGateways(line, { remotePort, mayPatch: () => mayPatch });
   });
-  afterEach(() => {
+  afterEach(async () => {
     line.close();
-    host.stop();
+    await host.stop();
     vi.unstubAllEnvs();
   });
 
@@ -104,6 +115,33 @@ describe.skipIf(!hasSshd)('the gateways of an SSH host', { timeout: 120_000 }, (
     await expect.poll(() => gateways.runs(), { timeout: 20_000 }).toBe(false);
     expect(await remoteRequestJson(await gateways.target(), '/api/status')).toMatchObject({ profile: 'default' });
     expect((await gateways.target()).remoteUrl).toBe(own.remoteUrl);
+  });
+
+  test('an old record whose id is now a log’s reader, or another profile’s gateway, gets nobody a signal', async () => {
+    await sshRunEngine(line, ['profile', 'create', 'work']);
+    await gateways.target('work');
+    const reader = spawn('tail', ['-F', far('logs/gateway.log')], { stdio: 'ignore' });
+    onTestFinished(() => void reader.kill());
+    for (const other of [reader.pid, JSON.parse(read('profiles/work/gateway.pid')).pid]) {
+      writeFileSync(far('gateway.pid'), JSON.stringify({ pid: other }));
+      utimesSync(far('gateway.pid'), 1e9, 1e9);
+      expect(await gateways.runs()).toBe(false);
+      await gateways.stop();
+    }
+    // As after the clock was set forward.
+    utimesSync(far('profiles/work/gateway.pid'), 1e9, 1e9);
+    expect([reader.signalCode, await gateways.runs('work')]).toEqual([null, true]);
+  });
+
+  test.runIf(process.platform === 'linux' && process.getuid?.() === 0)('another user’s port gets no key', async () => {
+    await look();
+    const port = await freePort();
+    const listen = `import socket, sys; s = socket.create_server(("127.0.0.1", ${port})); print(flush=True); sys.stdin.read()`;
+    const stranger = spawn('/usr/bin/python3', ['-c', listen], { uid: 65534, cwd: '/' });
+    onTestFinished(() => void stranger.kill());
+    await once(stranger.stdout, 'data');
+    writeFileSync(far('config.yaml'), `platforms: {api_server: {extra: {port: ${port}}}}\n`);
+    await expect(look()).rejects.toMatchObject({ code: 'ssh-port-foreign' });
   });
 
   test('what systemd manages is started and stopped through systemd', async () => {

@@ -54,9 +54,9 @@ describe.skipIf(!hasSshd)('conversations on an SSH host', { timeout: 60_000 }, (
     store = createEngineStore(home());
   });
   afterEach(() => void (store.db.isOpen && removeStore()));
-  afterAll(() => {
+  afterAll(async () => {
     closeSshLine();
-    host.stop();
+    await host.stop();
     vi.unstubAllEnvs();
   });
 

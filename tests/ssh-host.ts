@@ -1,10 +1,11 @@
 /** A host to log in to: a real sshd on loopback, with a home whose name has a blank and a shell that talks. */
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, existsSync, globSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
 import { delimiter, join } from 'node:path';
+import { endProcessesNaming } from './machine.ts';
 
 const SSHD = '/usr/sbin/sshd';
 export const hasSshd = existsSync(SSHD);
@@ -32,9 +33,11 @@ export async function startSshHost() {
   const options = [`AuthorizedKeysFile=${at('user.pub')}`, 'StrictModes=no', 'UsePAM=yes', `SetEnv=HOME="${home}"`];
   const sockets = new Set<Socket>();
   let isAway = false;
+  let connections = 0;
   // One sshd for each connection, on its standard streams: cutting the line then ends all that belongs to it.
   const server = createServer((socket) => {
     if (isAway) return void socket.destroy();
+    connections++;
     const words = ['-i', '-f', '/dev/null', '-h', at('host'), ...options.flatMap((option) => ['-o', option])];
     const sshd = spawn(SSHD, words, { stdio: ['pipe', 'pipe', 'ignore'] });
     sockets.add(socket);
@@ -59,6 +62,7 @@ export async function startSshHost() {
     wrongKey: at('other'),
     /** For whoever runs `ssh`. */
     PATH: `${at('bin')}${delimiter}${process.env.PATH}`,
+    connections: () => connections,
     cut,
     /** A cut after which no login works, until it comes back. */
     goAway(): void {
@@ -70,16 +74,11 @@ export async function startSshHost() {
     },
     rememberAnotherHostKey: () =>
       writeFileSync(at('known_hosts'), `[127.0.0.1]:${port} ${readFileSync(at('other.pub'), 'utf8')}`),
-    stop(): void {
+    async stop(): Promise<void> {
       cut();
       server.close();
-      for (const record of globSync('.ostrel/**/gateway.pid', { cwd: home })) {
-        try {
-          process.kill(JSON.parse(readFileSync(join(home, record), 'utf8')).pid, 'SIGKILL');
-        } catch {
-          // It was stopped before.
-        }
-      }
+      // By their command line, which names this host's folder: an id in a record may be anybody's by now.
+      await endProcessesNaming(folder);
       rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
     },
   };

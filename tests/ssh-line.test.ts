@@ -1,4 +1,4 @@
-import { chmodSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, chownSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { sshProfileHome, sshRunEngine } from '../src/main/remote/ssh/engine-command.ts';
@@ -17,9 +17,9 @@ describe.skipIf(!hasSshd)('the line to an SSH host', { timeout: 90_000 }, () => 
     vi.stubEnv('PATH', host.PATH);
     line = openSshLine(host.login);
   });
-  afterEach(() => {
+  afterEach(async () => {
     line.close();
-    host.stop();
+    await host.stop();
     vi.unstubAllEnvs();
   });
 
@@ -39,10 +39,37 @@ describe.skipIf(!hasSshd)('the line to an SSH host', { timeout: 90_000 }, () => 
     expect(await codeOf({ host: '-oProxyCommand=id' })).toBe('ssh-bad-login');
     expect(await codeOf({ keyPath: host.wrongKey })).toBe('ssh-login-refused');
     expect(await codeOf({ port: await freePort() })).toBe('unreachable');
+    await expect(sshProfileHome(line, 'nobody')).rejects.toMatchObject({ code: 'unknown-profile' });
     rmSync(host.launcher);
     expect(await codeOf()).toBe('ssh-no-engine');
+    writeFileSync(join(host.home, '.bashrc'), 'python3() { return 127; }\n');
+    expect(await codeOf()).toBe('ssh-no-python');
     host.rememberAnotherHostKey();
     expect(await codeOf()).toBe('ssh-host-key-changed');
+  });
+
+  test('a refused login is not tried again at once, unless the user asks', async () => {
+    const refused = openSshLine({ ...host.login, keyPath: host.wrongKey });
+    const ask = () => expect(refused.python('print(1)')).rejects.toMatchObject({ code: 'ssh-login-refused' });
+    await ask();
+    await ask();
+    expect(host.connections()).toBe(1);
+    refused.forgetRefusal();
+    await ask();
+    expect(host.connections()).toBe(2);
+  });
+
+  test('runs none of the user’s own Python files, and stops listening to a program without an end', async () => {
+    writeFileSync(join(host.home, '.bashrc'), 'cd\n');
+    writeFileSync(join(host.home, 'json.py'), 'raise SystemExit("my homework")\n');
+    expect(await line.python('import json\nprint(json.dumps(1))')).toBe(1);
+    await expect(line.python('while True: print("y" * 99999)', null, 0)).rejects.toMatchObject({ code: 'too-large' });
+  });
+
+  test.runIf(process.getuid?.() === 0)('what root makes in another user’s home is that user’s', async () => {
+    chownSync(host.home, 4321, 4322);
+    await sshChangeFile(line, '~/memories/USER.md', () => 'tea', { makeFolder: true });
+    expect(statSync(join(host.home, 'memories/USER.md'))).toMatchObject({ uid: 4321, gid: 4322 });
   });
 
   test('a change keeps the mode, and what somebody else wrote meanwhile', async () => {

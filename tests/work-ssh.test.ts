@@ -24,7 +24,7 @@ describe.skipIf(!hasSshd)('jobs, boards and messengers on an SSH host', { timeou
   }, 120_000);
   afterAll(async () => {
     await user.remove();
-    host.stop();
+    await host.stop();
   });
 
   test.each(['default', 'second'])('a job of the profile %s is made, pinned, run and removed', async (name) => {

@@ -18,11 +18,13 @@ export const remoteText = (key: string, values?: Values): string => t(`remote.${
 export class RemoteError extends Error {
   readonly code: RemoteFailureCode;
 
-  constructor(code: RemoteFailureCode, values?: Values) {
-    super(remoteText(`failures.${code}`, values));
+  constructor(code: RemoteFailureCode, values?: Values, words = `failures.${code}`) {
+    super(remoteText(words, values));
     this.code = code;
   }
 }
+
+export const saysUnknownProfile = (said: string): boolean => /profile not found|unknown profile/i.test(said);
 
 export interface Rejection {
   statusCode: number;

@@ -56,7 +56,7 @@ export function createDefaultModelHandlers(engine: FarDefaultModel, { send, capt
       send('model-library-changed', { defaultProfile: profile });
       if (newSessionsOnly) send('ssh-model-route-new-sessions-only');
     }
-    return { route, written, announce };
+    return { route, written, announce, current };
   }
 
   return {
@@ -70,8 +70,9 @@ export function createDefaultModelHandlers(engine: FarDefaultModel, { send, capt
     },
     async 'set-model-config-detailed'(provider, model, baseUrl, name, apiMode) {
       const [profile, begun] = [resolveGatewayProfile(name), performance.now()];
-      const { route, written, announce } = await change({ provider, model, baseUrl, apiMode }, profile);
-      const found = await engine.read(profile).catch(() => null); // The outcome says that it is unknown.
+      const { route, written, announce, current } = await change({ provider, model, baseUrl, apiMode }, profile);
+      // After a change of connection another engine would answer. The outcome says that it is unknown.
+      const found = current() ? await engine.read(profile).catch(() => null) : null;
       const outcome = outcomeOf(written, route, found, Math.round(performance.now() - begun));
       if (outcome.ok) announce();
       return outcome;

@@ -38,6 +38,7 @@ export const isRunFailureCode = (value: unknown): value is RunFailureCode =>
 /** What a run has to say on its way without ending for it. The page has the words, below `install.notices`. */
 export type RunNotice =
   | 'patch-failed'
+  | 'gateway-not-restarted'
   | 'log-incomplete'
   | 'inventory-incomplete'
   | 'records-unreadable'

@@ -20,7 +20,7 @@ export async function probeRemoteDashboard(config: RemoteRequestConfig): Promise
   const wsUrl = dashboardWsUrl(normalizeRemoteDashboardBaseUrl(config.remoteUrl), config.apiKey.trim());
   const status = remoteRequestJson({ ...config, profile: undefined }, '/api/status', { timeoutMs: PROBE_MS });
   const sessions = readSessionPage(config, { limit: 1 }, { timeoutMs: PROBE_MS });
-  const socket = probeDashboardWebSocket({ wsUrl });
+  const socket = probeDashboardWebSocket({ wsUrl }, PROBE_MS);
   void Promise.allSettled([sessions, socket]);
 
   if (dashboardStatusRequiresOAuth(await status)) throw new RemoteError('dashboard-wants-sign-in');

@@ -47,6 +47,11 @@ export async function exchange(asked: Exchange): Promise<Reply> {
     request.destroy();
   });
   request.on('error', () => {}); // Whichever of the two waits below is under way hears of it.
+  // Nobody asked for another protocol. Unheard, such an answer would end the request without any event.
+  request.on('upgrade', (_answer, socket) => {
+    socket.destroy();
+    request.emit('error', new RemoteError('not-an-engine', { host: url.host }));
+  });
   try {
     [answer] = (await once(request.end(body), 'response')) as [IncomingMessage];
     const text = await readText(answer, maxBytes);

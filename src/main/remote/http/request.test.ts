@@ -34,6 +34,12 @@ test.each<[string, Answer, object, boolean]>([
     { message: expect.stringContaining('Bearer ***') },
     true,
   ],
+  [
+    'a switch to another protocol',
+    (_, response) => void response.writeHead(101, { Connection: 'Upgrade', Upgrade: 'other' }).end(),
+    { code: 'not-an-engine' },
+    true,
+  ],
   ['silence', () => {}, { code: 'timeout' }, true],
   ['half a reply', (_, response) => void response.write('{', () => response.destroy()), { code: 'unreachable' }, true],
 ])('%s', async (_, answer, failure, mayFallBack) => {

@@ -1,5 +1,5 @@
 import { parseJson } from '../../engine-files/index.ts';
-import { RemoteError, RemoteRequestError } from '../failure.ts';
+import { RemoteError, RemoteRequestError, saysUnknownProfile } from '../failure.ts';
 import { namedProfile, type RemoteRequestConfig, remoteRestApiUrl } from './address.ts';
 import { exchange, type Reply } from './exchange.ts';
 import { fields, firstText } from './values.ts';
@@ -56,7 +56,7 @@ function rejectionOf({ status, statusMessage, text }: Reply, config: RemoteReque
 
   const said = firstText(detail, fields(error).message, error) ?? text;
   const profile = namedProfile(config);
-  if (profile && /profile not found|unknown profile/i.test(said)) {
+  if (profile && saysUnknownProfile(said)) {
     return new RemoteRequestError('unknown-profile', rejection, { profile });
   }
   // Some servers repeat the request in their error page.

@@ -27,7 +27,10 @@ export function sshHost(): SshHost {
 export function leaveFormerSshHost(): void {
   const { mode, ssh } = getConnectionConfig();
   if (mode !== 'ssh' || held?.settings !== JSON.stringify(ssh)) closeSshLine();
+  forgetSshRefusal();
 }
+
+export const forgetSshRefusal = (): void => held?.line.forgetRefusal();
 
 export const isSshLineUp = (): boolean => held?.line.isUp() ?? false;
 

@@ -1,5 +1,5 @@
 import { profileKey, stripAnsi } from '../../engine-files/index.ts';
-import { RemoteError } from '../failure.ts';
+import { RemoteError, saysUnknownProfile } from '../failure.ts';
 import type { SshLine } from './line/line.ts';
 import { lastLine } from './line/words.ts';
 
@@ -21,10 +21,16 @@ places = map(os.path.expanduser, ${JSON.stringify(ENGINE_PLACES)})
 engine = next((p for p in places if os.path.isfile(p) and os.access(p, os.X_OK)), None) or shutil.which("ostrel")
 `;
 
-const RUN = `${WITH_ENGINE}
-done = engine and subprocess.run([engine] + asked, stdin=subprocess.DEVNULL, capture_output=True)
-text = lambda data: data.decode("utf-8", "replace")
-print(json.dumps(done and {"ok": done.returncode == 0, "output": text(done.stdout), "error": text(done.stderr)}))
+/** The head of a program in which `outcome(words)` runs the engine's command line, and is None without an engine. */
+export const WITH_COMMAND_LINE = `${WITH_ENGINE}
+def outcome(words):
+    done = engine and subprocess.run([engine] + words, stdin=subprocess.DEVNULL, capture_output=True)
+    text = lambda data: data.decode("utf-8", "replace")
+    return done and {"ok": done.returncode == 0, "output": text(done.stdout), "error": text(done.stderr)}
+`;
+
+const RUN = `${WITH_COMMAND_LINE}
+print(json.dumps(outcome(asked)))
 `;
 
 export interface SshEngineResult {
@@ -36,12 +42,15 @@ export interface SshEngineResult {
 export const profileWords = (profile?: string): string[] =>
   profileKey(profile) === 'default' ? [] : ['-p', profileKey(profile)];
 
-/** The engine's command line on the host. No shell sees the words. Rejects when it couldn't be run at all. */
-export async function sshRunEngine(line: SshLine, words: string[], timeoutMs?: number): Promise<SshEngineResult> {
-  const result = await line.python<SshEngineResult | null>(RUN, words, timeoutMs);
+/** What a program has made of `outcome`. */
+export function engineResult(line: SshLine, result: SshEngineResult | null): SshEngineResult {
   if (!result) throw new RemoteError('ssh-no-engine', { host: line.login.host });
   return { ok: result.ok, output: stripAnsi(result.output), error: stripAnsi(result.error) };
 }
+
+/** The engine's command line on the host. No shell sees the words. Rejects when it couldn't be run at all. */
+export const sshRunEngine = async (line: SshLine, words: string[], timeoutMs?: number): Promise<SshEngineResult> =>
+  engineResult(line, await line.python(RUN, words, timeoutMs));
 
 /** What the command printed; rejects with its last words when it failed. */
 export async function sshEngineOutput(line: SshLine, words: string[], timeoutMs?: number): Promise<string> {
@@ -53,7 +62,9 @@ export async function sshEngineOutput(line: SshLine, words: string[], timeoutMs?
 /** Where the engine itself says that the profile lives. */
 export async function sshProfileHome(line: SshLine, profile?: string): Promise<string> {
   const name = profileKey(profile);
-  const shown = await sshEngineOutput(line, ['profile', 'show', name], 20_000);
+  const { ok, output: shown, error } = await sshRunEngine(line, ['profile', 'show', name], 20_000);
+  if (!ok && saysUnknownProfile(error || shown)) throw new RemoteError('unknown-profile', { profile: name });
+  if (!ok) throw new RemoteError('ssh-failed', { reason: lastLine(error || shown) });
   const only = (label: string) => {
     const found = [...shown.matchAll(new RegExp(`^${label}:[ \\t]+(.+)$`, 'gm'))];
     return found.length === 1 ? found[0]?.[1]?.trim() : undefined;

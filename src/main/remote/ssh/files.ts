@@ -30,9 +30,16 @@ print(json.dumps(read()))
 /** The lock on the folder keeps our own writers apart; against others the file is compared at the last moment. */
 const REPLACE = `${WITH_FILE}
 import fcntl, shutil, tempfile
+def own_like(made, like):
+    try:
+        os.chown(made, like.st_uid if os.geteuid() == 0 else -1, like.st_gid)
+    except OSError:
+        pass  # This login is not in that group, or the file system knows no owners.
+
 folder = os.path.dirname(path)
 if asked["makeFolder"] and not os.path.isdir(folder):
     os.mkdir(folder, 0o700)
+    own_like(folder, os.stat(os.path.dirname(folder)))
 fcntl.flock(os.open(folder, os.O_RDONLY), fcntl.LOCK_EX)
 handle, staged = tempfile.mkstemp(dir=folder, prefix=".quorvel-")
 try:
@@ -40,10 +47,11 @@ try:
         file.write(asked["text"].encode("utf-8"))
         file.flush()
         os.fsync(handle)
+    # The engine may run as another user, who owns the files or reads them through their group.
+    like = os.stat(path if os.path.exists(path) else folder)
+    own_like(staged, like)
     if os.path.exists(path):
         shutil.copymode(path, staged)
-        if os.geteuid() == 0:
-            os.chown(staged, os.stat(path).st_uid, os.stat(path).st_gid)
     unchanged = read() == asked["read"]
     if unchanged:
         os.replace(staged, path)
@@ -58,7 +66,7 @@ export const sshReadFile = async (line: SshLine, path: string): Promise<string |
   (await line.python<string | null>(READ, { path })) ?? undefined;
 
 /**
- * Writes by rename, keeps the mode (a new file is private), and only if the file is still what was read; else `edit`
+ * Writes by rename, keeps mode and owner (a new file is private), and only if the file is still what was read; else `edit`
  * is asked again, so it must be free of effects. True when it wrote. `makeFolder` makes the file's own folder
  * and none above it, which could be a deleted profile's.
  */

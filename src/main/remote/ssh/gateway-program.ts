@@ -1,15 +1,21 @@
 import { WITH_ENGINE } from './engine-command.ts';
+import { GATEWAY_PROCESS } from './gateway-process.ts';
+
+/** Touched on the host by each update, whichever of the engine's files that has changed. */
+export const UPDATE_MARK = '~/.ostrel/desktop-compat/engine-updated';
 
 export interface GatewayState {
   runs: boolean;
   pid: number | null;
-  /** It began before the file `source` was last changed, and so doesn't know of the change. */
-  olderThanSource: boolean;
+  /** It began before the last update or the last change of the file `source`, and so runs older code. */
+  isOutdated: boolean;
+  /** While it runs: where another user of the host listens. */
+  foreignPorts: number[];
 }
 
 /** Tells whether a gateway runs, after starting or stopping it if asked. What systemd manages is left to systemd. */
 export const GATEWAY_PROGRAM = `${WITH_ENGINE}
-import signal, socket, time
+import signal, socket
 UNIT = "ostrel.service"
 home, action = asked["home"], asked["action"]
 
@@ -18,7 +24,7 @@ def output(*words):
         return subprocess.run(words, stdin=subprocess.DEVNULL, capture_output=True, text=True, errors="replace").stdout
     except FileNotFoundError:
         return ""
-
+${GATEWAY_PROCESS}
 units = "" if asked["words"] else output("systemctl", "list-unit-files", UNIT)
 managed = any(line.startswith(UNIT) for line in units.splitlines())
 
@@ -32,21 +38,6 @@ def systemd(verb):
             return
         reason = reason or " ".join(done.stderr.split())
     sys.exit("systemd did not %s %s for this login: %s" % (verb, UNIT, reason))
-
-def process():
-    """The record outlives its process, and the id may be another program's by now."""
-    try:
-        with open(home + "/gateway.pid") as file:
-            record = json.load(file)
-        pid = int(record["pid"] if isinstance(record, dict) else record)
-    except (OSError, ValueError, LookupError, TypeError):
-        return None
-    try:
-        with open("/proc/%d/cmdline" % pid, errors="replace") as file:
-            command = file.read()
-    except OSError:
-        command = output("ps", "-ww", "-o", "command=", "-p", str(pid))
-    return pid if pid > 1 and "gateway" in command and "ostrel" in command else None
 
 def runs():
     return output("systemctl", "is-active", UNIT).strip() == "active" if managed else bool(process())
@@ -84,17 +75,19 @@ def stop():
     if managed:
         systemd("stop")
     else:
-        os.kill(process(), signal.SIGTERM)
+        for pid in filter(None, [process()]):
+            os.kill(pid, signal.SIGTERM)
     until(lambda: not runs(), "the gateway did not stop")
 
-def older_than(source):
+def older_than(change):
     """A gateway writes its record as it starts. A file from the future would have it restarted for ever."""
-    return os.path.getmtime(home + "/gateway.pid") < os.path.getmtime(source) <= time.time()
+    return os.path.exists(change) and os.path.getmtime(home + "/gateway.pid") < os.path.getmtime(change) <= time.time()
 
 if action == "start" and not runs():
     start()
 if action == "stop" and runs():
     stop()
-pid, source = process(), asked.get("source")
-print(json.dumps({"runs": runs(), "pid": pid, "olderThanSource": bool(pid and source and older_than(source))}))
+pid, changes = process(), filter(None, [asked.get("source"), os.path.expanduser("${UPDATE_MARK}")])
+print(json.dumps({"runs": runs(), "pid": pid, "isOutdated": bool(pid) and any(map(older_than, changes)),
+                  "foreignPorts": ports_of_strangers(pid) if pid else []}))
 `;

@@ -12,7 +12,7 @@ import { ensureSshDashboardCompatibility } from './patch.ts';
 const CHANGE_MS = 60_000;
 
 interface Gateway extends GatewaySettings {
-  /** It was at work, and so still runs the server as it was before the patch. */
+  /** It was at work, and so still runs the engine as it was before the patch or the update. */
   awaitsRestart?: boolean;
 }
 
@@ -37,7 +37,11 @@ export function createSshGateways(line: SshLine, { remotePort, localPort, mayPat
   let lastWarning = '';
 
   const control = (action: 'status' | 'start' | 'stop', profile: string, home: string, more = {}) =>
-    line.python<GatewayState>(GATEWAY_PROGRAM, { action, home, words: profileWords(profile), ...more }, CHANGE_MS);
+    line.python<GatewayState>(
+      GATEWAY_PROGRAM,
+      { action, profile, home, words: profileWords(profile), ...more },
+      CHANGE_MS,
+    );
 
   const forward = (profile: string, port: number) => line.forward(port, profile === 'default' ? localPort : undefined);
 
@@ -88,13 +92,14 @@ export function createSshGateways(line: SshLine, { remotePort, localPort, mayPat
     // One that runs without a key may be at work for somebody: it is not ours to restart.
     if (!settings.key) throw new RemoteError('ssh-gateway-without-key', { file: `${home}/.env` });
     const gateway = { ...settings, port: settings.port || remotePort };
-    if (!state.pid || !state.olderThanSource) return gateway;
+    if (state.foreignPorts.includes(gateway.port)) throw new RemoteError('ssh-port-foreign', { port: gateway.port });
+    if (!state.pid || !state.isOutdated) return gateway;
     if (!(await isAtRest(profile, gateway, state.pid))) return { ...gateway, awaitsRestart: true };
     try {
       await stop(profile, home);
     } catch (error) {
       // Such as a service that this login may not stop. All but the chat's socket works as it is.
-      console.warn('[ssh] Failed to stop patched gateway:', (error as Error).message);
+      console.warn('[ssh] Failed to stop outdated gateway:', (error as Error).message);
       return { ...gateway, awaitsRestart: true };
     }
     return start(profile, home, settings);
@@ -131,6 +136,9 @@ export function createSshGateways(line: SshLine, { remotePort, localPort, mayPat
       const { port, key, awaitsRestart } = (!fresh && (await stillThere(profile))) || (await look(profile));
       return { remoteUrl: await forward(profile, port), apiKey: key, profile, service: 'api-server', awaitsRestart };
     },
+
+    /** After an update: each gateway is looked at again before its next use. */
+    forgetAll: (): void => known.clear(),
 
     async runs(name?: string, home?: string): Promise<boolean> {
       return (await control('status', profileKey(name), home ?? (await sshProfileHome(line, name)))).runs;

@@ -10,7 +10,7 @@ import { RemoteError } from '../failure.ts';
 import { remoteReadMediaAsDataUrl } from '../http/media.ts';
 import type { ModelChangeDeps } from '../model-change.ts';
 import { createSshAdministration } from './administration/handlers.ts';
-import { closeSshLine, isSshLineUp, sshHost } from './current.ts';
+import { closeSshLine, forgetSshRefusal, isSshLineUp, sshHost } from './current.ts';
 import { sshProfileHome } from './engine-command.ts';
 import { createSshHistoryHandlers } from './history/handlers.ts';
 import { openSshLine } from './line/line.ts';
@@ -27,6 +27,7 @@ export const sshLineHandlers = {
   async 'test-ssh-connection'(host, port, username, keyPath) {
     const line = openSshLine({ host, port, username, keyPath });
     await sshProfileHome(line).finally(line.close);
+    forgetSshRefusal();
     return true;
   },
   'is-ssh-tunnel-active': isSshLineUp,
@@ -48,8 +49,12 @@ export function createSshHandlers(passThrough: PassThrough, deps: SshDeps) {
       const config = await gateways.target(profile, { fresh: true });
       const leadsThere = () => line.leadsTo(config.remoteUrl);
       const status = await farDashboardStatus(passThrough, { config, mode: 'ssh', current, leadsThere });
-      const lacksPatch = status.errorCode === 'dashboard-no-socket' && config.awaitsRestart;
-      return lacksPatch ? notRunning(new RemoteError('gateway-awaits-restart')) : status;
+      const { errorCode } = status;
+      if (errorCode === 'dashboard-no-socket' && config.awaitsRestart) throw new RemoteError('gateway-awaits-restart');
+      // The usual words would name the tunnel's near end, and a key in the connection settings.
+      if (errorCode === 'unreachable' && leadsThere()) throw new RemoteError(errorCode, {}, 'ssh.gatewaySilent');
+      if (errorCode === 'key-refused') throw new RemoteError(errorCode, {}, 'ssh.gatewayHasOldKey');
+      return status;
     } catch (error) {
       return notRunning(error);
     }
@@ -57,7 +62,10 @@ export function createSshHandlers(passThrough: PassThrough, deps: SshDeps) {
 
   const start = (profile?: string) => sshHost().gateways.target(profile, { fresh: true });
   const engine = {
-    'start-dashboard': dashboardStatus,
+    'start-dashboard'(profile) {
+      forgetSshRefusal();
+      return dashboardStatus(profile);
+    },
     'dashboard-status': dashboardStatus,
     'start-ssh-tunnel': () => start().then(() => true),
     'gateway-status': (profile) =>

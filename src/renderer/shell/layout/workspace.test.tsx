@@ -56,6 +56,22 @@ test('the engine’s profile is taken over at the start, but not from a user who
   expect(busy.get().activeProfile).toBe('default');
 });
 
+test('a profile is left when the next engine lacks it, but not when that one can’t be asked', async () => {
+  let listed: () => unknown = () => [{ id: 'default' }, { id: 'research', isActive: true }];
+  const { tell } = stubApi({ getConnectionConfig: () => config({}), listProfiles: () => listed() });
+  const workspace = createWorkspace();
+  workspace.follow();
+  await settle();
+  listed = () => Promise.reject(new Error('unreachable'));
+  tell('onConnectionConfigChanged', atlas);
+  await settle();
+  expect(workspace.get().activeProfile).toBe('research');
+  listed = () => [{ id: 'default' }];
+  tell('onConnectionConfigChanged', config({ mode: 'ssh', identityRevision: 'r3' }));
+  await settle();
+  expect(workspace.get()).toMatchObject({ activeProfile: 'default', profiles: [{ id: 'default' }] });
+});
+
 let made = 0;
 function Page({ profile }: { profile: string }) {
   const [number] = useState(() => ++made);

@@ -158,11 +158,21 @@ export function createWorkspace() {
     });
   }
 
+  /** Each engine has profiles of its own. On one that it lacks, every page would only fail. */
+  async function adoptProfilesOf(identity: string): Promise<void> {
+    const profiles = await reloadProfiles();
+    const { activeProfile } = view();
+    if (!profiles || view().identity !== identity || activeProfile === 'default') return;
+    if (profiles.every(({ id }) => id !== activeProfile)) tabs.handleSelectProfile('default');
+  }
+
   function onConnectionChanged(config: PublicConnectionConfig): void {
+    const isOtherEngine = config.identityRevision !== view().identity;
     if (isTransportChange(known, config)) tabs.drafts.invalidatePreparations();
     else tabs.drafts.changeConnection(scopeOf(config));
     known = config;
     renewConnection(config);
+    if (isOtherEngine) void adoptProfilesOf(view().identity);
     if (view().page === 'tools') goTo('tools');
   }
 

@@ -30,6 +30,9 @@ export const remoteEn = {
       'The host key of {{host}} is not the one it had before. If you know why, remove the old one from known_hosts.',
     'ssh-login-refused': '{{host}} refused the login. Check the username and the key; no password can be asked for.',
     'ssh-failed': 'A command on the SSH host failed: {{reason}}',
+    'ssh-no-python': 'The login works, but “python3” was not found on {{host}}. Install it there.',
+    'ssh-port-foreign':
+      'Another user of the SSH host listens on port {{port}}, so nothing was sent there. Give the gateway another port and restart it.',
     'ssh-no-engine':
       'The login works, but no engine was found on {{host}}. Install it there, or put a launcher at ~/.config/ostrel-desktop/remote-ostrel.',
     'ssh-profile-unverified': 'The engine on the SSH host didn’t say where the profile “{{profile}}” lives.',
@@ -66,6 +69,10 @@ export const remoteEn = {
     'Backups here are of the engine on this computer, not of the remote one. To back that one up, run “ostrel backup” on its machine.',
   onlyForLocalEngine: 'Applies only to the engine on this computer.',
   ssh: {
+    noAnswer: 'A command on the SSH host gave no answer within {{seconds}} seconds. It may still be running there.',
+    gatewaySilent:
+      'The login works, but the gateway doesn’t answer through the tunnel. Check the remote port, and that the host allows port forwarding.',
+    gatewayHasOldKey: 'The gateway on the SSH host refuses the API_SERVER_KEY in its .env. Restart the gateway.',
     modelsThere: 'The models of this profile on the SSH host.',
     gatewayHint: 'Platforms are saved on the SSH host. Restart the gateway for changes to take effect.',
     serverKeyHint: 'The gateway on the SSH host asks for this key. Generating a new one restarts it.',

@@ -26,6 +26,9 @@ export const remoteZh = {
     'ssh-host-key-changed': '{{host}} 的主机密钥与之前不同。如果你清楚原因，请从 known_hosts 中删除旧密钥。',
     'ssh-login-refused': '{{host}} 拒绝了登录。请检查用户名和密钥；无法使用密码登录。',
     'ssh-failed': 'SSH 主机上的命令失败：{{reason}}',
+    'ssh-no-python': '登录成功，但在 {{host}} 上找不到“python3”，请先在主机上安装。',
+    'ssh-port-foreign':
+      'SSH 主机上的另一个用户正在监听端口 {{port}}，因此没有发送任何内容。请为网关换一个端口并重启网关。',
     'ssh-no-engine':
       '登录成功，但在 {{host}} 上没有找到引擎。请在那里安装，或把启动脚本放到 ~/.config/ostrel-desktop/remote-ostrel。',
     'ssh-profile-unverified': 'SSH 主机上的引擎没有给出档案“{{profile}}”的位置。',
@@ -57,6 +60,9 @@ export const remoteZh = {
   backupsAreLocal: '这里备份的是本机的引擎，而不是远端引擎。如需备份远端引擎，请在其所在机器上运行“ostrel backup”。',
   onlyForLocalEngine: '仅对本机引擎生效。',
   ssh: {
+    noAnswer: 'SSH 主机上的命令在 {{seconds}} 秒内没有响应，它可能仍在运行。',
+    gatewaySilent: '登录成功，但网关没有通过隧道响应。请检查远程端口，并确认主机允许端口转发。',
+    gatewayHasOldKey: 'SSH 主机上的网关不接受其 .env 中的 API_SERVER_KEY，请重启网关。',
     modelsThere: '此档案在 SSH 主机上的模型。',
     gatewayHint: '平台设置保存在 SSH 主机上，重启网关后生效。',
     serverKeyHint: 'SSH 主机上的网关使用此密钥。生成新密钥会重启网关。',

@@ -75,22 +75,27 @@ async function createProfile(name: string, cloneFrom?: string | null): Promise<P
   if (names.includes(name)) return { success: false, error: 'profile-exists' };
   if (cloneFrom && !names.includes(cloneFrom)) return { success: false, error: 'profile-not-found' };
   await sshEngineOutput(host.line, ['profile', 'create', name, ...(cloneFrom ? ['--clone-from', cloneFrom] : [])]);
-  if (cloneFrom) await partFromSource(await farProfile(name, host));
+  try {
+    if (cloneFrom) await partFromSource(await farProfile(name, host));
+  } catch (error) {
+    // Whole or not at all: as it is, it would answer its source's bots.
+    await sshEngineOutput(host.line, ['profile', 'delete', name, '--yes']);
+    throw error;
+  }
   return { success: true, id: name };
 }
 
 /** A clone must not take its source's port, nor answer the same bots. */
-const partFromSource = (clone: FarProfile) =>
-  Promise.all([
-    clone.setEnv((env) =>
-      Object.fromEntries(
-        Object.keys(env)
-          .filter(isPlatformEnvKey)
-          .map((key) => [key, undefined]),
-      ),
+async function partFromSource(clone: FarProfile): Promise<void> {
+  await clone.setEnv((env) =>
+    Object.fromEntries(
+      Object.keys(env)
+        .filter(isPlatformEnvKey)
+        .map((key) => [key, undefined]),
     ),
-    clone.editConfig((config) => config.remove('platforms.api_server.extra.port')),
-  ]);
+  );
+  await clone.editConfig((config) => config.remove('platforms.api_server.extra.port'));
+}
 
 async function deleteProfile(name: string): Promise<{ success: boolean; error?: string }> {
   if (!isValidNamedProfileName(name) || name === 'default') return { success: false, error: 'profile-name-invalid' };

@@ -7,11 +7,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { RemoteError } from '../../failure.ts';
 import { holdSsh, runSsh } from './processes.ts';
-import { lastLine, lineFailure, pythonCommand, type SshLogin, sshArguments } from './words.ts';
+import { answerOf, lineFailure, pythonCommand, type SshLogin, sshArguments } from './words.ts';
 
 /** A connection holds ten sessions. One is `cat`, and one may still be closing. */
 const SESSIONS = 8;
 const COMMAND_MS = 30_000;
+/** Pages ask every few seconds, and servers lock out whoever is refused five times in ten minutes. */
+const PAUSES_AFTER_REFUSAL_MS = [10_000, 60_000];
+const LONGEST_PAUSE_MS = 300_000;
 const SHARES_CONNECTIONS = process.platform !== 'win32';
 const NO_FORWARDINGS = ['-o', 'ClearAllForwardings=yes'];
 
@@ -34,6 +37,7 @@ export function openSshLine(login: SshLogin) {
   const openAddresses = new Set<string>();
   const waiting: (() => void)[] = [];
   let sessions = 0;
+  let refusal: { error: RemoteError; count: number; until: number } | undefined;
 
   function hold(options: string[], onEnd: () => void): Promise<void> {
     if (isClosed) throw new RemoteError('connection-changed');
@@ -46,7 +50,10 @@ export function openSshLine(login: SshLogin) {
   }
 
   async function logIn(): Promise<Connection> {
-    const folder = await mkdtemp(join(tmpdir(), 'quorvel-ssh-'));
+    const folder = await mkdtemp(join(tmpdir(), 'quorvel-ssh-')).catch((error) => {
+      connection = undefined; // A full disk may have room at the next try.
+      throw error;
+    });
     const socket = SHARES_CONNECTIONS ? ['-S', join(folder, 's')] : [];
     const master = SHARES_CONNECTIONS ? ['-o', 'ControlMaster=yes'] : [];
     function forget(): void {
@@ -60,12 +67,18 @@ export function openSshLine(login: SshLogin) {
       await hold([...socket, ...master, ...NO_FORWARDINGS], forget);
     } catch (error) {
       forget();
+      if (error instanceof RemoteError && error.code === 'ssh-login-refused') {
+        const count = refusal?.count ?? 0;
+        refusal = { error, count: count + 1, until: Date.now() + (PAUSES_AFTER_REFUSAL_MS[count] ?? LONGEST_PAUSE_MS) };
+      }
       throw error;
     }
+    refusal = undefined;
     return { shared: [...socket, '-o', 'ControlMaster=no'], forwardings: new Map() };
   }
 
   function connected(): Promise<Connection> {
+    if (!connection && refusal && Date.now() < refusal.until) throw refusal.error;
     connection ??= logIn();
     return connection;
   }
@@ -111,21 +124,14 @@ export function openSshLine(login: SshLogin) {
     async python<Result>(program: string, input: unknown = null, timeoutMs = COMMAND_MS): Promise<Result> {
       const mark = randomUUID();
       const { shared } = await connected();
-      const { code, stdout, stderr } = await inSession(() => {
+      const outcome = await inSession(() => {
         if (isClosed) throw new RemoteError('connection-changed');
         const words = [...sshArguments(login, [...shared, ...NO_FORWARDINGS]), pythonCommand(program, mark)];
         return runSsh(words, JSON.stringify(input), timeoutMs);
       });
-      if (code === 255 || code === null) throw lineFailure(login, stderr);
-      const begin = stdout.indexOf(mark);
-      if (code !== 0 || begin < 0) throw new RemoteError('ssh-failed', { reason: lastLine(stderr) || code });
-      // The answer is one line; a shell may print more as it leaves.
-      return JSON.parse(
-        stdout
-          .slice(begin + mark.length)
-          .trimStart()
-          .split('\n', 1)[0] ?? '',
-      );
+      // It was we who cut it, not the network.
+      if (isClosed && outcome.code !== 0) throw new RemoteError('connection-changed');
+      return answerOf(login, outcome, mark) as Result;
     },
 
     /** The address on this machine that leads to a loopback port there; at `localPort`, if that is free. */
@@ -138,6 +144,11 @@ export function openSshLine(login: SshLogin) {
         current.forwardings.delete(remotePort);
         throw error;
       });
+    },
+
+    /** The user asks in person, and may have unlocked the key meanwhile. */
+    forgetRefusal(): void {
+      refusal = undefined;
     },
 
     close(): void {

@@ -1,7 +1,14 @@
 import type { SshSettings } from '../../../../shared/engine/connection.ts';
+import { parseJson } from '../../../engine-files/index.ts';
 import { RemoteError } from '../../failure.ts';
 
 export type SshLogin = Pick<SshSettings, 'host' | 'port' | 'username' | 'keyPath'>;
+
+export interface SshOutcome {
+  code: number | null;
+  stdout: string;
+  stderr: string;
+}
 
 const OPTIONS = [
   'BatchMode=yes',
@@ -27,13 +34,32 @@ export function sshArguments({ host, port, username, keyPath }: SshLogin, more: 
   return ['-T', ...options, ...more, '-p', String(port), '-l', user, ...(key ? ['-i', key] : []), '--', name];
 }
 
+/** Python would look for its modules in the user's home first, where a `random.py` may be anything. */
+const WITHOUT_HOME = 'import sys;sys.path=list(filter(None,sys.path))';
+
 /** Reads the same in sh, fish and tcsh. What the login shell prints by itself stands before the mark. */
 export function pythonCommand(program: string, mark: string): string {
   const text = Buffer.from(`print("${mark}", flush=True)\n${program}`).toString('base64');
-  return `python3 -c "import base64;exec(base64.b64decode('${text}'))"`;
+  return `python3 -c "${WITHOUT_HOME};import base64;exec(base64.b64decode('${text}'))"`;
 }
 
 export const lastLine = (text: string): string => text.trim().split('\n').at(-1)?.trim() ?? '';
+
+/** What a program printed after its mark: one line, since a shell may print more as it leaves. */
+export function answerOf(login: SshLogin, { code, stdout, stderr }: SshOutcome, mark: string): unknown {
+  if (code === 255 || code === null) throw lineFailure(login, stderr);
+  const begin = stdout.indexOf(mark);
+  // The status of most shells; the C shell has only its words.
+  const lacksPython = begin < 0 && (code === 127 || stderr.includes('python3: Command not found'));
+  if (lacksPython) throw new RemoteError('ssh-no-python', { host: login.host });
+  const [line] = stdout
+    .slice(begin + mark.length)
+    .trimStart()
+    .split('\n', 1);
+  const answer = code === 0 && begin >= 0 ? parseJson(line) : undefined;
+  if (answer === undefined) throw new RemoteError('ssh-failed', { reason: lastLine(stderr) || code });
+  return answer;
+}
 
 /** Why `ssh` itself gave up, from what it wrote. */
 export function lineFailure({ host }: SshLogin, stderr: string): RemoteError {
