@@ -26,7 +26,7 @@ import {
 } from '../gateway/index.ts';
 import { closeDbConnection, createHistoryHandlers } from '../history/index.ts';
 import { createModelSwitch } from '../model-switch/index.ts';
-import { createLibraryHandlers, modelsHandlers } from '../models/index.ts';
+import { createLibraryHandlers, createModelsHandlers } from '../models/index.ts';
 import { followProxy } from '../network/index.ts';
 import { createOfficeHandlers } from '../office/index.ts';
 import { createOrganizationHandlers } from '../organizations/index.ts';
@@ -136,7 +136,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
     mcp.handlers,
     createOfficeHandlers({ packaged: app.packaged, captureLease, startGateway }),
     createRegistryHandlers({ packaged: app.packaged, scopes: mcp.scopes, captureContext: captureDeletionContext }),
-    modelsHandlers,
+    createModelsHandlers(intranet.status),
     modelSwitch.handlers,
     { everywhere: createIntranetHandlers(intranet, { openExternalUrl, afterSync: modelSwitch.takeFirstBoxModel }) },
     createLibraryHandlers({ send, boxStatus: intranet.status, captureContext: captureDeletionContext }),

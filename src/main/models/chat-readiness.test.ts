@@ -1,4 +1,7 @@
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { enginePaths, setEnvValue } from '../engine-files/index.ts';
+import { locateArtifact } from '../roots/index.ts';
 import { checkChatReadiness } from './chat-readiness.ts';
 import { useTestProfile } from './profile.fixture.ts';
 import { resolveRequestedModelApiMode } from './requested-api-mode.ts';
@@ -61,6 +64,17 @@ test.each<[name: string, config: object, env: string, expected: object]>([
   profile.write('config.yaml', config);
   profile.write('.env', env);
   expect(checkChatReadiness('default')).toMatchObject(expected);
+});
+
+test('an offline installation without a model or a key may send, but is led to a model', () => {
+  profile.write('edition/package.json', { quorvelDistribution: { schemaVersion: 1, distribution: 'offline' } });
+  const edition = join(enginePaths.OSTREL_HOME, 'edition');
+  locateArtifact({ application: edition, resources: edition });
+  profile.write('config.yaml', { model: { provider: 'auto' } });
+  profile.write('.env', 'API_SERVER_KEY=x\nGROQ_API_KEY=\n');
+  expect(checkChatReadiness('default')).toEqual({ ok: true, unconfigured: true });
+  setEnvValue('GROQ_API_KEY', 'k', 'default');
+  expect(checkChatReadiness('default')).toEqual({ ok: true });
 });
 
 test("a conversation's own route is asked about instead of the profile's", () => {

@@ -16,13 +16,19 @@ import {
   getConnectionConfig,
   getSecret,
   hasOAuthCredentials,
+  readEnv,
+  resolvedSecretMap,
 } from '../engine-files/index.ts';
-import { effectiveModelRoute, isFormerIntranetRoute } from '../model-library/index.ts';
+import { effectiveModelRoute, isFormerIntranetRoute, isIntranetModelRoute } from '../model-library/index.ts';
+import { getArtifactCapabilities } from '../roots/index.ts';
 
 const READY: ChatReadiness = { ok: true };
 
-/** Whether a chat of the profile can be sent now, the sign-in for the managed service included. */
-export function checkChatReadiness(profile: string, override?: ModelRouteOverride): ChatReadiness {
+/**
+ * Whether a chat of the profile can be sent now, the sign-in for the managed service included. `strangerAt` is the
+ * address of the user's box while another one answers there.
+ */
+export function checkChatReadiness(profile: string, override?: ModelRouteOverride, strangerAt?: string): ChatReadiness {
   // An engine elsewhere has its own keys and models, of which the files here say nothing.
   if (getConnectionConfig().mode !== 'local') return READY;
   const chat = {
@@ -30,7 +36,7 @@ export function checkChatReadiness(profile: string, override?: ModelRouteOverrid
     relayActive: managedRelayEnv(profile, override) !== null,
     hasSession: Boolean(loadSession()) && !managedLoginRequired(),
   };
-  if (mayUseManagedCloudChat(chat)) return validateChatReadiness(profile, override);
+  if (mayUseManagedCloudChat(chat)) return validateChatReadiness(profile, override, strangerAt);
   return {
     ok: false,
     code: 'LOGIN_REQUIRED',
@@ -40,9 +46,13 @@ export function checkChatReadiness(profile: string, override?: ModelRouteOverrid
 }
 
 /** Whether the route names a model and the engine will find its key. Reads files only. */
-export function validateChatReadiness(profile: string, override?: ModelRouteOverride): ChatReadiness {
+export function validateChatReadiness(
+  profile: string,
+  override?: ModelRouteOverride,
+  strangerAt?: string,
+): ChatReadiness {
   try {
-    return checkRoute(profile, override);
+    return checkRoute(profile, override, strangerAt);
   } catch (error) {
     // A check that can't run must not stop a chat: the engine will say what is really wrong.
     console.warn('[readiness] the route can not be checked', error);
@@ -50,11 +60,14 @@ export function validateChatReadiness(profile: string, override?: ModelRouteOver
   }
 }
 
-function checkRoute(profile: string, override?: ModelRouteOverride): ChatReadiness {
+function checkRoute(profile: string, override?: ModelRouteOverride, strangerAt?: string): ChatReadiness {
   const route = effectiveModelRoute(profile, override);
   const provider = route.provider.trim().toLowerCase();
   const baseUrl = route.baseUrl.trim();
-  if (provider === '' || provider === 'auto') return READY;
+  if (provider === '' || provider === 'auto')
+    return !route.model.trim() && !baseUrl && hasNothingToChooseFrom(profile)
+      ? { ok: true, unconfigured: true }
+      : READY;
   if (!route.model.trim()) {
     const message = 'No model selected. Pick one in Models or the Chat picker.';
     return { ok: false, code: 'NO_ACTIVE_MODEL', message, fixLocation: 'models' };
@@ -63,6 +76,10 @@ function checkRoute(profile: string, override?: ModelRouteOverride): ChatReadine
     const message = 'The appliance no longer offers this model. Pick another one.';
     return { ok: false, code: 'BOX_MODEL_GONE', message, fixLocation: 'models' };
   }
+  if (strangerAt && URL.parse(baseUrl)?.hostname === strangerAt && isIntranetModelRoute(route, profile)) {
+    const message = "Another appliance answers at this model's address.";
+    return { ok: false, code: 'BOX_REPLACED', message, fixLocation: 'models' };
+  }
   if (OAUTH_LOGIN_PROVIDERS.includes(provider) || isLocalBaseUrl(baseUrl)) return READY;
   if (managedRelayEnv(profile, override)) return catalogReadiness(profile, { ...route, model: route.model.trim() });
 
@@ -70,6 +87,14 @@ function checkRoute(profile: string, override?: ModelRouteOverride): ChatReadine
   if (!key || hasCredential(key, provider, baseUrl, profile)) return READY;
   const message = `Missing ${key} for ${provider}. Set it in Providers.`;
   return { ok: false, code: 'MISSING_API_KEY', message, fixLocation: 'providers', expectedEnvKey: key };
+}
+
+/** As in a new offline installation. The online edition has its own models, and a set-up screen. */
+function hasNothingToChooseFrom(profile: string): boolean {
+  const names = Object.keys({ ...readEnv(profile), ...resolvedSecretMap(profile) });
+  const hasKey = names.some((name) => name.endsWith('_API_KEY') && getSecret(name, profile));
+  const hasLogin = OAUTH_LOGIN_PROVIDERS.some((provider) => hasOAuthCredentials(provider, profile));
+  return getArtifactCapabilities().distribution === 'offline' && !hasKey && !hasLogin;
 }
 
 function hasCredential(key: string, provider: string, baseUrl: string, profile: string): boolean {

@@ -1,5 +1,6 @@
 import type { modelsChannels } from '../../bridge/channels/models.ts';
 import type { Served } from '../../bridge/index.ts';
+import type { IntranetStatus } from '../../shared/boxes/status.ts';
 import { listLocalCatalogModels } from '../cloud/index.ts';
 import {
   addCredentialPoolEntry,
@@ -17,7 +18,7 @@ import { setSessionRouteRecord } from './session-record.ts';
 import { modelVisionCapabilityFromRecords } from './vision.ts';
 
 /** Answers the page's channels for models and routes. A call without a profile is about the active one. */
-export const modelsHandlers: Served<typeof modelsChannels> = {
+export const createModelsHandlers = (boxStatus: () => IntranetStatus): Served<typeof modelsChannels> => ({
   local: {
     'get-model-config': (profile) => {
       const name = resolveGatewayProfile(profile);
@@ -38,7 +39,7 @@ export const modelsHandlers: Served<typeof modelsChannels> = {
     'validate-chat-readiness': async (profile, override) => {
       const key = resolveGatewayProfile(profile);
       await loadCommandSecrets(key);
-      return checkChatReadiness(key, override);
+      return checkChatReadiness(key, override, boxStatus().strangerAt);
     },
     // A conversation's route is kept on this machine, wherever the engine runs.
     'get-session-model-override': (id, profile) => getSessionModelOverride(id, resolveGatewayProfile(profile)),
@@ -60,4 +61,4 @@ export const modelsHandlers: Served<typeof modelsChannels> = {
     'add-credential-pool-entry': (provider, apiKey, label, profile) =>
       addCredentialPoolEntry(provider, apiKey, label, resolveGatewayProfile(profile)),
   },
-};
+});

@@ -1,6 +1,6 @@
 export { isPrivateOrLoopbackRoute, validateModelRouteBaseUrl } from './base-url.ts';
 export { validateChatReadiness } from './chat-readiness.ts';
-export { modelsHandlers } from './handlers.ts';
+export { createModelsHandlers } from './handlers.ts';
 export { createLibraryHandlers } from './library-handlers.ts';
 export { resolveRequestedModelApiMode } from './requested-api-mode.ts';
 export { getSessionRouteRecord } from './session-record.ts';

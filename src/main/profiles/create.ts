@@ -4,6 +4,7 @@ import type { ProfileCreateResult } from '../../shared/engine/profiles.ts';
 import {
   enginePaths,
   envStatements,
+  inheritOwnership,
   inYamlFile,
   isPlatformEnvKey,
   isValidProfileName,
@@ -50,11 +51,22 @@ export function createProfile(
         text || `# The ${file === '.env' ? 'keys' : 'settings'} of this profile.\n`,
       );
     }
+    recordBoxEntries(name, cloneFrom);
     renameSync(unfinished, profileHome(name));
     return { success: true, id: name };
   } catch (error) {
     if (unfinished) rmSync(unfinished, { recursive: true, force: true });
     return { success: false, error: (error as Error).message };
+  }
+}
+
+/** Taken for the user's own, a box's entries in a clone would be in conflict, outlive a disconnect and hide all usage. */
+function recordBoxEntries(name: string, cloneFrom?: string | null): void {
+  try {
+    inheritOwnership(name, cloneFrom);
+  } catch (error) {
+    // A damaged record has switched the box off, and is no reason to refuse a profile.
+    console.warn("[profiles] the box's entries aren't recorded:", (error as Error).name);
   }
 }
 

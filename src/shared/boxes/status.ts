@@ -22,6 +22,8 @@ export interface IntranetStatus {
   progress?: 'discovering' | 'reading' | 'preparing' | 'applying';
   canCancel?: boolean;
   discoveredBoxes?: DiscoveredBox[];
+  /** Where the connected box was, and another one has answered since. */
+  strangerAt?: string;
   snapshot?: IntranetSnapshot;
   withdrawal?: IntranetWithdrawal;
   lastSyncAt?: string;

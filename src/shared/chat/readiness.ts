@@ -4,10 +4,18 @@ export type ChatReadiness =
       ok: true;
       /** A model that can take the place of one that the managed service no longer has. */
       suggestedModel?: { provider: string; model: string; baseUrl: string };
+      /** The engine is left to choose, and nothing here gives it anything to choose from. */
+      unconfigured?: true;
     }
   | {
       ok: false;
-      code: 'LOGIN_REQUIRED' | 'NO_ACTIVE_MODEL' | 'BOX_MODEL_GONE' | 'MODEL_OUTAGE' | 'MISSING_API_KEY';
+      code:
+        | 'LOGIN_REQUIRED'
+        | 'NO_ACTIVE_MODEL'
+        | 'BOX_MODEL_GONE'
+        | 'BOX_REPLACED'
+        | 'MODEL_OUTAGE'
+        | 'MISSING_API_KEY';
       message: string;
       /** The screen that mends it. */
       fixLocation: 'setup' | 'models' | 'providers';

@@ -1,11 +1,15 @@
+import { rmSync } from 'node:fs';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
-import { boxRecord, sharedSkill } from '../../../../peers/box/record.ts';
+import { boxRecord, pythonService, sharedSkill } from '../../../../peers/box/record.ts';
 import { startBox } from '../../../../peers/box/server.ts';
 import type { AppWindow, Caller } from '../../../platform/types.ts';
 import type { Dashboards } from '../../dashboard/index.ts';
 import { useTestHome } from '../../engine-files/home.fixture.ts';
 import { isFormerIntranetRoute } from '../../model-library/index.ts';
+import { validateChatReadiness } from '../../models/index.ts';
+import { createProfile } from '../../profiles/index.ts';
 import { loopbackAddress, runningBox } from '../office.fixture.ts';
+import { collectUsageProfiles } from '../usage/collect.ts';
 import { typedBoxAddress } from './address.ts';
 import { createIntranet } from './controller.ts';
 import { createIntranetHandlers } from './handlers.ts';
@@ -130,6 +134,51 @@ describe('a box that is connected', () => {
     await ask('intranet-sync', moved.address, 'B1');
     expect(intranet.status().snapshot?.box.address).toBe(moved.address);
     expect([old, moved].map(({ address }) => isFormerIntranetRoute(routeAt(address)))).toEqual([true, false]);
+  });
+
+  test('gets no prompt while another box answers at its address', async () => {
+    const box = await runningBox();
+    const { intranet, ask } = await openController();
+    const readiness = () => validateChatReadiness('default', routeAt(box.address), intranet.status().strangerAt);
+    await ask('intranet-sync', box.address, 'B1');
+    box.serial = 'B2';
+    await ask('intranet-sync');
+    box.switches = { status: 500 };
+    await ask('intranet-sync');
+    expect(readiness()).toMatchObject({ code: 'BOX_REPLACED' });
+    Object.assign(box, { serial: 'B1', switches: {} });
+    await ask('intranet-discover', box.address);
+    expect(readiness()).toEqual({ ok: true });
+  });
+
+  test('in place of another hears from the device at once, and its models count though a service fails', async () => {
+    const first = await runningBox();
+    const second = await runningBox('B2', { services: [pythonService('kb', { command: 'sh', secretEnv: [] })] });
+    const { intranet, ask, afterSync } = await openController();
+    await ask('intranet-sync', first.address, 'B1');
+    await expect.poll(() => intranet.status().reportStatus, SOON).toBe('sent');
+    expect(await ask('intranet-sync', second.address, 'B2')).toMatchObject({ code: 'mcp-config-failed' });
+    expect(afterSync).toHaveBeenCalledTimes(2);
+    await expect.poll(() => second.accepted, SOON).toHaveLength(1);
+  });
+
+  test('still owns its entries in a cloned profile, and none in a new namesake of one', async () => {
+    const services = [{ name: 'kb', url: 'http://127.0.0.1:1/mcp', secretEnv: ['BOX_KB_TOKEN'] }];
+    const box = await runningBox('B1', { services, secrets: { revision: 'r1', values: { BOX_KB_TOKEN: 'secret' } } });
+    const { intranet, ask, context } = await openController();
+    await ask('intranet-sync', box.address, 'B1');
+    for (const name of ['twin', 'again']) createProfile(name, 'default');
+    rmSync(home.path('profiles/again'), { recursive: true });
+    createProfile('again');
+    const own = 'mcp_servers: {box-kb: {command: mine}}\n';
+    home.write('profiles/again/config.yaml', own);
+    expect(collectUsageProfiles(home.path('')).flatMap((sample) => sample.excludedAddresses)).toEqual([]);
+
+    await intranet.activate('twin');
+    await expect.poll(() => intranet.status().phase, SOON).toBe('ready');
+    await ask('intranet-disconnect', context(), 'B1');
+    expect(['twin', 'again'].map((name) => home.read(`profiles/${name}/config.yaml`))).toEqual(['# Mine\n', own]);
+    expect(home.read('profiles/twin/.env')).not.toContain('secret');
   });
 
   test('is disconnected only between answers, and only by a page that knows it', async () => {

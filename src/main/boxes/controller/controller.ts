@@ -20,6 +20,8 @@ import { synchronize } from './run.ts';
 const SWITCH_WAIT_MS = 2000;
 /** An engine that is starting, or works for somebody else, doesn't say when it is done. */
 const RETRY_MS = 2000;
+/** What isn't reported before a disconnect never is; but the box may be the reason for it. */
+const LAST_REPORT_MS = 2000;
 const BOX_IS_GONE =
   /\b(APIConnectionError|ECONNREFUSED|EHOSTUNREACH|ENETUNREACH|model_not_found|connection (error|refused)|model (not found|does not exist))\b/i;
 
@@ -185,7 +187,7 @@ export function createIntranet(deps: IntranetDeps) {
       if (!it || it.state.contextId !== contextId || !connected || serial !== connected) return 'context-changed';
       if (isOccupied(it) || it.finishing || deps.chatWork() > 0) return 'runtime-busy';
       it.synchronizing = true;
-      await it.usage?.sample();
+      await it.usage?.reportWithin(LAST_REPORT_MS);
       const outcome = await it.session.disconnect(serial);
       it.synchronizing = false;
       // Messengers and schedules don't depend on the box.

@@ -1,11 +1,17 @@
 /** What the end of a run or of a report means for the status. */
+import type { DiscoveredBox } from '../../../shared/boxes/discovered-box.ts';
 import { type IntranetSnapshot, intranetReportCodes } from '../../../shared/boxes/snapshot.ts';
 import type { IntranetStatus } from '../../../shared/boxes/status.ts';
+import type { DeviceBox } from '../../engine-files/index.ts';
 import type { IntranetSyncResult } from '../sync/types.ts';
 import type { UsageReportResult } from '../usage/exchange.ts';
 import type { Activation } from './activation.ts';
 
+const REPORT_FIELDS = ['reportStatus', 'reportReason', 'reportIgnoredCodes', 'lastReportAt'] as const;
+
 export function takeSnapshot({ state, generation }: Activation, snapshot: IntranetSnapshot): void {
+  const earlier = state.snapshot?.box.serialNumber ?? state.connectedSerial;
+  if (earlier !== snapshot.box.serialNumber) for (const field of REPORT_FIELDS) delete state[field];
   Object.assign(state, { snapshot, needsAddress: false, contextId: `${generation}:${snapshot.box.serialNumber}` });
 }
 
@@ -50,6 +56,15 @@ export function takeResult(it: Activation, result: IntranetSyncResult): void {
     serialNumber: result.snapshot.box.serialNumber,
     items: [...new Map(all.map((item) => [`${item.kind}:${item.name}`, item])).values()],
   };
+}
+
+/** Notes who answered at the connected box's address. Silence there proves nothing, and changes nothing. */
+export function takeAnswerAt(state: IntranetStatus, { address, serialNumber }: DeviceBox, rows: DiscoveredBox[]): void {
+  for (const row of rows.filter((found) => (found.addresses ?? [found.address]).includes(address))) {
+    const isOurs = row.serialNumber === serialNumber;
+    if (isOurs ? row.connectionError === 'identity-mismatch' : !row.connectionError) state.strangerAt = address;
+    else if (isOurs && !row.connectionError && state.strangerAt === address) state.strangerAt = undefined;
+  }
 }
 
 /** Nothing is left "preparing" by a run that has ended. */

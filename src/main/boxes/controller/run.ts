@@ -1,10 +1,11 @@
 import { enginePaths } from '../../engine-files/index.ts';
 import { getArtifactCapabilities } from '../../roots/index.ts';
+import { readSharedBox } from '../manifest.ts';
 import { synchronizeIntranet } from '../sync/synchronize.ts';
 import type { IntranetSyncResult } from '../sync/types.ts';
 import { type Activation, isOccupied, isUsable, readVersion, type SyncWish } from './activation.ts';
 import { adoptPreparedRuntime, rebasePendingAdoption } from './adoption.ts';
-import { abandonPreparations, takeResult, takeSnapshot } from './outcome.ts';
+import { abandonPreparations, takeAnswerAt, takeResult, takeSnapshot } from './outcome.ts';
 
 /** One run at a time, then an attempt to bring what it saved into effect. Its outcome stands in the status. */
 export async function synchronize(it: Activation, wish: SyncWish = {}, onModelsReady?: () => void): Promise<void> {
@@ -35,8 +36,9 @@ export async function synchronize(it: Activation, wish: SyncWish = {}, onModelsR
   await adoptPreparedRuntime(it);
   if (!wish.afterSync || !isUsable(it) || !result?.snapshot) return;
   // A box that is new, or was found again, doesn't wait an hour for its report.
-  if (!it.state.reportStatus || it.state.reportStatus === 'failed') void it.usage?.report();
-  if (!['committed', 'unchanged', 'saved'].includes(result.status)) return;
+  if (!['sent', 'partial'].includes(it.state.reportStatus ?? '')) void it.usage?.report();
+  // A service or a skill that failed takes nothing from the models.
+  if (result.status === 'runtime-busy' || result.code === 'background-cancelled') return;
   await wish.afterSync();
   await adoptPreparedRuntime(it); // A first default changes what the engine has to take over.
 }
@@ -84,7 +86,11 @@ async function runOnce(it: Activation, wish: SyncWish, signal: AbortSignal, onMo
   takeResult(it, result);
   if (!result.snapshot && hasPublished && state.snapshot)
     abandonPreparations(state.snapshot, isCancelled ? 'background-cancelled' : 'background-not-applied');
-  if (it.current() && (result.snapshot || result.remembered)) it.engines.modelsChanged();
+  const { strangerAt } = state;
+  const connected = result.discoveredBoxes && readSharedBox(it.root);
+  if (connected) takeAnswerAt(state, connected, result.discoveredBoxes ?? []);
+  if (it.current() && (result.snapshot || result.remembered || strangerAt !== state.strangerAt))
+    it.engines.modelsChanged();
   return result;
 }
 

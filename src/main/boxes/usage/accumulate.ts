@@ -19,6 +19,8 @@ export type UsageRow = Record<(typeof NAMING_COLUMNS)[number], string> &
 export interface UsageSample {
   profile: string;
   instance: string;
+  /** Which file the engine's store is; missing when there is none. */
+  store?: string;
   routes: { address: string; serial: string }[];
   skills: { id: string; name: string; serial: string; conflict: boolean }[];
   usage?: UsageRow[];
@@ -44,7 +46,11 @@ function recordError(ledger: Ledger, serial: string, date: string, type: string)
 export function accumulate(ledger: Ledger, samples: UsageSample[], now: string): void {
   for (const sample of samples) {
     const stored = ledger.profiles[sample.profile];
-    const baseline = stored?.instance === sample.instance ? stored : { instance: sample.instance };
+    // A store that is away may come back, with all that was counted.
+    if (stored?.instance === sample.instance && stored.store && !sample.store) continue;
+    // One that was put in its place, as from a backup, brings a past that was counted when it happened.
+    const goesOn = stored?.instance === sample.instance && (stored.store ?? sample.store) === sample.store;
+    const baseline = { ...(goesOn && stored), instance: sample.instance, store: sample.store };
     countTokens(ledger, sample, baseline, now);
     countSkills(ledger, sample, baseline, now);
     ledger.profiles[sample.profile] = baseline;

@@ -44,9 +44,11 @@ export function collectUsageProfiles(root: string): UsageSample[] {
     const home = profile === 'default' ? root : join(root, 'profiles', profile);
     const folder = lstatSync(home);
     check(folder.isDirectory(), 'profile-source-invalid');
+    const store = lstatSync(join(home, 'state.db'), { throwIfNoEntry: false });
     const sample = {
       profile,
       instance: [folder.dev, folder.ino, folder.birthtimeMs].join(':'),
+      store: store && String(store.ino),
       routes: [],
       skills: [],
       excludedAddresses,

@@ -13,6 +13,8 @@ interface Day {
 /** The engine's counters as they were last seen in one profile. */
 export interface UsageBaseline {
   instance: string;
+  /** Which file the engine's store was. */
+  store?: string;
   rows?: Record<string, { input: number; output: number; serial?: string }>;
   usageAt?: string;
   skills?: Record<string, { count: number; owner: string }>;

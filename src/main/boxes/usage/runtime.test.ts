@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { copyFileSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -15,6 +15,7 @@ vi.mock(import('../../roots/index.ts'), async (real) => ({
   getArtifactCapabilities: () => ({ distribution: 'offline' }) as never,
 }));
 
+const PATIENT_MS = 50_000;
 const REPORT = '/api/v1/devices/report';
 
 /** A data root with a box, and an engine's table that `spend` writes. */
@@ -63,9 +64,8 @@ test('a reply that is cut off brings the same report again, also from the next r
   spend('a', 25);
   const next = launch();
   await next.sample();
-  await next.report();
+  await next.reportWithin(PATIENT_MS);
   expect(box.accepted[1]).toEqual(box.accepted[0]);
-  await next.finish();
   expect([results, usageTotals(box).inputTokens, next.pendingReportDays('B1')]).toEqual([
     ['failed', 'sent', 'sent'],
     25,
@@ -93,6 +93,37 @@ test('another box at the address hears nothing, and one that refused the device 
   const asked = box.requests.length;
   await launch().report();
   expect([results, box.accepted, box.requests.length]).toEqual([['wrong-box', 'blocked', 'blocked'], [], asked]);
+});
+
+test("a stranger's refusal at the box's old address doesn't end the reports to the box", async () => {
+  const { box, usage, sync, results } = await office();
+  box.switches = { status: 403 };
+  await usage.report();
+  await sync({ address: (await runningBox('B1')).address });
+  await usage.report();
+  expect(results).toEqual(['blocked', 'sent']);
+});
+
+test('a store that was away, or comes from a backup, counts nothing a second time', async () => {
+  const { root, box, usage, spend } = await office();
+  const [store, away, backup] = ['state.db', 'away.db', 'backup.db'].map((name) => join(root, name)) as [
+    string,
+    string,
+    string,
+  ];
+  spend('a', 10);
+  copyFileSync(store, backup);
+  await usage.sample();
+  renameSync(store, away);
+  await usage.sample();
+  renameSync(away, store);
+  await usage.sample();
+
+  spend('a', 0);
+  await usage.sample();
+  renameSync(backup, store);
+  await usage.reportWithin(PATIENT_MS);
+  expect(usageTotals(box).inputTokens).toBe(10);
 });
 
 test('the box sets the interval of the reports', async () => {

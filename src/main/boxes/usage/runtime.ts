@@ -20,7 +20,7 @@ const LONGEST_TIMER_MS = 2 ** 31 - 1;
 interface UsageRuntimeOptions {
   root: string;
   current(): boolean;
-  /** The boxes that get no more reports; it outlives the runtime. */
+  /** The boxes that get no more reports, by serial and address; it outlives the runtime. */
   blocked: Set<string>;
   synchronize(): Promise<unknown>;
   onReport(result: UsageReportResult): void;
@@ -45,6 +45,8 @@ export function createIntranetUsageRuntime(options: UsageRuntimeOptions) {
   let skills: { seen: string; snapshot: SharedSkillSnapshot } | undefined;
   let sampling = Promise.resolve();
   let reporting: Promise<void> | undefined;
+  /** The box took the last report whole, but more is waiting. */
+  let isBehind = false;
   const timers = [setInterval(sample, SAMPLE_MS).unref(), setInterval(options.synchronize, HOUR_MS).unref()];
   let reportTimer = setInterval(report, HOUR_MS).unref();
 
@@ -65,16 +67,20 @@ export function createIntranetUsageRuntime(options: UsageRuntimeOptions) {
   }
 
   async function reportOnce(): Promise<UsageReportResult | undefined> {
+    isBehind = false;
     await sampling;
     const box = current() && readSharedBox(root);
     if (!box) return undefined;
     const { address, serialNumber: serial } = box;
-    if (blocked.has(serial)) return { status: 'blocked' };
+    // Whoever refuses the hello hasn't said who it is: the box may be elsewhere by now.
+    const refuser = keyOf(serial, address);
+    if (blocked.has(refuser)) return { status: 'blocked' };
     const request = { serial, now: now(), device: usageDevice(), snapshot: skills?.snapshot };
     const result = await withTimeLimit(stopping.signal, EXCHANGE_MS, (signal) =>
       exchangeReport(ledger, { address, deviceId: deviceId(), signal }, request),
     );
-    if (result.status === 'blocked') blocked.add(serial);
+    if (result.status === 'blocked') blocked.add(refuser);
+    isBehind = result.status === 'sent' && Boolean(ledger.pendingReportDays(serial));
     return result;
   }
 
@@ -90,6 +96,18 @@ export function createIntranetUsageRuntime(options: UsageRuntimeOptions) {
         reportTimer = setInterval(report, Math.min(result.reportIntervalSec * 1000, LONGEST_TIMER_MS)).unref();
       });
     return reporting;
+  }
+
+  /** Reports all that was spent until now, and waits no longer than this for the box. */
+  async function reportWithin(ms: number): Promise<void> {
+    const last = (async () => {
+      // Neither a report that is under way nor one that is sent again knows of the last sample.
+      await Promise.all([reporting, sample()]);
+      await report();
+      if (isBehind) await report();
+    })();
+    const timeUp = wait(ms, undefined, { signal: stopping.signal }).catch(() => {}); // A stop ends it early.
+    await Promise.race([last, timeUp]);
   }
 
   function stop(): void {
@@ -117,14 +135,12 @@ export function createIntranetUsageRuntime(options: UsageRuntimeOptions) {
   return {
     sample,
     report,
+    reportWithin,
     stop,
     recordMcpConflicts,
     pendingReportDays: ledger.pendingReportDays,
     async finish(): Promise<void> {
-      // A report that is under way doesn't know of the last sample.
-      const last = Promise.all([reporting, sample()]).then(report);
-      const timeUp = wait(QUIT_MS, undefined, { signal: stopping.signal }).catch(() => {}); // A stop ends it early.
-      await Promise.race([last, timeUp]);
+      await reportWithin(QUIT_MS);
       stop();
     },
   };

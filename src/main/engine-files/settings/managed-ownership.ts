@@ -3,6 +3,7 @@ import { enginePaths } from '../paths/engine-paths.ts';
 import { profileHome } from '../paths/profile-home.ts';
 import { digest } from '../writing/digest.ts';
 import { fileBytes } from '../writing/publish.ts';
+import { publishIfUnchanged } from '../writing/shared-file.ts';
 import { isMapping, parseYaml } from '../yaml/document.ts';
 import { parseEnv } from './env-text.ts';
 
@@ -81,6 +82,21 @@ export function profileOwnership(root: string, profileFolder: string): ManagedBi
   // Earlier versions kept a named profile's binding in the profile's own folder.
   const own = key === 'default' ? undefined : readJson(join(profileFolder, MANIFEST));
   return (own as ManagedBinding | undefined) ?? emptyBinding();
+}
+
+/**
+ * For a profile that is about to be made: what an appliance owns in the source of a clone, it owns in the clone too, and
+ * nothing is left of a deleted namesake. Throws when the manifest can't be read or written.
+ */
+export function inheritOwnership(profile: string, source?: string | null): void {
+  const root = enginePaths.OSTREL_HOME;
+  const before = fileBytes(join(root, MANIFEST));
+  if (!before) return;
+  const manifest = rootOwnership(JSON.parse(before.toString('utf8')));
+  const binding = source ? profileOwnership(root, profileHome(source)) : emptyBinding();
+  manifest.profileBindings = { ...manifest.profileBindings, [profile]: binding };
+  if (!publishIfUnchanged(join(root, MANIFEST), before, `${JSON.stringify(manifest, null, 2)}\n`))
+    throw new Error('manifest-changed');
 }
 
 /** The provider accounts of a profile that an appliance owns, and that the user's own changes so leave alone. */

@@ -6,6 +6,7 @@ const texts: Record<string, string> = {
   LOGIN_REQUIRED: 'chat.validation.loginRequired',
   NO_ACTIVE_MODEL: 'chat.validation.noModel',
   BOX_MODEL_GONE: 'chat.validation.boxModelGone',
+  BOX_REPLACED: 'chat.validation.boxReplaced',
   NO_PROVIDER: 'chat.validation.noProvider',
 };
 

@@ -110,12 +110,15 @@ export const Chat = memo(function Chat(props: ChatProps) {
   }, [active, catchUp]);
 
   if (backgroundClosed) return null;
-  const lacksModel = mode === 'local' && readiness.code === 'NO_ACTIVE_MODEL';
+  const lacksModel = mode === 'local' && (readiness.code === 'NO_ACTIVE_MODEL' || readiness.unconfigured);
   const empty = (
     <ChatEmptyState
       onOpenWorkScenarios={(scenarioId) => props.onOpenWorkScenarios?.(runId, scenarioId)}
       onOpenModelSetup={() => window.dispatchEvent(new CustomEvent('navigation:goto', { detail: 'providers' }))}
-      onOpenIntranet={lacksModel ? () => openSettings('intranet', { profile: props.profile }) : undefined}
+      awaitsChoice={readiness.unconfigured && model.hasBoxModels}
+      onOpenIntranet={
+        lacksModel && !model.hasBoxModels ? () => openSettings('intranet', { profile: props.profile }) : undefined
+      }
     />
   );
   const conversation = (

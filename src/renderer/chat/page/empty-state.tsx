@@ -8,10 +8,17 @@ export interface ChatEmptyStateProps {
   onOpenModelSetup(): void;
   /** Given while an engine on this machine has no model. */
   onOpenIntranet?(): void;
+  /** A box has brought models, and none is chosen yet. */
+  awaitsChoice?: boolean;
 }
 
 /** What a chat shows before its first message. */
-export function ChatEmptyState({ onOpenWorkScenarios, onOpenModelSetup, onOpenIntranet }: ChatEmptyStateProps) {
+export function ChatEmptyState({
+  onOpenWorkScenarios,
+  onOpenModelSetup,
+  onOpenIntranet,
+  awaitsChoice,
+}: ChatEmptyStateProps) {
   const { t } = useI18n();
   return (
     <div className="start">
@@ -35,6 +42,7 @@ export function ChatEmptyState({ onOpenWorkScenarios, onOpenModelSetup, onOpenIn
           {t('chat.noModelIntranetTitle')}
         </Banner>
       )}
+      {awaitsChoice && <Banner>{t('chat.validation.noModel')}</Banner>}
       <ScenarioStarters onOpen={onOpenWorkScenarios} />
     </div>
   );

@@ -15,6 +15,8 @@ export interface ChatReadinessResult {
   fixLocation?: string;
   /** A model that can take the place of one that is gone. */
   suggestedModel?: { provider: string; model: string; baseUrl: string };
+  /** Nothing stops a prompt, but no model is set up that could answer it. */
+  unconfigured?: boolean;
 }
 
 export interface ChatReadinessInput {

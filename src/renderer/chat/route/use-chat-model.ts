@@ -59,6 +59,7 @@ export function useChatModel(input: ChatModelInput) {
     session,
     route,
     displayName,
+    hasBoxModels: rows.some((row) => row.intranetReadOnly),
     switching: useStore(barrier),
     context: useContextWindow(profile, route, library.modelGroups),
   };

@@ -20,7 +20,9 @@ export function useNotices({ contextId, snapshot }: IntranetStatus) {
 
   async function markRead(id: string): Promise<void> {
     const reply = await window.ostrelAPI.intranetPresentation('mark-read', contextId ?? '', id).catch(() => undefined); // It stays unread.
-    if (reply?.unreadNoticeIds) setView({ key, ids: reply.unreadNoticeIds });
+    const ids = reply?.unreadNoticeIds;
+    // The answer for other notices, or another box, may have come meanwhile.
+    if (ids) setView((held) => (held && held.key !== key ? held : { key, ids }));
   }
   return { unread: view?.key === key ? view.ids : undefined, markRead };
 }

@@ -45,6 +45,15 @@ function problemsOf({ status: { phase, code = '', snapshot, reportStatus }, erro
   };
 }
 
+/** A search leaves the phase "idle", also when it has shown that the box is no longer where it was. */
+function connectionOf({ phase, snapshot, discoveredBoxes }: IntranetStatus): string {
+  if (!snapshot) return 'none';
+  if (phase !== 'idle') return phase;
+  const found = discoveredBoxes?.find(({ serialNumber }) => serialNumber === snapshot.box.serialNumber);
+  const isAway = found?.connectionError || found?.addresses?.includes(snapshot.box.address) === false;
+  return isAway ? 'none' : 'ready';
+}
+
 function ActivePane({ box }: { box: Box }) {
   const { say, failure, displayTime } = useWords();
   const { requested, openSeq } = useSettings();
@@ -88,7 +97,7 @@ function ActivePane({ box }: { box: Box }) {
           <strong>
             <bdi>{snapshot?.box.siteName ?? say('unnamed')}</bdi>
           </strong>
-          <span className="soft">{` · ${say(`phase.${!snapshot ? 'none' : phase === 'idle' ? 'ready' : phase}`)}`}</span>
+          <span className="soft">{` · ${say(`phase.${connectionOf(status)}`)}`}</span>
         </span>
         {count > 0 && <span className="note warn">{say('problems', { count })}</span>}
         {lastSyncAt && (

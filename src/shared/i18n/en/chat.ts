@@ -428,6 +428,8 @@ export const chatEn = {
     configureModel: 'Configure a model',
     noModel: 'No model selected. Pick one in the Chat picker below.',
     boxModelGone: 'The appliance’s model is no longer available. Pick another one below.',
+    boxReplaced:
+      'Another appliance now answers at this model’s address. Find yours again under Settings → Appliance, or pick another model.',
     noProvider: 'No provider set for the active model.',
     missingKey: 'Missing {{key}} — required by the active provider.',
     fixInProviders: 'Set it in Providers →',

@@ -420,6 +420,7 @@ export const chatZh = {
     configureModel: '配置模型',
     noModel: '尚未选择模型。请在下方的模型菜单中选择。',
     boxModelGone: '这个一体机模型已不可用。请在下方另选一个模型。',
+    boxReplaced: '这个模型的地址上现在是另一台一体机。请在“设置 → 一体机”中重新查找，或另选一个模型。',
     noProvider: '当前模型未设置提供商。',
     missingKey: '缺少 {{key}}，当前提供商需要它。',
     fixInProviders: '前往提供商设置 →',
