@@ -178,10 +178,15 @@ describe('starting', () => {
     expect(gateways.gatewayRootRetirementState('work')).toBe('none');
   });
 
-  test('one that a killed run left on its way up is adopted, not doubled', async () => {
+  test('one that a killed run left on its way up is adopted, not doubled, also when looks run out of time', async () => {
+    let looks = 0;
+    gateways = createGateways({
+      ...gatewayOwnershipProbe,
+      getListeningPids: async (...asked) => (++looks % 2 ? null : gatewayOwnershipProbe.getListeningPids(...asked)),
+    });
     const env = { ...process.env, API_SERVER_PORT: String(getProfilePort('work')), OSTREL_STANDIN: 'late-record=0.5' };
     const orphan = spawn(enginePaths.OSTREL_PYTHON, gatewayArguments('work'), { env, stdio: 'ignore' });
-    vi.stubEnv('OSTREL_STANDIN', 'delay=2');
+    vi.stubEnv('OSTREL_STANDIN', 'hang'); // However slow the other one is, it gets the port.
     expect(await start()).toMatchObject({ success: true, alreadyRunning: true });
     expect(running()).toEqual([orphan.pid]);
   });

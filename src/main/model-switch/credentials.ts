@@ -23,7 +23,7 @@ import { runningGatewayProfiles } from '../gateway/index.ts';
 import { DEFAULT_MODELS } from '../model-library/index.ts';
 
 /** Whether a value of `.env` opens a service, so that a process with the old one must not go on. */
-export const isCredential = (key: string) => /_API_KEY$|_TOKEN$|^CUSTOM_PROVIDER_.+_KEY$/.test(key);
+export const isCredential = (key: string) => /_KEY$|_TOKEN$|^BROWSERBASE_PROJECT_ID$/.test(key);
 
 /** A DeepSeek key of the user's own takes the default off the managed relay, and without one it goes back there. */
 export function followDeepSeekKey(hasKey: boolean, profile: string): void {

@@ -115,11 +115,12 @@ export async function awaitRunningGateway(
     const { controllable, code } = await run.inTurn(profile, () =>
       inspectGatewayOwnership(run, profile, { allowAdoption: true, port }),
     );
-    if (!controllable) {
+    const isUnanswered = code === 'probe-timeout' && performance.now() + pollMs < deadline;
+    if (!controllable && !isUnanswered) {
       const error = `Existing gateway ownership changed before readiness: ${code}`;
       return { ...found, success: false, running: code !== 'not-running', code, error };
     }
-    if (await answersHealth(localApiUrl(port))) {
+    if (controllable && (await answersHealth(localApiUrl(port)))) {
       run.availability.setApiCacheFor(profile, true);
       return { ...found, code };
     }

@@ -57,7 +57,7 @@ async function startOrAdoptRival(
     if (!initiated.success) return initiated;
     if (!candidate) return awaitRunningGateway(run, profile, initiated, patience);
     const result = await establishGatewayStartCandidate(run, profile, candidate, patience);
-    if (result.success || round > 1 || !(await listensAsGateway(run, profile))) return result;
+    if (result.success || round > 1 || !(await mayListenAsGateway(run, profile))) return result;
   }
 }
 
@@ -69,25 +69,30 @@ async function initiate(
 ): Promise<InitiatedStart> {
   const deadline = performance.now() + Math.min(timeoutMs, SECOND_LOOK_MS);
   for (;;) {
+    // One look may take longer than all the patience: only one that began too late is the last.
+    const isLast = performance.now() >= deadline;
     const initiated = await run.inTurn(profile, () => startGatewayCandidateDetailed(run, profile, lease));
+    if (isLast) return initiated;
     const mayPass =
       initiated.code === 'probe-timeout' ||
       (initiated.code === 'port-owner-mismatch' && (await isHalfWayUp(run, profile)));
-    if (!mayPass || performance.now() >= deadline) return initiated;
+    if (!mayPass) return initiated;
     await wait(pollMs);
   }
 }
 
 /** Listening and recording itself are two steps, in either order. */
 async function isHalfWayUp(run: GatewayRun, profile: string): Promise<boolean> {
-  if (await listensAsGateway(run, profile)) return true;
+  if (await mayListenAsGateway(run, profile)) return true;
   const { state } = await lookAtRecordedGateway(run.probe, profile);
   return state === 'live' && (await run.probe.getListeningPids(getProfilePort(profile)))?.length === 0;
 }
 
-/** A reason to look again, and no proof of anything. */
-async function listensAsGateway({ probe }: GatewayRun, profile: string): Promise<boolean> {
-  const [listener] = (await probe.getListeningPids(getProfilePort(profile))) ?? [];
+/** A reason to look again, and no proof of anything. On a busy machine the search for the listener may run out of time. */
+async function mayListenAsGateway({ probe }: GatewayRun, profile: string): Promise<boolean> {
+  const listeners = await probe.getListeningPids(getProfilePort(profile));
+  if (!listeners) return true;
+  const [listener] = listeners;
   const argv = listener !== undefined && (await probe.getProcessCommandLine(listener));
   return !!argv && gatewayRecordProfileMatches({ argv }, profile);
 }
