@@ -72,9 +72,17 @@ test('questions are answered by button, by typing and by skipping; a request out
   await sees('The folder is gone.');
   await rests();
   await say('!approve');
+  await page.getByText('Deletes a folder').waitFor();
+  await say('Meanwhile !think');
   await press('拒绝');
-  await sees('I leave the folder alone.');
+  await sees('Done thinking.');
   await rests();
+  expect((await said()).slice(-4)).toEqual([
+    '/deny',
+    'I leave the folder alone.',
+    'Meanwhile !think',
+    'Done thinking.',
+  ]);
 
   await say('!delegate');
   await sees('Two of three tasks are done.');

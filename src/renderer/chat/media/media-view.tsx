@@ -3,6 +3,7 @@ import { mediaPlace } from '../../../shared/media.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Icon, toast } from '../../ui/index.ts';
 import { Lightbox } from './lightbox.tsx';
+import { lookInTurn } from './look-ups.ts';
 import type { MediaToken } from './tokens.ts';
 import { useMediaContextMenu, useSaveMedia } from './use-media-menu.ts';
 import './media.css';
@@ -56,9 +57,10 @@ function FileView({ token, raw, asked }: MediaProps & { asked: boolean }) {
       if (live && exists) setFound({ picture });
       else if (live && asked) toast(t('chat.attachReadFailed', { name }), { tone: 'bad' });
     }
-    look().catch(() => {}); // A file that can't be asked about stays the text that it was.
+    const callOff = lookInTurn(look);
     return () => {
       live = false;
+      callOff();
     };
   }, [src, name, isImage, asked, t]);
 

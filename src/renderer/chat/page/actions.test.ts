@@ -24,6 +24,7 @@ function openPage(more: Partial<ChatActionDeps> = {}) {
     sendMessage: vi.fn(async (): Promise<SendResult> => true),
     redirect: vi.fn(async (): Promise<RedirectOutcome> => 'redirected'),
     abort: vi.fn(async () => {}),
+    endOfBegunRows: () => transcript.rows().length,
     view: () => ({ approval: null }) as DashboardTransportView,
   };
   const enqueueMessage = vi.fn();

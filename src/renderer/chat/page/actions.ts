@@ -33,7 +33,10 @@ export interface ChatActionDeps {
   store: PageStore;
   composer(): ComposerHandle | null;
   /** The tab's connection to the engine, as it is now. */
-  transport(): Pick<DashboardChatTransport, 'enabled' | 'sendMessage' | 'redirect' | 'abort' | 'view'>;
+  transport(): Pick<
+    DashboardChatTransport,
+    'enabled' | 'sendMessage' | 'redirect' | 'abort' | 'view' | 'endOfBegunRows'
+  >;
   legacy: Pick<LegacyRoad, 'view' | 'send' | 'abort' | 'forget'>;
   turnUnderWay(): ChatTurn | null;
   /** Rejects when the chat's model is in outage. */
@@ -69,8 +72,11 @@ export function createChatActions(deps: ChatActionDeps) {
     return active;
   }
 
-  /** What the user says to the running turn goes into it, above what stands beside it. */
-  const endOfRunningTurn = () => endOfTurnRows(transcript.rows(), deps.turnUnderWay());
+  /** What the user says to the running turn goes into it, above what stands beside it or waits for its end. */
+  const endOfRunningTurn = () =>
+    deps.transport().view().engineRunning
+      ? deps.transport().endOfBegunRows()
+      : endOfTurnRows(transcript.rows(), deps.turnUnderWay());
 
   /** Hands a text to the engine. An answer for another identity or a closing tab counts as delivered: nobody asks any more. */
   async function deliver(

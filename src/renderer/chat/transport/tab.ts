@@ -195,7 +195,7 @@ export function createTab(options: DashboardTransportOptions): Tab {
   return tab;
 }
 
-function endOfBegunRows(rows: Rows, turns: Turns): number {
+export function endOfBegunRows(rows: Rows, turns: Turns): number {
   const below = rowsBelow(turns);
   const first = below.length === 0 ? -1 : rows.findIndex((row) => below.some((turn) => turn.userId === row.id));
   return Math.min(first === -1 ? rows.length : first, endOfTurnRows(rows, turns.executing?.turn));

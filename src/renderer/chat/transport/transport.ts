@@ -15,7 +15,7 @@ import { createBackgroundTasks } from './side/background.ts';
 import { captureStopForClose } from './side/precise-stop.ts';
 import { execSlash } from './side/slash.ts';
 import { prepareVoiceHistory } from './side/voice-history.ts';
-import { createTab, runtimeSession, type Tab } from './tab.ts';
+import { createTab, endOfBegunRows, runtimeSession, type Tab } from './tab.ts';
 import { NO_TURNS, notBegun, resumeQueue, stop } from './turns.ts';
 import type { DashboardTransportActions, DashboardTransportOptions } from './types.ts';
 
@@ -122,6 +122,7 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
     prepareVoiceHistory: (expectedId) => prepareVoiceHistory(tab, connection, expectedId),
 
     executingTurn: () => tab.turns.executing?.turn ?? null,
+    endOfBegunRows: () => endOfBegunRows(tab.options.transcript.rows(), tab.turns),
     catchUp: () => resolveDoubts(tab),
 
     resumeQueue: () => tab.setTurns(resumeQueue(tab.turns)),

@@ -162,6 +162,8 @@ export interface DashboardTransportActions {
   reset(): void;
   /** The turn that the engine works on, be it one that the user has stopped. */
   executingTurn(): ChatTurn | null;
+  /** Where that turn's rows end: below stand asides, and the messages that the engine hasn't begun. */
+  endOfBegunRows(): number;
   /** Looks into the store for the end of turns whose connection was lost. */
   catchUp(): Promise<void>;
   resumeQueue(): void;

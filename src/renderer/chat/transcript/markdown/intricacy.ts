@@ -8,15 +8,18 @@ const TABLE_RULE = /^[\s>|:]*-[\s|:-]*$/;
 const MOST_PAIRS = 1500 ** 2;
 /** Short rows are filled up, so a few characters can make many cells. */
 const MOST_CELLS = 20_000;
+/** Of one list or table. Their reading takes more than twice as long for twice as many. */
+const MOST_LINES = 2000;
 
 /** Whether reading this Markdown would hold up the window, short as it is. A model that repeats itself writes such text. */
 export function isTooIntricate(block: string): boolean {
   let fence: string | undefined;
-  let [marks, pairs, columns, cells] = [0, 0, 0, 0];
+  let [marks, pairs, columns, cells, lines] = [0, 0, 0, 0, 0];
   for (const line of block.split('\n')) {
     const isCode = fence !== undefined;
     fence = fenceAfter(line, fence);
     if (isCode) continue;
+    if (++lines > MOST_LINES) return true;
 
     const isBlank = line.trim() === '';
     if (isBlank) columns = 0;

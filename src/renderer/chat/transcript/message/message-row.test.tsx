@@ -69,6 +69,16 @@ test('files stand inside of the Markdown, and other machines are asked only afte
   expect(container.querySelector('img')).not.toBeNull();
 });
 
+test('of many files only a few are asked about at a time, and none once the answer is out of sight', async () => {
+  const found = Promise.withResolvers<boolean>();
+  const { asked } = stubApi({ mediaFileExists: () => found.promise });
+  const { unmount } = render(row(answer('/a.pdf '.repeat(200))));
+  unmount();
+  found.resolve(false);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(asked.mock.calls.filter(([name]) => name === 'mediaFileExists')).toHaveLength(4);
+});
+
 test('code keeps its colours while it grows', async () => {
   const { container, rerender } = render(row(answer('```ts\nlet a;\nlet')));
   const coloured = () => [...container.querySelectorAll('code [style]')].map((piece) => piece.textContent);
