@@ -32,8 +32,8 @@ def back_up(archive: Path) -> None:
             tar.addfile(tarfile.TarInfo(MARK))
             for name in CONTENT:
                 _add(tar, home / name, name)
-            for name in (STORE, OVERLAYS):
-                if (home / name).exists():
+            for name, wanted in ((STORE, Path.exists), (OVERLAYS, is_sound)):  # damaged overlays must not cost the rest
+                if wanted(home / name):
                     copy_store(home / name, Path(work, name))
                     tar.add(Path(work, name), name)
             for name in _pasted_files(Path(work, STORE)):
@@ -81,3 +81,18 @@ def copy_store(source: Path, target: Path) -> None:
             old.backup(new)
     except sqlite3.Error as error:
         raise RuntimeError(f"The conversations can't be copied: {error}") from None
+
+
+def is_sound(store: Path) -> bool:
+    """Fails where it can't be told: a store that is only locked or on a full disk must not pass for a damaged one."""
+    if not store.exists():
+        return False
+    try:
+        with closing(sqlite3.connect(store, timeout=30)) as db:
+            return db.execute("PRAGMA quick_check(1)").fetchone() == ("ok",)
+    except sqlite3.OperationalError as error:
+        if any(words in str(error) for words in ("locked", "disk is full", "disk I/O")):
+            raise RuntimeError(f"The conversations can't be read: {error}") from None
+        return False
+    except sqlite3.DatabaseError:
+        return False

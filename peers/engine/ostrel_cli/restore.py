@@ -2,15 +2,13 @@
 import gzip
 import os
 import shutil
-import sqlite3
 import tarfile
 import tempfile
 import time
 import zlib
-from contextlib import closing
 from pathlib import Path, PurePosixPath
 
-from .backup import CONTENT, MARK, OVERLAYS, STAGING, STORE, alone_in, copy_store
+from .backup import CONTENT, MARK, OVERLAYS, STAGING, STORE, alone_in, copy_store, is_sound
 from .config import profile
 
 # Holds `fresh`, with what is still to be put in place, and `before`, with what was there.
@@ -33,7 +31,7 @@ def restore(archive: Path, only_check: bool) -> None:
         before.mkdir(0o700)
         if (fresh / STORE).exists():
             (fresh / OVERLAYS).touch(0o600)  # an archive without them must not inherit those of another store
-            if _is_sound(home / STORE):
+            if is_sound(home / STORE):
                 copy_store(home / STORE, before / STORE)
         fresh.parent.rename(backups / DECIDED)
         print(f"Import complete. What was here before is in {_finish(home)}")
@@ -60,7 +58,7 @@ def _unpack(archive: Path, folder: Path) -> None:
                 pass
         if not (folder / MARK).exists():
             raise ValueError("This is no backup")
-        if any((folder / name).exists() and not _is_sound(folder / name) for name in (STORE, OVERLAYS)):
+        if any((folder / name).exists() and not is_sound(folder / name) for name in (STORE, OVERLAYS)):
             raise ValueError("The conversations in the archive are damaged")
     except (tarfile.TarError, gzip.BadGzipFile, zlib.error, EOFError) as error:
         raise ValueError(f"The archive is damaged or incomplete: {error}") from None
@@ -133,18 +131,3 @@ def _move(source: Path, target: Path) -> None:
 def _discard(plan: Path) -> None:
     """Renamed first: half a plan must never be carried out."""
     shutil.rmtree(plan.rename(plan.with_name(f".import-{os.urandom(4).hex()}")), ignore_errors=True)
-
-
-def _is_sound(store: Path) -> bool:
-    """Fails where it can't be told: a store that is only locked or on a full disk must not pass for a damaged one."""
-    if not store.exists():
-        return False
-    try:
-        with closing(sqlite3.connect(store, timeout=30)) as db:
-            return db.execute("PRAGMA quick_check(1)").fetchone() == ("ok",)
-    except sqlite3.OperationalError as error:
-        if any(words in str(error) for words in ("locked", "disk is full", "disk I/O")):
-            raise RuntimeError(f"The conversations can't be read: {error}") from None
-        return False
-    except sqlite3.DatabaseError:
-        return False

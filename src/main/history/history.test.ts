@@ -9,8 +9,8 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { DatabaseSync } from 'node:sqlite';
+import { dirname, join } from 'node:path';
+import { backup, DatabaseSync } from 'node:sqlite';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { HistoryItem } from '../../shared/history/items.ts';
@@ -388,6 +388,24 @@ describe('deletion', () => {
     await settleHistory();
     expect(filesWith('zalcoatl')).toEqual([]);
     expect(await page['search-sessions']('about')).toMatchObject([{ sessionId: 'other' }]);
+  });
+
+  test('reaches the copies that updates of the engine left, past one that is damaged', async () => {
+    const [damaged, whole] = ['1', '2'].map((name) => join(home, 'state-emergency', name, 'state.db')) as [
+      string,
+      string,
+    ];
+    engine.message(engine.session('talk'), 'user', 'about quetzalcoatl');
+    engine.message(engine.session('other'), 'user', 'about the weather');
+    for (const copy of [damaged, whole]) mkdirSync(dirname(copy), { recursive: true });
+    writeFileSync(damaged, 'no store');
+    await backup(engine.db, whole);
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    await page['delete-session']('talk');
+    await settleHistory();
+    expect(filesWith('zalcoatl')).toEqual([]);
+    using copy = new DatabaseSync(whole);
+    expect(copy.prepare('SELECT content FROM messages').all()).toEqual([{ content: 'about the weather' }]);
   });
 
   test('takes the pictures that nobody else names', async () => {

@@ -35,4 +35,4 @@ export { sessionOrigin } from './sessions/stored-sessions.ts';
 export { generateTitle } from './sessions/title.ts';
 export { settleHistory } from './settle.ts';
 export * as historySql from './sql/index.ts';
-export { closeDbConnection, findRuinedStore, getDbConnection } from './store.ts';
+export { closeDbConnection, EMERGENCY_COPIES, findRuinedStore, getDbConnection } from './store.ts';

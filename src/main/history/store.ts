@@ -6,6 +6,9 @@ import { activeStateDbPath, profilePaths } from '../engine-files/index.ts';
 /** How long a read or a write waits for the engine to finish its own; the main process stands still meanwhile. */
 const BUSY_WAIT_MS = 500;
 
+/** The folder beside a store in which it is copied before the engine is replaced, each copy in a folder of its own. */
+export const EMERGENCY_COPIES = 'state-emergency';
+
 interface Connection {
   db: DatabaseSync;
   path: string;

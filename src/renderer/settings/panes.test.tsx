@@ -195,3 +195,10 @@ test('the community pane shows what the build names', async () => {
     [['https://acme.example']],
   ]);
 });
+
+test('of a log with endless lines the newest are drawn, each by its beginning', async () => {
+  const content = Array.from({ length: 300 }, (_, n) => `line ${n} ${'x'.repeat(10_000)}`).join('\n');
+  await open('logs', { readLogs: () => ({ path: 'agent.log', content }) });
+  const { textContent } = await screen.findByRole('region', { name: 'agent.log' });
+  expect([textContent.length < 60_000, textContent.includes('line 299 x')]).toEqual([true, true]);
+});

@@ -1,6 +1,7 @@
 import { clearStagedAttachments } from '../../attachments/index.ts';
 import { deleteProfileSessionBackgroundExchanges } from '../overlays/index.ts';
 import { getDbConnection, storePath } from '../store.ts';
+import { eraseFromCopies } from './erase-copies.ts';
 import { eraseFiles } from './erase-files.ts';
 import { emptyLog, eraseMessages, mergeTextIndexes } from './erase-store.ts';
 import { createSlices, type Slices } from './slices.ts';
@@ -24,7 +25,7 @@ function createEraser() {
     // A later round would have to merge everything again, so this one leaves it to that.
     const isLatest = (): boolean => rounds.get(path) === round;
     const round = contents
-      .then((ids) => eraseTraces(slices, ids, isLatest))
+      .then((ids) => eraseTraces(slices, ids, profile, isLatest))
       .catch((error) => console.warn('[sessions] the rest of a deletion waits:', error))
       .finally(() => isLatest() && rounds.delete(path));
     rounds.set(path, round);
@@ -68,10 +69,16 @@ export async function eraseBesideStore(sessionIds: readonly string[], profile: s
   }
 }
 
-async function eraseTraces(slices: Slices, sessionIds: readonly string[], isWanted: () => boolean): Promise<void> {
+async function eraseTraces(
+  slices: Slices,
+  sessionIds: readonly string[],
+  profile: string,
+  isWanted: () => boolean,
+): Promise<void> {
   if (isWanted()) await mergeTextIndexes(slices, isWanted);
   if (!isWanted()) return;
   await emptyLog(slices);
+  await eraseFromCopies(slices, sessionIds, profile);
   await slices.write((db) => forgetDeletedSessions(db, sessionIds));
 }
 

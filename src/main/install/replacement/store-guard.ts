@@ -3,7 +3,7 @@ import { mkdir, readdir, rename, rm, statfs, writeFile } from 'node:fs/promises'
 import { join } from 'node:path';
 import { backup, DatabaseSync } from 'node:sqlite';
 import { enginePaths } from '../../engine-files/index.ts';
-import { closeDbConnection } from '../../history/index.ts';
+import { closeDbConnection, EMERGENCY_COPIES } from '../../history/index.ts';
 
 const HEADER = 'SQLite format 3\0';
 const KEEP = 2;
@@ -68,7 +68,7 @@ export function checkStateDb(home: string): StateDbCheck {
 export async function emergencyBackupStateDb(home: string, { now = new Date() } = {}): Promise<EmergencyBackup> {
   const { headerOk, message, size } = checkStateDb(home);
   if (!headerOk) return { backedUp: false, reason: message };
-  const root = join(home, 'state-emergency');
+  const root = join(home, EMERGENCY_COPIES);
   const stamp = now.toISOString().replace(/[:.]/g, '-');
   // Under its name only when it is whole: half a copy must not push a whole one out.
   const unfinished = join(root, '.unfinished');

@@ -8,6 +8,7 @@ import {
   MAX_STAGED_BYTES,
   MAX_TEXT_BYTES,
 } from '../../../shared/chat/attachment.ts';
+import { FULL_DISK } from '../../../shared/full-disk.ts';
 import { compressImageToFit } from './compress-image.ts';
 import type { AttachmentError } from './errors.ts';
 import { PastedText } from './pasted-text.ts';
@@ -43,7 +44,7 @@ export async function processFiles(files: Iterable<File>, existingCount: number,
 function failureCode(detail: string): AttachmentError['code'] {
   if (detail === 'image-uncompressible' || detail === 'image-decode-failed') return 'image-uncompressible';
   if (detail === 'attachment-too-large') return 'copy-too-large';
-  return /\b(?:ENOSPC|EDQUOT)\b/.test(detail) ? 'disk-full' : 'read-failed';
+  return FULL_DISK.test(detail) ? 'disk-full' : 'read-failed';
 }
 
 async function attach(file: File, name: string, { sessionId, remoteMode }: ProcessOptions): Promise<Outcome> {

@@ -1,3 +1,4 @@
+import { FULL_DISK } from '../../../shared/full-disk.ts';
 import { describeOrganizationError } from '../../../shared/organizations/refusals.ts';
 import { BALANCE_REFRESH_EVENT } from '../../account/index.ts';
 import { t } from '../../i18n/index.ts';
@@ -25,7 +26,7 @@ export function formatErrorMessage(error: string, context: TurnErrorContext): st
   const text = error.trim();
   if (!text) return 'Quorvel reported an error';
   if (/request payload too large/i.test(text)) return t('errors.payloadTooLarge');
-  if (isDiskFull(text)) return t('errors.diskFull');
+  if (FULL_DISK.test(text)) return t('errors.diskFull');
   return orgStartRefusalText(text) ?? describeAttachmentError(text) ?? describeAuthError(text, context) ?? text;
 }
 
@@ -90,8 +91,6 @@ export function noteTurnFailure(error: string): void {
   if (isByokConflict(error)) console.warn(BYOK_CONFLICT_CODE);
   if (isBalanceExhausted(error)) window.dispatchEvent(new Event(BALANCE_REFRESH_EVENT));
 }
-
-const isDiskFull = (text: string): boolean => /database or disk is full|no space left on device|\bENOSPC\b/i.test(text);
 
 const isBalanceExhausted = (text: string): boolean =>
   hasCode(text, 'insufficient_balance') || (hasCode(text, '402') && /insufficient balance|余额不足/i.test(text));
