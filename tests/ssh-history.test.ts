@@ -246,6 +246,15 @@ describe.skipIf(!hasSshd)('conversations on an SSH host', { timeout: 60_000 }, (
     expect(stored('SELECT id FROM sessions')).toEqual([]);
   });
 
+  test('a deletion that the store refuses, as on a full disk, can be tried again', async () => {
+    store.message(store.session('full'), 'user', 'kept');
+    store.db.exec("CREATE TRIGGER refuse BEFORE DELETE ON sessions BEGIN SELECT RAISE(FAIL, 'full'); END");
+    await expect(api['delete-session']('full')).rejects.toThrow('session-deletion-ssh-not-written');
+    expect(stored('SELECT content FROM messages')).toEqual(['kept']);
+    store.db.exec('DROP TRIGGER refuse');
+    await api['delete-session']('full');
+  });
+
   test('a deletion without a clear answer is undone as a whole, and stays held', async () => {
     store.message(store.session('held'), 'user', 'kept');
     store.db.exec('CREATE TRIGGER keep BEFORE DELETE ON sessions BEGIN SELECT RAISE(IGNORE); END');

@@ -80,7 +80,7 @@ export const installEn = {
   notices: {
     'patch-failed': 'Dashboard compatibility check needs attention.',
     'gateway-not-restarted':
-      'The engine is updated, but its gateway is at work or couldn’t be stopped. It runs the old version until it is restarted.',
+      'The update has finished, but the gateway is at work or couldn’t be stopped. It runs the old version until it is restarted.',
     'log-incomplete': 'Installation log incomplete',
     'inventory-incomplete':
       'It is unknown whether another Quorvel runs. The programs in the installation folder are checked all the same.',

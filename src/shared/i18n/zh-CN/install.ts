@@ -67,7 +67,7 @@ export const installZh = {
   },
   notices: {
     'patch-failed': 'Dashboard 兼容性检查需要留意。',
-    'gateway-not-restarted': '引擎已更新，但网关正在工作或无法停止。重启之前，它仍运行旧版本。',
+    'gateway-not-restarted': '更新已结束，但网关正在工作或无法停止。重启之前，它仍运行旧版本。',
     'log-incomplete': '安装日志不完整',
     'inventory-incomplete': '未能完成桌面实例查询，继续检查安装目录内的程序。',
     'records-unreadable': '部分运行记录无法读取，继续检查已知实例和安装目录。',

@@ -29,23 +29,33 @@ if not writes:
 if rows != asked["expected"]:
     answer("changed")
 
-sessions = [row["segment_id"] for row in rows]
-if knows_segments(db):
-    # The sessions of its sub-agents and tools hold the conversation's words too, and nothing would lead to them any more.
-    sessions += [row["id"] for row in db.execute(${literal(historySql.HELPER_SESSIONS_SQL)}, [json.dumps(sessions)])]
-stored, prompts = columns(db, "sessions"), set()
-for id in dict.fromkeys(sessions):
-    if "system_prompt_hash" in stored:
-        prompts.add(db.execute("SELECT system_prompt_hash AS hash FROM sessions WHERE id = ?", [id]).fetchone()["hash"])
-    if "parent_session_id" in stored:
-        db.execute("UPDATE sessions SET parent_session_id = NULL WHERE parent_session_id = ?", [id])
-    db.execute("DELETE FROM messages WHERE session_id = ?", [id])
-    if db.execute("DELETE FROM sessions WHERE id = ?", [id]).rowcount != 1:
-        raise RuntimeError("session deletion count changed")
-for prompt in filter(None, prompts):
-    db.execute("""DELETE FROM system_prompts WHERE hash = :hash
-        AND NOT EXISTS (SELECT 1 FROM sessions WHERE system_prompt_hash = :hash)""", {"hash": prompt})
-db.execute("COMMIT")
+def delete():
+    sessions = [row["segment_id"] for row in rows]
+    if knows_segments(db):
+        # The sessions of its sub-agents and tools hold the conversation's words too, and nothing would lead to them any more.
+        sessions += [row["id"] for row in db.execute(${literal(historySql.HELPER_SESSIONS_SQL)}, [json.dumps(sessions)])]
+    stored, prompts = columns(db, "sessions"), set()
+    for id in dict.fromkeys(sessions):
+        if "system_prompt_hash" in stored:
+            prompts.add(db.execute("SELECT system_prompt_hash AS hash FROM sessions WHERE id = ?", [id]).fetchone()["hash"])
+        if "parent_session_id" in stored:
+            db.execute("UPDATE sessions SET parent_session_id = NULL WHERE parent_session_id = ?", [id])
+        db.execute("DELETE FROM messages WHERE session_id = ?", [id])
+        if db.execute("DELETE FROM sessions WHERE id = ?", [id]).rowcount != 1:
+            raise RuntimeError("session deletion count changed")
+    for prompt in filter(None, prompts):
+        db.execute("""DELETE FROM system_prompts WHERE hash = :hash
+            AND NOT EXISTS (SELECT 1 FROM sessions WHERE system_prompt_hash = :hash)""", {"hash": prompt})
+    db.execute("COMMIT")
+
+try:
+    delete()
+except sqlite3.Error:
+    # Such as a full disk. Only a store that still holds them all proves that nothing was written.
+    db.close()
+    if connect(asked["home"], "ro").execute(plan, [json.dumps(asked["ids"])]).fetchall() != rows:
+        raise
+    answer("not-written")
 answer("committed")
 `;
 

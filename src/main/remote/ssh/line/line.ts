@@ -124,11 +124,13 @@ export function openSshLine(login: SshLogin) {
     async python<Result>(program: string, input: unknown = null, timeoutMs = COMMAND_MS): Promise<Result> {
       const mark = randomUUID();
       const { shared } = await connected();
-      const outcome = await inSession(() => {
+      function run() {
         if (isClosed) throw new RemoteError('connection-changed');
         const words = [...sshArguments(login, [...shared, ...NO_FORWARDINGS]), pythonCommand(program, mark)];
         return runSsh(words, JSON.stringify(input), timeoutMs);
-      });
+      }
+      // Nothing may queue behind what has no end. Where the connection is full, `ssh` opens another by itself.
+      const outcome = await (timeoutMs === 0 ? run() : inSession(run));
       // It was we who cut it, not the network.
       if (isClosed && outcome.code !== 0) throw new RemoteError('connection-changed');
       return answerOf(login, outcome, mark) as Result;
