@@ -13,10 +13,7 @@ test('a box is connected in the settings, answers, hears of its usage once, and 
   onTestFinished(user.remove);
   await installEngine(user.home);
   writeFileSync(join(user.home, 'desktop.json'), '{"locale": "en"}');
-  writeFileSync(
-    join(user.home, 'config.yaml'),
-    'model:\n  provider: custom\n  default: mine\n  base_url: http://127.0.0.1:1/v1\n',
-  );
+  writeFileSync(join(user.home, 'config.yaml'), 'model:\n  provider: auto\n'); // As an installation leaves it.
   const box = await runningBox('B1', {
     skills: [sharedSkill('minutes')],
     notices: [{ id: 'n1', title: 'Maintenance', body: 'On Friday.', publishedAt: 'soon' }],
@@ -34,7 +31,7 @@ test('a box is connected in the settings, answers, hears of its usage once, and 
     await app.page.locator('.settings .nav .row', { hasText: 'Appliance' }).click();
   }
 
-  await openPane();
+  await press('Connect an appliance');
   await press('Enter an address');
   await app.page.getByLabel('Address of the appliance').fill(box.address);
   await press('Check appliance');
@@ -46,6 +43,7 @@ test('a box is connected in the settings, answers, hears of its usage once, and 
   await app.page.locator('.intranet .tabs .dot').waitFor({ state: 'detached' });
   await app.page.keyboard.press('Escape');
 
+  await sees('No model selected.');
   await app.page.locator('.model-trigger').click();
   await app.page
     .locator('.model-list .row', { hasText: /practice/i })

@@ -6,6 +6,7 @@ import { isRecord } from '../../../shared/record.ts';
 import { profileOwnership } from '../../engine-files/index.ts';
 import { type Activation, isOccupied, isUsable, readVersion } from './activation.ts';
 import { hasRuntime, restartRuntime } from './admission.ts';
+import { isRestartOwed, markRestartOwed } from './owed-restart.ts';
 
 const CODES = {
   ready: 'runtime-pending',
@@ -29,8 +30,17 @@ export function runtimeAdoption(it: Activation): 'pending' | 'ready' {
   if (version !== it.baseline) {
     if (!hasRuntime(it.engines, it.state.profile)) it.pendingAdoption = undefined;
     else if (it.pendingAdoption?.version !== version) it.pendingAdoption = { version, restarted: false };
+    markRestartOwed(it.profileDir, it.pendingAdoption?.restarted === false);
   }
   return it.pendingAdoption ? 'pending' : 'ready';
+}
+
+/** Takes up the restart that an earlier activation didn't get to. */
+export function resumeAdoption(it: Activation): void {
+  if (!isRestartOwed(it.profileDir)) return;
+  if (it.state.connectedSerial && hasRuntime(it.engines, it.state.profile))
+    it.pendingAdoption = { version: it.version(), restarted: false };
+  else markRestartOwed(it.profileDir, false);
 }
 
 export function rebasePendingAdoption(it: Activation, version: string): void {
@@ -60,6 +70,7 @@ export async function adoptPreparedRuntime(it: Activation): Promise<void> {
   if (it.pendingAdoption !== pending || !it.current()) return;
   pending.restarted = outcome === 'ready';
   pending.failed = outcome === 'failed';
+  if (pending.restarted) markRestartOwed(it.profileDir, false);
   const code = CODES[outcome];
   const { snapshot, phase } = it.state;
   for (const row of snapshot?.mcpServers?.filter(awaitsAdoption) ?? []) row.code = code;

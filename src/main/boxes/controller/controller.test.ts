@@ -34,7 +34,7 @@ const routeAt = (address: string) => ({
 async function openController(config = '# Mine\n') {
   for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
   home.write('config.yaml', config);
-  const engine = { answers: 0, isAtWork: false, restarts: 0, whenAsked() {} };
+  const engine = { answers: 0, isAtWork: false, hasJob: false, restarts: 0, whenAsked() {} };
   const isAtWork = async () => {
     engine.whenAsked();
     return engine.isAtWork;
@@ -43,7 +43,7 @@ async function openController(config = '# Mine\n') {
   const dashboards = {
     hasDashboardRuntimeForAdoption: () => true,
     hasActiveDashboardWork: isAtWork,
-    hasActiveDashboardAdoptionWork: isAtWork,
+    hasActiveDashboardAdoptionWork: async () => (await isAtWork()) || engine.hasJob,
     stopDashboardAndKillWorkers: stop,
     stopPrivateServer: stop,
     startDashboard: async () => ({ running: true, connection: { number: ++engine.restarts } }),
@@ -122,6 +122,21 @@ describe('a box that is connected', () => {
     intranet.notifyReplyEnded();
     expect(intranet.status()).toMatchObject({ phase: 'deferred', code: 'cancelled' });
     expect(home.read('config.yaml')).toBe('# Mine\n');
+  });
+
+  test('is still owed its restart in the next run, and only until it has had it', async () => {
+    const box = await runningBox();
+    const { intranet, engine, ask } = await openController();
+    engine.hasJob = true;
+    expect(await ask('intranet-sync', box.address, 'B1')).toMatchObject({ code: 'runtime-background-busy' });
+    intranet.stop();
+    engine.hasJob = false;
+    await intranet.activate('default');
+    await expect.poll(intranet.status, SOON).toMatchObject({ phase: 'deferred', code: 'runtime-pending' });
+    await expect.poll(() => [engine.restarts, intranet.isAdopting()], SOON).toEqual([1, false]);
+    await intranet.activate('default');
+    await expect.poll(() => intranet.status().phase, SOON).toBe('ready');
+    expect(engine.restarts).toBe(1);
   });
 
   test('at its new address is used at once, and the route to the old one is spent', async () => {

@@ -12,7 +12,7 @@ import { createSkillStore } from '../skills/store.ts';
 import { createIntranetUsageRuntime } from '../usage/runtime.ts';
 import { type Activation, type Engines, type IntranetDeps, isOccupied, isUsable, readVersion } from './activation.ts';
 import { beginWrite, retireDisconnectedProfiles, seemsIdle } from './admission.ts';
-import { adoptPreparedRuntime, isRouteOf, runtimeAdoption } from './adoption.ts';
+import { adoptPreparedRuntime, isRouteOf, resumeAdoption, runtimeAdoption } from './adoption.ts';
 import { takeReport } from './outcome.ts';
 import { synchronize } from './run.ts';
 
@@ -98,6 +98,7 @@ export function createIntranet(deps: IntranetDeps) {
       return it.session.stop();
     const box = readSharedBox(it.root);
     Object.assign(it.state, { needsAddress: !box, connectedSerial: box?.serialNumber });
+    resumeAdoption(it);
     active = it;
     retries = setInterval(tryAgain, RETRY_MS).unref();
     it.usage = createIntranetUsageRuntime({

@@ -4,6 +4,9 @@ import type { BoxAnnounce } from '../wire/datagrams.ts';
 import { compareAddresses, type Interfaces, isInOwnNetwork } from './networks.ts';
 import type { ProbedBox } from './probe.ts';
 
+/** Anybody on the network may answer, with megabytes, and the pane reads the list twice a second. */
+const MOST_CHARACTERS = 200;
+
 /** A row for each address that answered. */
 export function projectDiscoveredBoxes(boxes: readonly ProbedBox[]): DiscoveredBox[] {
   return boxes.map(({ address, hello, announcement }) => {
@@ -11,10 +14,10 @@ export function projectDiscoveredBoxes(boxes: readonly ProbedBox[]): DiscoveredB
     return {
       address,
       serialNumber: hello.serialNumber,
-      siteName: hello.site.name,
+      siteName: hello.site.name?.slice(0, MOST_CHARACTERS) ?? null,
       ipMode: announcement?.ipMode ?? 'unknown',
       hardwareModel: announcement?.hardwareModel || null,
-      consoleVersion: hello.consoleVersion,
+      consoleVersion: hello.consoleVersion.slice(0, MOST_CHARACTERS),
       state: (['ready', 'switching'] as const).find((state) => states.includes(state)) ?? 'unavailable',
     };
   });
