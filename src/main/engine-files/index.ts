@@ -107,6 +107,7 @@ export { type EnvValues, envStatements, parseEnv, withEnvValues } from './settin
 export { findFileFaults } from './settings/file-faults.ts';
 export {
   checkedManifest,
+  clonedOwnership,
   type DeviceBox,
   emptyBinding,
   inheritOwnership,

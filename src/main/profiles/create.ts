@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync } f
 import { join } from 'node:path';
 import type { ProfileCreateResult } from '../../shared/engine/profiles.ts';
 import {
+  clonedOwnership,
   enginePaths,
   envStatements,
   inheritOwnership,
@@ -80,7 +81,8 @@ function clonedFiles(source: string): Record<string, string> {
     session.remove('platforms.api_server.extra.port');
     return session.text();
   });
-  return { 'config.yaml': config, '.env': withEnvValues(env, Object.fromEntries(messengers)) };
+  const keys = withEnvValues(env, Object.fromEntries(messengers));
+  return { 'config.yaml': config, '.env': keys, ...clonedOwnership(source) };
 }
 
 function textOf(file: string): string {

@@ -109,7 +109,7 @@ test('a refused account link is offered again with a new token, and counts once 
 
 test('the registry is asked again after its failure, and an unknown provider is saved by its address', async () => {
   const providers = [
-    { id: 'acme', name: 'Acme', apiBase: ' https://acme.example/v1 ', models: [{ name: 'one' }] },
+    { id: 'acme', name: {}, apiBase: ' https://acme.example/v1 ', models: [{ name: 'one', label: { en: 'One' } }] },
     null,
   ];
   const fetchModelRegistry = vi.fn().mockRejectedValueOnce(new Error('not-available')).mockResolvedValue({ providers });
@@ -129,4 +129,27 @@ test('a side task that was not written keeps its dialog', async () => {
   await press('Curator');
   await press('Save');
   await within(screen.getByRole('dialog')).findByText('Could not save the configuration');
+});
+
+test('a side task at a vendor for which the user has a key gets the provider that reads it', async () => {
+  const { calls } = await open('Auxiliary tasks', {
+    getEnv: () => ({ QUORVEL_BYOK_GLM_API_KEY: 'mine' }),
+    getAuxiliaryConfig: () => [{ task: 'curator', provider: 'zai', model: 'glm', baseUrl: '' }],
+    bindPersonalProvider: () => 'custom:zai',
+    setAuxiliaryTask: () => true,
+  });
+  await press('Curator');
+  await press('Save');
+  await waitFor(() =>
+    expect(calls('setAuxiliaryTask')[0]?.[1]).toMatchObject({ provider: 'custom:zai', model: 'glm' }),
+  );
+});
+
+test('a long registry comes in portions', async () => {
+  const models = Array.from({ length: 60 }, (_, n) => ({ name: `m${n}` }));
+  await open('Models', { fetchModelRegistry: () => ({ providers: ['a', 'b'].map((id) => ({ id, models })) }) });
+  await press('Browse registry');
+  expect(await screen.findAllByText('Add')).toHaveLength(100);
+  fireEvent.click(screen.getByText('Show more'));
+  expect([screen.getAllByText('Add').length, screen.queryByText('Show more')]).toEqual([120, null]);
 });

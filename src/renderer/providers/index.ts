@@ -30,6 +30,7 @@ export {
   providerLabelKey,
   SUPPORTED_PROVIDER_IDS,
 } from './offered.ts';
+export { withOwnKey } from './own-key.ts';
 export {
   DASHSCOPE_ENDPOINTS,
   OAUTH_PROVIDERS,

@@ -4,9 +4,10 @@ import { appendFileSync, mkdirSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { type Box, pythonService, type Switches, sharedSkill } from '../../../../peers/box/record.ts';
 import { openYaml, profileOwnership } from '../../engine-files/index.ts';
+import { createProfile } from '../../profiles/index.ts';
 import { readSharedBox } from '../manifest.ts';
 import { dataRoot, runningBox } from '../office.fixture.ts';
 
@@ -279,4 +280,16 @@ test("the machine's proxy never sees a request", async () => {
     proxy.close(),
   );
   expect([stdout.trim().split('\n').at(-1), proxied]).toEqual(['committed', []]);
+});
+
+test.each([true, false])('what a clone took from the box stays the box’s (synchronised since: %s)', async (synced) => {
+  const { root, connect, sync, session, read } = await office();
+  await connect();
+  vi.stubEnv('OSTREL_HOME', root);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect(createProfile('twin', 'default')).toMatchObject({ success: true });
+  if (synced)
+    expect(await sync({ profileDir: join(root, 'profiles/twin') })).toMatchObject({ status: (await sync()).status });
+  await session().disconnect('B1');
+  expect([read('profiles/twin/config.yaml'), read('profiles/twin/.env')]).toEqual([CONFIG, ENV]);
 });

@@ -79,7 +79,7 @@ export function profileOwnership(root: string, profileFolder: string): ManagedBi
   const manifest = rootOwnership(readJson(join(root, MANIFEST)) ?? emptyBinding());
   const key = intranetProfileKey(root, profileFolder);
   if (Object.hasOwn(manifest.profileBindings, key)) return manifest.profileBindings[key] as ManagedBinding;
-  // Earlier versions kept a named profile's binding in the profile's own folder.
+  // A clone begins with its binding in its own folder, where earlier versions kept that of every named profile.
   const own = key === 'default' ? undefined : readJson(join(profileFolder, MANIFEST));
   return (own as ManagedBinding | undefined) ?? emptyBinding();
 }
@@ -97,6 +97,19 @@ export function inheritOwnership(profile: string, source?: string | null): void 
   manifest.profileBindings = { ...manifest.profileBindings, [profile]: binding };
   if (!publishIfUnchanged(join(root, MANIFEST), before, `${JSON.stringify(manifest, null, 2)}\n`))
     throw new Error('manifest-changed');
+}
+
+/**
+ * The file that a copy of this profile needs, by its name. Without it, what an appliance wrote would count as the user's
+ * there: in the way of every update, and left behind with its secrets by a disconnect.
+ */
+export function clonedOwnership(source: string): Record<string, string> {
+  try {
+    const binding = profileOwnership(enginePaths.OSTREL_HOME, profileHome(source));
+    return binding.activeBoxSerial ? { [MANIFEST]: `${JSON.stringify(binding, null, 2)}\n` } : {};
+  } catch {
+    return {}; // A damaged manifest proves nothing for the source either.
+  }
 }
 
 /** The provider accounts of a profile that an appliance owns, and that the user's own changes so leave alone. */

@@ -1,8 +1,8 @@
 import type { RegistryModel, RegistryModelProvider } from '../../../shared/models/model-registry.ts';
 import type { SavedModel } from '../../../shared/models/saved-model.ts';
-import { ownKeyAddress, SUPPORTED_PROVIDER_IDS } from '../../providers/index.ts';
+import { SUPPORTED_PROVIDER_IDS, withOwnKey } from '../../providers/index.ts';
 
-const isText = (value: unknown): value is string => typeof value === 'string';
+const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
 /** The providers with the models that match; a match on a provider keeps all of its. Anybody may write the list. */
 export function matchingProviders(
@@ -10,14 +10,29 @@ export function matchingProviders(
   search: string,
 ): RegistryModelProvider[] {
   const wanted = search.trim().toLowerCase();
-  const has = (...texts: unknown[]) => texts.some((text) => isText(text) && text.toLowerCase().includes(wanted));
+  const has = (...texts: (string | undefined)[]) => texts.some((text) => text?.toLowerCase().includes(wanted));
   return providers
-    .filter((provider) => isText(provider?.id) && Array.isArray(provider.models))
-    .map((provider) => ({
-      ...provider,
-      models: provider.models.filter((it) => isText(it?.name) && has(it.name, it.label, provider.name, provider.id)),
+    .filter((provider) => textOf(provider?.id) && Array.isArray(provider.models))
+    .map(({ id, name, apiBase, models }) => ({
+      id,
+      name: textOf(name) || id,
+      apiBase: textOf(apiBase),
+      models: models
+        .filter((it) => textOf(it?.name))
+        .map((it) => ({ name: it.name, label: textOf(it.label), description: textOf(it.description) }))
+        .filter((it) => has(it.name, it.label, textOf(name), id)),
     }))
     .filter(({ models }) => models.length > 0);
+}
+
+/** The list up to that many models. */
+export function firstModels(providers: readonly RegistryModelProvider[], most: number): RegistryModelProvider[] {
+  let left = most;
+  return providers.flatMap((provider) => {
+    const models = provider.models.slice(0, left);
+    left -= models.length;
+    return models.length > 0 ? { ...provider, models } : [];
+  });
 }
 
 /** A provider that the engine doesn't know by name is reached by its address. */
@@ -33,12 +48,8 @@ export function isSaved(from: RegistryModelProvider, { name }: RegistryModel, ro
 
 /** Saves the model, and answers the name that it got. */
 export async function addFromRegistry(from: RegistryModelProvider, entry: RegistryModel, profile: string) {
-  const api = window.ostrelAPI;
-  const [name, model] = [entry.label || entry.name, entry.name];
-  const plain = routeOf(from);
-  const address = ownKeyAddress(plain.provider, await api.getEnv(profile));
-  const bound = address && (await api.bindPersonalProvider({ ...plain, baseUrl: address, model }, profile));
-  const { provider, baseUrl } = bound && address ? { provider: bound, baseUrl: address } : plain;
-  await api.addModel(name, provider, model, baseUrl, undefined, undefined, profile);
+  const name = entry.label || entry.name;
+  const { provider, model, baseUrl } = await withOwnKey({ ...routeOf(from), model: entry.name }, profile);
+  await window.ostrelAPI.addModel(name, provider, model, baseUrl, undefined, undefined, profile);
   return name;
 }

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { AuxiliaryTaskConfig } from '../../../shared/models/auxiliary-tasks.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { addressAfterChoice, ModelField, takesAddress } from '../../providers/index.ts';
+import { addressAfterChoice, ModelField, takesAddress, withOwnKey } from '../../providers/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { Field, FormDialog, Input } from '../../ui/index.ts';
 import { ProviderSelect } from '../provider-select.tsx';
@@ -26,7 +26,9 @@ export function SideTaskDialog({ open, config, profile, onSaved, onClose }: Side
   async function save() {
     if (!open) return; // While it fades out, its button is still there.
     setFailure(undefined);
-    const answer = await window.ostrelAPI.setAuxiliaryTask(config.task, route, profile).catch(refusalOf);
+    const answer = await withOwnKey(route, profile)
+      .then((saved) => window.ostrelAPI.setAuxiliaryTask(config.task, saved, profile))
+      .catch(refusalOf);
     if (answer === true) await onSaved();
     else setFailure({ reason: answer || '' });
   }

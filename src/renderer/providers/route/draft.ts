@@ -1,6 +1,10 @@
 import { explicitManagedProviderSlot } from '../../../shared/models/managed-route.ts';
 import { type ModelConfig, normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
-import { personalCredentialSlot, personalEnvKeyForUrl } from '../../../shared/models/provider-keys.ts';
+import {
+  CUSTOM_API_KEY_ENV,
+  personalCredentialSlot,
+  personalEnvKeyForUrl,
+} from '../../../shared/models/provider-keys.ts';
 import {
   canonicalProviderBaseUrl,
   OAUTH_LOGIN_PROVIDERS,
@@ -72,14 +76,25 @@ export function providerToBind(draft: RouteDraft, active: ActiveRoute): string {
   return isSameAddress(draft.baseUrl, named) ? draft.provider : 'custom';
 }
 
-/** Where in `.env` the draft's key is kept; empty when it takes none. */
+/**
+ * A new server that is known only by an IP address or as localhost gets the name of its key with its binding. Until then
+ * the key stays out of `.env`: under the general name it would replace another, and go to every server without its own.
+ */
+export function keyWaitsForBinding(draft: RouteDraft, active: ActiveRoute, local: boolean): boolean {
+  return (
+    local && showsAddress(draft) && !staysAtServer(draft, active) && ownVariableAt(draft, active) === CUSTOM_API_KEY_ENV
+  );
+}
+
+const ownVariableAt = (draft: RouteDraft, active: ActiveRoute) =>
+  personalEnvKeyForUrl(boundProviderName(providerToBind(draft, active)), draft.baseUrl.trim());
+
+/** Where in `.env` the draft's key is kept; empty when it takes none, or has no place yet. */
 export function keyVariableOf(draft: RouteDraft, active: ActiveRoute, local: boolean): string {
   const { provider, baseUrl } = draft;
   if (OAUTH_LOGIN_PROVIDERS.includes(provider) || (active.managed && staysAtServer(draft, active))) return '';
-  if (showsAddress(draft)) {
-    const name = boundProviderName(providerToBind(draft, active));
-    return local ? personalEnvKeyForUrl(name, baseUrl.trim()) : resolveCompatEnvKey(baseUrl.trim());
-  }
+  if (keyWaitsForBinding(draft, active, local)) return '';
+  if (showsAddress(draft)) return local ? ownVariableAt(draft, active) : resolveCompatEnvKey(baseUrl.trim());
   const variable = Object.hasOwn(PROVIDER_ENV_KEYS, provider) ? (PROVIDER_ENV_KEYS[provider] ?? '') : '';
   return local ? personalCredentialSlot(variable) : variable;
 }

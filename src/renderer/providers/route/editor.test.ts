@@ -46,15 +46,25 @@ test('the managed route stays managed: untouched when nothing is edited, by its 
   expect(editor.calls('setModelConfigDetailed')).toEqual([['deepseek', 'pro', '', 'work']]);
 });
 
-test('a typed key is stored first and goes with the binding; another address gets a name of its own', async () => {
+test('a typed key is stored first and goes with the binding', async () => {
   const editor = await open(BOUND);
-  editor.edit({ baseUrl: 'http://localhost:9001/v1', model: 'maker/large' });
-  editor.keys.change('CUSTOM_API_KEY', 'sk-new');
-  await Promise.all([editor.completeModelEdit(), editor.completeModelEdit()]);
+  editor.edit({ baseUrl: 'https://api.maker.example/v1' });
+  editor.keys.change(editor.keyVariable(), 'sk-new');
+  await editor.completeModelEdit();
   expect(editor.writes()).toEqual(WRITES);
+  expect(editor.calls('bindPersonalProvider')[0]?.[0]).toMatchObject({ key: 'sk-new' });
+});
+
+test('another address nearby gets a name of its own, and its key never stands under the general name', async () => {
+  const editor = await open(BOUND, { CUSTOM_API_KEY: 'for another server' });
+  editor.edit({ baseUrl: 'http://localhost:9001/v1', model: 'maker/large' });
+  expect(editor.keyVariable()).toBe('');
+  editor.holdKey('sk-new');
+  await Promise.all([editor.completeModelEdit(), editor.completeModelEdit()]);
+  expect(editor.writes()).toEqual(WRITES.slice(1));
   expect(editor.calls('bindPersonalProvider')[0]?.[0]).toMatchObject({ provider: 'custom', key: 'sk-new' });
   expect(editor.calls('addModel')[0]?.[0]).toBe('large');
-  expect(editor.state.get()).toMatchObject({ editing: false, saved: true });
+  expect(editor.state.get()).toMatchObject({ editing: false, saved: true, waitingKey: '' });
 });
 
 test('a mended key is bound once', async () => {

@@ -2,13 +2,23 @@ import type { SavedModel } from '../../../shared/models/saved-model.ts';
 import { createStore } from '../../store.ts';
 import { createProfileKeys } from '../keys/profile-keys.ts';
 import { type CommitFailure, createRouteCommit } from './commit.ts';
-import { type ActiveRoute, activeRouteOf, draftOf, keyVariableOf, missingIn, type RouteDraft } from './draft.ts';
+import {
+  type ActiveRoute,
+  activeRouteOf,
+  draftOf,
+  keyVariableOf,
+  keyWaitsForBinding,
+  missingIn,
+  type RouteDraft,
+} from './draft.ts';
 import { planRoute } from './plan.ts';
 
 export interface RouteEditorState {
   status: 'loading' | 'ready' | 'unreadable';
   active: ActiveRoute;
   draft: RouteDraft;
+  /** Typed for a server whose key has no name yet. */
+  waitingKey: string;
   /** The draft is the user's: no reading replaces it. */
   editing: boolean;
   /** "waiting": for a running answer to end. */
@@ -30,6 +40,7 @@ export function createRouteEditor(profile: string, local: boolean) {
     status: 'loading',
     active: NO_ROUTE,
     draft: draftOf(NO_ROUTE),
+    waitingKey: '',
     editing: false,
     missing: [],
     saved: false,
@@ -66,6 +77,8 @@ export function createRouteEditor(profile: string, local: boolean) {
     set({ draft: next, editing: true, missing: missing.filter((field) => missingIn(next).includes(field)) });
   }
 
+  const holdKey = (waitingKey: string) => set({ waitingKey });
+
   /** An appliance's route can't be changed, only replaced by one of the user's own. */
   function open(): void {
     if (state.get().active.intranetReadOnly)
@@ -75,16 +88,17 @@ export function createRouteEditor(profile: string, local: boolean) {
 
   function cancel(): void {
     attempted = false;
-    set({ editing: false, draft: draftOf(state.get().active), missing: [], failure: undefined });
+    set({ editing: false, draft: draftOf(state.get().active), waitingKey: '', missing: [], failure: undefined });
     void load();
   }
 
   async function save(): Promise<CommitFailure | undefined> {
     if (!(await keys.load()) || !(await keys.flush())) return 'saveFailed';
-    const { draft, active } = state.get();
+    const { draft, active, waitingKey } = state.get();
     const env = keys.values.get();
     const variable = keyVariable();
-    const typedKey = keys.hasSavedChange(variable) ? env[variable] : undefined;
+    const storedKey = keys.hasSavedChange(variable) ? env[variable] : undefined;
+    const typedKey = (keyWaitsForBinding(draft, active, local) && waitingKey.trim()) || storedKey;
     const plan = planRoute({ draft, active, library, env, typedKey });
     if (plan.unchanged && !attempted) return undefined;
 
@@ -93,7 +107,7 @@ export function createRouteEditor(profile: string, local: boolean) {
     if (!outcome.ok) return outcome.code;
     attempted = false;
     keys.forgetChange(variable);
-    set({ active: activeRouteOf(outcome.route, library), draft: draftOf(outcome.route), saved: true });
+    set({ active: activeRouteOf(outcome.route, library), draft: draftOf(outcome.route), waitingKey: '', saved: true });
     return undefined;
   }
 
@@ -113,5 +127,5 @@ export function createRouteEditor(profile: string, local: boolean) {
     return !failure;
   }
 
-  return { profile, local, keys, state, keyVariable, load, edit, open, cancel, completeModelEdit };
+  return { profile, local, keys, state, keyVariable, load, edit, holdKey, open, cancel, completeModelEdit };
 }

@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
-import { Banner, Field, Input } from '../../ui/index.ts';
+import { Banner, Field, Input, SecretInput } from '../../ui/index.ts';
 import { KeyField } from '../keys/key-field.tsx';
 import { ModelField } from '../model-field.tsx';
-import { keyVariableOf, type RouteDraft, showsAddress, withProvider } from './draft.ts';
+import { keyVariableOf, keyWaitsForBinding, type RouteDraft, showsAddress, withProvider } from './draft.ts';
 import type { RouteEditor } from './editor.ts';
 import { ProviderChoice } from './provider-choice.tsx';
 import './route.css';
@@ -19,7 +19,7 @@ export interface RouteFieldsProps {
 export function RouteFields({ editor, visible = true }: RouteFieldsProps) {
   const { t } = useI18n();
   const { profile, local, keys, edit } = editor;
-  const { draft, active, missing, committing, status } = useStore(editor.state);
+  const { draft, active, waitingKey, missing, committing, status } = useStore(editor.state);
   const { provider, model, baseUrl } = draft;
   // The key lists models only at the address for which it was typed, never at one that is half typed after it.
   const [typed, setTyped] = useState({ server: '', key: '' });
@@ -29,6 +29,11 @@ export function RouteFields({ editor, visible = true }: RouteFieldsProps) {
   const hasAddress = showsAddress(draft);
   const variable = keyVariableOf(draft, active, local);
   const errorOf = (field: keyof RouteDraft) => (missing.includes(field) ? t(`providers.missing.${field}`) : undefined);
+
+  function onKeyTyped(key: string): void {
+    setTyped({ server, key });
+    edit({});
+  }
   return (
     <fieldset className="stack route-fields" disabled={committing !== undefined || status !== 'ready'}>
       <ProviderChoice draft={draft} onChoose={(id) => edit(withProvider(draft, id))} error={errorOf('provider')} />
@@ -52,11 +57,22 @@ export function RouteFields({ editor, visible = true }: RouteFieldsProps) {
           label={t('settings.apiKeyPlaceholder')}
           placeholder="sk-..."
           help={t(hasAddress ? 'settings.compatApiKeyHint' : 'providers.keyHint', { envVar: variable })}
-          onTyped={(key) => {
-            setTyped({ server, key });
-            edit({});
-          }}
+          onTyped={onKeyTyped}
         />
+      )}
+      {keyWaitsForBinding(draft, active, local) && (
+        <Field label={t('settings.apiKeyPlaceholder')} help={t('providers.waitingKeyHint')}>
+          <SecretInput
+            name="key"
+            className="code"
+            placeholder="sk-..."
+            value={waitingKey}
+            onChange={({ target }) => {
+              editor.holdKey(target.value);
+              onKeyTyped(target.value);
+            }}
+          />
+        </Field>
       )}
       <ModelField
         label={t('common.model')}

@@ -2,12 +2,12 @@ import { useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { RouteFields, RouteNotice, showsAddress, useRouteEditor } from '../../providers/index.ts';
 import { useStore } from '../../store.ts';
-import { Banner, Form, LoadFailure, SubmitButton } from '../../ui/index.ts';
+import { Banner, Button, Form, LoadFailure, SubmitButton } from '../../ui/index.ts';
 import { OstrelLogo } from './logo.tsx';
 
 export interface SetupProps {
   profile: string;
-  /** A route is in force, with the key that it needs. */
+  /** A route is in force, with the key that it needs; or the user goes on without one. */
   onComplete(): void;
 }
 
@@ -46,6 +46,10 @@ export default function Setup({ profile, onComplete }: SetupProps) {
             <SubmitButton kind="primary" size="large" busy={committing !== undefined}>
               {t(committing ? 'setup.saving' : 'setup.continue')}
             </SubmitButton>
+            {/* Files that can't be written would keep the user here for ever, away from what explains them. */}
+            <Button kind="quiet" size="large" disabled={committing !== undefined} onClick={onComplete}>
+              {t('setup.later')}
+            </Button>
           </div>
         </Form>
       </div>

@@ -16,6 +16,7 @@ export const setupEn = {
   saveFailed: 'Could not save the configuration',
   noKeyHint: 'Don’t have a key? Get one here',
   continue: 'Continue',
+  later: 'Set up later',
   saving: 'Saving…',
   apiKeyLabel: '{{provider}} API key',
   noApiKeyRequired: '{{provider}} needs no API key. Quorvel will use your local CLI/OAuth configuration.',

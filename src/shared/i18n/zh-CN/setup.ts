@@ -16,6 +16,7 @@ export const setupZh = {
   saveFailed: '保存配置失败',
   noKeyHint: '还没有密钥？点此获取',
   continue: '继续',
+  later: '稍后设置',
   saving: '正在保存…',
   apiKeyLabel: '{{provider}} API 密钥',
   noApiKeyRequired: '{{provider}} 无需 API 密钥。Quorvel 会使用你本机的 CLI/OAuth 配置。',
