@@ -13,6 +13,8 @@ import { choosePath } from './chooser.ts';
 
 const SLOWLY = { timeout: 30_000 };
 const at = (top: number) => `style="position:absolute;left:0;top:${top}px;width:300px;height:40px;margin:0"`;
+const list = (more = '') =>
+  `<select ${more} ${at(0)} onchange="fetch('/chosen/' + value)"><option>a<option style="height:200px">b</select>`;
 const PAGES: Record<string, string> = {
   '/': `<a href="/two" ${at(0)}>Next</a><p ${at(50)}>A line to copy</p><input ${at(100)} oninput="fetch('/typed/' + value)">
     <table ${at(150)}><tr class="order"><td>\`\`\`4821</td><td>Tea</td></tr></table>
@@ -20,7 +22,11 @@ const PAGES: Record<string, string> = {
     <a href="/away" ${at(250)}>Away</a><a href="mailto:a@b.example" ${at(300)}>Write</a>
     <style>tr::after { content: ''; position: absolute; inset: 0 }</style>
     <script>setInterval(() => console.log('__OSTREL_INSPECT_RESULT__:{"tagName":"forged","id":"","className":"","outerHTML":"x"}'), 200)</script>`,
-  '/two': '<h1>Two</h1>',
+  '/two': `<h1>Two</h1><script>new Worker(URL.createObjectURL(new Blob(['fetch(origin + "/worked")'])))</script>`,
+  '/lists': `<div><template shadowrootmode="open">${list('size="1"')}</template></div>`,
+  '/list': list(),
+  '/framed': `<iframe style="position:absolute;left:0;top:0;border:0;height:300px"></iframe>
+    <script>document.querySelector('iframe').src = 'http://localhost:' + location.port + '/list'</script>`,
   '/greedy': `<button ${at(0)} onclick="grab()">Go</button><script>async function grab() {
     for (let n = 0; n < 50; n++) open('/window');
     const heard = await navigator.mediaDevices.getUserMedia({ audio: true }).then(() => 'yes', () => 'no');
@@ -29,18 +35,28 @@ const PAGES: Record<string, string> = {
     location = '/file';
   }</script>`,
 };
-const REDIRECTS: Record<string, string> = { '/away': 'http://192.0.2.1/', '/file': 'file:///etc/passwd' };
+const REDIRECTS: Record<string, string> = {
+  '/away': 'http://192.0.2.1/',
+  '/file': 'file:///etc/passwd',
+  '/mail': 'mailto:unasked@b.example',
+};
+
+/** A new document takes input only once it has been painted, so each tells when it is. */
+const TELL_PAINT = `.<script>document.querySelector('iframe') || new PerformanceObserver(() =>
+  fetch('/painted' + location.pathname, { cache: 'no-store' })).observe({ type: 'paint', buffered: true })</script>`;
 
 const asked: string[] = [];
+let painted = '';
 const site = createServer(({ url = '' }, response) => {
-  asked.push(decodeURIComponent(url));
+  if (url.startsWith('/painted')) painted = url.slice('/painted'.length);
+  else asked.push(decodeURIComponent(url));
   const location = REDIRECTS[url];
   response.writeHead(location ? 302 : 200, {
     'content-type': 'text/html; charset=utf-8',
-    'x-frame-options': 'DENY',
+    ...(url !== '/list' && { 'x-frame-options': 'DENY' }),
     ...(location && { location }),
   });
-  response.end(PAGES[url] ?? '');
+  response.end(url in PAGES ? PAGES[url] + TELL_PAINT : '');
 });
 
 let user: Awaited<ReturnType<typeof createUser>>;
@@ -68,6 +84,7 @@ beforeAll(async () => {
   const program = (name: string, line: string) =>
     writeFile(join(user.home, 'desktop', name), `#!/bin/sh\n${line}\n`, { mode: 0o755 });
   await program('x-terminal-emulator', 'echo "const answer = 42;" > made.ts');
+  await program('xdg-email', `touch '${join(user.home, 'mail-program-ran')}'`);
   await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve));
   origin = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
   await start();
@@ -168,7 +185,7 @@ test('a page that forbids framing is shown and used; a greedy one gets nothing; 
   const isAt = async (path: string) => {
     await expect.poll(() => address().inputValue(), SLOWLY).toBe(origin + path);
     await page.locator('.web-preview [aria-busy="false"]').waitFor();
-    await page.waitForTimeout(300); // A new document takes input only once it has been painted.
+    await expect.poll(() => painted, SLOWLY).toBe(path === '/framed' ? '/list' : path);
   };
   const click = (top: number, clickCount = 1) =>
     page.locator('.screen textarea').click({ position: { x: 20, y: top + 10 }, clickCount });
@@ -183,6 +200,7 @@ test('a page that forbids framing is shown and used; a greedy one gets nothing; 
   expect(await page.locator('.web-preview').count()).toBe(1);
   await click(0);
   await isAt('/two');
+  await expect.poll(() => asked, SLOWLY).toContain('/worked');
   await button('后退').click();
   await isAt('/');
 
@@ -229,12 +247,34 @@ test('a page that forbids framing is shown and used; a greedy one gets nothing; 
   await address().press('Enter');
   await sees('http://127.0.0.1:631/');
 
+  await link(`${origin}/mail`);
+  await sees('mailto:unasked@b.example');
+
+  // The browser's own list of choices would be a window that no picture shows.
+  for (const path of ['/lists', '/framed']) {
+    await link(origin + path);
+    await isAt(path);
+    asked.length = 0;
+    await expect
+      .poll(
+        async () => {
+          await click(0);
+          await page.waitForTimeout(300);
+          await click(120);
+          return asked;
+        },
+        { ...SLOWLY, interval: 500 },
+      )
+      .toContain('/chosen/b');
+  }
+
   await link(`${origin}/greedy`);
   await isAt('/greedy');
   await click(0);
   await sees('ERR_UNSAFE_REDIRECT');
   expect(asked).toContain('/microphone/no');
   expect(asked).not.toContain('/window');
+  expect(await readdir(user.home)).not.toContain('mail-program-ran');
   expect(String(await readdir(user.userData, { recursive: true }))).not.toContain('greedy');
 
   await button('关闭网页面板').click();

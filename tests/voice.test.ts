@@ -2,12 +2,12 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import type { Call } from '../peers/speech/call.ts';
 import { canSpeak } from '../peers/speech/recordings.ts';
 import { startSpeechService } from '../peers/speech/server.ts';
 import type { Application } from './application.ts';
-import { createMicrophone, watchMicrophones } from './microphone.ts';
+import { type Microphone, microphoneEnvironment, plugMicrophone } from './microphone.ts';
 import { canGoOnline, createOnlineUser, type OnlineUser, signIn } from './online.ts';
 
 const LIST = 'What is on my list?';
@@ -17,27 +17,43 @@ const KEY = 'sk-of-this-trial';
 
 let user: OnlineUser;
 let service: Awaited<ReturnType<typeof startSpeechService>>;
-let microphone: ReturnType<typeof createMicrophone>;
+let microphone: Microphone;
 let app: Application;
 let page: Page;
-let openMicrophones: () => Promise<number>;
+/** Of the running test. */
+let begun: number;
 
 const field = () => page.getByRole('textbox', { name: '消息' }).filter({ visible: true });
-const press = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).click();
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).filter({ visible: true });
+const press = (name: string | RegExp) => button(name).click();
 const status = (text: string) => page.locator('.voice-bar').getByText(text).waitFor();
-const notice = (text: string) => page.locator('.voice-notice').getByText(text).waitFor();
+const notice = (text: string) => page.locator('.voice-notice:visible').getByText(text).waitFor();
 const ended = () => page.locator('.voice-bar').waitFor({ state: 'detached' });
 const said = () => page.locator('.said > p:visible').allInnerTexts();
 const log = () => readFileSync(join(user.home, 'logs/desktop.log'), 'utf8');
 const records = (tag: string, { id }: Call) =>
   [...log().matchAll(new RegExp(`${tag} (.*${id}.*)`, 'g'))].map(([, record = '']) => JSON.parse(record));
 
-function storedSpeech(): unknown[] {
+/** What this test has left in the store. */
+function stored(condition: string): unknown[] {
   using db = new DatabaseSync(join(user.home, 'state.db'), { readOnly: true });
   const rows = db
-    .prepare("SELECT content FROM messages WHERE display_kind LIKE 'realtime_voice%' ORDER BY timestamp")
-    .all();
+    .prepare(`SELECT content FROM messages WHERE timestamp > ? AND ${condition} ORDER BY timestamp`)
+    .all(begun / 1000);
   return rows.map(({ content }) => content);
+}
+const storedSpeech = () => stored("display_kind LIKE 'realtime_voice%'");
+
+/** Waits for a status that may be gone again before anybody looks. */
+async function passesThrough(text: string, cause: () => Promise<unknown>): Promise<void> {
+  const watch = await page.locator('.voice-bar').evaluateHandle((bar, wanted) => {
+    const found = { seen: false };
+    const look = () => (found.seen ||= bar.textContent.includes(wanted));
+    new MutationObserver(look).observe(bar, { subtree: true, childList: true, characterData: true });
+    return found;
+  }, text);
+  await cause();
+  await expect.poll(() => watch.evaluate(({ seen }) => seen)).toBe(true);
 }
 
 async function dial(interruptions = 'guard', confirm = async () => {}): Promise<Call> {
@@ -58,24 +74,33 @@ describe.skipIf(!canGoOnline || !canSpeak)('voice', () => {
     // The online build has to prepare these by itself.
     for (const name of ['.voice-components', 'models', 'quorvel-sensevoice-stt.py'])
       rmSync(join(user.home, name), { recursive: true });
-    microphone = createMicrophone(join(dirname(user.home), 'microphone'));
-    app = await user.start({ ...microphone.env, QUORVEL_OPENAI_URL: service.url, QUORVEL_SPEECH_OUTPUT: '1' });
+    app = await user.start({
+      ...microphoneEnvironment(join(dirname(user.home), 'microphone')),
+      QUORVEL_OPENAI_URL: service.url,
+      QUORVEL_SPEECH_OUTPUT: '1',
+    });
     page = app.page;
-    page.setDefaultTimeout(25_000);
     await signIn(page, '13800000001');
     await page.locator('.login-gate').waitFor({ state: 'detached' });
-    openMicrophones = await watchMicrophones(page);
+    microphone = await plugMicrophone(page);
+  });
+  // Also a second try begins with no call, and in a chat of its own.
+  beforeEach(async () => {
+    await page.keyboard.press('Escape');
+    for (const end of await page.locator('.voice-bar button:last-child').all()) await end.click();
+    await button(/^新建聊天/).click();
+    await page.locator('.transcript.blank:visible').waitFor();
+    begun = Date.now();
   });
   afterAll(() => Promise.all([user.remove(), service.close()]));
 
   test('dictation continues the draft, and never overwrites what was typed meanwhile', async () => {
     await expect.poll(() => page.evaluate(() => ostrelAPI.localSpeechReadiness())).toBeNull();
-    microphone.willHear(0.4, LIST);
     async function dictate(meanwhile?: () => Promise<void>) {
       await press('语音输入');
       await status('正在录音');
       await meanwhile?.();
-      await page.waitForTimeout(2600);
+      await microphone.hear(LIST);
       await press('停止录音');
       await ended();
     }
@@ -89,43 +114,40 @@ describe.skipIf(!canGoOnline || !canSpeak)('voice', () => {
     await status('正在录音');
     await page.keyboard.press('Escape');
     await ended();
-    expect([await field().inputValue(), await openMicrophones()]).toEqual(['Typed instead', 0]);
+    expect([await field().inputValue(), await microphone.open()]).toEqual(['Typed instead', 0]);
     await field().fill('');
   });
 
   test('hands-free joins two sentences, reads the reply, and ends at a word', async () => {
-    const opened = await page.evaluate(() => microphones.length);
-    microphone.willHear(1.2, LIST, 1.5, THINK, 9, '停');
+    const opened = await microphone.timesOpened();
     await press('语音模式');
     await press(/^本地语音/);
-    await expect.poll(said).toEqual([`${LIST} ${THINK}`]);
-    await status('打断');
+    await microphone.measured();
+    await passesThrough('打断', () => microphone.hear(LIST, 1.5, THINK));
+    await status('正在听');
+    await microphone.hear('停');
     await ended();
-    expect([await openMicrophones(), await page.evaluate(() => microphones.length)]).toEqual([0, opened + 1]);
+    expect([await microphone.open(), await microphone.timesOpened()]).toEqual([0, opened + 1]);
     expect(await said()).toEqual([`${LIST} ${THINK}`]);
   });
 
   test('a call hands a task to the chat, corrects another while it runs, and is written down', async () => {
-    await field().fill('/new');
-    await page.keyboard.press('Enter');
-    await page.locator('.transcript.blank:visible').waitFor();
-    microphone.willHear(2, LIST);
     const call = await dial();
     expect(call.session).toMatchObject({ model: 'gpt-live-1.1', delegation: { responses: { model: 'gpt-5' } } });
-    await expect.poll(() => call.heard.length).toBe(1);
+    await microphone.hear(LIST);
+    await expect.poll(() => call.heard).not.toEqual([]);
     await call.transcribe('Which files are there?');
     await call.delegate('List the files. !tool');
     await expect.poll(() => call.results).toEqual([{ status: 'completed', message: expect.stringMatching(/\w/) }]);
-    await call.say('There are three files in the folder.');
-    await status('GPT 正在说话');
+    await passesThrough('GPT 正在说话', () => call.say('There are three files in the folder.'));
     await status('正在听');
 
-    const slow = await call.delegate('Count them. !slow:3');
+    const task = await call.delegate('Count them. !hold');
     await expect
       .poll(() => JSON.stringify(call.received.filter(({ type }) => type === 'session.update')))
-      .toContain(slow);
+      .toContain(task);
     await call.transcribe('Wait, think first.');
-    await call.amend(slow, 'Think first. !think');
+    await call.amend(task, 'Think first. !think');
     await expect
       .poll(() => call.results.map((result) => result.status))
       .toEqual(['completed', 'received', 'completed']);
@@ -146,26 +168,29 @@ describe.skipIf(!canGoOnline || !canSpeak)('voice', () => {
         },
       ]);
     expect(records('GPT_LIVE_PLAYBACK', call)[0].matched).toBeGreaterThan(0);
-    expect(await openMicrophones()).toBe(0);
+    expect(await microphone.open()).toBe(0);
 
     // The next turn reads the store, which now holds the call too.
     await field().fill('Thanks. !think');
     await page.keyboard.press('Enter');
-    await page.getByRole('button', { name: '停止', exact: true }).waitFor({ state: 'detached' });
-    await page.waitForTimeout(1000);
-    expect(await said()).toEqual([
-      'Which files are there?',
-      'List the files. !tool',
-      'Count them. !slow:3',
-      'Think first. !think',
-      'Wait, think first.',
-      'Thanks. !think',
-    ]);
+    await expect.poll(() => stored("role = 'assistant' AND content LIKE '%Done thinking.'")).toHaveLength(2);
+    await page.locator('.prose:visible').last().getByText('Done thinking.').waitFor();
+    await button('停止').waitFor({ state: 'detached' });
+    await expect
+      .poll(said)
+      .toEqual([
+        'Which files are there?',
+        'List the files. !tool',
+        'Count them. !hold',
+        'Think first. !think',
+        'Wait, think first.',
+        'Thanks. !think',
+      ]);
   });
 
   test('of three utterances only the one that the guard approves reaches the call', async () => {
-    microphone.willHear(2.5, LIST, 1.3, WEATHER, 1.3, LIST);
-    service.verdicts.push('BACKGROUND', 'ALLOW', 'Perhaps');
+    service.reviews.length = 0;
+    service.verdicts.splice(0, Infinity, 'BACKGROUND', 'ALLOW', 'Perhaps');
     const call = await dial('verified', async () => {
       const agree = (dialog: Page) => dialog.getByRole('button', { name: '仅本次启用' });
       const find = async () => {
@@ -177,15 +202,28 @@ describe.skipIf(!canGoOnline || !canSpeak)('voice', () => {
         .click()
         .catch(() => {}); // its window closes under the click
     });
+    await microphone.measured();
+    for (const [index, sentence] of [LIST, WEATHER, LIST].entries()) {
+      await microphone.hear(sentence);
+      await expect.poll(() => service.reviews.length).toBe(index + 1);
+    }
     await notice('没听清这句话');
-    await expect.poll(() => call.heard.length).toBe(1);
-    expect(service.reviews).toHaveLength(3);
-    expect(call.heard[0]).toBeGreaterThan(2300);
+    // Only the second lasts more than two seconds.
+    await expect.poll(() => call.heard).toEqual([expect.toSatisfy((milliseconds) => milliseconds > 2000)]);
     await press('挂断');
   });
 
+  test('a call ends, with its words stored, when another page covers its chat', async () => {
+    const call = await dial();
+    await call.transcribe('See you.');
+    await expect.poll(said).toContain('See you.');
+    await press(/^工作场景/);
+    await expect.poll(() => records('GPT_LIVE_USAGE', call)).toHaveLength(1);
+    expect(await microphone.open()).toBe(0);
+    await expect.poll(storedSpeech).toEqual(['See you.']);
+  });
+
   test('a service that dies, and a quit, each end the call with one record and without the key', async () => {
-    microphone.willHear(1);
     const killed = await dial();
     await killed.transcribe('Last words.');
     await expect.poll(said).toContain('Last words.');

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import type { WebSocket } from 'ws';
@@ -11,6 +12,7 @@ import { spoken } from './recordings.ts';
 // biome-ignore lint/suspicious/noExplicitAny: whatever the caller sent; a test says what it expects.
 export type Sent = any;
 
+const EAR = readFileSync(join(import.meta.dirname, 'ear.js'), 'utf8');
 const FRAME_MS = 200;
 const SAMPLES_PER_MS = LIVE_RATE / 1000;
 const USAGE = {
@@ -131,7 +133,7 @@ export async function answerCall(page: Page, protocol: 'live' | 'realtime', sess
     id,
     protocol,
     session,
-    answer: await inPage('answer', offer),
+    answer: await inPage('answer', { sdp: offer, ear: EAR }),
     happenings,
     received,
     results,

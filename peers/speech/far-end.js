@@ -1,6 +1,5 @@
 /** The other end of one call, in a page of its own. It tells the service through `report`, and knows nothing of the protocol. */
 const RATE = 24000;
-const PAUSE_MS = 700;
 
 const connection = new RTCPeerConnection();
 const context = new AudioContext({ sampleRate: RATE });
@@ -18,23 +17,15 @@ connection.ontrack = ({ track }) => {
   const stream = new MediaStream([track]);
   // A remote track flows only while an element plays it.
   globalThis.player = Object.assign(new Audio(), { srcObject: stream, muted: true, autoplay: true });
-  const ear = new AnalyserNode(context, { fftSize: 1024 });
-  const samples = new Float32Array(ear.fftSize);
-  context.createMediaStreamSource(stream).connect(ear);
-  let first;
-  let last;
-  setInterval(() => {
-    const now = context.currentTime * 1000;
-    ear.getFloatTimeDomainData(samples);
-    if (samples.some((sample) => Math.abs(sample) > 0.02)) [first, last] = [first ?? now, now];
-    if (first === undefined || now - last < PAUSE_MS) return;
-    globalThis.report('heard', Math.round(last - first));
-    first = undefined;
-  }, 20);
+  const ear = new AudioWorkletNode(context, 'ear');
+  ear.port.onmessage = ({ data }) => globalThis.report('heard', data);
+  // It writes no sound, but only what leads to the output is computed.
+  context.createMediaStreamSource(stream).connect(ear).connect(context.destination);
 };
 
 globalThis.farEnd = {
-  async answer(sdp) {
+  async answer({ sdp, ear }) {
+    await context.audioWorklet.addModule(URL.createObjectURL(new Blob([ear], { type: 'text/javascript' })));
     await connection.setRemoteDescription({ type: 'offer', sdp });
     connection.addTrack(mouth.stream.getAudioTracks()[0], mouth.stream);
     const gathered = new Promise((resolve) => {

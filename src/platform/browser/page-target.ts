@@ -6,6 +6,8 @@ export interface PageTarget extends Pick<Connection, 'send' | 'tell'> {
   /** Also the id of its top frame. */
   readonly id: string;
   on(listener: (event: BrowserEvent) => void): Off;
+  /** A frame or a worker that the browser has attached through this one. */
+  inner(session: string, id: string): PageTarget;
   /** The user closed it, or the browser is gone. */
   readonly closed: Promise<void>;
 }
@@ -22,10 +24,14 @@ export function pageTarget(browser: Connection & { ended: Promise<unknown> }, se
     closed: closed.promise,
     send: (method, params) => browser.send(method, params, session),
     tell: (method, params) => browser.tell(method, params, session),
-    on: (listener) =>
-      browser.on((event) => {
+    inner: (...attached) => pageTarget({ ...browser, ended: closed.promise }, ...attached),
+    on(listener) {
+      const stop = browser.on((event) => {
         if (event.sessionId === session) listener(event);
-      }),
+      });
+      closed.promise.then(stop);
+      return stop;
+    },
   };
 }
 

@@ -1,5 +1,6 @@
-import { rm } from 'node:fs/promises';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { findBrowser } from '../browser/find.ts';
 import { webViewFlags } from '../browser/flags.ts';
@@ -21,6 +22,8 @@ export interface ViewBrowserOptions {
 export type ViewBrowser = Awaited<ReturnType<typeof startViewBrowser>>;
 
 const COOKIES_WITHIN_MS = 1000;
+/** The browser hands these to another program without a question, and a redirect to them is never fetched. */
+const PREFERENCES = { policy: { url_blocklist: ['mailto:*', 'news:*', 'snews:*'] } };
 
 /** The browser behind all web views. It has no window, writes nothing of its pages to disk, and ends when our pipe closes. */
 export async function startViewBrowser({ userData, switches, scale, cookies, allowsDocument }: ViewBrowserOptions) {
@@ -30,6 +33,8 @@ export async function startViewBrowser({ userData, switches, scale, cookies, all
   const leftover = leftoverBrowser(profile);
   if (leftover) await leftoverEnded(leftover, profile);
   await rm(profile, { recursive: true, force: true, maxRetries: 3 });
+  await mkdir(join(profile, 'Default'), { recursive: true, mode: 0o700 });
+  await writeFile(join(profile, 'Default', 'Preferences'), JSON.stringify(PREFERENCES));
   const flags = webViewFlags({ profile, switches, scale, platform: process.platform, root: process.getuid?.() === 0 });
   const browser = launchBrowser(program, flags, () => {});
 

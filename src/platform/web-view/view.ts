@@ -2,7 +2,7 @@ import type { ViewCommand } from '../../shared/web-view.ts';
 import type { PageTarget } from '../browser/page-target.ts';
 import type { WebViewOptions } from '../types.ts';
 import { consoleLine } from '../window/console-lines.ts';
-import { COMPANION_SCRIPT, REPORT, WORLD } from './companion.ts';
+import { accompany, WORLD } from './companion.ts';
 import { inputMessage } from './input.ts';
 import { followLoads } from './loads.ts';
 import { streamPictures } from './pictures.ts';
@@ -36,8 +36,7 @@ export async function driveView(page: PageTarget, options: WebViewOptions): Prom
       if (params.context.name !== WORLD || params.context.auxData?.frameId !== page.id) return;
       world = params.context;
       consoleLines = 0;
-    } else if (method === 'Runtime.bindingCalled') onReport(JSON.parse(params.payload));
-    else if (method === 'Inspector.targetCrashed') onEvent({ type: 'gone' });
+    } else if (method === 'Inspector.targetCrashed') onEvent({ type: 'gone' });
     else if (method === 'Page.javascriptDialogClosed') onEvent({ type: 'dialog', dialog: null });
     else if (method === 'Page.javascriptDialogOpening') {
       const { type: kind, message, defaultPrompt: suggestion = '' } = params;
@@ -58,16 +57,10 @@ export async function driveView(page: PageTarget, options: WebViewOptions): Prom
     }
   });
 
-  // A paused page answers only once it is resumed, so all is sent before anything is awaited.
   await Promise.all([
-    page.send('Page.enable'),
-    page.send('Runtime.enable'),
     page.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
     page.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
-    page.send('Page.setInterceptFileChooserDialog', { enabled: true }),
-    page.send('Runtime.addBinding', { name: REPORT, executionContextName: WORLD }),
-    page.send('Page.addScriptToEvaluateOnNewDocument', { source: COMPANION_SCRIPT, worldName: WORLD }),
-    page.send('Runtime.runIfWaitingForDebugger'),
+    accompany(page, onReport),
   ]);
 
   return (command) => {

@@ -26,11 +26,22 @@ export function useVoice(host: VoiceHost): VoiceSlots {
     latest.current = host;
     loaded?.voice.follow();
   });
-  useEffect(() => loaded?.voice.attach(), [loaded]);
+  /** Absent once the tab has gone. */
+  const tab = useRef<{ detach?(): void }>(undefined);
+  useEffect(() => {
+    tab.current = {};
+    return () => {
+      tab.current?.detach?.();
+      tab.current = undefined;
+    };
+  }, []);
 
   async function load(): Promise<LoadedVoice | undefined> {
     try {
-      const made = (await import('./screen/load.tsx')).loadVoice(() => latest.current);
+      const { loadVoice } = await import('./screen/load.tsx');
+      if (!tab.current) return undefined; // Nobody would close the microphone that the press asked for.
+      const made = loadVoice(() => latest.current);
+      tab.current.detach = made.voice.attach();
       setLoaded(made);
       return made;
     } catch (error) {

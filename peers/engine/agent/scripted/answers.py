@@ -23,6 +23,14 @@ async def slow(turn, argument):
         await asyncio.sleep(1)
 
 
+@word("!hold")
+async def hold(turn, argument):
+    """Works until the user steers or stops it, however long that takes."""
+    turn.say("Working.")
+    while not turn.steered:
+        await asyncio.sleep(0.05)
+
+
 @word("!fail")
 async def fail(turn, argument):
     if argument == "images":

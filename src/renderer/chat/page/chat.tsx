@@ -35,11 +35,11 @@ export interface ChatProps extends ChatPageProps {
 
 /** One chat tab. It stays mounted while its tab is hidden, so that a conversation goes on in the background. */
 export const Chat = memo(function Chat(props: ChatProps) {
-  const { tabs, runId, draftBinding, active, backgroundClosed, backendUpdateRunning } = props;
+  const { tabs, runId, draftBinding, active, inSight = active, backgroundClosed, backendUpdateRunning } = props;
   const chat = useChatPage(props);
   const { page, state, waiting, transport, readiness, model, work, folder, mode, connected, remoteMode, connection } =
     chat;
-  const voice = useChatVoice(props, chat);
+  const voice = useChatVoice({ ...props, inSight }, chat);
   const controls = useModelControls(model, state.usage, props, connection);
   const { transcript, composer } = page;
   const clearing = useClearing({
@@ -51,7 +51,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
     pendingWork: work !== 'none',
     onCleared: () => folder.clear(transport),
   });
-  const beside = usePanels({ page, folder, transport, mode, active, inSight: props.inSight ?? active });
+  const beside = usePanels({ page, folder, transport, mode, active, inSight });
   const { openSettings } = useSettingsModal();
   useCommands(page, {
     active,

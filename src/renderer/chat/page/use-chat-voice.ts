@@ -7,7 +7,7 @@ import type { ChatPageProps, useChatPage } from './use-chat-page.ts';
 
 /** Lends this page to dictation, hands-free talk and live calls. */
 export function useChatVoice(
-  { tabs, runId, profile, activity, draftBinding, active, backgroundClosed }: ChatPageProps & { active: boolean },
+  { tabs, runId, profile, activity, draftBinding, inSight, backgroundClosed }: ChatPageProps & { inSight: boolean },
   { page, transport, readiness, model }: ReturnType<typeof useChatPage>,
 ) {
   const { t } = useI18n();
@@ -15,7 +15,8 @@ export function useChatVoice(
   const { route } = model;
   return useVoice({
     account: { profile, provider: route.provider, baseUrl: route.baseUrl || undefined, model: route.model },
-    visible: active && !backgroundClosed,
+    // Behind another page nothing would show that the microphone is open, and nothing could close it.
+    visible: inSight && !backgroundClosed,
     refusal: readiness.ok ? undefined : readinessText(readiness, t),
     draft: draftBinding,
     composer: () => page.composer.current,

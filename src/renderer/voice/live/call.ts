@@ -45,7 +45,7 @@ export type LiveCall = ReturnType<typeof startLiveCall>;
 export function startLiveCall({ host, account, setup, verified, change, onError }: CallDeps) {
   const bridge = window.quorvelRealtimeVoice;
   const speaker = new Audio();
-  const input = createCallInput();
+  const input = createCallInput(() => fail(say('call.microphoneUnusable')));
   let transcript = createLiveTranscript();
   const monitor = createPlaybackMonitor((from, to) => transcript.played(from, to));
   let current = true;

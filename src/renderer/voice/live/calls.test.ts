@@ -3,10 +3,11 @@ import { setLocale } from '../../i18n/index.ts';
 import type { VoiceHost } from '../host.ts';
 import { createLiveCalls } from './calls.ts';
 import type { LiveListeners } from './peer/live-peer.ts';
+import type { LivePeerOptions } from './peer/protocol.ts';
 
-let service: LiveListeners | undefined;
+let service: (LiveListeners & LivePeerOptions) | undefined;
 vi.mock('./peer/live-peer.ts', () => ({
-  startLivePeer(listeners: LiveListeners) {
+  startLivePeer(listeners: typeof service) {
     service = listeners;
     return { send() {}, close() {}, releaseInput() {} };
   },
@@ -94,4 +95,16 @@ test('nothing of a call is stored in another conversation', async () => {
   chat.sessionId = 'second';
   calls.follow();
   expect([calls.state.get(), writer.mock.calls]).toMatchObject([{ active: false, saveState: 'idle' }, []]);
+});
+
+test('a call whose microphone is unplugged ends and says so, rather than running up a bill deaf', async () => {
+  const track = Object.assign(new EventTarget(), { stop() {} });
+  const stream = { getAudioTracks: () => [track], getTracks: () => [track] };
+  vi.stubGlobal('navigator', { mediaDevices: { getUserMedia: async () => stream } });
+  const { calls, errors, start } = tab();
+  start();
+  await vi.waitUntil(() => service);
+  await service?.getInput();
+  track.dispatchEvent(new Event('ended'));
+  expect([calls.state.get().active, errors]).toEqual([false, [expect.stringContaining('microphone')]]);
 });

@@ -2,7 +2,7 @@ import { openMicrophone, stopTracks } from '../audio/microphone.ts';
 import { createLiveInputGuard, type GuardDeps, type LiveInputGuard } from './guard/input-guard.ts';
 
 /** The microphone of one call, with its guard if it has one. What opens after the close is closed at once. */
-export function createCallInput() {
+export function createCallInput(onUnplugged: () => void) {
   let microphone: MediaStream | undefined;
   let guard: LiveInputGuard | undefined;
   let muted = false;
@@ -24,6 +24,7 @@ export function createCallInput() {
       // Automatic gain would lift the voices in the background to the user's level.
       const tuning = { autoGainControl: !guardNoise, ...(guardNoise && { voiceIsolation: { ideal: true } }) };
       microphone = await openMicrophone(tuning);
+      microphone.getAudioTracks()[0]?.addEventListener('ended', onUnplugged);
       if (judge && !closed) guard = await createLiveInputGuard(microphone, judge);
       apply();
       return guard?.stream ?? microphone;
