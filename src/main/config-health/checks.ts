@@ -80,9 +80,13 @@ export const checkActiveModelKeyPresence: Check = (profile, say) => {
 };
 
 export const checkRuntimeEnvKeyMismatch: Check = (profile, say) => {
-  const { baseUrl } = getModelConfig(profile);
-  const to = baseUrl ? expectedEnvKeyForUrl(baseUrl) : CUSTOM_API_KEY_ENV;
-  if (to === CUSTOM_API_KEY_ENV || isSupplied(to, profile)) return [];
+  const { provider, baseUrl } = getModelConfig(profile);
+  if (expectedEnvKeyForUrl(baseUrl) === CUSTOM_API_KEY_ENV) return [];
+  // A bound provider reads the key that it names, whatever is usual at its address.
+  const to = provider.startsWith('custom:')
+    ? expectedEnvKeyForModel(provider, baseUrl, profile)
+    : expectedEnvKeyForUrl(baseUrl);
+  if (!to || isSupplied(to, profile) || hasOAuthCredentials(provider, profile)) return [];
   const [from] =
     Object.entries(readEnv(profile)).find(
       ([key, value]) => /^[A-Z][A-Z0-9_]*_(API_KEY|TOKEN)$/.test(key) && !isPlatformEnvKey(key) && value.trim(),

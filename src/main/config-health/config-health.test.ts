@@ -8,6 +8,9 @@ const keysChanged = vi.fn(async () => {});
 const { local, everywhere } = createConfigHealthHandlers({ getAppLocale: () => 'en', keysChanged });
 const report = () => local['get-config-health']('default');
 const GROQ = 'model: {provider: groq, default: m, base_url: "https://api.groq.com/openai/v1"}\n';
+const OWN_GLM = `model: {provider: "custom:zai", default: m, base_url: "https://api.z.ai/api/paas/v4"}
+custom_providers: [{name: zai, base_url: "https://api.z.ai/api/paas/v4", key_env: QUORVEL_BYOK_GLM_API_KEY}]
+`;
 const SERVER_KEY = 'API_SERVER_KEY=s\n';
 
 function given(config: string, env: string) {
@@ -17,6 +20,7 @@ function given(config: string, env: string) {
 
 test.each<[name: string, config: string, env: string, codes: string[]]>([
   ['all is well', GROQ, `${SERVER_KEY}GROQ_API_KEY=k\n`, []],
+  ['an own key where its provider reads it', OWN_GLM, `${SERVER_KEY}QUORVEL_BYOK_GLM_API_KEY=k\n`, []],
   ['no server key', '', '', ['EMPTY_API_SERVER_KEY']],
   ['a bot token is no model key', GROQ, `${SERVER_KEY}SLACK_BOT_TOKEN=t\n`, ['MODEL_KEY_MISSING']],
   ['the key comes from a command', `${GROQ}secrets: {command: [echo, GROQ_API_KEY=k]}\n`, SERVER_KEY, []],
@@ -44,6 +48,7 @@ test.each<[code: string, config: string, env: string, fixed: Record<string, stri
     `${SERVER_KEY}GROK_API_KEY=0123456789abcdef\n`,
     { GROQ_API_KEY: '0123456789abcdef' },
   ],
+  ['UI_RUNTIME_ENVKEY_MISMATCH', OWN_GLM, `${SERVER_KEY}ZHIPU_API_KEY=k\n`, { QUORVEL_BYOK_GLM_API_KEY: 'k' }],
   ['API_SERVER_KEY_NON_CANONICAL', 'API_SERVER_KEY: top\napi_server: {token: deep}\n', '', { API_SERVER_KEY: 'top' }],
   ['NON_ASCII_CREDENTIAL', '', `${SERVER_KEY}A_KEY=a\u200bｂc\n`, { A_KEY: 'ac' }],
 ])('%s is found, fixed once and logged without the key', async (code, config, env, fixed) => {
