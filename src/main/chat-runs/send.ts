@@ -1,4 +1,4 @@
-import { type ModelConfig, normalizeModelBaseUrl } from '../../shared/models/model-route.ts';
+import { type ModelConfig, normalizeModelApiMode, normalizeModelBaseUrl } from '../../shared/models/model-route.ts';
 import {
   captureOrgRuntimeLease,
   currentOrgRuntimeContext,
@@ -6,7 +6,7 @@ import {
   ORG_RUNTIME_POLICY_UNAVAILABLE,
   requireOrgRuntimeCapability,
 } from '../cloud/index.ts';
-import { assertProfileRuntimeStartAllowed, isRemoteMode } from '../engine-state/index.ts';
+import { assertProfileRuntimeStartAllowed, enginePlace, isRemoteMode } from '../engine-state/index.ts';
 import {
   chatApiReadyProbe,
   ensureInitialized,
@@ -16,6 +16,7 @@ import {
   startGatewayWithRecovery,
 } from '../gateway/index.ts';
 import { effectiveModelRoute } from '../model-library/index.ts';
+import { sshDefaultModel } from '../remote/index.ts';
 import { sendWithLocalRecovery } from './recovery.ts';
 import { sendMessageViaNonGatewayApi } from './transports/api-stream.ts';
 import { sendMessageViaCli } from './transports/command-line.ts';
@@ -57,8 +58,7 @@ async function chooseRoad(viaLocalApi: Transport, turn: Turn, callbacks: ChatStr
   const { profile, override, attachments, signal } = turn;
   if (signal.aborted) return;
   ensureInitialized();
-  const rerouted =
-    !!override && modelRouteChanged(effectiveModelRoute(profile), effectiveModelRoute(profile, override));
+  const rerouted = !!override && modelRouteChanged(await defaultRoute(profile), effectiveModelRoute(profile, override));
 
   if (isRemoteMode()) {
     if (attachments.some(({ kind }) => kind === 'folder-ref')) throw new Error('remote-mode-folder');
@@ -79,6 +79,13 @@ async function chooseRoad(viaLocalApi: Transport, turn: Turn, callbacks: ChatStr
   if (signal.aborted) return;
   assertProfileRuntimeStartAllowed(profile);
   return available ? sendWithLocalRecovery(viaLocalApi, turn, callbacks) : sendMessageViaCli(turn, callbacks);
+}
+
+/** The one that the picker shows as the default: this machine's files say nothing of an SSH host's. */
+async function defaultRoute(profile: string): Promise<ModelConfig> {
+  if (enginePlace() !== 'ssh') return effectiveModelRoute(profile);
+  const saved = await sshDefaultModel.read(profile);
+  return { ...saved, apiMode: normalizeModelApiMode(saved.apiMode) };
 }
 
 function modelRouteChanged(persisted: ModelConfig, effective: ModelConfig): boolean {

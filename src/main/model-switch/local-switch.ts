@@ -78,7 +78,7 @@ export function createLocalSwitch(dashboards: Dashboards, renewal: EngineRenewal
       ...plan,
       ...(canWriteConfig && { dashboardIdentityChanged: false }),
       profile,
-      unfinished: unfinished.has(profile),
+      unfinished: unfinished.has(profile) || gatewaysAwaitingRestart.has(profile),
       foregroundDeadlineMs: deadline,
     });
     if (outcome.ok) unfinished.delete(profile);

@@ -4,6 +4,7 @@ export { explainRemoteErrorsIn, RemoteError, RemoteRequestError, shouldUseLegacy
 export { normalizeRemoteDashboardBaseUrl, type RemoteRequestConfig, remoteRestService } from './http/address.ts';
 export { remoteRequestJson } from './http/request.ts';
 export { httpTarget, withRemoteDashboard } from './http/target.ts';
+export { sshDefaultModel } from './ssh/administration/default-model.ts';
 export { sshHost } from './ssh/current.ts';
 export { profileWords, sshProfileHome, sshRunEngine } from './ssh/engine-command.ts';
 export { sshChangeFile, sshEditConfig, sshReadConfig, sshReadEnv, sshReadFile, sshSetEnvValues } from './ssh/files.ts';

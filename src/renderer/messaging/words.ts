@@ -7,6 +7,7 @@ const FAILURES: Record<string, string> = {
   'api-server-required': 'gateway.apiServerRequired',
   'needs-local-engine': 'remote.ssh.needsLocalEngine',
   'api-port-fixed': 'gateway.apiPortFixed',
+  'gateway-key-runtime-not-converged': 'gateway.keyNotInForce',
   'toolset-not-saved': 'gateway.toolsetNotSaved',
 };
 

@@ -65,6 +65,7 @@ export function describeAuthError(error: string | undefined, context: TurnErrorC
 /** The key of what helps, for a provider's refusal that is shown in the provider's own words. */
 export function adviceFor(error: string): string | undefined {
   if (/^APIConnectionError\b/.test(error)) return 'turns.advice.unreachable';
+  if (error.startsWith('API request failed:')) return 'turns.advice.gateway';
   const status = Number(/^(?:HTTP|error code:) ?(\d{3})\b/i.exec(error)?.[1]);
   if (status === 401 || status === 403) return 'turns.advice.key';
   if (status === 402) return 'turns.advice.payment';

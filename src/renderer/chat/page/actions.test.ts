@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { t } from '../../i18n/index.ts';
 import type { ComposerHandle } from '../composer/index.ts';
 import { ContinuousChatBusyError } from '../failures/index.ts';
 import { type ActiveTurnRef, isBubbleMessage } from '../rows/index.ts';
@@ -28,6 +29,7 @@ function openPage(more: Partial<ChatActionDeps> = {}) {
     view: () => ({ approval: null }) as DashboardTransportView,
   };
   const enqueueMessage = vi.fn();
+  const giveBack = vi.fn();
   const legacy = createLegacyRoad({
     runId: 'r',
     transcript,
@@ -39,7 +41,7 @@ function openPage(more: Partial<ChatActionDeps> = {}) {
       managedRelay: false,
     }),
     ...store,
-    giveBack: vi.fn(),
+    giveBack,
   });
   const actions = createChatActions({
     runId: 'r',
@@ -65,7 +67,7 @@ function openPage(more: Partial<ChatActionDeps> = {}) {
       .map(({ role, content, error, interrupted }) =>
         [role, content, error ?? (interrupted ? 'stopped' : '')].join(' '),
       );
-  return { ...actions, legacy, activity, activeTurn, store, transport, enqueueMessage, read };
+  return { ...actions, legacy, activity, activeTurn, store, transport, enqueueMessage, giveBack, read };
 }
 
 beforeEach(() => {
@@ -183,6 +185,23 @@ test('what the dashboard doesn’t take goes by the legacy road, where the end o
   await sent;
   expect(read()).toEqual(['user zero ', 'agent  stopped', 'user one ', 'agent Hello ']);
   expect(store.get()).toMatchObject({ loading: false, sessionId: 's' });
+});
+
+test.each([
+  ['model-environment-transitioning', 'errors.modelNotReady'],
+  ['session-model-override-requires-dashboard', 'turns.unsent.ownModel'],
+  ['images-require-gateway', 'turns.unsent.imagesNeedGateway'],
+  ['remote-mode-folder', 'chat.attachRemoteModeFolder'],
+])('what the legacy road refuses with %s is said in words, and returns to the text field', async (code, key) => {
+  const { ends } = carrier();
+  const { handleSend, transport, giveBack, read } = openPage();
+  transport.sendMessage.mockResolvedValue(false);
+  const sent = handleSend('one');
+  await vi.waitFor(() => expect(ends).toHaveLength(1));
+  ends[0]?.reject(new Error(`Error invoking remote method 'send-message': ${code}`));
+  await sent;
+  expect(read().at(-1)).toBe(`agent  ${t(key)}`);
+  expect(giveBack).toHaveBeenCalledWith('one', []);
 });
 
 test('what a failed choice of a model holds back is not sent, and returns to the text field', async () => {

@@ -1,4 +1,5 @@
 import { t } from '../../i18n/index.ts';
+import { refusalOf } from '../../refusal.ts';
 import { failed, type Outcome, type PaneScope } from '../outcome.tsx';
 import { createPaneStore } from '../pane-store.ts';
 
@@ -21,7 +22,9 @@ export function createServerKeyStore({ profile, tell }: PaneScope) {
         change({ missing: false, outcome: tell({ tone: 'ok', text: t('settings.apiGenerated') }) });
         setTimeout(() => change({ outcome: undefined }), GENERATED_SHOWN_MS);
       } catch (failure) {
-        change({ outcome: tell(failed(t('settingsPanes.keyNotGenerated'), failure)) });
+        if (refusalOf(failure) === 'gateway-key-runtime-not-converged') {
+          change({ missing: false, outcome: tell(failed(t('gateway.keyNotInForce'))) });
+        } else change({ outcome: tell(failed(t('settingsPanes.keyNotGenerated'), failure)) });
       }
       change({ generating: false });
     },

@@ -110,6 +110,8 @@ export const gatewayEn = {
   keepSaved: 'Keep saved value',
   apiServerRequired: 'Quorvel itself needs the API server and its key.',
   apiPortFixed: 'Quorvel chooses the API server’s port itself. Leave the port empty.',
+  keyNotInForce:
+    'The new key is saved, but the gateway did not restart with it. Start the gateway again; its log may say why.',
   toolsetNotSaved: 'The capabilities could not be saved. Check config.yaml.',
   platformName: {
     weixin: 'Weixin',

@@ -4,7 +4,17 @@ export const turnsEn = {
   sideQuestionNotKept:
     'The side question could not be stored with this chat. Check the free disk space, then ask again.',
   dismissBalance: 'Don’t show again for now',
+  unsent: {
+    ownModel:
+      'On this connection a chat can use only the default model, so this message was not sent. Choose that model, or make this one the default.',
+    ownModelWithFiles:
+      'On this connection only the default model takes these attachments, so this message was not sent. Choose that model, or make this one the default.',
+    imagesNeedGateway:
+      'Images need the gateway, which did not start, so this message was not sent. Start the gateway, or remove the images.',
+  },
   advice: {
+    gateway:
+      'The engine’s gateway can’t be reached. Check that it runs and the connection stands, then send the message again.',
     key: 'The provider refused this model’s key. Check the key, or choose another model.',
     payment: 'The provider asks for payment. Check your account there, or choose another model.',
     limit: 'The provider takes no more requests for now. Wait a moment, then send the message again.',

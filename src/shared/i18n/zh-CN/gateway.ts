@@ -171,6 +171,7 @@ export const gatewayZh = {
   keepSaved: '保留已保存的值',
   apiServerRequired: 'Quorvel 自身需要 API 服务器及其密钥。',
   apiPortFixed: 'API 服务器的端口由 Quorvel 分配，请将端口留空。',
+  keyNotInForce: '新密钥已保存，但网关未能随之重启。请重新启动网关，原因可查看网关日志。',
   toolsetNotSaved: '能力设置未能保存，请检查 config.yaml。',
   platformName: {
     weixin: '微信',

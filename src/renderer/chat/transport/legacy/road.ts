@@ -27,7 +27,18 @@ import type { Rows, Transcript } from '../transcript.ts';
 import type { Stop } from '../types.ts';
 
 /** The main process refuses with these before anything leaves. */
-const REFUSALS = /\b(?:switch-busy|login-required|root-locked|org-runtime-policy-unavailable)\b/;
+const REFUSALS = [
+  'switch-busy',
+  'login-required',
+  'root-locked',
+  'org-runtime-policy-unavailable',
+  'Quorvel backend update in progress',
+  'model-environment-transitioning',
+  'remote-mode-folder',
+  'session-model-override-requires-dashboard',
+  'session-model-override-attachments-require-dashboard',
+  'images-require-gateway',
+];
 /** The gateway went away under the request, which it may have carried out. */
 const BROKEN_OFF = /^API request failed\b.*\b(?:ECONNRESET|EPIPE|socket hang up)\b/;
 
@@ -124,7 +135,7 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
 
   function fail(turn: ChatTurn, text: string, attachments: readonly ChatAttachment[], failure: unknown): void {
     const { profile, sessionId, managedRelay } = deps.chat();
-    const refused = REFUSALS.test(errorMessage(failure));
+    const refused = REFUSALS.some((code) => errorMessage(failure).includes(code));
     const outcomeUnknown = BROKEN_OFF.test(errorMessage(failure));
     const error = outcomeUnknown ? t('errors.connectionLost') : refused ? unsentText(failure) : errorMessage(failure);
     const orgId = orgFailure?.turnId === turn.turnId && orgFailure.orgId;

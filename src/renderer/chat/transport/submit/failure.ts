@@ -65,6 +65,11 @@ const TEXTS: Record<string, { before: string; after?: string }> = {
   'session-route-persistence-failed': { before: 'errors.modelNotKept' },
   'model-selection-required': { before: 'errors.modelNotChosen' },
   'switch-busy': { before: 'errors.switching' },
+  'Quorvel backend update in progress': { before: 'errors.switching' },
+  'model-environment-transitioning': { before: 'errors.modelNotReady' },
+  'session-model-override-requires-dashboard': { before: 'turns.unsent.ownModel' },
+  'session-model-override-attachments-require-dashboard': { before: 'turns.unsent.ownModelWithFiles' },
+  'images-require-gateway': { before: 'turns.unsent.imagesNeedGateway' },
 };
 
 /** The connection was given up for another one in the middle of the work. */
