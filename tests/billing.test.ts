@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import decodeQR from 'qr/decode.js';
-import { afterAll, describe, expect, test } from 'vitest';
-import { canGoOnline, createOnlineUser, type OnlineUser, openAccount, signIn } from './online.ts';
+import { describe, expect, onTestFinished, test } from 'vitest';
+import { canGoOnline, createOnlineUser, openAccount, signIn } from './online.ts';
 
 /** What a phone's camera would read. */
 async function scan(page: Page): Promise<string> {
@@ -16,11 +16,9 @@ async function scan(page: Page): Promise<string> {
 }
 
 describe.skipIf(!canGoOnline)('money', () => {
-  let user: OnlineUser;
-  afterAll(() => user?.remove());
-
   test('is paid in by a scanned code, and stands in the bills', { timeout: 120_000 }, async () => {
-    user = await createOnlineUser();
+    const user = await createOnlineUser();
+    onTestFinished(user.remove, 60_000);
     const { records, trials, proxy } = user.cloud;
     records.clockShiftMs = -3_600_000;
     const { page } = await user.start();

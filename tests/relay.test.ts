@@ -1,16 +1,13 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test } from 'vitest';
 import { engineProcessesIn } from './machine.ts';
 import { canGoOnline, createOnlineUser, type OnlineUser, openAccount, signIn } from './online.ts';
 
 describe.skipIf(!canGoOnline)('the relay', () => {
-  let user: OnlineUser;
-  afterAll(() => user?.remove());
-
   /** Answers the model that the relay was asked for. */
-  async function ask(page: Page): Promise<string | undefined> {
+  async function ask(user: OnlineUser, page: Page): Promise<string | undefined> {
     const { usage } = user.cloud.records;
     const before = usage.length;
     await page.getByRole('textbox').fill('Hello');
@@ -23,7 +20,8 @@ describe.skipIf(!canGoOnline)('the relay', () => {
   test('answers who has signed in and has no key, follows its flag and its catalog, and ends with the login', {
     timeout: 240_000,
   }, async () => {
-    user = await createOnlineUser({ engine: false, practiceModel: false });
+    const user = await createOnlineUser({ engine: false, practiceModel: false });
+    onTestFinished(user.remove, 60_000);
     const { records } = user.cloud;
     let app = await user.start();
     async function restart(): Promise<Page> {
@@ -45,7 +43,7 @@ describe.skipIf(!canGoOnline)('the relay', () => {
     records.orders.push({ id: 'paid', accountId, amountFen: 100, createdAt: 0, expiresAt: 0, paid: true });
     await page.evaluate(() => dispatchEvent(new Event('focus')));
     await page.getByText('余额仅剩 ¥1.00').waitFor();
-    expect(await ask(page)).toBe('deepseek-v4-flash');
+    expect(await ask(user, page)).toBe('deepseek-v4-flash');
 
     await openAccount(page);
     await page.getByRole('button', { name: '账单记录', exact: true }).click();
@@ -58,7 +56,7 @@ describe.skipIf(!canGoOnline)('the relay', () => {
 
     records.relay = 'on';
     page = await restart();
-    expect(await ask(page)).toBe('deepseek-v4-flash');
+    expect(await ask(user, page)).toBe('deepseek-v4-flash');
 
     const [first, ...others] = records.catalog.models;
     records.catalog.models = [
@@ -66,7 +64,7 @@ describe.skipIf(!canGoOnline)('the relay', () => {
       ...others.map((row) => ({ ...row, isDefault: row.model === 'glm-5' })),
     ];
     page = await restart();
-    expect(await ask(page)).toBe('glm-5');
+    expect(await ask(user, page)).toBe('glm-5');
 
     const [token = ''] = Object.keys(records.relayTokens);
     for (const file of ['config.yaml', '.env', 'desktop-relay-token.bin']) {

@@ -21,6 +21,7 @@ import {
   createGatewayHandlers,
   isGatewayRunning,
   notifyProfileSwitched,
+  onGatewayStarted,
   queueGatewayStop,
   startGateway,
 } from '../gateway/index.ts';
@@ -82,6 +83,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
     send('root-context-invalidated');
   });
   onManagedLoginRequiredChange((required) => send('relay-managed-login-required-changed', required));
+  onGatewayStarted(renewal.gatewayStarted);
   onModelCatalogChanged(managedModels.tellPage);
   onBackendSelfCheck((record) => {
     if (!rootUnavailable() && enginePlace() === 'local') send('backend-self-check-changed', record);

@@ -38,7 +38,10 @@ export const currentSkillConnection = (revision?: string) =>
 /** The subsystems that hold state, each given what it needs of the others. None of them does anything yet. */
 export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stages: StageLog) {
   const { app, dialogs, system } = platform;
-  const dashboards = createDashboards({ resources: app.resources });
+  const dashboards = createDashboards({
+    resources: app.resources,
+    relayTokenArrived: (): void => void renewal.handTokenToGateways(),
+  });
   const renewal = createEngineRenewal(dashboards, (profile) => chatRuns.isCarryingTurn(profile));
   const rootExit = createRootExit(app, dashboards);
   /** Raised at each save of the connection: what was read before may be of another engine. */

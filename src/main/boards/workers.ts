@@ -1,4 +1,5 @@
 import { injectManagedRuntimeSnapshot, managedRelayEnv } from '../cloud/index.ts';
+import { markRootWork } from '../dashboard/index.ts';
 import {
   addCommandSecrets,
   addProxyVariables,
@@ -21,7 +22,7 @@ export async function workerEnvironment(assignees: (string | null)[], board?: st
   const only = workers.length === 1 ? first : undefined;
   await Promise.all([only && loadCommandSecrets(only), loadSystemProxy(only ?? board)]);
 
-  const env = engineEnvironment();
+  const env = markRootWork(engineEnvironment());
   if (first && workers.every((it) => managedRelayEnv(it))) injectManagedRuntimeSnapshot(env, first);
   if (only) addCommandSecrets(env, only);
   return addProxyVariables(env, only ?? board);

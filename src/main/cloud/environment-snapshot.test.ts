@@ -76,7 +76,7 @@ test('a personal key never goes to the relay that the route still names', () => 
   const env = { DEEPSEEK_API_KEY: 'users-own', DEEPSEEK_BASE_URL: RELAY };
   expect(injectManagedRuntimeSnapshot(env).relayKey).toBeNull();
   expect(seenByChild(env)).toEqual({
-    DEEPSEEK_API_KEY: 'users-own',
+    DEEPSEEK_API_KEY: RELAY_FAILCLOSED_KEY,
     DEEPSEEK_BASE_URL: 'https://api.deepseek.com/v1',
   });
 });
@@ -90,7 +90,13 @@ test('a managed default of another installation runs without any credential for 
   using _profile = openProfile({ model });
   const env = { ...bundle('x'), DEEPSEEK_API_KEY: 'users-own' };
   injectManagedRuntimeSnapshot(env);
-  expect(seenByChild(env)).toEqual({ GLM_API_KEY: 'x', ZAI_API_KEY: 'x', Z_AI_API_KEY: 'x', GLM_BASE_URL: RELAY });
+  expect(seenByChild(env)).toEqual({
+    DEEPSEEK_API_KEY: RELAY_FAILCLOSED_KEY,
+    GLM_API_KEY: 'x',
+    ZAI_API_KEY: 'x',
+    Z_AI_API_KEY: 'x',
+    GLM_BASE_URL: RELAY,
+  });
 });
 
 test('a stored managed session never starts on other credentials', () => {
@@ -121,6 +127,18 @@ test('a dashboard can serve managed sessions as soon as somebody is signed in', 
 
   setCustomerToken('sk-customer');
   expect(start('a')).toMatchObject({ relayKey: 'sk-customer', runtimeIdentity: { kind: 'quorvel-managed' } });
+});
+
+test.each([
+  [{ provider: 'deepseek', default: 'deepseek-v4-pro', base_url: 'https://api.deepseek.com/v1' }],
+  [{ provider: 'zai', default: 'glm-5' }],
+])('a dashboard for the vendor’s own %j keeps the user’s key, and has no token to send there', (model) => {
+  using _profile = openProfile({ model });
+  setCustomerToken('sk-customer');
+  const own = { DEEPSEEK_API_KEY: 'users-own', GLM_API_KEY: 'users-own' };
+  const env = { ...own };
+  injectDashboardRuntimeSnapshot(env);
+  expect(seenByChild(env)).toEqual(own);
 });
 
 test('an offline build adds nothing to the user’s own keys, and says nothing of them', () => {

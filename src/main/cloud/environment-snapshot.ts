@@ -7,15 +7,17 @@ import {
   applyManagedRuntimeCapabilityBundle,
   clearInvalidManagedDefaultRoute,
   clearManagedRuntimeResidue,
+  SLOT_VARIABLES,
   slotBaseUrlVariable,
 } from './capability-bundle.ts';
 import { directRuntimeIdentity, type RuntimeCredentialIdentity } from './credential-identity.ts';
+import { RELAY_FAILCLOSED_KEY } from './customer-token.ts';
 import { normalizeBaseUrl, rawRelayEnv, strictHttpsEndpoint } from './endpoints.ts';
 import { injectManagedEnvironmentPrelude } from './environment-prelude.ts';
 import { relayProfileKey } from './injected-keys.ts';
 import { injectOrgRuntimePolicy } from './org-policy.ts';
 import { getCustomerToken, relayAccountHandle, relayEnv, relayFlagIsOff } from './relay.ts';
-import { managedRelayEnv, profileUsesManagedRelay } from './route-decision.ts';
+import { managedRelayEnv, modelRouteUsesManagedRelay, profileUsesManagedRelay } from './route-decision.ts';
 import {
   hasValidManagedDefaultSelection,
   type ManagedRouteOverride,
@@ -53,6 +55,7 @@ export function applyRelayRuntimeSnapshot(
   const selection = override ?? getModelConfig(profile);
   if (selection.managedDefaultProof && !hasValidManagedDefaultSelection(profile, selection)) {
     clearInvalidManagedDefaultRoute(env, explicitManagedProviderSlot(selection.provider));
+    shieldOwnKeys(env, profile, override);
     return { relayKey: null, runtimeIdentity: directRuntimeIdentity(env, profile, selection) };
   }
 
@@ -72,6 +75,7 @@ export function applyRelayRuntimeSnapshot(
     pointAtPublicEndpoint(env, profile, override);
   }
   clearManagedRuntimeResidue(env, getCustomerToken() ?? '', rawRelayEnv(profile)?.newApiBaseUrl ?? '');
+  shieldOwnKeys(env, profile, override);
   return { relayKey: null, runtimeIdentity: directRuntimeIdentity(env, profile, override) };
 }
 
@@ -84,13 +88,31 @@ export function applyDashboardRuntimeSnapshot(
   if (snapshot.runtimeIdentity.kind === 'quorvel-managed') return snapshot;
   const endpoint = strictHttpsEndpoint(relayEnv(profile)?.newApiBaseUrl);
   const accountHandle = getCustomerToken();
-  if (endpoint && accountHandle) {
+  if (endpoint && accountHandle && !readsSlotKeyElsewhere(profile, override)) {
     nameMachine(env, profile);
     const input = { profile: relayProfileKey(profile), endpoint, accountHandle };
     return { relayKey: accountHandle, runtimeIdentity: applyManagedCapabilityBundleAtEndpoint(env, input) };
   }
   // A dashboard serves many routes: only its keys tell it apart.
   return { ...snapshot, runtimeIdentity: { ...snapshot.runtimeIdentity, provider: '', endpoint: '', apiMode: '' } };
+}
+
+/** Such a route finds the user's key where the bundle puts the relay's token, which would then go to the vendor. */
+function readsSlotKeyElsewhere(profile?: string, override?: ManagedRouteOverride): boolean {
+  if (modelRouteUsesManagedRelay(profile, override)) return false;
+  return explicitManagedProviderSlot(effectiveModelRoute(profile, override).provider) !== undefined;
+}
+
+/**
+ * A route that names the relay, but gets no token, gets the placeholder. Taking the key away wouldn't do: the engine
+ * would look for one in `.env`, among the credentials and under other names.
+ */
+function shieldOwnKeys(env: NodeJS.ProcessEnv, profile?: string, override?: ManagedRouteOverride): void {
+  const saved = getModelConfig(profile);
+  const slot = managedProviderSlot(override?.provider || saved.provider);
+  const relay = normalizeBaseUrl(rawRelayEnv(profile)?.newApiBaseUrl);
+  if (!slot || !relay || normalizeBaseUrl(override?.baseUrl ?? saved.baseUrl) !== relay) return;
+  for (const name of SLOT_VARIABLES[slot].keys) env[name] = RELAY_FAILCLOSED_KEY;
 }
 
 /** The relay knows the installation by this id. */

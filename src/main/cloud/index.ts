@@ -40,15 +40,17 @@ export {
 export { hasPersonalDeepseekKey } from './personal-key.ts';
 export {
   holdProvisioningUntil,
+  onLoginRefused,
   type ProvisionOutcome,
   provisionForStart,
   provisionOnStartup,
 } from './provisioning/pass.ts';
-export { alignRoute } from './provisioning/route.ts';
+export { alignRoute, leaveRelayIfDue } from './provisioning/route.ts';
 export {
   clearCustomerToken,
   clearGatewayRelayInjection,
   gatewayNeedsRelayRestart,
+  gatewayRelayInjection,
   getCustomerToken,
   hasGatewayRelayInjection,
   recordGatewayRelayInjection,
@@ -66,6 +68,7 @@ export {
   hasValidManagedDefaultSelection,
   type ManagedRouteOverride,
   type ManagedRouteProof,
+  managedDefaultProofForClone,
   managedDefaultSelectionProof,
   managedRouteProof,
   proveManagedModelLibraryRoute,

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { MANAGED_CAPABILITY_SET } from '../../shared/models/managed-route.ts';
 import { canonicalProviderBaseUrl } from '../../shared/models/providers.ts';
+import { createProfile } from '../profiles/index.ts';
 import { openProfile, type ProfileFiles, RELAY } from './profile.fixture.ts';
 import {
   computeRouteIsManagedRelay,
@@ -128,6 +129,7 @@ describe('proofs', () => {
     using _chosen = openProfile(files);
     expect(hasValidManagedDefaultSelection()).toBe(true);
     expect(profileUsesManagedRelay()).toBe(true);
+    expect(createProfile('twin', 'default').success && hasValidManagedDefaultSelection('twin')).toBe(true);
     using _renewed = openProfile({ ...files, library: [{ ...shipped, id: 'made anew' }] });
     expect(hasValidManagedDefaultSelection()).toBe(false);
     expect(profileUsesManagedRelay()).toBe(false);

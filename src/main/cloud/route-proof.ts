@@ -107,3 +107,11 @@ export function hasValidManagedDefaultSelection(profile?: string, override?: Man
     return false;
   }
 }
+
+/** A proof names its profile, so a clone needs one of its own. Nothing unless the source's holds. */
+export function managedDefaultProofForClone(source: string, clone: string): string | undefined {
+  const relay = rawRelayEnv(source)?.newApiBaseUrl;
+  const proof = relay && hasValidManagedDefaultSelection(source) && managedRouteProof(source, undefined, relay);
+  if (!proof) return undefined;
+  return managedDefaultSelectionProof({ ...proof, profile: clone }, effectiveModelRoute(source).apiMode);
+}

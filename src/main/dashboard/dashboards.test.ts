@@ -7,10 +7,12 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { installEngine, listStartUpFiles } from '../../../scripts/engine-payload.ts';
 import { type DashboardStatus, dashboardIdentity } from '../../shared/dashboard/status.ts';
+import { enginePaths } from '../engine-files/index.ts';
 import { beginProfileRuntimeTransition, markBackendUpdateInFlight } from '../engine-state/index.ts';
 import { tuiGatewayRuntimeByProfile } from '../gateway/index.ts';
 import { createDashboards, type Dashboards } from './dashboards.ts';
 import { createDashboardHandlers } from './handlers.ts';
+import { endRootWork, markRootWork } from './leftover.ts';
 import { waitForGatewayEvent } from './private/client.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'quorvel-dashboard-'));
@@ -172,6 +174,16 @@ test('what is left all the same ends at the next start, under any data root; a l
   await dashboards.endLeftoverServers();
   expect(engineProcesses()).toEqual([]);
 }, 30_000);
+
+test('what a command has left at work ends with its root, and with no other', async () => {
+  const env = markRootWork({ ...process.env });
+  await once(spawn(enginePaths.OSTREL_PYTHON, ['-c', 'import time; time.sleep(60)'], { env }), 'spawn');
+  vi.stubEnv('OSTREL_HOME', `${home}-other`);
+  await endRootWork();
+  expect(engineProcesses()).toHaveLength(1);
+  vi.stubEnv('OSTREL_HOME', home);
+  expect([await endRootWork(), engineProcesses()]).toEqual([{ clean: true }, []]);
+});
 
 test('the workers of a server that dies end too', async () => {
   vi.stubEnv('OSTREL_STANDIN', 'worker');

@@ -5,18 +5,18 @@ import { isCurrentDashboard } from './identity.ts';
 import { endLeftoverServers } from './leftover.ts';
 import { createPrivateServers } from './private/servers.ts';
 import { createDashboardRegistry } from './registry.ts';
-import { createDashboardStart, dashboardRuntimeIdentityNeedsRestart } from './start.ts';
+import { createDashboardStart, dashboardRuntimeIdentityNeedsRestart, type StartParts } from './start.ts';
 import { getDashboardStatus } from './status.ts';
 import { createDashboardStop } from './stop.ts';
 
-export interface DashboardsOptions {
+export interface DashboardsOptions extends Pick<StartParts, 'relayTokenArrived'> {
   /** Folder of what ships beside the application; it tells the genuine engine from a changed one. */
   resources?: string;
   readyLimitMs?: number;
 }
 
 /** The dashboard servers of this application run: one for each profile that was asked for. */
-export function createDashboards({ resources, readyLimitMs = 45_000 }: DashboardsOptions = {}) {
+export function createDashboards({ resources, readyLimitMs = 45_000, relayTokenArrived }: DashboardsOptions = {}) {
   const registry = createDashboardRegistry();
   const { prepareFirstSubmit, issueDesktopFirstSubmitProof } = createFirstSubmit(registry, resources);
   let closing: Promise<{ clean: boolean }> | undefined;
@@ -28,6 +28,7 @@ export function createDashboards({ resources, readyLimitMs = 45_000 }: Dashboard
     endServer,
     closing: () => closing !== undefined,
     prepareFirstSubmit,
+    relayTokenArrived,
   });
 
   /**

@@ -1,6 +1,6 @@
 export { createDashboards, type Dashboards } from './dashboards.ts';
 export { createDashboardHandlers } from './handlers.ts';
-export { markServer } from './leftover.ts';
+export { endRootWork, markRootWork, markServer } from './leftover.ts';
 export { type TuiGatewayClient, waitForGatewayEvent } from './private/client.ts';
 export { tuiGatewayEnv } from './private/environment.ts';
 export { dashboardWsUrl, probeDashboardWebSocket } from './requests.ts';

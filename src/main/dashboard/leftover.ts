@@ -9,12 +9,15 @@ import { enginePaths } from '../engine-files/index.ts';
 import { runProbe } from '../processes/index.ts';
 
 const MARK = 'QUORVEL_SERVER_MARK';
+const ROOT_MARK = 'QUORVEL_ROOT_WORK_MARK';
+const SOME_RESISTED = 3;
 /** The marks of this run begin so. */
 const RUN = `${process.pid}:${randomUUID()}:`;
 
 /**
- * Ends the processes of this engine's interpreter whose application has ended, or whose mark begins as the argument does,
- * with all below them. What else the agent has opened for the user stays, and so does a gateway that it has started.
+ * Ends the processes of this engine's interpreter whose application has ended, whose mark begins as an argument does,
+ * or that work for the root which one names, with all below them. What else the agent has opened for the user stays, and
+ * so does a gateway that it has started.
  */
 const END_LEFTOVERS = `
 import contextlib, psutil, sys
@@ -42,8 +45,9 @@ def has_owner(process, mark):
 left = set()
 for process in psutil.process_iter():
     with contextlib.suppress(psutil.Error, ValueError):
-        mark = process != me and command_line(process)[0] in programs and process.environ().get("${MARK}")
-        if mark and (mark.startswith(ended) or not has_owner(process, mark)):
+        given = process.environ() if process != me and command_line(process)[0] in programs else {}
+        mark = given.get("${MARK}")
+        if given.get("${ROOT_MARK}") in ended or mark and (mark.startswith(ended) or not has_owner(process, mark)):
             left.update(found for found in [process, *process.children(True)] if not is_gateway(found))
 
 for end in (psutil.Process.terminate, psutil.Process.kill):
@@ -51,6 +55,7 @@ for end in (psutil.Process.terminate, psutil.Process.kill):
         with contextlib.suppress(psutil.Error):
             end(process)  # refuses when the pid has become another's
     left = psutil.wait_procs(left, 0.3)[1]
+sys.exit(${SOME_RESISTED} if any(command_line(process)[0] for process in left) else 0)  # a zombie has none
 `;
 
 let isGuarded = false;
@@ -63,16 +68,27 @@ export function markServer(env: NodeJS.ProcessEnv) {
   if (process.platform !== 'win32' && !isGuarded) startGuard();
   return function watch(proc: ChildProcess): Promise<void> {
     return new Promise((resolve) => {
-      proc.once('exit', () => resolve(proc.killed ? undefined : endLeftovers([mark]))).once('error', () => resolve());
+      proc
+        .once('exit', () => resolve(proc.killed ? undefined : endLeftovers([mark]).then(() => {})))
+        .once('error', () => resolve());
     });
   };
 }
 
 /** For what is left all the same, as when the guard was killed too. */
-export const endLeftoverServers = () => endLeftovers([]);
+export const endLeftoverServers = async () => void (await endLeftovers([]));
 
-async function endLeftovers(marks: string[]): Promise<void> {
-  await runProbe(enginePaths.OSTREL_PYTHON, ['-B', '-c', END_LEFTOVERS, ...marks], 10_000, {
+/** Marks a command that gets the root's credentials. It and its workers may outlive the application, but not the root. */
+export const markRootWork = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
+  Object.assign(env, { [ROOT_MARK]: enginePaths.OSTREL_HOME });
+
+/** An engine that can't even look keeps nobody from leaving the root. */
+export async function endRootWork(): Promise<{ clean: boolean }> {
+  return { clean: (await endLeftovers([enginePaths.OSTREL_HOME]))?.status !== SOME_RESISTED };
+}
+
+function endLeftovers(marks: string[]) {
+  return runProbe(enginePaths.OSTREL_PYTHON, ['-B', '-c', END_LEFTOVERS, ...marks], 10_000, {
     cwd: enginePaths.OSTREL_REPO,
   });
 }

@@ -5,6 +5,7 @@ import {
   catalogDefaultSettlement,
   currentOrgRuntimeContext,
   injectDashboardRuntimeSnapshot,
+  leaveRelayIfDue,
   type ManagedRouteOverride,
   managedRelayEnv,
   ORG_RUNTIME_POLICY_UNAVAILABLE,
@@ -36,6 +37,8 @@ import { requestJson } from './requests.ts';
 export interface StartParts extends LaunchParts {
   /** True once the application ends: nothing may be started any more. */
   closing(): boolean;
+  /** A start has got the token that was missing; gateways may still go without. */
+  relayTokenArrived?(): void;
 }
 
 interface Start {
@@ -99,6 +102,7 @@ export function createDashboardStart(parts: StartParts) {
     const early = refusal(start);
     if (early) return refused(early);
 
+    leaveRelayIfDue(key);
     const snapshot = () => injectDashboardRuntimeSnapshot({ ...process.env }, key, override);
     let wanted = snapshot();
     const failsClosed = () =>
@@ -109,6 +113,7 @@ export function createDashboardStart(parts: StartParts) {
       if (org?.ok === false) return { ...refused('org-runtime-credential-unavailable'), orgReasons: org.reasons ?? [] };
       wanted = snapshot();
       if (failsClosed()) return refused('managed-credential-unavailable');
+      parts.relayTokenArrived?.();
     }
 
     const present = registry.live(key);

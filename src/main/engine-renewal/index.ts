@@ -1,20 +1,27 @@
 /** Makes a profile's running processes follow a change of its files. */
 
+import { loadSession } from '../accounts/index.ts';
 import {
   clearCustomerToken,
   clearRelayToken,
+  gatewayNeedsRelayRestart,
+  gatewayRelayInjection,
   getCustomerToken,
+  managedLoginRequired,
   managedRelayEnv,
   provisionOnStartup,
+  RELAY_FAILCLOSED_KEY,
   setManagedLoginRequired,
 } from '../cloud/index.ts';
 import type { Dashboards } from '../dashboard/index.ts';
 import { getActiveProfileNameSync, getModelConfig } from '../engine-files/index.ts';
+import { whenProfileRuntimeSettled } from '../engine-state/index.ts';
 import {
   isGatewayRunning,
   managedRuntimeNeedsRelayRestart,
   queueGatewayRestart,
   queueGatewayStop,
+  runningGatewayProfiles,
   runningManagedRuntimeProfiles,
 } from '../gateway/index.ts';
 import { createLoginRenewal } from './login.ts';
@@ -37,34 +44,47 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
       return (await renewGateway(profile)) && stopped.every(({ clean }) => clean);
     },
   });
+
+  async function provision(profile = getActiveProfileNameSync()): Promise<boolean> {
+    try {
+      const { ok, routeMoved } = await provisionOnStartup(profile);
+      if (routeMoved) await renewals.renewProfileWhenIdle(profile);
+      return ok;
+    } catch (error) {
+      console.error('[relay] provision error:', (error as Error).message);
+      return false;
+    }
+  }
+
+  const login = createLoginRenewal({
+    forgetTokens() {
+      clearCustomerToken();
+      clearRelayToken();
+    },
+    heldToken: getCustomerToken,
+    provision,
+    staleDashboards: dashboards.dashboardProfilesNeedingRelayRestart,
+    staleGateways: () => staleGateways(dashboards),
+    gatewaysOnRelay: async () => (await runningGatewayProfiles()).filter((profile) => managedRelayEnv(profile)),
+    stopDashboards: (profiles) => dashboards.stopDashboardAndKillWorkers({ kind: 'profiles', profiles }),
+    stopGateway: queueGatewayStop,
+    restartGateway: restartGatewayOrStop,
+    hasRestartableModelSelection,
+    gatewaysAwaitingRestart,
+    managedRelayActive: () => managedRelayEnv(getActiveProfileNameSync()) !== null,
+    setManagedLoginRequired,
+  });
+
   return {
     ...renewals,
-    ...createLoginRenewal({
-      forgetTokens() {
-        clearCustomerToken();
-        clearRelayToken();
-      },
-      heldToken: getCustomerToken,
-      async provision(profile = getActiveProfileNameSync()) {
-        try {
-          const { ok, routeMoved } = await provisionOnStartup(profile);
-          if (routeMoved) await renewals.renewProfileWhenIdle(profile);
-          return ok;
-        } catch (error) {
-          console.error('[relay] provision error:', (error as Error).message);
-          return false;
-        }
-      },
-      staleDashboards: dashboards.dashboardProfilesNeedingRelayRestart,
-      staleGateways: () => staleGateways(dashboards),
-      stopDashboards: (profiles) => dashboards.stopDashboardAndKillWorkers({ kind: 'profiles', profiles }),
-      stopGateway: queueGatewayStop,
-      restartGateway: restartGatewayOrStop,
-      hasRestartableModelSelection,
-      gatewaysAwaitingRestart,
-      managedRelayActive: () => managedRelayEnv() !== null,
-      setManagedLoginRequired,
-    }),
+    ...login,
+    /** One that got only the placeholder serves messengers and jobs: no chat may ever come to ask for the token. */
+    async gatewayStarted(profile: string): Promise<void> {
+      if (gatewayRelayInjection(profile) !== RELAY_FAILCLOSED_KEY || !loadSession() || managedLoginRequired()) return;
+      if (!gatewayNeedsRelayRestart(profile) && !(await provision(profile))) return;
+      await whenProfileRuntimeSettled(profile);
+      await login.handTokenToGateways();
+    },
     /** For the end of the application, which gateways outlive: none may go on with a key that was replaced. */
     async renewWaitingGateways(): Promise<void> {
       await Promise.all(waitingProfiles().map(renewGateway));

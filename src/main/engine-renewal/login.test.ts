@@ -24,6 +24,7 @@ test.each<[string, Partial<LoginRenewalParts>, boolean, string[], string[]]>([
     staleDashboards: () => [],
     staleGateways: async () => (token ? [] : ['default', 'work']),
     stopDashboards: async () => ({ clean: true }),
+    gatewaysOnRelay: async () => [],
     stopGateway: async () => true,
     restartGateway: async (profile) => restarted.push(profile) > 0,
     hasRestartableModelSelection: () => true,
@@ -58,6 +59,7 @@ test.each([
       stopped.push(...profiles);
       return { clean };
     },
+    gatewaysOnRelay: async () => [],
     stopGateway: async () => true,
     restartGateway: async () => true,
     hasRestartableModelSelection: () => true,
@@ -66,4 +68,44 @@ test.each([
     setManagedLoginRequired() {},
   });
   expect([await provisionAfterChange('default'), stopped, token]).toEqual([clean, expected, held]);
+});
+
+/** The active profile has a key of its own; the gateway of "work" is on the relay, and has `given`. */
+function besideOwnKey(given: string | null) {
+  const state = { token: null as string | null, given, restarts: 0 };
+  const renewal = createLoginRenewal({
+    forgetTokens() {},
+    heldToken: () => state.token,
+    async provision(profile) {
+      if (profile === 'work') state.token = 'token';
+      return profile === 'work';
+    },
+    staleDashboards: () => [],
+    staleGateways: async () => (state.given === state.token ? [] : ['work']),
+    gatewaysOnRelay: async () => ['work'],
+    stopDashboards: async () => ({ clean: true }),
+    stopGateway: async () => true,
+    async restartGateway() {
+      Object.assign(state, { given: state.token, restarts: state.restarts + 1 });
+      return true;
+    },
+    hasRestartableModelSelection: () => true,
+    gatewaysAwaitingRestart: new Set(),
+    managedRelayActive: () => false,
+    setManagedLoginRequired() {},
+  });
+  return { state, renewal };
+}
+
+test('a start leaves another profile’s gateway its token', async () => {
+  const { state, renewal } = besideOwnKey('token');
+  await renewal.provisionAtStart();
+  expect(state).toMatchObject({ given: 'token', restarts: 0 });
+});
+
+test('a token that comes late reaches the gateway by one restart, however many tell of it', async () => {
+  const { state, renewal } = besideOwnKey(null);
+  state.token = 'token';
+  await Promise.all([renewal.handTokenToGateways(), renewal.handTokenToGateways()]);
+  expect(state).toMatchObject({ given: 'token', restarts: 1 });
 });

@@ -9,6 +9,8 @@ export interface LoginRenewalParts {
   /** Those that hold other credentials than they would get now. */
   staleDashboards(): string[];
   staleGateways(): Promise<string[]>;
+  /** The profiles on the relay whose gateways run. */
+  gatewaysOnRelay(): Promise<string[]>;
   stopDashboards(profiles: string[]): Promise<{ clean: boolean }>;
   stopGateway(profile: string): Promise<boolean>;
   /** Stops a gateway that doesn't come back. */
@@ -16,6 +18,7 @@ export interface LoginRenewalParts {
   hasRestartableModelSelection(profile: string): boolean;
   /** Profiles whose gateway comes back with their next choice of a model. */
   gatewaysAwaitingRestart: Set<string>;
+  /** For the active profile. */
   managedRelayActive(): boolean;
   setManagedLoginRequired(required: boolean): void;
 }
@@ -43,6 +46,24 @@ export function createLoginRenewal(parts: LoginRenewalParts) {
     return restarted;
   }
 
+  let replacing: Promise<unknown> = Promise.resolve();
+
+  /** One look at a time: whoever comes second finds nothing left to restart. */
+  function replaceStaleGateways(among?: string[]): Promise<boolean> {
+    const replaced = replacing.then(async () =>
+      restartGatewayProfiles((await parts.staleGateways()).filter((profile) => among?.includes(profile) ?? true)),
+    );
+    replacing = replaced.catch(() => {}); // its caller hears of it
+    return replaced;
+  }
+
+  /** For the active profile; where that needs no token, for another whose gateway does. */
+  async function provisionForAll(): Promise<boolean> {
+    if (await parts.provision()) return true;
+    const [other] = parts.managedRelayActive() ? [] : await parts.gatewaysOnRelay();
+    return other !== undefined && parts.provision(other);
+  }
+
   /** Dashboards come back when a chat needs them; gateways at once, with the placeholder for a key. */
   async function withdrawCredentials(): Promise<CleanFlags> {
     parts.forgetTokens();
@@ -52,7 +73,7 @@ export function createLoginRenewal(parts: LoginRenewalParts) {
   async function replaceStaleProcesses(): Promise<CleanFlags> {
     const dashboards = parts.staleDashboards();
     const workersClean = dashboards.length === 0 || (await parts.stopDashboards(dashboards)).clean;
-    return { workersClean, gatewaysClean: await restartGatewayProfiles(await parts.staleGateways()) };
+    return { workersClean, gatewaysClean: await replaceStaleGateways() };
   }
 
   /** Where a worker may live on with the old token, the account's credential is withdrawn from all. True when clean. */
@@ -61,7 +82,7 @@ export function createLoginRenewal(parts: LoginRenewalParts) {
     if (!workersClean) {
       parts.forgetTokens();
       parts.setManagedLoginRequired(true);
-      await restartGatewayProfiles(await parts.staleGateways());
+      await replaceStaleGateways();
     }
     return workersClean && gatewaysClean;
   }
@@ -69,7 +90,7 @@ export function createLoginRenewal(parts: LoginRenewalParts) {
   return {
     async reprovisionAfterLogin(): Promise<CleanFlags & { switched: boolean }> {
       parts.forgetTokens();
-      const hasToken = await parts.provision();
+      const hasToken = await provisionForAll();
       const clean = await replaceStaleProcesses();
       const isClean = clean.workersClean && clean.gatewaysClean;
       parts.setManagedLoginRequired(!isClean);
@@ -77,7 +98,7 @@ export function createLoginRenewal(parts: LoginRenewalParts) {
     },
     /** Also after an installation. Gateways of the last run may hold a token that was since replaced or withdrawn. */
     async provisionAtStart(): Promise<boolean> {
-      await parts.provision();
+      await provisionForAll();
       return reconcile();
     },
     /** For a profile whose model or key has put it on the relay. The same token is no reason to end anybody's chat. */
@@ -85,6 +106,14 @@ export function createLoginRenewal(parts: LoginRenewalParts) {
       const before = parts.heldToken();
       await parts.provision(profile);
       return parts.heldToken() === before || reconcile();
+    },
+    /** For a token that came late: gateways that were started without it are started anew. Never rejects. */
+    async handTokenToGateways(): Promise<void> {
+      try {
+        await replaceStaleGateways(await parts.gatewaysOnRelay());
+      } catch (error) {
+        console.error('[relay] gateways were left without the token:', (error as Error).message);
+      }
     },
     async revertAfterLogout(): Promise<CleanFlags> {
       const clean = await withdrawCredentials();

@@ -3,9 +3,10 @@ import { once } from 'node:events';
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { installEngine } from '../../../scripts/engine-payload.ts';
 import { endProcessesIn, engineProcessesIn, reservePorts } from '../../../tests/machine.ts';
+import { rootTransition } from '../accounts/index.ts';
 import { enginePaths, pidIsAlive, profileHome, setEnvValue } from '../engine-files/index.ts';
 import { beginProfileRuntimeTransition } from '../engine-state/index.ts';
 import { gatewayOwnershipProbe } from '../processes/index.ts';
@@ -68,6 +69,20 @@ const squatter = () =>
     .listen(${getProfilePort('work')}, '127.0.0.1', () => console.log())`);
 
 describe('starting', () => {
+  test('ends with a root that is being left, though the gateway has no record yet', async () => {
+    vi.stubEnv('OSTREL_STANDIN', 'hang');
+    gateways.startGateway('work');
+    await expect.poll(running, { timeout: 20_000 }).toHaveLength(1);
+    rootTransition.relaunchPending = true;
+    onTestFinished(() => {
+      rootTransition.relaunchPending = false;
+    });
+    const began = performance.now();
+    await gateways.whenGatewayStartsEnded();
+    expect(performance.now() - began).toBeLessThan(15_000);
+    expect([(await start()).success, running()]).toEqual([false, []]);
+  });
+
   test('once, however many ask; the next run adopts it when its owner has ended, and not before', async () => {
     gateways.startGateway('work');
     const [first, second] = await Promise.all([start(), start()]);

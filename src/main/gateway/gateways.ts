@@ -35,6 +35,7 @@ export function createGateways(probe: GatewayOwnershipProbe = gatewayOwnershipPr
     tuiGatewayClients: run.tuiGatewayClients,
     tuiGatewayRuntimeByProfile: run.tuiGatewayRuntimeByProfile,
 
+    onGatewayStarted: (listener: (profile: string) => void) => void run.startListeners.add(listener),
     startGateway: ofProfile(startGateway),
     startGatewayDetailed: ofProfile(startGatewayDetailed),
     startGatewayWithRecovery: ofProfile(restart.startGatewayWithRecovery),
@@ -62,6 +63,7 @@ export function createGateways(probe: GatewayOwnershipProbe = gatewayOwnershipPr
 
     listLocalGatewayProfiles: ofRun(profiles.listLocalGatewayProfiles),
     listRootRetirementGatewayProfiles: ofRun(profiles.listRootRetirementGatewayProfiles),
+    whenGatewayStartsEnded: ofRun(profiles.whenGatewayStartsEnded),
     gatewayRootRetirementState: ofProfile(profiles.gatewayRootRetirementState),
     hasTrackedGatewayForInstall: ofProfile(profiles.hasTrackedGatewayForInstall),
     hasActiveRootGatewayWork: ofRun(hasActiveRootGatewayWork),

@@ -6,6 +6,7 @@ const gateways = createGateways();
 
 /** Wherever a profile is left out, the active one is meant. Whatever looks at a process answers later. */
 export const {
+  onGatewayStarted,
   startGateway,
   startGatewayDetailed,
   startGatewayWithRecovery,
@@ -34,6 +35,7 @@ export const {
   listLocalGatewayProfiles,
   listRootRetirementGatewayProfiles,
   gatewayRootRetirementState,
+  whenGatewayStartsEnded,
   hasTrackedGatewayForInstall,
   hasActiveRootGatewayWork,
   stopGatewaysOfOtherRoots,

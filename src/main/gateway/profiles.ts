@@ -45,6 +45,11 @@ export const hasTrackedGatewayForInstall = (run: GatewayRun, profile: string) =>
 export const isStartPending = (run: GatewayRun, profile: string) =>
   run.gatewayStartByProfile.has(profile) || run.gatewayRestartByProfile.has(profile);
 
+/** Resolves when the starts and restarts that are under way have ended, whichever way. */
+export async function whenGatewayStartsEnded(run: GatewayRun): Promise<void> {
+  await Promise.allSettled([run.gatewayRestartQueueTail, ...run.gatewayStartByProfile.values()]);
+}
+
 export function listRootRetirementGatewayProfiles(run: GatewayRun): string[] {
   const pending = [...run.gatewayStartByProfile.keys(), ...run.gatewayRestartByProfile.keys()];
   return [...new Set([...listLocalGatewayProfiles(run, true), ...pending])];

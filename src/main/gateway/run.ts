@@ -54,6 +54,8 @@ export function createGatewayRun(probe: GatewayOwnershipProbe, platform: NodeJS.
     appStartedProfiles: new Set<string>(),
     /** How many processes were started for the profile; each has read the settings of its moment. */
     spawnCounts: new Map<string, number>(),
+    /** They hear the profile once a new process answers. */
+    startListeners: new Set<(profile: string) => void>(),
     gatewayStartByProfile: new Map<string, Promise<GatewayStartResult>>(),
     gatewayRestartByProfile: new Map<string, QueuedRestart>(),
     gatewayRestartQueueTail: Promise.resolve() as Promise<unknown>,

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { closeSync, openSync } from 'node:fs';
 import { join } from 'node:path';
-import { clearGatewayRelayInjection, recordGatewayRelayInjection } from '../cloud/index.ts';
+import { clearGatewayRelayInjection, leaveRelayIfDue, recordGatewayRelayInjection } from '../cloud/index.ts';
 import {
   addCommandSecrets,
   addProxyVariables,
@@ -25,6 +25,7 @@ export async function prepareGatewaySpawn(run: GatewayRun, profile: string): Pro
   run.spawnCounts.set(profile, (run.spawnCounts.get(profile) ?? 0) + 1);
   await prepareProfileForStart(profile);
   await pace();
+  leaveRelayIfDue(profile);
   const snapshot = buildGatewayEnvSnapshot(profile);
   addCommandSecrets(snapshot.env, profile);
   addProxyVariables(snapshot.env, profile);

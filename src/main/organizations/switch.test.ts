@@ -1,8 +1,8 @@
-import { appendFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { invite } from '../../../peers/cloud/org-records.ts';
-import { OWNER_FILE } from '../roots/index.ts';
+import { OWNER_FILE, SESSION_FILE_NAME } from '../roots/index.ts';
 import { ANN, createMachine } from '../sign-in/machine.fixture.ts';
 import { enterpriseCenterUrl } from './enterprise-center.ts';
 
@@ -28,6 +28,20 @@ test('the choice leads into the organisation’s root and is used up; the way ba
   expect(await atWork.api.orgSwitch({ target: 'personal' })).toMatchObject({ ok: true });
   const home = await launch();
   expect([home.shows, await home.api.orgIdentityPickStatus()]).toEqual(['home', { ok: true }]);
+});
+
+test('a sign-out leaves the login in none of the account’s roots', async () => {
+  const { api, toOrg, launch, rootNamed } = await member();
+  await api.orgSwitch(toOrg);
+  await (await launch()).api.orgSwitch({ target: 'personal' });
+  await (await launch()).api.authLogout();
+  expect(['home', 'a1001-o501'].filter((name) => existsSync(join(rootNamed(name), SESSION_FILE_NAME)))).toEqual([]);
+});
+
+test('the login goes to no other machine in the clear', async () => {
+  const { api } = await member();
+  vi.stubEnv('QUORVEL_IDENTITY_URL', 'http://service.example');
+  expect(await api.orgList()).toEqual({ ok: false, error: 'identity-config-invalid' });
 });
 
 test('the way back finds the personal root under a damaged owner file', async () => {

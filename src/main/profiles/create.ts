@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ProfileCreateResult } from '../../shared/engine/profiles.ts';
+import { managedDefaultProofForClone } from '../cloud/index.ts';
 import {
   clonedOwnership,
   enginePaths,
@@ -42,7 +43,7 @@ export function createProfile(
   }
   let unfinished: string | undefined;
   try {
-    const files = cloneFrom ? clonedFiles(cloneFrom) : { 'config.yaml': '' };
+    const files = cloneFrom ? clonedFiles(cloneFrom, name) : { 'config.yaml': '' };
     mkdirSync(enginePaths.PROFILES_DIR, { recursive: true, mode: 0o700 });
     removeUnfinished();
     unfinished = mkdtempSync(join(enginePaths.PROFILES_DIR, `.new-${process.pid}-`));
@@ -72,13 +73,15 @@ function recordBoxEntries(name: string, cloneFrom?: string | null): void {
 }
 
 /** Without the gateway's port and the messengers' variables: two agents would answer one bot. */
-function clonedFiles(source: string): Record<string, string> {
+function clonedFiles(source: string, name: string): Record<string, string> {
   const { configFile, envFile } = profilePaths(source);
   const env = textOf(envFile);
   const messengers = envStatements(env).flatMap(({ key }) => (key && isPlatformEnvKey(key) ? [[key, undefined]] : []));
   const config = inYamlFile(configFile, () => {
     const session = openYaml(textOf(configFile));
     session.remove('platforms.api_server.extra.port');
+    const proof = managedDefaultProofForClone(source, name);
+    if (proof) session.set('model.desktop_managed_default_proof', proof);
     return session.text();
   });
   const keys = withEnvValues(env, Object.fromEntries(messengers));

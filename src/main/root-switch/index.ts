@@ -1,6 +1,8 @@
 /** Moves the application between data roots, and keeps each root and its login in agreement. */
 import type { App } from '../../platform/types.ts';
+import { isRelaunchPending } from '../accounts/index.ts';
 import type { Dashboards } from '../dashboard/index.ts';
+import { whenGatewayStartsEnded } from '../gateway/index.ts';
 import { retirementParts } from './retirement/parts.ts';
 import { retireRootRuntimes } from './retirement/retire.ts';
 import type { RootExit } from './switch-deps.ts';
@@ -10,7 +12,12 @@ const RELAUNCH_DELAY_MS = 400;
 
 export function createRootExit(app: Pick<App, 'relaunch' | 'quit'>, dashboards: Dashboards): RootExit {
   return {
-    retireRuntimes: (onPortConflict) => retireRootRuntimes(retirementParts(dashboards), onPortConflict),
+    async retireRuntimes(onPortConflict) {
+      // A sign-out can't be refused for a gateway on its way up, and the next launch would find no record of that one.
+      // Its start gives up, and ends the process.
+      if (isRelaunchPending()) await whenGatewayStartsEnded();
+      return retireRootRuntimes(retirementParts(dashboards), onPortConflict);
+    },
     relaunch() {
       setTimeout(() => {
         app.relaunch();

@@ -14,12 +14,12 @@ import {
   sendCode,
   withAuthMutation,
 } from '../accounts/index.ts';
-import { managedLoginRequired } from '../cloud/index.ts';
+import { managedLoginRequired, onLoginRefused } from '../cloud/index.ts';
 import { isRemoteMode } from '../engine-state/index.ts';
 import { type RootExit, recoveryGuest, recoveryRestart } from '../root-switch/index.ts';
 import { getRootState } from '../roots/index.ts';
 import type { SignInParts } from './parts.ts';
-import { deleteSignedInAccount, signOut } from './sign-out.ts';
+import { deleteSignedInAccount, endLogin, signOut } from './sign-out.ts';
 import { readAuthStatus } from './status.ts';
 import { signIn } from './verify.ts';
 import { currentWorkIdentity, type WorkParts } from './work-identity.ts';
@@ -32,6 +32,9 @@ export function createSignInHandlers(parts: SignInParts & WorkParts): Served<typ
     withAuthMutation<RootSwitchResult>(async () =>
       getRootState()?.startupDeferred ? way(parts.exit) : { ok: false, error: 'not-in-recovery' },
     );
+
+  // The page may not ask for the status again, and the root would stay open with nobody signed in.
+  onLoginRefused(() => void withAuthMutation(() => endLogin(parts)));
 
   return {
     everywhere: {

@@ -118,6 +118,17 @@ test.each([
   expect((await launch()).shows).toBe(nextStart);
 });
 
+test('a login that ends while the relay’s token is fetched closes its root', async () => {
+  const { cloud, launch } = await createMachine();
+  vi.stubEnv('QUORVEL_NEWAPI_BASE_URL', 'https://relay.example');
+  const app = await launch();
+  await app.signIn(ANN);
+  cloud.records.sessions = {};
+  await (await import('../cloud/index.ts')).provisionOnStartup('default');
+  await vi.waitFor(() => expect(app.exit.relaunch).toHaveBeenCalledOnce());
+  expect(app.exit.retireRuntimes).toHaveBeenCalled();
+});
+
 test('a status that a sign-out overtakes describes nobody', async () => {
   const { launch, cloud } = await createMachine();
   const { api, signIn } = await launch();

@@ -1,12 +1,35 @@
+import { join } from 'node:path';
 import type { AccountDeleteReply, AuthLogoutReply } from '../../shared/account.ts';
-import { accountTransitionBlocked, clearSession, deleteAccount, loadSession, logout } from '../accounts/index.ts';
+import {
+  accountTransitionBlocked,
+  clearSession,
+  currentRootOwner,
+  deleteAccount,
+  loadSession,
+  logout,
+} from '../accounts/index.ts';
+import { clearRelayToken } from '../cloud/index.ts';
 import { isBackendUpdateInFlight } from '../engine-state/index.ts';
-import { enforceRootSessionConsistency } from '../root-switch/index.ts';
-import { dataRootsActive } from '../roots/index.ts';
+import { enforceRootSessionConsistency, otherKnownRoots } from '../root-switch/index.ts';
+import { dataRootsActive, ownerAccountId, readOwner, SESSION_FILE_NAME } from '../roots/index.ts';
 import type { SignInParts } from './parts.ts';
+
+/** The relay's token, and the login in the account's other roots. First, since no later launch would come back to them. */
+function forgetCopies(): void {
+  try {
+    const accountId = ownerAccountId(currentRootOwner());
+    for (const root of accountId ? otherKnownRoots() : []) {
+      if (ownerAccountId(readOwner(root)) === accountId) clearSession(join(root, SESSION_FILE_NAME));
+    }
+    clearRelayToken();
+  } catch (error) {
+    console.warn('[auth] a sealed copy of the login may be left:', (error as Error).message);
+  }
+}
 
 /** Forgets the login, and then leaves its root or takes its credentials from the processes that go on. */
 export async function endLogin(parts: SignInParts): Promise<AuthLogoutReply> {
+  forgetCopies();
   if (!clearSession()) return { ok: false, error: 'session-persist-failed' };
   if (await enforceRootSessionConsistency(parts.exit)) return { ok: true, relaunching: true };
   const clean = await parts.revertAfterLogout();

@@ -1,5 +1,6 @@
 import type { IdentityApiResult } from '../../../shared/account.ts';
 import { isRecord } from '../../../shared/record.ts';
+import { isIdentityUrl } from './authority.ts';
 
 export interface ServiceRequest {
   method?: 'GET' | 'POST' | 'DELETE';
@@ -14,6 +15,7 @@ export const bearer = (token: string) => ({ authorization: `Bearer ${token}` });
 
 /** One JSON request to the maker's service, never repeated. Never rejects: without an answer the error is "network". */
 export async function requestJson(base: string, path: string, request: ServiceRequest): Promise<IdentityApiResult> {
+  if (!isIdentityUrl(base)) return { ok: false, status: 0, error: 'identity-config-invalid' };
   const { method, body, headers, timeoutMs = 10_000, logTag } = request;
   try {
     const response = await fetch(base + path, {

@@ -38,6 +38,13 @@ export function holdProvisioningUntil(step: Promise<unknown>): void {
   provisionQueueTail = Promise.allSettled([provisionQueueTail, step]);
 }
 
+let loginRefused: (() => void) | undefined;
+
+/** Hears when the service has ended the login in answer to a pass. There is one listener, the application. */
+export function onLoginRefused(listener: () => void): void {
+  loginRefused = listener;
+}
+
 /** Resolves when the service has failed a pass that has put a cached token in place. */
 let leaningOnCache = Promise.withResolvers<ProvisionOutcome>();
 
@@ -102,6 +109,7 @@ async function obtainToken(profile: string, identityUrl: string, isSameRoot: () 
   if (answer === 'login-required' || !answer.attributed) {
     requireLogin();
     clearSession();
+    loginRefused?.();
     return false;
   }
   setCustomerToken(answer.token);

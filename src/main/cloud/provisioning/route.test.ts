@@ -3,7 +3,7 @@ import { DEEPSEEK_BASE_URL } from '../../../shared/models/managed-default.ts';
 import { getModelConfig, setEnvValue } from '../../engine-files/index.ts';
 import { openProfile, RELAY } from '../profile.fixture.ts';
 import { refreshRelayFlag } from '../relay.ts';
-import { alignRoute } from './route.ts';
+import { alignRoute, leaveRelayIfDue } from './route.ts';
 
 const model = { provider: 'deepseek', default: 'deepseek-v4-pro', base_url: RELAY };
 
@@ -35,4 +35,11 @@ test('so does the flag, until it is on again', async () => {
 test('a direct route that the user chose stays', () => {
   using _profile = openProfile({ model: { ...model, base_url: DEEPSEEK_BASE_URL } });
   expect(alignedAddress()).toBe(DEEPSEEK_BASE_URL);
+});
+
+test('before an engine starts, a key among the credentials takes it off as well', () => {
+  const key = { source: 'manual', auth_type: 'api_key', base_url: DEEPSEEK_BASE_URL, access_token: 'sk-own' };
+  using _profile = openProfile({ model, credentials: [key] });
+  leaveRelayIfDue('default');
+  expect(getModelConfig().baseUrl).toBe(DEEPSEEK_BASE_URL);
 });

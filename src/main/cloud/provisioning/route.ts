@@ -2,14 +2,15 @@ import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { DEEPSEEK_MODEL } from '../../../shared/models/managed-default.ts';
 import { canonicalProviderBaseUrl } from '../../../shared/models/providers.ts';
-import { enginePaths, getModelConfig, readEnv, setModelConfig } from '../../engine-files/index.ts';
+import { enginePaths, getModelConfig, setModelConfig } from '../../engine-files/index.ts';
 import { resolveLibraryModelEntry } from '../../model-library/index.ts';
 import { replaceFile } from '../../roots/index.ts';
 import { isCatalogDefaultPending } from '../default-model/state.ts';
 import { normalizeBaseUrl, rawRelayEnv } from '../endpoints.ts';
 import { announceModelsChange } from '../models-change.ts';
+import { hasPersonalDeepseekKey } from '../personal-key.ts';
 import { relayFlagIsOff } from '../relay.ts';
-import { managedRelayEnv } from '../route-decision.ts';
+import { managedRelayEnv, modelRouteUsesManagedRelay } from '../route-decision.ts';
 import { hasValidManagedDefaultSelection, managedDefaultSelectionProof, managedRouteProof } from '../route-proof.ts';
 
 type Route = { provider: string; model: string; baseUrl: string };
@@ -31,7 +32,7 @@ export function alignRoute(profile: string): boolean {
   const provider = isUnset ? 'deepseek' : route.provider;
   const model = (!isUnset && route.model) || (provider === 'deepseek' ? DEEPSEEK_MODEL : '');
   const onRelay = normalizeBaseUrl(route.baseUrl) === normalizeBaseUrl(relay);
-  const hasOwnKey = provider === 'deepseek' && !!readEnv(profile).DEEPSEEK_API_KEY?.trim();
+  const hasOwnKey = provider === 'deepseek' && hasPersonalDeepseekKey(profile);
 
   function moveTo(baseUrl: string, managedDefaultProof?: string): void {
     // Another model must not inherit the vision flag of the one before.
@@ -61,4 +62,14 @@ export function alignRoute(profile: string): boolean {
   if (moves) moveTo(relay, proof ? managedDefaultSelectionProof(proof, route.apiMode) : undefined);
   rmSync(movedFile(profile), { force: true });
   return moves;
+}
+
+/** Before an engine starts: it must not find a key of the user's own beside the relay's address. Never throws. */
+export function leaveRelayIfDue(profile: string): void {
+  try {
+    const isDue = rawRelayEnv(profile) && (relayFlagIsOff() || hasPersonalDeepseekKey(profile));
+    if (isDue && modelRouteUsesManagedRelay(profile) && getModelConfig(profile).baseUrl) alignRoute(profile);
+  } catch (error) {
+    console.warn('[relay] the route was not aligned:', (error as Error).message);
+  }
 }

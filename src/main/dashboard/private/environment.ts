@@ -10,6 +10,7 @@ import {
   resolveGatewayProfile,
 } from '../../engine-files/index.ts';
 import type { EnvironmentSnapshot } from '../../gateway/index.ts';
+import { markRootWork } from '../leftover.ts';
 
 /** The environment of an engine process that works for one profile alone, and the credentials that it is given. */
 export function tuiGatewayEnvSnapshot(profile?: string): EnvironmentSnapshot {
@@ -31,7 +32,7 @@ export function tuiGatewayEnvSnapshot(profile?: string): EnvironmentSnapshot {
 
 /** For a command that goes out to the network for the profile: with its proxy. */
 export const tuiGatewayEnv = (profile?: string): NodeJS.ProcessEnv =>
-  addProxyVariables(tuiGatewayEnvSnapshot(profile).env, resolveGatewayProfile(profile));
+  markRootWork(addProxyVariables(tuiGatewayEnvSnapshot(profile).env, resolveGatewayProfile(profile)));
 
 /** The same for the private server, which the engine is to know for the desktop's. */
 export function desktopTuiGatewayEnvSnapshot(profile?: string): EnvironmentSnapshot {

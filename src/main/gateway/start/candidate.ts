@@ -1,4 +1,5 @@
 import type { GatewayStartResult } from '../../../shared/engine/gateway.ts';
+import { isRelaunchPending } from '../../accounts/index.ts';
 import { currentOrgRuntimeContext, managedRelayEnv, ORG_RUNTIME_POLICY_UNAVAILABLE } from '../../cloud/index.ts';
 import { enginePaths, profileExists } from '../../engine-files/index.ts';
 import {
@@ -78,6 +79,8 @@ export const isHeldByAnother = (profile: string, lease?: RuntimeTransitionLease 
 
 /** Asked again after the waits. */
 function refusal(profile: string, lease?: RuntimeTransitionLease | null): GatewayStartResult | undefined {
+  // It would outlive the root that is being left, with that root's credentials.
+  if (isRelaunchPending()) return failedStart(MODEL_ENVIRONMENT_TRANSITIONING);
   if (!isRemoteMode())
     return isHeldByAnother(profile, lease) ? failedStart(MODEL_ENVIRONMENT_TRANSITIONING) : undefined;
   console.warn('[gateway] startGateway() called in remote/SSH mode — refusing local spawn');

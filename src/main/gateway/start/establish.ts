@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { GatewayOwnershipCode, GatewayStartResult } from '../../../shared/engine/gateway.ts';
+import { isRelaunchPending } from '../../accounts/index.ts';
 import { backendUpdateGeneration, isBackendUpdateInFlight, setBackendSelfCheck } from '../../engine-state/index.ts';
 import { endProcessTrees } from '../../processes/index.ts';
 import { captureRootLease } from '../../roots/index.ts';
@@ -47,6 +48,7 @@ export async function establishGatewayStartCandidate(
   if (result.success) {
     run.availability.setApiCacheFor(profile, true);
     setBackendSelfCheck(sameEngine, { startup: 'started' });
+    for (const listener of run.startListeners) listener(profile);
   }
   return { ...result, logPath: gatewayLogPath(profile) };
 }
@@ -65,7 +67,7 @@ async function awaitCandidate(
 
   const deadline = performance.now() + timeoutMs;
   let code: GatewayOwnershipCode = 'not-running';
-  while (performance.now() < deadline && isChildProcessAlive(candidate.proc)) {
+  while (performance.now() < deadline && isChildProcessAlive(candidate.proc) && !isRelaunchPending()) {
     const ownership = await inspect({ allowAdoption: true });
     code = ownership.code;
     if (!ownership.controllable && !STILL_COMING.includes(code)) break;

@@ -1,5 +1,5 @@
 import { clearCustomerToken, clearRelayToken } from '../../cloud/index.ts';
-import type { Dashboards } from '../../dashboard/index.ts';
+import { type Dashboards, endRootWork } from '../../dashboard/index.ts';
 import { enginePaths } from '../../engine-files/index.ts';
 import {
   gatewayRootRetirementState,
@@ -21,5 +21,6 @@ export const retirementParts = (dashboards: Dashboards): RetirementParts => ({
   stopGateway: (profile, describePortConflict) =>
     stopGatewayAndWaitResult(profile, GATEWAY_STOP_MS, POLL_MS, { describePortConflict }),
   stopDashboards: () => dashboards.stopDashboardAndKillWorkers({ kind: 'all' }),
+  stopCommands: endRootWork,
   stopBrowsers: () => stopOwnedDebugBrowsers([enginePaths.OSTREL_HOME]),
 });

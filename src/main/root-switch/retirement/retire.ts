@@ -9,6 +9,8 @@ export interface RetirementParts {
   gatewayState(profile: string): 'pending' | 'tracked' | 'none';
   stopGateway(profile: string, describePortConflict: boolean): Promise<GatewayStopResult>;
   stopDashboards(): Promise<{ clean: boolean }>;
+  /** Jobs that were run by hand, and the workers of boards. */
+  stopCommands(): Promise<{ clean: boolean }>;
   stopBrowsers(): Promise<BrowserRetirementResult>;
 }
 
@@ -42,6 +44,8 @@ async function observeRetirement(
   console.warn('[runtime-retire] component', { component, ...diagnostic, durationMs, ...index });
   return diagnostic.clean;
 }
+
+const plainDiagnostic = ({ clean }: { clean: boolean }) => ({ clean, cause: clean ? 'clean' : 'not-clean' });
 
 function browserDiagnostic({ clean, unverified, survivors }: BrowserRetirementResult): RetirementDiagnostic {
   if (clean || unverified === 0) return { clean, cause: clean ? 'clean' : 'not-clean' };
@@ -83,10 +87,8 @@ export async function retireRootRuntimes(
   const answers = await Promise.all([
     ...prepared,
     observeRetirement('debugBrowsers', () => parts.stopBrowsers().then(browserDiagnostic)),
-    observeRetirement('dashboard', async () => {
-      const { clean } = await parts.stopDashboards();
-      return { clean, cause: clean ? 'clean' : 'not-clean' };
-    }),
+    observeRetirement('dashboard', () => parts.stopDashboards().then(plainDiagnostic)),
+    observeRetirement('commands', () => parts.stopCommands().then(plainDiagnostic)),
     ...profiles.map((profile, index) => observeRetirement('gateway', () => retireGateway(profile), index)),
   ]);
 

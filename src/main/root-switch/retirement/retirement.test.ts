@@ -30,6 +30,7 @@ test.each<[string, Partial<RetirementParts>, boolean, number?]>([
     gatewayState: () => 'tracked',
     stopGateway: async () => ({ clean: true, cause: 'retired' }),
     stopDashboards: async () => ({ clean: true }),
+    stopCommands: async () => ({ clean: true }),
     stopBrowsers: () => stopOwnedDebugBrowsers([]),
     ...given,
   };
