@@ -16,7 +16,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { HistoryItem } from '../../shared/history/items.ts';
 import { attachmentHandlers } from '../attachments/index.ts';
 import { createEngineStore, type EngineStore, structured } from './engine-store.fixture.ts';
-import { closeDbConnection, settleHistory } from './index.ts';
+import { closeDbConnection, findRuinedStore, settleHistory } from './index.ts';
 import { type HistoryPage, openHistoryPage } from './page.fixture.ts';
 
 let home: string;
@@ -98,6 +98,13 @@ describe('a damaged page', () => {
     expect(await page['search-sessions']('ord3x')).toMatchObject([{ sessionId: 's3' }]);
     await expect(page['search-sessions']('absent')).rejects.toThrow('history-unreadable');
   });
+});
+
+test('a store of garbage is told from one that is whole or missing', () => {
+  mkdirSync(join(home, 'profiles/ruined'), { recursive: true });
+  writeFileSync(join(home, 'profiles/ruined/state.db'), 'garbage'.repeat(1000));
+  const found = ['default', 'missing', 'ruined'].map(findRuinedStore);
+  expect(found).toEqual([undefined, undefined, join(home, 'profiles/ruined/state.db')]);
 });
 
 describe('the list', () => {
@@ -243,6 +250,12 @@ describe('search', () => {
     expect(await find('ick bro')).toEqual(['words']);
     expect(await find('" OR "')).toEqual([]);
     expect(await page['search-sessions']('qui fox')).toMatchObject([{ snippet: 'The <<quick>> brown <<fox>>' }]);
+  });
+
+  test('finds a message by all of its text, however long', async () => {
+    const text = Array.from({ length: 20_000 }, (_, n) => `a word${n % 3000}`).join(' ');
+    engine.message(engine.session('long'), 'user', text);
+    expect(await find(text)).toEqual(['long']);
   });
 
   test('finds words where no blanks are written between them', async () => {

@@ -8,6 +8,10 @@ import { listableSessionSql, sessionSearchScopeSql } from '../sql/index.ts';
 import type { Store } from '../store.ts';
 import { highlightSessionMatch } from './snippet.ts';
 
+/** Of a pasted page, its beginning and its longest words find it as well, and all of it would take minutes. */
+const LONGEST_QUERY = 500;
+const MOST_WORDS = 8;
+
 export interface SearchQuery {
   text: string;
   /** For `likeSql`, by their parameter names. */
@@ -20,12 +24,13 @@ export type FoundSession = Omit<SessionSearchResult, 'snippet'>;
 
 /** Nothing for a blank query. */
 export function parseQuery(query: string): SearchQuery | undefined {
-  const text = query.trim();
+  const text = [...query.trim().slice(0, 2 * LONGEST_QUERY)].slice(0, LONGEST_QUERY).join('');
   const words = text
     .replaceAll('"', '')
     .split(/\s+/)
     .filter((word) => /[\p{L}\p{N}\p{Co}]/u.test(word));
-  return text ? { text, patterns: likePatterns(text), words } : undefined;
+  const longest = [...new Set(words)].sort((a, b) => b.length - a.length).slice(0, MOST_WORDS);
+  return text ? { text, patterns: likePatterns(text), words: longest } : undefined;
 }
 
 /** Parameters for `likeSql`; `name` tells them from those of another text in the same statement. */
