@@ -52,7 +52,7 @@ test('a box is connected in the settings, answers, hears of its usage once, and 
   await app.page.locator('textarea').fill('Hello');
   await app.page.keyboard.press('Enter');
   await sees('For real answers');
-  await expect.poll(() => app.page.evaluate(() => ostrelAPI.isChatAtWork()), { timeout: 15_000 }).toBe(false);
+  await expect.poll(() => app.page.evaluate(() => ostrelAPI.isChatAtWork())).toBe(false);
   await openPane();
   await sees('Office B1 · Connected');
 
@@ -65,9 +65,7 @@ test('a box is connected in the settings, answers, hears of its usage once, and 
   const cutOff = box.accepted.at(-1);
   box.switches = {};
   app = await user.start();
-  await expect
-    .poll(() => box.accepted.filter(({ reportId }) => reportId === cutOff?.reportId), { timeout: 20_000 })
-    .toHaveLength(2);
+  await expect.poll(() => box.accepted.filter(({ reportId }) => reportId === cutOff?.reportId)).toHaveLength(2);
   using store = new DatabaseSync(join(user.home, 'state.db'), { readOnly: true });
   const spent = store
     .prepare(
@@ -86,7 +84,7 @@ test('a box is connected in the settings, answers, hears of its usage once, and 
   await press('Disconnect');
   await press('Yes, disconnect');
   await sees('No appliance connected yet');
-  await expect.poll(() => app.page.evaluate(() => ostrelAPI.gatewayStatus()), { timeout: 30_000 }).toBe(true);
+  await expect.poll(() => app.page.evaluate(() => ostrelAPI.gatewayStatus())).toBe(true);
   expect(existsSync(join(user.home, 'skills/imported/minutes-personal/SKILL.md'))).toBe(true);
   await app.quit();
 }, 180_000);

@@ -140,7 +140,7 @@ test('exactly what the dialog said is deleted, never while it answers, and no wo
   await page.getByText('atlas (/work)').waitFor();
   await page.getByLabel('确认删除这些项目对话').check();
   await button('删除').click();
-  await expect.poll(() => page.getByText('quetzalcoatl').count(), { timeout: 20_000 }).toBe(0);
+  await expect.poll(() => page.getByText('quetzalcoatl').count()).toBe(0);
   await app.quit();
 
   expect(sql('SELECT id FROM sessions')).toHaveLength(42);

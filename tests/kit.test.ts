@@ -31,7 +31,7 @@ afterAll(async () => {
   await rm(cacheDir, { recursive: true, force: true });
 });
 
-const PATIENCE = { timeout: 10_000 };
+const PATIENCE = { timeout: 60_000 };
 const focused = (what: Locator) => what.and(page.locator(':focus')).waitFor(PATIENCE);
 const gone = (what: Locator) => what.waitFor({ ...PATIENCE, state: 'detached' });
 const button = (name: string) => page.getByRole('button', { name });

@@ -26,7 +26,7 @@ test('a file that an older engine’s dashboard doesn’t take goes through the 
   const killGateway = () =>
     process.kill(JSON.parse(readFileSync(join(user.home, 'gateway.pid'), 'utf8')).pid, 'SIGKILL');
   async function sendWithFile(text: string) {
-    await expect.poll(() => stop.count(), { timeout: 30_000 }).toBe(0);
+    await expect.poll(() => stop.count()).toBe(0);
     await page.getByRole('textbox').fill(text);
     const file = { name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('milk') };
     await page.locator('input[type=file]').last().setInputFiles(file);
@@ -38,7 +38,7 @@ test('a file that an older engine’s dashboard doesn’t take goes through the 
   await page.getByRole('navigation').getByRole('listitem').filter({ hasText: 'First !tool' }).waitFor();
   killGateway();
   await sendWithFile('Second !slow:60');
-  await expect.poll(storedPrompts, { timeout: 30_000 }).toHaveLength(2);
+  await expect.poll(storedPrompts).toHaveLength(2);
   killGateway();
   await sendWithFile('Third !tool');
   await page.getByText('The file has two lines').nth(1).waitFor();

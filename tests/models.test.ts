@@ -88,7 +88,7 @@ test('each chat answers with its own model, also after a restart', async () => {
   await app.page.getByRole('navigation').getByText('Chosen by hand').click();
   await answerOf(app.page, 'typed').waitFor();
   await say(app.page, 'Once more');
-  await expect.poll(() => answerOf(app.page, 'typed').count(), { timeout: 30_000 }).toBe(2);
+  await expect.poll(() => answerOf(app.page, 'typed').count()).toBe(2);
 });
 
 test('a default is proved on the engine; the gateway is replaced for another endpoint, not for another model', async () => {
@@ -123,7 +123,7 @@ test('a key is stored at once, and the processes are renewed when the running an
   await newChat(page);
   await say(page, '!slow:6');
   const stop = page.getByRole('button', { name: '停止' });
-  await expect.poll(() => shown(page, '.chat').innerText(), { timeout: 30_000 }).toContain('1 2');
+  await expect.poll(() => shown(page, '.chat').innerText()).toContain('1 2');
   expect(await page.evaluate(() => ostrelAPI.setEnv('OPENAI_API_KEY', 'new-key'))).toBe(true);
   expect(await read('.env')).toContain('OPENAI_API_KEY=new-key');
   expect(await page.evaluate(() => ostrelAPI.isEngineRenewalWaiting())).toBe(true);
@@ -131,13 +131,11 @@ test('a key is stored at once, and the processes are renewed when the running an
   expect(await shown(page, '.chat').innerText()).toContain('1 2 3 4 5 6');
 
   await expect
-    .poll(
-      () =>
-        gateway().then(
-          ({ pid }) => pid !== before.pid,
-          () => false,
-        ),
-      { timeout: 30_000 },
+    .poll(() =>
+      gateway().then(
+        ({ pid }) => pid !== before.pid,
+        () => false,
+      ),
     )
     .toBe(true);
   await say(page, 'After the key');

@@ -46,7 +46,7 @@ describe.skipIf(!canGoOnline)('an organisation', () => {
     org.closed = true;
     await ask(page, 'Still?', '组织使用资格不可用：组织已关闭，请联系组织管理员。');
     const identity = () => page.evaluate(() => ostrelAPI.orgCurrent());
-    await expect.poll(identity, { timeout: 30_000 }).toMatchObject({ switchBlocked: false });
+    await expect.poll(identity).toMatchObject({ switchBlocked: false });
     await openAccount(page);
     await page.getByText('组织已关闭。请联系组织管理员；你也可以主动切回个人身份。').waitFor();
 

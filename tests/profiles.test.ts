@@ -13,7 +13,6 @@ import { type Application, createUser } from './application.ts';
 import { engineProcessesIn } from './machine.ts';
 
 const KEY = 'gsk_0123456789abcdef';
-const PATIENT = { timeout: 30_000 };
 
 /** As the engine's proxy, it stands in for a provider that wants its key. */
 const provider = createServer((request, response) => {
@@ -39,7 +38,6 @@ beforeAll(async () => {
   const proxy = `http://127.0.0.1:${(provider.address() as AddressInfo).port}`;
   application = await user.start({ http_proxy: proxy, no_proxy: '127.0.0.1,localhost' });
   page = application.page;
-  page.setDefaultTimeout(30_000);
 });
 afterAll(async () => {
   provider.close();
@@ -98,9 +96,7 @@ test('two profiles side by side, and one is deleted under its open tab', async (
   await page
     .locator('.profile-dialog input[type=file]')
     .setInputFiles({ name: 'a.png', mimeType: 'image/png', buffer: await page.screenshot() });
-  await expect
-    .poll(() => page.locator('.face img').evaluate((image) => Reflect.get(image, 'naturalWidth')), PATIENT)
-    .toBe(128);
+  await expect.poll(() => page.locator('.face img').evaluate((image) => Reflect.get(image, 'naturalWidth'))).toBe(128);
   await button('Delete profile').click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete profile' }).click();
   await page.getByRole('dialog').waitFor({ state: 'detached' });

@@ -48,7 +48,6 @@ const editor = () => app.page.locator('#provider-route-editor');
 const dialog = () => app.page.getByRole('dialog');
 const row = (name: string) => shown('.model-row').filter({ hasText: name });
 const route = () => app.page.evaluate(() => ostrelAPI.getModelConfig());
-const POLL = { timeout: 30_000 };
 
 async function openTab(name: string) {
   await app.page.locator('.foot [aria-haspopup=menu]').last().click();
@@ -104,7 +103,7 @@ test('a wrong key is told in plain words and leads back to its field; with the r
   await sayInNewChat('Is it open?');
   await sees('服务商拒绝了这个模型的 Key');
   await press('检查 Key');
-  await expect.poll(() => app.page.locator('input:focus').inputValue(), POLL).toBe('wrong');
+  await expect.poll(() => app.page.locator('input:focus').inputValue()).toBe('wrong');
   await app.page.keyboard.type('practice-key');
   await done();
   await sayInNewChat('And now?');

@@ -9,7 +9,6 @@ import { createEngineStore } from '../src/main/history/engine-store.fixture.ts';
 import { createUser } from './application.ts';
 
 const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
-const SLOWLY = { timeout: 30_000 };
 
 let user: Awaited<ReturnType<typeof createUser>>;
 let page: Page;
@@ -23,7 +22,6 @@ beforeAll(async () => {
   await writeFile(join(user.home, 'report.pdf'), '%PDF-1.4');
   fill();
   ({ page } = await user.start());
-  page.setDefaultTimeout(SLOWLY.timeout);
   await page.route(/pictures\.example/, (route) => {
     requested.push(route.request().url());
     return route.fulfill({ contentType: 'image/png', body: Buffer.from(PNG, 'base64') });
@@ -69,7 +67,7 @@ test('3,000 rows: to the top, through a long output and back, with few of them d
   await openStored('Long');
   await page.getByText('Answer 1499').waitFor();
   const region = chat().locator('.transcript');
-  await expect.poll(() => region.evaluate((it) => it.scrollHeight), SLOWLY).toBeGreaterThan(340_000);
+  await expect.poll(() => region.evaluate((it) => it.scrollHeight)).toBeGreaterThan(340_000);
   await region.press('Home');
   await page.getByRole('button', { name: /big\.log/ }).click();
   for (const line of ['line07000', 'line14000', 'line20000', 'line29999']) {
@@ -112,7 +110,7 @@ test('nothing outside is asked before the click, and a file leaves its table sta
   await chat()
     .getByRole('button', { name: /pictures\.example/ })
     .click();
-  await expect.poll(() => requested, SLOWLY).toEqual(['https://pictures.example/a.png?secret']);
+  await expect.poll(() => requested).toEqual(['https://pictures.example/a.png?secret']);
 });
 
 test('dropped files, composed Chinese and a screenshot pasted just before Enter all arrive', async () => {
@@ -139,7 +137,7 @@ test('dropped files, composed Chinese and a screenshot pasted just before Enter 
 
   using db = new DatabaseSync(join(user.home, 'state.db'), { readOnly: true, timeout: 5000 });
   const prompt = () => db.prepare(`SELECT content FROM messages WHERE role = 'user' ORDER BY id DESC`).get()?.content;
-  await expect.poll(prompt, SLOWLY).toMatch(/report\.pdf.*你好.*photos/s);
+  await expect.poll(prompt).toMatch(/report\.pdf.*你好.*photos/s);
   expect(await readdir(join(user.home, 'images'))).toHaveLength(1);
 });
 
@@ -161,8 +159,6 @@ test('among twenty chats a running one is found by typing, closed, and has gone 
   await page.getByRole('button', { name: '关闭，让它在后台跑完' }).click();
   await page.getByRole('tab', { name: /Needle/ }).waitFor({ state: 'detached' });
   await openStored('Needle');
-  await expect
-    .poll(async () => (await chat().locator('.prose').innerText()).length, SLOWLY)
-    .toBeGreaterThan(before.length);
+  await expect.poll(async () => (await chat().locator('.prose').innerText()).length).toBeGreaterThan(before.length);
   await chat().getByRole('button', { name: '停止' }).waitFor();
 });

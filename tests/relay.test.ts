@@ -12,7 +12,7 @@ describe.skipIf(!canGoOnline)('the relay', () => {
     const before = usage.length;
     await page.getByRole('textbox').fill('Hello');
     await page.locator('button[aria-label="发送"]:enabled').click();
-    await expect.poll(() => usage.length, { timeout: 60_000 }).toBeGreaterThan(before);
+    await expect.poll(() => usage.length).toBeGreaterThan(before);
     await page.getByText('the practice model that comes with').last().waitFor();
     return usage[before]?.model;
   }

@@ -17,7 +17,6 @@ let page: Page;
 let farHome: string;
 let line: Awaited<ReturnType<typeof openSlowLine>>;
 const ends: (() => unknown)[] = [];
-const SOON = { timeout: 45_000 };
 
 beforeAll(async () => {
   user = await createUser();
@@ -39,7 +38,6 @@ custom_providers:
   ends.push(engine.stop, line.close);
   app = await user.start();
   page = app.page;
-  page.setDefaultTimeout(SOON.timeout);
 });
 afterAll(async () => {
   for (const end of ends) end();
@@ -107,7 +105,7 @@ test('a chat takes another model; the default needs the dashboard', async () => 
   await page.getByRole('dialog').getByText('Dashboard', { exact: true }).click();
   await button('保存', page.getByRole('dialog')).first().click();
   await expect
-    .poll(() => page.evaluate(() => ostrelAPI.getConnectionConfig()), SOON)
+    .poll(() => page.evaluate(() => ostrelAPI.getConnectionConfig()))
     .toMatchObject({ remoteChatTransport: 'dashboard' });
   await text('连接已保存').waitFor(); // closed before that, the settings would say it in a toast of their own
   await page.keyboard.press('Escape');
@@ -126,7 +124,7 @@ test('a chat takes another model; the default needs the dashboard', async () => 
 test('an answer that the line was cut in comes whole, once', async () => {
   await page.keyboard.press('Control+n');
   await say('Counting !slow:7');
-  await expect.poll(() => farSql(`SELECT 1 FROM messages WHERE content LIKE 'Counting%'`), SOON).toHaveLength(1);
+  await expect.poll(() => farSql(`SELECT 1 FROM messages WHERE content LIKE 'Counting%'`)).toHaveLength(1);
   line.cut();
   await text('连接已中断').waitFor();
   line.mend();
@@ -144,9 +142,7 @@ test('conversations are found, renamed and deleted there; a doubtful deletion is
   await inMenuOf('Roses', '重命名');
   await page.keyboard.type('Garden');
   await page.keyboard.press('Enter');
-  await expect
-    .poll(() => farSql(`SELECT id FROM sessions WHERE title = 'Garden'`), SOON)
-    .toEqual([{ id: found?.sessionId }]);
+  await expect.poll(() => farSql(`SELECT id FROM sessions WHERE title = 'Garden'`)).toEqual([{ id: found?.sessionId }]);
 
   const dialog = page.getByRole('alertdialog').or(page.getByRole('dialog'));
   const confirm = () => button('删除', dialog).click();

@@ -6,7 +6,6 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { type OverSsh, say, startOverSsh } from './over-ssh.ts';
 import { hasSshd } from './ssh-host.ts';
 
-const SOON = { timeout: 45_000 };
 const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
 
 describe.skipIf(!hasSshd)('a chat over SSH', { timeout: 120_000 }, () => {
@@ -24,7 +23,6 @@ describe.skipIf(!hasSshd)('a chat over SSH', { timeout: 120_000 }, () => {
   beforeAll(async () => {
     ssh = await startOverSsh({ connect: false });
     ({ page } = ssh);
-    page.setDefaultTimeout(SOON.timeout);
   }, 60_000);
   afterAll(() => ssh.stop());
 
@@ -76,7 +74,7 @@ describe.skipIf(!hasSshd)('a chat over SSH', { timeout: 120_000 }, () => {
   test('an answer that the line was cut in comes whole, once', async () => {
     await page.keyboard.press('Control+n');
     await say(page, 'Counting !slow:7');
-    await expect.poll(() => prompts(), SOON).toContain('Counting !slow:7');
+    await expect.poll(() => prompts()).toContain('Counting !slow:7');
     ssh.host.goAway();
     await text('连接已中断').waitFor();
     ssh.host.comeBack();
@@ -89,7 +87,7 @@ describe.skipIf(!hasSshd)('a chat over SSH', { timeout: 120_000 }, () => {
   test('two tabs on two profiles answer at once', async () => {
     await page.evaluate(() => ostrelAPI.createProfile('work', 'default'));
     await say(page, 'At home !slow:100');
-    await expect.poll(() => prompts(), SOON).toContain('At home !slow:100');
+    await expect.poll(() => prompts()).toContain('At home !slow:100');
     await button(/^管理/).click();
     await page.getByRole('menuitem', { name: '管理档案' }).click();
     await page.getByRole('row').filter({ hasText: 'work' }).getByRole('button', { name: '聊天' }).click();
@@ -123,7 +121,7 @@ describe.skipIf(!hasSshd)('a chat over SSH', { timeout: 120_000 }, () => {
   test('a host whose key has changed gets no prompt, and the chat says why', async () => {
     ssh.host.rememberAnotherHostKey();
     ssh.host.cut();
-    await expect.poll(() => page.evaluate(() => ostrelAPI.isSshTunnelActive()), SOON).toBe(false);
+    await expect.poll(() => page.evaluate(() => ostrelAPI.isSshTunnelActive())).toBe(false);
     await say(page, 'A secret');
     await page.getByRole('main').getByText('主机密钥与之前不同').filter({ visible: true }).first().waitFor();
     expect(prompts()).not.toContain('A secret');

@@ -30,7 +30,7 @@ test('the tabs and what was typed in them outlive a repair of the engine', async
     .click();
   await field.fill('A long letter');
   await field.press('Enter');
-  await expect.poll(() => field.inputValue(), { timeout: 30_000 }).toBe('A long letter');
+  await expect.poll(() => field.inputValue()).toBe('A long letter');
   await page.getByRole('tab', { name: /Garden/ }).click();
   await page.getByText('The file has two lines').waitFor();
   await field.fill('And the roses? !think');

@@ -10,7 +10,6 @@ import { installEngine } from '../scripts/engine-payload.ts';
 import { type Application, createUser } from './application.ts';
 import { choosePath } from './chooser.ts';
 
-const PATIENT = { timeout: 30_000 };
 const SECRET = 'sk-0123456789abcdefghij';
 const MODEL = 'model: {provider: custom, default: m, base_url: "http://model.made-up.example/v1"}\n';
 
@@ -38,7 +37,6 @@ const read = (...names: string[]) => readFileSync(file(...names), 'utf8');
 async function start() {
   application = await user.start();
   page = application.page;
-  page.setDefaultTimeout(30_000);
   await page.getByRole('textbox').waitFor();
 }
 
@@ -96,7 +94,7 @@ test('the next message goes through a new proxy, and every setting is there afte
   expect(await page.getByLabel('Force IPv4').isChecked()).toBe(false);
   chmodSync(file('config.yaml'), 0o600);
   await page.getByLabel('Force IPv4').click();
-  await expect.poll(() => read('config.yaml'), PATIENT).toMatch(/force_ipv4: true\n/);
+  await expect.poll(() => read('config.yaml')).toMatch(/force_ipv4: true\n/);
   await settings('Appearance');
   for (const choice of ['Dark', 'System', 'Hide']) await radio(choice).last().click();
   await page.getByLabel('Rounded corners').click();
@@ -176,7 +174,7 @@ test("a named profile's broken key is told in its chats only, and mended from th
   await page.locator('.health-banner:visible').getByRole('button', { name: 'Dismiss' }).click();
   await page.getByRole('textbox').fill('A draft keeps this tab');
   await page.keyboard.press('Control+n');
-  await expect.poll(() => page.getByRole('textbox').inputValue(), PATIENT).toBe('');
+  await expect.poll(() => page.getByRole('textbox').inputValue()).toBe('');
   await page.evaluate(() => ostrelAPI.getConfigHealth('work'));
   expect(await banner.count()).toBe(0);
   spoil(['CUSTOM_API_KEY', 'OTHER_TOKEN']);

@@ -32,7 +32,6 @@ function write(path: string, content: string | Buffer): string {
 async function start() {
   app = await user.start({ QUORVEL_PLAZA_BASE: plaza.base });
   page = app.page;
-  page.setDefaultTimeout(20_000);
 }
 
 beforeAll(async () => {
@@ -80,7 +79,7 @@ async function pick(button: string, path: string) {
 }
 
 test('a skill comes from the marketplace, is called in a chat, updated and removed', async () => {
-  await expect.poll(() => existsSync(inHome('.quorvel-bundles/write-skill.json')), { timeout: 20_000 }).toBe(true);
+  await expect.poll(() => existsSync(inHome('.quorvel-bundles/write-skill.json'))).toBe(true);
   await open('Skills');
   await row('Installed', 'write-skill').getByText('Built-in').waitFor();
   await press('Install', row('Quorvel curated', 'Meeting minutes'));

@@ -62,7 +62,7 @@ describe.skipIf(!hasSshd)('the gateways of an SSH host', { timeout: 120_000 }, (
     mayPatch = true;
     expect([(await look()).awaitsRestart, pid()]).toEqual([true, first]);
     working.abort();
-    await expect.poll(async () => (await look()).awaitsRestart, { timeout: 60_000 }).toBeUndefined();
+    await expect.poll(async () => (await look()).awaitsRestart).toBeUndefined();
     const second = pid();
     await probeRemoteDashboard(await look());
     expect([second === first, pid()]).toEqual([false, second]);
@@ -112,7 +112,7 @@ describe.skipIf(!hasSshd)('the gateways of an SSH host', { timeout: 120_000 }, (
     expect(read('profiles/copy/config.yaml')).toContain('# mine');
 
     process.kill(pid(), 'SIGKILL');
-    await expect.poll(() => gateways.runs(), { timeout: 20_000 }).toBe(false);
+    await expect.poll(() => gateways.runs()).toBe(false);
     expect(await remoteRequestJson(await gateways.target(), '/api/status')).toMatchObject({ profile: 'default' });
     expect((await gateways.target()).remoteUrl).toBe(own.remoteUrl);
   });

@@ -23,7 +23,7 @@ vi.mock('../src/main/engine-files/index.ts', async (original) => ({
 type Channels = Required<Handlers<typeof historyChannels>>;
 type Calls = { [Name in keyof Channels]: Extract<Channels[Name], (...args: never[]) => unknown> };
 
-describe.skipIf(!hasSshd)('conversations on an SSH host', { timeout: 60_000 }, () => {
+describe.skipIf(!hasSshd)('conversations on an SSH host', () => {
   let host: Awaited<ReturnType<typeof startSshHost>>;
   let store: EngineStore;
   let revision = 0;

@@ -95,7 +95,7 @@ describe.skipIf(!hasSshd)('the line to an SSH host', { timeout: 90_000 }, () => 
     expect([await ask(own), await ask(work), await ask({ ...work, apiKey: own.apiKey })]).toEqual([200, 200, 401]);
 
     host.cut();
-    await expect.poll(line.isUp, { timeout: 20_000 }).toBe(false);
+    await expect.poll(line.isUp).toBe(false);
     expect(line.leadsTo(own.remoteUrl)).toBe(false);
     expect(await gateways.target()).toEqual(own);
     expect(line.leadsTo(own.remoteUrl)).toBe(true);

@@ -28,7 +28,6 @@ const read = (name: string) => readFileSync(file(name), 'utf8');
 async function start() {
   app = await user.start({ QUORVEL_REGISTRY_URL: registry.origin });
   page = app.page;
-  page.setDefaultTimeout(45_000);
 }
 
 beforeAll(async () => {

@@ -18,7 +18,6 @@ let settings: string;
 
 async function start() {
   app = await user.start();
-  app.page.setDefaultTimeout(SOON.timeout);
 }
 
 beforeAll(async () => {

@@ -39,8 +39,6 @@ export async function answerOf<Reply extends { ok: boolean }>(asked: Promise<Rep
 export const mayAct = (view: IdentitiesView) => !view.action && !view.loading;
 export const maySwitch = (view: IdentitiesView) => mayAct(view) && view.identity?.switchBlocked === false;
 
-export type Identities = ReturnType<typeof createIdentities>;
-
 /** The pane's state. An answer to anything that began before the latest read is dropped. */
 export function createIdentities() {
   const { get, set, subscribe } = createStore(FRESH);

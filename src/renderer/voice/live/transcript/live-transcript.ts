@@ -42,8 +42,6 @@ const idsOf = (parts: Part[]) =>
   parts.flatMap(({ outputId, itemId }) => [outputId, itemId].filter((id) => id !== undefined));
 const textOf = (parts: Part[]) => parts.map(({ text }) => text).join('');
 
-export type LiveTranscript = ReturnType<typeof createLiveTranscript>;
-
 /** Each operation answers the rows that are closed, from the first on; `preview` answers all. */
 export function createLiveTranscript() {
   const uuid = crypto.randomUUID();

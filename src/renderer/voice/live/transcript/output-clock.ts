@@ -32,8 +32,6 @@ function fingerprint(samples: Float32Array | Int16Array, rate: number, scale: nu
   });
 }
 
-export type LiveOutputClock = ReturnType<typeof createLiveOutputClock>;
-
 export function createLiveOutputClock() {
   let runs: Run[] = [];
   const histogram = new Uint32Array(LAST_BUCKET + 1);

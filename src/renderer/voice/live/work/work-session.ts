@@ -44,8 +44,6 @@ export const note = (kind: 'commentary' | 'thinking', content: string): CallEven
   content,
 });
 
-export type LiveWorkSession = ReturnType<typeof createLiveWorkSession>;
-
 /** Makes a call's delegations turns of the chat, and answers each with what became of it. Nothing is submitted twice. */
 export function createLiveWorkSession({ read, submit, send, onFailure, onLimit, trace }: WorkDeps) {
   /** Those that haven't ended. */
