@@ -1,11 +1,4 @@
-import type { Box } from './record.ts';
-
-export interface Report {
-  reportId: string;
-  boxSerialNumber: string;
-  ledgerId: string;
-  usage: { date: string; modelName: string; inputTokens: number; outputTokens: number }[];
-}
+import type { Box, Report } from './record.ts';
 
 /** Rows are whole day totals: a later one replaces the earlier, and a report that comes again changes nothing. */
 export function usageTotals(box: Box): { inputTokens: number; outputTokens: number } {

@@ -1,10 +1,11 @@
 /** The maker's account: signing in and out, who is signed in, the balance, and the work identity. */
-export { AccountPane } from './account-pane.tsx';
-export { refreshAccountRead, useAccountOffered, useAccountRead } from './account-store.ts';
+
+export { refreshAccountRead, useAccountRead } from './account-store.ts';
 export { balanceIn, balancePromptState, LOW_BALANCE_YUAN, resolveLowBalanceYuan, yuanText } from './balance.ts';
 export { accountPortConflictHint } from './error-texts.ts';
 export { OrgIdentityPane } from './organization/pane.tsx';
 export { type IdentityPick, useIdentityPick } from './organization/pick.ts';
+export { ACCOUNT_SECTIONS } from './sections.ts';
 export { SidebarAccount } from './sidebar-account.tsx';
 export { SignInForm } from './sign-in-form.tsx';
 export { BALANCE_REFRESH_EVENT, LOGIN_GATE_OPEN_EVENT, subscribeLoginGateRefresh } from './signals.ts';

@@ -23,4 +23,4 @@ export {
   useChatTabs,
 } from './tabs/index.ts';
 export { AgentMarkdown } from './transcript/index.ts';
-export type { LocalBackendFailure, VoiceHistoryWriter } from './transport/index.ts';
+export type { VoiceHistoryWriter } from './transport/index.ts';

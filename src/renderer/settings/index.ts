@@ -1,3 +1,4 @@
+export type { AccountSections } from './account-sections.ts';
 export { type CloseInterceptor, useSettingsCloseGuard } from './close-guard.ts';
 export { DesktopUpdateRow } from './desktop-update/sidebar-row.tsx';
 export { ArtifactDistributionContext, useArtifactDistribution } from './distribution.ts';

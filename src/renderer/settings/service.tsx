@@ -1,6 +1,7 @@
 import { createContext, lazy, type ReactNode, Suspense, useContext, useEffect, useMemo, useState } from 'react';
 import { useI18n } from '../i18n/index.ts';
 import { ConfirmDialog, ErrorBoundary } from '../ui/index.ts';
+import { type AccountSections, NO_ACCOUNT } from './account-sections.ts';
 import { InstallingUpdate } from './desktop-update/installing.tsx';
 import { createDesktopUpdate, DesktopUpdateContext } from './desktop-update/store.ts';
 
@@ -37,7 +38,13 @@ export function useSettingsModal(): SettingsService {
 }
 
 /** Holds the one settings dialog of the window. Its panes live until the closing animation has ended. */
-export function SettingsModalProvider({ children }: { children: ReactNode }) {
+export function SettingsModalProvider({
+  account = NO_ACCOUNT,
+  children,
+}: {
+  account?: AccountSections;
+  children: ReactNode;
+}) {
   const { t } = useI18n();
   const [request, setRequest] = useState<OpenRequest | null>(null);
   const [desktopUpdate] = useState(createDesktopUpdate);
@@ -73,6 +80,7 @@ export function SettingsModalProvider({ children }: { children: ReactNode }) {
               <RequestContext value={request}>
                 <SettingsModal
                   open={request.visible}
+                  account={account}
                   profile={request.profile}
                   initialSection={request.section}
                   openSeq={request.openSeq}

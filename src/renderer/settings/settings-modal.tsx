@@ -1,8 +1,8 @@
 import { useMemo, useRef, useState } from 'react';
-import { AccountPane, OrgIdentityPane, useAccountOffered } from '../account/index.ts';
 import { useI18n } from '../i18n/index.ts';
 import { AppModal, AppModalTitle, Boundary, Icon, IconButton } from '../ui/index.ts';
 import { AboutPane } from './about/pane.tsx';
+import type { AccountSections } from './account-sections.ts';
 import { type CloseInterceptor, SettingsCloseGuardContext } from './close-guard.ts';
 import { ConnectionPane } from './connection/pane.tsx';
 import { DataPane } from './data/pane.tsx';
@@ -25,15 +25,14 @@ const panes = {
   connection: ConnectionPane,
   intranet: IntranetPane,
   data: DataPane,
-  account: AccountPane,
-  organization: OrgIdentityPane,
   about: AboutPane,
   community: CommunityPane,
   logs: LogsPane,
-} satisfies Record<SettingsSection, unknown>;
+} satisfies Record<Exclude<SettingsSection, keyof AccountSections['panes']>, unknown>;
 
 export interface SettingsModalProps {
   open: boolean;
+  account: AccountSections;
   /** The default one when absent. */
   profile?: string;
   initialSection?: string;
@@ -44,6 +43,7 @@ export interface SettingsModalProps {
 
 export default function SettingsModal({
   open,
+  account,
   profile,
   initialSection,
   openSeq,
@@ -52,7 +52,7 @@ export default function SettingsModal({
 }: SettingsModalProps) {
   const { t } = useI18n();
   const online = useArtifactDistribution() === 'online';
-  const cloudOffered = useAccountOffered(online);
+  const cloudOffered = account.useOffered(online);
   const [chosen, setSection] = useState(() => resolveSection(initialSection));
   const section = online || !needsCloud(chosen) ? chosen : 'appearance';
   /** Holds only until the user chooses a section. */
@@ -79,7 +79,7 @@ export default function SettingsModal({
   const requestClose = () => {
     if (!interceptor.current?.(onClose)) onClose();
   };
-  const Pane = panes[section];
+  const Pane = { ...panes, ...account.panes }[section];
   const shown = SETTINGS_NAV.find(({ id }) => id === section);
 
   return (

@@ -1,10 +1,7 @@
 import type { ComponentProps, FunctionComponent } from 'react';
 import { createElement } from 'react';
 import { classes } from './classes.ts';
-import { shapes } from './shapes.ts';
-
-/** One stroke of a drawing: an element and its attributes in a square of 24. */
-export type Shape = [tag: 'path' | 'rect' | 'circle', attributes: Record<string, string | number>];
+import { type Shape, shapes } from './shapes.ts';
 
 export interface IconProps extends ComponentProps<'svg'> {
   size?: number;

@@ -1,4 +1,5 @@
-import type { Shape } from './icon.tsx';
+/** One stroke of a drawing: an element and its attributes in a square of 24. */
+export type Shape = [tag: 'path' | 'rect' | 'circle', attributes: Record<string, string | number>];
 
 /** Every icon of the interface, drawn on a 24 grid for one thin line. */
 export const shapes = {

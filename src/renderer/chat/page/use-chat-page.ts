@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
+import type { LocalBackendFailure } from '../../../shared/engine/local-failure.ts';
 import { t, useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
 import { toast } from '../../ui/index.ts';
@@ -13,13 +14,8 @@ import {
 import { isNamedRoute, useChatModel } from '../route/index.ts';
 import type { ChatMessage } from '../rows/index.ts';
 import type { ChatRunActivity, StoredRows } from '../runs/index.ts';
-import type { ChatTabs } from '../tabs/index.ts';
-import {
-  dashboardChatEnabledForConnection,
-  type LocalBackendFailure,
-  useChatIPC,
-  useDashboardChatTransport,
-} from '../transport/index.ts';
+import type { ChatTabs } from '../tabs/tabs.ts';
+import { dashboardChatEnabledForConnection, useChatIPC, useDashboardChatTransport } from '../transport/index.ts';
 import { playFinishChime } from './chime.ts';
 import { useChatConnection } from './connection.ts';
 import { createPage } from './page.ts';

@@ -4,7 +4,7 @@ import { SessionDeletionDialog, useSessionManagement } from '../../sessions/inde
 import { toast } from '../../ui/index.ts';
 import type { ChatModel } from '../route/index.ts';
 import { all, onWindowEvent } from '../subscriptions.ts';
-import type { ChatTabs } from '../tabs/index.ts';
+import type { ChatTabs } from '../tabs/tabs.ts';
 import type { ChatPage } from './page.ts';
 
 export interface ClearingInput {

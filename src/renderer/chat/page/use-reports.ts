@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useState } from 'react';
 import { isBubbleMessage } from '../rows/index.ts';
 import { type ChatRunActivity, tabTitle } from '../runs/index.ts';
-import type { ChatTabs } from '../tabs/index.ts';
+import type { ChatTabs } from '../tabs/tabs.ts';
 import type { ChatPage } from './page.ts';
 
 export interface Reported {

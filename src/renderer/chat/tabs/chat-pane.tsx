@@ -1,7 +1,7 @@
 import { useLayoutEffect } from 'react';
+import type { LocalBackendFailure } from '../../../shared/engine/local-failure.ts';
 import { DrawingFailure, ErrorBoundary } from '../../ui/index.ts';
 import { Chat } from '../page/index.ts';
-import type { LocalBackendFailure } from '../transport/index.ts';
 import { panelId, tabId } from './element-ids.ts';
 import type { ChatTabs } from './tabs.ts';
 import { useChatTabs } from './use-chat-tabs.ts';

@@ -5,14 +5,13 @@ export { type AgentStatus, agentStatusProgressText, isCompactionStatus } from '.
 export type { ChatUsage } from './payloads/usage.ts';
 export { dashboardChatEnabledForConnection } from './preference.ts';
 export type { RouteInput, RoutePin } from './route/selection.ts';
-export type { ContextFolderResult } from './session/context-folder.ts';
 export { createTranscript, type Rows, type Transcript, useTranscript } from './transcript.ts';
 export type {
   AnswerOutcome,
+  ContextFolderResult,
   DashboardChatTransport,
   DashboardTransportOptions,
   DashboardTransportView,
-  LocalBackendFailure,
   RunActivity,
   SendResult,
   SlashOutcome,

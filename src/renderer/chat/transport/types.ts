@@ -1,26 +1,16 @@
 import type { RedirectOutcome } from '../../../shared/chat/legacy-road.ts';
 import type { CommandCatalog } from '../../../shared/dashboard/protocol.ts';
 import type { ConnectionMode } from '../../../shared/engine/connection.ts';
+import type { LocalBackendFailure } from '../../../shared/engine/local-failure.ts';
 import type { ModelOutageNotSubmitted } from '../failures/index.ts';
 import type { ActiveTurnRef, ChatAttachment, ChatTurn } from '../rows/index.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
 import type { AgentStatus } from './payloads/status.ts';
 import type { ChatUsage } from './payloads/usage.ts';
 import type { RouteInput, RoutePin } from './route/selection.ts';
-import type { ContextFolderResult } from './session/context-folder.ts';
 import type { Transcript } from './transcript.ts';
 
 export type RunActivity = Pick<ChatRunActivity, 'closing' | 'backgroundClosed' | 'claim'>;
-
-export interface LocalBackendFailure {
-  profileId: string;
-  logPath?: string;
-  reason?: string;
-  /** The start itself failed; it was not refused or overtaken. */
-  actualStartupFailure?: boolean;
-  /** The path of the damaged store that it failed on. */
-  ruinedStore?: string;
-}
 
 /** What the page gives its transport on every render. */
 export interface DashboardTransportOptions extends RouteInput {
@@ -179,3 +169,6 @@ export interface DashboardTransportActions {
 export interface DashboardChatTransport extends DashboardTransportView, DashboardTransportActions {
   enabled: boolean;
 }
+
+export type ContextFolderResult =
+  { ok: true } | { ok: false; reason: 'busy' | 'unavailable' | 'rejected' | 'connection' };

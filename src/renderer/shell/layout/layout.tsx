@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
+import type { LocalBackendFailure } from '../../../shared/engine/local-failure.ts';
 import { ProfileModalProvider } from '../../agents/index.ts';
-import { ChatPane, ChatTabBar, type LocalBackendFailure, RestoreBanner } from '../../chat/index.ts';
+import { ChatPane, ChatTabBar, RestoreBanner } from '../../chat/index.ts';
 import { useUpdateHoldsChats } from '../../engine/index.ts';
 import { useModelCatalogRefresh } from '../../providers/index.ts';
 import { SessionManagementProvider } from '../../sessions/index.ts';

@@ -3,9 +3,10 @@ import { WorkScenariosSession } from '../../chat/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
 import { Boundary, Skeleton, Tabs } from '../../ui/index.ts';
+import { EXTENSION_PANES, type ExtensionPane } from './extension-panes.ts';
 import { connectionLabel, profileLabel } from './labels.ts';
 import { RemoteNotice } from './remote-notice.tsx';
-import { EXTENSION_PANES, type ExtensionPane, SCENARIO_TABS } from './scenario-tabs.tsx';
+import { SCENARIO_TABS } from './scenario-tabs.ts';
 import { SCENARIOS_PAGE, type Workspace, type WorkspaceView } from './workspace.ts';
 
 /** Scenarios, skills, bundles and MCP servers. It stands outside the page stack, so that edited scenarios outlive a profile. */

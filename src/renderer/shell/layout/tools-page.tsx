@@ -1,5 +1,5 @@
 import { lazy, useContext } from 'react';
-import type { ExtensionPaneProps } from './scenario-tabs.tsx';
+import type { ExtensionPaneProps } from './scenario-tabs.ts';
 import { type Workspace, WorkspaceContext } from './workspace.ts';
 
 const Tools = lazy(async () => ({ default: (await import('../../tools/index.ts')).Tools }));

@@ -5,7 +5,7 @@ import { createChatTabs, type HistoryConnection, type WorkScenarioRequest } from
 import { refusalOf } from '../../refusal.ts';
 import { createStore } from '../../store.ts';
 import { createDraftScopes, isTransportChange } from './draft-scopes.ts';
-import type { ExtensionTab, ScenarioTab } from './scenario-tabs.tsx';
+import type { ExtensionTab, ScenarioTab } from './scenario-tabs.ts';
 
 export const SCENARIOS_PAGE = 'work-scenarios';
 

@@ -1,6 +1,6 @@
 import { Direction } from 'radix-ui';
 import { lazy, Suspense, useCallback, useEffect, useRef, useState } from 'react';
-import { useIdentityPick } from '../../account/index.ts';
+import { ACCOUNT_SECTIONS, useIdentityPick } from '../../account/index.ts';
 import { directionOf, useI18n } from '../../i18n/index.ts';
 import { ArtifactDistributionContext, SettingsModalProvider } from '../../settings/index.ts';
 import {
@@ -190,7 +190,7 @@ export default function App() {
     <Direction.Provider dir={directionOf(locale)}>
       <ArtifactDistributionContext value={distribution}>
         <AppModalBlockedContext value={covered}>
-          <SettingsModalProvider>
+          <SettingsModalProvider account={ACCOUNT_SECTIONS}>
             <ErrorBoundary fallback={() => null}>
               <AnnouncementBanner shown={screen === 'main'} />
             </ErrorBoundary>

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { InstallTarget } from '../../../bridge/channels/install.ts';
-import type { LocalBackendFailure } from '../../chat/index.ts';
+import type { LocalBackendFailure } from '../../../shared/engine/local-failure.ts';
 import { confirmLocalBackendRecovery, confirmLocalBackendRepair } from '../../engine/index.ts';
 
 export interface BackendRecovery {

@@ -1,10 +1,8 @@
 import type { DashboardGatewayClient } from '../../../../shared/dashboard/client.ts';
 import { DASHBOARD_ERROR } from '../../../../shared/dashboard/protocol.ts';
 import { pause } from '../pause.ts';
+import type { ContextFolderResult } from '../types.ts';
 import { errorCode } from './errors.ts';
-
-export type ContextFolderResult =
-  { ok: true } | { ok: false; reason: 'busy' | 'unavailable' | 'rejected' | 'connection' };
 
 const BUSY_RETRY_MS = 300;
 const BUSY_RETRY_STEP_MS = 50;

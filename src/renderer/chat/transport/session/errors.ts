@@ -1,8 +1,8 @@
 import { DashboardRequestTimeoutError } from '../../../../shared/dashboard/client.ts';
 import { DASHBOARD_ERROR } from '../../../../shared/dashboard/protocol.ts';
+import type { LocalBackendFailure } from '../../../../shared/engine/local-failure.ts';
 import { t } from '../../../i18n/index.ts';
 import { refusalOf } from '../../../refusal.ts';
-import type { LocalBackendFailure } from '../types.ts';
 
 /** The conversation can't be resumed, so the message didn't go out. */
 export class DashboardStoredSessionMissingError extends Error {
