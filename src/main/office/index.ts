@@ -38,12 +38,7 @@ const bothAnswer = async () =>
   (await probeHttp(`http://127.0.0.1:${await getKavrinPort()}/office`, POLL_MS)) &&
   probeTcp(await adapterPort(), POLL_MS);
 
-export function createOfficeHandlers({
-  packaged,
-  captureLease,
-  startGateway,
-}: OfficeParts): Served<typeof officeChannels> {
-  const repository = (!packaged && process.env.QUORVEL_OFFICE_REPOSITORY) || BUILD_SETTINGS.officeRepository;
+function createPrograms() {
   const server = createOfficeProgram({
     name: 'kavrin-dev',
     script: ['server/index', '--dev'],
@@ -56,11 +51,24 @@ export function createOfficeHandlers({
     variables: async () => ({ OSTREL_ADAPTER_PORT: String(await adapterPort()) }),
     exitFailure: (code) => ({ code: 'adapter-exited', values: { code } }),
   });
+  const stopAll = async () => (await Promise.all([server.stop(), adapter.stop()])).every(Boolean);
+  return { server, adapter, stopAll };
+}
+
+/** For a root that is left: its office would go on answering at the port where the next person looks for theirs. */
+export const stopOffice = async () => ({ clean: await createPrograms().stopAll() });
+
+export function createOfficeHandlers({
+  packaged,
+  captureLease,
+  startGateway,
+}: OfficeParts): Served<typeof officeChannels> {
+  const repository = (!packaged && process.env.QUORVEL_OFFICE_REPOSITORY) || BUILD_SETTINGS.officeRepository;
+  const { server, adapter, stopAll } = createPrograms();
   let settingUp: Promise<KavrinResult> | undefined;
 
   const bothRun = async () => (await server.isRunning()) && adapter.isRunning();
   const lastError = async () => (await server.error()) || adapter.error();
-  const stopAll = async () => (await Promise.all([server.stop(), adapter.stop()])).every(Boolean);
 
   async function getKavrinStatus(): Promise<KavrinStatus> {
     const [devServerRunning, adapterRunning] = await Promise.all([server.isRunning(), adapter.isRunning()]);

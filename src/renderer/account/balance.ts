@@ -19,7 +19,8 @@ export function balancePromptState(yuan: BalanceYuan, lowYuan = LOW_BALANCE_YUAN
   return yuan <= 0 ? 'empty' : yuan < lowYuan ? 'low' : 'ok';
 }
 
-export const yuanText = (yuan: number) => `¥${yuan.toFixed(2).replace(/^-(0\.00)$/, '$1')}`;
+/** The rows of a ledger come as the service sent them, and may lack their amount. */
+export const yuanText = (yuan: number) => (isAmount(yuan) ? `¥${yuan.toFixed(2).replace(/^-(0\.00)$/, '$1')}` : '—');
 
 export function balanceText(yuan: BalanceYuan, t: (key: string) => string): string {
   if (yuan === undefined) return '…';

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { billingPresetRange, billingRangeError } from '../../shared/billing/days.ts';
+import { yuanText } from './balance.ts';
 import { costText, topUpsWithin } from './bills/figures.ts';
 import { qrImageSource, resolveExpiresAt } from './top-up/pending-order.ts';
 
@@ -40,6 +41,12 @@ test('only what was credited within the period is added up', () => {
   ];
   const ledger = topUpsWithin(records, { from: '2025-02-01', to: '2025-02-28' });
   expect(ledger).toMatchObject({ creditedFen: 30, hasUndated: true, refunded: 1 });
+});
+
+test('a top-up without its amount gives no sum', () => {
+  const records = JSON.parse('[{"status":"credited","createdAt":0,"amountYuan":null}]');
+  const { creditedFen } = topUpsWithin(records, { from: '1970-01-01', to: '1970-01-01' });
+  expect([yuanText(records[0].amountYuan), yuanText(creditedFen / 100)]).toEqual(['—', '—']);
 });
 
 test('a payment code is never fetched from elsewhere', () => {

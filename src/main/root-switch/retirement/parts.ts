@@ -1,3 +1,4 @@
+import { accountTransitionBlocked } from '../../accounts/index.ts';
 import { clearCustomerToken, clearRelayToken } from '../../cloud/index.ts';
 import { type Dashboards, endRootWork } from '../../dashboard/index.ts';
 import { enginePaths } from '../../engine-files/index.ts';
@@ -6,6 +7,7 @@ import {
   listRootRetirementGatewayProfiles,
   stopGatewayAndWaitResult,
 } from '../../gateway/index.ts';
+import { stopOffice } from '../../office/index.ts';
 import { stopOwnedDebugBrowsers } from './browsers/index.ts';
 import type { RetirementParts } from './retire.ts';
 
@@ -22,5 +24,7 @@ export const retirementParts = (dashboards: Dashboards): RetirementParts => ({
     stopGatewayAndWaitResult(profile, GATEWAY_STOP_MS, POLL_MS, { describePortConflict }),
   stopDashboards: () => dashboards.stopDashboardAndKillWorkers({ kind: 'all' }),
   stopCommands: endRootWork,
+  // Whoever only needs the engines at rest stays in the root, and keeps the office.
+  stopOffice: async () => (accountTransitionBlocked() ? stopOffice() : { clean: true }),
   stopBrowsers: () => stopOwnedDebugBrowsers([enginePaths.OSTREL_HOME]),
 });

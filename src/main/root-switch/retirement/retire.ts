@@ -11,6 +11,7 @@ export interface RetirementParts {
   stopDashboards(): Promise<{ clean: boolean }>;
   /** Jobs that were run by hand, and the workers of boards. */
   stopCommands(): Promise<{ clean: boolean }>;
+  stopOffice(): Promise<{ clean: boolean }>;
   stopBrowsers(): Promise<BrowserRetirementResult>;
 }
 
@@ -88,6 +89,7 @@ export async function retireRootRuntimes(
     ...prepared,
     observeRetirement('debugBrowsers', () => parts.stopBrowsers().then(browserDiagnostic)),
     observeRetirement('dashboard', () => parts.stopDashboards().then(plainDiagnostic)),
+    observeRetirement('office', () => parts.stopOffice().then(plainDiagnostic)),
     observeRetirement('commands', () => parts.stopCommands().then(plainDiagnostic)),
     ...profiles.map((profile, index) => observeRetirement('gateway', () => retireGateway(profile), index)),
   ]);

@@ -19,6 +19,7 @@ test.each<[string, Partial<RetirementParts>, boolean, number?]>([
     { stopGateway: stranger, stopDashboards: async () => ({ clean: false }) },
     false,
   ],
+  ['the office stays', { stopOffice: async () => ({ clean: false }) }, false],
   ['the profiles can’t be listed', { gatewayProfiles: () => JSON.parse('') }, false],
 ])('retiring a root: %s', async (_, given, clean, port) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -30,6 +31,7 @@ test.each<[string, Partial<RetirementParts>, boolean, number?]>([
     gatewayState: () => 'tracked',
     stopGateway: async () => ({ clean: true, cause: 'retired' }),
     stopDashboards: async () => ({ clean: true }),
+    stopOffice: async () => ({ clean: true }),
     stopCommands: async () => ({ clean: true }),
     stopBrowsers: () => stopOwnedDebugBrowsers([]),
     ...given,

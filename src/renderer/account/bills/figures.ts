@@ -24,7 +24,7 @@ export function topUpsWithin(records: RechargeHistoryRecord[], { from, to }: Bil
   const credited = dated.filter(({ status }) => status === 'credited');
   return {
     rows,
-    creditedFen: credited.reduce((fen, { amountYuan }) => fen + Math.round(amountYuan * 100), 0),
+    creditedFen: credited.reduce((fen, { amountYuan }) => fen + Math.round((amountYuan ?? Number.NaN) * 100), 0),
     hasUndated: dated.length < rows.length,
     refunded: rows.filter(({ status }) => status === 'refunded_full' || status === 'refunded_partial').length,
   };

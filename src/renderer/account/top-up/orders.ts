@@ -1,3 +1,4 @@
+import { BALANCE_REFRESH_EVENT } from '../signals.ts';
 import { clearCancelUnconfirmed, markCancelUnconfirmed } from './cancel-marks.ts';
 import { isFen, qrImageSource, resolveExpiresAt, savePendingOrder } from './pending-order.ts';
 
@@ -34,4 +35,6 @@ export async function cancelOrder(orderId: string, supportsCancel: boolean): Pro
   if (!supportsCancel) return;
   const reply = await window.ostrelAPI.rechargeWechatCancel(orderId).catch(() => undefined); // the mark stays
   if (reply && (reply.ok || reply.error === 'order-not-found')) clearCancelUnconfirmed(orderId);
+  // Paid since the last look: nobody watches the order any more.
+  if (reply?.ok && reply.state === 'credited') window.dispatchEvent(new Event(BALANCE_REFRESH_EVENT));
 }
