@@ -1,6 +1,7 @@
+import type { LocalBackendFailure } from '../../shared/engine/local-failure.ts';
+
 const isLocal = async () => (await window.ostrelAPI.getConnectionConfig()).mode === 'local';
 
-import type { LocalBackendFailure } from '../../shared/engine/local-failure.ts';
 export const verifyBackendInstallation = (force = false) => window.ostrelAPI.verifyInstall(force);
 
 /** True only when the failing profile's engine provably lacks a component. */
