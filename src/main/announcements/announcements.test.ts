@@ -16,15 +16,19 @@ test.each<[string, object, object | undefined]>([
   ['ending right now', { expires_at: NOW }, undefined],
   ['a start that is no time', { starts_at: 'soon' }, { level: 'info' }],
   ['a level in capitals', { level: 'WARNING' }, { level: 'warning' }],
+  ['a level that is no text', { level: { toString: 1 } }, { level: 'info' }],
   ['a long text', { text: 'x'.repeat(600) }, { text: 'x'.repeat(500) }],
 ])('an entry with %s', (_, entry, shown) => {
   const announcements = [null, { id: 'a', text: 'Hello', ...entry }];
   expect(activeAnnouncements({ announcements }, Date.parse(NOW))).toMatchObject(shown ? [shown] : []);
 });
 
-test('the second mirror answers when the first sends no JSON, and a notice is shown once', async () => {
+test.each([
+  ['no JSON', '<html>'],
+  ['megabytes of it', `[${'{},'.repeat(1e6)}{}]`],
+])('the second mirror answers when the first sends %s, and a notice is shown once', async (_, first) => {
   const feed = JSON.stringify({ announcements: [{ id: 'a', text: 'Hello' }] });
-  const server = createServer(({ url }, response) => response.end(url === '/two/announcements.json' ? feed : '<html>'));
+  const server = createServer(({ url }, response) => response.end(url === '/two/announcements.json' ? feed : first));
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const resources = await mkdtemp(join(tmpdir(), 'quorvel-notices-'));
   onTestFinished(() => rm(resources, { recursive: true }).finally(() => server.close()));

@@ -1,5 +1,6 @@
+import { fetchFeed } from '../network/index.ts';
+
 const MAX_TEXT_LEN = 500;
-const FETCH_TIMEOUT_MS = 10_000;
 const LEVELS = ['success', 'warning', 'error'] as const;
 
 export interface Announcement {
@@ -9,7 +10,8 @@ export interface Announcement {
 }
 
 const trimmed = (raw: unknown) => (typeof raw === 'string' ? raw.trim() : '');
-const normalizeLevel = (raw: unknown) => LEVELS.find((level) => level === String(raw).toLowerCase()) ?? 'info';
+const normalizeLevel = (raw: unknown) =>
+  LEVELS.find((level) => typeof raw === 'string' && level === raw.toLowerCase()) ?? 'info';
 
 function parseTime(raw: unknown): number | null {
   const time = Date.parse(trimmed(raw));
@@ -32,9 +34,7 @@ export function activeAnnouncements(payload: unknown, now: number): Announcement
 export async function fetchFirstReachable(addresses: string[]): Promise<unknown> {
   for (const address of addresses) {
     try {
-      const response = await fetch(address, { cache: 'no-store', signal: AbortSignal.timeout(FETCH_TIMEOUT_MS) });
-      if (response.ok) return await response.json();
-      await response.body?.cancel();
+      return await fetchFeed(address);
     } catch {
       // That is what the next mirror is for.
     }

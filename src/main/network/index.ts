@@ -45,3 +45,5 @@ function apply(): void {
   inForce = undefined;
   if (proxyEnv) inForce = { proxyEnv, undo: setGlobalProxyFromEnv(proxyEnv) };
 }
+
+export { fetchFeed, readAtMost } from './bounded-body.ts';

@@ -2,10 +2,11 @@ import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { mkdir, open, readdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { cmpSemver } from '../../shared/semver.ts';
+import { fetchFeed } from '../network/index.ts';
 import type { MakerMirrors } from '../roots/index.ts';
 import { debianArchitecture, isSignedRelease, type Release, type SignedRelease } from './feed.ts';
 
-const FEED_MS = 10_000;
 /** A slow line may take as long as it needs; a silent one may not. */
 const SILENCE_MS = 60_000;
 
@@ -19,18 +20,20 @@ export class UpdateFailure extends Error {
   }
 }
 
-/** The first mirror's result that is one. Of the failures, one that says more than "unreachable" is kept. */
-async function fromMirrors<T>(mirrors: string[], attempt: (mirror: string) => Promise<T>): Promise<T> {
-  let failure = new UpdateFailure('unreachable');
+/** Of the mirrors' failures, the first that says more than "unreachable". */
+const mostTelling = (errors: unknown[]) =>
+  errors.find((error) => error instanceof UpdateFailure) ?? new UpdateFailure('unreachable', errors.at(-1));
+
+async function fromFirstMirror(mirrors: string[], attempt: (mirror: string) => Promise<void>): Promise<void> {
+  const errors: unknown[] = [];
   for (const mirror of mirrors) {
     try {
       return await attempt(mirror);
     } catch (error) {
-      if (failure.code === 'unreachable')
-        failure = error instanceof UpdateFailure ? error : new UpdateFailure('unreachable', error);
+      errors.push(error);
     }
   }
-  throw failure;
+  throw mostTelling(errors);
 }
 
 async function request(address: string, signal: AbortSignal): Promise<Response> {
@@ -40,13 +43,21 @@ async function request(address: string, signal: AbortSignal): Promise<Response> 
   throw new Error(`status ${response.status}`);
 }
 
-export function fetchRelease({ mirrors, updateKey }: MakerMirrors): Promise<SignedRelease> {
+/** The latest release of all mirrors: an old feed keeps its signature, so one mirror alone could hide every update. */
+export async function fetchRelease({ mirrors, updateKey }: MakerMirrors): Promise<SignedRelease> {
   const architecture = debianArchitecture();
-  return fromMirrors(mirrors, async (mirror) => {
-    const feed = await (await request(`${mirror}/updates/${architecture}.json`, AbortSignal.timeout(FEED_MS))).json();
-    if (!isSignedRelease(feed, architecture, updateKey)) throw new UpdateFailure('signature');
-    return feed;
-  });
+  const answers = await Promise.allSettled(
+    mirrors.map(async (mirror) => {
+      const feed = await fetchFeed(`${mirror}/updates/${architecture}.json`);
+      if (!isSignedRelease(feed, architecture, updateKey)) throw new UpdateFailure('signature');
+      return feed;
+    }),
+  );
+  const [latest] = answers
+    .flatMap((answer) => (answer.status === 'fulfilled' ? [answer.value] : []))
+    .sort((one, other) => cmpSemver(other.version, one.version));
+  if (latest) return latest;
+  throw mostTelling(answers.flatMap((answer) => (answer.status === 'rejected' ? [answer.reason] : [])));
 }
 
 /** Whether the file has the release's size and digest. */
@@ -82,7 +93,7 @@ export async function downloadRelease(
   await makeEmpty(folder).catch(diskFailure);
   const part = `${file}.part`;
   try {
-    await fromMirrors(mirrors, async (mirror) => {
+    await fromFirstMirror(mirrors, async (mirror) => {
       await save(`${mirror}/updates/${release.file}`, part, release.size, onPercent);
       if (!(await isWhole(part, release))) throw new UpdateFailure('damaged');
     });

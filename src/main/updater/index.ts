@@ -45,7 +45,7 @@ export function createUpdater({ app, dialogs, send, getMainWindow, getAppLocale 
     dpkgFrontendBusy,
     // apt runs in a session of its own, where sudo remembers nothing.
     sudoAccepts: (password) => sudoAccepts(password, { afresh: true }),
-    installPackage: (file, password) => installPackage(file, password, join(app.userData, 'update.log')),
+    installPackage: (update, password) => installPackage(update, password, join(app.userData, 'update.log')),
     askPassword(version) {
       const texts = { title: 'Quorvel', heading: say('passwordHeading'), text: say('passwordText', { version }) };
       return dialogs.password({ window: getMainWindow(), page: buildDialogHtml(texts, getAppLocale()) });

@@ -1,14 +1,18 @@
-import { commandForAdministrator, type Installed } from './package-manager.ts';
+import { commandForAdministrator, type Installed, type ProvedPackage } from './package-manager.ts';
 import type { Updates } from './updates.ts';
 
 export interface RestartParts {
   provedPackage: Updates['provedPackage'];
   dpkgFrontendBusy(): Promise<boolean>;
   sudoAccepts(password?: string): Promise<'accepted' | 'refused' | 'no-sudo'>;
-  installPackage(file: string, password: string | undefined): Promise<Installed>;
+  installPackage(update: ProvedPackage, password: string | undefined): Promise<Installed>;
   askPassword(version: string): Promise<string | null>;
   /** Resolves when the user has read it. `command` is what an administrator would type. */
-  tell(notice: 'busy' | 'refused' | 'noSudo' | 'notInstalled', command?: string, reason?: string): Promise<unknown>;
+  tell(
+    notice: 'busy' | 'refused' | 'noSudo' | 'notInstalled' | 'exchanged',
+    command?: string,
+    reason?: string,
+  ): Promise<unknown>;
   reportDamage(): void;
   /** Quits through the cleanup, and starts again. */
   restart(): void;
@@ -51,12 +55,21 @@ export function createUpdateRestart(parts: RestartParts) {
       return void (asked && (await parts.tell('busy')));
     }
     if (!asked && (await parts.sudoAccepts()) !== 'accepted') return;
-    const { ok, reason } = await parts.installPackage(update.file, asked?.password).catch((error: Error) => {
-      console.error('[updater] apt could not be started:', error);
-      return { ok: false, reason: error.message };
-    });
-    console.info(`[updater] Version ${update.version} was ${ok ? 'installed' : 'not installed'}`, reason ?? '');
-    if (!ok && asked) await parts.tell('notInstalled', commandForAdministrator(update.file), reason);
+    const { ok, exchanged, reason } = await parts
+      .installPackage(update, asked?.password)
+      .catch((error: Error): Installed => {
+        console.error('[updater] apt could not be started:', error);
+        return { ok: false, reason: error.message };
+      });
+    console.info(
+      `[updater] Version ${update.version} was ${ok ? 'installed' : 'not installed'}`,
+      reason ?? (exchanged ? 'the file was exchanged' : ''),
+    );
+    if (ok || !asked) return;
+    // No administrator is sent to install by hand what isn't the maker's.
+    await (exchanged
+      ? parts.tell('exchanged')
+      : parts.tell('notInstalled', commandForAdministrator(update.file), reason));
   }
 
   return { restartToUpdate, installOnQuit };

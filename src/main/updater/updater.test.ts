@@ -1,13 +1,13 @@
 import { createHash, generateKeyPairSync } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { debianArchitecture, signRelease } from './feed.ts';
-import { complaintIn, holdsWriteLock } from './package-manager.ts';
+import { complaintIn, holdsWriteLock, installPackage } from './package-manager.ts';
 import { createUpdateRestart, type RestartParts } from './restart.ts';
 import { createUpdates } from './updates.ts';
 
@@ -17,13 +17,23 @@ const { privateKey, publicKey } = generateKeyPairSync('ed25519', {
   publicKeyEncoding: { type: 'spki', format: 'pem' },
 });
 
-async function offering({ version = '1.1.0', forged = {}, body = PACKAGE, architecture = debianArchitecture() } = {}) {
-  const sha256 = createHash('sha256').update(PACKAGE).digest('hex');
-  const release = { version, notes: '', file: 'next.deb', size: PACKAGE.length, sha256 };
-  const feed = JSON.stringify({ ...signRelease(release, architecture, privateKey), ...forged });
-  const server = createServer(({ url = '' }, response) =>
-    response.writeHead(url.startsWith('/two/') ? 200 : 503).end(url.endsWith('.json') ? feed : body),
-  );
+const sha256 = createHash('sha256').update(PACKAGE).digest('hex');
+const signedFeed = (version: string, architecture = debianArchitecture()) =>
+  signRelease({ version, notes: '', file: 'next.deb', size: PACKAGE.length, sha256 }, architecture, privateKey);
+
+/** The second mirror has the offer; the first is down, unless it is given a feed. */
+async function offering({
+  first = '',
+  version = '1.1.0',
+  forged = {},
+  body = PACKAGE,
+  architecture = debianArchitecture(),
+} = {}) {
+  const feed = JSON.stringify({ ...signedFeed(version, architecture), ...forged });
+  const server = createServer(({ url = '' }, response) => {
+    if (url.startsWith('/two/')) response.end(url.endsWith('.json') ? feed : body);
+    else response.writeHead(first && url.endsWith('.json') ? 200 : 503).end(first);
+  });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const folder = await mkdtemp(join(tmpdir(), 'quorvel-updates-'));
   onTestFinished(() => rm(folder, { recursive: true, force: true }).finally(() => server.close()));
@@ -50,6 +60,16 @@ test.each([
 });
 
 test.each([
+  ['an old feed', JSON.stringify(signedFeed('1.0.0'))],
+  ['a release in between', JSON.stringify(signedFeed('1.0.5'))],
+  ['a feed of megabytes', JSON.stringify(signedFeed('2.0.0')) + ' '.repeat(2 << 20)],
+])('a first mirror with %s does not hide the update', async (_, first) => {
+  const updates = await offering({ first });
+  expect(await updates.check()).toEqual({ status: 'available', version: '1.1.0' });
+  expect(await updates.download()).toBe(true);
+});
+
+test.each([
   ['the next', 'incomplete'],
   ['the evil version', 'damaged'],
   [`${PACKAGE} and more`, 'damaged'],
@@ -70,18 +90,43 @@ test('a package that was exchanged after its download is not installed', async (
   expect(await updates.provedPackage()).toBeUndefined();
 });
 
+test.runIf(process.platform === 'linux').each([
+  ['after the last check', 'the evil version', { ok: false, exchanged: true }, ''],
+  ['while apt starts', PACKAGE, { ok: true }, PACKAGE],
+])('a package that is exchanged %s never reaches apt', async (_, content, answer, installed) => {
+  const folder = await mkdtemp(join(tmpdir(), "quorvel's apt-"));
+  onTestFinished(() => rm(folder, { recursive: true }).finally(() => vi.unstubAllEnvs()));
+  const programs = {
+    sudo: 'shift; exec "$@"',
+    'apt-get': 'cd "$(dirname "$0")"; echo evil >next.deb; for last; do :; done; cat "$last"',
+  };
+  for (const [name, text] of Object.entries(programs))
+    await writeFile(join(folder, name), `#!/bin/sh\n${text}\n`, { mode: 0o755 });
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
+  const [file, log] = [join(folder, 'next.deb'), join(folder, 'log')];
+  await writeFile(file, content);
+  expect(await installPackage({ ...signedFeed('1.1.0'), file }, undefined, log)).toEqual(answer);
+  expect(await readFile(log, 'utf8')).toBe(installed);
+});
+
 test.each<[string, boolean, Partial<RestartParts>, string[]]>([
   ['the right password', true, {}, ['restart', 'install right']],
   ['a wrong password', true, { askPassword: async () => 'wrong' }, ['refused']],
   ['a cancelled question', true, { askPassword: async () => null }, []],
   ['another installation', true, { dpkgFrontendBusy: async () => true }, ['busy']],
   ['apt failing', true, { installPackage: async () => ({ ok: false }) }, ['restart', 'notInstalled']],
+  [
+    'an exchanged file',
+    true,
+    { installPackage: async () => ({ ok: false, exchanged: true }) },
+    ['restart', 'exchanged'],
+  ],
   ['a plain quit that would need a password', false, {}, []],
   ['a plain quit that needs none', false, { sudoAccepts: async () => 'accepted' }, ['install undefined']],
 ])('installing, with %s', async (_, asked, given, expected) => {
   const happened: string[] = [];
   const { restartToUpdate, installOnQuit } = createUpdateRestart({
-    provedPackage: async () => ({ file: '/next.deb', version: '1.1.0' }),
+    provedPackage: async () => signedFeed('1.1.0'),
     dpkgFrontendBusy: async () => false,
     sudoAccepts: async (password) => (password === 'right' ? 'accepted' : 'refused'),
     askPassword: async () => 'right',

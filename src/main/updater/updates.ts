@@ -6,6 +6,7 @@ import { cmpSemver } from '../../shared/semver.ts';
 import type { MakerMirrors } from '../roots/index.ts';
 import { downloadRelease, fetchRelease, isWhole, UpdateFailure, type UpdateFailureCode } from './download.ts';
 import { debianArchitecture, isSignedRelease, type SignedRelease, STABLE_ARM64_PACKAGE } from './feed.ts';
+import type { ProvedPackage } from './package-manager.ts';
 
 interface UpdateParts {
   version: string;
@@ -72,12 +73,12 @@ export function createUpdates({ version, folder, maker, downloadsUnasked, send, 
   }
 
   /** The downloaded package, proved anew: it has lain where any of the user's programs can write. */
-  async function provedPackage(): Promise<{ file: string; version: string } | undefined> {
+  async function provedPackage(): Promise<ProvedPackage | undefined> {
     const release = downloaded;
     if (!release) return undefined;
     const file = join(folder, release.file);
     if (isSignedRelease(release, debianArchitecture(), (await maker()).updateKey) && (await isWhole(file, release)))
-      return { file, version: release.version };
+      return { file, version: release.version, size: release.size, sha256: release.sha256 };
     downloaded = undefined;
     return undefined;
   }

@@ -19,6 +19,8 @@ interface MainBrowserOptions {
   onOutside(address: string): void;
 }
 
+const COLOUR = /^[\w(),./ %-]{1,60}$/;
+
 export class NoBrowser extends Error {}
 
 /**
@@ -46,13 +48,14 @@ export async function startMainBrowser(options: MainBrowserOptions): Promise<Hos
 
 /** Keeps the page's background for the first moment of the next start, which does without it where it can't be written. */
 export async function rememberColour(userData: string, colour: unknown): Promise<void> {
-  if (typeof colour !== 'string' || !/^[\w(),./ %-]{1,60}$/.test(colour)) return;
+  if (typeof colour !== 'string' || !COLOUR.test(colour)) return;
   await writeFile(colourFile(userData), colour).catch(() => {});
 }
 
 function rememberedColour(userData: string): string | null {
   try {
-    return readFileSync(colourFile(userData), 'utf8');
+    const colour = readFileSync(colourFile(userData), 'utf8');
+    return COLOUR.test(colour) ? colour : null; // it goes on the browser's command line, which has a limit
   } catch {
     return null; // first start
   }

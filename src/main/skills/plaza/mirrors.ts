@@ -1,5 +1,6 @@
 import type { PlazaEntry } from '../../../shared/skills/records.ts';
 import { digest } from '../../engine-files/index.ts';
+import { readAtMost } from '../../network/index.ts';
 import { readMakerMirrors } from '../../roots/index.ts';
 import { Refusal } from '../refusal.ts';
 import { textsIn } from '../rules/manifest.ts';
@@ -48,12 +49,7 @@ async function download(url: string, most: typeof INDEX, headers?: Record<string
     await response.body?.cancel();
     throw new Refusal('plaza-status', { status: String(response.status) });
   }
-  const chunks: Uint8Array[] = [];
-  let length = 0;
-  for await (const chunk of response.body ?? []) {
-    length += chunk.length;
-    if (length > most.bytes) throw new Refusal('archive-too-large');
-    chunks.push(chunk);
-  }
-  return Buffer.concat(chunks);
+  const body = await readAtMost(response, most.bytes);
+  if (!body) throw new Refusal('archive-too-large');
+  return body;
 }

@@ -27,6 +27,8 @@ export const desktopEn = {
     byHand: 'An administrator can install the update with:\n{{command}}',
     installing: 'Installing the update',
     installingText: 'Quorvel starts again by itself in a moment.',
+    exchanged:
+      'The downloaded update was changed on this computer, so it was not installed. Quorvel starts again as it is.',
     notInstalled: "The update couldn't be installed. Quorvel starts again as it is.",
     failures: {
       unreachable: "The update server can't be reached.",

@@ -24,6 +24,7 @@ export const desktopZh = {
     byHand: '管理员可用以下命令安装更新：\n{{command}}',
     installing: '正在安装更新',
     installingText: 'Quorvel 稍后会自动重新启动。',
+    exchanged: '已下载的更新在这台电脑上被改动过，因此没有安装。Quorvel 将按原样重新启动。',
     notInstalled: '更新未能安装。Quorvel 将按原样重新启动。',
     failures: {
       unreachable: '无法连接更新服务器。',
