@@ -14,7 +14,9 @@ const CONTROL_CHARACTER = /\p{Cc}/u;
 export const inEngineHome = (name: string) => join(enginePaths.OSTREL_HOME, name);
 export const officeFolder = () => inEngineHome('quorvel-office');
 export const isCloned = () => existsSync(join(officeFolder(), 'package.json'));
-export const isInstalled = () => existsSync(join(officeFolder(), 'node_modules'));
+/** There while the first `npm install` hasn't ended well: one that broke off leaves a `node_modules` too. */
+export const unfinishedMark = () => join(officeFolder(), '.quorvel-unfinished');
+export const isInstalled = () => existsSync(join(officeFolder(), 'node_modules')) && !existsSync(unfinishedMark());
 
 /** Empty when there is no such file. */
 export const textOf = (file: string) => readFile(file, 'utf8').catch(() => '');

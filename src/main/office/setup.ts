@@ -1,11 +1,12 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { rename, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import type { KavrinResult, KavrinSetupProgress } from '../../shared/office.ts';
 import { stripAnsi } from '../engine-files/index.ts';
 import { failed } from './failure.ts';
 import { type CommandInvocation, createCommandInvocation, createNpmCommandInvocation } from './invocation.ts';
-import { isCloned, officeFolder, writeKavrinSettings } from './settings.ts';
+import { isCloned, isInstalled, officeFolder, unfinishedMark, writeKavrinSettings } from './settings.ts';
 import { findNpm, resolveCommand, toolEnvironment } from './tools.ts';
 
 type Emit = (text: string) => void;
@@ -46,16 +47,22 @@ export async function setupKavrin(
     if (!repository) return failed('no-repository');
     const emit = under(1, 'Cloning Kavrin repository...');
     emit('Cloning from GitHub...\n');
-    const clone = createCommandInvocation(git, ['clone', repository, officeFolder()]);
+    // Git refuses a folder that a killed clone has left, so the office gets its name only when it is whole.
+    const part = `${officeFolder()}.part`;
+    await rm(part, { recursive: true, force: true });
+    const clone = createCommandInvocation(git, ['clone', repository, part]);
     const cloned = await runTool('git clone', clone, homedir(), emit);
     if (!cloned.success) return cloned;
+    await rename(part, officeFolder());
     emit('Clone complete.\n');
   }
   const emit = under(2, 'Installing dependencies...');
   emit('Running npm install...\n');
   const install = createNpmCommandInvocation(await findNpm(), ['install']);
+  if (!isInstalled()) await writeFile(unfinishedMark(), '');
   const installed = await runTool('npm install', install, officeFolder(), emit);
   if (!installed.success) return installed;
+  await rm(unfinishedMark(), { force: true });
   emit('Dependencies installed successfully.\n');
   await writeKavrinSettings();
   return installed;
