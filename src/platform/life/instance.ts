@@ -12,6 +12,8 @@ export type Instance =
   | { first: false; told: Promise<void> };
 
 const TELL_FOR_MS = 2000;
+/** Two launches at the same moment are in each other's way: without some patience both would give up. */
+const LOCK_PATIENCE_MS = 250;
 
 /**
  * One instance for each user-data folder. The lock is the operating system's, on a small database, so a crash leaves
@@ -21,9 +23,9 @@ export function takeInstance(userData: string, onSecondLaunch: () => void): Inst
   mkdirSync(userData, { recursive: true, mode: 0o700 });
   const address = meetingPoint(realpathSync(userData), process.platform);
   const lockFile = join(userData, 'instance.lock');
-  const lock = new DatabaseSync(lockFile);
+  const lock = new DatabaseSync(lockFile, { timeout: LOCK_PATIENCE_MS });
   try {
-    lock.exec('PRAGMA locking_mode=EXCLUSIVE; PRAGMA journal_mode=MEMORY; BEGIN EXCLUSIVE');
+    lock.exec('PRAGMA journal_mode=MEMORY; BEGIN EXCLUSIVE');
   } catch (error) {
     lock.close();
     if (/not a database|malformed/.test((error as Error).message)) {
@@ -33,7 +35,11 @@ export function takeInstance(userData: string, onSecondLaunch: () => void): Inst
     if (!/locked|busy/.test((error as Error).message)) throw error;
     return { first: false, told: tellHolder(address) };
   }
-  if (process.platform !== 'win32') rmSync(address, { force: true });
+  try {
+    if (process.platform !== 'win32') rmSync(address, { force: true });
+  } catch {
+    // Another user's file in the temporary folder must not stop the start; that nobody can listen there is logged below.
+  }
   const server = createServer((socket) => {
     socket.on('error', () => {}); // a launch that ended early has said all it had to say
     socket.once('data', onSecondLaunch);

@@ -100,3 +100,18 @@ test('a damaged lock file keeps nobody out', () => {
   expect(instance.first).toBe(true);
   if (instance.first) instance.release();
 });
+
+test('of two launches at the same moment, one is the first', async () => {
+  // The other launch: it has looked at the file, and lets go of it when it finds that it came second.
+  const other = `const lock = new (require('node:sqlite').DatabaseSync)(process.argv[1]);
+    lock.exec('BEGIN; SELECT * FROM sqlite_schema');
+    console.log('reading');
+    process.stdin.once('data', () => setTimeout(() => lock.close(), 20));`;
+  const child = spawn(process.execPath, ['-e', other, join(folder, 'instance.lock')]);
+  started.push(child);
+  await once(child.stdout, 'data');
+  child.stdin.write('now');
+  const instance = takeInstance(folder, () => {});
+  expect(instance.first).toBe(true);
+  if (instance.first) instance.release();
+});
