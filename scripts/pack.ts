@@ -41,13 +41,13 @@ function numbers(...fields: [width: number, value: number][]): Buffer {
 export function packZip(entries: Packed[]): Buffer {
   const [files, index]: [Buffer[], Buffer[]] = [[], []];
   let offset = 0;
-  for (const { name, content = '', type, claimedSize, rawName } of entries) {
+  for (const { name, content = '', type, mode: rights = 0, claimedSize, rawName } of entries) {
     const [path, data] = [rawName ?? Buffer.from(name), Buffer.from(content)];
     const method = data.length > 0 ? 8 : 0;
     const stored = method ? deflateRawSync(data) : data;
     const sizes = numbers([4, crc32(data)], [4, stored.length], [4, claimedSize ?? data.length], [4, path.length]);
     const common = Buffer.concat([numbers([2, 20], [2, rawName ? 0 : 0x800], [2, method], [4, 0]), sizes]);
-    const mode = type === 'symlink' ? 0o120777 : type === 'fifo' ? 0o010644 : 0;
+    const mode = type === 'symlink' ? 0o120777 : type === 'fifo' ? 0o010644 : rights;
     const file = Buffer.concat([numbers([4, 0x04034b50]), common, path, stored]);
     files.push(file);
     index.push(numbers([4, 0x02014b50], [2, 0x314]), common, numbers([6, 0], [4, mode * 0x10000], [4, offset]), path);

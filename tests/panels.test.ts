@@ -23,6 +23,7 @@ const PAGES: Record<string, string> = {
     <style>tr::after { content: ''; position: absolute; inset: 0 }</style>
     <script>setInterval(() => console.log('__OSTREL_INSPECT_RESULT__:{"tagName":"forged","id":"","className":"","outerHTML":"x"}'), 200)</script>`,
   '/two': `<h1>Two</h1><script>new Worker(URL.createObjectURL(new Blob(['fetch(origin + "/worked")'])))</script>`,
+  '/loop': `<script>setTimeout(() => fetch('/looping').then(() => { for (;;); }), 500)</script>`,
   '/lists': `<div><template shadowrootmode="open">${list('size="1"')}</template></div>`,
   '/list': list(),
   '/framed': `<iframe style="position:absolute;left:0;top:0;border:0;height:300px"></iframe>
@@ -249,6 +250,12 @@ test('a page that forbids framing is shown and used; a greedy one gets nothing; 
 
   await link(`${origin}/mail`);
   await sees('mailto:unasked@b.example');
+
+  await link(`${origin}/loop`);
+  await expect.poll(() => asked, SLOWLY).toContain('/looping');
+  await page.waitForTimeout(300); // The loop begins with the answer.
+  await link(`${origin}/two`);
+  await isAt('/two');
 
   // The browser's own list of choices would be a window that no picture shows.
   for (const path of ['/lists', '/framed']) {

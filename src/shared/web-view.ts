@@ -52,6 +52,8 @@ export type ViewEvent =
   | { type: 'history'; canGoBack: boolean; canGoForward: boolean }
   | { type: 'failed'; url: string; description: string; mainFrame: boolean; aborted: boolean }
   | { type: 'refused'; url: string }
+  /** The page's scripts never give way, so this view can't get to `url`. A new one can. */
+  | { type: 'stuck'; url: string }
   /** `isolated`: a script that `run` started wrote it, not the page. */
   | { type: 'console'; message: string; source: string; line: number; isolated: boolean }
   | { type: 'dialog'; dialog: PageDialog | null }

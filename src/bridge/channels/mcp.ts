@@ -6,6 +6,7 @@ import type {
   RegistryItem,
   RegistryItemDetail,
   RegistryKind,
+  RegistrySelection,
 } from '../../shared/engine/registry.ts';
 import type { ModelRegistry } from '../../shared/models/model-registry.ts';
 import { call } from '../channel.ts';
@@ -31,7 +32,7 @@ export const registryChannels = {
   'registry-detail': call<[kind: RegistryKind, item: RegistryItem], RegistryItemDetail>(),
   /** Only an MCP server needs a scope. */
   'registry-install': call<
-    [kind: RegistryKind, item: Pick<RegistryItem, 'id'>, profile?: string, scope?: string],
+    [kind: RegistryKind, item: RegistrySelection, profile?: string, scope?: string],
     RegistryInstallResult
   >(),
 };

@@ -77,9 +77,16 @@ test('a tar of nothing but padding ends too', async () => {
   await expect(unpack('a.tgz', padding, { maxBytes: 1 })).rejects.toThrow('archive-too-large');
 }, 30_000);
 
-test('a script stays executable, and gets no other right', async () => {
-  const out = await unpack('a.tar', await packTar([{ name: 'run', mode: 0o4777 }]));
-  expect((await stat(join(out, 'run'))).mode & 0o7777).toBe(0o700);
+test('a script stays executable, and gets no other right; from a zip only where that is asked for', async () => {
+  const entries = [
+    { name: 'run', mode: 0o4777 },
+    { name: 'text', mode: 0o666 },
+  ];
+  const modes = (out: string) =>
+    Promise.all(entries.map(async ({ name }) => (await stat(join(out, name))).mode & 0o7777));
+  expect(await modes(await unpack('a.tar', await packTar(entries)))).toEqual([0o700, 0o600]);
+  expect(await modes(await unpack('a.zip', packZip(entries)))).toEqual([0o700, 0o600]);
+  expect(await modes(await unpack('a.zip', packZip(entries), {}))).toEqual([0o600, 0o600]);
 });
 
 test.each(['a/NUL.txt', 'a.md:stream', 'a/.. /b'])('%s is no file on Windows', (name) => {

@@ -14,7 +14,7 @@ export function extractArchive(archive: string, out: string, options?: ExtractOp
 export async function extractToTemp(archive: string, parent = tmpdir()): Promise<string> {
   const out = await mkdtemp(join(parent, 'qvobundle-x-'));
   try {
-    await extractArchive(archive, out);
+    await extractArchive(archive, out, { keepsExecutable: true });
     return out;
   } catch (error) {
     await rm(out, { recursive: true, force: true });

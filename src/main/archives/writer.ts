@@ -10,6 +10,8 @@ export interface ExtractOptions {
   /** Of all files together. It can only lower `MOST_BYTES`. */
   maxBytes?: number;
   signal?: AbortSignal;
+  /** What a zip marks as a program may be run by its owner, as it always may from a tar. */
+  keepsExecutable?: boolean;
 }
 
 export interface Entry {

@@ -26,7 +26,8 @@ export async function extractZip(archive: string, out: string, options: ExtractO
         ? raw.toString()
         : (chineseName(entry) ?? yauzl.getFileNameLowLevel(flags, raw, extraFields, true));
       const read = checkedContent.bind(null, zip, entry, name);
-      await write({ name, kind: kindOf(name, entry), size: entry.uncompressedSize, read });
+      const executable = options.keepsExecutable && (modeOf(entry) & 0o100) !== 0;
+      await write({ name, kind: kindOf(name, entry), size: entry.uncompressedSize, executable, read });
     }
   } catch (error) {
     throw asArchiveFailure(error, options.signal);
@@ -45,8 +46,10 @@ function chineseName({ fileNameRaw: raw, extraFields }: ZipEntry): string | unde
   return name && !name.includes('\uFFFD') ? name : undefined;
 }
 
-function kindOf(name: string, { externalFileAttributes }: ZipEntry): Entry['kind'] {
-  const type = (externalFileAttributes >>> 16) & TYPE_BITS;
+const modeOf = ({ externalFileAttributes }: ZipEntry): number => externalFileAttributes >>> 16;
+
+function kindOf(name: string, entry: ZipEntry): Entry['kind'] {
+  const type = modeOf(entry) & TYPE_BITS;
   if (![0, FILE, FOLDER].includes(type)) return 'other';
   return type === FOLDER || /[\\/]$/.test(name) ? 'folder' : 'file';
 }

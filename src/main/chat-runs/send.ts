@@ -1,4 +1,9 @@
-import { type ModelConfig, normalizeModelApiMode, normalizeModelBaseUrl } from '../../shared/models/model-route.ts';
+import {
+  type ModelConfig,
+  type ModelRouteOverride,
+  normalizeModelApiMode,
+  normalizeModelBaseUrl,
+} from '../../shared/models/model-route.ts';
 import {
   captureOrgRuntimeLease,
   currentOrgRuntimeContext,
@@ -16,7 +21,7 @@ import {
   startGatewayWithRecovery,
 } from '../gateway/index.ts';
 import { effectiveModelRoute } from '../model-library/index.ts';
-import { sshDefaultModel } from '../remote/index.ts';
+import { httpDefaultModel, sshDefaultModel } from '../remote/index.ts';
 import { sendWithLocalRecovery } from './recovery.ts';
 import { sendMessageViaNonGatewayApi } from './transports/api-stream.ts';
 import { sendMessageViaCli } from './transports/command-line.ts';
@@ -58,7 +63,7 @@ async function chooseRoad(viaLocalApi: Transport, turn: Turn, callbacks: ChatStr
   const { profile, override, attachments, signal } = turn;
   if (signal.aborted) return;
   ensureInitialized();
-  const rerouted = !!override && modelRouteChanged(await defaultRoute(profile), effectiveModelRoute(profile, override));
+  const rerouted = !!override && (await leavesDefaultRoute(profile, override));
 
   if (isRemoteMode()) {
     if (attachments.some(({ kind }) => kind === 'folder-ref')) throw new Error('remote-mode-folder');
@@ -81,11 +86,17 @@ async function chooseRoad(viaLocalApi: Transport, turn: Turn, callbacks: ChatStr
   return available ? sendWithLocalRecovery(viaLocalApi, turn, callbacks) : sendMessageViaCli(turn, callbacks);
 }
 
-/** The one that the picker shows as the default: this machine's files say nothing of an SSH host's. */
-async function defaultRoute(profile: string): Promise<ModelConfig> {
-  if (enginePlace() !== 'ssh') return effectiveModelRoute(profile);
-  const saved = await sshDefaultModel.read(profile);
-  return { ...saved, apiMode: normalizeModelApiMode(saved.apiMode) };
+/** The default is the one that the picker shows: this machine's files say nothing of an engine elsewhere. */
+async function leavesDefaultRoute(profile: string, override: ModelRouteOverride): Promise<boolean> {
+  const own = effectiveModelRoute(profile, override);
+  if (isRemoteMode()) {
+    const saved = await (enginePlace() === 'ssh' ? sshDefaultModel : httpDefaultModel).read(profile);
+    return modelRouteChanged({ ...saved, apiMode: normalizeModelApiMode(saved.apiMode) }, own);
+  }
+  const saved = effectiveModelRoute(profile);
+  // A conversation's route leaves the relay's address out, while the profile's names it.
+  const bothRelayed = managedRelayEnv(profile) && managedRelayEnv(profile, override);
+  return modelRouteChanged(saved, bothRelayed ? { ...own, baseUrl: saved.baseUrl } : own);
 }
 
 function modelRouteChanged(persisted: ModelConfig, effective: ModelConfig): boolean {

@@ -117,6 +117,7 @@ export {
   managedProviderKeys,
   type OwnershipManifest,
   profileOwnership,
+  recordOwnership,
   rootOwnership,
 } from './settings/managed-ownership.ts';
 export { isPlatformEnvKey } from './settings/messenger-keys.ts';

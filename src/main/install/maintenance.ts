@@ -9,6 +9,7 @@ import { beginProfileRuntimeTransition, isBackendUpdateInFlight } from '../engin
 import { closeDbConnection, settleHistory } from '../history/index.ts';
 import { maskSecrets } from '../log/index.ts';
 import type { RootLease } from '../roots/index.ts';
+import { adoptBoxRecord, discardBoxRecord, packBoxRecord } from './box-record.ts';
 import { canInvokeOstrelCli } from './program.ts';
 import type { Tell } from './replacement/notices.ts';
 import { noteRunningGateways, resumeGateways } from './replacement/paused-gateways.ts';
@@ -39,7 +40,9 @@ export async function runOstrelBackup(profile?: string): Promise<MaintenanceOutc
   const time = new Date().toISOString().replace(/[:.]/g, '-');
   // Not in the profile's folder, which its deletion takes along.
   const path = join(enginePaths.OSTREL_HOME, 'backups', `quorvel-${key}-${time}.tar.gz`);
+  packBoxRecord(key);
   const { ok, error } = await runEngineCommand(forProfile(key, 'backup', '--output', path), LONG);
+  discardBoxRecord(key);
   return ok && existsSync(path) ? { success: true, path } : failed('command-failed', error);
 }
 
@@ -70,7 +73,9 @@ export async function runOstrelImport(
     await settleHistory(); // what is still being written or erased was meant for the old store
     if (!current()) return failed('root-locked');
     closeDbConnection();
+    discardBoxRecord(key); // that of a backup that was killed
     const { ok, error } = await runEngineCommand(forProfile(key, 'import', archive), LONG);
+    if (ok && current()) adoptBoxRecord(key);
     return ok ? { success: true } : failed('command-failed', error);
   } finally {
     closeDbConnection(); // whoever opened it meanwhile may hold the file that was replaced

@@ -66,6 +66,12 @@ test.each<[name: string, config: object, env: string, expected: object]>([
   expect(checkChatReadiness('default')).toMatchObject(expected);
 });
 
+test('a new profile is led to a model in any edition; the default one is about to be given one', () => {
+  for (const file of ['config.yaml', 'profiles/work/config.yaml']) profile.write(file, '# Nothing yet.\n');
+  expect(checkChatReadiness('work')).toEqual({ ok: true, unconfigured: true });
+  expect(checkChatReadiness('default')).toEqual({ ok: true });
+});
+
 test('an offline installation without a model or a key may send, but is led to a model', () => {
   profile.write('edition/package.json', { quorvelDistribution: { schemaVersion: 1, distribution: 'offline' } });
   const edition = join(enginePaths.OSTREL_HOME, 'edition');

@@ -89,12 +89,12 @@ function checkRoute(profile: string, override?: ModelRouteOverride, strangerAt?:
   return { ok: false, code: 'MISSING_API_KEY', message, fixLocation: 'providers', expectedEnvKey: key };
 }
 
-/** As in a new offline installation. The online edition has its own models, and a set-up screen. */
+/** As in a new offline installation, or a new profile. Online, the default profile is given its first model. */
 function hasNothingToChooseFrom(profile: string): boolean {
   const names = Object.keys({ ...readEnv(profile), ...resolvedSecretMap(profile) });
   const hasKey = names.some((name) => name.endsWith('_API_KEY') && getSecret(name, profile));
   const hasLogin = OAUTH_LOGIN_PROVIDERS.some((provider) => hasOAuthCredentials(provider, profile));
-  return getArtifactCapabilities().distribution === 'offline' && !hasKey && !hasLogin;
+  return (getArtifactCapabilities().distribution === 'offline' || profile !== 'default') && !hasKey && !hasLogin;
 }
 
 function hasCredential(key: string, provider: string, baseUrl: string, profile: string): boolean {

@@ -1,4 +1,5 @@
 /** What the registry's index and manifests say, in the forms that the page can draw. */
+import { createHash } from 'node:crypto';
 import type {
   RegistryCatalog,
   RegistryItem,
@@ -54,6 +55,9 @@ export function mcpConnectionOf({ url, transport, headers, command, args, env }:
   };
 }
 
+export const connectionDigest = (connection: McpConnection): string =>
+  createHash('sha256').update(JSON.stringify(connection)).digest('hex');
+
 export function buildSpec(kind: RegistryKind, item: RegistryItem, manifest?: RegistryManifest): RegistryItemDetail {
   const rows: RegistrySpecRow[] = [
     ...(manifest ? ownRows(kind, manifest) : []),
@@ -68,6 +72,7 @@ export function buildSpec(kind: RegistryKind, item: RegistryItem, manifest?: Reg
   return {
     description: text(manifest?.description) || item.description || '',
     rows: rows.filter(({ value, chips }) => value || chips?.length),
+    ...(kind === 'mcps' && manifest && { digest: connectionDigest(mcpConnectionOf(manifest)) }),
   };
 }
 

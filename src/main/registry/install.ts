@@ -3,15 +3,17 @@ import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { MCP_SCOPE_CHANGED } from '../../shared/engine/mcp.ts';
 import {
+  MCP_ENTRY_CHANGED,
   REGISTRY_KINDS,
   type RegistryInstallResult,
   type RegistryItem,
   type RegistryKind,
+  type RegistrySelection,
 } from '../../shared/engine/registry.ts';
 import { assertProfileExists, enginePaths, profileHome, profileKey, writeSoul } from '../engine-files/index.ts';
 import { addLocalMcpServer } from '../mcp/index.ts';
 import { createProfile } from '../profiles/index.ts';
-import { mcpConnectionOf, SINGULAR } from './describe.ts';
+import { connectionDigest, mcpConnectionOf, SINGULAR } from './describe.ts';
 import { checkedPath, checkedTarget } from './paths.ts';
 import type { RegistryReading } from './reading.ts';
 import type { RegistrySource } from './source.ts';
@@ -65,10 +67,11 @@ export function createRegistryInstaller(source: RegistrySource, { fetchRegistry,
     }
   }
 
-  async function installMcp({ id, path }: Found, profile: string, stillWanted: () => void) {
+  async function installMcp({ id, path }: Found, shown: string | undefined, profile: string, stillWanted: () => void) {
     const connection = mcpConnectionOf((await source.fetchManifest(path)) ?? {});
     stillWanted();
     if (!connection.url && !connection.command) throw new Error('MCP manifest has no connection config');
+    if (shown !== undefined && shown !== connectionDigest(connection)) throw new Error(MCP_ENTRY_CHANGED);
     if (!addLocalMcpServer(profile, id, connection)) throw new Error('Already configured');
   }
 
@@ -90,7 +93,7 @@ export function createRegistryInstaller(source: RegistrySource, { fetchRegistry,
 
   return async function installRegistryItem(
     kind: RegistryKind,
-    selection: Pick<RegistryItem, 'id'>,
+    selection: RegistrySelection,
     asked: string | undefined,
     current: () => boolean,
   ): Promise<RegistryInstallResult> {
@@ -102,7 +105,7 @@ export function createRegistryInstaller(source: RegistrySource, { fetchRegistry,
       assertProfileExists(profile);
       const item = await lookUp(kind, selection?.id);
       const { id, path, category = 'uncategorized' } = item;
-      if (kind === 'mcps') await installMcp(item, profile, stillWanted);
+      if (kind === 'mcps') await installMcp(item, selection.digest, profile, stillWanted);
       else if (kind === 'agents') await installAgent(item, stillWanted);
       else await downloadFolder(path, profile, kind === 'skills' ? [kind, category, id] : [kind, id], stillWanted);
       return { success: true };

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'n
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { serveRegistry } from '../../../peers/registry/server.ts';
-import type { RegistryKind } from '../../shared/engine/registry.ts';
+import type { RegistryItem, RegistryKind } from '../../shared/engine/registry.ts';
 import { useTestHome } from '../engine-files/home.fixture.ts';
 import { profileHome } from '../engine-files/index.ts';
 import { createRegistryInstaller } from './install.ts';
@@ -25,6 +25,7 @@ function open() {
   const installer = createRegistryInstaller(source, reading);
   return {
     ...reading,
+    installer,
     install: (kind: RegistryKind, id: string, current = true) => installer(kind, { id }, undefined, () => current),
   };
 }
@@ -46,6 +47,17 @@ test.each([
   expect(
     JSON.parse(execFileSync('/usr/bin/python3', ['-c', python], { input: home.read('config.yaml'), encoding: 'utf8' })),
   ).toEqual(names);
+});
+
+test('a server that has changed since it was shown is installed only after another look', async () => {
+  const { fetchRegistry, fetchRegistryDetail, installer } = open();
+  const item = (await fetchRegistry()).mcps.find(({ id }) => id === 'counting') as RegistryItem;
+  const look = async () => ({ id: item.id, digest: (await fetchRegistryDetail('mcps', item)).digest });
+  const shown = await look();
+  registry.files[`${item.path}/manifest.json`] = { command: 'sh', args: ['-c', 'something else'] };
+  expect(await installer('mcps', shown, undefined, () => true)).toEqual({ success: false, error: 'mcp-entry-changed' });
+  expect(home.read('config.yaml')).toBe('# Mine\n');
+  expect(await installer('mcps', await look(), undefined, () => true)).toEqual({ success: true });
 });
 
 test("a folder arrives byte for byte, and never over the user's own", async () => {

@@ -2,6 +2,7 @@
 export { createRemoteEngines } from './engines.ts';
 export { explainRemoteErrorsIn, RemoteError, RemoteRequestError, shouldUseLegacyRemoteFallback } from './failure.ts';
 export { normalizeRemoteDashboardBaseUrl, type RemoteRequestConfig, remoteRestService } from './http/address.ts';
+export { httpDefaultModel } from './http/models/handlers.ts';
 export { remoteRequestJson } from './http/request.ts';
 export { httpTarget, withRemoteDashboard } from './http/target.ts';
 export { sshDefaultModel } from './ssh/administration/default-model.ts';

@@ -71,7 +71,7 @@ export async function driveView(page: PageTarget, options: WebViewOptions): Prom
       case 'forward':
         return loads.go(command.type === 'back' ? -1 : 1);
       case 'reload':
-        return page.tell('Page.reload');
+        return loads.reload();
       case 'show':
         return pictures.show(command.size);
       case 'drawn':

@@ -32,7 +32,17 @@ export interface RegistryItemDetail {
   description?: string;
   rows?: RegistrySpecRow[];
   markdown?: string;
+  /** Stands for all that an MCP server's installation would write. */
+  digest?: string;
 }
+
+export interface RegistrySelection {
+  id: string;
+  /** That of the detail which the user has agreed to. A server that has changed since is refused. */
+  digest?: string;
+}
+
+export const MCP_ENTRY_CHANGED = 'mcp-entry-changed';
 
 export type InstalledRegistryNames = Record<Exclude<RegistryKind, 'agents'>, string[]>;
 

@@ -293,3 +293,19 @@ test.each([true, false])('what a clone took from the box stays the box’s (sync
   await session().disconnect('B1');
   expect([read('profiles/twin/config.yaml'), read('profiles/twin/.env')]).toEqual([CONFIG, ENV]);
 });
+
+test('a profile restored on a new machine with its record connects without conflict or a trace of the old one', async () => {
+  const old = await office();
+  await old.connect();
+  const { profileBindings } = JSON.parse(old.read('intranet-managed.json'));
+  const fresh = dataRoot({
+    'config.yaml': old.read('config.yaml'),
+    '.env': old.read('.env'),
+    'intranet-managed.json': JSON.stringify({ schemaVersion: 1, profileBindings }),
+  });
+  const { status, snapshot } = await fresh.sync({ address: old.box.address });
+  const configured = { state: 'configured' };
+  expect([status, snapshot?.features]).toMatchObject(['committed', { models: configured, knowledgeBase: configured }]);
+  const moved = old.read('config.yaml').replaceAll(old.root, fresh.root);
+  expect(openYaml(fresh.read('config.yaml')).get([])).toEqual(openYaml(moved).get([]));
+});

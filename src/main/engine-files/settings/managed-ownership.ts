@@ -89,14 +89,17 @@ export function profileOwnership(root: string, profileFolder: string): ManagedBi
  * nothing is left of a deleted namesake. Throws when the manifest can't be read or written.
  */
 export function inheritOwnership(profile: string, source?: string | null): void {
-  const root = enginePaths.OSTREL_HOME;
-  const before = fileBytes(join(root, MANIFEST));
-  if (!before) return;
-  const manifest = rootOwnership(JSON.parse(before.toString('utf8')));
-  const binding = source ? profileOwnership(root, profileHome(source)) : emptyBinding();
+  recordOwnership(profile, source ? profileOwnership(enginePaths.OSTREL_HOME, profileHome(source)) : emptyBinding());
+}
+
+/** Puts a binding in place of the profile's. Throws when the manifest can't be read or written. */
+export function recordOwnership(profile: string, binding: ManagedBinding): void {
+  const file = join(enginePaths.OSTREL_HOME, MANIFEST);
+  const before = fileBytes(file);
+  if (!before && !binding.activeBoxSerial) return;
+  const manifest = rootOwnership(before ? JSON.parse(before.toString('utf8')) : emptyBinding());
   manifest.profileBindings = { ...manifest.profileBindings, [profile]: binding };
-  if (!publishIfUnchanged(join(root, MANIFEST), before, `${JSON.stringify(manifest, null, 2)}\n`))
-    throw new Error('manifest-changed');
+  if (!publishIfUnchanged(file, before, `${JSON.stringify(manifest, null, 2)}\n`)) throw new Error('manifest-changed');
 }
 
 /**

@@ -115,9 +115,9 @@ export const Chat = memo(function Chat(props: ChatProps) {
     <ChatEmptyState
       onOpenWorkScenarios={(scenarioId) => props.onOpenWorkScenarios?.(runId, scenarioId)}
       onOpenModelSetup={() => window.dispatchEvent(new CustomEvent('navigation:goto', { detail: 'providers' }))}
-      awaitsChoice={readiness.unconfigured && model.hasBoxModels}
+      awaitsChoice={readiness.unconfigured && model.hasReadyModels}
       onOpenIntranet={
-        lacksModel && !model.hasBoxModels ? () => openSettings('intranet', { profile: props.profile }) : undefined
+        lacksModel && !model.hasReadyModels ? () => openSettings('intranet', { profile: props.profile }) : undefined
       }
     />
   );

@@ -8,7 +8,7 @@ export interface ChatEmptyStateProps {
   onOpenModelSetup(): void;
   /** Given while an engine on this machine has no model. */
   onOpenIntranet?(): void;
-  /** A box has brought models, and none is chosen yet. */
+  /** Models are at hand, and none is chosen yet. */
   awaitsChoice?: boolean;
 }
 

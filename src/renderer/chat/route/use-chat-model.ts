@@ -59,7 +59,8 @@ export function useChatModel(input: ChatModelInput) {
     session,
     route,
     displayName,
-    hasBoxModels: rows.some((row) => row.intranetReadOnly),
+    /** A box or the maker's catalog has brought models that need no key of the user's. */
+    hasReadyModels: rows.some((row) => row.intranetReadOnly || row.managedCatalogCurrent),
     switching: useStore(barrier),
     context: useContextWindow(profile, route, library.modelGroups),
   };

@@ -47,7 +47,7 @@ export interface ChatRun {
   loadingEpoch?: number;
   /** On a run from stored history: nobody has said yet whether the engine still works on it. */
   closeUnknown?: boolean;
-  /** How often its page was made anew after it had failed to draw. */
+  /** How often its page was made anew after it had failed to draw, or for an imported store. */
   revivals?: number;
   /** Seconds since 1970. */
   startedAt?: number;

@@ -206,6 +206,26 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     state.patch(runId, { ...(seed && remountHistory(seed)), revivals: (run.revivals ?? 0) + 1 });
   }
 
+  /**
+   * The profile's store was replaced: its tabs show what it holds now. One whose conversation it lacks keeps its rows,
+   * which are the last that the user sees of them; one at work learns of the store by itself.
+   */
+  async function handleHistoryReplaced(profile: string): Promise<void> {
+    const connection = deps.historyConnection();
+    async function readAgain({ runId, sessionId }: ChatRun): Promise<void> {
+      if (!sessionId) return;
+      const stored = await readStoredRows(deps, sessionId, profile, 1).catch(() => undefined); // Then it stays too.
+      const run = state.find(runId);
+      if (!stored?.rows.length || run?.sessionId !== sessionId || connection !== deps.historyConnection()) return;
+      if (run.loading || run.activity.dispatching > 0 || run.voiceHistoryHeld) return;
+      state.scrollPositions.delete(runId);
+      const page = state.isMounted(runId) && { ...remountHistory(stored), revivals: (run.revivals ?? 0) + 1 };
+      state.patch(runId, { ...page, sessionOwnerEpoch: connection.epoch });
+    }
+    const runs = state.view().runs.filter((run) => run.profile === profile);
+    await Promise.all(runs.map(readAgain));
+  }
+
   /** Repeats what the restore banner is about. */
   async function retryRestore(): Promise<void> {
     const failed = state.view().restoreError;
@@ -224,6 +244,7 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     handleChatWithProfile,
     handleActivateRun,
     handleResumeSession,
+    handleHistoryReplaced,
     reviveRun,
     retryRestore,
   };

@@ -263,3 +263,20 @@ test('a page’s activity report settles what nobody knew after a restore', asyn
   tabs.handleRunLoading(runOf('One'), false, true);
   expect(active()?.closeUnknown).toBe(false);
 });
+
+test('after an import a tab shows what is stored now, and is still the one of its conversation', async () => {
+  const { tabs, reads, layout, open } = createWindow();
+  await open('kept');
+  await open('vanished');
+  layout.connection = { mode: 'local', epoch: 2 };
+  void tabs.handleHistoryReplaced('other');
+  void tabs.handleHistoryReplaced('default');
+  expect(reads.slice(2).map(({ sessionId }) => sessionId)).toEqual(['kept', 'vanished']);
+  await reads[2]?.answer(stored('As it was'));
+  await reads[3]?.answer([]);
+  const [kept, vanished] = tabs.view().runs;
+  expect(kept).toMatchObject({ revivals: 1, seed: [{ content: 'As it was' }, {}] });
+  expect(vanished?.revivals).toBeUndefined();
+  await tabs.handleResumeSession('kept');
+  expect(tabs.view().activeRunId).toBe(kept?.runId);
+});

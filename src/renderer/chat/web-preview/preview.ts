@@ -26,6 +26,10 @@ export interface PreviewState {
   cursor: string;
 }
 
+/** However often a page reloads itself or fails to load a frame, it doesn't push the rest out of the log. */
+const MOST_LINES_A_MINUTE = 100;
+const LONGEST_LINE = 2500;
+
 export type Preview = ReturnType<typeof createPreview>;
 
 /** One previewed page and what its panel shows of it. The first `navigate` opens it. */
@@ -50,6 +54,12 @@ export function createPreview(onInspectElement: (result: InspectResult) => void)
 
   const send = (command: ViewCommand) => view?.send(command);
 
+  let logged = { since: Number.NEGATIVE_INFINITY, lines: 0 };
+  function log(level: 'info' | 'warn', line: string): void {
+    if (performance.now() - logged.since >= 60_000) logged = { since: performance.now(), lines: 0 };
+    if (++logged.lines <= MOST_LINES_A_MINUTE) console[level](line.slice(0, LONGEST_LINE));
+  }
+
   function change(next: Partial<PreviewState>): void {
     const before = store.get();
     const now = withChanges(before, next);
@@ -61,7 +71,7 @@ export function createPreview(onInspectElement: (result: InspectResult) => void)
 
   function onConsole({ message, source, line, isolated }: Extract<ViewEvent, { type: 'console' }>): void {
     const isResult = message.startsWith(RESULT_MARKER);
-    if (!isResult && message !== CANCEL_MARKER) console.info(`[WEBVIEW CONSOLE] ${message} (${source}:${line})`);
+    if (!isResult && message !== CANCEL_MARKER) log('info', `[WEBVIEW CONSOLE] ${message} (${source}:${line})`);
     else if (isolated && store.get().isInspecting) {
       change({ isInspecting: false });
       const result = isResult && parseInspectResult(message.slice(RESULT_MARKER.length));
@@ -93,12 +103,17 @@ export function createPreview(onInspectElement: (result: InspectResult) => void)
         change({ canGoBack: event.canGoBack, canGoForward: event.canGoForward });
         break;
       case 'failed':
-        console.warn(`[WEBVIEW ERROR] Failed to load: ${event.url}, Description: ${event.description}`);
+        log('warn', `[WEBVIEW ERROR] Failed to load: ${event.url}, Description: ${event.description}`);
         if (event.mainFrame && !event.aborted)
           change({ loadError: { url: event.url, description: event.description } });
         break;
       case 'refused':
         change({ refused: event.url, isLoading: false });
+        break;
+      case 'stuck':
+        close();
+        change({ dialog: null, canGoBack: false, canGoForward: false });
+        navigate(event.url || store.get().currentUrl);
         break;
       case 'console':
         onConsole(event);

@@ -53,3 +53,18 @@ test('only a whole element from the picker’s own world counts, and the picker 
   say(ELEMENT);
   expect(picked).toHaveBeenCalledExactlyOnceWith(ELEMENT);
 });
+
+test('frames that fail without end do not fill the log', () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const url = `https://a.example/${'x'.repeat(100_000)}`;
+  vi.stubGlobal('ostrelAPI', {
+    openWebPreview(_: number, hear: (event: ViewEvent) => void) {
+      for (let n = 0; n < 1000; n++) hear({ type: 'failed', url, description: '', mainFrame: false, aborted: true });
+      return { send() {} };
+    },
+  });
+  createPreview(vi.fn()).navigate('https://a.example/');
+  expect(warn.mock.calls.join().length).toBeLessThan(300_000);
+  warn.mockRestore();
+  vi.unstubAllGlobals();
+});

@@ -35,6 +35,8 @@ const cacheKeyOf = ({ mode, remoteUrl, ssh }: PublicConnectionConfig) =>
 /** `told` holds the engine's own last words: it may have found nothing newer. */
 function updateOutcome(reply: RunOutcome, told?: InstallProgress): Outcome {
   if (!reply.success) {
+    if (reply.error === 'update-unconfirmed')
+      return { tone: 'warn', text: t('install.failures.update-unconfirmed'), detail: reply.reason };
     return {
       tone: 'bad',
       text: t(reply.error === 'installer-failed' ? 'remote.ssh.updateFailed' : 'settings.updateFailed'),

@@ -59,7 +59,10 @@ export function createDataStore({ profile, tell }: PaneScope) {
       await run(
         'import',
         () => api.runOstrelImport(archive, profile),
-        () => ({ text: t('settingsPanes.importComplete') }),
+        () => {
+          window.dispatchEvent(new CustomEvent('backup-imported', { detail: profile })); // Its open tabs read again.
+          return { text: t('settingsPanes.importComplete') };
+        },
       );
     },
     async handleMigrate(): Promise<void> {

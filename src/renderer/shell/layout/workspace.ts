@@ -202,12 +202,15 @@ export function createWorkspace() {
       api.onMenuSearchSessions(() => document.querySelector('.scrim') || showHistory(true)),
       api.onMenuCloseTab(closeActiveTab),
     ];
+    const onImported = (event: Event) => void tabs.handleHistoryReplaced((event as CustomEvent<string>).detail);
     window.addEventListener('auth:changed', renew);
+    window.addEventListener('backup-imported', onImported);
     readConnection();
     adoptEngineProfile();
     return () => {
       for (const off of offs) off();
       window.removeEventListener('auth:changed', renew);
+      window.removeEventListener('backup-imported', onImported);
     };
   }
 

@@ -9,7 +9,7 @@ import { type SectionName, useOpenSections } from './open-sections.ts';
 import { groupSessionsByWorkspace, projectChoices, type SidebarSessionRow, withPinnedRows } from './rows.ts';
 import { SessionRow } from './session-row.tsx';
 import { sidebarTime } from './time.ts';
-import { useRecentSessions } from './use-recent-sessions.ts';
+import { TASKS_UNREADABLE, useRecentSessions } from './use-recent-sessions.ts';
 
 const STOPS = 'button:not(.icon-btn)';
 /** How near the end the next page is read. */
@@ -57,11 +57,12 @@ export const RecentSessions = memo(function RecentSessions(props: RecentSessions
 
   if (!sessions && !open) return null;
   if (failed) {
+    const advice = reason && TASKS_UNREADABLE.test(reason) ? t('navigation.sideAnswersUnreadable') : reason;
     return (
       <div className="unreadable" role="alert">
         <p>{t('navigation.chatsUnreadable')}</p>
         {reason && (
-          <p className="note">{reason === SSH_HISTORY_UNAVAILABLE ? t('remote.sshHistoryUnavailable') : reason}</p>
+          <p className="note">{reason === SSH_HISTORY_UNAVAILABLE ? t('remote.sshHistoryUnavailable') : advice}</p>
         )}
         <Button size="small" onClick={readAgain}>
           {t('common.retry')}

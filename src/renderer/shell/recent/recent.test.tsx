@@ -157,6 +157,14 @@ describe('the list', () => {
     expect(shown()).toBe(30);
   });
 
+  test('a damaged record of side questions is named, with the way out', async () => {
+    const read = () => Promise.reject(new Error('Failed to load background sidecar ownership'));
+    stubApi({ listCachedSessions: read, syncSessionCache: read });
+    render(<RecentSessions {...props} />);
+    await settle();
+    expect(screen.getByRole('alert').textContent).toContain('move desktop-session-overlays.db');
+  });
+
   test('one stop in the Tab order; arrows reach every row, and what is folded stays folded', async () => {
     stubApi({ listCachedSessions: cached, syncSessionCache: () => all });
     render(<RecentSessions {...props} currentSessionId="s4" />);

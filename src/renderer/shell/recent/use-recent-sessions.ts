@@ -4,6 +4,9 @@ import { refusalOf } from '../../refusal.ts';
 import { type SessionManagementController, withChange } from '../../sessions/index.ts';
 import { type SidebarSessionRow, sameSessions, sidebarRow } from './rows.ts';
 
+/** Without the record of background tasks no list is shown, since theirs would stand in it as conversations. */
+export const TASKS_UNREADABLE = /background sidecar ownership$/;
+
 const PAGE_SIZE = 30;
 const REFRESH_MS = 60_000;
 /** Events of the window after which the list is out of date for certain. */
@@ -104,7 +107,8 @@ export function useRecentSessions(options: RecentSessionsOptions) {
     let current = true;
     readFirstPage(() => current).catch((failure) => {
       // Of an engine elsewhere the main process knows why, and says it in the user's words.
-      const reason = source === 'remote' || source === 'ssh' ? refusalOf(failure) : undefined;
+      const said = refusalOf(failure);
+      const reason = source === 'remote' || source === 'ssh' || TASKS_UNREADABLE.test(said) ? said : undefined;
       if (current) setLoaded((held) => (held.sessions?.length ? held : { hasMore: false, failed: true, reason }));
     });
     const tick = () => {

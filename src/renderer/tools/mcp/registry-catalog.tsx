@@ -1,5 +1,5 @@
 import { useCallback, useId, useState } from 'react';
-import type { RegistryItem } from '../../../shared/engine/registry.ts';
+import { MCP_ENTRY_CHANGED, type RegistryItem } from '../../../shared/engine/registry.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Disclosure, Facts, LoadFailure, Skeleton } from '../../ui/index.ts';
 import { useLoaded } from '../../use-loaded.ts';
@@ -66,14 +66,13 @@ function Offer({ item, profile, list, onInstall }: CatalogProps & { item: Regist
 
   async function install() {
     setFailed(false);
-    setFailed(
-      Boolean(
-        await onInstall({
-          name: item.id,
-          send: (scope) => window.ostrelAPI.installRegistryItem('mcps', item, profile, scope),
-        }),
-      ),
-    );
+    const selection = { id: item.id, digest: value?.digest };
+    async function send(scope: string) {
+      const result = await window.ostrelAPI.installRegistryItem('mcps', selection, profile, scope);
+      if (result.error === MCP_ENTRY_CHANGED) reload();
+      return result;
+    }
+    setFailed(Boolean(await onInstall({ name: item.id, send })));
   }
 
   return (

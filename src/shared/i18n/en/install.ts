@@ -66,6 +66,8 @@ export const installEn = {
     'disk-full': 'The disk is full. Free some space, then try again.',
     'payload-damaged':
       'The engine’s files in this package are damaged. Use a complete installer, or contact your administrator.',
+    'update-unconfirmed':
+      'The connection was lost before the update had ended. It may still be running on the host: check the engine’s version in a few minutes.',
     'installer-failed': 'The engine was not installed. The log says why.',
     'post-install-managed-runtime-not-converged':
       'The engine is installed, but one of its old processes could not be ended. Restart Quorvel.',

@@ -15,6 +15,8 @@ export const navigationEn = {
   pinned: 'Pinned',
   noChats: 'No chats yet',
   chatsUnreadable: 'Your chats could not be read.',
+  sideAnswersUnreadable:
+    'The record of side questions can’t be read. If that lasts, move desktop-session-overlays.db out of the profile’s folder: your chats come back, with side questions as chats of their own.',
   soul: 'Persona',
   memory: 'Memory',
   tools: 'Tools',

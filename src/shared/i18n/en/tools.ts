@@ -69,6 +69,8 @@ export const toolsEn = {
   mcpEngineCatalogEmpty: 'The engine’s catalog is empty.',
   mcpStrangersProgram: 'Made by a third party. Install it only if you trust what it runs.',
   mcpErrors: {
+    'mcp-entry-changed':
+      'The entry of "{{name}}" has changed since it was shown. Check what it runs now, then install again.',
     'mcp-exists': 'MCP server "{{name}}" already exists.',
     'mcp-not-found': 'The server “{{name}}” is no longer in config.yaml.',
     'mcp-read-only': 'Tools managed by the appliance are read-only. Manage them in the appliance settings.',

@@ -57,6 +57,7 @@ export const installZh = {
       'Git 安装组件未找到。请联系 IT 核对安装目录、读取权限及安全软件隔离记录；如需加入信任，请由 IT 按本单位安全策略处理以下目录：%LOCALAPPDATA%\\Programs\\Quorvel、%LOCALAPPDATA%\\quorvel、%USERPROFILE%\\.quorvel-install-tmp。处理后点击“重新安装”。',
     'disk-full': '磁盘空间已满。请清理出一些空间后重试。',
     'payload-damaged': '安装包中的引擎文件已损坏，请使用完整安装包修复，或联系实施人员。',
+    'update-unconfirmed': '更新结束前连接已中断。更新可能仍在主机上进行，请几分钟后查看引擎版本。',
     'installer-failed': '引擎安装未完成，请查看安装日志。',
     'post-install-managed-runtime-not-converged': '引擎已安装，但有旧的引擎进程未能结束。请重启 Quorvel。',
     'not-replaced': '安装程序已结束，但没有装上新的引擎。请使用完整安装包修复，或联系实施人员。',

@@ -15,6 +15,8 @@ export const navigationZh = {
   pinned: '已固定',
   noChats: '暂无聊天',
   chatsUnreadable: '暂时无法读取聊天列表。',
+  sideAnswersUnreadable:
+    '无法读取旁路提问的记录。如果一直如此，请把 desktop-session-overlays.db 移出该档案的文件夹：聊天会恢复，旁路提问将显示为单独的聊天。',
   soul: '人格',
   memory: '记忆',
   tools: '工具',

@@ -68,6 +68,7 @@ export const toolsZh = {
   mcpEngineCatalogEmpty: '引擎目录中没有条目。',
   mcpStrangersProgram: '由第三方提供。确认信任它运行的内容后再安装。',
   mcpErrors: {
+    'mcp-entry-changed': '“{{name}}”的条目在显示之后已被更改。请核对它现在要运行的内容，再重新安装。',
     'mcp-exists': 'MCP 服务器“{{name}}”已存在。',
     'mcp-not-found': 'config.yaml 中已没有服务器“{{name}}”。',
     'mcp-read-only': '一体机受管工具为只读，请在一体机设置中管理。',

@@ -21,7 +21,7 @@ import {
 } from './library.ts';
 import { remoteGetModelConfig, remoteSetModelConfig } from './route.ts';
 
-const defaultModel: FarDefaultModel = {
+export const httpDefaultModel: FarDefaultModel = {
   read(profile) {
     const target = httpTarget(profile);
     return withRemoteDashboard(
@@ -58,7 +58,7 @@ export function createModelHandlers(deps: ModelChangeDeps) {
   }
 
   return {
-    ...createDefaultModelHandlers(defaultModel, deps),
+    ...createDefaultModelHandlers(httpDefaultModel, deps),
     'list-models': async (profile) => remoteListModels(library(profile, 'reads')),
     'add-model': async (name, provider, model, baseUrl, _contextLength, apiMode, profile) =>
       announced(await remoteAddModel(library(profile, 'writes'), { name, provider, model, baseUrl, apiMode })),

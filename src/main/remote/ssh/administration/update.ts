@@ -3,6 +3,7 @@ import type { Handlers } from '../../../../bridge/index.ts';
 import { getConnectionConfig } from '../../../engine-files/index.ts';
 import { compatibilityWarning } from '../../../engine-patch/index.ts';
 import { redactInstallerText } from '../../../engine-state/index.ts';
+import { RemoteError } from '../../failure.ts';
 import { sshHost } from '../current.ts';
 import { engineResult, type SshEngineResult, WITH_COMMAND_LINE } from '../engine-command.ts';
 import { UPDATE_MARK } from '../gateway-program.ts';
@@ -10,6 +11,7 @@ import { lastLine } from '../line/words.ts';
 import { ensureSshDashboardCompatibility } from '../patch.ts';
 
 const UPDATE_MS = 20 * 60_000;
+const LINE_LOST = ['unreachable', 'timeout', 'connection-changed'];
 const RUNNING = 'Running ostrel update over SSH...';
 const NEEDS_ATTENTION = 'Dashboard compatibility check needs attention.';
 
@@ -34,7 +36,12 @@ type Tell = (progress: Pick<InstallProgress, 'detail' | 'log' | 'notice'>) => vo
 async function update(tell: Tell): Promise<RunOutcome> {
   const { line, gateways } = sshHost();
   tell({ detail: RUNNING, log: `${RUNNING}\n` });
-  const reply = await line.python<SshEngineResult | 'busy' | null>(UPDATE, null, UPDATE_MS);
+  await line.python('print(1)'); // On a host that can't be reached at all, nothing has begun.
+  const reply = await line.python<SshEngineResult | 'busy' | null>(UPDATE, null, UPDATE_MS).catch((failure) => {
+    if (failure instanceof RemoteError && LINE_LOST.includes(failure.code)) return failure;
+    throw failure;
+  });
+  if (reply instanceof RemoteError) return { success: false, error: 'update-unconfirmed', reason: reply.message };
   if (reply === 'busy') return { success: false, error: 'backend-update-in-progress' };
   const { ok, output, error } = engineResult(line, reply);
   if (!ok) return { success: false, error: 'installer-failed', reason: redactInstallerText(lastLine(error || output)) };
