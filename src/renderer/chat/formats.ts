@@ -4,7 +4,7 @@ function createFormats(locale: string) {
     time: new Intl.DateTimeFormat(locale, { timeStyle: 'short' }),
     day: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' }),
     exact: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'medium' }),
-    seconds: new Intl.NumberFormat(locale, { style: 'unit', unit: 'second', unitDisplay: 'short', ...digits }),
+    seconds: new Intl.NumberFormat(locale, { style: 'unit', unit: 'second', unitDisplay: 'narrow', ...digits }),
     /** 1.2K */
     short: new Intl.NumberFormat(locale, { notation: 'compact', maximumFractionDigits: 1 }),
   };

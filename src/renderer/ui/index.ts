@@ -15,6 +15,7 @@ export { ErrorBoundary } from './error-boundary.tsx';
 export { Badge, Banner, Empty, LoadFailure, Progress, Skeleton, Spinner, type Tone } from './feedback.tsx';
 export { Check, Field, Input, Switch, TextArea, useFieldGroup } from './field.tsx';
 export { Form, SubmitButton } from './form.tsx';
+export { moveFocus } from './focus.ts';
 export { FormDialog } from './form-dialog.tsx';
 export { Icon, type IconName, icon } from './icon.tsx';
 export { InputGroup, type InputGroupProps, SearchInput, SecretInput } from './input-group.tsx';

@@ -30,8 +30,8 @@ export interface AppModalProps {
 }
 
 const CONTROL = ':is(input, select, textarea, button):not(:disabled, [hidden])';
-/** The button in the header would close again what has just opened. */
-const FIRST_CONTROL = `:scope > :is(.body, footer) ${CONTROL}`;
+/** The button in the header would close again what has just opened. A text to read takes the keys that scroll it. */
+const FIRST_CONTROL = `:scope > :is(.body, footer) ${CONTROL}, :scope > section[tabindex]`;
 
 /** In place of a dialog's content that failed to draw: it still has a name and a way out. */
 function FailedContent({ again, onClose }: { again(): void; onClose(): void }) {

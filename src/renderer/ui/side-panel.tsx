@@ -61,6 +61,7 @@ export function SidePanel({ label, min, max, onResize, onResizeEnd, header, clas
         className="grip"
         tabIndex={0}
         aria-label={t('common.resize')}
+        data-tip={t('common.resize')}
         aria-orientation="vertical"
         aria-valuenow={width}
         aria-valuemin={min}

@@ -207,7 +207,7 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
         />
       </div>
       <div className="hint">
-        <span>{t('chat.inputHint')}</span>
+        <span className="cut">{t('chat.inputHint')}</span>
         {props.commandMenu && <span>{t('chat.commandsHint')}</span>}
       </div>
       <input

@@ -30,7 +30,7 @@ export function TaskList({ title, toggleLabel, counted, open, onOpenChange, ...l
         onClick={() => onOpenChange(!open)}
       >
         <Icon name="fork" />
-        <span>{title}</span>
+        <span className="title">{title}</span>
         <span className="fill cut soft" role="status">
           {counts.join(' · ')}
         </span>
@@ -105,7 +105,8 @@ const tenths = (value: number, locale: string): string =>
 function StatusMark({ status }: Pick<DelegationTask, 'status'>) {
   if (status === 'running') return <Spinner />;
   if (status === 'completed') return <Icon name="check" size={16} />;
-  return status === 'failed' || status === 'partial' ? <Icon name="alert" size={16} /> : <span className="dot" />;
+  if (status === 'failed') return <Icon name="failed" size={16} />;
+  return status === 'partial' ? <Icon name="alert" size={16} /> : <span className="dot" />;
 }
 
 /** The time, new every second while it is needed. */

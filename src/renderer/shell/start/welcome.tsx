@@ -1,9 +1,9 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import { BackendStartupDiagnosis } from '../../engine/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { useArtifactDistribution } from '../../settings/index.ts';
-import { Button, Icon } from '../../ui/index.ts';
+import { Button, Icon, moveFocus } from '../../ui/index.ts';
 import { InstallLog } from './install-log.tsx';
 import { OstrelLogo } from './logo.tsx';
 import { ManualInstall, useManualInstallCommand } from './manual-install.tsx';
@@ -24,36 +24,45 @@ export interface WelcomeProps {
 type Panel = 'none' | 'remote' | 'ssh';
 
 interface ViewProps extends WelcomeProps {
+  /** The form that the user has come back from. */
+  left: Panel;
   onOpen(panel: Panel): void;
 }
 
 /** Shown when there is no engine to work with: says why, if it is known, and offers the ways on. */
 export function Welcome(props: WelcomeProps) {
   const [panel, setPanel] = useState<Panel>('none');
+  const [left, setLeft] = useState<Panel>('none');
   const remote = useRemoteAttempt(props.onRecheck);
   const ssh = useSshAttempt(props.onRecheck);
-  if (panel === 'ssh') return <SshView attempt={ssh} onBack={() => setPanel('none')} />;
-  if (panel === 'remote') return <RemoteView attempt={remote} onBack={() => setPanel('none')} />;
+  const back = () => {
+    setLeft(panel);
+    setPanel('none');
+  };
+  if (panel === 'ssh') return <SshView attempt={ssh} onBack={back} />;
+  if (panel === 'remote') return <RemoteView attempt={remote} onBack={back} />;
   const View = props.error === undefined ? Choices : InstallIssue;
-  return <View {...props} onOpen={setPanel} />;
+  return <View {...props} left={left} onOpen={setPanel} />;
 }
 
 /** The ways to an engine on another machine. */
-function FarWays({ onOpen }: Pick<ViewProps, 'onOpen'>) {
+function FarWays({ left, onOpen }: Pick<ViewProps, 'left' | 'onOpen'>) {
   const { t } = useI18n();
+  const opener = useRef<HTMLButtonElement>(null);
+  useEffect(() => moveFocus(opener.current), []);
   return (
     <div className="do">
-      <Button size="large" onClick={() => onOpen('ssh')}>
+      <Button ref={left === 'ssh' ? opener : null} size="large" onClick={() => onOpen('ssh')}>
         {t('settings.connectSsh')}
       </Button>
-      <Button size="large" onClick={() => onOpen('remote')}>
+      <Button ref={left === 'remote' ? opener : null} size="large" onClick={() => onOpen('remote')}>
         {t('welcome.connectRemote')}
       </Button>
     </div>
   );
 }
 
-function Choices({ onStart, onOpen }: ViewProps) {
+function Choices({ left, onStart, onOpen }: ViewProps) {
   const { t } = useI18n();
   const online = useArtifactDistribution() === 'online';
   return (
@@ -80,7 +89,7 @@ function Choices({ onStart, onOpen }: ViewProps) {
             <Icon name="server" size={20} />
             <h2>{t('welcome.remoteModeTitle')}</h2>
             <p className="soft">{t('welcome.remoteModeDescription')}</p>
-            <FarWays onOpen={onOpen} />
+            <FarWays left={left} onOpen={onOpen} />
           </section>
         </div>
       </div>
@@ -88,7 +97,8 @@ function Choices({ onStart, onOpen }: ViewProps) {
   );
 }
 
-function InstallIssue({ error, detail, log, connectionMode, onStart, onRecheck, onSwitchToLocal, onOpen }: ViewProps) {
+function InstallIssue(props: ViewProps) {
+  const { error, detail, log, connectionMode, left, onStart, onRecheck, onSwitchToLocal, onOpen } = props;
   const { t } = useI18n();
   // An engine elsewhere that can't be reached is most often back in a moment; installing one here doesn't reach it.
   const local = connectionMode === 'local';
@@ -128,7 +138,7 @@ function InstallIssue({ error, detail, log, connectionMode, onStart, onRecheck, 
           {!local && manual}
         </div>
         <p className="or note faint">{t('welcome.dividerOr')}</p>
-        <FarWays onOpen={onOpen} />
+        <FarWays left={left} onOpen={onOpen} />
         {log && <InstallLog log={log} />}
       </div>
     </main>
