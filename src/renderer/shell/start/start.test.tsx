@@ -148,14 +148,17 @@ describe('the normal window', () => {
     expect(screen.getByText('Main screen')).toBeDefined();
   });
 
-  test.each(['Connect via SSH', 'Connect to remote Quorvel'])('back from "%s", its button has the focus', async (name) => {
-    stubApi({ checkInstall: () => ({ installed: false, distribution: 'offline' }) });
-    render(<App />);
-    await pass(3000);
-    await press(name);
-    await press('Back');
-    expect(document.activeElement).toBe(screen.getByRole('button', { name }));
-  });
+  test.each(['Connect via SSH', 'Connect to remote Quorvel'])(
+    'back from "%s", its button has the focus',
+    async (name) => {
+      stubApi({ checkInstall: () => ({ installed: false, distribution: 'offline' }) });
+      render(<App />);
+      await pass(3000);
+      await press(name);
+      await press('Back');
+      expect(document.activeElement).toBe(screen.getByRole('button', { name }));
+    },
+  );
 
   test('from a remote that is away the user gets back to this computer', async () => {
     let connection: unknown = remote;
