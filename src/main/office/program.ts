@@ -35,6 +35,15 @@ async function tailOf(file: string): Promise<string> {
   }
 }
 
+/** What a program that died has started would keep its port, and no record names it. */
+function endGroupOf({ pid }: ChildProcess): void {
+  try {
+    if (pid && process.platform !== 'win32') process.kill(-pid, 'SIGTERM');
+  } catch {
+    // Nothing is left of it.
+  }
+}
+
 /** One of the office's two programs. It outlives Quorvel, so it writes to files: a pipe would end it at its next line. */
 export function createOfficeProgram({ name, script, variables, exitFailure }: ProgramOptions) {
   const file = (ending: 'pid' | 'started' | 'log' | 'errors') => inEngineHome(`${name}.${ending}`);
@@ -85,7 +94,7 @@ export function createOfficeProgram({ name, script, variables, exitFailure }: Pr
       if (code && child === started) exited = exitFailure(code, own);
     };
     started.on('exit', ended).on('error', (error: NodeJS.ErrnoException) => ended(error.code));
-    started.unref();
+    started.on('exit', () => endGroupOf(started)).unref();
     if (!started.pid) return false;
     safeWriteFile(file('pid'), String(started.pid));
     safeWriteFile(file('started'), String(await gatewayOwnershipProbe.getProcessStartIdentity(started.pid)));

@@ -69,10 +69,11 @@ test('a second launch is heard by the first and ends, and a signal ends it after
   expect(browsers()).toEqual([]);
 });
 
-test('a killed application takes its browser along, and the next start works', async () => {
+test('a killed application takes its browser along, and the next start works despite a damaged note', async () => {
   const first = launch();
   await seen(['open']);
   first.kill('SIGKILL');
+  writeFileSync(join(folder, 'data', 'first-colour'), Buffer.alloc(200_000));
   launch();
   await seen(['open', 'open']);
 });
