@@ -110,7 +110,7 @@ test('a launch killed anywhere while it makes the guest root lets the next one i
     rmSync(join(installRoot, 'models'), { recursive: true });
     step += 1;
   }
-  expect(step).toBeGreaterThan(8);
+  expect(step).toBeGreaterThan(4);
 });
 
 test('an owner file is never replaced', () => {

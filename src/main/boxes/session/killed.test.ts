@@ -69,7 +69,7 @@ async function statesAfterKills(home: ReturnType<typeof dataRoot>, call: string,
 const stateOf = (home: ReturnType<typeof dataRoot>) =>
   JSON.stringify(home.files()).replace(/\d{4}-\d\d-\d\dT[\d:.]+Z/g, 'TIME');
 
-const TIME = 600_000;
+const TIME = 300_000;
 
 test('settings, secret and manifest are all old or all new', { timeout: TIME }, async () => {
   const home = await connected();
