@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useI18n } from '../i18n/index.ts';
-import { useRequestedAccountView } from '../settings/index.ts';
+import { PaneHeading, useRequestedAccountView } from '../settings/index.ts';
 import { Banner, LoadFailure } from '../ui/index.ts';
 import { useAccountRead } from './account-store.ts';
 import { Bills } from './bills/bills.tsx';
@@ -64,6 +64,7 @@ export function AccountPane() {
       {message && <Banner tone="warn">{t(message)}</Banner>}
       {status.loggedIn ? (
         <>
+          <PaneHeading title={t('settings.account.overviewTitle')} />
           <AccountOverview
             account={status.account}
             balanceYuan={balanceYuan}

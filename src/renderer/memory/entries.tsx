@@ -1,6 +1,17 @@
+import { type KeyboardEvent, useRef } from 'react';
 import type { MemoryEntry } from '../../shared/engine/memory.ts';
 import { useI18n } from '../i18n/index.ts';
-import { Banner, Button, Empty, Form, IconButton, SubmitButton, TextArea, useConfirm } from '../ui/index.ts';
+import {
+  Banner,
+  Button,
+  Empty,
+  Form,
+  IconButton,
+  SubmitButton,
+  TextArea,
+  useConfirm,
+  useFocusReturn,
+} from '../ui/index.ts';
 import { useUnsaved } from './unsaved.ts';
 import { useSaving } from './use-saving.ts';
 
@@ -22,6 +33,22 @@ export function MemoryEntries({ entries, profile, place, onRefresh }: MemoryEntr
   const orphaned = unsaved?.read !== undefined && !edited && !busy;
   const occupied = !!unsaved || !!busy;
 
+  const add = useRef<HTMLButtonElement>(null);
+  const list = useRef<HTMLDivElement>(null);
+  /** The row that was last edited or deleted; none after adding. */
+  const touched = useRef(-1);
+  useFocusReturn(occupied, () => list.current?.children[touched.current]?.querySelector('button') ?? add.current);
+
+  function edit(entry?: MemoryEntry) {
+    touched.current = entry ? entries.indexOf(entry) : -1;
+    setUnsaved(entry ? { text: entry.content, read: entry.content } : { text: '' });
+  }
+
+  /** Escape throws away nothing that was typed. */
+  function leaveUnchanged({ key, nativeEvent }: KeyboardEvent) {
+    if (key === 'Escape' && !nativeEvent.isComposing && unsaved?.text === (unsaved?.read ?? '')) setUnsaved();
+  }
+
   async function handleSave(text: string) {
     const done = edited
       ? await save(
@@ -33,7 +60,9 @@ export function MemoryEntries({ entries, profile, place, onRefresh }: MemoryEntr
     if (done) setUnsaved();
   }
 
-  async function remove({ index, content }: MemoryEntry) {
+  async function remove(entry: MemoryEntry) {
+    const { index, content } = entry;
+    touched.current = entries.indexOf(entry);
     const sure = await confirm({
       title: t('memory.deleteConfirm'),
       text: content,
@@ -53,6 +82,7 @@ export function MemoryEntries({ entries, profile, place, onRefresh }: MemoryEntr
         aria-label={t(edited ? 'memory.edit' : 'memory.addMemory')}
         placeholder={t('memory.entriesPlaceholder')}
         value={unsaved.text}
+        onKeyDown={leaveUnchanged}
         onChange={(event) => setUnsaved({ ...unsaved, text: event.target.value })}
       />
       <div className="ends">
@@ -77,7 +107,7 @@ export function MemoryEntries({ entries, profile, place, onRefresh }: MemoryEntr
       )}
       <div className="ends">
         <span className="fill soft">{t('memory.entries', { count: entries.length })}</span>
-        <Button icon="plus" disabled={occupied} onClick={() => setUnsaved({ text: '' })}>
+        <Button ref={add} icon="plus" disabled={occupied} onClick={() => edit()}>
           {t('memory.addMemory')}
         </Button>
       </div>
@@ -86,7 +116,7 @@ export function MemoryEntries({ entries, profile, place, onRefresh }: MemoryEntr
           {t('memory.addManuallyHint')}
         </Empty>
       ) : (
-        <div className="list">
+        <div className="list" ref={list}>
           {[
             !edited && editor,
             ...entries.map((entry) =>
@@ -102,7 +132,7 @@ export function MemoryEntries({ entries, profile, place, onRefresh }: MemoryEntr
                     icon="edit"
                     label={t('memory.edit')}
                     disabled={occupied}
-                    onClick={() => setUnsaved({ text: entry.content, read: entry.content })}
+                    onClick={() => edit(entry)}
                   />
                   <IconButton
                     className="on-hover"

@@ -1,6 +1,6 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { useI18n } from '../i18n/index.ts';
-import { Banner, Button, Disclosure, Field, TextArea } from '../ui/index.ts';
+import { Banner, Button, Disclosure, Field, TextArea, useFocusReturn } from '../ui/index.ts';
 import { useUnsaved } from './unsaved.ts';
 import { useSaving } from './use-saving.ts';
 
@@ -27,6 +27,8 @@ export function TextEditor({ place, what, content, write, onRefresh, ...shown }:
   const { busy, saved, error, conflict, save } = useSaving(onRefresh);
   const text = unsaved?.text ?? content;
   const overtaken = unsaved && unsaved.read !== content && !busy;
+  const field = useRef<HTMLTextAreaElement>(null);
+  useFocusReturn(!!unsaved, () => field.current);
 
   async function handleSave() {
     if (await save(what, () => write(text, content))) settle(text);
@@ -51,6 +53,7 @@ export function TextEditor({ place, what, content, write, onRefresh, ...shown }:
       )}
       <Field label={shown.label}>
         <TextArea
+          ref={field}
           dir="auto"
           rows={shown.rows}
           placeholder={shown.placeholder}

@@ -73,6 +73,7 @@ test('an appliance’s rows stand under its name and can’t be changed', async 
   expect(group.getAllByRole('listitem')).toHaveLength(2);
   expect(group.getAllByRole('button').filter((button) => !button.matches(':disabled'))).toEqual([]);
   screen.getByRole('heading', { name: 'Other models' });
+  group.getByText(/^Lab · /);
 });
 
 test('neither a reload nor the stored key that comes late disturbs whoever types', async () => {

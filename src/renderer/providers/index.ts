@@ -11,6 +11,7 @@ export {
   type PendingRouteChange,
   takesAddress,
 } from './addresses.ts';
+export { boxProviderLabel } from './box-label.ts';
 export { BrandLogo } from './brand-logo.tsx';
 export {
   type CatalogRefreshResult,

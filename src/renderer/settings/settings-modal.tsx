@@ -11,6 +11,7 @@ import { IntranetPane } from './intranet/pane.tsx';
 import { IntranetUnreadDot, useIntranetUnread } from './intranet/unread.tsx';
 import { LogsPane } from './logs/pane.tsx';
 import { NAV_GROUP_ORDER, needsCloud, resolveSection, SETTINGS_NAV, type SettingsSection } from './navigation.ts';
+import { HeadingPlaceContext } from './pane-heading.tsx';
 import { AppearancePane } from './panes/appearance.tsx';
 import { CommunityPane } from './panes/community.tsx';
 import { LanguagePane } from './panes/language.tsx';
@@ -58,6 +59,7 @@ export default function SettingsModal({
   /** Holds only until the user chooses a section. */
   const [requested, setRequested] = useState(initialSection);
   const [answered, setAnswered] = useState(openSeq);
+  const [headingPlace, setHeadingPlace] = useState<HTMLElement | null>(null);
   const interceptor = useRef<CloseInterceptor>(undefined);
   const guard = useMemo(
     () => ({
@@ -116,6 +118,7 @@ export default function SettingsModal({
         })}
       </nav>
       <header>
+        <div className="pane-heading fill" ref={setHeadingPlace} />
         <h3 className="fill">{shown && t(shown.labelKey)}</h3>
         <IconButton icon="close" label={t('common.cancel')} hint={t('common.close')} onClick={requestClose} />
       </header>
@@ -123,7 +126,9 @@ export default function SettingsModal({
         <SettingsCloseGuardContext value={guard}>
           <SettingsDataContext value={data}>
             <Boundary key={data.profile}>
-              <Pane />
+              <HeadingPlaceContext value={headingPlace}>
+                <Pane />
+              </HeadingPlaceContext>
             </Boundary>
           </SettingsDataContext>
         </SettingsCloseGuardContext>

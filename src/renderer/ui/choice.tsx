@@ -2,6 +2,7 @@ import { RadioGroup, Tabs as Radix } from 'radix-ui';
 import type { ReactNode } from 'react';
 import { classes } from './classes.ts';
 import { useFieldGroup } from './field.tsx';
+import { moveFocus } from './focus.ts';
 
 export interface ChoiceProps<Value extends string> {
   value: Value;
@@ -57,7 +58,13 @@ export function Tabs<Value extends string>({ value, onChange, label, tabs, child
     >
       <Radix.List className="tabs" aria-label={label}>
         {tabs.map((tab) => (
-          <Radix.Trigger key={tab.value} value={tab.value} disabled={tab.disabled}>
+          <Radix.Trigger
+            key={tab.value}
+            value={tab.value}
+            disabled={tab.disabled}
+            // Focused by the library alone, a pressed tab would inherit the ring of what had the focus.
+            onMouseDown={(event) => event.button === 0 && moveFocus(event.currentTarget)}
+          >
             {tab.label}
           </Radix.Trigger>
         ))}

@@ -1,7 +1,8 @@
 import { useState } from 'react';
 import { billingPresetRange } from '../../../shared/billing/days.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { Button, Pager, Tabs } from '../../ui/index.ts';
+import { PaneHeading } from '../../settings/index.ts';
+import { Pager, Tabs } from '../../ui/index.ts';
 import { Period } from './period.tsx';
 import { TopUps } from './top-ups.tsx';
 import { Usage } from './usage.tsx';
@@ -17,13 +18,11 @@ export function Bills({ onBack }: { onBack(): void }) {
   const size = { value: view.size, options: PAGE_SIZES, onChange: (rows: number) => show({ size: rows }) };
   return (
     <div className="money-view">
-      <header className="money-line">
-        <Button kind="quiet" size="small" onClick={onBack}>
-          {t('settings.account.billingBack')}
-        </Button>
-        <h3>{t('settings.account.billingTitle')}</h3>
-        <span className="soft">{t('settings.account.billingSubtitle')}</span>
-      </header>
+      <PaneHeading
+        title={t('settings.account.billingTitle')}
+        note={t('settings.account.billingSubtitle')}
+        back={{ label: t('settings.account.billingBack'), onClick: onBack }}
+      />
       <Tabs
         label={t('settings.account.billingTitle')}
         value={view.tab}

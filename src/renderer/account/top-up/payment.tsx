@@ -1,6 +1,6 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { Banner, Button } from '../../ui/index.ts';
+import { Banner, Button, focusIfLost } from '../../ui/index.ts';
 import { yuanText } from '../balance.ts';
 import { type PendingRechargeOrder, qrImageSource } from './pending-order.ts';
 
@@ -19,6 +19,8 @@ export function Payment({
     const timer = setInterval(() => setNow(Date.now()), 1000);
     return () => clearInterval(timer);
   }, []);
+  const cancel = useRef<HTMLButtonElement>(null);
+  useEffect(() => focusIfLost(cancel.current), []);
   const left = Math.max(0, Math.ceil((order.expiresAt - now) / 1000));
   const time = `${Math.floor(left / 60)}:${String(left % 60).padStart(2, '0')}`;
   const yuan = order.amountFen / 100;
@@ -34,7 +36,7 @@ export function Payment({
           <bdi className="money">{yuanText(yuan)}</bdi>
           <span>{t('settings.account.rechargeScanHint')}</span>
           <span className="soft num">{t('settings.account.rechargeCountdown', { time })}</span>
-          <Button onClick={onCancel}>{t('settings.account.rechargeCancelPay')}</Button>
+          <Button ref={cancel} onClick={onCancel}>{t('settings.account.rechargeCancelPay')}</Button>
         </div>
       </div>
     </>

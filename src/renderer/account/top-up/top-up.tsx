@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { useSettingsCloseGuard } from '../../settings/index.ts';
+import { PaneHeading, useSettingsCloseGuard } from '../../settings/index.ts';
 import { Banner, Button, Check, ConfirmDialog, Spinner } from '../../ui/index.ts';
 import { type BalanceYuan, balanceText } from '../balance.ts';
 import { LegalLinks } from '../consent.tsx';
@@ -45,18 +45,18 @@ export function TopUp({ accountId, balanceYuan, onBack, onHistory }: TopUpProps)
 
   return (
     <div className="money-view">
-      <header className="money-line">
-        <Button kind="quiet" size="small" onClick={() => leave(onBack)}>
-          ‹ {t('settings.account.rechargeBack')}
+      <PaneHeading
+        title={t('settings.account.rechargeTitle')}
+        back={{ label: `‹ ${t('settings.account.rechargeBack')}`, onClick: () => leave(onBack) }}
+      />
+      <div className="ends">
+        <span className="soft">{t('settings.account.rechargeBalance')}</span>
+        <strong className="fill">
+          <bdi className="num">{balanceText(balanceYuan, t)}</bdi>
+        </strong>
+        <Button size="small" onClick={() => leave(onHistory)}>
+          {t('settings.account.rechargeSeeBills')}
         </Button>
-        <h3>{t('settings.account.rechargeTitle')}</h3>
-      </header>
-      <div className="list">
-        <div className="row still balance-row">
-          <span className="fill soft">{t('settings.account.rechargeBalance')}</span>
-          <bdi className="money">{balanceText(balanceYuan, t)}</bdi>
-          <Button onClick={() => leave(onHistory)}>{t('settings.account.rechargeSeeBills')}</Button>
-        </div>
       </div>
       <div>
         <h4>{t('settings.account.rechargeByWechat')}</h4>

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { BrandLogo, providerLabelKey } from '../../providers/index.ts';
+import { BrandLogo, boxProviderLabel, providerLabelKey } from '../../providers/index.ts';
 import { Badge, Button, classes, IconButton } from '../../ui/index.ts';
 
 export interface ModelRowProps {
@@ -20,7 +20,8 @@ export function ModelRow({ row, isDefault, asking, onEdit, onAsk, onDelete }: Mo
   const isBox = Boolean(row.intranetReadOnly);
   const source = isBox ? row.intranetSource : undefined;
   const name = <bdi>{source?.displayName ?? row.name}</bdi>;
-  const details = [t(providerLabelKey(row.provider)), row.model, row.baseUrl].filter(Boolean).join(' · ');
+  const boxLabel = boxProviderLabel(row);
+  const details = [boxLabel ?? t(providerLabelKey(row.provider)), row.model, row.baseUrl].filter(Boolean).join(' · ');
   const [declined, setDeclined] = useState(false);
   const trash = useRef<HTMLButtonElement>(null);
   useEffect(() => {
@@ -35,7 +36,7 @@ export function ModelRow({ row, isDefault, asking, onEdit, onAsk, onDelete }: Mo
   }
   return (
     <li className={classes('row model-row', (isBox || asking) && 'still')}>
-      <BrandLogo provider={row.provider} />
+      <BrandLogo provider={boxLabel ?? row.provider} />
       <div className="fill">
         <div className="model-name">
           {isBox || asking ? (

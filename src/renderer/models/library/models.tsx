@@ -1,7 +1,7 @@
 import { Fragment, useRef, useState } from 'react';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { BrandLogo, providerLabelKey } from '../../providers/index.ts';
+import { BrandLogo, boxProviderLabel, providerLabelKey } from '../../providers/index.ts';
 import { Button, Empty, LoadFailure, SearchInput, Skeleton, toast } from '../../ui/index.ts';
 import { deleteModel } from './delete-model.ts';
 import { ModelRow } from './model-row.tsx';
@@ -55,7 +55,7 @@ export function Models({ profile, library, onEdit }: ModelsProps) {
           {t('models.browseRegistry')}
         </Button>
       </div>
-      {counts.length > 1 && <ProviderChips counts={counts} total={rows.length} filter={filter} onChoose={choose} />}
+      {counts.length > 1 && <ProviderChips counts={counts} rows={rows} filter={filter} onChoose={choose} />}
       {rows.length === 0 && (
         <Empty icon="data" title={t('models.empty')}>
           {t('models.emptyHint')}
@@ -98,17 +98,18 @@ export function Models({ profile, library, onEdit }: ModelsProps) {
 
 interface ProviderChipsProps {
   counts: ReturnType<typeof providerCounts>;
-  total: number;
+  rows: readonly ListedModel[];
   filter: string | undefined;
   onChoose(provider: string | undefined): void;
 }
 
-function ProviderChips({ counts, total, filter, onChoose }: ProviderChipsProps) {
+function ProviderChips({ counts, rows, filter, onChoose }: ProviderChipsProps) {
   const { t } = useI18n();
+  const boxLabel = (provider: string) => boxProviderLabel(rows.find((row) => row.provider === provider));
   return (
     <div className="tools">
       <Button kind="quiet" aria-pressed={filter === undefined} onClick={() => onChoose(undefined)}>
-        {t('models.allProviders')} <span className="faint num">{total}</span>
+        {t('models.allProviders')} <span className="faint num">{rows.length}</span>
       </Button>
       {counts.map(([provider, count]) => (
         <Button
@@ -117,8 +118,8 @@ function ProviderChips({ counts, total, filter, onChoose }: ProviderChipsProps) 
           aria-pressed={filter === provider}
           onClick={() => onChoose(filter === provider ? undefined : provider)}
         >
-          <BrandLogo provider={provider} size={18} />
-          <bdi>{t(providerLabelKey(provider))}</bdi> <span className="faint num">{count}</span>
+          <BrandLogo provider={boxLabel(provider) ?? provider} size={18} />
+          <bdi>{boxLabel(provider) ?? t(providerLabelKey(provider))}</bdi> <span className="faint num">{count}</span>
         </Button>
       ))}
     </div>

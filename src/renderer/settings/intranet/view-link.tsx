@@ -19,7 +19,7 @@ export function ViewLink({ box, target }: { box: Box; target: 'tools' | 'skills'
     <>
       {refused && <Banner tone="bad">{say('viewFailed')}</Banner>}
       <div className="ends">
-        <Button kind="quiet" disabled={!box.sameProfile} onClick={view}>
+        <Button disabled={!box.sameProfile} onClick={view}>
           {say(`view.${target}`)}
           <Icon name="arrow" className="mirror" />
         </Button>

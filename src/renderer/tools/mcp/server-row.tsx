@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { McpServer, McpTool } from '../../../shared/engine/mcp.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { Badge, Button, Disclosure, Facts, IconButton, Switch } from '../../ui/index.ts';
+import { Badge, Button, classes, Disclosure, Facts, IconButton, Switch } from '../../ui/index.ts';
 
 interface ServerRowProps {
   server: McpServer;
@@ -43,7 +43,7 @@ export function ServerRow({ server, locked, onTest, onToggle, onRemove }: Server
           </strong>{' '}
           {intranetReadOnly && <Badge>{t('tools.mcpManagedReadOnly')}</Badge>}
           {tested === 'failed' && <Badge tone="bad">{t('tools.mcpTestFailedBadge')}</Badge>}
-          <span className="note soft">{code(server.detail) || t('tools.mcpNoDetail')}</span>
+          <span className={classes('note soft', !open && 'cut')}>{code(server.detail) || t('tools.mcpNoDetail')}</span>
         </>
       }
       actions={

@@ -35,7 +35,7 @@ export const providersEn = {
     },
     custom: {
       title: 'Custom and local connections',
-      hint: 'In the model editor, choose Local / Others, then set an endpoint or a preset. Opening the editor changes neither the model nor the connection.',
+      hint: 'In the model editor, choose Local / Others, then enter an address or pick a preset. Opening the editor changes nothing.',
       edit: 'Edit connection',
     },
   },

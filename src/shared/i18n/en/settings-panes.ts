@@ -28,7 +28,7 @@ export const settingsPanesEn = {
     text: 'The conversations, settings, skills and memory in {{name}} take the place of this agent’s present ones. A running answer is stopped.',
     confirm: 'Import',
   },
-  importHint: 'Choose a backup archive. Its content takes the place of this agent’s present data.',
+  importHint: 'Choose a backup archive. It replaces this agent’s current data.',
   importComplete: 'Import complete',
   migrationComplete: 'Migration complete',
   noUpdater: 'This copy of Quorvel does not update itself.',
@@ -43,6 +43,6 @@ export const settingsPanesEn = {
     scan: 'Scan the code, or search WeChat for <b>{{maker}}</b>, and follow it for support, product news and the community.',
     search: 'Search WeChat for <b>{{maker}}</b>, and follow it for support, product news and the community.',
     picture: '{{maker}} WeChat official account',
-    none: 'This build names no community channels',
+    none: 'This edition has no community channels',
   },
 };
