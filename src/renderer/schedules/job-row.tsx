@@ -51,7 +51,14 @@ export function JobRow({ job, view, profile, reload }: JobRowProps) {
 
   async function remove() {
     const text = (
-<div><p className="cut"><strong><bdi>{job.name}</bdi></strong></p><p>{t('schedules.deleteConfirmText')}</p></div>
+      <div>
+        <p className="cut">
+          <strong>
+            <bdi>{job.name}</bdi>
+          </strong>
+        </p>
+        <p>{t('schedules.deleteConfirmText')}</p>
+      </div>
     );
     const asked = { title: t('schedules.deleteTaskTitle'), text };
     if (await confirm({ ...asked, confirmLabel: t('schedules.delete'), danger: true }))

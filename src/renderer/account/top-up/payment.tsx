@@ -36,7 +36,9 @@ export function Payment({
           <bdi className="money">{yuanText(yuan)}</bdi>
           <span>{t('settings.account.rechargeScanHint')}</span>
           <span className="soft num">{t('settings.account.rechargeCountdown', { time })}</span>
-          <Button ref={cancel} onClick={onCancel}>{t('settings.account.rechargeCancelPay')}</Button>
+          <Button ref={cancel} onClick={onCancel}>
+            {t('settings.account.rechargeCancelPay')}
+          </Button>
         </div>
       </div>
     </>
