@@ -41,7 +41,9 @@ function CapacityBar({ icon, label, charCount, charLimit, note }: CapacityProps)
       <h2>{label}</h2>
       <bdi className="num soft">{t('memory.capacity', figures)}</bdi>
       <Progress label={label} value={percent} tone={percent > 90 ? 'bad' : percent > 70 ? 'warn' : 'ok'} />
-      <span className="note soft">{note}</span>
+      <span className="note soft" dir="auto">
+        {note}
+      </span>
     </section>
   );
 }

@@ -22,8 +22,8 @@ function Row({ skill, hint, badges, button, menu }: RowProps) {
         <bdi>{titleOf(skill)}</bdi>
         {badges}
         {skill.description && (
-          <span className="note soft cut" data-tip={skill.description}>
-            <bdi>{skill.description}</bdi>
+          <span className="note soft cut" dir="auto" data-tip={skill.description}>
+            {skill.description}
           </span>
         )}
       </span>
