@@ -10,12 +10,6 @@ export function call<Args extends unknown[] = [], Result = void>(): Call<Args, R
   return { kind: 'call' };
 }
 
-/** A channel whose records come with the subsystem that will serve it. */
-// biome-ignore lint/suspicious/noExplicitAny: the page may not know the form yet, and must not be stopped from calling.
-export function later(): Call<any[], any> {
-  return { kind: 'call' };
-}
-
 /** A handler that must know which page is asking, for instance to stream progress back to it. */
 export interface FromPage<Args extends unknown[], Result> {
   fromPage(caller: Caller, ...args: Args): Result | Promise<Result>;
@@ -26,7 +20,7 @@ export type Handler<C> =
     ? ((...args: Args) => Result | Promise<Result>) | FromPage<Args, Result>
     : never;
 
-/** What a subsystem hands to the registry for its channel table. A channel that isn't served yet is left out. */
+/** What a subsystem hands to the registry for its channel table. A channel that others serve is left out. */
 export type Handlers<Table> = { readonly [Channel in keyof Table]?: Handler<Table[Channel]> };
 
 /** Where the engine runs: on this machine, behind an address, or on a host with a login. */
