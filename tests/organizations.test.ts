@@ -28,6 +28,7 @@ describe.skipIf(!canGoOnline)('an organisation', () => {
     await signIn(page, PHONE);
     await page.getByRole('region', { name: '选择工作身份' }).waitFor();
     await press(page, '接受云帆科技邀请');
+    await page.locator('.identities :is(.row, h3):focus').waitFor();
     await press(page, '切换到云帆科技');
     page = await user.relaunched(page);
 

@@ -83,6 +83,7 @@ test('a skill comes from the marketplace, is called in a chat, updated and remov
   await open('Skills');
   await row('Installed', 'write-skill').getByText('Built-in').waitFor();
   await press('Install', row('Quorvel curated', 'Meeting minutes'));
+  await page.getByRole('region', { name: 'Quorvel curated' }).locator('.row:focus, h2:focus').waitFor();
   await press('Use in chat');
   await page.locator('textarea:visible').fill('/meeting-m');
   await page.getByRole('option', { name: /meeting-minutes/ }).waitFor();

@@ -94,10 +94,12 @@ test('servers are added by hand and from the catalogs, tested, used, and switche
   await press('Browse catalog');
   await press('Install', page.getByRole('region', { name: 'Engine catalog' }));
   await row('clock').waitFor();
+  await page.locator('.catalogs .row:focus', { hasText: 'clock' }).waitFor();
   await row('Counting').getByRole('button').click();
   await row('Counting').getByText(SERVER).waitFor();
   await press('Install', row('Counting'));
   await row('counting').waitFor();
+  await row('Counting').locator('.hit:focus').waitFor();
 
   await newChat('!use:words/count_words {"text": "one two three"}', 'words answers: 3 words');
   await newChat('!use:days/days_between {"from": "2026-01-01", "to": "2026-02-01"}', 'days answers: 31 days');

@@ -95,6 +95,14 @@ test('jobs: made in the page, changed from outside, failed, skipped, and run whi
   await app.page.evaluate(() => ostrelAPI.stopGateway());
   await press('Start gateway');
   await app.page.getByText('The gateway is stopped').waitFor({ state: 'detached' });
+  await shown('.job .hit:focus').waitFor();
+  await ostrel('cron', 'create', '--name=Spare', '0 0 1 1 *', 'Nothing');
+  await press('Refresh');
+  await shown('.job').getByText('Spare').click();
+  await press('Delete', shown('.job').filter({ hasText: 'Spare' }));
+  await press('Delete', app.page.getByRole('alertdialog'));
+  await shown('.job').getByText('Spare').waitFor({ state: 'detached' });
+  await shown('.job .hit:focus').waitFor();
   await app.quit();
   // Due at once: the test doesn't wait for a minute to end.
   const store = await stored('cron/jobs.json');

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { CronJob } from '../../shared/engine/schedules.ts';
 import { useI18n } from '../i18n/index.ts';
 import { startGateway } from '../messaging/index.ts';
-import { Banner, Button, Empty, IconButton, LoadFailure, PageFrame } from '../ui/index.ts';
+import { Banner, Button, Empty, IconButton, KEEPS_FOCUS, LoadFailure, PageFrame } from '../ui/index.ts';
 import { CreateDialog } from './create-dialog.tsx';
 import { JobRow } from './job-row.tsx';
 import { useJobs } from './use-jobs.ts';
@@ -19,6 +19,7 @@ export function Schedules({ profile, visible }: { profile: string; visible: bool
 
   return (
     <PageFrame
+      className={KEEPS_FOCUS}
       title={t('schedules.title')}
       description={t('schedules.gatewayRequired')}
       loading={!jobs && !jobsLoadFailed}

@@ -1,6 +1,6 @@
 import type { ConnectionMode } from '../../shared/engine/connection.ts';
 import { useI18n } from '../i18n/index.ts';
-import { Empty } from '../ui/index.ts';
+import { classes, Empty, KEEPS_FOCUS } from '../ui/index.ts';
 import { Bundles } from './bundles/bundles.tsx';
 import { SkillsPage } from './skills-page.tsx';
 import './skills.css';
@@ -19,7 +19,7 @@ export default function Discover({ profile, visible, activeTab, mode, managedSki
   const showsBundles = activeTab === 'extensions';
   return (
     <>
-      <div className="stack skills" hidden={showsBundles}>
+      <div className={classes('stack skills', KEEPS_FOCUS)} hidden={showsBundles}>
         <SkillsPage profile={profile} visible={visible && !showsBundles} managedEntry={managedSkillEntry} />
       </div>
       <div className="stack skills" hidden={!showsBundles}>

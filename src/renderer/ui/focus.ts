@@ -3,8 +3,8 @@ addEventListener('pointerdown', () => (pressed = true), true);
 addEventListener('keydown', () => (pressed = false), true);
 
 /** Moves the focus. Right after a press it goes without a ring, which would only puzzle those who use the mouse. */
-export function moveFocus(to: HTMLElement | null | undefined): void {
-  to?.focus(pressed && !to.matches('input, textarea') ? { focusVisible: false } : {});
+export function moveFocus(to: HTMLElement | null | undefined, options: FocusOptions = {}): void {
+  to?.focus(pressed && !to.matches('input, textarea') ? { ...options, focusVisible: false } : options);
 }
 
 /** Gives the focus a place when what had it has gone; a dialog holds it itself until then. */

@@ -16,11 +16,11 @@ export { Badge, Banner, Empty, LoadFailure, Progress, Skeleton, Spinner, type To
 export { Check, Field, Input, Switch, TextArea, useFieldGroup } from './field.tsx';
 
 export { focusIfLost, moveFocus } from './focus.ts';
-
 export { Form, SubmitButton } from './form.tsx';
 export { FormDialog } from './form-dialog.tsx';
 export { Icon, type IconName, icon } from './icon.tsx';
 export { InputGroup, type InputGroupProps, SearchInput, SecretInput } from './input-group.tsx';
+export { KEEPS_FOCUS } from './keeps-focus.ts';
 export { shortcut } from './keys.ts';
 export { Menu, MenuChoice, MenuDivider, MenuItem, MenuLabel, SubMenu } from './menu.tsx';
 export { AppModal, AppModalBlockedContext, AppModalDescription, AppModalTitle } from './modal.tsx';

@@ -3,7 +3,7 @@ import type { WorkIdentityTarget } from '../../../shared/organizations/records.t
 import { useI18n } from '../../i18n/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
 import { useStore } from '../../store.ts';
-import { Button, IconButton } from '../../ui/index.ts';
+import { Button, classes, IconButton, KEEPS_FOCUS } from '../../ui/index.ts';
 import { createIdentities, type IdentitiesView, mayAct, maySwitch } from './identities.ts';
 import { StandingNotice, SwitchNotice } from './notice.tsx';
 import { InvitationRow, OrgRow, PersonalRow } from './rows.tsx';
@@ -29,7 +29,7 @@ export function OrgIdentityPane({ selection }: { selection?: IdentitySelection }
   const goOn = () => identities.continueBy(selection?.onContinue ?? closeSettings);
 
   return (
-    <div className="identities">
+    <div className={classes('identities', KEEPS_FOCUS)}>
       <div className="identities-head">
         <div className="fill">
           {!view.loading && <CurrentIdentity view={view} />}

@@ -23,8 +23,15 @@ async function load(path: string): Promise<Shown> {
   return text.content.includes('\0') ? { kind: 'binary' } : { kind: 'text', ...text };
 }
 
+interface FileViewerProps {
+  filePath: string;
+  /** Only a file of this machine opens in another application. */
+  canOpen: boolean;
+  onClose(): void;
+}
+
 /** One file of the chat's folder, over the chat. For another file, mount another viewer. */
-export function FileViewer({ filePath, onClose }: { filePath: string; onClose(): void }) {
+export function FileViewer({ filePath, canOpen, onClose }: FileViewerProps) {
   const { t } = useI18n();
   const [shown, setShown] = useState<Shown>({ kind: 'loading' });
   const [notOpened, setNotOpened] = useState(false);
@@ -55,9 +62,11 @@ export function FileViewer({ filePath, onClose }: { filePath: string; onClose():
             {filePath}
           </p>
         </div>
-        <Button size="small" icon="open" data-tip={t('chat.worktree.openInEditor')} onClick={open}>
-          {t('chat.worktree.open')}
-        </Button>
+        {canOpen && (
+          <Button size="small" icon="open" data-tip={t('chat.worktree.openInEditor')} onClick={open}>
+            {t('chat.worktree.open')}
+          </Button>
+        )}
         <IconButton icon="close" label={t('chat.worktree.closeFile')} onClick={onClose} />
       </header>
       {notOpened && <Banner tone="bad">{t('panels.cannotOpenFile')}</Banner>}
@@ -72,7 +81,7 @@ export function FileViewer({ filePath, onClose }: { filePath: string; onClose():
         {shown.kind === 'failed' && <Empty icon="alert" title={t('chat.worktree.errorLoading')} />}
         {shown.kind === 'binary' && (
           <Empty icon="file" title={t('chat.worktree.binaryCannotPreview')}>
-            {t('chat.worktree.binaryOpenHint')}
+            {canOpen && t('chat.worktree.binaryOpenHint')}
           </Empty>
         )}
         {shown.kind === 'image' && <img src={shown.imageUrl} alt={name} onError={() => setShown({ kind: 'failed' })} />}

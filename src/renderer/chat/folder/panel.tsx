@@ -141,7 +141,12 @@ export function WorktreePanel({ folderPath, refreshToken, connectionMode, active
         </MenuAt>
       )}
       {selectedFile && active && (
-        <FileViewer key={selectedFile} filePath={selectedFile} onClose={() => setSelectedFile(undefined)} />
+        <FileViewer
+          key={selectedFile}
+          filePath={selectedFile}
+          canOpen={connectionMode === 'local'}
+          onClose={() => setSelectedFile(undefined)}
+        />
       )}
     </SidePanel>
   );

@@ -1,7 +1,18 @@
 import { useEffect, useId, useState } from 'react';
 import type { McpResult, McpServer } from '../../../shared/engine/mcp.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { Banner, Button, Empty, IconButton, LoadFailure, SearchInput, Skeleton, useConfirm } from '../../ui/index.ts';
+import {
+  Banner,
+  Button,
+  classes,
+  Empty,
+  IconButton,
+  KEEPS_FOCUS,
+  LoadFailure,
+  SearchInput,
+  Skeleton,
+  useConfirm,
+} from '../../ui/index.ts';
 import { AddServerDialog } from './add-dialog.tsx';
 import { type CatalogProps, EngineCatalog } from './engine-catalog.tsx';
 import { McpCatalog } from './registry-catalog.tsx';
@@ -81,7 +92,7 @@ function McpManagementSession({ profile, profileLabel, catalogAllowed }: McpMana
   };
 
   return (
-    <div className="mcp stack">
+    <div className={classes('mcp stack', KEEPS_FOCUS)}>
       {list.failure !== undefined ? (
         <LoadFailure onRetry={list.reload}>{list.explain(list.failure, 'tools.mcpLoadFailed')}</LoadFailure>
       ) : (

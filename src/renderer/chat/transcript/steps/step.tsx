@@ -71,6 +71,9 @@ export const ToolActivityItem = memo(function ToolActivityItem({
 /** That a step returned is as expected, and only read aloud. */
 const STATE_LOOK = { returned: 'hide', failed: 'note bad', unknown: 'note faint' };
 
+/** An emoji is one character, though it takes two places in a string. */
+const countCharacters = (text: string) => text.length - (text.match(/[\u{10000}-\u{10ffff}]/gu)?.length ?? 0);
+
 function TechnicalDetails({
   call: { resultSummary: summary, injectionFindings: findings = [], args },
   result,
@@ -78,7 +81,7 @@ function TechnicalDetails({
   const { t, locale } = useI18n();
 
   function resultMeta({ content, contentRef, contentTruncated, attachments = [] }: ToolResultMessage): string {
-    const size = content.length.toLocaleString(locale) + (contentRef || contentTruncated ? '+' : '');
+    const size = countCharacters(content).toLocaleString(locale) + (contentRef || contentTruncated ? '+' : '');
     const parts = [t(size === '1' ? 'reading.oneCharacter' : 'reading.characters', { size })];
     if (attachments.length > 0) parts.push(t('chat.queuedAttachment', { count: attachments.length }));
     return parts.join(' · ');
