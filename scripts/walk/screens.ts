@@ -69,7 +69,7 @@ async function visitOpeners(within: Locator, look: Look, screen: string): Promis
   const page = within.page();
   const layers = page.locator('[role=dialog], [role=alertdialog], [role=menu]');
   const open = await layers.count();
-  const openers = within.locator(':scope > header .btn, .tools .btn, [aria-haspopup=dialog]');
+  const openers = within.locator(':scope:not([role=dialog]) > header .btn, .tools .btn, [aria-haspopup=dialog]');
   for (const opener of await openers.filter({ visible: true }).all()) {
     if (!(await opener.isVisible()) || !(await opener.isEnabled())) continue;
     const name = await nameOf(opener);
