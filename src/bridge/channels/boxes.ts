@@ -1,7 +1,7 @@
 import type {
-  IntranetConsumer,
-  IntranetRoute,
-  IntranetStatus,
+  BoxConsumer,
+  BoxRoute,
+  BoxStatus,
   PresentationAction,
   PresentationResult,
 } from '../../shared/boxes/status.ts';
@@ -11,17 +11,17 @@ type Outcome = { ok: true } | { ok: false; code: string };
 
 export const boxesChannels = {
   /** With a profile, a controller that is switched off is first given one more try. */
-  'intranet-status': call<[openingProfile?: string], IntranetStatus>(),
-  'intranet-discover': call<[address?: string], IntranetStatus>(),
-  'intranet-sync': call<[address?: string, serial?: string], IntranetStatus>(),
+  'intranet-status': call<[openingProfile?: string], BoxStatus>(),
+  'intranet-discover': call<[address?: string], BoxStatus>(),
+  'intranet-sync': call<[address?: string, serial?: string], BoxStatus>(),
   'intranet-cancel': call<[contextId: string], boolean>(),
-  'intranet-disconnect': call<[contextId: string, serial: string], Outcome & { status: IntranetStatus }>(),
+  'intranet-disconnect': call<[contextId: string, serial: string], Outcome & { status: BoxStatus }>(),
   'intranet-presentation': call<[action: PresentationAction, contextId: string, id?: string], PresentationResult>(),
   'intranet-skill-copy': call<[id: string, name: string, contextId: string], Outcome>(),
   'intranet-download': call<[], boolean>(),
   /** Null for a route that is no model of the box: there is nothing to end then. */
   'intranet-model-request-begin': call<
-    [profile: string | undefined, route: IntranetRoute, consumer?: IntranetConsumer],
+    [profile: string | undefined, route: BoxRoute, consumer?: BoxConsumer],
     string | null
   >(),
   'intranet-model-request-end': call<[id: string, error?: string]>(),

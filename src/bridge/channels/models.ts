@@ -29,7 +29,7 @@ export const modelsChannels = {
   /** Whether a saved change waits for a running answer to end. Setting a default model then waits for it too. */
   'is-engine-renewal-waiting': call<[profile?: string], boolean>(),
   'validate-chat-readiness': call<[profile?: string, override?: ModelRouteOverride], ChatReadiness>(),
-  'get-model-config': call<[profile?: string], ModelConfig & { intranetReadOnly?: true }>(),
+  'get-model-config': call<[profile?: string], ModelConfig & { boxReadOnly?: true }>(),
   /** True once the engine has proved the route. Without an API mode the saved model's is taken; '' takes it away. */
   'set-model-config': call<[...NewDefault, onlyIfUnconfigured?: boolean], boolean>(),
   'set-model-config-detailed': call<NewDefault, ModelRuntimeTransactionOutcome>(),

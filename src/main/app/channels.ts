@@ -3,7 +3,7 @@ import { installRootLockIpcGuard, rootUnavailable } from '../accounts/index.ts';
 import { attachmentHandlers } from '../attachments/index.ts';
 import { billingHandlers } from '../billing/index.ts';
 import { boardHandlers } from '../boards/index.ts';
-import { createIntranetHandlers } from '../boxes/index.ts';
+import { createBoxesHandlers } from '../boxes/index.ts';
 import {
   managedRelayEnv,
   migrateLocalCatalogSessionScope,
@@ -49,7 +49,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
   const { app, dialogs, requests, system } = platform;
   const { send, openExternalUrl, connectionSaved, captureDeletionContext, mainWindow } = subsystems;
   const { dashboards, renewal, rootExit, managedModels, updater, remote, mcp, media } = subsystems;
-  const { installation, chatRuns, chatWork, voice, messaging, intranet } = subsystems;
+  const { installation, chatRuns, chatWork, voice, messaging, boxes } = subsystems;
   const { getMainWindow } = mainWindow;
 
   function profileSwitched(): void {
@@ -122,7 +122,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
       isGatewayRunning,
       startGateway,
       profileSwitched,
-      activateIntranet: intranet.activate,
+      activateBox: boxes.activate,
       letGoOfProfile,
     }),
     createConfigHealthHandlers({ getAppLocale, keysChanged }),
@@ -138,10 +138,10 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
     mcp.handlers,
     createOfficeHandlers({ packaged: app.packaged, captureLease, startGateway }),
     createRegistryHandlers({ packaged: app.packaged, scopes: mcp.scopes, captureContext: captureDeletionContext }),
-    createModelsHandlers(intranet.status),
+    createModelsHandlers(boxes.status),
     modelSwitch.handlers,
-    { everywhere: createIntranetHandlers(intranet, { openExternalUrl, afterSync: modelSwitch.takeFirstBoxModel }) },
-    createLibraryHandlers({ send, boxStatus: intranet.status, captureContext: captureDeletionContext }),
+    { everywhere: createBoxesHandlers(boxes, { openExternalUrl, afterSync: modelSwitch.takeFirstBoxModel }) },
+    createLibraryHandlers({ send, boxStatus: boxes.status, captureContext: captureDeletionContext }),
     remote.handlers,
     createHistoryHandlers({ getAppLocale, captureDeletionContext }),
     createGatewayHandlers({ dashboardRuntimeIdentity: dashboards.dashboardRuntimeIdentity }),

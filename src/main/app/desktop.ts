@@ -85,7 +85,7 @@ export function createDesktop(platform: Platform, fallbacks: Fallbacks): Desktop
       if (!cleanup.quitting()) return activateMainWindow();
       // Closed and opened again at once: this process can't come back, so another one follows it.
       app.relaunch();
-      subsystems.intranet.stop(); // That one sends the last report.
+      subsystems.boxes.stop(); // That one sends the last report.
       return true;
     },
   };

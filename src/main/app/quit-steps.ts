@@ -7,8 +7,7 @@ import type { Subsystems } from './subsystems.ts';
 
 /** What a quit does, in its order. An update replaces the program, so it comes last. */
 export function quitSteps(platform: Platform, subsystems: Subsystems): CleanupStep[] {
-  const { chatRuns, dashboards, installation, intranet, media, messaging, remote, renewal, updater, voice } =
-    subsystems;
+  const { chatRuns, dashboards, installation, boxes, media, messaging, remote, renewal, updater, voice } = subsystems;
 
   /** Their end began some steps earlier; only here is it waited for. */
   async function dashboardsEnded(): Promise<void> {
@@ -23,8 +22,8 @@ export function quitSteps(platform: Platform, subsystems: Subsystems): CleanupSt
   return [
     { name: 'speech-preparation', run: cancelLocalSpeechPreparation, awaited: true },
     { name: 'gpt-live', run: voice.finishLiveCallsOnQuit },
-    { name: 'intranet-report', run: intranet.finish, awaited: true },
-    { name: 'intranet', run: intranet.stop },
+    { name: 'intranet-report', run: boxes.finish, awaited: true },
+    { name: 'intranet', run: boxes.stop },
     { name: 'engine-replacement', run: installation.abandonReplacement },
     { name: 'weixin-sign-in', run: messaging.cancelSignIn },
     { name: 'health', run: stopHealthPolling },

@@ -1,7 +1,7 @@
 import type { SendEvent } from '../../bridge/index.ts';
 import type { Platform } from '../../platform/types.ts';
 import { refreshLoginPolicy } from '../accounts/index.ts';
-import { type Intranet, settleBoxJournals } from '../boxes/index.ts';
+import { type Boxes, settleBoxJournals } from '../boxes/index.ts';
 import { holdProvisioningUntil, rawRelayEnv } from '../cloud/index.ts';
 import type { createDashboards } from '../dashboard/index.ts';
 import { enginePaths } from '../engine-files/index.ts';
@@ -34,7 +34,7 @@ export interface ReadyChainParts {
   dashboards: ReturnType<typeof createDashboards>;
   installation: Installation;
   managedModels: ManagedModels;
-  intranet: Intranet;
+  boxes: Boxes;
   rootExit: RootExit;
 }
 
@@ -75,7 +75,7 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   stages.enter('post-window-startup');
   // Behind the splash: away from the office the box takes seconds not to answer.
   stages.note('intranet-enter');
-  void parts.intranet.activate().then(() => stages.note('intranet-return'));
+  void parts.boxes.activate().then(() => stages.note('intranet-return'));
   const announce = (event: 'menu-new-chat' | 'menu-close-tab' | 'menu-search-sessions') => () => void send(event);
   platform.menus.commands({
     'CmdOrCtrl+N': announce('menu-new-chat'),

@@ -2,7 +2,7 @@ import type { SendEvent } from '../../bridge/index.ts';
 import type { Platform } from '../../platform/types.ts';
 import { authBusy, rootTransition, rootUnavailable } from '../accounts/index.ts';
 import { createAnnouncements } from '../announcements/index.ts';
-import { createIntranet, type Intranet } from '../boxes/index.ts';
+import { type Boxes, createBoxes } from '../boxes/index.ts';
 import { createChatRuns } from '../chat-runs/index.ts';
 import { createDashboards } from '../dashboard/index.ts';
 import { getConnectionConfig, getPublicConnectionConfig } from '../engine-files/index.ts';
@@ -83,9 +83,9 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
   });
   const chatRuns = createChatRuns({
     captureContext: captureDeletionContext,
-    getTuiGatewayClient: dashboards.getTuiGatewayClient,
+    getPrivateServerClient: dashboards.getPrivateServerClient,
     notify: system.notify,
-    captureModelRequest: (profile, route) => intranet.captureModelRequest(profile, route),
+    captureModelRequest: (profile, route) => boxes.captureModelRequest(profile, route),
     getMainWindow,
   });
   const voice = createVoice({ platform, dashboards, rootUnavailable, getMainWindow, getAppLocale });
@@ -94,7 +94,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     send,
     captureLease,
   });
-  const intranet: Intranet = createIntranet({
+  const boxes: Boxes = createBoxes({
     dashboards,
     rootUnavailable,
     retireRuntimes: () => rootExit.retireRuntimes(),
@@ -106,9 +106,9 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     },
   });
   const chatWork = createChatWork({
-    refused: () => engineIsChanging() || rootTransition.admitting || intranet.isAdopting(),
+    refused: () => engineIsChanging() || rootTransition.admitting || boxes.isAdopting(),
     pendingSends: chatRuns.pendingSends,
-    ended: intranet.notifyReplyEnded,
+    ended: boxes.notifyReplyEnded,
   });
 
   function openExternalUrl(address: string): void {
@@ -123,12 +123,12 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     connectionRevision += 1;
     send('connection-config-changed', getPublicConnectionConfig());
     remote.connectionSaved();
-    intranet.followPlace();
+    boxes.followPlace();
   }
 
   /** To the page it is as if another engine answered now: nothing that it has read still holds. */
   function backupImported(): void {
-    intranet.stop(); // It begins anew with the imported files.
+    boxes.stop(); // It begins anew with the imported files.
     connectionSaved();
     send('model-library-changed');
     send('chat-readiness-invalidated');
@@ -160,6 +160,6 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     chatWork,
     voice,
     messaging,
-    intranet,
+    boxes,
   };
 }

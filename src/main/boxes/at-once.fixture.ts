@@ -2,8 +2,8 @@
 import { createManagedConfigSession } from './session/session.ts';
 import type { ManagedSessionOptions } from './session/types.ts';
 import { createSkillStore } from './skills/store.ts';
-import { synchronizeIntranet } from './sync/synchronize.ts';
-import type { IntranetSyncRequest } from './sync/types.ts';
+import { synchronizeBox } from './sync/synchronize.ts';
+import type { BoxSyncRequest } from './sync/types.ts';
 
 const artifact = { distribution: 'offline' } as const;
 
@@ -12,10 +12,10 @@ export function openSession(root: string, more: Partial<ManagedSessionOptions> =
   return createManagedConfigSession({ identityRoot: root, profileDir: root, artifact, ...idle, ...more });
 }
 
-export function synchronizeWith(root: string, more: Partial<IntranetSyncRequest> = {}) {
+export function synchronizeWith(root: string, more: Partial<BoxSyncRequest> = {}) {
   const { profileDir = root, session = openSession(root, { profileDir }) } = more;
   const place = { identityRoot: root, profileDir, pythonPath: '/usr/bin/python3' };
-  return synchronizeIntranet({ artifact, local: true, ...place, session, current: () => true, ...more });
+  return synchronizeBox({ artifact, local: true, ...place, session, current: () => true, ...more });
 }
 
 export const disconnectFrom = (root: string, serial: string) => openSession(root).disconnect(serial);

@@ -1,6 +1,6 @@
-/** Boxes: appliances on the office network, whose models, services, secrets and skills arrive in the user's profiles. */
-export { createIntranet, type Intranet } from './controller/controller.ts';
-export { createIntranetHandlers } from './controller/handlers.ts';
+/** Boxes: the machines on the office network whose models, services, secrets and skills arrive in the user's profiles. */
+export { type Boxes, createBoxes } from './controller/controller.ts';
+export { createBoxesHandlers } from './controller/handlers.ts';
 export { knowsBoxes } from './distribution.ts';
 export { readSharedBox } from './manifest.ts';
 export { pendingJournals } from './session/leftovers.ts';
@@ -10,7 +10,7 @@ export type { Admission, ManagedConfigSession, ManagedSessionOptions, SessionSta
 export { copySharedSkillToPersonal, type SkillCopyResult } from './skills/personal-copy.ts';
 export { readSharedSkillList, readSharedSkillSnapshot, type SharedSkillSnapshot } from './skills/state.ts';
 export { createSkillStore } from './skills/store.ts';
-export { getIntranetDeviceId } from './sync/device-id.ts';
-export { synchronizeIntranet } from './sync/synchronize.ts';
-export type { IntranetSyncRequest, IntranetSyncResult, SyncProgress } from './sync/types.ts';
-export { INTRANET_CLIENT_VERSION, parseBoxAddress } from './wire/protocol.ts';
+export { deviceIdForBoxes } from './sync/device-id.ts';
+export { synchronizeBox } from './sync/synchronize.ts';
+export type { BoxSyncRequest, BoxSyncResult, SyncProgress } from './sync/types.ts';
+export { BOX_CLIENT_VERSION, parseBoxAddress } from './wire/protocol.ts';

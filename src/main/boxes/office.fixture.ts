@@ -7,7 +7,7 @@ import { type Box, boxRecord } from '../../../peers/box/record.ts';
 import { startBox } from '../../../peers/box/server.ts';
 import { openSession, synchronizeWith } from './at-once.fixture.ts';
 import type { ManagedSessionOptions } from './session/types.ts';
-import type { IntranetSyncRequest } from './sync/types.ts';
+import type { BoxSyncRequest } from './sync/types.ts';
 
 /** The ports of a box are fixed, so each test's box takes another of loopback's sixteen million addresses. */
 export const loopbackAddress = () => `127.${randomInt(1, 255)}.${randomInt(1, 255)}.${randomInt(1, 255)}`;
@@ -47,6 +47,6 @@ export function dataRoot(files: Record<string, string> = {}) {
     files: () => filesIn(root),
     logged: () => logs.flatMap(({ mock }) => mock.calls.flat()).join('\n'),
     session: (more?: Partial<ManagedSessionOptions>) => openSession(root, more),
-    sync: (more?: Partial<IntranetSyncRequest>) => synchronizeWith(root, more),
+    sync: (more?: Partial<BoxSyncRequest>) => synchronizeWith(root, more),
   };
 }

@@ -26,9 +26,9 @@ vi.mock(import('./transports/command-line.ts'), { spy: true });
 
 const folder = mkdtempSync(join(tmpdir(), 'quorvel-runs-'));
 const ports = await reservePorts();
-const { getTuiGatewayClient } = createDashboards();
+const { getPrivateServerClient } = createDashboards();
 const runs = createChatRuns({
-  getTuiGatewayClient,
+  getPrivateServerClient,
   captureContext: () => () => true,
   captureModelRequest: () => undefined,
   notify: () => {},
@@ -107,7 +107,7 @@ test('a file goes through the gateway, which is started for it, and the conversa
 test.each(['api_server', 'desktop'])(
   'a question is answered once, and a closing tab stops its turn (%s)',
   async (source) => {
-    if (source === 'desktop') await getTuiGatewayClient('default').start();
+    if (source === 'desktop') await getPrivateServerClient('default').start();
     const asking = send('!clarify');
     const { requestId } = (await first('chat-clarify-request')) as { requestId: string };
     const respond = () => everywhere['clarify-respond']({ requestId, answer: 'Turquoise' });

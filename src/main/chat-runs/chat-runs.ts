@@ -5,7 +5,7 @@ import type { Caller } from '../../platform/types.ts';
 import type { LegacyAnswer, LegacySend, RedirectOutcome } from '../../shared/chat/legacy-road.ts';
 import { authBusy, loadSession, rootTransition, rootUnavailable } from '../accounts/index.ts';
 import { managedLoginRequired, managedRelayEnv, mayUseManagedCloudChat } from '../cloud/index.ts';
-import { resolveGatewayProfile } from '../engine-files/index.ts';
+import { profileOrActive } from '../engine-files/index.ts';
 import { isBackendUpdateInFlight, isRemoteMode } from '../engine-state/index.ts';
 import { captureRootLease } from '../roots/index.ts';
 import { type ChatRun, carryRun, type RunParts } from './run.ts';
@@ -23,7 +23,7 @@ export function createChatRuns(parts: ChatRunsParts) {
   async function send(from: Caller, ...request: LegacySend): Promise<LegacyAnswer> {
     const [message, named, resumeSessionId, history, attachments, contextFolder, runId, override, turnId] = request;
     if (authBusy() || rootTransition.admitting) throw new Error('switch-busy');
-    const profile = resolveGatewayProfile(named);
+    const profile = profileOrActive(named);
     const usesLocalBackend = !isRemoteMode();
     if (usesLocalBackend && isBackendUpdateInFlight()) throw new Error('Quorvel backend update in progress');
     const relayActive = managedRelayEnv(profile, override ?? undefined) !== null;

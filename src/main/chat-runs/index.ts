@@ -8,7 +8,7 @@ import { createSendMessage } from './send.ts';
 import type { PrivateClients } from './transports/terminal-stream.ts';
 
 export interface ChatRunsDeps extends Pick<ChatRunsParts, 'captureContext'> {
-  getTuiGatewayClient: PrivateClients;
+  getPrivateServerClient: PrivateClients;
   captureModelRequest: CaptureModelRequest;
   notify: System['notify'];
   getMainWindow(): AppWindow | null | undefined;
@@ -18,14 +18,14 @@ export const getApiCapabilities = createApiCapabilities();
 
 export const createChatRuns = ({
   captureContext,
-  getTuiGatewayClient,
+  getPrivateServerClient,
   captureModelRequest,
   notify,
   getMainWindow,
 }: ChatRunsDeps) =>
   createRuns({
     captureContext,
-    sendMessage: tellingTheBox(captureModelRequest, createSendMessage(getApiCapabilities, getTuiGatewayClient)),
+    sendMessage: tellingTheBox(captureModelRequest, createSendMessage(getApiCapabilities, getPrivateServerClient)),
     notices: createNotices(notify, getMainWindow),
   });
 

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { ModelConfig } from '../../shared/models/model-route.ts';
 import { useTestHome } from '../engine-files/home.fixture.ts';
 import { createSendMessage } from './send.ts';
-import { sendMessageViaNonGatewayApi } from './transports/api-stream.ts';
+import { sendMessageViaApi } from './transports/api-stream.ts';
 import { sendMessageViaCli } from './transports/command-line.ts';
 import type { ChatStreamCallbacks } from './turn.ts';
 
@@ -33,7 +33,7 @@ vi.mock('../remote/index.ts', () => ({
   sshDefaultModel: { read: async () => defaultOf('ssh') },
   httpDefaultModel: { read: async () => defaultOf('http') },
 }));
-vi.mock('./transports/api-stream.ts', () => ({ sendMessageViaNonGatewayApi: vi.fn() }));
+vi.mock('./transports/api-stream.ts', () => ({ sendMessageViaApi: vi.fn() }));
 vi.mock('./transports/command-line.ts', () => ({ sendMessageViaCli: vi.fn() }));
 
 const home = useTestHome();
@@ -53,12 +53,12 @@ test.each(['ssh', 'http'] as const)(
     world.place = place;
     await send(defaultOf(place));
     await expect(send(defaultOf('small'))).rejects.toThrow('session-model-override-requires-dashboard');
-    expect(sendMessageViaNonGatewayApi).toHaveBeenCalledOnce();
+    expect(sendMessageViaApi).toHaveBeenCalledOnce();
   },
 );
 
 test.each([
-  ['the managed default goes through the gateway', 'large', false, sendMessageViaNonGatewayApi],
+  ['the managed default goes through the gateway', 'large', false, sendMessageViaApi],
   ['another managed model does not', 'small', false, sendMessageViaCli],
   ['nor does the same model on the user’s own key', 'large', true, sendMessageViaCli],
 ])('pinned without an address, %s', async (_, model, hasOwnKey, road) => {

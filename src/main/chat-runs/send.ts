@@ -23,9 +23,9 @@ import {
 import { effectiveModelRoute } from '../model-library/index.ts';
 import { httpDefaultModel, sshDefaultModel } from '../remote/index.ts';
 import { sendWithLocalRecovery } from './recovery.ts';
-import { sendMessageViaNonGatewayApi } from './transports/api-stream.ts';
+import { sendMessageViaApi } from './transports/api-stream.ts';
 import { sendMessageViaCli } from './transports/command-line.ts';
-import { type PrivateClients, sendMessageViaTuiGateway } from './transports/terminal-stream.ts';
+import { type PrivateClients, sendMessageViaPrivateServer } from './transports/terminal-stream.ts';
 import { type ChatStreamCallbacks, type Transport, type Turn, TurnFailure } from './turn.ts';
 import { imagesOf } from './user-content.ts';
 
@@ -38,8 +38,8 @@ export function createSendMessage(
   const sendMessageViaBestApi: Transport = async (turn, callbacks) => {
     const isPlain =
       turn.attachments.length === 0 && !turn.override && !/^\/(approve|deny)\b/i.test(turn.message.trim());
-    if (isPlain && (await sendMessageViaTuiGateway(privateClients, turn, callbacks))) return;
-    await sendMessageViaNonGatewayApi(turn, callbacks);
+    if (isPlain && (await sendMessageViaPrivateServer(privateClients, turn, callbacks))) return;
+    await sendMessageViaApi(turn, callbacks);
   };
 
   return async function sendMessage(turn, callbacks) {
@@ -67,7 +67,7 @@ async function chooseRoad(viaLocalApi: Transport, turn: Turn, callbacks: ChatStr
 
   if (isRemoteMode()) {
     if (attachments.some(({ kind }) => kind === 'folder-ref')) throw new Error('remote-mode-folder');
-    if (!rerouted) return sendMessageViaNonGatewayApi(turn, callbacks);
+    if (!rerouted) return sendMessageViaApi(turn, callbacks);
     throw new Error(
       attachments.length > 0 ? ATTACHMENTS_REQUIRE_DASHBOARD : 'session-model-override-requires-dashboard',
     );

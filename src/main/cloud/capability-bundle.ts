@@ -1,8 +1,8 @@
 import { MANAGED_CAPABILITY_SET, type ManagedSlot } from '../../shared/models/managed-route.ts';
 import type { ManagedRuntimeIdentity } from './credential-identity.ts';
-import { RELAY_FAILCLOSED_KEY } from './customer-token.ts';
 import { normalizeBaseUrl } from './endpoints.ts';
 import { fingerprint } from './owner-key.ts';
+import { RELAY_TOKEN_PLACEHOLDER } from './relay-token.ts';
 import type { ManagedRouteProof } from './route-proof.ts';
 
 /** Where an engine looks for the credentials of each managed slot. */
@@ -24,20 +24,20 @@ const CAPABILITY_NAMES = [
 export interface BundleInput {
   profile?: string;
   endpoint: string;
-  /** The relay credential, or the placeholder where there is none. */
-  accountHandle: string;
+  /** The placeholder where there is none. */
+  givenRelayToken: string;
 }
 
-/** Gives the process the relay's credential for both slots, and says what it was given. */
+/** Gives the process the relay's token for both slots, and says what it was given. */
 export function applyManagedCapabilityBundleAtEndpoint(
   env: NodeJS.ProcessEnv,
-  { profile, endpoint, accountHandle }: BundleInput,
+  { profile, endpoint, givenRelayToken }: BundleInput,
 ): ManagedRuntimeIdentity {
-  const handle = accountHandle.trim();
-  if (!handle) throw new Error('managed-runtime-account-handle-missing');
+  const token = givenRelayToken.trim();
+  if (!token) throw new Error('managed-runtime-account-handle-missing');
   const { id, version, slots } = MANAGED_CAPABILITY_SET;
   const bundle: Record<string, string> = {
-    ...Object.fromEntries(KEY_NAMES.map((name) => [name, handle])),
+    ...Object.fromEntries(KEY_NAMES.map((name) => [name, token])),
     ...Object.fromEntries(BASE_URL_NAMES.map((name) => [name, endpoint])),
     QUORVEL_MANAGED_CAPABILITY_SET_ID: id,
     QUORVEL_MANAGED_CAPABILITY_SET_VERSION: String(version),
@@ -53,7 +53,7 @@ export function applyManagedCapabilityBundleAtEndpoint(
     kind: 'quorvel-managed',
     profile: profile?.trim() || 'default',
     endpointDigest: fingerprint('quorvel-managed-endpoint', endpoint),
-    accountFingerprint: fingerprint('quorvel-managed-account', handle),
+    accountFingerprint: fingerprint('quorvel-managed-account', token),
     injectedEnvFingerprint: fingerprint('quorvel-managed-environment', injected),
     capabilitySetId: id,
     capabilitySetVersion: version,
@@ -73,8 +73,8 @@ export function clearInvalidManagedDefaultRoute(env: NodeJS.ProcessEnv, slot: Ma
 }
 
 /** Takes out of a direct environment what a managed one left in it; the user's own credentials stay. */
-export function clearManagedRuntimeResidue(env: NodeJS.ProcessEnv, managedHandle: string, relayEndpoint: string): void {
-  const managed = [managedHandle, RELAY_FAILCLOSED_KEY].filter(Boolean);
+export function clearManagedRuntimeResidue(env: NodeJS.ProcessEnv, relayToken: string, relayEndpoint: string): void {
+  const managed = [relayToken, RELAY_TOKEN_PLACEHOLDER].filter(Boolean);
   for (const name of [...KEY_NAMES, ...BASE_URL_NAMES, 'CUSTOM_API_KEY']) {
     if (managed.includes(env[name]?.trim() ?? '')) delete env[name];
   }

@@ -1,6 +1,6 @@
 import { effectiveModelRoute } from '../model-library/index.ts';
 import { normalizeBaseUrl } from './endpoints.ts';
-import { relayProfileKey } from './injected-keys.ts';
+import { relayProfileKey } from './given-relay-tokens.ts';
 import type { ManagedRouteOverride } from './route-proof.ts';
 
 /** Holds fingerprints only, and may be stored. The order of the fields is part of equality. */

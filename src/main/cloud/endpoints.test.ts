@@ -17,7 +17,7 @@ test.each<[unknown, string | null]>([
   ['https:///v1', null],
   ['', null],
   [undefined, null],
-])('only a plain https address may carry the relay’s credential: %s', (address, expected) => {
+])('only a plain https address may carry the relay’s token: %s', (address, expected) => {
   expect(strictHttpsEndpoint(address)).toBe(expected);
 });
 

@@ -12,7 +12,7 @@ export interface RelayEnv {
 /** The form in which addresses are compared loosely. */
 export const normalizeBaseUrl = (value?: string | null) => (value ?? '').trim().replace(/\/+$/, '');
 
-/** The one form of an endpoint that may carry the relay's credential: https, no port, nobody's name in it. Else null. */
+/** The one form of an endpoint that may carry the relay's token: https, no port, nobody's name in it. Else null. */
 export function strictHttpsEndpoint(value: unknown): string | null {
   const text = String(value ?? '').trim();
   const authority = /^https:\/\/([^/?#]+)/i.exec(text)?.[1];

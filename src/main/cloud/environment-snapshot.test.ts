@@ -1,13 +1,13 @@
 import { spawnSync } from 'node:child_process';
 import { afterEach, expect, test, vi } from 'vitest';
 import { runtimeCredentialIdentityEquals } from './credential-identity.ts';
-import { RELAY_FAILCLOSED_KEY } from './customer-token.ts';
 import { injectDashboardRuntimeSnapshot, injectManagedRuntimeSnapshot } from './environment-snapshot.ts';
 import { openProfile, RELAY } from './profile.fixture.ts';
-import { clearCustomerToken, setCustomerToken } from './relay.ts';
+import { forgetRelayToken, setRelayToken } from './relay.ts';
+import { RELAY_TOKEN_PLACEHOLDER } from './relay-token.ts';
 import type { ManagedRouteOverride } from './route-proof.ts';
 
-afterEach(clearCustomerToken);
+afterEach(forgetRelayToken);
 
 const managed = {
   model: { provider: 'glm', default: 'glm-5', base_url: RELAY },
@@ -15,13 +15,13 @@ const managed = {
 };
 const direct = { model: { provider: 'openai', default: 'gpt' } };
 
-function bundle(handle: string) {
+function bundle(token: string) {
   return {
-    DEEPSEEK_API_KEY: handle,
+    DEEPSEEK_API_KEY: token,
     DEEPSEEK_BASE_URL: RELAY,
-    GLM_API_KEY: handle,
-    ZAI_API_KEY: handle,
-    Z_AI_API_KEY: handle,
+    GLM_API_KEY: token,
+    ZAI_API_KEY: token,
+    Z_AI_API_KEY: token,
     GLM_BASE_URL: RELAY,
     QUORVEL_MANAGED_CAPABILITY_SET_ID: 'quorvel-managed-deepseek-zai',
     QUORVEL_MANAGED_CAPABILITY_SET_VERSION: '1',
@@ -38,19 +38,19 @@ function seenByChild(env: NodeJS.ProcessEnv): Record<string, string> {
   return Object.fromEntries(Object.entries<string>(seen).filter(([name]) => !always.test(name)));
 }
 
-test('a managed route gets the relay’s credential in place of every key for its providers', () => {
+test('a managed route gets the relay’s token in place of every key for its providers', () => {
   using _profile = openProfile({ ...managed, env: { QUORVEL_INSTALL_ID: ' machine-1 ' } });
   const before = { GLM_API_KEY: 'users-own', OPENAI_API_KEY: 'users-own' };
   const env = { ...before };
   const snapshot = injectManagedRuntimeSnapshot(env);
-  expect(snapshot.relayKey).toBe(RELAY_FAILCLOSED_KEY);
+  expect(snapshot.givenRelayToken).toBe(RELAY_TOKEN_PLACEHOLDER);
   expect(seenByChild(env)).toEqual({
-    ...bundle(RELAY_FAILCLOSED_KEY),
+    ...bundle(RELAY_TOKEN_PLACEHOLDER),
     OPENAI_API_KEY: 'users-own',
     OSTREL_MACHINE_ID: 'machine-1',
   });
 
-  setCustomerToken('sk-customer');
+  setRelayToken('sk-customer');
   const signedIn = injectManagedRuntimeSnapshot(env);
   expect(env).toMatchObject(bundle('sk-customer'));
   expect(JSON.stringify(signedIn.runtimeIdentity)).not.toContain('sk-customer');
@@ -60,10 +60,10 @@ test('a managed route gets the relay’s credential in place of every key for it
 
 test('a route of the user’s own keeps their keys and nothing of the relay', () => {
   using _profile = openProfile(direct);
-  setCustomerToken('sk-customer');
+  setRelayToken('sk-customer');
   const env = { ...bundle('sk-customer'), GLM_API_KEY: 'users-own', QUORVEL_ORG_RUNTIME_POLICY: 'fixed-payment-v1' };
-  const { relayKey, runtimeIdentity } = injectManagedRuntimeSnapshot(env);
-  expect(relayKey).toBeNull();
+  const { givenRelayToken, runtimeIdentity } = injectManagedRuntimeSnapshot(env);
+  expect(givenRelayToken).toBeNull();
   expect(seenByChild(env)).toEqual({ GLM_API_KEY: 'users-own' });
   expect(runtimeIdentity).toMatchObject({ kind: 'direct', profile: 'default', provider: 'openai' });
 });
@@ -74,9 +74,9 @@ test('a personal key never goes to the relay that the route still names', () => 
     env: { DEEPSEEK_API_KEY: 'users-own' },
   });
   const env = { DEEPSEEK_API_KEY: 'users-own', DEEPSEEK_BASE_URL: RELAY };
-  expect(injectManagedRuntimeSnapshot(env).relayKey).toBeNull();
+  expect(injectManagedRuntimeSnapshot(env).givenRelayToken).toBeNull();
   expect(seenByChild(env)).toEqual({
-    DEEPSEEK_API_KEY: RELAY_FAILCLOSED_KEY,
+    DEEPSEEK_API_KEY: RELAY_TOKEN_PLACEHOLDER,
     DEEPSEEK_BASE_URL: 'https://api.deepseek.com/v1',
   });
 });
@@ -91,7 +91,7 @@ test('a managed default of another installation runs without any credential for 
   const env = { ...bundle('x'), DEEPSEEK_API_KEY: 'users-own' };
   injectManagedRuntimeSnapshot(env);
   expect(seenByChild(env)).toEqual({
-    DEEPSEEK_API_KEY: RELAY_FAILCLOSED_KEY,
+    DEEPSEEK_API_KEY: RELAY_TOKEN_PLACEHOLDER,
     GLM_API_KEY: 'x',
     ZAI_API_KEY: 'x',
     Z_AI_API_KEY: 'x',
@@ -125,8 +125,8 @@ test('a dashboard can serve managed sessions as soon as somebody is signed in', 
   expect(signedOut.runtimeIdentity).toMatchObject({ kind: 'direct', provider: '', endpoint: '' });
   expect(runtimeCredentialIdentityEquals(signedOut.runtimeIdentity, start('b').runtimeIdentity)).toBe(true);
 
-  setCustomerToken('sk-customer');
-  expect(start('a')).toMatchObject({ relayKey: 'sk-customer', runtimeIdentity: { kind: 'quorvel-managed' } });
+  setRelayToken('sk-customer');
+  expect(start('a')).toMatchObject({ givenRelayToken: 'sk-customer', runtimeIdentity: { kind: 'quorvel-managed' } });
 });
 
 test.each([
@@ -134,7 +134,7 @@ test.each([
   [{ provider: 'zai', default: 'glm-5' }],
 ])('a dashboard for the vendor’s own %j keeps the user’s key, and has no token to send there', (model) => {
   using _profile = openProfile({ model });
-  setCustomerToken('sk-customer');
+  setRelayToken('sk-customer');
   const own = { DEEPSEEK_API_KEY: 'users-own', GLM_API_KEY: 'users-own' };
   const env = { ...own };
   injectDashboardRuntimeSnapshot(env);
@@ -145,7 +145,7 @@ test('an offline build adds nothing to the user’s own keys, and says nothing o
   const lines = ['info', 'warn', 'error', 'log'].map((level) => vi.spyOn(console, level as 'log'));
   using _profile = openProfile({ distribution: 'offline' });
   const env = { DEEPSEEK_API_KEY: 'users-own' };
-  expect(injectDashboardRuntimeSnapshot(env).relayKey).toBeNull();
+  expect(injectDashboardRuntimeSnapshot(env).givenRelayToken).toBeNull();
   expect(seenByChild(env)).toEqual({ DEEPSEEK_API_KEY: 'users-own' });
   for (const line of lines) expect(line).not.toHaveBeenCalled();
   vi.restoreAllMocks();

@@ -11,12 +11,12 @@ import {
   slotBaseUrlVariable,
 } from './capability-bundle.ts';
 import { directRuntimeIdentity, type RuntimeCredentialIdentity } from './credential-identity.ts';
-import { RELAY_FAILCLOSED_KEY } from './customer-token.ts';
 import { normalizeBaseUrl, rawRelayEnv, strictHttpsEndpoint } from './endpoints.ts';
 import { injectManagedEnvironmentPrelude } from './environment-prelude.ts';
-import { relayProfileKey } from './injected-keys.ts';
+import { relayProfileKey } from './given-relay-tokens.ts';
 import { injectOrgRuntimePolicy } from './org-policy.ts';
-import { getCustomerToken, relayAccountHandle, relayEnv, relayFlagIsOff } from './relay.ts';
+import { getRelayToken, relayEnv, relayFlagIsOff, relayTokenToGive } from './relay.ts';
+import { RELAY_TOKEN_PLACEHOLDER } from './relay-token.ts';
 import { managedRelayEnv, modelRouteUsesManagedRelay, profileUsesManagedRelay } from './route-decision.ts';
 import {
   hasValidManagedDefaultSelection,
@@ -27,8 +27,8 @@ import {
 
 /** What an engine process is being given; kept beside the process to judge later whether it is still right. */
 export interface RuntimeSnapshot {
-  /** The relay credential in the environment; null on a route of the user's own. */
-  relayKey: string | null;
+  /** The relay token in the environment, or its placeholder; null on a route of the user's own. */
+  givenRelayToken: string | null;
   runtimeIdentity: RuntimeCredentialIdentity;
 }
 
@@ -56,7 +56,7 @@ export function applyRelayRuntimeSnapshot(
   if (selection.managedDefaultProof && !hasValidManagedDefaultSelection(profile, selection)) {
     clearInvalidManagedDefaultRoute(env, explicitManagedProviderSlot(selection.provider));
     shieldOwnKeys(env, profile, override);
-    return { relayKey: null, runtimeIdentity: directRuntimeIdentity(env, profile, selection) };
+    return { givenRelayToken: null, runtimeIdentity: directRuntimeIdentity(env, profile, selection) };
   }
 
   const stored = trustedManagedSessionSlot(override) !== undefined;
@@ -65,18 +65,18 @@ export function applyRelayRuntimeSnapshot(
     const proof = managedRouteProof(profile, override, relay.newApiBaseUrl);
     if (proof) {
       nameMachine(env, profile);
-      const accountHandle = relayAccountHandle();
-      const input = { profile: relayProfileKey(profile), proof, accountHandle };
-      return { relayKey: accountHandle, runtimeIdentity: applyManagedRuntimeCapabilityBundle(env, input) };
+      const givenRelayToken = relayTokenToGive();
+      const input = { profile: relayProfileKey(profile), proof, givenRelayToken };
+      return { givenRelayToken, runtimeIdentity: applyManagedRuntimeCapabilityBundle(env, input) };
     }
     if (stored) throw new Error('managed-session-route-library-proof-unavailable');
   } else {
     if (stored) throw new Error('managed-session-runtime-unavailable');
     pointAtPublicEndpoint(env, profile, override);
   }
-  clearManagedRuntimeResidue(env, getCustomerToken() ?? '', rawRelayEnv(profile)?.newApiBaseUrl ?? '');
+  clearManagedRuntimeResidue(env, getRelayToken() ?? '', rawRelayEnv(profile)?.newApiBaseUrl ?? '');
   shieldOwnKeys(env, profile, override);
-  return { relayKey: null, runtimeIdentity: directRuntimeIdentity(env, profile, override) };
+  return { givenRelayToken: null, runtimeIdentity: directRuntimeIdentity(env, profile, override) };
 }
 
 export function applyDashboardRuntimeSnapshot(
@@ -87,11 +87,11 @@ export function applyDashboardRuntimeSnapshot(
   const snapshot = applyRelayRuntimeSnapshot(env, profile, override);
   if (snapshot.runtimeIdentity.kind === 'quorvel-managed') return snapshot;
   const endpoint = strictHttpsEndpoint(relayEnv(profile)?.newApiBaseUrl);
-  const accountHandle = getCustomerToken();
-  if (endpoint && accountHandle && !readsSlotKeyElsewhere(profile, override)) {
+  const givenRelayToken = getRelayToken();
+  if (endpoint && givenRelayToken && !readsSlotKeyElsewhere(profile, override)) {
     nameMachine(env, profile);
-    const input = { profile: relayProfileKey(profile), endpoint, accountHandle };
-    return { relayKey: accountHandle, runtimeIdentity: applyManagedCapabilityBundleAtEndpoint(env, input) };
+    const input = { profile: relayProfileKey(profile), endpoint, givenRelayToken };
+    return { givenRelayToken, runtimeIdentity: applyManagedCapabilityBundleAtEndpoint(env, input) };
   }
   // A dashboard serves many routes: only its keys tell it apart.
   return { ...snapshot, runtimeIdentity: { ...snapshot.runtimeIdentity, provider: '', endpoint: '', apiMode: '' } };
@@ -112,7 +112,7 @@ function shieldOwnKeys(env: NodeJS.ProcessEnv, profile?: string, override?: Mana
   const slot = managedProviderSlot(override?.provider || saved.provider);
   const relay = normalizeBaseUrl(rawRelayEnv(profile)?.newApiBaseUrl);
   if (!slot || !relay || normalizeBaseUrl(override?.baseUrl ?? saved.baseUrl) !== relay) return;
-  for (const name of SLOT_VARIABLES[slot].keys) env[name] = RELAY_FAILCLOSED_KEY;
+  for (const name of SLOT_VARIABLES[slot].keys) env[name] = RELAY_TOKEN_PLACEHOLDER;
 }
 
 /** The relay knows the installation by this id. */

@@ -8,7 +8,6 @@ export {
   type RuntimeCredentialIdentity,
   runtimeCredentialIdentityEquals,
 } from './credential-identity.ts';
-export { RELAY_FAILCLOSED_KEY } from './customer-token.ts';
 export { catalogDefaultSettlement, chooseFirstModel, type FirstModelOutcome } from './default-model/first.ts';
 export { completeFirstInstallConfig, reserveFirstInstallConfig } from './default-model/reservation.ts';
 export { hasFirstModelState } from './default-model/state.ts';
@@ -26,8 +25,8 @@ export {
   injectManagedRuntimeSnapshot,
   type RuntimeSnapshot,
 } from './environment-snapshot.ts';
+export { relayProfileKey } from './given-relay-tokens.ts';
 export { relayHandlers } from './handlers.ts';
-export { relayProfileKey } from './injected-keys.ts';
 export { managedLoginRequired, onManagedLoginRequiredChange, setManagedLoginRequired } from './login-required.ts';
 export { onModelCatalogChanged } from './models-change.ts';
 export {
@@ -47,21 +46,22 @@ export {
 } from './provisioning/pass.ts';
 export { alignRoute, leaveRelayIfDue } from './provisioning/route.ts';
 export {
-  clearCustomerToken,
-  clearGatewayRelayInjection,
+  forgetGivenRelayToken,
+  forgetRelayToken,
   gatewayNeedsRelayRestart,
-  gatewayRelayInjection,
-  getCustomerToken,
-  hasGatewayRelayInjection,
-  recordGatewayRelayInjection,
+  getRelayToken,
+  givenRelayTokenIsStale,
+  givenRelayTokenOf,
+  knowsGivenRelayToken,
+  recordGivenRelayToken,
   refreshRelayFlag,
   relayEnv,
   relayFlagIsOff,
-  relayInjectionNeedsRestart,
-  runtimeTokenAllowedInCurrentRoot,
-  setCustomerToken,
+  relayTokenAllowedInCurrentRoot,
+  setRelayToken,
 } from './relay.ts';
-export { clearRelayToken } from './relay-token-file.ts';
+export { RELAY_TOKEN_PLACEHOLDER } from './relay-token.ts';
+export { deleteSavedRelayToken } from './relay-token-file.ts';
 export { gatewayRelayBillingActive, mayUseManagedCloudChat, relayManagedLoginRequired } from './relay-use.ts';
 export { managedRelayEnv, modelRouteUsesManagedRelay, profileUsesManagedRelay } from './route-decision.ts';
 export {

@@ -2,7 +2,7 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { readySafeStorage } from '../accounts/index.ts';
 import { enginePaths } from '../engine-files/index.ts';
-import { runtimeTokenAllowedInCurrentRoot } from './relay.ts';
+import { relayTokenAllowedInCurrentRoot } from './relay.ts';
 
 /** A token is good for one installation at one service. */
 export interface RelayTokenKey {
@@ -13,10 +13,10 @@ export interface RelayTokenKey {
 export const relayTokenFile = () => join(enginePaths.OSTREL_HOME, 'desktop-relay-token.bin');
 
 /** Throws when the sealed relay token stays in the active root. */
-export const clearRelayToken = () => rmSync(relayTokenFile(), { force: true });
+export const deleteSavedRelayToken = () => rmSync(relayTokenFile(), { force: true });
 
 export function saveRelayToken(key: RelayTokenKey, token: string): void {
-  if (!runtimeTokenAllowedInCurrentRoot(token) || !readySafeStorage.available()) return;
+  if (!relayTokenAllowedInCurrentRoot(token) || !readySafeStorage.available()) return;
   try {
     const sealed = readySafeStorage.encrypt(JSON.stringify({ ...key, token, attributed: true }));
     writeFileSync(relayTokenFile(), sealed, { mode: 0o600 });
@@ -32,10 +32,10 @@ export function loadRelayToken({ installId, identityUrl }: RelayTokenKey): strin
     if (entry.installId !== installId || entry.identityUrl !== identityUrl) return null;
     const { attributed, token } = entry;
     if (attributed === true)
-      return typeof token === 'string' && token && runtimeTokenAllowedInCurrentRoot(token) ? token : null;
+      return typeof token === 'string' && token && relayTokenAllowedInCurrentRoot(token) ? token : null;
   } catch {
     // Damaged: it goes like one that belongs to nobody.
   }
-  clearRelayToken();
+  deleteSavedRelayToken();
   return null;
 }

@@ -1,33 +1,28 @@
 import { afterEach, expect, test } from 'vitest';
 import { clearSession, provideSecureStorage, saveSessionForAccount } from '../accounts/index.ts';
-import { RELAY_FAILCLOSED_KEY } from './customer-token.ts';
 import { relayHandlers } from './handlers.ts';
 import { setManagedLoginRequired } from './login-required.ts';
 import { openProfile } from './profile.fixture.ts';
-import {
-  clearCustomerToken,
-  clearGatewayRelayInjection,
-  recordGatewayRelayInjection,
-  setCustomerToken,
-} from './relay.ts';
+import { forgetGivenRelayToken, forgetRelayToken, recordGivenRelayToken, setRelayToken } from './relay.ts';
+import { RELAY_TOKEN_PLACEHOLDER } from './relay-token.ts';
 import { gatewayRelayBillingActive, relayManagedLoginRequired } from './relay-use.ts';
 
 afterEach(() => {
-  clearCustomerToken();
-  clearGatewayRelayInjection('default');
+  forgetRelayToken();
+  forgetGivenRelayToken('default');
 });
 
-test('chat is paid through the relay only with a credential that somebody pays for', () => {
+test('chat is paid through the relay only with a token that somebody pays for', () => {
   using _managed = openProfile();
   expect(gatewayRelayBillingActive()).toBe(false);
-  setCustomerToken('sk-customer');
+  setRelayToken('sk-customer');
   expect(gatewayRelayBillingActive()).toBe(true);
   for (const [key, paid] of [
     [null, false],
-    [RELAY_FAILCLOSED_KEY, false],
+    [RELAY_TOKEN_PLACEHOLDER, false],
     ['sk-customer', true],
   ] as const) {
-    recordGatewayRelayInjection('default', key);
+    recordGivenRelayToken('default', key);
     expect(gatewayRelayBillingActive()).toBe(paid);
   }
   using _direct = openProfile({ model: { provider: 'openai' } });

@@ -1,17 +1,17 @@
 import { loadSession } from '../accounts/index.ts';
 import { getConnectionConfig } from '../engine-files/index.ts';
-import { RELAY_FAILCLOSED_KEY } from './customer-token.ts';
 import { managedLoginRequired } from './login-required.ts';
-import { gatewayRelayInjection, getCustomerToken, hasGatewayRelayInjection } from './relay.ts';
+import { getRelayToken, givenRelayTokenOf, knowsGivenRelayToken } from './relay.ts';
+import { RELAY_TOKEN_PLACEHOLDER } from './relay-token.ts';
 import { managedRelayEnv, modelRouteUsesManagedRelay, routeIsManagedRelayElseFalse } from './route-decision.ts';
 
 /** Whether chat on the profile's gateway is paid through the relay. */
 export function gatewayRelayBillingActive(profile?: string): boolean {
-  const paying = (key: string | null | undefined) => !!key && key !== RELAY_FAILCLOSED_KEY;
-  if (hasGatewayRelayInjection(profile)) {
-    return paying(gatewayRelayInjection(profile)) && modelRouteUsesManagedRelay(profile);
+  const paying = (token: string | null | undefined) => !!token && token !== RELAY_TOKEN_PLACEHOLDER;
+  if (knowsGivenRelayToken(profile)) {
+    return paying(givenRelayTokenOf(profile)) && modelRouteUsesManagedRelay(profile);
   }
-  return managedRelayEnv(profile) !== null && routeIsManagedRelayElseFalse(profile) && paying(getCustomerToken());
+  return managedRelayEnv(profile) !== null && routeIsManagedRelayElseFalse(profile) && paying(getRelayToken());
 }
 
 /** Whether the page should ask for a login before it chats. */

@@ -7,10 +7,10 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { API, createService } from '../../../peers/cloud/service.ts';
 import type { RootOwner } from '../roots/index.ts';
-import { createCustomerToken, RELAY_FAILCLOSED_KEY } from './customer-token.ts';
-import { createInjectedKeys } from './injected-keys.ts';
+import { createGivenRelayTokens } from './given-relay-tokens.ts';
 import { createLoginRequired } from './login-required.ts';
 import { createRelayFlag } from './relay-flag.ts';
+import { createRelayToken, RELAY_TOKEN_PLACEHOLDER } from './relay-token.ts';
 
 test('the relay is off only after the service said so, and stays off without it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'quorvel-relay-'));
@@ -38,37 +38,37 @@ test('the relay is off only after the service said so, and stays off without it'
   }
 });
 
-test('an organisation’s root takes an organisation’s credential only', () => {
+test('an organisation’s root takes an organisation’s token only', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   let owner: RootOwner = null;
-  const token = createCustomerToken(() => owner);
-  token.setCustomerToken(' sk-personal ');
-  expect(token.getCustomerToken()).toBe('sk-personal');
+  const token = createRelayToken(() => owner);
+  token.setRelayToken(' sk-personal ');
+  expect(token.getRelayToken()).toBe('sk-personal');
 
   owner = { v: 2, kind: 'org', accountId: '7', orgId: '3', claimedAt: '' };
-  token.setCustomerToken('sk-other');
-  expect(token.getCustomerToken()).toBe('sk-personal');
+  token.setRelayToken('sk-other');
+  expect(token.getRelayToken()).toBe('sk-personal');
   expect(warn.mock.calls).toEqual([['[org-runtime] rejected non-organization credential write']]);
   warn.mockRestore();
-  token.setCustomerToken(RELAY_FAILCLOSED_KEY);
-  token.setCustomerToken(' qv-org-rt1-abc ');
-  expect(token.getCustomerToken()).toBe('qv-org-rt1-abc');
-  token.clearCustomerToken();
-  expect(token.relayAccountHandle()).toBe(RELAY_FAILCLOSED_KEY);
+  token.setRelayToken(RELAY_TOKEN_PLACEHOLDER);
+  token.setRelayToken(' qv-org-rt1-abc ');
+  expect(token.getRelayToken()).toBe('qv-org-rt1-abc');
+  token.forgetRelayToken();
+  expect(token.relayTokenToGive()).toBe(RELAY_TOKEN_PLACEHOLDER);
 });
 
-test('a gateway is started anew when its relay key is no longer the present one', () => {
-  let [off, handle] = [false, RELAY_FAILCLOSED_KEY];
-  const keys = createInjectedKeys({ relayFlagIsOff: () => off, relayAccountHandle: () => handle });
-  keys.recordGatewayRelayInjection('direct', null);
-  keys.recordGatewayRelayInjection('managed', RELAY_FAILCLOSED_KEY);
-  const stale = () => ['direct', 'managed', 'never'].map(keys.gatewayNeedsRelayRestart);
+test('a gateway is started anew when its relay token is no longer the present one', () => {
+  let [off, token] = [false, RELAY_TOKEN_PLACEHOLDER];
+  const given = createGivenRelayTokens({ relayFlagIsOff: () => off, relayTokenToGive: () => token });
+  given.recordGivenRelayToken('direct', null);
+  given.recordGivenRelayToken('managed', RELAY_TOKEN_PLACEHOLDER);
+  const stale = () => ['direct', 'managed', 'never'].map(given.gatewayNeedsRelayRestart);
   expect(stale()).toEqual([false, false, false]);
-  handle = 'sk-customer';
+  token = 'sk-customer';
   expect(stale()).toEqual([false, true, false]);
   off = true;
   expect(stale()).toEqual([false, true, false]);
-  keys.clearGatewayRelayInjection('managed');
+  given.forgetGivenRelayToken('managed');
   expect(stale()).toEqual([false, false, false]);
 });
 

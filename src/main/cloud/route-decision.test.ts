@@ -96,7 +96,7 @@ test.each<[string, ProfileFiles, ManagedRouteOverride | undefined, managed: bool
   expect(managedRelayEnv(undefined, override) !== null).toBe(applies);
 });
 
-test('a route that can’t be read gets the relay’s credential, and is billed to nobody', () => {
+test('a route that can’t be read gets the relay’s token, and is billed to nobody', () => {
   using _profile = openProfile({ model: { api_mode: 'telepathy' } });
   expect(() => computeRouteIsManagedRelay()).toThrow('invalid-model-api-mode:telepathy');
   expect(routeIsManagedRelayElseFalse()).toBe(false);

@@ -42,7 +42,7 @@ export function routeIsManagedRelayElseFalse(profile?: string): boolean {
 }
 
 /**
- * Whether the relay's credential belongs on the route. A personal DeepSeek key takes DeepSeek routes off the relay,
+ * Whether the relay's token belongs on the route. A personal DeepSeek key takes DeepSeek routes off the relay,
  * but for a session's proven route and a proven managed default.
  */
 export function profileUsesManagedRelay(profile?: string, override?: ManagedRouteOverride): boolean {

@@ -2,7 +2,7 @@ import type { configHealthChannels } from '../../bridge/channels/config-health.t
 import type { Served } from '../../bridge/index.ts';
 import type { ConfigFixResult } from '../../shared/engine/config-health.ts';
 import { t } from '../../shared/i18n/index.ts';
-import { assertProfileExists, resolveGatewayProfile, setEnvValues } from '../engine-files/index.ts';
+import { assertProfileExists, profileOrActive, setEnvValues } from '../engine-files/index.ts';
 import { createAudit } from './audit.ts';
 import type { Say } from './checks.ts';
 import { appendConfigFixLog, maskKey, readConfigFixLog } from './fix-log.ts';
@@ -17,7 +17,7 @@ export interface ConfigHealthDeps {
 export function createConfigHealthHandlers({ getAppLocale, keysChanged }: ConfigHealthDeps) {
   const say: Say = (key, values) => t(`health.${key}`, getAppLocale(), values);
   const audit = createAudit(say);
-  const named = resolveGatewayProfile;
+  const named = profileOrActive;
 
   async function autoFixIssue(
     code: string,

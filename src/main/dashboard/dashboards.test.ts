@@ -9,11 +9,11 @@ import { installEngine, listStartUpFiles } from '../../../scripts/engine-payload
 import { type DashboardStatus, dashboardIdentity } from '../../shared/dashboard/status.ts';
 import { enginePaths } from '../engine-files/index.ts';
 import { beginProfileRuntimeTransition, markBackendUpdateInFlight } from '../engine-state/index.ts';
-import { tuiGatewayRuntimeByProfile } from '../gateway/index.ts';
+import { privateServerByProfile } from '../gateway/index.ts';
 import { createDashboards, type Dashboards } from './dashboards.ts';
 import { createDashboardHandlers } from './handlers.ts';
 import { endRootWork, markRootWork } from './leftover.ts';
-import { waitForGatewayEvent } from './private/client.ts';
+import { waitForEngineEvent } from './private/client.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'quorvel-dashboard-'));
 const resources = join(home, 'resources');
@@ -236,30 +236,30 @@ test('without an engine that can run, the reason is told and names no path', asy
 });
 
 test("the private server works for its profile alone; a new client takes a dead or stopped one's place", async () => {
-  const client = dashboards.getTuiGatewayClient('work');
+  const client = dashboards.getPrivateServerClient('work');
   expect(await client.hasObservedActivity()).toBe(false);
   await Promise.all([client.start(), client.start()]);
   expect(engineProcesses().filter((line) => line.includes(' serve '))).toHaveLength(1);
-  await waitForGatewayEvent(client, ({ type }) => type === 'gateway.ready', 5000);
+  await waitForEngineEvent(client, ({ type }) => type === 'gateway.ready', 5000);
   await expect(client.request('runtime.capabilities', {}, 5000, 0)).rejects.toThrow('stream changed');
   const identity = client.captureRuntimeIdentity();
   expect(identity()).toMatchObject({ profile: 'work' });
 
-  tuiGatewayRuntimeByProfile.get('work')?.proc.kill('SIGKILL');
-  await expect.poll(() => dashboards.getTuiGatewayClient('work')).not.toBe(client);
+  privateServerByProfile.get('work')?.proc.kill('SIGKILL');
+  await expect.poll(() => dashboards.getPrivateServerClient('work')).not.toBe(client);
   expect(identity()).toBeUndefined();
 
-  const stopped = dashboards.getTuiGatewayClient('work');
+  const stopped = dashboards.getPrivateServerClient('work');
   const starting = expect(stopped.start()).rejects.toThrow('stream stopped');
   stopped.cancelPendingStart();
   await starting;
   await expect(stopped.start()).rejects.toThrow('blocked by shutdown');
-  expect(await dashboards.getTuiGatewayClient('work').request('runtime.capabilities', {})).toHaveProperty(
+  expect(await dashboards.getPrivateServerClient('work').request('runtime.capabilities', {})).toHaveProperty(
     'desktop_contract',
   );
 
   await dashboards.stopAllDashboards();
-  expect(() => dashboards.getTuiGatewayClient()).toThrow('blocked by shutdown');
+  expect(() => dashboards.getPrivateServerClient()).toThrow('blocked by shutdown');
 });
 
 test("a page's request waits for a switch of its profile, and is served after it", async () => {

@@ -1,4 +1,4 @@
-import { injectDashboardRuntimeSnapshot, relayInjectionNeedsRestart } from '../cloud/index.ts';
+import { givenRelayTokenIsStale, injectDashboardRuntimeSnapshot } from '../cloud/index.ts';
 import { createDashboardActivity } from './activity/index.ts';
 import { createFirstSubmit } from './first-submit/index.ts';
 import { isCurrentDashboard } from './identity.ts';
@@ -21,7 +21,7 @@ export function createDashboards({ resources, readyLimitMs = 45_000, relayTokenA
   const { prepareFirstSubmit, issueDesktopFirstSubmitProof } = createFirstSubmit(registry, resources);
   let closing: Promise<{ clean: boolean }> | undefined;
   const { endServer, endEverything, ...stop } = createDashboardStop(registry);
-  const { stopOwnedTuiRuntimesOnQuit, ...privateServers } = createPrivateServers(readyLimitMs);
+  const { stopPrivateServersOnQuit, ...privateServers } = createPrivateServers(readyLimitMs);
   const start = createDashboardStart({
     registry,
     readyLimitMs,
@@ -36,7 +36,7 @@ export function createDashboards({ resources, readyLimitMs = 45_000, relayTokenA
    * Every call gives the same promise, so that the quit can begin this early and await it last.
    */
   function stopAllDashboards(): Promise<{ clean: boolean }> {
-    closing ??= Promise.all([endEverything(), stopOwnedTuiRuntimesOnQuit()]).then((ended) => ({
+    closing ??= Promise.all([endEverything(), stopPrivateServersOnQuit()]).then((ended) => ({
       clean: ended.every(({ clean }) => clean),
     }));
     return closing;
@@ -51,7 +51,7 @@ export function createDashboards({ resources, readyLimitMs = 45_000, relayTokenA
         const { runtimeIdentity } = injectDashboardRuntimeSnapshot({ ...process.env }, key);
         return (
           dashboardRuntimeIdentityNeedsRestart(runtimeIdentity, entry.runtimeIdentity) ||
-          relayInjectionNeedsRestart(entry.relayKey)
+          givenRelayTokenIsStale(entry.givenRelayToken)
         );
       } catch {
         return true; // no credentials can be given now, so the ones it has are out of date
@@ -73,7 +73,7 @@ export function createDashboards({ resources, readyLimitMs = 45_000, relayTokenA
     endLeftoverServers,
     issueDesktopFirstSubmitProof,
     /** Whether the identity that a page was given names the profile's present server. */
-    isCurrentIntranetDashboard: (profile: string, identity: string) => {
+    namesPresentDashboard: (profile: string, identity: string) => {
       const entry = registry.live(profile);
       return entry !== undefined && isCurrentDashboard(entry, profile, identity);
     },

@@ -5,8 +5,8 @@ import type { AppWindow } from '../../platform/types.ts';
 import { type ConnectionConfig, normalizeRemoteChatTransport } from '../../shared/engine/connection.ts';
 import {
   getConnectionConfig,
+  profileOrActive,
   resolveConnectionApiKeyUpdate,
-  resolveGatewayProfile,
   setConnectionConfig,
 } from '../engine-files/index.ts';
 import {
@@ -45,10 +45,10 @@ export function createDashboardHandlers({
   const local = {
     'start-dashboard': async (profile, asked, storedSessionId) => {
       const id = storedSessionId?.trim();
-      const stored = asked && id ? getSessionRouteRecord(id, resolveGatewayProfile(profile)) : null;
+      const stored = asked && id ? getSessionRouteRecord(id, profileOrActive(profile)) : null;
       const override = asked && withStoredManagedRoute(normalizeOverride(asked), stored);
       const current = captureRootLease(rootUnavailable);
-      const key = resolveGatewayProfile(profile);
+      const key = profileOrActive(profile);
       // A message that is sent while the profile's model or keys change waits for that, and goes out after it.
       for (const end = Date.now() + SWITCH_WAIT_MS; ; ) {
         const status = await dashboards.startDashboard(profile, override, null, current);

@@ -1,7 +1,7 @@
 export { createDashboards, type Dashboards } from './dashboards.ts';
 export { createDashboardHandlers } from './handlers.ts';
 export { endRootWork, markRootWork, markServer } from './leftover.ts';
-export { type TuiGatewayClient, waitForGatewayEvent } from './private/client.ts';
-export { tuiGatewayEnv } from './private/environment.ts';
+export { type PrivateServerClient, waitForEngineEvent } from './private/client.ts';
+export { profileCommandEnv } from './private/environment.ts';
 export { dashboardWsUrl, probeDashboardWebSocket } from './requests.ts';
 export type { DashboardStopScope } from './stop.ts';

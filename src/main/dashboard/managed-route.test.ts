@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { installEngine } from '../../../scripts/engine-payload.ts';
 import { provideSecureStorage, saveSessionForAccount } from '../accounts/index.ts';
-import { clearCustomerToken, setCustomerToken } from '../cloud/index.ts';
+import { forgetRelayToken, setRelayToken } from '../cloud/index.ts';
 import { openProfile, RELAY } from '../cloud/profile.fixture.ts';
 import { createGatewayHandlers } from '../gateway/index.ts';
 import { createDashboards, type Dashboards } from './dashboards.ts';
@@ -24,7 +24,7 @@ beforeEach(() => {
   const secrets = { available: () => true, encrypt: (text: string) => Buffer.from(text), decrypt: String };
   provideSecureStorage({ app: { ready: true }, secrets });
 });
-afterEach(clearCustomerToken);
+afterEach(forgetRelayToken);
 
 function openManagedProfile(more: Parameters<typeof openProfile>[0] = {}) {
   const profile = openProfile({ ...managed, ...more });
@@ -33,7 +33,7 @@ function openManagedProfile(more: Parameters<typeof openProfile>[0] = {}) {
   return profile;
 }
 
-test('without the relay’s credential a managed route starts nothing', async () => {
+test('without the relay’s token a managed route starts nothing', async () => {
   using _profile = openManagedProfile();
   expect(await dashboards.startDashboard()).toMatchObject({ running: false, error: 'managed-credential-unavailable' });
   expect(dashboards.hasDashboardRuntimeForAdoption()).toBe(false);
@@ -42,7 +42,7 @@ test('without the relay’s credential a managed route starts nothing', async ()
 test('with it the server holds the credential in place of the user’s keys', async () => {
   using _profile = openManagedProfile();
   vi.stubEnv('GLM_API_KEY', 'users-own');
-  setCustomerToken('sk-customer');
+  setRelayToken('sk-customer');
   const { connection } = await dashboards.startDashboard();
   const environment = readFileSync(`/proc/${connection?.pid}/environ`, 'utf8').split('\0');
   expect(environment).toContain('GLM_API_KEY=sk-customer');
@@ -59,7 +59,7 @@ test('an organisation pays only for a server that declares its policy', async ()
   using _profile = openManagedProfile({ owner });
   saveSessionForAccount('tok', '7');
   expect(await dashboards.startDashboard()).toMatchObject({ error: 'org-runtime-credential-unavailable' });
-  setCustomerToken('qv-org-rt1-token');
+  setRelayToken('qv-org-rt1-token');
   expect(await dashboards.startDashboard()).toMatchObject({ running: true });
   await dashboards.stopDashboard();
   vi.stubEnv('OSTREL_STANDIN', 'no-policy');

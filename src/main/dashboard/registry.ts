@@ -9,8 +9,8 @@ export interface ManagedDashboard {
   readonly connection: DashboardConnection;
   /** Only a server that was proved ready is handed to anybody. */
   ready: boolean;
-  /** The relay's credential in its environment, and everything else that it was given. */
-  readonly relayKey: string | null;
+  /** The relay's token in its environment, and everything else that it was given. */
+  readonly givenRelayToken: string | null;
   readonly runtimeIdentity: RuntimeCredentialIdentity;
   /** Signs the first prompt of a conversation; never leaves this process but to the server itself. */
   readonly desktopInitiatorKey: Buffer | null;

@@ -10,12 +10,12 @@ import {
   managedRelayEnv,
   ORG_RUNTIME_POLICY_UNAVAILABLE,
   provisionForStart,
-  RELAY_FAILCLOSED_KEY,
+  RELAY_TOKEN_PLACEHOLDER,
   type RuntimeCredentialIdentity,
   requireOrgRuntimeCapability,
   runtimeCredentialIdentityEquals,
 } from '../cloud/index.ts';
-import { prepareProfileForStart, profileExists, resolveGatewayProfile } from '../engine-files/index.ts';
+import { prepareProfileForStart, profileExists, profileOrActive } from '../engine-files/index.ts';
 import { compatibilityWarning, ensureLocalDashboardCompatibility } from '../engine-patch/index.ts';
 import {
   backendUpdateGeneration,
@@ -62,7 +62,7 @@ export function createDashboardStart(parts: StartParts) {
   ): Promise<DashboardStatus> {
     const owned = captureRootLease(() => !current());
     if (!owned()) return refused(MODEL_ENVIRONMENT_TRANSITIONING);
-    const key = resolveGatewayProfile(profile);
+    const key = profileOrActive(profile);
     // A server started before the first model is chosen would have no credentials for it.
     const choosing = !fence && catalogDefaultSettlement(key);
     if (choosing) await choosing;
@@ -89,7 +89,7 @@ export function createDashboardStart(parts: StartParts) {
 
   /** Starts the active profile's server from a program that was just replaced; `current` is the replacing run's lease. */
   function startDashboardAfterBackendReplacement(current: RootLease): Promise<DashboardStatus> {
-    const key = resolveGatewayProfile();
+    const key = profileOrActive();
     const replacing = () => current() && isBackendUpdateInFlight();
     return registry.serializeDashboardStart(key, () =>
       startDashboardOnce({ key, current: replacing, afterReplacement: true }),
@@ -106,7 +106,7 @@ export function createDashboardStart(parts: StartParts) {
     const snapshot = () => injectDashboardRuntimeSnapshot({ ...process.env }, key, override);
     let wanted = snapshot();
     const failsClosed = () =>
-      wanted.runtimeIdentity.kind === 'quorvel-managed' && wanted.relayKey === RELAY_FAILCLOSED_KEY;
+      wanted.runtimeIdentity.kind === 'quorvel-managed' && wanted.givenRelayToken === RELAY_TOKEN_PLACEHOLDER;
     if (!afterReplacement && failsClosed()) {
       const { org } = await provisionForStart(key, override);
       if (!current()) return refused(MODEL_ENVIRONMENT_TRANSITIONING);

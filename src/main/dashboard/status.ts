@@ -1,5 +1,5 @@
 import type { DashboardStatus } from '../../shared/dashboard/status.ts';
-import { resolveGatewayProfile } from '../engine-files/index.ts';
+import { profileOrActive } from '../engine-files/index.ts';
 import { redactInstallerText } from '../engine-state/index.ts';
 import { dashboardLogPath } from './log-file.ts';
 import { unsupportedReasonForLocalSpawn } from './program.ts';
@@ -7,7 +7,7 @@ import type { DashboardRegistry } from './registry.ts';
 
 /** What is known of a profile's server; starts nothing. One that isn't proved ready yet counts as not running. */
 export function getDashboardStatus(registry: DashboardRegistry, profile?: string): DashboardStatus {
-  const key = resolveGatewayProfile(profile);
+  const key = profileOrActive(profile);
   const entry = registry.live(key);
   if (entry?.ready) {
     const { connection } = entry;

@@ -1,4 +1,4 @@
-import { resolveGatewayProfile } from '../engine-files/index.ts';
+import { profileOrActive } from '../engine-files/index.ts';
 import { endProcessTrees } from '../processes/index.ts';
 import { type DashboardRegistry, dashboardProcessHasExited, type ManagedDashboard } from './registry.ts';
 
@@ -18,8 +18,8 @@ export function createDashboardStop(registry: DashboardRegistry) {
   function keysOf(scope: DashboardStopScope): string[] {
     if (scope.kind === 'all') return registry.keys();
     return scope.kind === 'profile'
-      ? [resolveGatewayProfile(scope.profile)]
-      : [...new Set(scope.profiles.map(resolveGatewayProfile))];
+      ? [profileOrActive(scope.profile)]
+      : [...new Set(scope.profiles.map(profileOrActive))];
   }
 
   const stopDashboard = async (profile?: string) =>

@@ -5,8 +5,8 @@ import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { startEngine } from '../../../peers/engine/chat.ts';
 import { installEngine } from '../../../scripts/engine-payload.ts';
 import { engineCommandHandlers } from './index.ts';
+import { createProviderSignIn, detectDeviceCode } from './provider-sign-in.ts';
 import { buildSessionExportArgs, exportSession } from './session-export.ts';
-import { createEngineSignIn, detectDeviceCode } from './sign-in.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'quorvel-commands-'));
 
@@ -22,7 +22,7 @@ afterAll(() => {
 
 describe('signing in to a provider', () => {
   test('shows where and with what code, one at a time, and can be given up', async () => {
-    const { runOstrelAuthLogin, cancelOstrelAuthLogin } = createEngineSignIn();
+    const { runOstrelAuthLogin, cancelOstrelAuthLogin } = createProviderSignIn();
     expect(cancelOstrelAuthLogin()).toBe(false);
     let output = '';
     const signedIn = runOstrelAuthLogin('qwen-oauth', (text) => {
@@ -44,7 +44,7 @@ describe('signing in to a provider', () => {
     writeFileSync(join(installHome, 'ostrel-agent/venv/bin/python'), browser, { mode: 0o755 });
     vi.stubEnv('QUORVEL_INSTALL_HOME', installHome);
     let pid = '';
-    const signedIn = createEngineSignIn().runOstrelAuthLogin('qwen-oauth', (text) => {
+    const signedIn = createProviderSignIn().runOstrelAuthLogin('qwen-oauth', (text) => {
       pid += text;
     });
     expect(await signedIn).toEqual({ success: true });
@@ -54,7 +54,7 @@ describe('signing in to a provider', () => {
 
   test('only providers that the engine can sign in to', async () => {
     const error = 'Unsupported OAuth provider: openai';
-    expect(await createEngineSignIn().runOstrelAuthLogin('openai', () => {})).toEqual({ success: false, error });
+    expect(await createProviderSignIn().runOstrelAuthLogin('openai', () => {})).toEqual({ success: false, error });
   });
 
   test('the code counts once address and code are both there', () => {

@@ -1,6 +1,6 @@
 import type { engineFilesChannels } from '../../bridge/channels/engine-files.ts';
 import type { Handlers } from '../../bridge/index.ts';
-import { getReasoningOverrides, reasoningOverrideForModel, resolveGatewayProfile } from '../engine-files/index.ts';
+import { getReasoningOverrides, profileOrActive, reasoningOverrideForModel } from '../engine-files/index.ts';
 import { exportSession } from './session-export.ts';
 
 export const createEngineCommandHandlers = ({ cancelOstrelAuthLogin }: { cancelOstrelAuthLogin(): boolean }) =>
@@ -8,5 +8,5 @@ export const createEngineCommandHandlers = ({ cancelOstrelAuthLogin }: { cancelO
     'oauth-login-cancel': cancelOstrelAuthLogin,
     'export-session': exportSession,
     'get-reasoning-override': ({ model, profile }) =>
-      (model && reasoningOverrideForModel(getReasoningOverrides(resolveGatewayProfile(profile)), model)?.level) || null,
+      (model && reasoningOverrideForModel(getReasoningOverrides(profileOrActive(profile)), model)?.level) || null,
   }) satisfies Handlers<typeof engineFilesChannels>;

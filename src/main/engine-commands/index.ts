@@ -1,8 +1,8 @@
 import { createEngineCommandHandlers } from './handlers.ts';
-import { createEngineSignIn } from './sign-in.ts';
+import { createProviderSignIn } from './provider-sign-in.ts';
 
-export const { runOstrelAuthLogin, cancelOstrelAuthLogin } = createEngineSignIn();
+export const { runOstrelAuthLogin, cancelOstrelAuthLogin } = createProviderSignIn();
 export const engineCommandHandlers = createEngineCommandHandlers({ cancelOstrelAuthLogin });
 
+export { createProviderSignInHandlers } from './provider-sign-in-handler.ts';
 export { exportSession } from './session-export.ts';
-export { createProviderSignInHandlers } from './sign-in-handler.ts';

@@ -3,7 +3,7 @@ import type { Handlers, Served } from '../../bridge/index.ts';
 import type { PublicConnectionConfig } from '../../shared/engine/connection.ts';
 import { resolveApiServerKeyWithSource } from './keys/api-server-key.ts';
 import { invalidateSecretsCache } from './keys/command-secrets.ts';
-import { assertProfileExists, profileHome, resolveGatewayProfile } from './paths/profile-home.ts';
+import { assertProfileExists, profileHome, profileOrActive } from './paths/profile-home.ts';
 import {
   addMemoryEntry,
   readMemory,
@@ -34,7 +34,7 @@ export interface EngineFilesDeps {
 
 /** Answers the page's channels for the engine's files. A call without a profile is about the active one. */
 export function createEngineFilesHandlers(deps: EngineFilesDeps): Served<typeof engineFilesChannels> {
-  const named = resolveGatewayProfile;
+  const named = profileOrActive;
   /** For writes that make their file, and would make the folder of a deleted profile with it. */
   const existing = (profile?: string) => {
     assertProfileExists(named(profile));

@@ -49,8 +49,8 @@ export {
   profileExists,
   profileHome,
   profileKey,
+  profileOrActive,
   profilePaths,
-  resolveGatewayProfile,
 } from './paths/profile-home.ts';
 export { deleteProfile, setActiveProfile } from './profiles/active-profile.ts';
 export { assertAsItWasRead } from './profiles/as-it-was-read.ts';
@@ -106,13 +106,13 @@ export { editedEnvText, readEnv, setEnvValue, setEnvValues } from './settings/en
 export { type EnvValues, envStatements, parseEnv, withEnvValues } from './settings/env-text.ts';
 export { findFileFaults } from './settings/file-faults.ts';
 export {
+  boxProfileKey,
+  boxRuntimeVersion,
   checkedManifest,
   clonedOwnership,
   type DeviceBox,
   emptyBinding,
   inheritOwnership,
-  intranetProfileKey,
-  intranetRuntimeVersion,
   type ManagedBinding,
   managedProviderKeys,
   type OwnershipManifest,

@@ -2,15 +2,15 @@
 
 import { loadSession } from '../accounts/index.ts';
 import {
-  clearCustomerToken,
-  clearRelayToken,
+  deleteSavedRelayToken,
+  forgetRelayToken,
   gatewayNeedsRelayRestart,
-  gatewayRelayInjection,
-  getCustomerToken,
+  getRelayToken,
+  givenRelayTokenOf,
   managedLoginRequired,
   managedRelayEnv,
   provisionOnStartup,
-  RELAY_FAILCLOSED_KEY,
+  RELAY_TOKEN_PLACEHOLDER,
   setManagedLoginRequired,
 } from '../cloud/index.ts';
 import type { Dashboards } from '../dashboard/index.ts';
@@ -58,10 +58,10 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
 
   const login = createLoginRenewal({
     forgetTokens() {
-      clearCustomerToken();
-      clearRelayToken();
+      forgetRelayToken();
+      deleteSavedRelayToken();
     },
-    heldToken: getCustomerToken,
+    heldToken: getRelayToken,
     provision,
     staleDashboards: dashboards.dashboardProfilesNeedingRelayRestart,
     staleGateways: () => staleGateways(dashboards),
@@ -80,7 +80,7 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
     ...login,
     /** One that got only the placeholder serves messengers and jobs: no chat may ever come to ask for the token. */
     async gatewayStarted(profile: string): Promise<void> {
-      if (gatewayRelayInjection(profile) !== RELAY_FAILCLOSED_KEY || !loadSession() || managedLoginRequired()) return;
+      if (givenRelayTokenOf(profile) !== RELAY_TOKEN_PLACEHOLDER || !loadSession() || managedLoginRequired()) return;
       if (!gatewayNeedsRelayRestart(profile) && !(await provision(profile))) return;
       await whenProfileRuntimeSettled(profile);
       await login.handTokenToGateways();

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { get as getHttp, type IncomingMessage } from 'node:http';
 import { get as getHttps } from 'node:https';
 import { normaliseRemoteUrl } from '../../shared/engine/remote-url.ts';
-import { getApiServerKey, getConnectionConfig, resolveGatewayProfile } from '../engine-files/index.ts';
+import { getApiServerKey, getConnectionConfig, profileOrActive } from '../engine-files/index.ts';
 import { getExistingProfilePort, getProfilePort } from './ports.ts';
 
 const HEALTH_LIMIT_MS = 1500;
@@ -19,7 +19,7 @@ export function getApiUrl(profile?: string, { readOnly = false } = {}): string {
     if (!base) throw new Error('remote-url-invalid');
     return base;
   }
-  return localApiUrl((readOnly ? getExistingProfilePort : getProfilePort)(resolveGatewayProfile(profile)));
+  return localApiUrl((readOnly ? getExistingProfilePort : getProfilePort)(profileOrActive(profile)));
 }
 
 const bearer = (key: string): Record<string, string> => (key ? { Authorization: `Bearer ${key}` } : {});
@@ -32,7 +32,7 @@ export function getRemoteAuthHeader(): Record<string, string> {
 
 export function getApiAuthHeaders(profile?: string): Record<string, string> {
   if (getConnectionConfig().mode !== 'local') return getRemoteAuthHeader();
-  return bearer(getApiServerKey(resolveGatewayProfile(profile)));
+  return bearer(getApiServerKey(profileOrActive(profile)));
 }
 
 /** Under which what an engine can do is remembered. */

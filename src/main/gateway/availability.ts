@@ -1,4 +1,4 @@
-import { resolveGatewayProfile } from '../engine-files/index.ts';
+import { profileOrActive } from '../engine-files/index.ts';
 import { isRemoteMode } from '../engine-state/index.ts';
 import type { GatewayOwnershipProbe } from '../processes/index.ts';
 import { answersHealth, isApiServerReady, localApiUrl } from './api-address.ts';
@@ -19,7 +19,7 @@ export function createApiAvailability(probe: GatewayOwnershipProbe) {
   async function chatApiReadyProbe(profile?: string): Promise<boolean> {
     try {
       if (isRemoteMode()) return await isApiServerReady(profile);
-      const key = resolveGatewayProfile(profile);
+      const key = profileOrActive(profile);
       const port = getExistingProfilePort(key);
       if (!(await answersHealth(localApiUrl(port)))) return false;
       const { state, entry } = await lookAtRecordedGateway(probe, key);
@@ -30,14 +30,14 @@ export function createApiAvailability(probe: GatewayOwnershipProbe) {
   }
 
   function setApiCacheFor(profile: string | undefined, available: boolean): void {
-    if (resolveGatewayProfile(profile) === resolveGatewayProfile()) apiServerAvailable = available;
+    if (profileOrActive(profile) === profileOrActive()) apiServerAvailable = available;
   }
 
   /** Asks until the API answers. */
   function startHealthPolling(): void {
     if (timer || quitting) return;
     timer = setInterval(async () => {
-      const profile = resolveGatewayProfile();
+      const profile = profileOrActive();
       setApiCacheFor(profile, await chatApiReadyProbe(profile));
       if (apiServerAvailable) pause();
     }, HEALTH_POLL_MS).unref();

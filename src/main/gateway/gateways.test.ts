@@ -111,7 +111,7 @@ describe('starting', () => {
   });
 
   test('a gateway that went down with the machine, or a private server at rest, is no work', async () => {
-    gateways.tuiGatewayClients.set('default', { hasObservedActivity: async () => false } as never);
+    gateways.privateServerClients.set('default', { hasObservedActivity: async () => false } as never);
     expect(await gateways.hasActiveRootGatewayWork(false, 'default')).toBe(false);
     await start();
     process.kill(read(PID).pid, 'SIGKILL');

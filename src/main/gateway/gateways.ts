@@ -1,4 +1,4 @@
-import { resolveGatewayProfile } from '../engine-files/index.ts';
+import { profileOrActive } from '../engine-files/index.ts';
 import { type GatewayOwnershipProbe, gatewayOwnershipProbe, type InventoryBudget } from '../processes/index.ts';
 import { gatewayRuntimeIdentity, isManagedRuntimeRunning, managedRuntimeNeedsRelayRestart } from './managed-runtime.ts';
 import { stopGatewaysOfOtherRoots } from './other-roots.ts';
@@ -21,7 +21,7 @@ export function createGateways(probe: GatewayOwnershipProbe = gatewayOwnershipPr
   function ofProfile<Rest extends unknown[], Result>(
     operation: (run: GatewayRun, profile: string, ...rest: Rest) => Result,
   ) {
-    return (profile?: string | null, ...rest: Rest) => operation(run, resolveGatewayProfile(profile), ...rest);
+    return (profile?: string | null, ...rest: Rest) => operation(run, profileOrActive(profile), ...rest);
   }
 
   /** Whether no other instance of the application runs, which would go on using the engine that is replaced. */
@@ -32,8 +32,8 @@ export function createGateways(probe: GatewayOwnershipProbe = gatewayOwnershipPr
 
   return {
     ...run.availability,
-    tuiGatewayClients: run.tuiGatewayClients,
-    tuiGatewayRuntimeByProfile: run.tuiGatewayRuntimeByProfile,
+    privateServerClients: run.privateServerClients,
+    privateServerByProfile: run.privateServerByProfile,
 
     onGatewayStarted: (listener: (profile: string) => void) => void run.startListeners.add(listener),
     startGateway: ofProfile(startGateway),

@@ -1,7 +1,7 @@
 import type { gatewayChannels } from '../../bridge/channels/gateway.ts';
 import type { Served } from '../../bridge/index.ts';
 import type { RuntimeCredentialIdentity } from '../cloud/index.ts';
-import { resolveGatewayProfile } from '../engine-files/index.ts';
+import { profileOrActive } from '../engine-files/index.ts';
 import { isRemoteMode, isRemoteOnlyMode } from '../engine-state/index.ts';
 import type { Gateways } from './gateways.ts';
 import { runtimeRouteOwnershipEvidence } from './route-ownership.ts';
@@ -18,7 +18,7 @@ export const createHandlers = (gateways: Gateways, { dashboardRuntimeIdentity }:
   ({
     everywhere: {
       'get-runtime-route-ownership-evidence': (profile, route) =>
-        runtimeRouteOwnershipEvidence(resolveGatewayProfile(profile), route, dashboardRuntimeIdentity),
+        runtimeRouteOwnershipEvidence(profileOrActive(profile), route, dashboardRuntimeIdentity),
       'is-remote-mode': isRemoteMode,
       'is-remote-only-mode': isRemoteOnlyMode,
     },

@@ -53,8 +53,8 @@ export const {
   stopHealthPolling,
 } = gateways;
 
-/** Whoever starts a profile's private backend enters it here: it is then stopped and asked with the gateway. */
-export const { tuiGatewayClients, tuiGatewayRuntimeByProfile } = gateways;
+/** Whoever starts a profile's private server enters it here: it is then stopped and asked with the gateway. */
+export const { privateServerClients, privateServerByProfile } = gateways;
 
 export const createGatewayHandlers = (deps: GatewayHandlersDeps) => createHandlers(gateways, deps);
 
@@ -87,5 +87,5 @@ export type { GatewayOwnershipResult } from './ownership/result.ts';
 export { allocateFreePort, getExistingProfilePort, getProfilePort } from './ports.ts';
 export { createGatewayPrompts } from './prompts.ts';
 export { recordedGatewayPid } from './records/pid-record.ts';
-export type { TuiClientLifecycle, TuiGatewayRuntime } from './run.ts';
+export type { PrivateServerLifecycle, PrivateServerRuntime } from './run.ts';
 export type { GatewayStopOptions, GatewayStopResult } from './stop.ts';

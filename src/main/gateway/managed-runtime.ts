@@ -1,9 +1,5 @@
-/** A profile's gateway and its private backend together: whether they run, and on the right credentials. */
-import {
-  gatewayNeedsRelayRestart,
-  type RuntimeCredentialIdentity,
-  relayInjectionNeedsRestart,
-} from '../cloud/index.ts';
+/** A profile's gateway and its private server together: whether they run, and on the right credentials. */
+import { gatewayNeedsRelayRestart, givenRelayTokenIsStale, type RuntimeCredentialIdentity } from '../cloud/index.ts';
 import { gatewayIdentityEnvironment } from './environment.ts';
 import { planAgainstLiveIdentity } from './identity-change.ts';
 import { gatewayOwnerRuntimeIdentity } from './ownership/owner.ts';
@@ -12,8 +8,8 @@ import { type GatewayRun, isChildProcessAlive } from './run.ts';
 
 export async function isManagedRuntimeRunning(run: GatewayRun, profile: string): Promise<boolean> {
   return (
-    run.tuiGatewayClients.get(profile)?.hasActiveLifecycle() ||
-    isChildProcessAlive(run.tuiGatewayRuntimeByProfile.get(profile)?.proc) ||
+    run.privateServerClients.get(profile)?.hasActiveLifecycle() ||
+    isChildProcessAlive(run.privateServerByProfile.get(profile)?.proc) ||
     isGatewayRunning(run, profile)
   );
 }
@@ -29,11 +25,11 @@ export async function managedRuntimeNeedsRelayRestart(run: GatewayRun, profile: 
   const differs = (live?: RuntimeCredentialIdentity) => !wanted || planAgainstLiveIdentity(wanted, live).changed;
   if (gatewayRuns && (differs(gatewayRuntimeIdentity(run, profile)) || gatewayNeedsRelayRestart(profile))) return true;
 
-  const client = run.tuiGatewayClients.get(profile);
+  const client = run.privateServerClients.get(profile);
   if (client?.hasActiveLifecycle() && client.needsRelayRestart()) return true;
-  const backend = run.tuiGatewayRuntimeByProfile.get(profile);
-  if (!backend || !isChildProcessAlive(backend.proc)) return false;
-  return differs(backend.runtimeIdentity) || relayInjectionNeedsRestart(backend.relayKey);
+  const server = run.privateServerByProfile.get(profile);
+  if (!server || !isChildProcessAlive(server.proc)) return false;
+  return differs(server.runtimeIdentity) || givenRelayTokenIsStale(server.givenRelayToken);
 }
 
 function wantedIdentity(profile: string): RuntimeCredentialIdentity | undefined {

@@ -8,8 +8,8 @@ import type { GatewayRun } from './run.ts';
 const trackedProfiles = (run: GatewayRun) => [
   ...run.gatewayProcesses.keys(),
   ...run.appStartedProfiles,
-  ...run.tuiGatewayRuntimeByProfile.keys(),
-  ...run.tuiGatewayClients.keys(),
+  ...run.privateServerByProfile.keys(),
+  ...run.privateServerClients.keys(),
 ];
 
 /** Throws when the folder of profiles can't be read, unless somebody wants to hear of that instead. */

@@ -1,6 +1,6 @@
 import { appendFile } from 'node:fs/promises';
 import { setTimeout as wait } from 'node:timers/promises';
-import { recordGatewayRelayInjection } from '../cloud/index.ts';
+import { recordGivenRelayToken } from '../cloud/index.ts';
 import { isRemoteMode } from '../engine-state/index.ts';
 import { isApiServerReady } from './api-address.ts';
 import { canSpawnGateway } from './command.ts';
@@ -106,9 +106,9 @@ async function adopt(run: GatewayRun, profile: string, command: GatewayChild, sn
   if (code === 'not-running') return 'Restart health is ready without a provable PID owner';
   if (!controllable) return `Restart health is ready but ownership is ${code}`;
   // Some engines turn the command's process into the gateway, others leave one behind and end.
-  if (pid === command.proc.pid) await trackGatewayChild(run, profile, command, snapshot.relayKey);
+  if (pid === command.proc.pid) await trackGatewayChild(run, profile, command, snapshot.givenRelayToken);
   run.appStartedProfiles.add(profile);
-  recordGatewayRelayInjection(profile, snapshot.relayKey);
+  recordGivenRelayToken(profile, snapshot.givenRelayToken);
   recordGatewayOwnerRuntimeIdentity(run, profile, pid, snapshot.runtimeIdentity);
   run.availability.setApiCacheFor(profile, true);
   return undefined;

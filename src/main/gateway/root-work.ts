@@ -1,4 +1,4 @@
-import { resolveGatewayProfile } from '../engine-files/index.ts';
+import { profileOrActive } from '../engine-files/index.ts';
 import { isRemoteMode } from '../engine-state/index.ts';
 import { readApiGatewayActivity } from './api-activity.ts';
 import { getApiAuthHeaders, getApiUrl, localApiUrl } from './api-address.ts';
@@ -17,7 +17,7 @@ export async function hasActiveRootGatewayWork(
 ): Promise<boolean> {
   try {
     if (isRemoteMode()) throw new Error('the engine runs elsewhere');
-    const profiles = target ? [resolveGatewayProfile(target)] : listRootRetirementGatewayProfiles(run);
+    const profiles = target ? [profileOrActive(target)] : listRootRetirementGatewayProfiles(run);
     const answers = await Promise.all(profiles.map((profile) => isAtWork(run, profile, repliesOnly, !!target)));
     return answers.includes(true);
   } catch (cause) {
@@ -27,9 +27,9 @@ export async function hasActiveRootGatewayWork(
 
 async function isAtWork(run: GatewayRun, profile: string, repliesOnly: boolean, expected: boolean): Promise<boolean> {
   if (isStartPending(run, profile)) return true;
-  const client = run.tuiGatewayClients.get(profile);
+  const client = run.privateServerClients.get(profile);
   if (await client?.hasObservedActivity()) return true;
-  if (!client && run.tuiGatewayRuntimeByProfile.has(profile)) throw new Error('a backend that nobody can ask');
+  if (!client && run.privateServerByProfile.has(profile)) throw new Error('a private server that nobody can ask');
   const hasTrace = run.appStartedProfiles.has(profile) || hasGatewayRecords(profile);
   if (!hasTrace && expected && !client) throw new Error('no gateway');
   // A private server alone, or the records that a gateway left when the machine went down, have nobody to ask.

@@ -17,8 +17,8 @@ export interface GatewayChild {
   readonly diagnosticSeen: Set<string>;
 }
 
-/** What stopping and watching need of the client of a profile's private backend. */
-export interface TuiClientLifecycle {
+/** What stopping and watching need of the client of a profile's private server. */
+export interface PrivateServerLifecycle {
   stop(): void;
   cancelPendingStart(): void;
   hasActiveLifecycle(): boolean;
@@ -26,7 +26,7 @@ export interface TuiClientLifecycle {
   needsRelayRestart(): boolean;
 }
 
-export interface TuiGatewayRuntime extends RuntimeSnapshot {
+export interface PrivateServerRuntime extends RuntimeSnapshot {
   proc: ChildProcess;
 }
 
@@ -63,8 +63,8 @@ export function createGatewayRun(probe: GatewayOwnershipProbe, platform: NodeJS.
     settingRestarts: new Set<Promise<boolean>>(),
     /** Windows: launchers of inherited gateways that were stopped, until they are seen gone. */
     pendingRetirementLaunchers: new Map<string, ProcessMark>(),
-    tuiGatewayClients: new Map<string, TuiClientLifecycle>(),
-    tuiGatewayRuntimeByProfile: new Map<string, TuiGatewayRuntime>(),
+    privateServerClients: new Map<string, PrivateServerLifecycle>(),
+    privateServerByProfile: new Map<string, PrivateServerRuntime>(),
 
     /**
      * Looking at processes takes time, in which the application goes on. So whoever decides about a profile's gateway,

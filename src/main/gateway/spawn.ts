@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { closeSync, openSync } from 'node:fs';
 import { join } from 'node:path';
-import { clearGatewayRelayInjection, leaveRelayIfDue, recordGatewayRelayInjection } from '../cloud/index.ts';
+import { forgetGivenRelayToken, leaveRelayIfDue, recordGivenRelayToken } from '../cloud/index.ts';
 import {
   addCommandSecrets,
   addProxyVariables,
@@ -70,12 +70,12 @@ export async function trackGatewayChild(
   run: GatewayRun,
   profile: string,
   child: GatewayChild,
-  relayKey: string | null,
+  givenRelayToken: string | null,
 ) {
   const { proc } = child;
   run.gatewayProcesses.set(profile, child);
   run.appStartedProfiles.add(profile);
-  recordGatewayRelayInjection(profile, relayKey);
+  recordGivenRelayToken(profile, givenRelayToken);
 
   proc.on('error', ({ message }) => {
     logGatewayError(profile, `Failed to spawn gateway process: ${message}`);
@@ -105,6 +105,6 @@ export function forgetGatewayChild(run: GatewayRun, profile: string, child: Gate
 export function forgetGateway(run: GatewayRun, profile: string): void {
   run.gatewayProcesses.delete(profile);
   run.appStartedProfiles.delete(profile);
-  clearGatewayRelayInjection(profile);
+  forgetGivenRelayToken(profile);
   run.availability.invalidateApiCacheFor(profile);
 }

@@ -51,7 +51,7 @@ const UNVERIFIED: GatewayStopResult = { clean: false, cause: 'retirement-unverif
 const DRIFTED: GatewayStopResult = { clean: false, cause: 'ownership-drift' };
 
 /**
- * Ends the profile's gateway and its private backend with all their workers, once it is proved that they are this run's.
+ * Ends the profile's gateway and its private server with all their workers, once it is proved that they are this run's.
  * The records go only when nothing is left and nobody answers on the port.
  */
 export async function stopGatewayAndWaitResult(
@@ -62,7 +62,7 @@ export async function stopGatewayAndWaitResult(
   options: GatewayStopOptions = {},
 ): Promise<GatewayStopResult> {
   if (isRemoteMode()) return RETIRED;
-  if (options.forInstall) run.tuiGatewayClients.get(profile)?.cancelPendingStart();
+  if (options.forInstall) run.privateServerClients.get(profile)?.cancelPendingStart();
   return run.inTurn(profile, () => proveAndRetire({ ...options, run, profile, timeoutMs, pollMs }));
 }
 
@@ -107,7 +107,7 @@ async function proveAndRetire(stop: Stop): Promise<GatewayStopResult> {
 
 /** Nothing when there is something to look into. */
 function withoutAnyTrace(run: GatewayRun, profile: string): GatewayStopResult | undefined {
-  const isKnown = run.appStartedProfiles.has(profile) || run.tuiGatewayRuntimeByProfile.has(profile);
+  const isKnown = run.appStartedProfiles.has(profile) || run.privateServerByProfile.has(profile);
   if (isKnown || readPidFileEntry(profile)) return undefined;
   try {
     if (lstatSync(gatewayPidPath(profile), { throwIfNoEntry: false })) return DRIFTED;
@@ -117,7 +117,7 @@ function withoutAnyTrace(run: GatewayRun, profile: string): GatewayStopResult | 
   } catch {
     return DRIFTED; // there may be a record
   }
-  run.tuiGatewayClients.delete(profile);
+  run.privateServerClients.delete(profile);
   return RETIRED;
 }
 
@@ -129,15 +129,15 @@ async function retire(stop: Stop, onPort?: GatewayOwnershipResult | 'foreign'): 
   const isPair = run.platform === 'win32' && child && ownership && child.proc.pid !== ownership.pid;
   if (isPair && !(await candidateMatchesGateway(run, profile, child, ownership))) return DRIFTED;
 
-  // Cancelled first, so that no backend comes up between this look and the end.
-  const client = run.tuiGatewayClients.get(profile);
+  // Cancelled first, so that no private server comes up between this look and the end.
+  const client = run.privateServerClients.get(profile);
   client?.cancelPendingStart();
-  const backend = run.tuiGatewayRuntimeByProfile.get(profile);
+  const server = run.privateServerByProfile.get(profile);
   const port = getProfilePort(profile);
   const sidecarPath = gatewayOwnerSidecarPath(profile);
   const { raw } = readGatewayOwnerSidecar(sidecarPath);
 
-  const started = [child?.proc, backend?.proc].filter(isChildProcessAlive).map(({ pid }) => pid);
+  const started = [child?.proc, server?.proc].filter(isChildProcessAlive).map(({ pid }) => pid);
   const all = [...new Set([...started, ...(ownership?.pid ? [ownership.pid] : [])])];
   run.availability.invalidateApiCacheFor(profile);
   const { clean } = await endProcessTrees(
@@ -147,8 +147,8 @@ async function retire(stop: Stop, onPort?: GatewayOwnershipResult | 'foreign'): 
   );
   if (!clean || !(await retirementLauncherExited(run, profile))) return notRetired(run, profile);
 
-  if (run.tuiGatewayRuntimeByProfile.get(profile) === backend) run.tuiGatewayRuntimeByProfile.delete(profile);
-  if (run.tuiGatewayClients.get(profile) === client) run.tuiGatewayClients.delete(profile);
+  if (run.privateServerByProfile.get(profile) === server) run.privateServerByProfile.delete(profile);
+  if (run.privateServerClients.get(profile) === client) run.privateServerClients.delete(profile);
   const stranger = onPort === 'foreign' && (await unrelatedGatewayPortListener(run, profile));
   if (!stranger && !(await waitForApiServerStopped(port, timeoutMs, pollMs))) return notRetired(run, profile);
 

@@ -3,7 +3,7 @@ import type { Served } from '../../bridge/index.ts';
 import type { ConnectionConfig } from '../../shared/engine/connection.ts';
 import { isSessionSearchScope } from '../../shared/history/sessions.ts';
 import { t } from '../../shared/i18n/index.ts';
-import { getConnectionConfig, resolveGatewayProfile } from '../engine-files/index.ts';
+import { getConnectionConfig, profileOrActive } from '../engine-files/index.ts';
 import { createLocalDeletion, finishDeletions } from './deletion/index.ts';
 import {
   getRecentSessionContextFolders,
@@ -40,7 +40,7 @@ interface HistoryDeps {
 /** Answers the page's channels for stored conversations. A call without a profile is about the active one. */
 export function createHistoryHandlers(deps: HistoryDeps): Served<typeof historyChannels> {
   const connection = deps.getConnectionConfig ?? getConnectionConfig;
-  const named = resolveGatewayProfile;
+  const named = profileOrActive;
   const cached = createCachedSessions(() => t('sessions.newConversation', deps.getAppLocale()));
   const { searchSessions } = createSessionSearch();
   const deletion = createLocalDeletion(cached.removeSessionsFromCache);

@@ -1,6 +1,6 @@
 import type { SendEvent } from '../../bridge/index.ts';
 import type { AppWindow, Dialogs } from '../../platform/types.ts';
-import { resolveGatewayProfile } from '../engine-files/index.ts';
+import { profileOrActive } from '../engine-files/index.ts';
 import { selfCheckRecord, setBackendSelfCheck, updateFlag } from '../engine-state/index.ts';
 import { captureRootLease, onRootEpochInvalidated } from '../roots/index.ts';
 import { createAdministratorAccess } from './administrator/index.ts';
@@ -61,7 +61,7 @@ export function createInstallation(deps: InstallDeps) {
     settleReplacement: keeper.settleReplacement,
     /** A gateway that outlived the last run doesn't know of what was seeded now. */
     async seedAtStart(quitting: () => boolean): Promise<void> {
-      const profile = resolveGatewayProfile();
+      const profile = profileOrActive();
       const outdated = (await seedEngineHome(resources, quitting)) && (await deps.runtimes.isGatewayRunning(profile));
       if (outdated && !quitting()) void deps.runtimes.restartGateway(profile);
     },

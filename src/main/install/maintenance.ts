@@ -4,7 +4,7 @@ import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import type { MaintenanceFailureCode, MaintenanceOutcome } from '../../bridge/channels/install.ts';
 import { FULL_DISK } from '../../shared/full-disk.ts';
-import { enginePaths, resolveGatewayProfile, runEngineCommand } from '../engine-files/index.ts';
+import { enginePaths, profileOrActive, runEngineCommand } from '../engine-files/index.ts';
 import { beginProfileRuntimeTransition, isBackendUpdateInFlight } from '../engine-state/index.ts';
 import { closeDbConnection, settleHistory } from '../history/index.ts';
 import { maskSecrets } from '../log/index.ts';
@@ -35,7 +35,7 @@ const forProfile = (key: string, ...words: string[]) => (key === 'default' ? wor
 export async function runOstrelBackup(profile?: string): Promise<MaintenanceOutcome<{ path: string }>> {
   const refused = refusal();
   if (refused) return refused;
-  const key = resolveGatewayProfile(profile);
+  const key = profileOrActive(profile);
   await settleHistory(); // a name that was just given may not be on the disk yet
   const time = new Date().toISOString().replace(/[:.]/g, '-');
   // Not in the profile's folder, which its deletion takes along.
@@ -56,7 +56,7 @@ export async function runOstrelImport(
   const early = refusal();
   if (early) return early;
   if (typeof archive !== 'string' || !isAbsolute(archive)) return failed('archive-unusable');
-  const key = resolveGatewayProfile(profile);
+  const key = profileOrActive(profile);
   // Nobody's answer is cut off for an archive that is no good.
   const checked = await runEngineCommand(forProfile(key, 'import', '--check', archive), LONG);
   if (!checked.ok) return failed('archive-unusable', checked.error);
@@ -87,7 +87,7 @@ export async function runOstrelImport(
 /** What support asks for, or why there is none. */
 export async function runOstrelDump(): Promise<string> {
   if (!canInvokeOstrelCli()) return 'Quorvel is not installed.';
-  const { ok, output, error } = await runEngineCommand(forProfile(resolveGatewayProfile(), 'dump'), {
+  const { ok, output, error } = await runEngineCommand(forProfile(profileOrActive(), 'dump'), {
     timeoutMs: 30_000,
   });
   return maskSecrets(ok ? output : error);
@@ -104,7 +104,7 @@ export async function runClawMigrate(tell: Tell): Promise<MaintenanceOutcome> {
   if (refused) return refused;
   const { path } = checkOpenClawExists();
   if (!path) return failed('nothing-to-migrate');
-  const { ok, output, error } = await runEngineCommand(forProfile(resolveGatewayProfile(), 'migrate', path), LONG);
+  const { ok, output, error } = await runEngineCommand(forProfile(profileOrActive(), 'migrate', path), LONG);
   const log = maskSecrets(output);
   tell({ step: 1, totalSteps: 1, title: 'migration', detail: log.trim().split('\n').at(-1) ?? '', log });
   return ok ? { success: true } : failed('command-failed', error);

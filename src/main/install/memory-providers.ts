@@ -3,7 +3,7 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { MemoryProviderInfo } from '../../bridge/channels/install.ts';
 import { describeMemoryProvider } from '../../shared/engine/memory-providers.ts';
-import { enginePaths, getConfigValue, resolveGatewayProfile } from '../engine-files/index.ts';
+import { enginePaths, getConfigValue, profileOrActive } from '../engine-files/index.ts';
 
 /** The memory plugins that the installed engine ships; the profile's own first. */
 export async function discoverMemoryProviders(profile?: string): Promise<MemoryProviderInfo[]> {
@@ -27,7 +27,7 @@ export async function discoverMemoryProviders(profile?: string): Promise<MemoryP
 
 function getActiveMemoryProvider(profile?: string): string {
   try {
-    return getConfigValue('memory.provider', resolveGatewayProfile(profile)) ?? '';
+    return getConfigValue('memory.provider', profileOrActive(profile)) ?? '';
   } catch {
     return ''; // a file that can't be read names nobody
   }

@@ -22,7 +22,7 @@ test("a box's server is read-only, a name is taken once, and a name with a dot i
   await servers.add({ name: 'a.b', type: 'stdio', command: 'x' });
   await servers.setEnabled('a.b', false);
   expect(await servers.list()).toMatchObject([
-    { name: 'box-kb', intranetReadOnly: true },
+    { name: 'box-kb', boxReadOnly: true },
     { name: 'a.b', enabled: false },
   ]);
 });

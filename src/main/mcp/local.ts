@@ -22,7 +22,7 @@ const TEST_MS = 30_000;
 const INSTALL_MS = 300_000;
 
 /** The servers that the active box owns. */
-function intranetMcpKeys(profile: string): Set<string> {
+function boxMcpKeys(profile: string): Set<string> {
   const { mcpServers, activeBoxSerial } = profileOwnership(enginePaths.OSTREL_HOME, profileHome(profile));
   if (!Array.isArray(mcpServers)) throw new Error('manifest-invalid');
   const owned = mcpServers.filter((owner) => activeBoxSerial && owner?.boxSerialNumber === activeBoxSerial);
@@ -34,10 +34,10 @@ function intranetMcpKeys(profile: string): Set<string> {
 export function listLocalMcpServers(profile: string): McpServer[] {
   const { configFile } = profilePaths(profile);
   const entries = inYamlFile(configFile, () => openYaml(settledBytes(configFile)?.toString() ?? '').get(SERVERS));
-  const owned = intranetMcpKeys(profile);
+  const owned = boxMcpKeys(profile);
   return Object.entries(isMapping(entries) ? entries : {}).map(([name, entry]) => ({
     ...serverOf(name, entry),
-    ...(owned.has(name) && { intranetReadOnly: true }),
+    ...(owned.has(name) && { boxReadOnly: true }),
   }));
 }
 
@@ -52,7 +52,7 @@ export function addLocalMcpServer(profile: string, name: string, connection: Mcp
 
 export function localMcpServers(profile: string): McpServers {
   function change(name: string, edit: (config: YamlSession) => void): void {
-    if (intranetMcpKeys(profile).has(name)) throw new Error('mcp-read-only');
+    if (boxMcpKeys(profile).has(name)) throw new Error('mcp-read-only');
     let isThere = false;
     editConfig(profile, (config) => {
       isThere = config.get([SERVERS, name]) !== undefined;

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
-import { tuiGatewayEnv } from '../dashboard/index.ts';
+import { profileCommandEnv } from '../dashboard/index.ts';
 import { profileHome, readEnv } from '../engine-files/index.ts';
 import { updateLocalPlatform } from './local.ts';
 
@@ -21,5 +21,5 @@ test('a port on which the gateway could never be proved ours is not saved', asyn
 
 test('a sign-in goes through the profile’s proxy', () => {
   writeFileSync(join(profileHome('work'), 'config.yaml'), 'network: {http_proxy: "http://proxy.example:3128"}\n');
-  expect(tuiGatewayEnv('work').HTTPS_PROXY).toContain('proxy.example:3128');
+  expect(profileCommandEnv('work').HTTPS_PROXY).toContain('proxy.example:3128');
 });

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { tuiGatewayEnv } from '../dashboard/index.ts';
+import { profileCommandEnv } from '../dashboard/index.ts';
 import { enginePaths, HIDDEN_SUBPROCESS_OPTIONS } from '../engine-files/index.ts';
 
 const RUNNERS = { 'weixin-qr': 'weixin_qr_runner.py', pairing: 'pairing_runner.py' };
@@ -26,7 +26,7 @@ export function runnersIn(resources: string): StartRunner {
     const child = spawn(enginePaths.OSTREL_PYTHON, [program, ...words], {
       ...HIDDEN_SUBPROCESS_OPTIONS,
       cwd: enginePaths.OSTREL_REPO,
-      env: tuiGatewayEnv(profile || 'default'),
+      env: profileCommandEnv(profile || 'default'),
       stdio: ['ignore', 'pipe', 'pipe'],
     });
     child.stdout.setEncoding('utf8').on('data', onOutput);

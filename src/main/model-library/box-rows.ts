@@ -25,7 +25,7 @@ type Route = Pick<SavedModel, 'provider' | 'model' | 'baseUrl'>;
  * The models that a box on the network wrote into the profile, as rows that are never stored.
  * Throws "manifest-invalid" or "managed-model-config-unavailable" when its records don't agree.
  */
-export function listIntranetModels(profile?: string, status?: PublishedModels): ListedModel[] {
+export function listBoxModels(profile?: string, status?: PublishedModels): ListedModel[] {
   const { activeBoxSerial, models } = profileOwnership(enginePaths.OSTREL_HOME, profileHome(profile));
   if (!Array.isArray(models)) throw new Error('manifest-invalid');
   const owned = models.filter((owner) => activeBoxSerial && owner?.boxSerialNumber === activeBoxSerial);
@@ -44,32 +44,32 @@ export function listIntranetModels(profile?: string, status?: PublishedModels): 
       ...row,
       id: `intranet:${JSON.stringify([name, serialNumber, key])}`,
       name: row.model,
-      intranetSource: { serialNumber, groupKey, ...(siteName && { siteName }), ...(displayName && { displayName }) },
-      intranetReadOnly: true,
+      boxSource: { serialNumber, groupKey, ...(siteName && { siteName }), ...(displayName && { displayName }) },
+      boxReadOnly: true,
       createdAt: 0,
     };
   });
 }
 
 /** The same, but a box whose records can't be read only loses its own rows. */
-export function readableIntranetModels(profile?: string, status?: PublishedModels): ListedModel[] {
+export function readableBoxModels(profile?: string, status?: PublishedModels): ListedModel[] {
   try {
-    return listIntranetModels(profile, status);
+    return listBoxModels(profile, status);
   } catch (error) {
     console.warn("[models] the box's models are left out:", (error as Error).message);
     return [];
   }
 }
 
-export function isIntranetModelRoute(route: Route, profile?: string): boolean {
-  return readableIntranetModels(profile).some((row) => isRoute(row, route));
+export function isBoxModelRoute(route: Route, profile?: string): boolean {
+  return readableBoxModels(profile).some((row) => isRoute(row, route));
 }
 
 /** Whether a box brought this route and offers it no more. Whoever answers at its address now may be a stranger. */
-export function isFormerIntranetRoute(route: Route, profile?: string): boolean {
+export function isFormerBoxRoute(route: Route, profile?: string): boolean {
   const name = route.provider.replace(/^custom:/, '');
   if (!/^quorvel-box(-|$)/.test(name)) return false;
-  const row = listIntranetModels(profile).find(({ provider }) => provider === name);
+  const row = listBoxModels(profile).find(({ provider }) => provider === name);
   if (row) return route.baseUrl !== '' && !isRoute(row, route);
   // Under that name the user may have a provider of their own.
   const { custom_providers: listed, providers } = readConfigDocument(profile);
@@ -80,10 +80,10 @@ export function isFormerIntranetRoute(route: Route, profile?: string): boolean {
 }
 
 /** Whether `runtimeProvider` is the engine's own way of naming this model of a box. */
-export function isOwnedIntranetProviderAlias(route: Route, runtimeProvider: string, profile?: string): boolean {
+export function isOwnedBoxProviderAlias(route: Route, runtimeProvider: string, profile?: string): boolean {
   const isAlias =
     !route.provider.startsWith('custom:') && ['custom', `custom:${route.provider}`].includes(runtimeProvider);
-  return isAlias && isIntranetModelRoute(route, profile);
+  return isAlias && isBoxModelRoute(route, profile);
 }
 
 function ownedRoute(key: string, profile?: string): Route & { supportsVision?: boolean } {

@@ -7,9 +7,9 @@ import {
   bindLegacyContextWindowAccount,
   ensureCatalogModels,
   getLegacyContextWindowAccount,
-  isIntranetModelRoute,
+  isBoxModelRoute,
   listModels,
-  readableIntranetModels,
+  readableBoxModels,
   removeModel,
   updateModel,
 } from './index.ts';
@@ -110,11 +110,11 @@ test("a box's models are read-only, and left out when its records don't agree", 
   );
   home.write('config.yaml', `custom_providers:\n${account('box')}`);
   const id = 'intranet:["default","S","box"]';
-  expect(readableIntranetModels()).toMatchObject([{ id, provider: 'box', model: 'm', intranetReadOnly: true }]);
-  expect(isIntranetModelRoute({ provider: 'custom:box', model: 'm', baseUrl: `${AT}/` })).toBe(true);
+  expect(readableBoxModels()).toMatchObject([{ id, provider: 'box', model: 'm', boxReadOnly: true }]);
+  expect(isBoxModelRoute({ provider: 'custom:box', model: 'm', baseUrl: `${AT}/` })).toBe(true);
   expect(() => removeModel(id, 'default')).toThrow('一体机受管模型为只读');
   expect(existsSync(home.path('models.json'))).toBe(false);
 
   home.write('config.yaml', `custom_providers:\n${account('box')}${account('box')}`);
-  expect(readableIntranetModels()).toEqual([]);
+  expect(readableBoxModels()).toEqual([]);
 });

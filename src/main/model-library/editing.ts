@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { normalizeLibraryApiModeField, normalizeOptionalModelApiMode } from '../../shared/models/model-route.ts';
 import type { SavedModel, SavedModelFields } from '../../shared/models/saved-model.ts';
 import { refusedChange } from '../engine-files/index.ts';
-import { listIntranetModels } from './box-rows.ts';
+import { listBoxModels } from './box-rows.ts';
 import { writeModelsWithContextWindow } from './context-windows/write.ts';
 import { changeModels, libraryIdentity, normalizeContextLength, readStoredModels, withRow } from './library.ts';
 import { ensureLibrary } from './seeding.ts';
@@ -89,7 +89,7 @@ function withVision(row: SavedModel, flag: boolean | null | undefined): SavedMod
 }
 
 function refuseBoxRow(id: string, profile: string): void {
-  if (id.startsWith('intranet:') && listIntranetModels(profile).some((row) => row.id === id)) {
+  if (id.startsWith('intranet:') && listBoxModels(profile).some((row) => row.id === id)) {
     throw refusedChange('managedReadOnly');
   }
 }

@@ -1,11 +1,11 @@
 /** The saved models, and the route that a profile really uses. Lies below `cloud` and `models`, which both ask it. */
 export {
-  isFormerIntranetRoute,
-  isIntranetModelRoute,
-  isOwnedIntranetProviderAlias,
-  listIntranetModels,
+  isBoxModelRoute,
+  isFormerBoxRoute,
+  isOwnedBoxProviderAlias,
+  listBoxModels,
   type PublishedModels,
-  readableIntranetModels,
+  readableBoxModels,
 } from './box-rows.ts';
 export {
   bindLegacyContextWindowAccount,

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { IntranetStatus } from '../../shared/boxes/status.ts';
+import type { BoxStatus } from '../../shared/boxes/status.ts';
 import { useTestHome } from '../engine-files/home.fixture.ts';
 import { getInstallationOrigin, markInstallationDefaultApplied } from '../roots/index.ts';
 import { takeFirstBoxModel } from './first-box-model.ts';
@@ -11,8 +11,8 @@ const route = vi.hoisted(() => ({
 }));
 vi.mock(import('../model-library/index.ts'), async (real) => ({
   ...(await real()),
-  listIntranetModels: () => [
-    { ...route, id: 'one', name: '', createdAt: 0, intranetSource: { serialNumber: 'B1', groupKey: 'chat' } },
+  listBoxModels: () => [
+    { ...route, id: 'one', name: '', createdAt: 0, boxSource: { serialNumber: 'B1', groupKey: 'chat' } },
   ],
 }));
 vi.mock(import('../roots/index.ts'), async (real) => ({
@@ -46,7 +46,7 @@ test.each([
     const status = { profile: 'default', contextId: '1:B1', snapshot: { box: { serialNumber: 'B1' }, models } };
     const written: unknown[] = [];
     await takeFirstBoxModel(
-      () => status as IntranetStatus,
+      () => status as BoxStatus,
       async (chosen, _profile, isWanted) => {
         status.contextId = given.laterContext ?? status.contextId;
         return { ok: isWanted() && written.push(chosen) > 0 };

@@ -1,8 +1,8 @@
 /** Which model a chat uses is the user's choice. Only a new offline installation without any gets its box's first. */
-import type { IntranetStatus } from '../../shared/boxes/status.ts';
+import type { BoxStatus } from '../../shared/boxes/status.ts';
 import { normalizeModelBaseUrl } from '../../shared/models/model-route.ts';
 import { enginePaths } from '../engine-files/index.ts';
-import { listIntranetModels } from '../model-library/index.ts';
+import { listBoxModels } from '../model-library/index.ts';
 import { getInstallationOrigin, markInstallationDefaultApplied } from '../roots/index.ts';
 import { mayBeFirstDefault } from './first-default.ts';
 import type { RequestedDefault } from './plan.ts';
@@ -10,26 +10,26 @@ import type { RequestedDefault } from './plan.ts';
 /** Writes the route only if `isWanted` still holds at that moment. */
 type SetFirstDefault = (route: RequestedDefault, profile: string, isWanted: () => boolean) => Promise<{ ok: boolean }>;
 
-function selectInitialIntranetModel({ profile, snapshot }: IntranetStatus) {
+function selectInitialBoxModel({ profile, snapshot }: BoxStatus) {
   const first = snapshot?.models.find(({ state }) => state === 'ready');
   if (!first || getInstallationOrigin(enginePaths.OSTREL_HOME) !== true) return undefined;
-  return listIntranetModels(profile).find(
+  return listBoxModels(profile).find(
     (row) =>
       row.provider === first.providerKey &&
       row.model === first.modelName &&
-      row.intranetSource?.serialNumber === snapshot?.box.serialNumber &&
+      row.boxSource?.serialNumber === snapshot?.box.serialNumber &&
       normalizeModelBaseUrl(row.baseUrl) === normalizeModelBaseUrl(first.baseUrl),
   );
 }
 
-export async function takeFirstBoxModel(status: () => IntranetStatus, setDefault: SetFirstDefault): Promise<void> {
+export async function takeFirstBoxModel(status: () => BoxStatus, setDefault: SetFirstDefault): Promise<void> {
   try {
     const { profile, contextId } = status();
-    const row = selectInitialIntranetModel(status());
+    const row = selectInitialBoxModel(status());
     if (!row) return;
     const route = { provider: row.provider, model: row.model, baseUrl: row.baseUrl };
     const isWanted = () => {
-      const now = status().contextId === contextId ? selectInitialIntranetModel(status()) : undefined;
+      const now = status().contextId === contextId ? selectInitialBoxModel(status()) : undefined;
       return now?.id === row.id && now.model === row.model && now.baseUrl === row.baseUrl;
     };
     if (mayBeFirstDefault(route, profile) && (await setDefault(route, profile, isWanted)).ok)

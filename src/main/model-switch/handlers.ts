@@ -1,14 +1,14 @@
 import type { engineFilesChannels } from '../../bridge/channels/engine-files.ts';
 import type { modelsChannels } from '../../bridge/channels/models.ts';
 import type { Handlers, SendEvent, Served } from '../../bridge/index.ts';
-import type { IntranetStatus } from '../../shared/boxes/status.ts';
+import type { BoxStatus } from '../../shared/boxes/status.ts';
 import { loadSession, rootUnavailable } from '../accounts/index.ts';
 import { managedRelayEnv, setManagedLoginRequired } from '../cloud/index.ts';
 import type { Dashboards } from '../dashboard/index.ts';
 import {
   assertProfileExists,
   getAuxiliaryConfig,
-  resolveGatewayProfile as named,
+  profileOrActive as named,
   refusedChange,
   resetAuxiliaryToAuto,
   setAuxiliaryTask,
@@ -135,7 +135,7 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
   };
   return {
     handlers,
-    takeFirstBoxModel: (status: () => IntranetStatus) =>
+    takeFirstBoxModel: (status: () => BoxStatus) =>
       takeFirstBoxModel(status, (route, profile, isWanted) => setDefault(route, profile, true, isWanted)),
   };
 }

@@ -23,7 +23,7 @@ useTestHome();
 
 test('a gateway that waits for a model comes back also when the saved one is chosen', async () => {
   vi.spyOn(console, 'info').mockImplementation(() => {});
-  const dashboards = { getTuiGatewayClient: () => ({ needsRelayRestart: () => false }) } as unknown as Dashboards;
+  const dashboards = { getPrivateServerClient: () => ({ needsRelayRestart: () => false }) } as unknown as Dashboards;
   const { setLocalModelConfigDetailed } = createLocalSwitch(dashboards, {} as EngineRenewal);
   const choose = async () => (await setLocalModelConfigDetailed(route, 'default')).code;
   setModelConfig(route, 'default');

@@ -11,7 +11,7 @@ import {
   queueGatewayStop,
   queueModelConfigForeignPortStop,
 } from '../gateway/index.ts';
-import { isOwnedIntranetProviderAlias } from '../model-library/index.ts';
+import { isOwnedBoxProviderAlias } from '../model-library/index.ts';
 import { captureRootLease } from '../roots/index.ts';
 import { type RelayConvergenceDeps, syncManagedRelayAfterModelChange } from './convergence.ts';
 import { planModelChange, type RequestedDefault, writeTarget } from './plan.ts';
@@ -36,8 +36,8 @@ export function createLocalSwitch(dashboards: Dashboards, renewal: EngineRenewal
     restartGatewayOrStop,
     async verifyDashboardRoute(profile, target) {
       // One that was started on other keys or another endpoint would prove nothing of the present ones.
-      if (dashboards.getTuiGatewayClient(profile).needsRelayRestart()) await dashboards.stopPrivateServer(profile);
-      return verifyDashboardModelRoute(dashboards.getTuiGatewayClient(profile), profile, target, limits);
+      if (dashboards.getPrivateServerClient(profile).needsRelayRestart()) await dashboards.stopPrivateServer(profile);
+      return verifyDashboardModelRoute(dashboards.getPrivateServerClient(profile), profile, target, limits);
     },
   });
 
@@ -72,7 +72,7 @@ export function createLocalSwitch(dashboards: Dashboards, renewal: EngineRenewal
           transition,
           onStage,
         ),
-      isOwnedProviderAlias: (route, provider) => sameRoot() && isOwnedIntranetProviderAlias(route, provider, profile),
+      isOwnedProviderAlias: (route, provider) => sameRoot() && isOwnedBoxProviderAlias(route, provider, profile),
     };
     const outcome = await executeModelRuntimeTransaction(deps, {
       ...plan,

@@ -19,7 +19,7 @@ import {
   readEnv,
   resolvedSecretMap,
 } from '../engine-files/index.ts';
-import { effectiveModelRoute, isFormerIntranetRoute, isIntranetModelRoute } from '../model-library/index.ts';
+import { effectiveModelRoute, isBoxModelRoute, isFormerBoxRoute } from '../model-library/index.ts';
 import { getArtifactCapabilities } from '../roots/index.ts';
 
 const READY: ChatReadiness = { ok: true };
@@ -72,11 +72,11 @@ function checkRoute(profile: string, override?: ModelRouteOverride, strangerAt?:
     const message = 'No model selected. Pick one in Models or the Chat picker.';
     return { ok: false, code: 'NO_ACTIVE_MODEL', message, fixLocation: 'models' };
   }
-  if (isFormerIntranetRoute(route, profile)) {
+  if (isFormerBoxRoute(route, profile)) {
     const message = 'The appliance no longer offers this model. Pick another one.';
     return { ok: false, code: 'BOX_MODEL_GONE', message, fixLocation: 'models' };
   }
-  if (strangerAt && URL.parse(baseUrl)?.hostname === strangerAt && isIntranetModelRoute(route, profile)) {
+  if (strangerAt && URL.parse(baseUrl)?.hostname === strangerAt && isBoxModelRoute(route, profile)) {
     const message = "Another appliance answers at this model's address.";
     return { ok: false, code: 'BOX_REPLACED', message, fixLocation: 'models' };
   }

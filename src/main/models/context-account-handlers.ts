@@ -4,7 +4,7 @@ import type { Handlers } from '../../bridge/index.ts';
 import type { AppWindow } from '../../platform/types.ts';
 import type { ContextAccountOffer, ContextAccountQuery } from '../../shared/models/saved-model.ts';
 import { isRecord } from '../../shared/record.ts';
-import { resolveGatewayProfile } from '../engine-files/index.ts';
+import { profileOrActive } from '../engine-files/index.ts';
 import {
   bindLegacyContextWindowAccount,
   type ContextWindowAccountProof,
@@ -28,7 +28,7 @@ export function createContextAccountHandlers({ captureContext, libraryChanged }:
   const edits = new WeakMap<AppWindow, PendingEdit>();
 
   function offer(window: AppWindow, query: ContextAccountQuery, profile: string): ContextAccountOffer | null {
-    const isActive = () => profile === resolveGatewayProfile();
+    const isActive = () => profile === profileOrActive();
     if ('id' in query) {
       edits.delete(window);
       if (typeof query.id !== 'string' || !isActive()) return null;
@@ -47,7 +47,7 @@ export function createContextAccountHandlers({ captureContext, libraryChanged }:
     'get-model-context-account': {
       fromPage({ window }, query, profile) {
         try {
-          return isRecord(query) ? offer(window, query, resolveGatewayProfile(profile)) : null;
+          return isRecord(query) ? offer(window, query, profileOrActive(profile)) : null;
         } catch {
           return null; // Files that can't be read offer no account.
         }

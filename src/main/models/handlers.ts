@@ -1,16 +1,16 @@
 import type { modelsChannels } from '../../bridge/channels/models.ts';
 import type { Served } from '../../bridge/index.ts';
-import type { IntranetStatus } from '../../shared/boxes/status.ts';
+import type { BoxStatus } from '../../shared/boxes/status.ts';
 import { listLocalCatalogModels } from '../cloud/index.ts';
 import {
   addCredentialPoolEntry,
   getCredentialPool,
   getModelConfig,
   loadCommandSecrets,
-  resolveGatewayProfile,
+  profileOrActive,
   setCredentialPool,
 } from '../engine-files/index.ts';
-import { isIntranetModelRoute } from '../model-library/index.ts';
+import { isBoxModelRoute } from '../model-library/index.ts';
 import { checkChatReadiness } from './chat-readiness.ts';
 import { resolveLocalSessionRouteMigration } from './route-migration.ts';
 import { getSessionModelOverride, setSessionModelOverride } from './session-override.ts';
@@ -18,47 +18,47 @@ import { setSessionRouteRecord } from './session-record.ts';
 import { modelVisionCapabilityFromRecords } from './vision.ts';
 
 /** Answers the page's channels for models and routes. A call without a profile is about the active one. */
-export const createModelsHandlers = (boxStatus: () => IntranetStatus): Served<typeof modelsChannels> => ({
+export const createModelsHandlers = (boxStatus: () => BoxStatus): Served<typeof modelsChannels> => ({
   local: {
     'get-model-config': (profile) => {
-      const name = resolveGatewayProfile(profile);
+      const name = profileOrActive(profile);
       const route = getModelConfig(name);
-      return isIntranetModelRoute(route, name) ? { ...route, intranetReadOnly: true } : route;
+      return isBoxModelRoute(route, name) ? { ...route, boxReadOnly: true } : route;
     },
     'get-model-vision-capability': (provider, model, baseUrl, profile, apiMode) =>
-      modelVisionCapabilityFromRecords(listLocalCatalogModels(resolveGatewayProfile(profile)), {
+      modelVisionCapabilityFromRecords(listLocalCatalogModels(profileOrActive(profile)), {
         provider,
         model,
         baseUrl,
         apiMode,
       }) ?? null,
     'resolve-session-route-migration': (id, model, profile) =>
-      resolveLocalSessionRouteMigration(id, model, resolveGatewayProfile(profile)),
+      resolveLocalSessionRouteMigration(id, model, profileOrActive(profile)),
   },
   everywhere: {
     'validate-chat-readiness': async (profile, override) => {
-      const key = resolveGatewayProfile(profile);
+      const key = profileOrActive(profile);
       await loadCommandSecrets(key);
       return checkChatReadiness(key, override, boxStatus().strangerAt);
     },
     // A conversation's route is kept on this machine, wherever the engine runs.
-    'get-session-model-override': (id, profile) => getSessionModelOverride(id, resolveGatewayProfile(profile)),
+    'get-session-model-override': (id, profile) => getSessionModelOverride(id, profileOrActive(profile)),
     'set-session-model-override': (id, override, profile) => {
-      setSessionModelOverride(id, override, resolveGatewayProfile(profile));
+      setSessionModelOverride(id, override, profileOrActive(profile));
       return true;
     },
     'set-session-route-record': (id, record, profile) => {
       if (record?.sessionId !== id) throw new Error('session-route-record-id-mismatch');
-      return setSessionRouteRecord(record, resolveGatewayProfile(profile));
+      return setSessionRouteRecord(record, profileOrActive(profile));
     },
     'resolve-session-route-migration': () => null,
 
-    'get-credential-pool': (profile) => getCredentialPool(resolveGatewayProfile(profile)),
+    'get-credential-pool': (profile) => getCredentialPool(profileOrActive(profile)),
     'set-credential-pool': (provider, entries, profile) => {
-      setCredentialPool(provider, entries, resolveGatewayProfile(profile));
+      setCredentialPool(provider, entries, profileOrActive(profile));
       return true;
     },
     'add-credential-pool-entry': (provider, apiKey, label, profile) =>
-      addCredentialPoolEntry(provider, apiKey, label, resolveGatewayProfile(profile)),
+      addCredentialPoolEntry(provider, apiKey, label, profileOrActive(profile)),
   },
 });

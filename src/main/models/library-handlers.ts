@@ -1,12 +1,12 @@
 import type { modelsChannels } from '../../bridge/channels/models.ts';
 import type { SendEvent, Served } from '../../bridge/index.ts';
-import type { IntranetStatus } from '../../shared/boxes/status.ts';
+import type { BoxStatus } from '../../shared/boxes/status.ts';
 import { listLocalCatalogModels, refreshLocalModelCatalog } from '../cloud/index.ts';
-import { resolveGatewayProfile as named } from '../engine-files/index.ts';
+import { profileOrActive as named } from '../engine-files/index.ts';
 import {
   addModel,
   prepareLibraryModelContextWindow,
-  readableIntranetModels,
+  readableBoxModels,
   removeModel,
   updateModel,
 } from '../model-library/index.ts';
@@ -16,7 +16,7 @@ import { createModelDiscovery } from './discovery/discovery.ts';
 export interface LibraryHandlersDeps {
   send: SendEvent;
   /** Knows what the box calls itself and its models. */
-  boxStatus?(): IntranetStatus;
+  boxStatus?(): BoxStatus;
   /** Holds while the data root and the connection stay as they are now. */
   captureContext(): () => boolean;
 }
@@ -38,7 +38,7 @@ export function createLibraryHandlers({
     local: {
       'list-models': (profile) => [
         ...listLocalCatalogModels(named(profile)).filter((row) => row.catalogAvailable !== false),
-        ...readableIntranetModels(named(profile), boxStatus?.()),
+        ...readableBoxModels(named(profile), boxStatus?.()),
       ],
       'add-model': (name, provider, model, baseUrl, contextLength, apiMode, profile, supportsVision) =>
         announced(addModel({ name, provider, model, baseUrl, contextLength, apiMode, supportsVision }, named(profile))),

@@ -6,7 +6,7 @@ import {
   normalizeOptionalModelApiMode,
 } from '../../shared/models/model-route.ts';
 import { canonicalProviderBaseUrl } from '../../shared/models/providers.ts';
-import { getModelConfig, resolveGatewayProfile } from '../engine-files/index.ts';
+import { getModelConfig, profileOrActive } from '../engine-files/index.ts';
 import { resolveLibraryModelEntry } from '../model-library/index.ts';
 
 export interface RequestedRoute {
@@ -29,7 +29,7 @@ export function resolveRequestedModelApiMode(
   const saved = resolveLibraryModelEntry(provider, model, baseUrl);
   if (saved) return normalizeModelApiMode(saved.apiMode);
 
-  const active = getModelConfig(resolveGatewayProfile(profile));
+  const active = getModelConfig(profileOrActive(profile));
   const name = (text: string) => text.trim().toLowerCase();
   const isSameModel = name(active.provider) === name(provider) && active.model.trim() === model.trim();
   const endpoint = normalizeModelBaseUrl(baseUrl || canonicalProviderBaseUrl(provider));

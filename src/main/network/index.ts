@@ -1,7 +1,7 @@
 /** The way of the application's own requests to the network. */
 import { Agent as HttpAgent, setGlobalProxyFromEnv } from 'node:http';
 import { Agent as HttpsAgent } from 'node:https';
-import { addProxyVariables, loadSystemProxy, resolveGatewayProfile } from '../engine-files/index.ts';
+import { addProxyVariables, loadSystemProxy, profileOrActive } from '../engine-files/index.ts';
 
 // Over a long line a new connection costs as much as the request itself.
 const KEPT = { keepAlive: true, keepAliveMsecs: 5000, timeout: 60_000 };
@@ -26,7 +26,7 @@ export function agentFor({ protocol }: URL, { kept = false } = {}): HttpAgent {
 export async function followProxy(): Promise<void> {
   try {
     apply(); // the profile's own proxy counts at once, before the desktop has answered
-    await loadSystemProxy(resolveGatewayProfile());
+    await loadSystemProxy(profileOrActive());
     apply();
   } catch (error) {
     // Its message would quote the address, and a password with it.
@@ -35,7 +35,7 @@ export async function followProxy(): Promise<void> {
 }
 
 function apply(): void {
-  const env = addProxyVariables({ ...process.env }, resolveGatewayProfile());
+  const env = addProxyVariables({ ...process.env }, profileOrActive());
   // Node knows one kind of SOCKS, and leaves the names to the proxy anyway.
   const [http_proxy, https_proxy] = [env.http_proxy, env.https_proxy].map((it) => it?.replace(/^socks5h:/, 'socks5:'));
   const proxyEnv = http_proxy || https_proxy ? { http_proxy, https_proxy, no_proxy: env.no_proxy } : undefined;

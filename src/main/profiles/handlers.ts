@@ -13,7 +13,7 @@ export interface ProfileHandlersDeps {
   /** What was issued or learned for the profile so far is out of date. */
   profileSwitched(): void;
   /** Gives the box a moment to bring the profile up to date. Never rejects. */
-  activateIntranet?(profile: string): Promise<void>;
+  activateBox?(profile: string): Promise<void>;
   /** Ends the profile's server and gateway and closes its store; false when one of them goes on. */
   letGoOfProfile(profile: string): Promise<boolean>;
 }
@@ -30,7 +30,7 @@ export function createProfileHandlers(deps: ProfileHandlersDeps): Served<typeof 
       if (!current()) throw new Error('root-locked');
       if (runsHere) pinProfile(name);
       deps.profileSwitched();
-      await deps.activateIntranet?.(name);
+      await deps.activateBox?.(name);
       if (!current()) throw new Error('root-locked');
       if (runsHere) deps.startGateway(name);
       return true;

@@ -8,7 +8,7 @@ import {
   normalizeOptionalModelApiMode,
 } from '../../shared/models/model-route.ts';
 import { proveManagedModelLibraryRoute, rawRelayEnv } from '../cloud/index.ts';
-import { resolveGatewayProfile } from '../engine-files/index.ts';
+import { profileOrActive } from '../engine-files/index.ts';
 
 const OWNER_UNAVAILABLE = 'managed-runtime-owner-unavailable';
 
@@ -60,16 +60,16 @@ export function createDefaultModelHandlers(engine: FarDefaultModel, { send, capt
   }
 
   return {
-    'get-model-config': (profile) => engine.read(resolveGatewayProfile(profile)),
+    'get-model-config': (profile) => engine.read(profileOrActive(profile)),
     async 'set-model-config'(provider, model, baseUrl, profile, apiMode, onlyIfUnconfigured) {
       // A first default is only for an engine that this application has installed.
       if (onlyIfUnconfigured) return false;
-      const { written, announce } = await change({ provider, model, baseUrl, apiMode }, resolveGatewayProfile(profile));
+      const { written, announce } = await change({ provider, model, baseUrl, apiMode }, profileOrActive(profile));
       if (written) announce();
       return written;
     },
     async 'set-model-config-detailed'(provider, model, baseUrl, name, apiMode) {
-      const [profile, begun] = [resolveGatewayProfile(name), performance.now()];
+      const [profile, begun] = [profileOrActive(name), performance.now()];
       const { route, written, announce, current } = await change({ provider, model, baseUrl, apiMode }, profile);
       // After a change of connection another engine would answer. The outcome says that it is unknown.
       const found = current() ? await engine.read(profile).catch(() => null) : null;

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { BACKEND_UPDATE_IN_PROGRESS, type CronJob } from '../../shared/engine/schedules.ts';
-import { type Dashboards, tuiGatewayEnv } from '../dashboard/index.ts';
+import { type Dashboards, profileCommandEnv } from '../dashboard/index.ts';
 import { loadCommandSecrets, profileArgs, profileHome, runEngineCommand } from '../engine-files/index.ts';
 import { enginePlace, isBackendUpdateInFlight } from '../engine-state/index.ts';
 import { commandRoad } from './command-road.ts';
@@ -13,7 +13,7 @@ export function localRoad(profile = 'default'): CronRoad {
     name: 'Local',
     async run(words, timeoutMs) {
       await loadCommandSecrets(profile);
-      return runEngineCommand([...profileArgs(profile), ...words], { timeoutMs, env: tuiGatewayEnv(profile) });
+      return runEngineCommand([...profileArgs(profile), ...words], { timeoutMs, env: profileCommandEnv(profile) });
     },
     readStore: () => readJobStore(join(profileHome(profile), 'cron', 'jobs.json')),
   });

@@ -8,7 +8,7 @@ import {
   loadSession,
   logout,
 } from '../accounts/index.ts';
-import { clearRelayToken } from '../cloud/index.ts';
+import { deleteSavedRelayToken } from '../cloud/index.ts';
 import { isBackendUpdateInFlight } from '../engine-state/index.ts';
 import { enforceRootSessionConsistency, otherKnownRoots } from '../root-switch/index.ts';
 import { dataRootsActive, ownerAccountId, readOwner, SESSION_FILE_NAME } from '../roots/index.ts';
@@ -21,7 +21,7 @@ function forgetCopies(): void {
     for (const root of accountId ? otherKnownRoots() : []) {
       if (ownerAccountId(readOwner(root)) === accountId) clearSession(join(root, SESSION_FILE_NAME));
     }
-    clearRelayToken();
+    deleteSavedRelayToken();
   } catch (error) {
     console.warn('[auth] a sealed copy of the login may be left:', (error as Error).message);
   }

@@ -19,6 +19,6 @@ export async function findKeyField(
   if (!route || isRowOf({ ...route, model: active.model }, active)) return 'route-editor';
   const rows = await window.ostrelAPI.listModels(editor.profile).catch(() => []); // Then no row is known.
   return (
-    rows.find((row) => isRowOf(row, route) && isCustomProvider(row.provider) && !row.intranetReadOnly) ?? 'vendor-cards'
+    rows.find((row) => isRowOf(row, route) && isCustomProvider(row.provider) && !row.boxReadOnly) ?? 'vendor-cards'
   );
 }

@@ -7,8 +7,8 @@ import { Providers } from './index.ts';
 
 const ROW = { id: 'a', name: 'Mine', provider: 'custom', model: 'small', baseUrl: 'http://localhost:1/v1' };
 const box = (id: string, siteName?: string) => ({
-  ...{ ...ROW, id, name: id, intranetReadOnly: true },
-  intranetSource: { serialNumber: 'QB-1', groupKey: null, siteName },
+  ...{ ...ROW, id, name: id, boxReadOnly: true },
+  boxSource: { serialNumber: 'QB-1', groupKey: null, siteName },
 });
 
 beforeEach(() => setLocale('en'));
@@ -67,7 +67,7 @@ test.each([
   expect([calls('oauthLogin'), calls('cancelOAuthLogin').length]).toEqual([[['qwen-oauth', 'work']], cancellations]);
 });
 
-test('an appliance’s rows stand under its name and can’t be changed', async () => {
+test('a box’s rows stand under its name and can’t be changed', async () => {
   await open('Models', { listModels: () => [box('one'), ROW, box('two', 'Lab')] });
   const group = within(await screen.findByRole('list', { name: 'Appliance · Lab' }));
   expect(group.getAllByRole('listitem')).toHaveLength(2);

@@ -1,8 +1,8 @@
 export type { AccountSections } from './account-sections.ts';
+export { BoxUnreadDot, useBoxUnread } from './box/unread.tsx';
 export { type CloseInterceptor, useSettingsCloseGuard } from './close-guard.ts';
 export { DesktopUpdateRow } from './desktop-update/sidebar-row.tsx';
 export { ArtifactDistributionContext, useArtifactDistribution } from './distribution.ts';
-export { IntranetUnreadDot, useIntranetUnread } from './intranet/unread.tsx';
 export { PaneHeading } from './pane-heading.tsx';
 export { useReasoningDisplay } from './reasoning-display.ts';
 export { SettingsModalProvider, useRequestedAccountView, useSettingsModal } from './service.tsx';

@@ -15,7 +15,7 @@ export const SETTINGS_NAV = [
   { group: 'general', id: 'language', labelKey: 'settings.nav.language', icon: 'globe' },
   { group: 'general', id: 'privacy', labelKey: 'settings.nav.privacy', icon: 'shield' },
   { group: 'general', id: 'connection', labelKey: 'settings.nav.connection', icon: 'plug' },
-  { group: 'general', id: 'intranet', labelKey: 'settings.nav.intranet', icon: 'server' },
+  { group: 'general', id: 'box', labelKey: 'settings.nav.intranet', icon: 'server' },
   { group: 'general', id: 'data', labelKey: 'settings.nav.data', icon: 'data' },
   { group: 'general', id: 'account', labelKey: 'settings.nav.account', icon: 'user', cloud: true },
   { group: 'general', id: 'organization', labelKey: 'settings.nav.organization', icon: 'building', cloud: true },
@@ -36,7 +36,8 @@ const ALIASES: Record<string, string> = {
   ostrelagent: 'about',
   'backend-diagnostics': 'about',
   network: 'connection',
-  notices: 'intranet',
+  intranet: 'box',
+  notices: 'box',
 };
 
 export const needsCloud = (section: string) => SETTINGS_NAV.some((entry) => entry.id === section && 'cloud' in entry);

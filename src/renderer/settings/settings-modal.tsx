@@ -3,12 +3,12 @@ import { useI18n } from '../i18n/index.ts';
 import { AppModal, AppModalTitle, Boundary, Icon, IconButton } from '../ui/index.ts';
 import { AboutPane } from './about/pane.tsx';
 import type { AccountSections } from './account-sections.ts';
+import { BoxPane } from './box/pane.tsx';
+import { BoxUnreadDot, useBoxUnread } from './box/unread.tsx';
 import { type CloseInterceptor, SettingsCloseGuardContext } from './close-guard.ts';
 import { ConnectionPane } from './connection/pane.tsx';
 import { DataPane } from './data/pane.tsx';
 import { useArtifactDistribution } from './distribution.ts';
-import { IntranetPane } from './intranet/pane.tsx';
-import { IntranetUnreadDot, useIntranetUnread } from './intranet/unread.tsx';
 import { LogsPane } from './logs/pane.tsx';
 import { NAV_GROUP_ORDER, needsCloud, resolveSection, SETTINGS_NAV, type SettingsSection } from './navigation.ts';
 import { HeadingPlaceContext } from './pane-heading.tsx';
@@ -24,7 +24,7 @@ const panes = {
   language: LanguagePane,
   privacy: PrivacyPane,
   connection: ConnectionPane,
-  intranet: IntranetPane,
+  box: BoxPane,
   data: DataPane,
   about: AboutPane,
   community: CommunityPane,
@@ -77,7 +77,7 @@ export default function SettingsModal({
 
   const data = useSettingsData({ profile, section: open ? section : undefined, requested, openSeq, close: onClose });
   const distribution = useArtifactDistribution();
-  const hasUnread = useIntranetUnread(data.profile, open && distribution !== 'unknown');
+  const hasUnread = useBoxUnread(data.profile, open && distribution !== 'unknown');
   const requestClose = () => {
     if (!interceptor.current?.(onClose)) onClose();
   };
@@ -109,7 +109,7 @@ export default function SettingsModal({
                   >
                     <Icon name={icon} />
                     <span className="fill">{t(labelKey)}</span>
-                    {id === 'intranet' && hasUnread && <IntranetUnreadDot />}
+                    {id === 'box' && hasUnread && <BoxUnreadDot />}
                   </button>
                 ))}
               </div>

@@ -44,7 +44,7 @@ export interface BoxNotice {
 export type SkillFailureCode = 'sha256-mismatch' | 'unpack-failed' | 'incompatible-client';
 
 /** What the last synchronisation saw of a box, and how much of it stands in the profile. */
-export interface IntranetSnapshot {
+export interface BoxSnapshot {
   box: {
     address: string;
     serialNumber: string;
@@ -80,7 +80,7 @@ export interface WithdrawalItem {
 export const FEATURE_SERVICES = { video: ['video'], knowledgeBase: ['kb', 'kb-read'] } as const;
 
 /** Why a box ignored a part of a usage report, in the order in which the reasons are shown. */
-export const intranetReportCodes = [
+export const boxReportCodes = [
   'other-box',
   'date-out-of-range',
   'skill-snapshot-conflict',

@@ -1,7 +1,7 @@
 import type { DiscoveredBox } from './discovered-box.ts';
-import type { BoxNotice, IntranetSnapshot, intranetReportCodes, WithdrawalItem } from './snapshot.ts';
+import type { BoxNotice, BoxSnapshot, boxReportCodes, WithdrawalItem } from './snapshot.ts';
 
-export interface IntranetWithdrawal {
+export interface BoxWithdrawal {
   id: string;
   contextId: string;
   serialNumber: string;
@@ -9,7 +9,7 @@ export interface IntranetWithdrawal {
 }
 
 /** All that the page knows of the active profile's box. */
-export interface IntranetStatus {
+export interface BoxStatus {
   /** "deferred": saved or prepared, but not in effect yet; the code says what it waits for. */
   phase: 'disabled' | 'idle' | 'syncing' | 'ready' | 'deferred' | 'failed';
   profile: string;
@@ -24,12 +24,12 @@ export interface IntranetStatus {
   discoveredBoxes?: DiscoveredBox[];
   /** Where the connected box was, and another one has answered since. */
   strangerAt?: string;
-  snapshot?: IntranetSnapshot;
-  withdrawal?: IntranetWithdrawal;
+  snapshot?: BoxSnapshot;
+  withdrawal?: BoxWithdrawal;
   lastSyncAt?: string;
   reportStatus?: 'sent' | 'partial' | 'blocked' | 'failed';
   reportReason?: 'wrong-box' | 'stopped' | 'busy' | 'failed';
-  reportIgnoredCodes?: (typeof intranetReportCodes)[number][];
+  reportIgnoredCodes?: (typeof boxReportCodes)[number][];
   lastReportAt?: string;
   pendingReportDays?: number;
 }
@@ -42,27 +42,27 @@ export interface PresentationResult {
   code?: string;
   contextId?: string;
   serialNumber?: string;
-  withdrawal?: IntranetWithdrawal;
+  withdrawal?: BoxWithdrawal;
   unreadNoticeIds?: string[];
   skipped?: boolean;
   notice?: BoxNotice;
 }
 
-export interface IntranetRoute {
+export interface BoxRoute {
   provider: string;
   model: string;
   baseUrl: string;
 }
 
 /** What an engine's session says that it runs on. */
-export interface IntranetConsumerInfo {
+export interface BoxConsumerInfo {
   provider?: unknown;
   model?: unknown;
   base_url?: unknown;
   mcp_servers?: unknown;
 }
 
-export interface IntranetConsumer {
+export interface BoxConsumer {
   connectionIdentity: string;
-  info?: IntranetConsumerInfo;
+  info?: BoxConsumerInfo;
 }

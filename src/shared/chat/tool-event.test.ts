@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { contextFileTruncationFallbackText } from './context-file-warning.ts';
 import { fileToolTarget } from './file-tool-target.ts';
-import { chatToolEventFromPayload, gatewayToolEvent } from './tool-event.ts';
+import { chatToolEventFromPayload, engineToolEvent } from './tool-event.ts';
 
 test('a tool record of the API stream', () => {
   expect(chatToolEventFromPayload({ label: 'Look', status: 'done' })).toEqual({
@@ -15,7 +15,7 @@ test('a tool record of the API stream', () => {
   expect(chatToolEventFromPayload(failed)).toMatchObject({ callId: 'c', hasStableCallId: true, outcome: 'failed' });
 });
 
-test('a tool event of the gateway stream', () => {
+test('a tool event of the engine’s socket', () => {
   const payload = {
     name: 'patch',
     args: { path: 'a\\b.ts' },
@@ -24,7 +24,7 @@ test('a tool event of the gateway stream', () => {
     error: 'no',
     status: 'completed',
   };
-  expect(gatewayToolEvent({ type: 'tool.complete', session_id: 's', payload })).toEqual({
+  expect(engineToolEvent({ type: 'tool.complete', session_id: 's', payload })).toEqual({
     callId: 's:patch',
     hasStableCallId: false,
     name: 'patch',
@@ -35,8 +35,8 @@ test('a tool event of the gateway stream', () => {
     displayTarget: 'b.ts',
     resultSummary: '',
   });
-  expect(gatewayToolEvent({ type: 'tool.start' })).toMatchObject({ callId: 'gateway:tool', phase: 'start' });
-  expect(gatewayToolEvent({ type: 'tool.progress' })).toBeUndefined();
+  expect(engineToolEvent({ type: 'tool.start' })).toMatchObject({ callId: 'gateway:tool', phase: 'start' });
+  expect(engineToolEvent({ type: 'tool.progress' })).toBeUndefined();
 });
 
 test.each<[unknown, string | undefined]>([

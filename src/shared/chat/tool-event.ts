@@ -30,7 +30,7 @@ export interface ChatToolEvent {
 
 type Payload = Record<string, unknown>;
 
-export interface GatewayEvent {
+export interface EngineEvent {
   type: string;
   session_id?: string;
   payload?: Payload;
@@ -56,8 +56,8 @@ export function chatToolEventFromPayload(payload: Payload): ChatToolEvent {
   });
 }
 
-/** A `tool.start` or `tool.complete` event of the gateway stream; nothing for others. */
-export function gatewayToolEvent(event: GatewayEvent): ChatToolEvent | undefined {
+/** A `tool.start` or `tool.complete` event of the engine's socket; nothing for others. */
+export function engineToolEvent(event: EngineEvent): ChatToolEvent | undefined {
   if (event.type !== 'tool.start' && event.type !== 'tool.complete') return undefined;
   const payload = event.payload ?? {};
   const complete = event.type === 'tool.complete';

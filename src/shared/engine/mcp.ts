@@ -23,7 +23,7 @@ export interface McpServer {
   envNames: string[];
   headerNames: string[];
   enabled: boolean;
-  intranetReadOnly?: boolean;
+  boxReadOnly?: boolean;
 }
 
 export interface McpTool {

@@ -43,8 +43,8 @@ export interface ContextAccountChoice {
 export interface ListedModel extends SavedModel {
   linkedContextAccount?: ContextAccountChoice;
   /** Published by a box on the network: it can be neither changed nor removed. */
-  intranetReadOnly?: true;
-  intranetSource?: { serialNumber: string; groupKey: string | null; siteName?: string; displayName?: string };
+  boxReadOnly?: true;
+  boxSource?: { serialNumber: string; groupKey: string | null; siteName?: string; displayName?: string };
   /** False for a managed model that the catalogue has withdrawn. */
   catalogAvailable?: boolean;
   managedCatalogCurrent?: true;

@@ -1,9 +1,9 @@
-import type { IntranetStatus } from '../../../shared/boxes/status.ts';
+import type { BoxStatus } from '../../../shared/boxes/status.ts';
 import type { Dashboards } from '../../dashboard/index.ts';
 import type { ManagedConfigSession } from '../session/types.ts';
 import type { UsageRuntime } from '../usage/runtime.ts';
 
-export interface IntranetDeps {
+export interface BoxesDeps {
   dashboards: Dashboards;
   rootUnavailable(): boolean;
   retireRuntimes(): Promise<boolean>;
@@ -16,7 +16,7 @@ export interface IntranetDeps {
 }
 
 /** What the engine's processes are guarded with. It outlives an activation, as a restart under way does. */
-export interface Engines extends IntranetDeps {
+export interface Engines extends BoxesDeps {
   /** A write or a restart holds them: no answer may begin. */
   adopting: boolean;
 }
@@ -36,7 +36,7 @@ export interface Activation {
   readonly root: string;
   readonly profileDir: string;
   readonly session: ManagedConfigSession;
-  readonly state: IntranetStatus;
+  readonly state: BoxStatus;
   current(): boolean;
   /** The fingerprint of what an engine takes from a box. Throws when the files can't be read. */
   version(): string;

@@ -1,6 +1,6 @@
 /** From "saved" to "in effect": the engines restart, and a chat then tells what they really run on. */
 import { type BoxMcpRow, type BoxModelRow, FEATURE_SERVICES } from '../../../shared/boxes/snapshot.ts';
-import type { IntranetConsumerInfo, IntranetRoute } from '../../../shared/boxes/status.ts';
+import type { BoxConsumerInfo, BoxRoute } from '../../../shared/boxes/status.ts';
 import { normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
 import { isRecord } from '../../../shared/record.ts';
 import { profileOwnership } from '../../engine-files/index.ts';
@@ -18,7 +18,7 @@ const CODES = {
 const awaitsAdoption = (row: BoxMcpRow) => row.state === 'pending' && row.stage === 'awaiting-adoption';
 const sameUrl = (one: string, other: string) => normalizeModelBaseUrl(one) === normalizeModelBaseUrl(other);
 
-export const isRouteOf = ({ providerKey: key, modelName, baseUrl }: BoxModelRow, route: IntranetRoute) =>
+export const isRouteOf = ({ providerKey: key, modelName, baseUrl }: BoxModelRow, route: BoxRoute) =>
   key !== undefined &&
   [key, `custom:${key}`].includes(route.provider) &&
   route.model === modelName &&
@@ -79,7 +79,7 @@ export async function adoptPreparedRuntime(it: Activation): Promise<void> {
 }
 
 /** A chat on the profile's present server says what its session runs on. */
-export function recordIntranetConsumer(it: Activation, info: IntranetConsumerInfo, route: IntranetRoute): void {
+export function recordBoxConsumer(it: Activation, info: BoxConsumerInfo, route: BoxRoute): void {
   const { pendingAdoption: pending, state } = it;
   const { snapshot } = state;
   if (!pending?.restarted || !snapshot || readVersion(it) !== pending.version) return;

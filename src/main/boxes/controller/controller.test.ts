@@ -5,14 +5,14 @@ import { startBox } from '../../../../peers/box/server.ts';
 import type { AppWindow, Caller } from '../../../platform/types.ts';
 import type { Dashboards } from '../../dashboard/index.ts';
 import { useTestHome } from '../../engine-files/home.fixture.ts';
-import { isFormerIntranetRoute } from '../../model-library/index.ts';
+import { isFormerBoxRoute } from '../../model-library/index.ts';
 import { validateChatReadiness } from '../../models/index.ts';
 import { createProfile } from '../../profiles/index.ts';
 import { loopbackAddress, runningBox } from '../office.fixture.ts';
 import { collectUsageProfiles } from '../usage/collect.ts';
 import { typedBoxAddress } from './address.ts';
-import { createIntranet } from './controller.ts';
-import { createIntranetHandlers } from './handlers.ts';
+import { createBoxes } from './controller.ts';
+import { createBoxesHandlers } from './handlers.ts';
 
 vi.setConfig({ testTimeout: 60_000 });
 vi.mock(import('../../roots/index.ts'), async (real) => ({
@@ -47,9 +47,9 @@ async function openController(config = '# Mine\n') {
     stopDashboardAndKillWorkers: stop,
     stopPrivateServer: stop,
     startDashboard: async () => ({ running: true, connection: { number: ++engine.restarts } }),
-    isCurrentIntranetDashboard: (_: string, identity: string) => identity === String(engine.restarts),
+    namesPresentDashboard: (_: string, identity: string) => identity === String(engine.restarts),
   } as unknown as Dashboards;
-  const intranet = createIntranet({
+  const boxes = createBoxes({
     dashboards,
     rootUnavailable: () => false,
     retireRuntimes: async () => true,
@@ -57,9 +57,9 @@ async function openController(config = '# Mine\n') {
     checkEngine: () => true,
     modelsChanged() {},
   });
-  onTestFinished(intranet.stop);
+  onTestFinished(boxes.stop);
   const afterSync = vi.fn(async () => {});
-  const channels = createIntranetHandlers(intranet, { openExternalUrl() {}, afterSync });
+  const channels = createBoxesHandlers(boxes, { openExternalUrl() {}, afterSync });
   const ask = (channel: keyof typeof channels, ...values: unknown[]) =>
     // biome-ignore lint/suspicious/noExplicitAny: each channel has its own answer.
     (channels[channel] as (...values: unknown[]) => any)(...values);
@@ -71,26 +71,26 @@ async function openController(config = '# Mine\n') {
     const info = { provider: 'custom', model: route.model, base_url: route.baseUrl };
     from(page(), 'begin', 'default', route, { connectionIdentity: String(server), info });
   }
-  await intranet.activate('default');
-  return { intranet, engine, afterSync, ask, from, confirm, context: () => intranet.status().contextId ?? '' };
+  await boxes.activate('default');
+  return { boxes, engine, afterSync, ask, from, confirm, context: () => boxes.status().contextId ?? '' };
 }
 
 describe('a box that is connected', () => {
   test('during an answer is written after it, and is in effect once a chat on the new server says so', async () => {
     const box = await runningBox('B1', { skills: [sharedSkill('minutes')] });
-    const { intranet, engine, afterSync, ask, confirm } = await openController();
+    const { boxes, engine, afterSync, ask, confirm } = await openController();
     engine.answers = 1;
     expect(await ask('intranet-sync', box.address, 'B1')).toMatchObject({ phase: 'deferred', code: 'runtime-busy' });
     expect([home.read('config.yaml'), engine.restarts]).toEqual(['# Mine\n', 0]);
 
     engine.answers = 0;
-    intranet.notifyReplyEnded();
+    boxes.notifyReplyEnded();
     await expect.poll(() => afterSync.mock.calls, SOON).toHaveLength(1);
     expect(engine.restarts).toBe(1);
     confirm(box.address, 0);
-    expect(intranet.status()).toMatchObject({ phase: 'deferred', code: 'runtime-pending' });
+    expect(boxes.status()).toMatchObject({ phase: 'deferred', code: 'runtime-pending' });
     confirm(box.address);
-    expect(intranet.status()).toMatchObject({
+    expect(boxes.status()).toMatchObject({
       phase: 'ready',
       snapshot: { features: { skills: { state: 'configured' } } },
     });
@@ -110,51 +110,51 @@ describe('a box that is connected', () => {
 
   test('writes nothing under an answer that began while the server was asked, nor after a cancel', async () => {
     const box = await runningBox();
-    const { intranet, engine, ask, context } = await openController();
+    const { boxes, engine, ask, context } = await openController();
     engine.whenAsked = () => Object.assign(engine, { answers: 1 });
     expect(await ask('intranet-sync', box.address, 'B1')).toMatchObject({ code: 'runtime-busy' });
-    expect([intranet.isAdopting(), ask('intranet-cancel', 'earlier'), ask('intranet-cancel', context())]).toEqual([
+    expect([boxes.isAdopting(), ask('intranet-cancel', 'earlier'), ask('intranet-cancel', context())]).toEqual([
       false,
       false,
       true,
     ]);
     engine.answers = 0;
-    intranet.notifyReplyEnded();
-    expect(intranet.status()).toMatchObject({ phase: 'deferred', code: 'cancelled' });
+    boxes.notifyReplyEnded();
+    expect(boxes.status()).toMatchObject({ phase: 'deferred', code: 'cancelled' });
     expect(home.read('config.yaml')).toBe('# Mine\n');
   });
 
   test('is still owed its restart in the next run, and only until it has had it', async () => {
     const box = await runningBox();
-    const { intranet, engine, ask } = await openController();
+    const { boxes, engine, ask } = await openController();
     engine.hasJob = true;
     expect(await ask('intranet-sync', box.address, 'B1')).toMatchObject({ code: 'runtime-background-busy' });
-    intranet.stop();
+    boxes.stop();
     engine.hasJob = false;
-    await intranet.activate('default');
-    await expect.poll(intranet.status, SOON).toMatchObject({ phase: 'deferred', code: 'runtime-pending' });
-    await expect.poll(() => [engine.restarts, intranet.isAdopting()], SOON).toEqual([1, false]);
-    await intranet.activate('default');
-    await expect.poll(() => intranet.status().phase, SOON).toBe('ready');
+    await boxes.activate('default');
+    await expect.poll(boxes.status, SOON).toMatchObject({ phase: 'deferred', code: 'runtime-pending' });
+    await expect.poll(() => [engine.restarts, boxes.isAdopting()], SOON).toEqual([1, false]);
+    await boxes.activate('default');
+    await expect.poll(() => boxes.status().phase, SOON).toBe('ready');
     expect(engine.restarts).toBe(1);
   });
 
   test('at its new address is used at once, and the route to the old one is spent', async () => {
     const old = boxRecord(loopbackAddress(), 'B1');
     const running = await startBox(old);
-    const { intranet, ask } = await openController();
+    const { boxes, ask } = await openController();
     await ask('intranet-sync', old.address, 'B1');
     await running.close();
     const moved = await runningBox('B1');
     await ask('intranet-sync', moved.address, 'B1');
-    expect(intranet.status().snapshot?.box.address).toBe(moved.address);
-    expect([old, moved].map(({ address }) => isFormerIntranetRoute(routeAt(address)))).toEqual([true, false]);
+    expect(boxes.status().snapshot?.box.address).toBe(moved.address);
+    expect([old, moved].map(({ address }) => isFormerBoxRoute(routeAt(address)))).toEqual([true, false]);
   });
 
   test('gets no prompt while another box answers at its address', async () => {
     const box = await runningBox();
-    const { intranet, ask } = await openController();
-    const readiness = () => validateChatReadiness('default', routeAt(box.address), intranet.status().strangerAt);
+    const { boxes, ask } = await openController();
+    const readiness = () => validateChatReadiness('default', routeAt(box.address), boxes.status().strangerAt);
     await ask('intranet-sync', box.address, 'B1');
     box.serial = 'B2';
     await ask('intranet-sync');
@@ -169,9 +169,9 @@ describe('a box that is connected', () => {
   test('in place of another hears from the device at once, and its models count though a service fails', async () => {
     const first = await runningBox();
     const second = await runningBox('B2', { services: [pythonService('kb', { command: 'sh', secretEnv: [] })] });
-    const { intranet, ask, afterSync } = await openController();
+    const { boxes, ask, afterSync } = await openController();
     await ask('intranet-sync', first.address, 'B1');
-    await expect.poll(() => intranet.status().reportStatus, SOON).toBe('sent');
+    await expect.poll(() => boxes.status().reportStatus, SOON).toBe('sent');
     expect(await ask('intranet-sync', second.address, 'B2')).toMatchObject({ code: 'mcp-config-failed' });
     expect(afterSync).toHaveBeenCalledTimes(2);
     await expect.poll(() => second.accepted, SOON).toHaveLength(1);
@@ -180,7 +180,7 @@ describe('a box that is connected', () => {
   test('still owns its entries in a cloned profile, and none in a new namesake of one', async () => {
     const services = [{ name: 'kb', url: 'http://127.0.0.1:1/mcp', secretEnv: ['BOX_KB_TOKEN'] }];
     const box = await runningBox('B1', { services, secrets: { revision: 'r1', values: { BOX_KB_TOKEN: 'secret' } } });
-    const { intranet, ask, context } = await openController();
+    const { boxes, ask, context } = await openController();
     await ask('intranet-sync', box.address, 'B1');
     for (const name of ['twin', 'again']) createProfile(name, 'default');
     rmSync(home.path('profiles/again'), { recursive: true });
@@ -189,8 +189,8 @@ describe('a box that is connected', () => {
     home.write('profiles/again/config.yaml', own);
     expect(collectUsageProfiles(home.path('')).flatMap((sample) => sample.excludedAddresses)).toEqual([]);
 
-    await intranet.activate('twin');
-    await expect.poll(() => intranet.status().phase, SOON).toBe('ready');
+    await boxes.activate('twin');
+    await expect.poll(() => boxes.status().phase, SOON).toBe('ready');
     await ask('intranet-disconnect', context(), 'B1');
     expect(['twin', 'again'].map((name) => home.read(`profiles/${name}/config.yaml`))).toEqual(['# Mine\n', own]);
     expect(home.read('profiles/twin/.env')).not.toContain('secret');
@@ -211,27 +211,27 @@ describe('a box that is connected', () => {
       ok: true,
       status: { needsAddress: true },
     });
-    expect([home.read('config.yaml'), isFormerIntranetRoute(routeAt(box.address))]).toEqual(['# Mine\n', true]);
+    expect([home.read('config.yaml'), isFormerBoxRoute(routeAt(box.address))]).toEqual(['# Mine\n', true]);
   });
 });
 
 test('a switch waits two seconds for a slow box, whose late answer changes nothing', async () => {
   const box = await runningBox();
-  const { intranet, ask } = await openController();
+  const { boxes, ask } = await openController();
   await ask('intranet-sync', box.address, 'B1');
   home.write('profiles/work/config.yaml', '# Work\n');
   box.switches = { on: '/api/v1/skills', delayMs: 60_000 };
-  await intranet.activate('work');
-  expect(intranet.status()).toMatchObject({ profile: 'work', phase: 'syncing' });
+  await boxes.activate('work');
+  expect(boxes.status()).toMatchObject({ profile: 'work', phase: 'syncing' });
   box.switches = {};
-  await intranet.activate('default');
-  await expect.poll(intranet.status, SOON).toMatchObject({ profile: 'default', phase: 'ready' });
+  await boxes.activate('default');
+  await expect.poll(boxes.status, SOON).toMatchObject({ profile: 'default', phase: 'ready' });
   expect(home.read('profiles/work/config.yaml')).toBe('# Work\n');
 });
 
 test('an unreadable config.yaml switches the box off until the pane opens on a mended one', async () => {
-  const { intranet, ask } = await openController('model: [');
-  expect(intranet.status()).toEqual({ phase: 'disabled', profile: 'default', needsAddress: false });
+  const { boxes, ask } = await openController('model: [');
+  expect(boxes.status()).toEqual({ phase: 'disabled', profile: 'default', needsAddress: false });
   home.write('config.yaml', '');
   expect(await ask('intranet-status', 'other')).toMatchObject({ phase: 'disabled' });
   expect(await ask('intranet-status', 'default')).toMatchObject({ phase: 'idle', needsAddress: true });
@@ -239,7 +239,7 @@ test('an unreadable config.yaml switches the box off until the pane opens on a m
 
 test('only a lost connection, told by the page that began the turn, has the box looked for', async () => {
   const box = await runningBox();
-  const { intranet, ask, from } = await openController();
+  const { boxes, ask, from } = await openController();
   await ask('intranet-sync', box.address, 'B1');
   const own = page();
   const begin = (route = routeAt(box.address)) => from(own, 'begin', 'default', route);
@@ -247,15 +247,15 @@ test('only a lost connection, told by the page that began the turn, has the box 
   from(own, 'end', begin(), 'HTTP 402');
   const id = begin();
   from(page(), 'end', id, 'ECONNREFUSED');
-  expect(intranet.status().phase).toBe('deferred');
+  expect(boxes.status().phase).toBe('deferred');
   from(own, 'end', id, 'APIConnectionError: ECONNREFUSED');
-  expect(intranet.status().phase).toBe('syncing');
+  expect(boxes.status().phase).toBe('syncing');
 });
 
 test('a withdrawal is handed out once; a notice stays read in the next run, and a strange file is left alone', async () => {
   const notices = ['one', 'two'].map((id) => ({ id, title: id, body: id, publishedAt: 'soon' }));
   const box = await runningBox('B1', { notices });
-  const { intranet, ask, context } = await openController();
+  const { boxes, ask, context } = await openController();
   const present = (action: string, id?: string) => ask('intranet-presentation', action, context(), id);
   await ask('intranet-sync', box.address, 'B1');
   box.models = [];
@@ -263,7 +263,7 @@ test('a withdrawal is handed out once; a notice stays read in the next run, and 
   expect([1, 2].map(() => present('take-withdrawal', withdrawal.id).ok)).toEqual([true, false]);
 
   present('mark-read', 'one');
-  await intranet.activate('default');
+  await boxes.activate('default');
   await expect.poll(() => present('unread').unreadNoticeIds, SOON).toEqual(['two']);
   home.write('intranet-presentation.json', '{"version":2}');
   expect(present('mark-read', 'two')).toEqual({ ok: false, code: 'presentation-state-unavailable' });

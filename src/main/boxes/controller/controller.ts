@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { IntranetRoute, IntranetStatus } from '../../../shared/boxes/status.ts';
-import { enginePaths, intranetRuntimeVersion, profileHome, resolveGatewayProfile } from '../../engine-files/index.ts';
+import type { BoxRoute, BoxStatus } from '../../../shared/boxes/status.ts';
+import { boxRuntimeVersion, enginePaths, profileHome, profileOrActive } from '../../engine-files/index.ts';
 import { enginePlace, isBackendUpdateInFlight } from '../../engine-state/index.ts';
 import { startGateway } from '../../gateway/index.ts';
 import { captureRootLease, getArtifactCapabilities } from '../../roots/index.ts';
@@ -9,8 +9,8 @@ import { readSharedBox } from '../manifest.ts';
 import { pendingJournals } from '../session/leftovers.ts';
 import { createManagedConfigSession } from '../session/session.ts';
 import { createSkillStore } from '../skills/store.ts';
-import { createIntranetUsageRuntime } from '../usage/runtime.ts';
-import { type Activation, type Engines, type IntranetDeps, isOccupied, isUsable, readVersion } from './activation.ts';
+import { createUsageRuntime } from '../usage/runtime.ts';
+import { type Activation, type BoxesDeps, type Engines, isOccupied, isUsable, readVersion } from './activation.ts';
 import { beginWrite, retireDisconnectedProfiles, seemsIdle } from './admission.ts';
 import { adoptPreparedRuntime, isRouteOf, resumeAdoption, runtimeAdoption } from './adoption.ts';
 import { takeReport } from './outcome.ts';
@@ -25,10 +25,10 @@ const LAST_REPORT_MS = 2000;
 const BOX_IS_GONE =
   /\b(APIConnectionError|ECONNREFUSED|EHOSTUNREACH|ENETUNREACH|model_not_found|connection (error|refused)|model (not found|does not exist))\b/i;
 
-export type Intranet = ReturnType<typeof createIntranet>;
+export type Boxes = ReturnType<typeof createBoxes>;
 
 /** The one owner of the active profile's dealings with a box. */
-export function createIntranet(deps: IntranetDeps) {
+export function createBoxes(deps: BoxesDeps) {
   const engines: Engines = { ...deps, adopting: false };
   /** The boxes that refused this device. Another data root is another process. */
   const blocked = new Set<string>();
@@ -43,7 +43,7 @@ export function createIntranet(deps: IntranetDeps) {
 
   const live = () => (active?.current() ? active : undefined);
 
-  function status(): IntranetStatus {
+  function status(): BoxStatus {
     const it = live();
     if (!it) return { phase: 'disabled', profile: 'default', needsAddress: false };
     const serial = it.state.snapshot?.box.serialNumber;
@@ -69,7 +69,7 @@ export function createIntranet(deps: IntranetDeps) {
       root,
       profileDir,
       current,
-      version: () => intranetRuntimeVersion(root, profileDir),
+      version: () => boxRuntimeVersion(root, profileDir),
       retiredGateways: [],
       withdrawalRevision: 0,
       state: { phase: 'idle', profile, contextId: String(generation), needsAddress: false },
@@ -101,7 +101,7 @@ export function createIntranet(deps: IntranetDeps) {
     resumeAdoption(it);
     active = it;
     retries = setInterval(tryAgain, RETRY_MS).unref();
-    it.usage = createIntranetUsageRuntime({
+    it.usage = createUsageRuntime({
       root: it.root,
       current: it.current,
       blocked,
@@ -114,7 +114,7 @@ export function createIntranet(deps: IntranetDeps) {
   }
 
   /** Never rejects, and never keeps its caller long: what can't be read leaves the box switched off. */
-  async function activate(profile = resolveGatewayProfile()): Promise<void> {
+  async function activate(profile = profileOrActive()): Promise<void> {
     stop();
     hasBegun = true;
     activating += 1;
@@ -161,15 +161,15 @@ export function createIntranet(deps: IntranetDeps) {
     },
 
     /** What kept the box switched off may have been mended since. */
-    async statusForPane(profile: string): Promise<IntranetStatus> {
+    async statusForPane(profile: string): Promise<BoxStatus> {
       const isOff = hasBegun && !quitting && !live() && activating === 0;
       const mayRecover = isOff && enginePlace() === 'local' && !deps.rootUnavailable() && !isBackendUpdateInFlight();
-      if (mayRecover && profile === resolveGatewayProfile() && deps.checkEngine()) await activate(profile);
+      if (mayRecover && profile === profileOrActive() && deps.checkEngine()) await activate(profile);
       return status();
     },
 
     /** For a turn on one of the box's models: what to call at its end. A box that seems gone is looked for again. */
-    captureModelRequest(profile: string, route: IntranetRoute): ((error?: string) => void) | undefined {
+    captureModelRequest(profile: string, route: BoxRoute): ((error?: string) => void) | undefined {
       const it = live();
       if (it?.state.profile !== profile || !it.state.snapshot?.models.some((model) => isRouteOf(model, route)))
         return undefined;

@@ -1,44 +1,44 @@
 import type { boxesChannels } from '../../../bridge/channels/boxes.ts';
 import type { Handlers } from '../../../bridge/index.ts';
 import type { AppWindow } from '../../../platform/types.ts';
-import type { IntranetStatus } from '../../../shared/boxes/status.ts';
+import type { BoxStatus } from '../../../shared/boxes/status.ts';
 import { isRecord } from '../../../shared/record.ts';
 import { skillTarget } from '../../skills/index.ts';
 import { copySharedSkillToPersonal } from '../skills/personal-copy.ts';
 import { isOccupied, isUsable } from './activation.ts';
 import { typedBoxAddress } from './address.ts';
-import { recordIntranetConsumer } from './adoption.ts';
-import type { Intranet } from './controller.ts';
+import { recordBoxConsumer } from './adoption.ts';
+import type { Boxes } from './controller.ts';
 import { updatePresentation } from './presentation.ts';
 import { cancelSync, synchronize } from './run.ts';
 
 const MOST_REQUESTS = 128;
 
-interface IntranetHandlersDeps {
+interface BoxesHandlersDeps {
   openExternalUrl(address: string): void;
   /** After a synchronisation that the user asked for has put the box's models into the profile. Never rejects. */
-  afterSync(status: () => IntranetStatus): Promise<void>;
+  afterSync(status: () => BoxStatus): Promise<void>;
 }
 
-export function createIntranetHandlers(intranet: Intranet, deps: IntranetHandlersDeps): Handlers<typeof boxesChannels> {
+export function createBoxesHandlers(boxes: Boxes, deps: BoxesHandlersDeps): Handlers<typeof boxesChannels> {
   const requests = new Map<string, { window: AppWindow; finish(error?: string): void }>();
   const watched = new WeakSet<AppWindow>();
 
   /** The activation that the page has in mind, if that is still the present one. */
   function meant(contextId: unknown) {
-    const it = intranet.live();
+    const it = boxes.live();
     return it && isUsable(it) && it.state.contextId === contextId ? it : undefined;
   }
 
-  async function run(discoverOnly: boolean, typed?: unknown, serial?: unknown): Promise<IntranetStatus> {
-    const it = intranet.live();
-    if (!it) return intranet.status();
+  async function run(discoverOnly: boolean, typed?: unknown, serial?: unknown): Promise<BoxStatus> {
+    const it = boxes.live();
+    if (!it) return boxes.status();
     const address = typedBoxAddress(typed);
     const expectedSerial = typeof serial === 'string' && serial.trim() && serial.length <= 256 ? serial : undefined;
     if ((typed != null && !address) || (serial != null && !expectedSerial))
-      return { ...intranet.status(), phase: 'failed', code: 'invalid-address' };
-    await synchronize(it, { discoverOnly, address, expectedSerial, afterSync: () => deps.afterSync(intranet.status) });
-    return intranet.status();
+      return { ...boxes.status(), phase: 'failed', code: 'invalid-address' };
+    await synchronize(it, { discoverOnly, address, expectedSerial, afterSync: () => deps.afterSync(boxes.status) });
+    return boxes.status();
   }
 
   /** A page that is gone can't end its requests. */
@@ -52,7 +52,7 @@ export function createIntranetHandlers(intranet: Intranet, deps: IntranetHandler
   }
 
   return {
-    'intranet-status': (profile) => (typeof profile === 'string' ? intranet.statusForPane(profile) : intranet.status()),
+    'intranet-status': (profile) => (typeof profile === 'string' ? boxes.statusForPane(profile) : boxes.status()),
     'intranet-discover': (address) => run(true, address),
     'intranet-sync': (address, serial) => run(false, address, serial),
     'intranet-cancel'(contextId) {
@@ -60,8 +60,8 @@ export function createIntranetHandlers(intranet: Intranet, deps: IntranetHandler
       return it !== undefined && cancelSync(it);
     },
     async 'intranet-disconnect'(contextId, serial) {
-      const code = await intranet.disconnect(contextId, serial);
-      return code ? { ok: false, code, status: intranet.status() } : { ok: true, status: intranet.status() };
+      const code = await boxes.disconnect(contextId, serial);
+      return code ? { ok: false, code, status: boxes.status() } : { ok: true, status: boxes.status() };
     },
     'intranet-presentation'(action, contextId, id) {
       const it = meant(contextId);
@@ -69,7 +69,7 @@ export function createIntranetHandlers(intranet: Intranet, deps: IntranetHandler
     },
     async 'intranet-skill-copy'(id, name, contextId) {
       const it = meant(contextId);
-      if (!it) return { ok: false, code: intranet.live() ? 'context-changed' : 'disabled' };
+      if (!it) return { ok: false, code: boxes.live() ? 'context-changed' : 'disabled' };
       if (isOccupied(it)) return { ok: false, code: 'busy' };
       const { phase, snapshot, profile } = it.state;
       if (
@@ -86,7 +86,7 @@ export function createIntranetHandlers(intranet: Intranet, deps: IntranetHandler
       );
     },
     'intranet-download'() {
-      const address = intranet.status().snapshot?.client.downloadUrl;
+      const address = boxes.status().snapshot?.client.downloadUrl;
       if (address) deps.openExternalUrl(address);
       return Boolean(address);
     },
@@ -95,14 +95,14 @@ export function createIntranetHandlers(intranet: Intranet, deps: IntranetHandler
         const profile = given || 'default';
         const isRoute =
           isRecord(route) && [route.provider, route.model, route.baseUrl].every((part) => typeof part === 'string');
-        const it = intranet.live();
+        const it = boxes.live();
         if (!isRoute || it?.state.profile !== profile || requests.size >= MOST_REQUESTS) return null;
         if (
           isRecord(consumer?.info) &&
-          it.engines.dashboards.isCurrentIntranetDashboard(profile, consumer.connectionIdentity)
+          it.engines.dashboards.namesPresentDashboard(profile, consumer.connectionIdentity)
         )
-          recordIntranetConsumer(it, consumer.info, route);
-        const finish = intranet.captureModelRequest(profile, route);
+          recordBoxConsumer(it, consumer.info, route);
+        const finish = boxes.captureModelRequest(profile, route);
         if (!finish) return null;
         watch(window);
         const id = crypto.randomUUID();

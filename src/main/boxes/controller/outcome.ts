@@ -1,21 +1,21 @@
 /** What the end of a run or of a report means for the status. */
 import type { DiscoveredBox } from '../../../shared/boxes/discovered-box.ts';
-import { type IntranetSnapshot, intranetReportCodes } from '../../../shared/boxes/snapshot.ts';
-import type { IntranetStatus } from '../../../shared/boxes/status.ts';
+import { type BoxSnapshot, boxReportCodes } from '../../../shared/boxes/snapshot.ts';
+import type { BoxStatus } from '../../../shared/boxes/status.ts';
 import type { DeviceBox } from '../../engine-files/index.ts';
-import type { IntranetSyncResult } from '../sync/types.ts';
+import type { BoxSyncResult } from '../sync/types.ts';
 import type { UsageReportResult } from '../usage/exchange.ts';
 import type { Activation } from './activation.ts';
 
 const REPORT_FIELDS = ['reportStatus', 'reportReason', 'reportIgnoredCodes', 'lastReportAt'] as const;
 
-export function takeSnapshot({ state, generation }: Activation, snapshot: IntranetSnapshot): void {
+export function takeSnapshot({ state, generation }: Activation, snapshot: BoxSnapshot): void {
   const earlier = state.snapshot?.box.serialNumber ?? state.connectedSerial;
   if (earlier !== snapshot.box.serialNumber) for (const field of REPORT_FIELDS) delete state[field];
   Object.assign(state, { snapshot, needsAddress: false, contextId: `${generation}:${snapshot.box.serialNumber}` });
 }
 
-function phaseAfter({ status, code }: IntranetSyncResult, hasSnapshot: boolean): Partial<IntranetStatus> {
+function phaseAfter({ status, code }: BoxSyncResult, hasSnapshot: boolean): Partial<BoxStatus> {
   switch (status) {
     case 'committed':
     case 'unchanged':
@@ -34,7 +34,7 @@ function phaseAfter({ status, code }: IntranetSyncResult, hasSnapshot: boolean):
   }
 }
 
-export function takeResult(it: Activation, result: IntranetSyncResult): void {
+export function takeResult(it: Activation, result: BoxSyncResult): void {
   const { state } = it;
   Object.assign(
     state,
@@ -59,7 +59,7 @@ export function takeResult(it: Activation, result: IntranetSyncResult): void {
 }
 
 /** Notes who answered at the connected box's address. Silence there proves nothing, and changes nothing. */
-export function takeAnswerAt(state: IntranetStatus, { address, serialNumber }: DeviceBox, rows: DiscoveredBox[]): void {
+export function takeAnswerAt(state: BoxStatus, { address, serialNumber }: DeviceBox, rows: DiscoveredBox[]): void {
   for (const row of rows.filter((found) => (found.addresses ?? [found.address]).includes(address))) {
     const isOurs = row.serialNumber === serialNumber;
     if (isOurs ? row.connectionError === 'identity-mismatch' : !row.connectionError) state.strangerAt = address;
@@ -68,15 +68,15 @@ export function takeAnswerAt(state: IntranetStatus, { address, serialNumber }: D
 }
 
 /** Nothing is left "preparing" by a run that has ended. */
-export function abandonPreparations({ features, mcpServers = [] }: IntranetSnapshot, code: string): void {
+export function abandonPreparations({ features, mcpServers = [] }: BoxSnapshot, code: string): void {
   for (const part of [...Object.values(features), ...mcpServers]) {
     if (part.state === 'preparing') Object.assign(part, { state: 'unavailable', stage: undefined, code });
   }
 }
 
-export function takeReport(state: IntranetStatus, { status, ignored = [] }: UsageReportResult): void {
+export function takeReport(state: BoxStatus, { status, ignored = [] }: UsageReportResult): void {
   const isTaken = status === 'sent' || status === 'partial';
-  const codes = intranetReportCodes.filter((code) => ignored.some((entry) => entry.code === code));
+  const codes = boxReportCodes.filter((code) => ignored.some((entry) => entry.code === code));
   state.reportStatus = isTaken || status === 'blocked' ? status : 'failed';
   state.reportReason = isTaken || status === 'blocked' ? undefined : status;
   state.reportIgnoredCodes = status === 'partial' || status === 'wrong-box' ? codes : undefined;

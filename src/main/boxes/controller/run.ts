@@ -1,8 +1,8 @@
 import { enginePaths } from '../../engine-files/index.ts';
 import { getArtifactCapabilities } from '../../roots/index.ts';
 import { readSharedBox } from '../manifest.ts';
-import { synchronizeIntranet } from '../sync/synchronize.ts';
-import type { IntranetSyncResult } from '../sync/types.ts';
+import { synchronizeBox } from '../sync/synchronize.ts';
+import type { BoxSyncResult } from '../sync/types.ts';
 import { type Activation, isOccupied, isUsable, readVersion, type SyncWish } from './activation.ts';
 import { adoptPreparedRuntime, rebasePendingAdoption } from './adoption.ts';
 import { abandonPreparations, takeAnswerAt, takeResult, takeSnapshot } from './outcome.ts';
@@ -18,7 +18,7 @@ export async function synchronize(it: Activation, wish: SyncWish = {}, onModelsR
   it.synchronizing = true;
   it.syncController = new AbortController();
   Object.assign(it.state, { phase: 'syncing', code: undefined, progress: 'discovering', canCancel: true });
-  let result: IntranetSyncResult | undefined;
+  let result: BoxSyncResult | undefined;
   try {
     await it.usage?.sample();
     result = await runOnce(it, wish, it.syncController.signal, onModelsReady);
@@ -48,7 +48,7 @@ async function runOnce(it: Activation, wish: SyncWish, signal: AbortSignal, onMo
   const { state, session } = it;
   const isWanted = () => it.current() && !signal.aborted;
   let hasPublished = false;
-  let result: IntranetSyncResult = await synchronizeIntranet({
+  let result: BoxSyncResult = await synchronizeBox({
     address,
     discoverOnly,
     expectedSerial,

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import {
+  boxProfileKey,
   type DeviceBox,
   type FileImage,
   fileBytes,
-  intranetProfileKey,
   type ManagedBinding,
   openYaml,
   profileOwnership,
@@ -110,12 +110,7 @@ function build(
 
   const document = rootOwnership(stored);
   if (input.deviceBox) document.deviceBox = input.deviceBox;
-  document.profileBindings[intranetProfileKey(root, profileDir)] = nextBinding(
-    plan,
-    input,
-    deferredMcp,
-    secrets?.owners,
-  );
+  document.profileBindings[boxProfileKey(root, profileDir)] = nextBinding(plan, input, deferredMcp, secrets?.owners);
   const changesEnv = secrets && secrets.env !== textOf(env.before, env.file);
   const changes = {
     env: { ...env, after: changesEnv ? Buffer.from(secrets?.env ?? '') : undefined },

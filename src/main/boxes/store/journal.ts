@@ -4,10 +4,10 @@
  */
 import { join } from 'node:path';
 import {
+  boxProfileKey,
   digest,
   type FileImage,
   fileBytes,
-  intranetProfileKey,
   prepareFileReplacement,
   removeIfUnchanged,
   type StagedFileChange,
@@ -60,7 +60,7 @@ export function publishChanges(
 function journalOf({ root, profileDir }: ProfilePlace, { env, config, manifest }: Changes): Buffer {
   const journal = {
     version: 3,
-    profileKey: intranetProfileKey(root, profileDir),
+    profileKey: boxProfileKey(root, profileDir),
     env: env.after && { before: digest(env.before) ?? null, after: digest(env.after) },
     before: [config.before, manifest.before].map(encodeImage),
     after: [config.after, manifest.after].map(encodeImage),
@@ -85,7 +85,7 @@ export function recoverChanges(place: ProfilePlace): boolean {
 function wayOut({ root, profileDir }: ProfilePlace, journal: Buffer) {
   const { version, profileKey, env, ...images } = JSON.parse(journal.toString('utf8'));
   check(
-    version === 1 || version === 2 || (version === 3 && profileKey === intranetProfileKey(root, profileDir)),
+    version === 1 || version === 2 || (version === 3 && profileKey === boxProfileKey(root, profileDir)),
     'journal-invalid',
   );
   const [before, after] = [pairOf(images.before), pairOf(images.after)];

@@ -1,5 +1,5 @@
 import { isAbsolute } from 'node:path';
-import { type DeviceBox, fileBytes, intranetProfileKey } from '../../engine-files/index.ts';
+import { boxProfileKey, type DeviceBox, fileBytes } from '../../engine-files/index.ts';
 import { exists, same, swapFile } from '../disk.ts';
 import { type Artifact, knowsBoxes } from '../distribution.ts';
 import { connectedBox, manifestBytes, manifestFile, parseManifest } from '../manifest.ts';
@@ -22,7 +22,7 @@ export type ManagedStore = ReturnType<typeof createManagedStore>;
  */
 export function createManagedStore(profileDir: string, artifact: Artifact, root: string) {
   check(isAbsolute(profileDir), 'profile-path-required');
-  intranetProfileKey(root, profileDir);
+  boxProfileKey(root, profileDir);
   const place = { root, profileDir };
   const isEnabled = knowsBoxes(artifact);
 

@@ -5,8 +5,8 @@ import { hasSharedSkillDirectory, readSharedSkillList } from '../skills/state.ts
 import type { ManagedApplyInput } from '../store/candidate.ts';
 import type { ReadBox } from './read-box.ts';
 import { type AfterModels, addWithdrawals, BACKGROUND_PARTS, fail, finish, partsServedBy, type Run } from './run.ts';
-import { awaitingAdoption, buildIntranetSnapshot } from './snapshot.ts';
-import type { IntranetSyncResult } from './types.ts';
+import { awaitingAdoption, buildBoxSnapshot } from './snapshot.ts';
+import type { BoxSyncResult } from './types.ts';
 import { entriesOf, type ProfileState, withdrawalItems } from './withdrawals.ts';
 
 /** Hands an input to the session. Only a result that is in place keeps its plan. */
@@ -28,11 +28,7 @@ export async function applyThroughSession(
 }
 
 /** Models come first, so that a chat can use them while the rest is fetched. Nothing when the run goes on. */
-export async function applyModels(
-  run: Run,
-  read: ReadBox,
-  before: ProfileState,
-): Promise<IntranetSyncResult | undefined> {
+export async function applyModels(run: Run, read: ReadBox, before: ProfileState): Promise<BoxSyncResult | undefined> {
   const { mcpServers: _, mcpSecretsRevision: __, ...hello } = read.raw;
   if (!run.current()) return fail(run);
   const { status, plan } = await applyThroughSession(run, read, before, { hello, deviceBox: read.box });
@@ -50,7 +46,7 @@ export async function applyModels(
 
 function takeStock(root: string, { hello, box }: ReadBox, plan: ManagedPlan, isWaiting: boolean): AfterModels {
   const skills = { installed: readSharedSkillList(root), installResults: [] };
-  const built = buildIntranetSnapshot({ hello, address: box.address, plan, skills });
+  const built = buildBoxSnapshot({ hello, address: box.address, plan, skills });
   const snapshot = isWaiting ? awaitingAdoption(built) : built;
   for (const part of BACKGROUND_PARTS) snapshot.features[part] = { state: 'preparing' };
   if (isWaiting) snapshot.features.models = { state: 'pending' };

@@ -2,18 +2,18 @@ import type { BoxMcpRow } from '../../../shared/boxes/snapshot.ts';
 import { prepareSkillSync } from '../skills/prepare.ts';
 import { createSkillStore } from '../skills/store.ts';
 import { parseMcp } from '../wire/mcp-servers.ts';
-import { boxOrigin, INTRANET_CLIENT_VERSION } from '../wire/protocol.ts';
+import { BOX_CLIENT_VERSION, boxOrigin } from '../wire/protocol.ts';
 import { applyThroughSession } from './apply-models.ts';
-import { intranetContentDigest } from './content-digest.ts';
+import { boxContentDigest } from './content-digest.ts';
 import type { ReadBox } from './read-box.ts';
 import { BACKGROUND_PARTS, fail, finish, type Run } from './run.ts';
 import { prepareServices, showServices } from './services.ts';
-import { awaitingAdoption, buildIntranetSnapshot } from './snapshot.ts';
-import type { IntranetSyncResult } from './types.ts';
+import { awaitingAdoption, buildBoxSnapshot } from './snapshot.ts';
+import type { BoxSyncResult } from './types.ts';
 import type { ProfileState } from './withdrawals.ts';
 
 /** Fetches services, secrets and skills, and only then applies them together. */
-export async function applyRest(run: Run, read: ReadBox, before: ProfileState): Promise<IntranetSyncResult> {
+export async function applyRest(run: Run, read: ReadBox, before: ProfileState): Promise<BoxSyncResult> {
   const { artifact, identityRoot, onProgress } = run.request;
   const { box, deviceId, raw, hello, manifest } = read;
 
@@ -37,7 +37,7 @@ export async function applyRest(run: Run, read: ReadBox, before: ProfileState): 
     boxAddress: boxOrigin(box.address),
     deviceId,
     boxSerialNumber: box.serialNumber,
-    clientVersion: INTRANET_CLIENT_VERSION,
+    clientVersion: BOX_CLIENT_VERSION,
     manifest,
     signal: run.signal,
     current: run.current,
@@ -47,14 +47,14 @@ export async function applyRest(run: Run, read: ReadBox, before: ProfileState): 
     run.failure = { code: 'background-apply-failed', parts: BACKGROUND_PARTS };
     const input = {
       hello: raw,
-      sourceDigest: intranetContentDigest(raw, manifest),
+      sourceDigest: boxContentDigest(raw, manifest),
       skills: { ...update, remembered: box },
       ...services,
     };
     const { status, plan } = await applyThroughSession(run, read, before, input);
     if (!plan) return refused(run, read, status);
 
-    const built = buildIntranetSnapshot({ hello, address: box.address, plan, servers, skills: update.next });
+    const built = buildBoxSnapshot({ hello, address: box.address, plan, servers, skills: update.next });
     const snapshot = status === 'saved' ? awaitingAdoption(built) : built;
     if (snapshot.mcpServers) showServices(run, read, snapshot.mcpServers);
     const code =
@@ -65,7 +65,7 @@ export async function applyRest(run: Run, read: ReadBox, before: ProfileState): 
   }
 }
 
-function refused(run: Run, read: ReadBox, status: IntranetSyncResult['status']): IntranetSyncResult {
+function refused(run: Run, read: ReadBox, status: BoxSyncResult['status']): BoxSyncResult {
   if (status !== 'runtime-busy') return fail(run, { status });
   const waiting = (row: BoxMcpRow): BoxMcpRow =>
     row.state === 'preparing' ? { ...row, state: 'pending', stage: 'awaiting-reply' } : row;

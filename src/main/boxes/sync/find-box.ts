@@ -3,7 +3,7 @@ import { createDiscovery, type DiscoveryDeps, type DiscoveryOptions } from '../d
 import { projectDiscoveredBoxes } from '../discovery/rows.ts';
 import { checkedBox, readSharedBox } from '../manifest.ts';
 import { fail, finish, type Run } from './run.ts';
-import type { IntranetSyncResult } from './types.ts';
+import type { BoxSyncResult } from './types.ts';
 
 /** The box to synchronise with, proved by its hello; or the result of a run that ends here. */
 export async function findBox(
@@ -11,7 +11,7 @@ export async function findBox(
   binding: ManagedBinding,
   deviceId: string,
   deps?: DiscoveryDeps,
-): Promise<DeviceBox | IntranetSyncResult> {
+): Promise<DeviceBox | BoxSyncResult> {
   const { request, signal } = run;
   const { address, expectedSerial, discoverOnly = false } = request;
   const previous = previousBox(request.identityRoot, binding);

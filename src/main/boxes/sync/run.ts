@@ -1,11 +1,11 @@
 import type { DiscoveredBox } from '../../../shared/boxes/discovered-box.ts';
 import {
   type BoxMcpRow,
+  type BoxSnapshot,
   FEATURE_SERVICES,
-  type IntranetSnapshot,
   type WithdrawalItem,
 } from '../../../shared/boxes/snapshot.ts';
-import type { IntranetSyncRequest, IntranetSyncResult } from './types.ts';
+import type { BoxSyncRequest, BoxSyncResult } from './types.ts';
 
 /** What comes after the models. */
 export const BACKGROUND_PARTS = ['video', 'knowledgeBase', 'skills'] as const;
@@ -13,14 +13,14 @@ export type BackgroundPart = (typeof BACKGROUND_PARTS)[number];
 
 /** The box as it stood once its models were in place, and what of an earlier run still worked then. */
 export interface AfterModels {
-  snapshot: IntranetSnapshot;
+  snapshot: BoxSnapshot;
   retainedServices: string[];
   retainedParts: BackgroundPart[];
 }
 
 /** One synchronisation while it runs. */
 export interface Run {
-  request: IntranetSyncRequest;
+  request: BoxSyncRequest;
   /** The time limit, the session's end and the user's cancel. */
   signal: AbortSignal;
   current: () => boolean;
@@ -45,13 +45,13 @@ export function addWithdrawals(run: Run, items: WithdrawalItem[]): void {
 }
 
 /** The result with what the run has gathered on its way. */
-export function finish({ request, discoveredBoxes, withdrawals }: Run, result: IntranetSyncResult): IntranetSyncResult {
+export function finish({ request, discoveredBoxes, withdrawals }: Run, result: BoxSyncResult): BoxSyncResult {
   const isHeard = withdrawals.length > 0 && isWanted(request);
   return { ...result, ...(discoveredBoxes && { discoveredBoxes }), ...(isHeard && { withdrawals }) };
 }
 
 /** Ends the run early. Models that are in place stay, and the snapshot says what became of the rest. */
-export function fail(run: Run, given: Partial<Pick<IntranetSyncResult, 'status' | 'code'>> = {}): IntranetSyncResult {
+export function fail(run: Run, given: Partial<Pick<BoxSyncResult, 'status' | 'code'>> = {}): BoxSyncResult {
   const { request, afterModels, mcpRows, failure } = run;
   const status = given.status ?? (run.current() ? 'failed' : 'stopped');
   const isCancelled = request.signal?.aborted && isWanted(request);
@@ -77,4 +77,4 @@ export function fail(run: Run, given: Partial<Pick<IntranetSyncResult, 'status' 
 }
 
 /** Whether whoever asked is still there to hear the answer. */
-const isWanted = ({ session, current }: IntranetSyncRequest) => !session.signal.aborted && current();
+const isWanted = ({ session, current }: BoxSyncRequest) => !session.signal.aborted && current();

@@ -1,15 +1,15 @@
 import {
   type BoxFeature,
   type BoxModelRow,
+  type BoxSnapshot,
   FEATURE_SERVICES,
-  type IntranetSnapshot,
 } from '../../../shared/boxes/snapshot.ts';
 import { serviceKey } from '../planner/entries.ts';
 import type { ManagedPlan } from '../planner/types.ts';
 import type { SharedSkillEntry, SkillInstallResult } from '../skills/state.ts';
 import type { BoxHello } from '../wire/hello.ts';
 import type { BoxMcpServer } from '../wire/mcp-servers.ts';
-import { addressOfOrigin, INTRANET_CLIENT_VERSION, older } from '../wire/protocol.ts';
+import { addressOfOrigin, BOX_CLIENT_VERSION, older } from '../wire/protocol.ts';
 
 export interface SnapshotSource {
   hello: BoxHello;
@@ -24,8 +24,8 @@ export interface SnapshotSource {
 const RELEASE = /^\d+\.\d+\.\d+(\+[A-Za-z0-9.-]+)?$/;
 
 /** What the interface shows of a box. */
-export function buildIntranetSnapshot(source: SnapshotSource): IntranetSnapshot {
-  const { hello, address, servers, skills, currentVersion = INTRANET_CLIENT_VERSION } = source;
+export function buildBoxSnapshot(source: SnapshotSource): BoxSnapshot {
+  const { hello, address, servers, skills, currentVersion = BOX_CLIENT_VERSION } = source;
   const { serialNumber, site, consoleVersion } = hello;
   const models = modelRows(source);
   const own = skills.installed.filter(({ boxSerialNumber }) => boxSerialNumber === serialNumber);
@@ -98,7 +98,7 @@ function clientUpdate({ latestVersion, downloadUrl }: BoxHello['client'], addres
 }
 
 /** The snapshot of what is saved, but not yet taken over by the running engine. */
-export function awaitingAdoption(snapshot: IntranetSnapshot): IntranetSnapshot {
+export function awaitingAdoption(snapshot: BoxSnapshot): BoxSnapshot {
   const waiting = structuredClone(snapshot);
   for (const model of waiting.models) model.configured = false;
   for (const row of waiting.mcpServers ?? []) {

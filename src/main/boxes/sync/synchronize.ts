@@ -3,20 +3,17 @@ import { knowsBoxes } from '../distribution.ts';
 import { withTimeLimit } from '../wire/http.ts';
 import { applyModels } from './apply-models.ts';
 import { applyRest } from './apply-rest.ts';
-import { getIntranetDeviceId } from './device-id.ts';
+import { deviceIdForBoxes } from './device-id.ts';
 import { findBox } from './find-box.ts';
 import { readBox } from './read-box.ts';
 import { fail, type Run } from './run.ts';
-import type { IntranetSyncRequest, IntranetSyncResult } from './types.ts';
+import type { BoxSyncRequest, BoxSyncResult } from './types.ts';
 import { readProfileState } from './withdrawals.ts';
 
 const TIME_LIMIT_MS = 120_000;
 
 /** One synchronisation of one profile with one box, or one search for boxes. Never throws. */
-export async function synchronizeIntranet(
-  request: IntranetSyncRequest,
-  deps?: DiscoveryDeps,
-): Promise<IntranetSyncResult> {
+export async function synchronizeBox(request: BoxSyncRequest, deps?: DiscoveryDeps): Promise<BoxSyncResult> {
   if (!knowsBoxes(request.artifact) || !request.local) return { status: 'disabled' };
   const stopped = AbortSignal.any([request.session.signal, ...(request.signal ? [request.signal] : [])]);
   return withTimeLimit(stopped, TIME_LIMIT_MS, (signal) => {
@@ -32,9 +29,9 @@ export async function synchronizeIntranet(
   });
 }
 
-async function synchronize(run: Run, deps?: DiscoveryDeps): Promise<IntranetSyncResult> {
+async function synchronize(run: Run, deps?: DiscoveryDeps): Promise<BoxSyncResult> {
   const { identityRoot, profileDir } = run.request;
-  const deviceId = getIntranetDeviceId(identityRoot, run.current);
+  const deviceId = deviceIdForBoxes(identityRoot, run.current);
   const before = readProfileState(identityRoot, profileDir);
   const found = await findBox(run, before.binding, deviceId, deps);
   if ('status' in found) return found;

@@ -1,5 +1,5 @@
 import type { DiscoveredBox } from '../../../shared/boxes/discovered-box.ts';
-import type { BoxMcpRow, IntranetSnapshot, WithdrawalItem } from '../../../shared/boxes/snapshot.ts';
+import type { BoxMcpRow, BoxSnapshot, WithdrawalItem } from '../../../shared/boxes/snapshot.ts';
 import type { DeviceBox } from '../../engine-files/index.ts';
 import type { Artifact } from '../distribution.ts';
 import type { ManagedConfigSession, SessionStatus } from '../session/types.ts';
@@ -7,7 +7,7 @@ import type { ManagedConfigSession, SessionStatus } from '../session/types.ts';
 export type SyncProgress = 'discovering' | 'reading' | 'applying' | 'preparing';
 
 /** What the callbacks are handed is theirs to keep: the run never changes it afterwards. */
-export interface IntranetSyncRequest {
+export interface BoxSyncRequest {
   artifact: Artifact;
   /** Whether the engine runs on this machine. */
   local: boolean;
@@ -27,15 +27,15 @@ export interface IntranetSyncRequest {
   onDiscovered?: (rows: DiscoveredBox[]) => void;
   onMcpProgress?: (serial: string, rows: BoxMcpRow[]) => void;
   /** The models stand in the profile; services and skills follow. */
-  onModelsReady?: (ready: { status: SessionStatus; snapshot: IntranetSnapshot }) => void;
+  onModelsReady?: (ready: { status: SessionStatus; snapshot: BoxSnapshot }) => void;
 }
 
-export interface IntranetSyncResult {
+export interface BoxSyncResult {
   /** "failed" with a snapshot: a part of the box is in place, and the snapshot says which. */
   status: SessionStatus | 'not-connected' | 'discovered' | 'address-updated';
   code?: string;
   discoveredBoxes?: DiscoveredBox[];
-  snapshot?: IntranetSnapshot;
+  snapshot?: BoxSnapshot;
   /** With "address-updated". */
   remembered?: DeviceBox;
   withdrawals?: WithdrawalItem[];

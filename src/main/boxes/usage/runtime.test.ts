@@ -7,7 +7,7 @@ import { usageTotals } from '../../../../peers/box/reports.ts';
 import { dataRoot, runningBox } from '../office.fixture.ts';
 import { collectUsageProfiles } from './collect.ts';
 import type { UsageReportResult } from './exchange.ts';
-import { createIntranetUsageRuntime } from './runtime.ts';
+import { createUsageRuntime } from './runtime.ts';
 
 vi.setConfig({ testTimeout: 60_000 });
 vi.mock(import('../../roots/index.ts'), async (real) => ({
@@ -34,7 +34,7 @@ async function office() {
   const results: UsageReportResult['status'][] = [];
   const blocked = new Set<string>();
   function launch() {
-    const runtime = createIntranetUsageRuntime({
+    const runtime = createUsageRuntime({
       root: files.root,
       current: () => true,
       blocked,

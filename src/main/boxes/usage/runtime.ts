@@ -1,12 +1,12 @@
 import { hostname, release, type } from 'node:os';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { IntranetSnapshot } from '../../../shared/boxes/snapshot.ts';
+import type { BoxSnapshot } from '../../../shared/boxes/snapshot.ts';
 import { getArtifactCapabilities } from '../../roots/index.ts';
 import { readSharedBox } from '../manifest.ts';
 import { readSharedSkillSnapshot, type SharedSkillSnapshot } from '../skills/state.ts';
-import { getIntranetDeviceId } from '../sync/device-id.ts';
+import { deviceIdForBoxes } from '../sync/device-id.ts';
 import { withTimeLimit } from '../wire/http.ts';
-import { INTRANET_CLIENT_VERSION } from '../wire/protocol.ts';
+import { BOX_CLIENT_VERSION } from '../wire/protocol.ts';
 import { addOnce, beijingDate, keyOf, sum } from './document.ts';
 import { exchangeReport, type UsageReportResult } from './exchange.ts';
 import { createUsageLedger } from './ledger.ts';
@@ -26,20 +26,20 @@ interface UsageRuntimeOptions {
   onReport(result: UsageReportResult): void;
 }
 
-export type UsageRuntime = ReturnType<typeof createIntranetUsageRuntime>;
+export type UsageRuntime = ReturnType<typeof createUsageRuntime>;
 
 function usageDevice() {
   const system = process.platform === 'win32' ? 'win' : process.platform === 'linux' ? 'uos' : 'mac';
   const variant = getArtifactCapabilities().distribution === 'online' ? 'online' : `offline-${system}`;
-  return { hostname: hostname(), os: `${type()} ${release()}`, clientVersion: INTRANET_CLIENT_VERSION, variant };
+  return { hostname: hostname(), os: `${type()} ${release()}`, clientVersion: BOX_CLIENT_VERSION, variant };
 }
 
 /** Samples, synchronises and reports by the clock, from now until it is stopped. Nothing of it throws. */
-export function createIntranetUsageRuntime(options: UsageRuntimeOptions) {
+export function createUsageRuntime(options: UsageRuntimeOptions) {
   const { root, blocked } = options;
   const stopping = new AbortController();
   const current = () => !stopping.signal.aborted && options.current();
-  const deviceId = () => getIntranetDeviceId(root, current);
+  const deviceId = () => deviceIdForBoxes(root, current);
   const ledger = createUsageLedger(root, deviceId, current);
   const now = () => new Date().toISOString();
   let skills: { seen: string; snapshot: SharedSkillSnapshot } | undefined;
@@ -115,7 +115,7 @@ export function createIntranetUsageRuntime(options: UsageRuntimeOptions) {
     for (const timer of [...timers, reportTimer]) clearInterval(timer);
   }
 
-  function recordMcpConflicts({ box: { serialNumber: serial }, mcpServers = [] }: IntranetSnapshot): void {
+  function recordMcpConflicts({ box: { serialNumber: serial }, mcpServers = [] }: BoxSnapshot): void {
     const names = new Set(
       mcpServers.filter((row) => row.state === 'conflict' && row.code === 'mcp-config-conflict').map((row) => row.name),
     );

@@ -6,7 +6,7 @@ export const BOX_HTTP_PORT = 18500;
 export const BOX_UDP_PORT = 18501;
 
 /** What Quorvel declares to boxes; skills and updates are measured against it. */
-export const INTRANET_CLIENT_VERSION = '0.9.7';
+export const BOX_CLIENT_VERSION = '0.9.7';
 
 export const MAX_ARCHIVE_BYTES = 50 * 1024 * 1024;
 

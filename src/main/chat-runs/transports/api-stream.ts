@@ -15,7 +15,7 @@ import { serverEvents } from './server-events.ts';
 type Post = (path: string, body: object) => Promise<IncomingMessage>;
 
 /** Carries a turn over the engine's API server, here or elsewhere. Closing the request is what stops the turn. */
-export async function sendMessageViaNonGatewayApi(turn: Turn, callbacks: ChatStreamCallbacks): Promise<void> {
+export async function sendMessageViaApi(turn: Turn, callbacks: ChatStreamCallbacks): Promise<void> {
   const closing = new AbortController();
   const signal = AbortSignal.any([turn.signal, closing.signal]);
   const api = await reachApi(turn.profile);

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
-import type { GatewayEvent } from '../../../shared/chat/tool-event.ts';
+import type { EngineEvent } from '../../../shared/chat/tool-event.ts';
 import {
   addCommandSecrets,
   addProxyVariables,
@@ -49,7 +49,7 @@ export async function sendMessageViaCli(turn: Turn, callbacks: ChatStreamCallbac
   const hear = followEngineEvents(callbacks);
   let end: ReturnType<typeof hear>;
   for await (const line of createInterface({ input: proc.stdout })) {
-    const event = parseJson(line) as GatewayEvent | null | undefined;
+    const event = parseJson(line) as EngineEvent | null | undefined;
     if (typeof event?.type !== 'string') continue;
     if (event.session_id) callbacks.onSessionStarted(event.session_id);
     end = hear(event) ?? end;

@@ -1,5 +1,5 @@
 import type { LegacyQuestion } from '../../../shared/chat/legacy-road.ts';
-import { type GatewayEvent, gatewayToolEvent, stringValue } from '../../../shared/chat/tool-event.ts';
+import { type EngineEvent, engineToolEvent, stringValue } from '../../../shared/chat/tool-event.ts';
 import { field } from '../../processes/index.ts';
 import type { ChatStreamCallbacks } from '../turn.ts';
 
@@ -18,10 +18,10 @@ export function questionOf(payload: unknown): LegacyQuestion {
 export function followEngineEvents(callbacks: ChatStreamCallbacks) {
   let streamed = false;
 
-  return function hear(event: GatewayEvent): { error?: string } | undefined {
+  return function hear(event: EngineEvent): { error?: string } | undefined {
     const { type, payload = {} } = event;
     const text = stringValue(payload.text);
-    const tool = gatewayToolEvent(event);
+    const tool = engineToolEvent(event);
     if (tool) callbacks.onToolEvent(tool);
     if (type === 'tool.progress') callbacks.onToolProgress(stringValue(payload.preview) || stringValue(payload.name));
     if (type === 'reasoning.delta' && text) callbacks.onReasoningChunk(text);

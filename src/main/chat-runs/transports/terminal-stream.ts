@@ -1,33 +1,33 @@
 import type { RedirectOutcome } from '../../../shared/chat/legacy-road.ts';
-import { type GatewayEvent, stringValue } from '../../../shared/chat/tool-event.ts';
+import { type EngineEvent, stringValue } from '../../../shared/chat/tool-event.ts';
 import { ORG_RUNTIME_POLICY_UNAVAILABLE } from '../../cloud/index.ts';
-import type { TuiGatewayClient } from '../../dashboard/index.ts';
-import { tuiGatewayClients } from '../../gateway/index.ts';
+import type { PrivateServerClient } from '../../dashboard/index.ts';
+import { privateServerClients } from '../../gateway/index.ts';
 import { field } from '../../processes/index.ts';
 import { type ChatStreamCallbacks, type Turn, TurnFailure } from '../turn.ts';
 import { followEngineEvents, questionOf } from './engine-events.ts';
 
-export type PrivateClients = (profile: string) => TuiGatewayClient;
+export type PrivateClients = (profile: string) => PrivateServerClient;
 
-type Ask = TuiGatewayClient['request'];
+type Ask = PrivateServerClient['request'];
 
 const WATCH_MS = 250;
 const STOP_LIMIT_MS = 10_000;
 
-/** Only a private backend that runs anyway: one more engine process would gain the turn nothing. */
-const shouldUseTuiGatewayClient = (profile: string) => !!tuiGatewayClients.get(profile)?.hasActiveLifecycle();
+/** Only a private server that runs anyway: one more engine process would gain the turn nothing. */
+const hasRunningPrivateServer = (profile: string) => !!privateServerClients.get(profile)?.hasActiveLifecycle();
 
-/** Carries a turn over the socket of the profile's private backend. False when that can't be used, and nothing was sent. */
-export async function sendMessageViaTuiGateway(
-  getTuiGatewayClient: PrivateClients,
+/** Carries a turn over the socket of the profile's private server. False when that can't be used, and nothing was sent. */
+export async function sendMessageViaPrivateServer(
+  getPrivateServerClient: PrivateClients,
   turn: Turn,
   callbacks: ChatStreamCallbacks,
 ): Promise<boolean> {
-  if (!shouldUseTuiGatewayClient(turn.profile)) return false;
-  let client: TuiGatewayClient;
+  if (!hasRunningPrivateServer(turn.profile)) return false;
+  let client: PrivateServerClient;
   let opened: unknown;
   try {
-    client = getTuiGatewayClient(turn.profile);
+    client = getPrivateServerClient(turn.profile);
     opened = await openSession(client, turn);
   } catch (error) {
     const { message } = error as Error;
@@ -42,7 +42,7 @@ export async function sendMessageViaTuiGateway(
 }
 
 async function openSession(
-  client: TuiGatewayClient,
+  client: PrivateServerClient,
   { resumeSessionId, history, contextFolder }: Turn,
 ): Promise<unknown> {
   await client.start();
@@ -57,21 +57,21 @@ async function openSession(
 }
 
 async function runTurn(
-  client: TuiGatewayClient,
+  client: PrivateServerClient,
   session_id: string,
   turn: Turn,
   callbacks: ChatStreamCallbacks,
 ): Promise<void> {
   const generation = client.eventStreamGeneration();
-  /** Never of a later backend, which doesn't know the session. */
+  /** Never of a later server, which doesn't know the session. */
   const ask: Ask = (method, params) => client.request(method, params, undefined, generation);
   const ended = Promise.withResolvers<{ error?: string }>();
 
   const hear = followEngineEvents(callbacks);
   const stopListening = client.onEvent((event) => {
     if (event.session_id !== session_id) return;
-    passOnQuestion(event as GatewayEvent, callbacks, ask);
-    const end = hear(event as GatewayEvent);
+    passOnQuestion(event as EngineEvent, callbacks, ask);
+    const end = hear(event as EngineEvent);
     if (end) ended.resolve(end);
   });
   const watch = setInterval(() => {
@@ -105,7 +105,7 @@ async function runTurn(
 }
 
 function passOnQuestion(
-  { type, session_id = '', payload }: GatewayEvent,
+  { type, session_id = '', payload }: EngineEvent,
   callbacks: ChatStreamCallbacks,
   ask: Ask,
 ): void {

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { loadSessionCatalogScopeKey, telemetryHeaders } from '../../accounts/index.ts';
-import { getConnectionConfig, resolveGatewayProfile } from '../../engine-files/index.ts';
+import { getConnectionConfig, profileOrActive } from '../../engine-files/index.ts';
 import { normalizeBaseUrl, rawRelayEnv } from '../endpoints.ts';
 import { relayFlagIsOff } from '../relay.ts';
 
@@ -30,5 +30,5 @@ export function catalogContext(profile: string, subject = loadSessionCatalogScop
 
 /** Nothing either while the engine runs elsewhere or the relay is switched off. */
 export function localCatalogContext(profile?: string): CatalogContext | undefined {
-  return catalogApplies() ? catalogContext(resolveGatewayProfile(profile)) : undefined;
+  return catalogApplies() ? catalogContext(profileOrActive(profile)) : undefined;
 }

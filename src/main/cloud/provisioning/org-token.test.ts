@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { AccountCallResult } from '../account-call.ts';
-import { RELAY_FAILCLOSED_KEY } from '../customer-token.ts';
-import { issueOrgRuntimeToken, type OrgProvisioning, provisionOrgRoot } from './org-token.ts';
+import { RELAY_TOKEN_PLACEHOLDER } from '../relay-token.ts';
+import { issueOrgRelayToken, type OrgProvisioning, provisionOrgRoot } from './org-token.ts';
 
 const TOKEN = 'qv-org-rt1-new';
 const issued = (token: string) => ({ status: 200, data: { token } });
@@ -16,8 +16,8 @@ async function provision(reply: AccountCallResult, more: Partial<OrgProvisioning
     orgId: '5',
     installId: () => 'install',
     isCurrent: () => true,
-    issue: (orgId, installId) => issueOrgRuntimeToken(orgId, installId, async () => reply),
-    setRuntimeToken: (token) => held.push(token),
+    issue: (orgId, installId) => issueOrgRelayToken(orgId, installId, async () => reply),
+    holdToken: (token) => held.push(token),
     persistToken() {},
     ...more,
   });
@@ -26,7 +26,7 @@ async function provision(reply: AccountCallResult, more: Partial<OrgProvisioning
 
 test('the old token goes before the new one is asked for', async () => {
   const { result, held } = await provision(issued(TOKEN));
-  expect([result, held.slice(1)]).toEqual([{ ok: true }, [RELAY_FAILCLOSED_KEY, TOKEN]]);
+  expect([result, held.slice(1)]).toEqual([{ ok: true }, [RELAY_TOKEN_PLACEHOLDER, TOKEN]]);
 });
 
 test.each<[string, AccountCallResult, Partial<OrgProvisioning>, object]>([
@@ -45,5 +45,5 @@ test.each<[string, AccountCallResult, Partial<OrgProvisioning>, object]>([
   ],
 ])('the placeholder stays: %s', async (_, reply, more, failure) => {
   const { result, held } = await provision(reply, more);
-  expect([result, held.at(-1)]).toEqual([{ ok: false, ...failure }, RELAY_FAILCLOSED_KEY]);
+  expect([result, held.at(-1)]).toEqual([{ ok: false, ...failure }, RELAY_TOKEN_PLACEHOLDER]);
 });

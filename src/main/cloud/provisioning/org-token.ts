@@ -1,15 +1,15 @@
 import { isDecimalId, isText, type OrgApiResult } from '../../../shared/organizations/records.ts';
 import { installId } from '../../accounts/index.ts';
 import { type AccountCall, orgCall, orgFailureOf } from '../account-call.ts';
-import { isOrgToken, RELAY_FAILCLOSED_KEY } from '../customer-token.ts';
 import { rawRelayEnv } from '../endpoints.ts';
 import { captureOrgRuntimeLease } from '../org-policy.ts';
-import { getCustomerToken, setCustomerToken } from '../relay.ts';
+import { getRelayToken, setRelayToken } from '../relay.ts';
+import { isOrgToken, RELAY_TOKEN_PLACEHOLDER } from '../relay-token.ts';
 import { saveRelayToken } from '../relay-token-file.ts';
 
 const LONGEST_INSTALL_ID = 64;
 
-export async function issueOrgRuntimeToken(
+export async function issueOrgRelayToken(
   orgId: string,
   installId: string,
   call: AccountCall = orgCall,
@@ -28,8 +28,8 @@ export interface OrgProvisioning {
   installId(): string;
   /** True while root and organisation are those that the pass began with. */
   isCurrent(): boolean;
-  issue: typeof issueOrgRuntimeToken;
-  setRuntimeToken(token: string): void;
+  issue: typeof issueOrgRelayToken;
+  holdToken(token: string): void;
   persistToken(token: string): void;
 }
 
@@ -38,23 +38,23 @@ const UNAVAILABLE = { ok: false, error: 'org-status-unavailable' } as const;
 
 /** Gets the token that the organisation pays for. Until it is there, and after any failure, engines get the placeholder. */
 export async function provisionOrgRoot(parts: OrgProvisioning): Promise<OrgApiResult> {
-  const { isCurrent, setRuntimeToken } = parts;
+  const { isCurrent, holdToken } = parts;
   if (!isCurrent()) return CHANGED;
   try {
-    setRuntimeToken(RELAY_FAILCLOSED_KEY);
+    holdToken(RELAY_TOKEN_PLACEHOLDER);
     const id = parts.installId();
     if (!id) return UNAVAILABLE;
     const issued = await parts.issue(parts.orgId, id);
     if (!isCurrent()) return CHANGED;
     if (!issued.ok) return issued;
     if (!isOrgToken(issued.token)) return { ok: false, error: 'org-token-invalid' };
-    setRuntimeToken(issued.token);
+    holdToken(issued.token);
     parts.persistToken(issued.token);
     return { ok: true };
   } catch {
     // Whichever step it was, no token counts that didn't pass them all.
     if (!isCurrent()) return CHANGED;
-    setRuntimeToken(RELAY_FAILCLOSED_KEY);
+    holdToken(RELAY_TOKEN_PLACEHOLDER);
     return UNAVAILABLE;
   }
 }
@@ -62,14 +62,14 @@ export async function provisionOrgRoot(parts: OrgProvisioning): Promise<OrgApiRe
 /** The pass of an organisation's root. It trusts no cached token, and leaves the route alone. */
 export async function provisionForOrg(orgId: string, profile: string, isSameRoot: () => boolean) {
   // Another token would end every chat that works on this one, and the relay judges each call anew anyway.
-  if (isOrgToken(getCustomerToken())) return { ok: true };
+  if (isOrgToken(getRelayToken())) return { ok: true };
   const isSameOrg = captureOrgRuntimeLease();
   const org = await provisionOrgRoot({
     orgId,
     installId: () => installId(profile),
     isCurrent: () => isSameRoot() && isSameOrg(),
-    issue: issueOrgRuntimeToken,
-    setRuntimeToken: setCustomerToken,
+    issue: issueOrgRelayToken,
+    holdToken: setRelayToken,
     persistToken(token) {
       const identityUrl = rawRelayEnv()?.identityUrl;
       if (identityUrl) saveRelayToken({ installId: installId(profile), identityUrl }, token);

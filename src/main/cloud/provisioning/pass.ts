@@ -14,8 +14,8 @@ import { chooseFirstModel } from '../default-model/first.ts';
 import { rawRelayEnv } from '../endpoints.ts';
 import { setManagedLoginRequired } from '../login-required.ts';
 import { currentOrgRuntimeContext } from '../org-policy.ts';
-import { clearCustomerToken, refreshRelayFlag, relayFlagIsOff, setCustomerToken } from '../relay.ts';
-import { clearRelayToken, loadRelayToken, saveRelayToken } from '../relay-token-file.ts';
+import { forgetRelayToken, refreshRelayFlag, relayFlagIsOff, setRelayToken } from '../relay.ts';
+import { deleteSavedRelayToken, loadRelayToken, saveRelayToken } from '../relay-token-file.ts';
 import { managedRelayEnv } from '../route-decision.ts';
 import { type ManagedRouteOverride, managedRouteProof } from '../route-proof.ts';
 import { fetchToken, fetchWithRetries } from './fetch-token.ts';
@@ -72,7 +72,7 @@ async function provisionOnce(profile: string, isSameRoot: () => boolean, session
 
   ensureManagedModel(endpoints.newApiBaseUrl);
   const routeMoved = !sessionRoute && alignRoute(profile);
-  if (relayFlagIsOff()) clearCustomerToken();
+  if (relayFlagIsOff()) forgetRelayToken();
   else void Promise.allSettled([refreshLocalModelCatalog(profile), refreshLoginPolicy(endpoints.identityUrl)]);
   const usesRelay =
     managedRelayEnv(profile, sessionRoute) !== null &&
@@ -88,7 +88,7 @@ async function obtainToken(profile: string, identityUrl: string, isSameRoot: () 
   const isCurrent = () => isSameRoot() && loadSession() === session;
 
   const cached = loadRelayToken(key);
-  if (cached) setCustomerToken(cached);
+  if (cached) setRelayToken(cached);
   else if (profile !== 'default') {
     const { ok, status } = await bindInstall(session, profile);
     if (!ok) console.warn('[relay] provision binding failed', status);
@@ -112,14 +112,14 @@ async function obtainToken(profile: string, identityUrl: string, isSameRoot: () 
     loginRefused?.();
     return false;
   }
-  setCustomerToken(answer.token);
+  setRelayToken(answer.token);
   saveRelayToken(key, answer.token);
   return true;
 }
 
 function requireLogin(): false {
-  clearCustomerToken();
+  forgetRelayToken();
   setManagedLoginRequired(true);
-  clearRelayToken();
+  deleteSavedRelayToken();
   return false;
 }

@@ -1,5 +1,5 @@
 import { realpathSync } from 'node:fs';
-import { enginePaths, profileHome, resolveGatewayProfile } from '../../engine-files/index.ts';
+import { enginePaths, profileHome, profileOrActive } from '../../engine-files/index.ts';
 import { isRemoteMode } from '../../engine-state/index.ts';
 import { gatewayOwnershipProbe } from '../../processes/index.ts';
 import type { DashboardRegistry, ManagedDashboard } from '../registry.ts';
@@ -11,9 +11,9 @@ const STRANGER = 'not the server that was started';
 
 /** What the servers are doing. "Unknown" is an error, never "idle": callers then leave the server as it is. */
 export function createDashboardActivity(registry: DashboardRegistry) {
-  const keysOf = (profile?: string) => (profile === undefined ? registry.keys() : [resolveGatewayProfile(profile)]);
+  const keysOf = (profile?: string) => (profile === undefined ? registry.keys() : [profileOrActive(profile)]);
   const isStarting = (profile?: string) =>
-    registry.isStarting(profile === undefined ? undefined : resolveGatewayProfile(profile));
+    registry.isStarting(profile === undefined ? undefined : profileOrActive(profile));
 
   /** Whether the profile has a server or soon will; without a profile: whether any has. */
   function hasDashboardRuntimeForAdoption(profile?: string): boolean {
@@ -31,7 +31,7 @@ export function createDashboardActivity(registry: DashboardRegistry) {
   /** The same, proved to come from the very process that was started for the profile. */
   async function hasActiveDashboardAdoptionWork(profile: string): Promise<boolean> {
     try {
-      return await readProvenActivity(resolveGatewayProfile(profile));
+      return await readProvenActivity(profileOrActive(profile));
     } catch (cause) {
       throw new Error('desktop-activity-unavailable', { cause });
     }

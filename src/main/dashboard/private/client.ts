@@ -1,5 +1,5 @@
-import { DashboardGatewayClient } from '../../../shared/dashboard/client.ts';
 import type { DashboardMethod, DashboardMethods, DashboardNotification } from '../../../shared/dashboard/protocol.ts';
+import { DashboardSocket } from '../../../shared/dashboard/socket.ts';
 import type { RuntimeCredentialIdentity } from '../../cloud/index.ts';
 import { readDashboardActivity } from '../activity/over-socket.ts';
 import { dashboardProcessHasExited, type ManagedDashboard } from '../registry.ts';
@@ -22,7 +22,7 @@ export interface PrivateServerHost {
 }
 
 /** The main process's own connection to a profile's private server. Once stopped, it never starts again. */
-export class TuiGatewayClient {
+export class PrivateServerClient {
   readonly #host: PrivateServerHost;
   readonly #listeners = new Set<(event: DashboardNotification) => void>();
   #state: 'idle' | 'starting' | 'running' | 'stopping' = 'idle';
@@ -30,7 +30,7 @@ export class TuiGatewayClient {
   #generation = 0;
   #ready: PromiseWithResolvers<void> | undefined;
   #server: ManagedDashboard | undefined;
-  #socket: DashboardGatewayClient | undefined;
+  #socket: DashboardSocket | undefined;
   #recent: DashboardNotification[] = [];
 
   constructor(host: PrivateServerHost) {
@@ -148,7 +148,7 @@ export class TuiGatewayClient {
     });
     await this.#host.prove(server);
     if (!isWanted()) return;
-    this.#socket = new DashboardGatewayClient({ onEvent: (event) => this.#hear(event), onClose: lost });
+    this.#socket = new DashboardSocket({ onEvent: (event) => this.#hear(event), onClose: lost });
     await this.#socket.connect(server.connection.wsUrl);
   }
 
@@ -172,8 +172,8 @@ export class TuiGatewayClient {
 }
 
 /** The first event that fits; it may have come already. */
-export function waitForGatewayEvent(
-  client: Pick<TuiGatewayClient, 'findRecentEvent' | 'onEvent'>,
+export function waitForEngineEvent(
+  client: Pick<PrivateServerClient, 'findRecentEvent' | 'onEvent'>,
   fits: (event: DashboardNotification) => boolean,
   timeoutMs: number,
 ): Promise<DashboardNotification> {

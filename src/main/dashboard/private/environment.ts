@@ -6,15 +6,15 @@ import {
   engineEnvironment,
   enginePaths,
   profileHome,
+  profileOrActive,
   readEnv,
-  resolveGatewayProfile,
 } from '../../engine-files/index.ts';
 import type { EnvironmentSnapshot } from '../../gateway/index.ts';
 import { markRootWork } from '../leftover.ts';
 
 /** The environment of an engine process that works for one profile alone, and the credentials that it is given. */
-export function tuiGatewayEnvSnapshot(profile?: string): EnvironmentSnapshot {
-  const name = resolveGatewayProfile(profile);
+export function profileEnvSnapshot(profile?: string): EnvironmentSnapshot {
+  const name = profileOrActive(profile);
   const { OSTREL_REPO } = enginePaths;
   const env: NodeJS.ProcessEnv = {
     ...engineEnvironment(),
@@ -31,12 +31,12 @@ export function tuiGatewayEnvSnapshot(profile?: string): EnvironmentSnapshot {
 }
 
 /** For a command that goes out to the network for the profile: with its proxy. */
-export const tuiGatewayEnv = (profile?: string): NodeJS.ProcessEnv =>
-  markRootWork(addProxyVariables(tuiGatewayEnvSnapshot(profile).env, resolveGatewayProfile(profile)));
+export const profileCommandEnv = (profile?: string): NodeJS.ProcessEnv =>
+  markRootWork(addProxyVariables(profileEnvSnapshot(profile).env, profileOrActive(profile)));
 
 /** The same for the private server, which the engine is to know for the desktop's. */
-export function desktopTuiGatewayEnvSnapshot(profile?: string): EnvironmentSnapshot {
-  const snapshot = tuiGatewayEnvSnapshot(profile);
+export function privateServerEnvSnapshot(profile?: string): EnvironmentSnapshot {
+  const snapshot = profileEnvSnapshot(profile);
   snapshot.env.OSTREL_DESKTOP = '1';
   delete snapshot.env.OSTREL_DESKTOP_TERMINAL;
   return snapshot;

@@ -2,7 +2,7 @@ import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer } from 'node:net';
 
-const DASHBOARD_GATEWAY_PORT_FLOOR = 9120;
+const PRIVATE_SERVER_PORT_FLOOR = 9120;
 const PORTS = 80;
 
 /** Goes round, so that two starts at once get two ports; begins anywhere, so that two applications do. */
@@ -12,7 +12,7 @@ let last = randomInt(PORTS);
 export async function pickDashboardPort(): Promise<number> {
   for (let tried = 0; tried < PORTS; tried += 1) {
     last = (last + 1) % PORTS;
-    const port = DASHBOARD_GATEWAY_PORT_FLOOR + last;
+    const port = PRIVATE_SERVER_PORT_FLOOR + last;
     if (await isFree(port)) return port;
   }
   throw new Error('No free port for the Quorvel dashboard gateway');

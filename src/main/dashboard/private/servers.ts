@@ -4,18 +4,18 @@ import {
   addProxyVariables,
   prepareProfileForStart,
   profileExists,
-  resolveGatewayProfile,
+  profileOrActive,
 } from '../../engine-files/index.ts';
 import { assertProfileRuntimeStartAllowed, isBackendUpdateInFlight } from '../../engine-state/index.ts';
-import { planAgainstLiveIdentity, tuiGatewayClients, tuiGatewayRuntimeByProfile } from '../../gateway/index.ts';
+import { planAgainstLiveIdentity, privateServerByProfile, privateServerClients } from '../../gateway/index.ts';
 import { proveReady } from '../launch.ts';
 import { dashboardLogPath } from '../log-file.ts';
 import { unsupportedReasonForLocalSpawn } from '../program.ts';
 import { createDashboardRegistry } from '../registry.ts';
 import { prepareProcess } from '../spawn.ts';
 import { createDashboardStop } from '../stop.ts';
-import { BLOCKED_BY_SHUTDOWN, TuiGatewayClient } from './client.ts';
-import { desktopTuiGatewayEnvSnapshot } from './environment.ts';
+import { BLOCKED_BY_SHUTDOWN, PrivateServerClient } from './client.ts';
+import { privateServerEnvSnapshot } from './environment.ts';
 import { pickDashboardPort } from './port.ts';
 
 /**
@@ -29,22 +29,22 @@ export function createPrivateServers(readyLimitMs: number) {
   let quitRequested = false;
 
   /** Starts nothing yet. Throws while the application ends, the engine is replaced or the profile is being switched. */
-  function getTuiGatewayClient(profile?: string): TuiGatewayClient {
+  function getPrivateServerClient(profile?: string): PrivateServerClient {
     if (quitRequested) throw new Error(BLOCKED_BY_SHUTDOWN);
     if (isBackendUpdateInFlight()) throw new Error('Quorvel dashboard gateway start is blocked by backend update');
-    const key = resolveGatewayProfile(profile);
+    const key = profileOrActive(profile);
     assertProfileRuntimeStartAllowed(key);
-    const present = tuiGatewayClients.get(key);
-    if (present instanceof TuiGatewayClient && !present.stopping) return present;
+    const present = privateServerClients.get(key);
+    if (present instanceof PrivateServerClient && !present.stopping) return present;
     present?.stop(); // Left by a stop that was refused half way.
     const client = createClient(key);
-    tuiGatewayClients.set(key, client);
+    privateServerClients.set(key, client);
     return client;
   }
 
-  function createClient(key: string): TuiGatewayClient {
-    const { env, ...given } = desktopTuiGatewayEnvSnapshot(key);
-    const client: TuiGatewayClient = new TuiGatewayClient({
+  function createClient(key: string): PrivateServerClient {
+    const { env, ...given } = privateServerEnvSnapshot(key);
+    const client: PrivateServerClient = new PrivateServerClient({
       async prepare() {
         const obstacle = profileExists(key) ? unsupportedReasonForLocalSpawn() : 'profile-not-found';
         if (obstacle) throw new Error(obstacle);
@@ -58,14 +58,13 @@ export function createPrivateServers(readyLimitMs: number) {
           endServer(server).catch(() => ({ clean: false })),
         ),
       retire() {
-        if (tuiGatewayClients.get(key) === client) tuiGatewayClients.delete(key);
+        if (privateServerClients.get(key) === client) privateServerClients.delete(key);
       },
       isRegistered: ({ proc }) =>
-        tuiGatewayClients.get(key) === client && tuiGatewayRuntimeByProfile.get(key)?.proc === proc,
+        privateServerClients.get(key) === client && privateServerByProfile.get(key)?.proc === proc,
       hasStaleCredentials() {
         try {
-          return planAgainstLiveIdentity(desktopTuiGatewayEnvSnapshot(key).runtimeIdentity, given.runtimeIdentity)
-            .changed;
+          return planAgainstLiveIdentity(privateServerEnvSnapshot(key).runtimeIdentity, given.runtimeIdentity).changed;
         } catch {
           return true; // No credentials can be given now, so the ones that it has are out of date.
         }
@@ -81,8 +80,8 @@ export function createPrivateServers(readyLimitMs: number) {
       const server = prepareProcess({ key, port, token, env: own, words, given, logPath: dashboardLogPath(key) })();
       const { proc } = server;
       registry.add(key, server);
-      tuiGatewayRuntimeByProfile.set(key, { proc, ...given });
-      const forget = () => tuiGatewayRuntimeByProfile.get(key)?.proc === proc && tuiGatewayRuntimeByProfile.delete(key);
+      privateServerByProfile.set(key, { proc, ...given });
+      const forget = () => privateServerByProfile.get(key)?.proc === proc && privateServerByProfile.delete(key);
       proc.once('exit', forget).on('error', forget);
       return server;
     }
@@ -92,17 +91,17 @@ export function createPrivateServers(readyLimitMs: number) {
   /** Ends the profile's private server with its workers, and leaves the gateway alone. */
   async function stopPrivateServer(key: string): Promise<{ clean: boolean }> {
     ending.delete(key);
-    tuiGatewayClients.get(key)?.stop();
-    tuiGatewayClients.delete(key);
+    privateServerClients.get(key)?.stop();
+    privateServerClients.delete(key);
     return ending.get(key) ?? { clean: true };
   }
 
-  function stopOwnedTuiRuntimesOnQuit(): Promise<{ clean: boolean }> {
+  function stopPrivateServersOnQuit(): Promise<{ clean: boolean }> {
     quitRequested = true;
-    for (const client of tuiGatewayClients.values()) client.cancelPendingStart();
-    tuiGatewayClients.clear();
+    for (const client of privateServerClients.values()) client.cancelPendingStart();
+    privateServerClients.clear();
     return endEverything();
   }
 
-  return { getTuiGatewayClient, stopPrivateServer, stopOwnedTuiRuntimesOnQuit };
+  return { getPrivateServerClient, stopPrivateServer, stopPrivateServersOnQuit };
 }

@@ -49,7 +49,7 @@ test.each([
   expect(reconcile(text, saved(), 'row')).toBe(text);
 });
 
-test('an account that an appliance owns is left alone', () => {
+test('an account that a box owns is left alone', () => {
   const models = [{ key: 'lan', boxSerialNumber: 's', groupKey: null }];
   const binding = { schemaVersion: 1, activeBoxSerial: 's', models, mcpServers: [] };
   home.write('intranet-managed.json', JSON.stringify({ schemaVersion: 1, profileBindings: { default: binding } }));

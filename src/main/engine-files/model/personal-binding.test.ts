@@ -53,7 +53,7 @@ test.each([
     { provider: 'mine' },
     '提供商名称已被其他账号占用，请选择对应的自配账号。',
   ],
-  ["an appliance's name", {}, { provider: 'box' }, '提供商名称已被其他账号占用，请选择对应的自配账号。'],
+  ["a box's name", {}, { provider: 'box' }, '提供商名称已被其他账号占用，请选择对应的自配账号。'],
   [
     'another endpoint under the name',
     { custom_providers: [{ name: 'mine', base_url: 'https://x.example' }] },

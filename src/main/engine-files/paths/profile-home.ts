@@ -88,7 +88,7 @@ export function getActiveProfileNameSync(): string {
 }
 
 /** The checked name, or the active profile's when none is given: always a name, "default" included. */
-export function resolveGatewayProfile(profile?: string | null): string {
+export function profileOrActive(profile?: string | null): string {
   return profile ? profileKey(profile) : getActiveProfileNameSync();
 }
 

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { useTestHome } from '../home.fixture.ts';
 import {
+  boxProfileKey,
+  boxRuntimeVersion,
   checkedManifest,
   emptyBinding,
-  intranetProfileKey,
-  intranetRuntimeVersion,
   profileOwnership,
   rootOwnership,
 } from './managed-ownership.ts';
@@ -55,7 +55,7 @@ test.each([
   ['work', null],
   ['..', null],
 ])('the key of the folder %s', (folder, key) => {
-  const ask = () => intranetProfileKey(home.path(), home.path(folder));
+  const ask = () => boxProfileKey(home.path(), home.path(folder));
   if (key) expect(ask()).toBe(key);
   else expect(ask).toThrow('profile-outside-root');
 });
@@ -71,8 +71,8 @@ test.each([
   expect(() => checkedManifest({ ...flat, ...change })).toThrow(message);
 });
 
-test("only what an appliance configures changes an engine's version", () => {
-  const version = () => intranetRuntimeVersion(home.path(), home.path());
+test("only what a box configures changes an engine's version", () => {
+  const version = () => boxRuntimeVersion(home.path(), home.path());
   const secrets = [{ variable: 'BOX_TOKEN' }];
   home.write('intranet-managed.json', JSON.stringify({ ...flat, secrets }));
   home.write('.env', 'BOX_TOKEN=1\n');

@@ -7,10 +7,10 @@ import { publishIfUnchanged } from '../writing/shared-file.ts';
 import { isMapping, parseYaml } from '../yaml/document.ts';
 import { parseEnv } from './env-text.ts';
 
-/** What an appliance on the network wrote into one profile. Whatever isn't listed here belongs to the user. */
+/** What a box on the network wrote into one profile. Whatever isn't listed here belongs to the user. */
 export interface ManagedBinding {
   schemaVersion: 1;
-  /** The appliance whose configuration is applied; null when there is none. */
+  /** The box whose configuration is applied; null when there is none. */
   activeBoxSerial: string | null;
   models: { key: string; boxSerialNumber: string; groupKey: string | null }[];
   mcpServers: { key: string; boxSerialNumber: string; name: string }[];
@@ -44,7 +44,7 @@ export function emptyBinding(): ManagedBinding {
 }
 
 /** The name under which a profile's binding is kept. Throws "profile-outside-root" for any other folder. */
-export function intranetProfileKey(root: string, profileFolder: string): string {
+export function boxProfileKey(root: string, profileFolder: string): string {
   const path = relative(resolve(root), resolve(profileFolder));
   if (path === '') return 'default';
   const [parent, name, ...deeper] = path.split(sep);
@@ -77,7 +77,7 @@ export function rootOwnership(document: unknown): OwnershipManifest {
 /** One profile's binding as it is stored: whoever uses a field of it checks the field's type first. */
 export function profileOwnership(root: string, profileFolder: string): ManagedBinding {
   const manifest = rootOwnership(readJson(join(root, MANIFEST)) ?? emptyBinding());
-  const key = intranetProfileKey(root, profileFolder);
+  const key = boxProfileKey(root, profileFolder);
   if (Object.hasOwn(manifest.profileBindings, key)) return manifest.profileBindings[key] as ManagedBinding;
   // A clone begins with its binding in its own folder, where earlier versions kept that of every named profile.
   const own = key === 'default' ? undefined : readJson(join(profileFolder, MANIFEST));
@@ -85,7 +85,7 @@ export function profileOwnership(root: string, profileFolder: string): ManagedBi
 }
 
 /**
- * For a profile that is about to be made: what an appliance owns in the source of a clone, it owns in the clone too, and
+ * For a profile that is about to be made: what a box owns in the source of a clone, it owns in the clone too, and
  * nothing is left of a deleted namesake. Throws when the manifest can't be read or written.
  */
 export function inheritOwnership(profile: string, source?: string | null): void {
@@ -103,7 +103,7 @@ export function recordOwnership(profile: string, binding: ManagedBinding): void 
 }
 
 /**
- * The file that a copy of this profile needs, by its name. Without it, what an appliance wrote would count as the user's
+ * The file that a copy of this profile needs, by its name. Without it, what a box wrote would count as the user's
  * there: in the way of every update, and left behind with its secrets by a disconnect.
  */
 export function clonedOwnership(source: string): Record<string, string> {
@@ -115,7 +115,7 @@ export function clonedOwnership(source: string): Record<string, string> {
   }
 }
 
-/** The provider accounts of a profile that an appliance owns, and that the user's own changes so leave alone. */
+/** The provider accounts of a profile that a box owns, and that the user's own changes so leave alone. */
 export function managedProviderKeys(profile?: string | null): string[] {
   const { models } = profileOwnership(enginePaths.OSTREL_HOME, profileHome(profile));
   return Array.isArray(models) ? models.map(({ key }) => key) : [];
@@ -161,10 +161,10 @@ function assertSafeKey(value: unknown): asserts value is string {
 }
 
 /**
- * What an engine of this profile would take from an appliance's configuration, as one value to compare with another of
- * the same run. Comments, layout and settings that no appliance touches don't change it.
+ * What an engine of this profile would take from a box's configuration, as one value to compare with another of
+ * the same run. Comments, layout and settings that no box touches don't change it.
  */
-export function intranetRuntimeVersion(root: string, profileFolder: string): string {
+export function boxRuntimeVersion(root: string, profileFolder: string): string {
   const text = (name: string) => fileBytes(join(profileFolder, name))?.toString('utf8') ?? '';
   const { value } = parseYaml(text('config.yaml'));
   const config = isMapping(value) ? value : {};

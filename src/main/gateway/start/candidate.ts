@@ -69,7 +69,7 @@ export async function startGatewayCandidateDetailed(
     logGatewayError(profile, error);
     return failedStart(error, { logPath });
   }
-  await trackGatewayChild(run, profile, candidate, snapshot.relayKey);
+  await trackGatewayChild(run, profile, candidate, snapshot.givenRelayToken);
   return { success: true, running: true, logPath, candidate };
 }
 

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, renameSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type CachedSession, compareSessionActivity } from '../../../shared/history/sessions.ts';
-import { profileHome, resolveGatewayProfile } from '../../engine-files/index.ts';
+import { profileHome, profileOrActive } from '../../engine-files/index.ts';
 import { readCacheText, writeCacheText } from './cache-text.ts';
 
 /** The file only spares the next start its wait for the first sync, so it may lag behind. */
@@ -66,7 +66,7 @@ function createSessionCaches() {
 
   /** The same object as long as nobody else writes the file. */
   function readCache(profile?: string): Promise<SessionCache> {
-    const path = join(profileHome(resolveGatewayProfile(profile)), 'desktop', 'sessions.json');
+    const path = join(profileHome(profileOrActive(profile)), 'desktop', 'sessions.json');
     const known = kept.get(path);
     const cache = known?.isCurrent() ? known : openCache(path);
     kept.set(path, cache);

@@ -29,10 +29,7 @@ export function getLegacyContextWindowAccount(
 
   const endpoint = contextLookupEndpoint(route.baseUrl);
   const isHere = (row: SavedModel) =>
-    row.model === route.model &&
-    !row.intranetReadOnly &&
-    !row.managedEndpoint &&
-    libraryContextEndpoint(row) === endpoint;
+    row.model === route.model && !row.boxReadOnly && !row.managedEndpoint && libraryContextEndpoint(row) === endpoint;
   const isAsked = (row: SavedModel) => id === undefined || row.id === id;
   const bare = rows.filter((row) => isHere(row) && row.provider === 'custom');
   const editable = bare.find(

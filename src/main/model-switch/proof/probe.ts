@@ -1,11 +1,14 @@
 import type { DashboardNotification } from '../../../shared/dashboard/protocol.ts';
 import { managedProviderSlot } from '../../../shared/models/managed-route.ts';
 import { ORG_RUNTIME_POLICY_UNAVAILABLE, requireOrgRuntimeCapability } from '../../cloud/index.ts';
-import { type TuiGatewayClient, waitForGatewayEvent } from '../../dashboard/index.ts';
+import { type PrivateServerClient, waitForEngineEvent } from '../../dashboard/index.ts';
 import { type DashboardRouteProof, dashboardRouteProofFailure as failure, type RuntimeRoute } from './result.ts';
 import { provedSessionInfoRoute } from './routes.ts';
 
-export type ProbeClient = Pick<TuiGatewayClient, 'request' | 'eventStreamGeneration' | 'findRecentEvent' | 'onEvent'>;
+export type ProbeClient = Pick<
+  PrivateServerClient,
+  'request' | 'eventStreamGeneration' | 'findRecentEvent' | 'onEvent'
+>;
 
 export interface Probe {
   profile: string;
@@ -69,7 +72,7 @@ async function hearOf(id: string, client: ProbeClient, probe: Probe): Promise<Da
     return false;
   }
 
-  const event = await waitForGatewayEvent(client, decides, Math.max(0, timeLeft(probe))).catch(() => undefined); // Too late.
+  const event = await waitForEngineEvent(client, decides, Math.max(0, timeLeft(probe))).catch(() => undefined); // Too late.
   const result = event ? (event.type === 'error' ? 'error' : 'complete') : 'timeout';
   const counts = Object.entries(seen).map(([name, count]) => `${name}=${count}`);
   console.info(

@@ -1,12 +1,12 @@
 import type { ModelConfig } from '../../../shared/models/model-route.ts';
 import { hasValidManagedDefaultSelection } from '../../cloud/index.ts';
-import type { TuiGatewayClient } from '../../dashboard/index.ts';
+import type { PrivateServerClient } from '../../dashboard/index.ts';
 import { gatewayIdentityEnvironment, planAgainstLiveIdentity } from '../../gateway/index.ts';
 import { type ProbeClient, probeDashboardModelRouteWithClient } from './probe.ts';
 import { type DashboardRouteProof, dashboardRouteProofFailure as failure } from './result.ts';
 import { dashboardRuntimeRoute } from './routes.ts';
 
-type ProofClient = ProbeClient & Pick<TuiGatewayClient, 'start' | 'captureRuntimeIdentity'>;
+type ProofClient = ProbeClient & Pick<PrivateServerClient, 'start' | 'captureRuntimeIdentity'>;
 
 export interface ProofLimits {
   /** For each request. */

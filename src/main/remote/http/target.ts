@@ -1,5 +1,5 @@
 import type { ConnectionConfig } from '../../../shared/engine/connection.ts';
-import { getConnectionConfig, resolveGatewayProfile } from '../../engine-files/index.ts';
+import { getConnectionConfig, profileOrActive } from '../../engine-files/index.ts';
 import { RemoteError, shouldUseLegacyRemoteFallback } from '../failure.ts';
 
 export type HttpTarget = ConnectionConfig & { profile: string };
@@ -7,7 +7,7 @@ export type HttpTarget = ConnectionConfig & { profile: string };
 /** The saved connection, for requests about a profile; without a name, the active one. */
 export const httpTarget = (profile?: string): HttpTarget => ({
   ...getConnectionConfig(),
-  profile: resolveGatewayProfile(profile),
+  profile: profileOrActive(profile),
 });
 
 /** Asks the engine, or takes the older road, as the preference says. Only for what may be tried on both. */

@@ -1,5 +1,5 @@
 import { accountTransitionBlocked } from '../../accounts/index.ts';
-import { clearCustomerToken, clearRelayToken } from '../../cloud/index.ts';
+import { deleteSavedRelayToken, forgetRelayToken } from '../../cloud/index.ts';
 import { type Dashboards, endRootWork } from '../../dashboard/index.ts';
 import { enginePaths } from '../../engine-files/index.ts';
 import {
@@ -16,8 +16,8 @@ const POLL_MS = 100;
 
 /** The owners of everything that runs under the active root. */
 export const retirementParts = (dashboards: Dashboards): RetirementParts => ({
-  clearRelayToken,
-  clearCustomerToken,
+  deleteSavedRelayToken,
+  forgetRelayToken,
   gatewayProfiles: listRootRetirementGatewayProfiles,
   gatewayState: gatewayRootRetirementState,
   stopGateway: (profile, describePortConflict) =>

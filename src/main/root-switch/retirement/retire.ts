@@ -3,8 +3,8 @@ import type { GatewayStopResult } from '../../gateway/index.ts';
 import type { BrowserRetirementResult } from './browsers/stop.ts';
 
 export interface RetirementParts {
-  clearRelayToken(): void;
-  clearCustomerToken(): void;
+  deleteSavedRelayToken(): void;
+  forgetRelayToken(): void;
   gatewayProfiles(): string[];
   gatewayState(profile: string): 'pending' | 'tracked' | 'none';
   stopGateway(profile: string, describePortConflict: boolean): Promise<GatewayStopResult>;
@@ -81,8 +81,8 @@ export async function retireRootRuntimes(
     profiles = parts.gatewayProfiles();
   };
   const prepared = [
-    observeRetirement('clear-token-relay', done('cleared', parts.clearRelayToken)),
-    observeRetirement('clear-token-customer', done('cleared', parts.clearCustomerToken)),
+    observeRetirement('clear-token-relay', done('cleared', parts.deleteSavedRelayToken)),
+    observeRetirement('clear-token-customer', done('cleared', parts.forgetRelayToken)),
     observeRetirement('profiles', done('listed', listProfiles)),
   ];
   const answers = await Promise.all([

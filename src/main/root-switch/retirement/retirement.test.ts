@@ -25,8 +25,8 @@ test.each<[string, Partial<RetirementParts>, boolean, number?]>([
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const conflict = vi.fn();
   const parts: RetirementParts = {
-    clearRelayToken() {},
-    clearCustomerToken() {},
+    deleteSavedRelayToken() {},
+    forgetRelayToken() {},
     gatewayProfiles: () => ['default', 'work'],
     gatewayState: () => 'tracked',
     stopGateway: async () => ({ clean: true, cause: 'retired' }),

@@ -41,7 +41,7 @@ test.each<[string, Record<string, unknown>, object, string]>([
   ['another model', rows(row()), { model: 'other' }, 'chat-model-not-on-provider'],
   ['two rows', rows(row(), row({ name: 'b' })), { provider: 'custom', baseUrl: OFFICIAL }, 'provider-ambiguous'],
   ['no such row', rows(row()), { provider: 'b' }, 'provider-not-found'],
-  ['an appliance’s row', rows(row({ name: 'Box' })), { provider: 'box' }, 'managed-provider'],
+  ['a box’s row', rows(row({ name: 'Box' })), { provider: 'box' }, 'managed-provider'],
   ['a row that is off', rows(row({ enabled: 'Off' })), {}, 'provider-disabled'],
 ])('the key for %s', (_, config, account, expected) => {
   const sources = { config, lookUp: (name: string) => ENV[name] ?? '', managed: ['box'] };

@@ -20,7 +20,7 @@ export interface KeySources {
   config: Readonly<Row>;
   /** The profile's value of an environment name. */
   lookUp(name: string): string;
-  /** Providers that an appliance manages. */
+  /** Providers that a box manages. */
   managed: readonly string[];
 }
 

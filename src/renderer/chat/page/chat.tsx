@@ -116,8 +116,8 @@ export const Chat = memo(function Chat(props: ChatProps) {
       onOpenWorkScenarios={(scenarioId) => props.onOpenWorkScenarios?.(runId, scenarioId)}
       onOpenModelSetup={() => window.dispatchEvent(new CustomEvent('navigation:goto', { detail: 'providers' }))}
       awaitsChoice={readiness.unconfigured && model.hasReadyModels}
-      onOpenIntranet={
-        lacksModel && !model.hasReadyModels ? () => openSettings('intranet', { profile: props.profile }) : undefined
+      onOpenBoxSettings={
+        lacksModel && !model.hasReadyModels ? () => openSettings('box', { profile: props.profile }) : undefined
       }
     />
   );

@@ -7,7 +7,7 @@ export interface ChatEmptyStateProps {
   onOpenWorkScenarios(scenarioId?: string): void;
   onOpenModelSetup(): void;
   /** Given while an engine on this machine has no model. */
-  onOpenIntranet?(): void;
+  onOpenBoxSettings?(): void;
   /** Models are at hand, and none is chosen yet. */
   awaitsChoice?: boolean;
 }
@@ -16,7 +16,7 @@ export interface ChatEmptyStateProps {
 export function ChatEmptyState({
   onOpenWorkScenarios,
   onOpenModelSetup,
-  onOpenIntranet,
+  onOpenBoxSettings,
   awaitsChoice,
 }: ChatEmptyStateProps) {
   const { t } = useI18n();
@@ -26,14 +26,14 @@ export function ChatEmptyState({
         <h1>{t('chat.emptyTitle')}</h1>
         <p className="soft">{t('chat.emptyHint')}</p>
       </header>
-      {onOpenIntranet && (
+      {onOpenBoxSettings && (
         <Banner
           actions={
             <span className="ends">
               <Button size="small" onClick={onOpenModelSetup}>
                 {t('chat.noModelSetupLink')}
               </Button>
-              <Button size="small" onClick={onOpenIntranet}>
+              <Button size="small" onClick={onOpenBoxSettings}>
                 {t('chat.noModelIntranetLink')}
               </Button>
             </span>

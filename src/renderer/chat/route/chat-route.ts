@@ -47,7 +47,7 @@ export function movedBoxRoute(
   rows: readonly ListedModel[],
 ): SessionModelOverride | null {
   const row = rows.find(
-    ({ intranetReadOnly, provider }) => intranetReadOnly && provider === route?.provider.replace(/^custom:/, ''),
+    ({ boxReadOnly, provider }) => boxReadOnly && provider === route?.provider.replace(/^custom:/, ''),
   );
   if (!row || !route?.baseUrl) return null;
   const isSame =

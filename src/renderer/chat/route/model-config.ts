@@ -16,7 +16,7 @@ import { all, type Off, onWindowEvent } from '../subscriptions.ts';
 export type CatalogStatus = 'idle' | 'loading' | 'error';
 
 interface State {
-  config: ModelConfig & { intranetReadOnly?: boolean };
+  config: ModelConfig & { boxReadOnly?: boolean };
   rows: readonly ListedModel[];
   catalogStatus: CatalogStatus;
 }
@@ -85,7 +85,7 @@ export function createModelConfig(profile: string | undefined, canAdoptDefault: 
     // Asked again with the answer: the user may have begun to type meanwhile.
     if (isEligible()) void readRoute(isEligible);
     // A box's model moves and goes with the box, also in a chat that has begun with it.
-    else if (!change && get().config.intranetReadOnly) void readRoute();
+    else if (!change && get().config.boxReadOnly) void readRoute();
   }
 
   function forget(): void {

@@ -60,7 +60,7 @@ export function useChatModel(input: ChatModelInput) {
     route,
     displayName,
     /** A box or the maker's catalog has brought models that need no key of the user's. */
-    hasReadyModels: rows.some((row) => row.intranetReadOnly || row.managedCatalogCurrent),
+    hasReadyModels: rows.some((row) => row.boxReadOnly || row.managedCatalogCurrent),
     switching: useStore(barrier),
     context: useContextWindow(profile, route, library.modelGroups),
   };

@@ -1,5 +1,5 @@
-import { DashboardGatewayClient } from '../../../shared/dashboard/client.ts';
 import type { DashboardNotification, ResumedSession } from '../../../shared/dashboard/protocol.ts';
+import { DashboardSocket } from '../../../shared/dashboard/socket.ts';
 import { type DashboardConnection, type DashboardStatus, dashboardIdentity } from '../../../shared/dashboard/status.ts';
 import { barsEveryRoad } from '../../../shared/engine/remote-failure.ts';
 import { t } from '../../i18n/index.ts';
@@ -25,14 +25,14 @@ const STARTUP_FAILURE = 'Local assistant could not start. This message was not s
 
 export interface Connection {
   /** The present client, connected or just about to hear that it no longer is; null for none. */
-  readonly client: DashboardGatewayClient | null;
+  readonly client: DashboardSocket | null;
   /** Names the server process behind it. */
   readonly server: string;
   /**
    * The one way to a connected client; all who ask while it is being made share it. For a new prompt the connection is
    * made anew when the page has another model, unless that would cut running work.
    */
-  ensure(purpose?: 'prompt'): Promise<DashboardGatewayClient>;
+  ensure(purpose?: 'prompt'): Promise<DashboardSocket>;
   /** Closes the connection. What waits for an answer on it fails; the next `ensure` resumes the session. */
   drop(): void;
   /** Forgets also that the dashboard was found unavailable: the next one may be another. */
@@ -48,9 +48,9 @@ interface ConnectionEvents {
 }
 
 export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents): Connection {
-  let client: DashboardGatewayClient | null = null;
+  let client: DashboardSocket | null = null;
   let server = '';
-  let connecting: Promise<DashboardGatewayClient> | null = null;
+  let connecting: Promise<DashboardSocket> | null = null;
   let unavailable = false;
   /** Another object after every `drop`: what began before is void. */
   let era = {};
@@ -64,7 +64,7 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
     if (begun !== era) throw new Error('Quorvel dashboard connection was superseded');
   }
 
-  async function connect(): Promise<DashboardGatewayClient> {
+  async function connect(): Promise<DashboardSocket> {
     const begun = era;
     let cause: unknown;
     for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
@@ -128,7 +128,7 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
   /** A client whose events wait until its session is confirmed. */
   function createIntake(begun: object) {
     let waiting: DashboardNotification[] | null = [];
-    const made = new DashboardGatewayClient({
+    const made = new DashboardSocket({
       onEvent(event) {
         if (begun !== era) return;
         if (waiting) waiting.push(event);
@@ -173,7 +173,7 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
   }
 
   /** Nothing when the conversation was an unused one that the engine no longer has: the next prompt makes another. */
-  async function resume(made: DashboardGatewayClient, begun: object): Promise<Resumed | undefined> {
+  async function resume(made: DashboardSocket, begun: object): Promise<Resumed | undefined> {
     const { session } = tab;
     const { storedId } = tab.conversation;
     const unchanged = () =>

@@ -18,7 +18,7 @@ import { engineTurn, noteMissed, reportRunning, type Tab } from './tab.ts';
 import { start } from './turns.ts';
 
 /** Acts on one event of the engine. */
-export function handleGatewayEvent(tab: Tab, connection: Connection, event: DashboardNotification): void {
+export function handleEngineEvent(tab: Tab, connection: Connection, event: DashboardNotification): void {
   const { type, session_id: sessionId } = event;
   const payload = recordOf(event.payload);
   if (type === 'session.reclaimed') reclaim(tab, payload.session_id ?? sessionId);

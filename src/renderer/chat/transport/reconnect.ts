@@ -1,6 +1,6 @@
 import { hasDoubts, resolveDoubts } from './catch-up.ts';
 import type { Connection } from './connection.ts';
-import { handleGatewayEvent } from './events.ts';
+import { handleEngineEvent } from './events.ts';
 import { untilLineIsBack } from './far-line.ts';
 import { endWaiting, endWork } from './lost-work.ts';
 import { pause } from './pause.ts';
@@ -36,7 +36,7 @@ function takeUnreceipted(tab: Tab, connection: Connection): void {
   if (!unreceipted) return;
   tab.unreceipted = null;
   tab.setTurns(accept(tab.turns, unreceipted.turn, false));
-  for (const event of unreceipted.events) handleGatewayEvent(tab, connection, event);
+  for (const event of unreceipted.events) handleEngineEvent(tab, connection, event);
 }
 
 /** The resumed session says whether it still works; its events, or the store, then end the turn. */

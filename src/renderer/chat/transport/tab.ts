@@ -1,4 +1,4 @@
-import type { IntranetConsumerInfo } from '../../../shared/boxes/status.ts';
+import type { BoxConsumerInfo } from '../../../shared/boxes/status.ts';
 import type { DashboardNotification, DashboardRouteEvidence } from '../../../shared/dashboard/protocol.ts';
 import { createStore, type ReadableStore, withChanges } from '../../store.ts';
 import type { TurnErrorContext } from '../failures/index.ts';
@@ -30,7 +30,7 @@ export interface RuntimeSession {
   /** What the engine has said of its route by itself since then: the next prompt needn't ask again. */
   reportedRoute?: DashboardRouteEvidence | undefined;
   /** The newest that the engine has said of the session's model and tool servers. */
-  info?: IntranetConsumerInfo;
+  info?: BoxConsumerInfo;
   routeKind?: string;
   /** The organisation that pays for the route last proven. */
   orgId?: string | undefined;

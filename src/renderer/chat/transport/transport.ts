@@ -4,7 +4,7 @@ import { answerQuestion, skipPendingClarification } from './asking.ts';
 import { resolveDoubts } from './catch-up.ts';
 import { type Connection, createConnection } from './connection.ts';
 import { named } from './conversation.ts';
-import { handleGatewayEvent } from './events.ts';
+import { handleEngineEvent } from './events.ts';
 import { endWork } from './lost-work.ts';
 import { recordOf } from './payloads/text.ts';
 import { createReconnect } from './reconnect.ts';
@@ -35,7 +35,7 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
     onEvent(event: DashboardNotification) {
       // A side question outlives the runtime session in which it was asked.
       if (event.type === 'background.complete') void background.complete(recordOf(event.payload));
-      else handleGatewayEvent(tab, connection, event);
+      else handleEngineEvent(tab, connection, event);
     },
     onLost: () => reconnect(connection),
   });

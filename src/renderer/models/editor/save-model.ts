@@ -14,7 +14,7 @@ type Fields = Pick<ListedModel, 'name' | 'provider' | 'model' | 'baseUrl'> & { s
 
 /** Saves the form as a new row or into `row`, with its key. Rejects at the first step that fails; those before it stay. */
 export async function saveModel(form: ModelForm, row: ListedModel | undefined, profile: string): Promise<void> {
-  if (row?.intranetReadOnly) return;
+  if (row?.boxReadOnly) return;
   const api = window.ostrelAPI;
   const binding = await bindingFor(form, row, profile);
   const bound = binding && (await api.bindPersonalProvider(binding, profile));

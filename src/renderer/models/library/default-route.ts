@@ -6,7 +6,7 @@ import { isRowOf } from './rows.ts';
 
 export async function isDefaultRow(row: ListedModel, profile: string): Promise<boolean> {
   const active = await window.ostrelAPI.getModelConfig(profile);
-  return !active.intranetReadOnly && isRowOf(row, active);
+  return !active.boxReadOnly && isRowOf(row, active);
 }
 
 /** Moves the profile's default along with a row, and says so if that has to wait. Rejects when it didn't move. */

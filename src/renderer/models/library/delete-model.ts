@@ -7,7 +7,7 @@ import { routeAddressOf } from './rows.ts';
  * the default stays as it is. False when it is listed only for being that default. Rejects when the row stays.
  */
 export async function deleteModel(row: ListedModel, rows: readonly ListedModel[], profile: string): Promise<boolean> {
-  if (row.intranetReadOnly) return true;
+  if (row.boxReadOnly) return true;
   const others = rows.filter(({ id, health }) => id !== row.id && health !== 'outage');
   const successor = (await isDefaultRow(row, profile)) && (await firstReady(others, profile));
   if (successor) await moveDefault(successor, profile);

@@ -17,8 +17,8 @@ export interface ModelRowProps {
 /** One saved model. Deleting is asked about in its own place. */
 export function ModelRow({ row, isDefault, asking, onEdit, onAsk, onDelete }: ModelRowProps) {
   const { t } = useI18n();
-  const isBox = Boolean(row.intranetReadOnly);
-  const source = isBox ? row.intranetSource : undefined;
+  const isBox = Boolean(row.boxReadOnly);
+  const source = isBox ? row.boxSource : undefined;
   const name = <bdi>{source?.displayName ?? row.name}</bdi>;
   const boxLabel = boxProviderLabel(row);
   const details = [boxLabel ?? t(providerLabelKey(row.provider)), row.model, row.baseUrl].filter(Boolean).join(' · ');

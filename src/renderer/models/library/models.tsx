@@ -15,7 +15,7 @@ export interface ModelsProps {
   onEdit(row: ListedModel): void;
 }
 
-/** The saved models: found by name or provider, and grouped by the appliance that publishes them. */
+/** The saved models: found by name or provider, and grouped by the box that publishes them. */
 export function Models({ profile, library, onEdit }: ModelsProps) {
   const { t } = useI18n();
   const [search, setSearch] = useState('');

@@ -4,9 +4,9 @@ import { isSameAddress, modelConfigBaseUrlForProvider } from '../../providers/in
 
 export interface RowGroup {
   id: string;
-  /** Its rows are published by an appliance. */
+  /** Its rows are published by a box. */
   managed: boolean;
-  source: ListedModel['intranetSource'];
+  source: ListedModel['boxSource'];
   rows: ListedModel[];
 }
 
@@ -16,11 +16,9 @@ export function isRowOf(row: ModelRoute, route: ModelRoute): boolean {
   return row.provider === route.provider && row.model === route.model && isThere;
 }
 
-/** The address under which a row becomes the default. Appliances and the relay serve known vendors at their own. */
-export function routeAddressOf(
-  row: Pick<ListedModel, 'provider' | 'baseUrl' | 'intranetReadOnly' | 'managedEndpoint'>,
-) {
-  const keepsAddress = row.intranetReadOnly || row.managedEndpoint;
+/** The address under which a row becomes the default. Boxes and the relay serve known vendors at their own. */
+export function routeAddressOf(row: Pick<ListedModel, 'provider' | 'baseUrl' | 'boxReadOnly' | 'managedEndpoint'>) {
+  const keepsAddress = row.boxReadOnly || row.managedEndpoint;
   return keepsAddress ? row.baseUrl : modelConfigBaseUrlForProvider(row.provider, row.baseUrl);
 }
 
@@ -39,12 +37,12 @@ export function filterRows(rows: readonly ListedModel[], search: string, provide
   );
 }
 
-/** One group for each appliance and one for all other rows, in the order in which they first occur. */
+/** One group for each box and one for all other rows, in the order in which they first occur. */
 export function groupRows(rows: readonly ListedModel[]): RowGroup[] {
-  const idOf = ({ intranetReadOnly, intranetSource }: ListedModel) =>
-    intranetReadOnly ? `device:${intranetSource?.serialNumber ?? 'unknown'}` : 'other';
+  const idOf = ({ boxReadOnly, boxSource }: ListedModel) =>
+    boxReadOnly ? `device:${boxSource?.serialNumber ?? 'unknown'}` : 'other';
   return [...Map.groupBy(rows, idOf)].map(([id, own]) => {
-    const { intranetSource: source } = own.find((row) => row.intranetSource?.siteName) ?? own[0] ?? {};
+    const { boxSource: source } = own.find((row) => row.boxSource?.siteName) ?? own[0] ?? {};
     return { id, managed: id !== 'other', source, rows: own };
   });
 }

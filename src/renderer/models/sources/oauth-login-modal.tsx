@@ -2,12 +2,12 @@ import { useEffect, useRef } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
 import { Banner, Button, Dialog, Spinner } from '../../ui/index.ts';
-import type { SignIn } from './sign-in.ts';
+import type { ProviderSignIn } from './provider-sign-in.ts';
 
 export interface OAuthLoginModalProps {
   open: boolean;
   providerLabel: string;
-  signIn: SignIn;
+  signIn: ProviderSignIn;
   onClose(): void;
 }
 

@@ -30,7 +30,7 @@ export function showRouteEditor(editor: RouteEditor, atKey = false): void {
 export function RouteSection({ editor, visible }: { editor: RouteEditor; visible: boolean }) {
   const { t } = useI18n();
   const { status, active, draft, editing, committing, saved } = useStore(editor.state);
-  const isEditorShown = !active.intranetReadOnly && (editing || draft.provider === 'auto');
+  const isEditorShown = !active.boxReadOnly && (editing || draft.provider === 'auto');
   const button = useRef<HTMLButtonElement>(null);
 
   // A field that is disabled or goes away drops the focus.
@@ -60,7 +60,7 @@ export function RouteSection({ editor, visible }: { editor: RouteEditor; visible
             <h2>{t('common.model')}</h2>
             <span className="fill" role="status">
               {saved && <Badge tone="ok">{t('common.saved')}</Badge>}
-              {active.intranetReadOnly && <Badge>{t('models.box.readOnly')}</Badge>}
+              {active.boxReadOnly && <Badge>{t('models.box.readOnly')}</Badge>}
             </span>
             {editing && (
               <Button kind="quiet" disabled={committing !== undefined} onClick={cancel}>
@@ -71,7 +71,7 @@ export function RouteSection({ editor, visible }: { editor: RouteEditor; visible
               ref={button}
               kind={isEditorShown ? 'primary' : undefined}
               busy={committing !== undefined}
-              disabled={active.intranetReadOnly}
+              disabled={active.boxReadOnly}
             >
               {t(isEditorShown ? 'common.done' : 'common.change')}
             </SubmitButton>

@@ -4,14 +4,14 @@ import { BrandLogo, isVisibleProviderEntry, OAUTH_PROVIDERS } from '../../provid
 import { Button } from '../../ui/index.ts';
 import { useOpening } from '../use-opening.ts';
 import { OAuthLoginModal } from './oauth-login-modal.tsx';
-import { type SignIn, startSignIn } from './sign-in.ts';
+import { type ProviderSignIn, startProviderSignIn } from './provider-sign-in.ts';
 
 const PLANS = OAUTH_PROVIDERS.filter(({ id }) => isVisibleProviderEntry(id));
 
 /** The providers that take a subscription in place of a key. */
 export function Subscriptions({ profile, onClosed }: { profile: string; onClosed(): void }) {
   const { t } = useI18n();
-  const { opening, open, close } = useOpening<{ providerLabel: string; signIn: SignIn }>();
+  const { opening, open, close } = useOpening<{ providerLabel: string; signIn: ProviderSignIn }>();
   const signIn = opening?.subject.signIn;
   useEffect(() => signIn?.end, [signIn]);
 
@@ -36,7 +36,7 @@ export function Subscriptions({ profile, onClosed }: { profile: string; onClosed
             </div>
             <Button
               aria-label={`${t('providers.oauth.signIn')} — ${name}`}
-              onClick={() => opening?.open || open({ providerLabel: name, signIn: startSignIn(id, profile) })}
+              onClick={() => opening?.open || open({ providerLabel: name, signIn: startProviderSignIn(id, profile) })}
             >
               {t('providers.oauth.signIn')}
             </Button>

@@ -30,7 +30,7 @@ export interface RouteDraft {
 
 /** The route that was in force when the editor last looked. */
 export interface ActiveRoute extends ModelConfig {
-  intranetReadOnly?: true;
+  boxReadOnly?: true;
   /** Served by the managed relay, and so without a key of the user's. */
   managed: boolean;
 }

@@ -79,10 +79,9 @@ export function createRouteEditor(profile: string, local: boolean) {
 
   const holdKey = (waitingKey: string) => set({ waitingKey });
 
-  /** An appliance's route can't be changed, only replaced by one of the user's own. */
+  /** A box's route can't be changed, only replaced by one of the user's own. */
   function open(): void {
-    if (state.get().active.intranetReadOnly)
-      set({ active: NO_ROUTE, draft: { ...draftOf(NO_ROUTE), provider: 'custom' } });
+    if (state.get().active.boxReadOnly) set({ active: NO_ROUTE, draft: { ...draftOf(NO_ROUTE), provider: 'custom' } });
     set({ editing: true, saved: false });
   }
 
@@ -114,7 +113,7 @@ export function createRouteEditor(profile: string, local: boolean) {
   /** True once the draft is the route in force. Otherwise the state says why not, and the draft stays. */
   async function completeModelEdit(): Promise<boolean> {
     const { status, committing, active, draft } = state.get();
-    if (committing || status !== 'ready' || active.intranetReadOnly) return false;
+    if (committing || status !== 'ready' || active.boxReadOnly) return false;
     const missing = missingIn(draft);
     set({ missing, failure: undefined, saved: false });
     if (missing.length > 0) return false;

@@ -5,10 +5,10 @@ import { loadingSessionIds, useChatTabs } from '../../chat/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { HISTORY_DIALOG_ID, useSessionManagement } from '../../sessions/index.ts';
 import {
+  BoxUnreadDot,
   DesktopUpdateRow,
-  IntranetUnreadDot,
   useArtifactDistribution,
-  useIntranetUnread,
+  useBoxUnread,
   useSettingsModal,
 } from '../../settings/index.ts';
 import { readItem, writeItem } from '../../storage.ts';
@@ -31,7 +31,7 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
   const { openProfile } = useProfileModal();
   const { page, activeProfile, profiles, mode, revision, historyShown } = useStore(workspace);
   const distribution = useArtifactDistribution();
-  const hasUnread = useIntranetUnread(activeProfile, mode === 'local' && distribution !== 'unknown');
+  const hasUnread = useBoxUnread(activeProfile, mode === 'local' && distribution !== 'unknown');
   const management = useSessionManagement();
   const { tabs, goTo } = workspace;
   const { runs, activeRunId, resumingSessionId } = useChatTabs(tabs);
@@ -148,7 +148,7 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
             {
               label: t('navigation.settings'),
               icon: 'gear',
-              mark: hasUnread && <IntranetUnreadDot />,
+              mark: hasUnread && <BoxUnreadDot />,
               onSelect: () => openSettings(undefined, { profile: activeProfile }),
             },
           ]}

@@ -15,7 +15,7 @@ interface ServerRowProps {
 
 export function ServerRow({ server, locked, onTest, onToggle, onRemove }: ServerRowProps) {
   const { t } = useI18n();
-  const { name, enabled, intranetReadOnly } = server;
+  const { name, enabled, boxReadOnly } = server;
   const [open, setOpen] = useState(false);
   const [tested, setTested] = useState<McpTool[] | 'running' | 'failed'>();
   const code = (text: string) => text && <span className="code">{text}</span>;
@@ -41,7 +41,7 @@ export function ServerRow({ server, locked, onTest, onToggle, onRemove }: Server
           <strong>
             <bdi>{name}</bdi>
           </strong>{' '}
-          {intranetReadOnly && <Badge>{t('tools.mcpManagedReadOnly')}</Badge>}
+          {boxReadOnly && <Badge>{t('tools.mcpManagedReadOnly')}</Badge>}
           {tested === 'failed' && <Badge tone="bad">{t('tools.mcpTestFailedBadge')}</Badge>}
           <span className={classes('note soft', !open && 'cut')}>{code(server.detail) || t('tools.mcpNoDetail')}</span>
         </>
@@ -57,7 +57,7 @@ export function ServerRow({ server, locked, onTest, onToggle, onRemove }: Server
           >
             {t('tools.mcpTest')}
           </Button>
-          {!intranetReadOnly && (
+          {!boxReadOnly && (
             <>
               <IconButton
                 icon="trash"

@@ -1,5 +1,5 @@
 import { settingsAccountEn } from './settings-account.ts';
-import { settingsIntranetEn } from './settings-intranet.ts';
+import { settingsBoxEn } from './settings-box.ts';
 
 export const settingsEn = {
   title: 'Settings',
@@ -121,7 +121,7 @@ export const settingsEn = {
   discoveringModels: 'Loading available models…',
   discoveredCount: '{{count}} models available — start typing to filter',
   discoveredCount_one: '{{count}} model available',
-  intranet: settingsIntranetEn,
+  intranet: settingsBoxEn,
   discoveryNoKey: "Set this provider's API key in .env to load the available model list",
   discoveryError: "Couldn't reach the provider's model list — you can still type a model name",
   customBaseUrlHint: 'OpenAI-compatible API endpoint',

@@ -1,5 +1,5 @@
 import { settingsAccountZh } from './settings-account.ts';
-import { settingsIntranetZh } from './settings-intranet.ts';
+import { settingsBoxZh } from './settings-box.ts';
 
 export const settingsZh = {
   title: '设置',
@@ -266,5 +266,5 @@ export const settingsZh = {
   remoteErrorFailedSimple: '无法访问服务器',
   apiGenerated: 'API 密钥已生成，网关正在重启…',
   account: settingsAccountZh,
-  intranet: settingsIntranetZh,
+  intranet: settingsBoxZh,
 };

@@ -13,8 +13,8 @@ import {
   thinkingTextFromPayload,
 } from './reasoning.ts';
 import { markToolCallRisk, parseToolOutputRisk } from './risk.ts';
-import { subagentToolEventFromGatewayEvent } from './subagents.ts';
-import { toolEventFromGatewayEvent } from './tool-events.ts';
+import { subagentToolEventFromEngineEvent } from './subagents.ts';
+import { toolEventFromEngineEvent } from './tool-events.ts';
 import { appendToolEvent } from './tool-rows.ts';
 
 export interface StreamState {
@@ -58,7 +58,7 @@ export function applyDashboardStreamEvent(
     case 'tool.start':
     case 'tool.progress':
     case 'tool.complete': {
-      const tool = toolEventFromGatewayEvent(event.type, payload);
+      const tool = toolEventFromEngineEvent(event.type, payload);
       // The question has a row of its own.
       return closed(tool.name === QUESTION_TOOL ? rows : appendToolEvent(rows, tool, now, activeTurn?.turnId));
     }
@@ -66,7 +66,7 @@ export function applyDashboardStreamEvent(
     case 'subagent.thinking':
     case 'subagent.tool':
     case 'subagent.complete': {
-      const task = subagentToolEventFromGatewayEvent(event.type, payload);
+      const task = subagentToolEventFromEngineEvent(event.type, payload);
       return task ? closed(appendToolEvent(rows, task, now, activeTurn?.turnId)) : state;
     }
     case 'review.summary': {

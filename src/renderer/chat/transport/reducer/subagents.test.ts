@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest';
 import { setLocale } from '../../../i18n/index.ts';
-import { subagentToolEventFromGatewayEvent as read, safeActivitySnippet } from './subagents.ts';
+import { subagentToolEventFromEngineEvent as read, safeActivitySnippet } from './subagents.ts';
 
 beforeAll(() => setLocale('en'));
 

@@ -24,7 +24,7 @@ const UNSAFE = [
  * What a delegated task does, in the form of a tool call. Nothing when there is nothing to show.
  * The separators " · " and " — " are read again where the tasks are drawn.
  */
-export function subagentToolEventFromGatewayEvent(type: string, payload: Payload): ChatToolEvent | undefined {
+export function subagentToolEventFromEngineEvent(type: string, payload: Payload): ChatToolEvent | undefined {
   const thought = safeActivitySnippet(firstText(payload, 'text'));
   const toolPreview = safeActivitySnippet(firstText(payload, 'tool_preview', 'text'));
   const details: Record<string, string> = {

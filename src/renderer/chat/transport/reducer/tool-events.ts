@@ -3,7 +3,7 @@ import type { ChatToolEvent } from '../../../../shared/chat/tool-event.ts';
 import { extractToolOutcome } from '../../../../shared/chat/tool-outcome.ts';
 import { finiteNumber, type Payload, recordOf, stableStringify, textFromPayload } from '../payloads/text.ts';
 
-export function toolEventFromGatewayEvent(type: string, payload: Payload): ChatToolEvent {
+export function toolEventFromEngineEvent(type: string, payload: Payload): ChatToolEvent {
   const complete = type === 'tool.complete';
   const name = textFromPayload(payload, 'name', 'tool', 'function', 'function_name') || 'tool';
   const stableId = textFromPayload(payload, 'tool_id', 'tool_call_id', 'callId', 'id');

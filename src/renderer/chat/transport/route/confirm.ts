@@ -1,9 +1,9 @@
-import type { DashboardGatewayClient } from '../../../../shared/dashboard/client.ts';
 import {
   DASHBOARD_LEVEL,
   type DashboardRouteEvidence,
   type DurableRoute,
 } from '../../../../shared/dashboard/protocol.ts';
+import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
 import { MANAGED_CAPABILITY_SET } from '../../../../shared/models/managed-route.ts';
 import {
   diagnosticSessionRoute,
@@ -25,7 +25,7 @@ import {
 import { confirmVision } from './vision.ts';
 
 export interface RouteCheck {
-  client: DashboardGatewayClient;
+  client: DashboardSocket;
   imageAttached: boolean;
 }
 
@@ -60,7 +60,7 @@ export async function verifyRoute(tab: Tab, check: RouteCheck, againstChoice: bo
   await confirmRoute(tab, check, await readRoute(tab, check.client), againstChoice ? selectedRoute(tab.options) : null);
 }
 
-async function readRoute(tab: Tab, client: DashboardGatewayClient): Promise<DashboardRouteEvidence> {
+async function readRoute(tab: Tab, client: DashboardSocket): Promise<DashboardRouteEvidence> {
   return client.request('session.route', { session_id: sessionId(tab) });
 }
 
@@ -81,7 +81,7 @@ async function restoreStoredRoute(tab: Tab, check: RouteCheck, selected: Selecte
 /** Asks for the chosen model, unless the session runs it, and gives the engine's account of what it runs then. */
 async function switchRoute(
   tab: Tab,
-  client: DashboardGatewayClient,
+  client: DashboardSocket,
   selected: SelectedRoute,
   before: DashboardRouteEvidence,
 ): Promise<DashboardRouteEvidence> {
@@ -95,7 +95,7 @@ async function switchRoute(
   return readRoute(tab, client);
 }
 
-function requestSwitch(tab: Tab, client: DashboardGatewayClient, selected: SelectedRoute) {
+function requestSwitch(tab: Tab, client: DashboardSocket, selected: SelectedRoute) {
   const value = dashboardModelConfigValue(selected);
   tab.session.reportedRoute = undefined;
   return client.request('config.set', { session_id: sessionId(tab), key: 'model', value });
@@ -149,7 +149,7 @@ const isNamed = (route: DurableRoute | undefined): route is DurableRoute =>
   Boolean(route?.provider?.trim() && route.model?.trim());
 
 /** An old conversation may know its model but not where it runs. The saved models tell, if just one fits. */
-async function migrateRoute(tab: Tab, client: DashboardGatewayClient, route: DurableRoute | undefined) {
+async function migrateRoute(tab: Tab, client: DashboardSocket, route: DurableRoute | undefined) {
   const model = route?.model?.trim();
   const { storedId } = tab.conversation;
   if (tab.options.connectionMode !== 'local' || !storedId || !model) return undefined;
@@ -170,7 +170,7 @@ async function migrateRoute(tab: Tab, client: DashboardGatewayClient, route: Dur
 }
 
 /** Answers the organisation that pays, if one does. */
-async function proveManagedOwner(tab: Tab, client: DashboardGatewayClient, route: DurableRoute) {
+async function proveManagedOwner(tab: Tab, client: DashboardSocket, route: DurableRoute) {
   const capabilities = await client.request('runtime.capabilities', {});
   if (!managedRuntimeCapabilityOwnsRoute(capabilities, route)) throw new Error('managed-runtime-owner-unavailable');
   if (tab.options.connectionMode !== 'local') return undefined;

@@ -1,4 +1,4 @@
-import type { DashboardGatewayClient } from '../../../../shared/dashboard/client.ts';
+import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
 import { t } from '../../../i18n/index.ts';
 import { synchronizeSessionVision } from '../session/vision.ts';
 import type { Tab } from '../tab.ts';
@@ -7,7 +7,7 @@ import type { Tab } from '../tab.ts';
  * Lets the session know whether its model takes images. A text can go out without that: the next prompt tries again.
  * For a prompt with an image it must be certain.
  */
-export async function confirmVision(tab: Tab, client: DashboardGatewayClient, imageAttached: boolean): Promise<void> {
+export async function confirmVision(tab: Tab, client: DashboardSocket, imageAttached: boolean): Promise<void> {
   const { identity } = tab;
   try {
     await synchronize(tab, client, imageAttached);
@@ -20,7 +20,7 @@ export async function confirmVision(tab: Tab, client: DashboardGatewayClient, im
   }
 }
 
-async function synchronize(tab: Tab, client: DashboardGatewayClient, imageAttached: boolean): Promise<void> {
+async function synchronize(tab: Tab, client: DashboardSocket, imageAttached: boolean): Promise<void> {
   const { session, options } = tab;
   const { id, pin } = session;
   if (!pin || id === null) throw new Error('session-vision-route-unavailable');

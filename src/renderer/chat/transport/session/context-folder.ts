@@ -1,5 +1,5 @@
-import type { DashboardGatewayClient } from '../../../../shared/dashboard/client.ts';
 import { DASHBOARD_ERROR } from '../../../../shared/dashboard/protocol.ts';
+import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
 import { pause } from '../pause.ts';
 import type { ContextFolderResult } from '../types.ts';
 import { errorCode } from './errors.ts';
@@ -9,7 +9,7 @@ const BUSY_RETRY_STEP_MS = 50;
 
 /** Makes the folder the session's working folder. A session that is just ending a turn is asked again. */
 export async function applyContextFolderToSession(
-  client: DashboardGatewayClient,
+  client: DashboardSocket,
   sessionId: string,
   folder: string,
 ): Promise<ContextFolderResult> {

@@ -1,5 +1,5 @@
-import { DashboardRequestTimeoutError } from '../../../../shared/dashboard/client.ts';
 import { DASHBOARD_ERROR } from '../../../../shared/dashboard/protocol.ts';
+import { DashboardRequestTimeoutError } from '../../../../shared/dashboard/socket.ts';
 import type { LocalBackendFailure } from '../../../../shared/engine/local-failure.ts';
 import { t } from '../../../i18n/index.ts';
 import { refusalOf } from '../../../refusal.ts';

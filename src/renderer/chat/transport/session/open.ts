@@ -1,17 +1,17 @@
-import type { DashboardGatewayClient } from '../../../../shared/dashboard/client.ts';
 import {
   DASHBOARD_ERROR,
   type ResumedSession,
   type RouteParams,
   type SessionInfo,
 } from '../../../../shared/dashboard/protocol.ts';
+import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
 import { routeParams, type SelectedRoute } from '../route/selection.ts';
 import type { Rows } from '../transcript.ts';
 import { DashboardStoredSessionMissingError, errorCode, isDashboardSessionNotFoundError } from './errors.ts';
 import { dashboardSeedMessagesFromTranscript } from './seed.ts';
 
 export interface OpenSessionParams {
-  client: DashboardGatewayClient;
+  client: DashboardSocket;
   storedSessionId: string | null;
   selected: SelectedRoute;
   /** The conversation's own route decides, not the chat's choice. */
@@ -88,7 +88,7 @@ function readInfo(info: SessionInfo): Pick<OpenedRuntimeSession, 'cwd' | 'level'
 
 /** Resumes a conversation by its stored id. Fails with `DashboardStoredSessionMissingError` when it is gone. */
 export async function requestStoredSessionResume(
-  client: DashboardGatewayClient,
+  client: DashboardSocket,
   storedSessionId: string,
   profile: string | undefined,
   route: RouteParams = {},

@@ -1,5 +1,5 @@
-import type { DashboardGatewayClient } from '../../../../shared/dashboard/client.ts';
 import { DASHBOARD_ERROR, DASHBOARD_LEVEL } from '../../../../shared/dashboard/protocol.ts';
+import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
 import { t } from '../../../i18n/index.ts';
 import { continuedAs, created } from '../conversation.ts';
 import { routeParams, selectedRoute } from '../route/selection.ts';
@@ -14,11 +14,7 @@ import { dashboardContinuationItemsFromTranscript } from './seed.ts';
  * Gives the tab a runtime session for its conversation, in the chat's folder. `excludeUserId` is the row of the
  * message being sent. True when the conversation was newly made.
  */
-export async function ensureRuntimeSession(
-  tab: Tab,
-  client: DashboardGatewayClient,
-  excludeUserId: string,
-): Promise<boolean> {
+export async function ensureRuntimeSession(tab: Tab, client: DashboardSocket, excludeUserId: string): Promise<boolean> {
   const { contextFolder: folder, isContextFolderGone } = tab.options;
   if (folder && (await isContextFolderGone?.(folder))) throw new DashboardContextFolderUnavailableError(folder);
   assertRunOpen(tab);
@@ -30,11 +26,7 @@ export async function ensureRuntimeSession(
 }
 
 /** Leaves the runtime session and opens the conversation in a fresh one. */
-export async function reopenRuntimeSession(
-  tab: Tab,
-  client: DashboardGatewayClient,
-  excludeUserId: string,
-): Promise<void> {
+export async function reopenRuntimeSession(tab: Tab, client: DashboardSocket, excludeUserId: string): Promise<void> {
   // Closing the session would end that work.
   if (hasWork(tab.turns)) throw Object.assign(new Error('session busy'), { code: DASHBOARD_ERROR.busy });
   await leave(tab, client);
@@ -42,7 +34,7 @@ export async function reopenRuntimeSession(
 }
 
 /** The engine no longer knows the runtime session: the conversation goes on in another. */
-export async function resumeLostSession(tab: Tab, client: DashboardGatewayClient, storedId: string): Promise<void> {
+export async function resumeLostSession(tab: Tab, client: DashboardSocket, storedId: string): Promise<void> {
   const { options } = tab;
   const route = options.sessionRoutePinned ? routeParams(selectedRoute(options)) : {};
   const { session_id, info = {} } = await requestStoredSessionResume(client, storedId, options.profile, route);
@@ -53,7 +45,7 @@ export async function resumeLostSession(tab: Tab, client: DashboardGatewayClient
   await bindContextFolder(tab, client);
 }
 
-async function open(tab: Tab, client: DashboardGatewayClient, excludeUserId: string): Promise<boolean> {
+async function open(tab: Tab, client: DashboardSocket, excludeUserId: string): Promise<boolean> {
   const { conversation, options } = tab;
   const { storedId } = conversation;
   const rows = options.transcript.rows();
@@ -101,7 +93,7 @@ async function open(tab: Tab, client: DashboardGatewayClient, excludeUserId: str
   return opened.created;
 }
 
-async function bindContextFolder(tab: Tab, client: DashboardGatewayClient): Promise<void> {
+async function bindContextFolder(tab: Tab, client: DashboardSocket): Promise<void> {
   const { session } = tab;
   const folder = tab.options.contextFolder;
   if (!folder || session.id === null || session.contextFolder === folder) return;
@@ -110,12 +102,12 @@ async function bindContextFolder(tab: Tab, client: DashboardGatewayClient): Prom
   if (!ok) throw new DashboardContextFolderUnavailableError(folder);
 }
 
-async function leave(tab: Tab, client: DashboardGatewayClient): Promise<void> {
+async function leave(tab: Tab, client: DashboardSocket): Promise<void> {
   if (tab.session.id !== null) await closeSession(client, tab.session.id);
   tab.session = runtimeSession();
 }
 
-async function closeSession(client: DashboardGatewayClient, sessionId: string): Promise<void> {
+async function closeSession(client: DashboardSocket, sessionId: string): Promise<void> {
   // The engine may have lost it already; all that matters is that it isn't used again.
   await client.request('session.close', { session_id: sessionId }).catch(() => {});
 }

@@ -1,10 +1,10 @@
-import type { DashboardGatewayClient } from '../../../../shared/dashboard/client.ts';
 import { DASHBOARD_LEVEL } from '../../../../shared/dashboard/protocol.ts';
+import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
 import type { RoutePin } from '../route/selection.ts';
 
 /** Tells the session whether its model takes images; null when nobody knows. Fails unless the engine says it back. */
 export async function synchronizeSessionVision(
-  client: DashboardGatewayClient,
+  client: DashboardSocket,
   sessionId: string,
   { provider, model, baseUrl, apiMode }: RoutePin,
   supportsVision: boolean | null,

@@ -1,11 +1,11 @@
-import type { DashboardGatewayClient } from '../../../../shared/dashboard/client.ts';
+import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
 import type { Connection } from '../connection.ts';
 import { inReadySession } from '../session/ready.ts';
 import type { Tab } from '../tab.ts';
 import { hasWork } from '../turns.ts';
 
 export interface SideSession {
-  client: DashboardGatewayClient;
+  client: DashboardSocket;
   sessionId: string;
 }
 

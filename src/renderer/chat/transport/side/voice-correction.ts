@@ -1,17 +1,12 @@
-import type { DashboardGatewayClient } from '../../../../shared/dashboard/client.ts';
 import type { PromptReceipt } from '../../../../shared/dashboard/protocol.ts';
+import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
 import { type ChatTurn, type CorrectionStatus, createTurn, endOfTurnRows } from '../../rows/index.ts';
 import type { Tab } from '../tab.ts';
 
 const ANSWERS: CorrectionStatus[] = ['received', 'not-current', 'unsupported'];
 
 /** Tells a voice call that the engine took its task, and gives it the way to correct that very turn and no other. */
-export function confirmVoiceTask(
-  tab: Tab,
-  client: DashboardGatewayClient,
-  turn: ChatTurn,
-  receipt: PromptReceipt,
-): void {
+export function confirmVoiceTask(tab: Tab, client: DashboardSocket, turn: ChatTurn, receipt: PromptReceipt): void {
   const { session, identity } = tab;
   const { turn_id: turnId = '', stored_session_id: storedId } = receipt.execution ?? {};
   const sessionId = session.id;

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { DashboardGatewayClient } from '../../../../shared/dashboard/client.ts';
+import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
 import type { ChatAttachment } from '../../rows/index.ts';
 import { dashboardPromptTextWithAttachmentRefs, syncDashboardAttachmentsForSubmit } from './attachments.ts';
 
@@ -20,7 +20,7 @@ function engine(...replies: object[]) {
     if (reply instanceof Error) throw reply;
     return reply;
   });
-  return { request, client: { request } as unknown as DashboardGatewayClient };
+  return { request, client: { request } as unknown as DashboardSocket };
 }
 
 test('images go first; files stand before the text, folders after it', async () => {

@@ -1,5 +1,5 @@
-import type { DashboardGatewayClient } from '../../../../shared/dashboard/client.ts';
 import type { AttachReceipt } from '../../../../shared/dashboard/protocol.ts';
+import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
 import type { ChatAttachment } from '../../rows/index.ts';
 import { errorMessage } from '../session/errors.ts';
 
@@ -26,7 +26,7 @@ function canTravel(attachment: ChatAttachment): boolean {
 
 /** Hands the attachments to the session, where the next prompt finds them. Images go first. */
 export async function syncDashboardAttachmentsForSubmit(
-  client: DashboardGatewayClient,
+  client: DashboardSocket,
   sessionId: string,
   attachments: readonly ChatAttachment[],
 ): Promise<AttachmentSyncResult> {

@@ -2,7 +2,7 @@ import {
   DashboardConnectionClosedError,
   DashboardRequestNotSentError,
   DashboardRequestTimeoutError,
-} from '../../../../shared/dashboard/client.ts';
+} from '../../../../shared/dashboard/socket.ts';
 import { t } from '../../../i18n/index.ts';
 import { formatErrorMessage, isContinuousChatBusy, isModelOutage, sendFailureText } from '../../failures/index.ts';
 import { DashboardRouteMismatchError } from '../route/proof.ts';

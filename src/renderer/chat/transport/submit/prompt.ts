@@ -1,11 +1,11 @@
-import type { DashboardGatewayClient } from '../../../../shared/dashboard/client.ts';
 import type { PromptReceipt } from '../../../../shared/dashboard/protocol.ts';
+import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
 import { assertModelHealthAvailable } from '../../failures/index.ts';
 import type { ChatAttachment, ChatTurn } from '../../rows/index.ts';
 import { beginBoxRequest } from '../box-request.ts';
 import type { Connection } from '../connection.ts';
 import { used } from '../conversation.ts';
-import { handleGatewayEvent } from '../events.ts';
+import { handleEngineEvent } from '../events.ts';
 import { dashboardClientRouteIdentity, pinIdentity } from '../route/selection.ts';
 import { errorCode } from '../session/errors.ts';
 import { inReadySession } from '../session/ready.ts';
@@ -27,7 +27,7 @@ export interface Prompt {
 interface Way {
   tab: Tab;
   connection: Connection;
-  client: DashboardGatewayClient;
+  client: DashboardSocket;
   prompt: Prompt;
   /** The user, and the connection, are still those for whom it began. */
   isCurrent(): boolean;
@@ -143,7 +143,7 @@ function takeReceipt(way: Way, { turn, sessionId, events }: Unreceipted, receipt
     if (queued && turn.status === 'running' && !tab.turns.executing) reportRunning(tab, true);
   }
   // Only now it is known whose these are: the new turn's, or those of the work before it.
-  for (const event of events) handleGatewayEvent(tab, connection, event);
+  for (const event of events) handleEngineEvent(tab, connection, event);
 }
 
 /** The page takes the proven model as the conversation's own, which doesn't change the connection's route. */

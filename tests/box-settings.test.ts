@@ -40,7 +40,7 @@ test('a box is connected in the settings, answers, hears of its usage once, and 
   await app.page.getByRole('tab', { name: 'Notices' }).click();
   await sees('soon');
   await app.page.getByRole('button', { name: /Maintenance/ }).click();
-  await app.page.locator('.intranet .tabs .dot').waitFor({ state: 'detached' });
+  await app.page.locator('.box-pane .tabs .dot').waitFor({ state: 'detached' });
   await app.page.keyboard.press('Escape');
 
   await sees('No model selected.');

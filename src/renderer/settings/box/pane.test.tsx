@@ -1,16 +1,16 @@
 import { act, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { IntranetStatus, PresentationResult } from '../../../shared/boxes/status.ts';
+import type { BoxStatus, PresentationResult } from '../../../shared/boxes/status.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
 import { type SettingsData, SettingsDataContext } from '../settings-data.ts';
-import { IntranetPane } from './pane.tsx';
+import { BoxPane } from './pane.tsx';
 
 const ADDRESS = '10.0.0.2';
 const SOON = { timeout: 10_000 };
 
-function connectedTo(serialNumber: string, more: Partial<IntranetStatus> = {}): IntranetStatus {
+function connectedTo(serialNumber: string, more: Partial<BoxStatus> = {}): BoxStatus {
   const feature = { state: 'configured' } as const;
   const snapshot = {
     box: { address: ADDRESS, serialNumber, siteName: serialNumber, siteLocation: null, consoleVersion: '2' },
@@ -24,7 +24,7 @@ function connectedTo(serialNumber: string, more: Partial<IntranetStatus> = {}): 
   return { phase: 'ready', profile: 'default', needsAddress: false, contextId: `1:${serialNumber}`, snapshot, ...more };
 }
 
-function openPane(status: IntranetStatus) {
+function openPane(status: BoxStatus) {
   const main = { status, marked: Promise.withResolvers<PresentationResult>() };
   const { asked } = stubApi({
     getIntranetStatus: () => main.status,
@@ -37,7 +37,7 @@ function openPane(status: IntranetStatus) {
   });
   render(
     <SettingsDataContext value={{ profile: 'default', openSeq: 1 } as SettingsData}>
-      <IntranetPane />
+      <BoxPane />
     </SettingsDataContext>,
   );
   const calls = (action: string) => asked.mock.calls.flatMap(([, [name, ...rest]]) => (name === action ? [rest] : []));

@@ -1,20 +1,20 @@
 import { useState } from 'react';
-import type { IntranetSnapshot } from '../../../shared/boxes/snapshot.ts';
-import type { IntranetStatus } from '../../../shared/boxes/status.ts';
+import type { BoxSnapshot } from '../../../shared/boxes/snapshot.ts';
+import type { BoxStatus } from '../../../shared/boxes/status.ts';
 import { usePolling } from '../../use-polling.ts';
 
 const POLL_MS = 500;
 
-export type Box = ReturnType<typeof useBox> & { status: IntranetStatus };
+export type Box = ReturnType<typeof useBox> & { status: BoxStatus };
 
 export interface TabProps {
   box: Box;
-  snapshot: IntranetSnapshot;
+  snapshot: BoxSnapshot;
 }
 
 /** The controller's status, followed while the pane is there, and the requests that change it. */
 export function useBox(profile: string) {
-  const [status, setStatus] = useState<IntranetStatus>();
+  const [status, setStatus] = useState<BoxStatus>();
   /** The action whose request is under way. */
   const [busy, setBusy] = useState<string>();
   /** A request failed; it stands until the next one. */
@@ -30,7 +30,7 @@ export function useBox(profile: string) {
     if (next) setStatus((held) => (JSON.stringify(held) === JSON.stringify(next) ? held : next));
   }, POLL_MS);
 
-  async function request(name: string, ask: () => Promise<IntranetStatus | undefined>): Promise<void> {
+  async function request(name: string, ask: () => Promise<BoxStatus | undefined>): Promise<void> {
     setBusy(name);
     setError(false);
     setAddressRefused(false);
@@ -58,7 +58,7 @@ export function useBox(profile: string) {
     working,
     locked,
     /** For the button of a request: the pressed one turns and keeps the focus, the others wait. */
-    action: (name: string, ask: () => Promise<IntranetStatus | undefined>) => ({
+    action: (name: string, ask: () => Promise<BoxStatus | undefined>) => ({
       busy: busy === name,
       disabled: locked && busy !== name,
       onClick: () => request(name, ask),

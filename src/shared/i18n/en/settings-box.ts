@@ -1,4 +1,4 @@
-export const settingsIntranetEn = {
+export const settingsBoxEn = {
   title: 'Appliance',
   first:
     'For organizations that run a Quorvel appliance. Press “Find” to search your network, or paste the address from your administrator.',

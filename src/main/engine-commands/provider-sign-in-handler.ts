@@ -1,10 +1,10 @@
 import type { installChannels } from '../../bridge/channels/install.ts';
 import type { Handlers } from '../../bridge/index.ts';
 import type { Caller, System } from '../../platform/types.ts';
-import { type createEngineSignIn, detectDeviceCode } from './sign-in.ts';
+import { type createProviderSignIn, detectDeviceCode } from './provider-sign-in.ts';
 
 export interface ProviderSignInDeps {
-  runOstrelAuthLogin: ReturnType<typeof createEngineSignIn>['runOstrelAuthLogin'];
+  runOstrelAuthLogin: ReturnType<typeof createProviderSignIn>['runOstrelAuthLogin'];
   /** Holds while the data root stays as it is now. */
   captureLease(): () => boolean;
   openExternalUrl(address: string): void;

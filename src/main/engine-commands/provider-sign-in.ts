@@ -8,17 +8,21 @@ import {
   stripAnsi,
 } from '../engine-files/index.ts';
 
-export type SignInResult = { success: true } | { success: false; error: string };
+export type ProviderSignInResult = { success: true } | { success: false; error: string };
 
 const LAST_OUTPUT_MS = 300;
 
 /** Signs in to model providers through the engine's own command; one at a time. */
-export function createEngineSignIn() {
+export function createProviderSignIn() {
   let active: ChildProcess | undefined;
 
   /** Hands on what the command prints, and resolves when it ends. Never rejects. */
-  function runOstrelAuthLogin(provider: string, emit: (output: string) => void, profile = ''): Promise<SignInResult> {
-    const failed = (error: string) => Promise.resolve<SignInResult>({ success: false, error });
+  function runOstrelAuthLogin(
+    provider: string,
+    emit: (output: string) => void,
+    profile = '',
+  ): Promise<ProviderSignInResult> {
+    const failed = (error: string) => Promise.resolve<ProviderSignInResult>({ success: false, error });
     if (!OAUTH_LOGIN_PROVIDERS.includes(provider)) return failed(`Unsupported OAuth provider: ${provider}`);
     if (active) return failed('Another sign-in is already in progress.');
 

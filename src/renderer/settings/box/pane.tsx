@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import type { IntranetStatus, IntranetWithdrawal } from '../../../shared/boxes/status.ts';
+import type { BoxStatus, BoxWithdrawal } from '../../../shared/boxes/status.ts';
 import { Banner, Button, classes, Empty, Tabs } from '../../ui/index.ts';
 import { useSettings } from '../settings-data.ts';
 import { ConnectionTab } from './connection-tab.tsx';
@@ -7,17 +7,17 @@ import { ModelsTab, ToolsTab, UsageTab } from './content-tabs.tsx';
 import { NoticesTab, useNotices } from './notices-tab.tsx';
 import { needsAttention } from './rows.tsx';
 import { SkillsTab } from './skills-tab.tsx';
-import { IntranetUnreadDot } from './unread.tsx';
+import { BoxUnreadDot } from './unread.tsx';
 import { type Box, useBox } from './use-box.ts';
 import { useWords } from './words.ts';
-import './intranet.css';
+import './box.css';
 
 const TABS = ['connection', 'models', 'tools', 'skills', 'usage', 'notices'] as const;
 type Tab = (typeof TABS)[number];
 const CONTENT = { models: ModelsTab, tools: ToolsTab, skills: SkillsTab, usage: UsageTab };
 const CONNECTION_CODES = ['box-unreachable', 'box-incompatible', 'address-update-failed', 'manifest-invalid'];
 
-export function IntranetPane() {
+export function BoxPane() {
   const { say } = useWords();
   const box = useBox(useSettings().profile);
   const { status } = box;
@@ -46,7 +46,7 @@ function problemsOf({ status: { phase, code = '', snapshot, reportStatus }, erro
 }
 
 /** A search leaves the phase "idle", also when it has shown that the box is no longer where it was. */
-function connectionOf({ phase, snapshot, discoveredBoxes }: IntranetStatus): string {
+function connectionOf({ phase, snapshot, discoveredBoxes }: BoxStatus): string {
   if (!snapshot) return 'none';
   if (phase !== 'idle') return phase;
   const found = discoveredBoxes?.find(({ serialNumber }) => serialNumber === snapshot.box.serialNumber);
@@ -84,14 +84,14 @@ function ActivePane({ box }: { box: Box }) {
   const label = (name: Tab) => (
     <>
       {say(`tabs.${name}`)}
-      {name === 'notices' && Boolean(notices.unread?.length) && <IntranetUnreadDot />}
+      {name === 'notices' && Boolean(notices.unread?.length) && <BoxUnreadDot />}
       {problems[name] > 0 && (
         <span className="dot warn" role="img" aria-label={say('problems', { count: problems[name] })} />
       )}
     </>
   );
   return (
-    <section ref={pane} className="intranet stack" aria-label={say('title')}>
+    <section ref={pane} className="box-pane stack" aria-label={say('title')}>
       <section className="ends" aria-label={say('summary')}>
         <span className="fill">
           <strong>
@@ -133,9 +133,9 @@ function ActivePane({ box }: { box: Box }) {
 }
 
 /** The controller hands each one out once. The status is read only while the window can be seen. */
-function Withdrawal({ status: { withdrawal, contextId } }: { status: IntranetStatus }) {
+function Withdrawal({ status: { withdrawal, contextId } }: { status: BoxStatus }) {
   const { say } = useWords();
-  const [held, hold] = useState<IntranetWithdrawal>();
+  const [held, hold] = useState<BoxWithdrawal>();
   const id = withdrawal?.id;
   useEffect(() => {
     if (!id || !contextId) return;

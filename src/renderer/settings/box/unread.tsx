@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { IntranetStatus } from '../../../shared/boxes/status.ts';
+import type { BoxStatus } from '../../../shared/boxes/status.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { usePolling } from '../../use-polling.ts';
 
@@ -7,7 +7,7 @@ const POLL_MS = 5000;
 
 async function hasUnread(profile: string): Promise<boolean | undefined> {
   const { getIntranetStatus, intranetPresentation } = window.ostrelAPI;
-  const contextOf = (status: IntranetStatus) =>
+  const contextOf = (status: BoxStatus) =>
     status.profile === profile && status.snapshot ? status.contextId : undefined;
   const context = contextOf(await getIntranetStatus());
   if (!context) return false;
@@ -18,7 +18,7 @@ async function hasUnread(profile: string): Promise<boolean | undefined> {
 }
 
 /** Whether the profile's box has a notice that the user hasn't read. */
-export function useIntranetUnread(profile: string, enabled: boolean): boolean {
+export function useBoxUnread(profile: string, enabled: boolean): boolean {
   const [unreadIn, setUnreadIn] = useState<string>();
   usePolling(
     async () => {
@@ -31,7 +31,7 @@ export function useIntranetUnread(profile: string, enabled: boolean): boolean {
   return enabled && unreadIn === profile;
 }
 
-export function IntranetUnreadDot() {
+export function BoxUnreadDot() {
   const { t } = useI18n();
   return <span className="dot" role="img" aria-label={t('settings.intranet.hasUnread')} />;
 }

@@ -44,7 +44,7 @@ export interface DashboardSendBoundary {
   onSent(): void;
 }
 
-export interface GatewayClientOptions {
+export interface DashboardSocketOptions {
   onEvent?(event: DashboardNotification): void;
   /** The far side went away. Not called for a socket that this client closed or replaced itself. */
   onClose?(): void;
@@ -64,13 +64,13 @@ interface Pending {
 }
 
 /** One connection to an engine's dashboard server. Every request ends exactly once. */
-export class DashboardGatewayClient {
-  readonly #options: GatewayClientOptions;
+export class DashboardSocket {
+  readonly #options: DashboardSocketOptions;
   readonly #pending = new Map<number, Pending>();
   #socket: WebSocket | undefined;
   #nextId = 1;
 
-  constructor(options: GatewayClientOptions = {}) {
+  constructor(options: DashboardSocketOptions = {}) {
     this.#options = options;
   }
 

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import type { DiscoveredBox } from '../../../shared/boxes/discovered-box.ts';
-import type { IntranetSnapshot } from '../../../shared/boxes/snapshot.ts';
+import type { BoxSnapshot } from '../../../shared/boxes/snapshot.ts';
 import { Badge, Button, classes, Disclosure, Facts, Icon } from '../../ui/index.ts';
 import type { Box, TabProps } from './use-box.ts';
 import { useWords } from './words.ts';
@@ -45,7 +45,7 @@ export function ConnectedDevice({ box, snapshot }: TabProps) {
   );
 }
 
-const isSame = (found: DiscoveredBox, snapshot?: IntranetSnapshot) =>
+const isSame = (found: DiscoveredBox, snapshot?: BoxSnapshot) =>
   snapshot?.box.serialNumber === found.serialNumber && snapshot.box.address === found.address;
 
 export function FoundDevice({ box, found }: { box: Box; found: DiscoveredBox }) {

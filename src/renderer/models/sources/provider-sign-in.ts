@@ -1,7 +1,7 @@
 import { refusalOf } from '../../refusal.ts';
 import { createStore } from '../../store.ts';
 
-export interface SignInState {
+export interface ProviderSignInState {
   status: 'running' | 'success' | 'error';
   /** All that the engine has printed. */
   log: string;
@@ -9,12 +9,12 @@ export interface SignInState {
   error: string;
 }
 
-export type SignIn = ReturnType<typeof startSignIn>;
+export type ProviderSignIn = ReturnType<typeof startProviderSignIn>;
 
 /** One sign-in to a provider, begun at once. Whoever starts it calls `end`, which cancels it if it still runs. */
-export function startSignIn(provider: string, profile: string) {
+export function startProviderSignIn(provider: string, profile: string) {
   const api = window.ostrelAPI;
-  const state = createStore<SignInState>({ status: 'running', log: '', error: '' });
+  const state = createStore<ProviderSignInState>({ status: 'running', log: '', error: '' });
   const stopListening = api.onOAuthLoginProgress((chunk) => state.update((old) => ({ ...old, log: old.log + chunk })));
   const fail = (error: string) => state.update((old) => ({ ...old, status: 'error', error }));
   api.oauthLogin(provider, profile).then(

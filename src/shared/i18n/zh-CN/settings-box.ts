@@ -1,4 +1,4 @@
-export const settingsIntranetZh = {
+export const settingsBoxZh = {
   title: '一体机',
   first: '适用于部署了 Quorvel 一体机的单位。点“查找”在本单位网络中查找，或粘贴管理员给的地址。',
   address: '一体机地址或下载页地址',

@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react';
-import type { IntranetStatus, PresentationResult } from '../../../shared/boxes/status.ts';
+import type { BoxStatus, PresentationResult } from '../../../shared/boxes/status.ts';
 import { Banner, Button, classes, Disclosure, Empty, Icon } from '../../ui/index.ts';
 import type { TabProps } from './use-box.ts';
 import { useWords } from './words.ts';
 
 /** Which notices are unread. Keyed by value: reading the status again asks nothing. */
-export function useNotices({ contextId, snapshot }: IntranetStatus) {
+export function useNotices({ contextId, snapshot }: BoxStatus) {
   const [view, setView] = useState<{ key: string; ids: string[] }>();
   const key = snapshot ? JSON.stringify([contextId, snapshot.notices.map(({ id }) => id)]) : '';
   useEffect(() => {

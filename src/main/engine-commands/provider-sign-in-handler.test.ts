@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { Caller } from '../../platform/types.ts';
-import { createProviderSignInHandlers } from './sign-in-handler.ts';
+import { createProviderSignInHandlers } from './provider-sign-in-handler.ts';
 
 const prompt = (code: string) =>
   `Open this URL in your browser:\n  https://a.example/${code}\nEnter this code:\n  ${code}\n`;

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
   DashboardConnectionClosedError,
-  DashboardGatewayClient,
   DashboardRequestNotSentError,
   DashboardRequestTimeoutError,
-} from '../../../shared/dashboard/client.ts';
+  DashboardSocket,
+} from '../../../shared/dashboard/socket.ts';
 import { type ScriptedEngine, scriptEngine } from './engine.fixture.ts';
 
 let engine: ScriptedEngine;
@@ -21,8 +21,8 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-async function connect(): Promise<DashboardGatewayClient> {
-  const client = new DashboardGatewayClient({ onClose });
+async function connect(): Promise<DashboardSocket> {
+  const client = new DashboardSocket({ onClose });
   await client.connect('ws://127.0.0.1/');
   return client;
 }
