@@ -1,7 +1,6 @@
 import { join } from 'node:path';
 import { isRecord } from '../../shared/record.ts';
 import { type DeviceBox, emptyBinding, type FileImage, fileBytes, rootOwnership } from '../engine-files/index.ts';
-import { check } from './wire/fields.ts';
 
 /** The ownership manifest as it is stored, in today's form or the older one. */
 export type StoredManifest = Record<string, unknown>;
@@ -10,8 +9,6 @@ export type StoredManifest = Record<string, unknown>;
 export const manifestFile = (folder: string) => join(folder, 'intranet-managed.json');
 
 export const manifestBytes = (document: object) => Buffer.from(`${JSON.stringify(document, null, 2)}\n`);
-
-export const sameJson = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
 
 /** Throws "manifest-invalid", or a `SyntaxError`. */
 export function parseManifest(bytes: FileImage): StoredManifest {
@@ -25,9 +22,10 @@ export const readManifest = (root: string) => parseManifest(fileBytes(manifestFi
 /** A record of the connected box, or nothing. Throws "manifest-invalid" for a damaged one. */
 export function checkedBox(box: unknown): DeviceBox | undefined {
   if (box === undefined || box === null) return undefined;
-  check(isRecord(box) && typeof box.address === 'string', 'manifest-invalid');
-  check(typeof box.serialNumber === 'string' && box.serialNumber, 'manifest-invalid');
-  return { address: box.address, serialNumber: box.serialNumber };
+  const { address, serialNumber } = isRecord(box) ? box : {};
+  if (typeof address !== 'string' || typeof serialNumber !== 'string' || !serialNumber)
+    throw new Error('manifest-invalid');
+  return { address, serialNumber };
 }
 
 export const connectedBox = (manifest: StoredManifest) => checkedBox(manifest.deviceBox ?? manifest.remembered);

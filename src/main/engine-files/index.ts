@@ -69,13 +69,13 @@ export {
   type EngineCommandResult,
   engineEnvironment,
   getEnhancedPath,
-  HIDDEN_SUBPROCESS_OPTIONS,
   ostrelCliArgs,
   PYTHON_UTF8_ENV,
   profileArgs,
   runEngineCommand,
   stripAnsi,
 } from './program/engine-command.ts';
+export { HIDDEN_SUBPROCESS_OPTIONS } from './program/hidden-console.ts';
 export { knownLog, logFolder, logLineCount, MOST_LOG_BYTES, OWN_LOG, readLogs, readTail } from './program/logs.ts';
 export { pidIsAlive, pidIsAliveAs } from './program/process-image.ts';
 export {
@@ -107,7 +107,6 @@ export { type EnvValues, envStatements, parseEnv, withEnvValues } from './settin
 export { findFileFaults } from './settings/file-faults.ts';
 export {
   boxProfileKey,
-  boxRuntimeVersion,
   checkedManifest,
   clonedOwnership,
   type DeviceBox,
@@ -140,6 +139,7 @@ export {
   reasoningOverrideForModel,
   reasoningOverridesOf,
 } from './settings/reasoning-overrides.ts';
+export { boxRuntimeVersion } from './settings/runtime-version.ts';
 export {
   desktopToolsetsOf,
   editDesktopToolset,

@@ -4,7 +4,7 @@ import { isRecord } from '../../../shared/record.ts';
 import { directory, type FileTree, sameTree, tree } from '../../archives/index.ts';
 import { digest } from '../../engine-files/index.ts';
 import { exists } from '../disk.ts';
-import { sameJson } from '../manifest.ts';
+import { sameJson } from '../same-json.ts';
 import { check } from '../wire/fields.ts';
 import { MAX_EXPANSION } from '../wire/protocol.ts';
 

@@ -12,11 +12,12 @@ import {
 } from '../../engine-files/index.ts';
 import { textOf } from '../disk.ts';
 import type { Artifact } from '../distribution.ts';
-import { manifestBytes, manifestFile, parseManifest, sameJson } from '../manifest.ts';
+import { manifestBytes, manifestFile, parseManifest } from '../manifest.ts';
 import { isServiceKeyTaken, serviceKey } from '../planner/entries.ts';
 import { planManagedConfig } from '../planner/plan.ts';
 import { type BoxSecrets, planSecretStage } from '../planner/secret-stage.ts';
 import type { ManagedPlan, McpDeferral, Publication } from '../planner/types.ts';
+import { sameJson } from '../same-json.ts';
 import type { SkillUpdate } from '../skills/update.ts';
 import { check } from '../wire/fields.ts';
 import { parseMcp } from '../wire/mcp-servers.ts';

@@ -1,7 +1,8 @@
 /** Keys that a program of the user's prints, as lines of a `.env`: `secrets.command` in `config.yaml` names it. */
 import { spawn } from 'node:child_process';
 import { profileHome } from '../paths/profile-home.ts';
-import { getEnhancedPath, HIDDEN_SUBPROCESS_OPTIONS } from '../program/engine-command.ts';
+import { getEnhancedPath } from '../program/engine-command.ts';
+import { HIDDEN_SUBPROCESS_OPTIONS } from '../program/hidden-console.ts';
 import { readConfigDocument } from '../settings/config-file.ts';
 import { type EnvValues, parseEnv } from '../settings/env-text.ts';
 import { valueAt } from '../yaml/document.ts';

@@ -6,12 +6,10 @@ import { type ArtifactCapabilities, getArtifactCapabilities } from '../../roots/
 import { enginePaths } from '../paths/engine-paths.ts';
 import { normalizeProfileName } from '../paths/profile-home.ts';
 import { addProxyVariables } from '../settings/proxy.ts';
+import { HIDDEN_SUBPROCESS_OPTIONS } from './hidden-console.ts';
 
 /** Makes Python take and give UTF-8 whatever the system's language is. */
 export const PYTHON_UTF8_ENV = { PYTHONUTF8: '1', PYTHONIOENCODING: 'utf-8' };
-
-/** No console window on Windows. */
-export const HIDDEN_SUBPROCESS_OPTIONS = { windowsHide: true };
 
 /** What `OSTREL_PYTHON` is given to run the engine's command line with these words. */
 export function ostrelCliArgs(words: readonly string[] = [], platform: NodeJS.Platform = process.platform): string[] {

@@ -1,13 +1,6 @@
 import { expect, test } from 'vitest';
 import { useTestHome } from '../home.fixture.ts';
-import {
-  boxProfileKey,
-  boxRuntimeVersion,
-  checkedManifest,
-  emptyBinding,
-  profileOwnership,
-  rootOwnership,
-} from './managed-ownership.ts';
+import { boxProfileKey, checkedManifest, emptyBinding, profileOwnership, rootOwnership } from './managed-ownership.ts';
 
 const home = useTestHome();
 const owner = { key: 'quorvel-box', boxSerialNumber: 's', groupKey: null };
@@ -69,18 +62,4 @@ test.each([
 ])('a binding that nobody may plan with: %j', (change, message) => {
   expect(checkedManifest({ ...flat, mcpServers: [{ ...owner, name: 'n' }] })).toMatchObject({ models: [owner] });
   expect(() => checkedManifest({ ...flat, ...change })).toThrow(message);
-});
-
-test("only what a box configures changes an engine's version", () => {
-  const version = () => boxRuntimeVersion(home.path(), home.path());
-  const secrets = [{ variable: 'BOX_TOKEN' }];
-  home.write('intranet-managed.json', JSON.stringify({ ...flat, secrets }));
-  home.write('.env', 'BOX_TOKEN=1\n');
-  home.write('config.yaml', 'model: {a: 1, b: 2}\n');
-  const before = version();
-  home.write('config.yaml', '# c\nother: 1\nmodel:\n  b: 2\n  a: 1\n');
-  home.write('.env', 'X=1\nBOX_TOKEN=1\n');
-  expect(version()).toBe(before);
-  home.write('.env', 'BOX_TOKEN=2\n');
-  expect(version()).not.toBe(before);
 });

@@ -1,11 +1,9 @@
 import { join, relative, resolve, sep } from 'node:path';
 import { enginePaths } from '../paths/engine-paths.ts';
 import { profileHome } from '../paths/profile-home.ts';
-import { digest } from '../writing/digest.ts';
 import { fileBytes } from '../writing/publish.ts';
 import { publishIfUnchanged } from '../writing/shared-file.ts';
-import { isMapping, parseYaml } from '../yaml/document.ts';
-import { parseEnv } from './env-text.ts';
+import { isMapping } from '../yaml/document.ts';
 
 /** What a box on the network wrote into one profile. Whatever isn't listed here belongs to the user. */
 export interface ManagedBinding {
@@ -158,32 +156,6 @@ function assertSafeKey(value: unknown): asserts value is string {
   assertText(value);
   if (['__proto__', 'constructor', 'prototype'].includes(value) || /[\r\n\0]/.test(value))
     throw new Error('manifest-key-invalid');
-}
-
-/**
- * What an engine of this profile would take from a box's configuration, as one value to compare with another of
- * the same run. Comments, layout and settings that no box touches don't change it.
- */
-export function boxRuntimeVersion(root: string, profileFolder: string): string {
-  const text = (name: string) => fileBytes(join(profileFolder, name))?.toString('utf8') ?? '';
-  const { value } = parseYaml(text('config.yaml'));
-  const config = isMapping(value) ? value : {};
-  const env = parseEnv(text('.env'));
-  const owned = profileOwnership(root, profileFolder).secrets ?? [];
-  return digest(
-    canonical({
-      model: config.model ?? null,
-      providers: config.custom_providers ?? [],
-      mcp: config.mcp_servers ?? {},
-      secrets: Object.fromEntries(owned.map(({ variable }) => [variable, env[variable] ?? null])),
-    }),
-  );
-}
-
-function canonical(value: unknown): string {
-  return JSON.stringify(value, (_, item) =>
-    isMapping(item) ? Object.fromEntries(Object.entries(item).sort(([a], [b]) => (a < b ? -1 : 1))) : item,
-  );
 }
 
 function readJson(file: string): unknown {
