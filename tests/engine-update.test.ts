@@ -6,8 +6,8 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { writeFirstConfig } from '../peers/model/checkout.ts';
 import { dist } from '../scripts/build.ts';
 import { installEngine } from '../scripts/engine-payload.ts';
-import { digest } from '../src/main/engine-files/index.ts';
 import { findProcess } from '../src/main/processes/index.ts';
+import { digest } from '../src/main/shared-files/index.ts';
 import { createUser, freePort } from './application.ts';
 import { engineProcessesIn } from './machine.ts';
 

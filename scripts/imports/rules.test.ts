@@ -4,13 +4,13 @@ import { importCircles, importFault } from './rules.ts';
 test.each([
   ['main/history/sessions/list.ts', 'main/history/store.ts', true],
   ['main/history/sessions/list.ts', 'main/engine-files/index.ts', true],
-  ['main/history/sessions/list.ts', 'main/engine-files/paths/profile-home.ts', false],
+  ['main/history/sessions/list.ts', 'main/profile-paths/profile-home.ts', false],
   ['renderer/shell/layout/layout.tsx', 'renderer/chat/tabs/index.ts', false],
   ['renderer/shell/layout/layout.tsx', 'renderer/storage.ts', true],
   ['renderer/chat/index.ts', 'main/history/index.ts', false],
   ['shared/record.ts', 'bridge/index.ts', false],
-  ['main/gateway/ports.test.ts', 'main/engine-files/home.fixture.ts', true],
-  ['main/engine-files/index.ts', 'main/engine-files/home.fixture.ts', false],
+  ['main/gateway/ports.test.ts', 'main/profile-paths/home.fixture.ts', true],
+  ['main/profile-paths/index.ts', 'main/profile-paths/home.fixture.ts', false],
 ])('%s importing %s: allowed is %s', (from, to, allowed) => {
   expect(importFault({ from, to, eager: true }) === undefined).toBe(allowed);
 });

@@ -2,8 +2,8 @@
 import { randomUUID } from 'node:crypto';
 import { lstatSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { prepareFileReplacement, removeIfUnchanged, type StagedFileChange } from '../engine-files/index.ts';
 import { readOwner } from '../roots/index.ts';
+import { prepareFileReplacement, removeIfUnchanged, type StagedFileChange } from '../shared-files/index.ts';
 
 const UNAVAILABLE = 'identity-choice-unavailable';
 const MAX_BYTES = 1024;

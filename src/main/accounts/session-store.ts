@@ -1,7 +1,7 @@
 import { readFileSync, rmSync } from 'node:fs';
 import type { Secrets } from '../../platform/types.ts';
-import { type ExpectedSource, prepareFileReplacement, type StagedFileChange } from '../engine-files/index.ts';
 import { isMissing, normalizeAccountId, presence, type RecoveryReason, replaceFile } from '../roots/index.ts';
+import { type ExpectedSource, prepareFileReplacement, type StagedFileChange } from '../shared-files/index.ts';
 import { type AuthSessionRecord, parseSessionRecord, sessionRecordFor } from './session-record.ts';
 
 /** Why a session file that exists can't be used. Such a file is never taken for "signed out", and never thrown away. */

@@ -14,7 +14,7 @@ import {
 import { createConfigHealthHandlers } from '../config-health/index.ts';
 import { createDashboardHandlers } from '../dashboard/index.ts';
 import { createProviderSignInHandlers, engineCommandHandlers, runOstrelAuthLogin } from '../engine-commands/index.ts';
-import { createEngineFilesHandlers, getActiveProfileNameSync } from '../engine-files/index.ts';
+import { createEngineFilesHandlers } from '../engine-files/index.ts';
 import { enginePlace, onBackendSelfCheck } from '../engine-state/index.ts';
 import type { Fallbacks } from '../fallbacks/index.ts';
 import {
@@ -31,6 +31,7 @@ import { createLibraryHandlers, createModelsHandlers } from '../models/index.ts'
 import { followProxy } from '../network/index.ts';
 import { createOfficeHandlers } from '../office/index.ts';
 import { createOrganizationHandlers } from '../organizations/index.ts';
+import { getActiveProfileNameSync } from '../profile-paths/index.ts';
 import { createProfileHandlers } from '../profiles/index.ts';
 import { createProjectFileHandlers } from '../project-files/index.ts';
 import { createRegistryHandlers } from '../registry/index.ts';

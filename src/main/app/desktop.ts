@@ -1,15 +1,11 @@
 import type { Platform } from '../../platform/types.ts';
 import { provideSecureStorage, readySafeStorage } from '../accounts/index.ts';
-import {
-  enginePaths,
-  explainFileErrorsIn,
-  findSystemProxyWith,
-  keepReasoningPreferenceIn,
-  keepRemoteKeyIn,
-} from '../engine-files/index.ts';
+import { findSystemProxyWith, keepReasoningPreferenceIn, keepRemoteKeyIn } from '../engine-files/index.ts';
 import type { Fallbacks } from '../fallbacks/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 import { explainRemoteErrorsIn } from '../remote/index.ts';
 import { getRootState, sameDir } from '../roots/index.ts';
+import { explainFileErrorsIn } from '../shared-files/index.ts';
 import { serveChannels } from './channels.ts';
 import type { Desktop } from './launch.ts';
 import { getAppLocale } from './locale.ts';

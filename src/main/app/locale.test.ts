@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { useTestHome } from '../engine-files/home.fixture.ts';
+import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { getAppLocale, setAppLocale } from './locale.ts';
 
 const home = useTestHome();

@@ -1,8 +1,9 @@
 import type { Events, SendEvent } from '../../bridge/index.ts';
 import { alignRoute, rawRelayEnv, refreshAndReconcileWithdrawnDefaultModel } from '../cloud/index.ts';
-import { getActiveProfileNameSync, getModelConfig } from '../engine-files/index.ts';
+import { getModelConfig } from '../engine-files/index.ts';
 import type { EngineRenewal } from '../engine-renewal/index.ts';
 import { ensureManagedModel } from '../model-library/index.ts';
+import { getActiveProfileNameSync } from '../profile-paths/index.ts';
 import { bootstrapFirstInstallModel } from '../profiles/index.ts';
 import type { StageLog } from './stages.ts';
 

@@ -4,9 +4,9 @@ import { refreshLoginPolicy } from '../accounts/index.ts';
 import { type Boxes, settleBoxJournals } from '../boxes/index.ts';
 import { holdProvisioningUntil, rawRelayEnv } from '../cloud/index.ts';
 import type { createDashboards } from '../dashboard/index.ts';
-import { enginePaths } from '../engine-files/index.ts';
 import type { Installation } from '../install/index.ts';
 import { followProxy } from '../network/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 import { migrateProfiles } from '../profiles/index.ts';
 import { completePendingRootBind, type RootExit } from '../root-switch/index.ts';
 import {

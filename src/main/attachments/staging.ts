@@ -3,8 +3,8 @@ import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { MAX_STAGED_BYTES } from '../../shared/chat/attachment.ts';
 import { bareFileName } from '../../shared/media.ts';
-import { enginePaths, profileHome } from '../engine-files/index.ts';
 import { pruneFolder } from '../media/index.ts';
+import { enginePaths, profileHome } from '../profile-paths/index.ts';
 import { isMissing } from '../roots/index.ts';
 
 /** What was pasted before its chat had a session may never have been sent, so it also goes with time. */

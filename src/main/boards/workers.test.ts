@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
-import { profileHome } from '../engine-files/index.ts';
+import { profileHome } from '../profile-paths/index.ts';
 import { workerEnvironment } from './workers.ts';
 
 vi.mock('../cloud/index.ts', () => ({

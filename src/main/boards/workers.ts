@@ -4,11 +4,10 @@ import {
   addCommandSecrets,
   addProxyVariables,
   engineEnvironment,
-  isValidNamedProfileName,
   loadCommandSecrets,
   loadSystemProxy,
-  profileKey,
 } from '../engine-files/index.ts';
+import { isValidNamedProfileName, profileKey } from '../profile-paths/index.ts';
 
 /**
  * The environment of a command that has these agents ask their models. The relay's token and the keys of a secrets

@@ -9,7 +9,7 @@ import {
   prepareFileReplacement,
   removeIfUnchanged,
   sharedText,
-} from '../engine-files/index.ts';
+} from '../shared-files/index.ts';
 import { check } from './wire/fields.ts';
 
 /** Windows can't open a folder to flush it. */

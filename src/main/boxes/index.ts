@@ -2,7 +2,6 @@
 export { type Boxes, createBoxes } from './controller/controller.ts';
 export { createBoxesHandlers } from './controller/handlers.ts';
 export { knowsBoxes } from './distribution.ts';
-export { readSharedBox } from './manifest.ts';
 export { pendingJournals } from './session/leftovers.ts';
 export { createManagedConfigSession } from './session/session.ts';
 export { settleBoxJournals } from './session/settle.ts';

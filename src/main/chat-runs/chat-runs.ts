@@ -5,8 +5,8 @@ import type { Caller } from '../../platform/types.ts';
 import type { LegacyAnswer, LegacySend, RedirectOutcome } from '../../shared/chat/legacy-road.ts';
 import { authBusy, loadSession, rootTransition, rootUnavailable } from '../accounts/index.ts';
 import { managedLoginRequired, managedRelayEnv, mayUseManagedCloudChat } from '../cloud/index.ts';
-import { profileOrActive } from '../engine-files/index.ts';
 import { isBackendUpdateInFlight, isRemoteMode } from '../engine-state/index.ts';
+import { profileOrActive } from '../profile-paths/index.ts';
 import { captureRootLease } from '../roots/index.ts';
 import { type ChatRun, carryRun, type RunParts } from './run.ts';
 

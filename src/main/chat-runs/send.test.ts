@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { ModelConfig } from '../../shared/models/model-route.ts';
-import { useTestHome } from '../engine-files/home.fixture.ts';
+import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { createSendMessage } from './send.ts';
 import { sendMessageViaApi } from './transports/api-stream.ts';
 import { sendMessageViaCli } from './transports/command-line.ts';

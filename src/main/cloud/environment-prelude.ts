@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { PROVIDER_BASE_URLS } from '../../shared/models/providers.ts';
-import { enginePaths } from '../engine-files/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 import { getArtifactCapabilities } from '../roots/index.ts';
 import { cloudSetting } from './endpoints.ts';
 

@@ -1,4 +1,4 @@
-import { profileOrActive } from '../engine-files/index.ts';
+import { profileOrActive } from '../profile-paths/index.ts';
 
 export interface GivenRelayTokensParts {
   relayFlagIsOff: () => boolean;

@@ -1,6 +1,6 @@
 import type { accountsChannels } from '../../bridge/channels/accounts.ts';
 import type { Handlers } from '../../bridge/index.ts';
-import { getActiveProfileNameSync } from '../engine-files/index.ts';
+import { getActiveProfileNameSync } from '../profile-paths/index.ts';
 import { currentOrgRuntimeContext } from './org-policy.ts';
 import { gatewayRelayBillingActive, relayManagedLoginRequired } from './relay-use.ts';
 

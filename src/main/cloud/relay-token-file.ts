@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { readySafeStorage } from '../accounts/index.ts';
-import { enginePaths } from '../engine-files/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 import { relayTokenAllowedInCurrentRoot } from './relay.ts';
 
 /** A token is good for one installation at one service. */

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { currentRootOwner } from '../accounts/index.ts';
-import { enginePaths } from '../engine-files/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 import { type RelayEnv, rawRelayEnv } from './endpoints.ts';
 import { createGivenRelayTokens } from './given-relay-tokens.ts';
 import { createRelayFlag } from './relay-flag.ts';

@@ -1,6 +1,7 @@
 import type { ConfigHealthIssue, ConfigHealthReport } from '../../shared/engine/config-health.ts';
 import { pendingJournals } from '../boxes/index.ts';
-import { enginePaths, loadCommandSecrets, profileHome, profilePaths } from '../engine-files/index.ts';
+import { loadCommandSecrets } from '../engine-files/index.ts';
+import { enginePaths, profileHome, profilePaths } from '../profile-paths/index.ts';
 import {
   type Check,
   checkActiveModelKeyPresence,

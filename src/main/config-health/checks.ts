@@ -12,10 +12,10 @@ import {
   getSecret,
   hasOAuthCredentials,
   isPlatformEnvKey,
-  profilePaths,
   readEnv,
   resolveApiServerKeyWithSource,
 } from '../engine-files/index.ts';
+import { profilePaths } from '../profile-paths/index.ts';
 
 /** The text of a key of the `health` catalog. */
 export type Say = (key: string, values?: Values) => string;

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { useTestHome } from '../engine-files/home.fixture.ts';
 import { readEnv } from '../engine-files/index.ts';
+import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { createConfigHealthHandlers } from './handlers.ts';
 
 const home = useTestHome();

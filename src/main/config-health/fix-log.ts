@@ -2,8 +2,9 @@ import { appendFile, mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { ConfigFixRecord } from '../../shared/engine/config-health.ts';
 import { isRecord } from '../../shared/record.ts';
-import { enginePaths, parseJson } from '../engine-files/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 import { isMissing } from '../roots/index.ts';
+import { parseJson } from '../shared-files/index.ts';
 
 export const configFixLogPath = () => join(enginePaths.OSTREL_HOME, 'logs', 'config-fixes.log');
 

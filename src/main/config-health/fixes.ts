@@ -1,5 +1,6 @@
 import type { ConfigFixRecord, ConfigFixResult } from '../../shared/engine/config-health.ts';
-import { type EnvValues, getConfigValue, profilePaths } from '../engine-files/index.ts';
+import { type EnvValues, getConfigValue } from '../engine-files/index.ts';
+import { profilePaths } from '../profile-paths/index.ts';
 import { NOT_PRINTABLE_ASCII, type Say } from './checks.ts';
 
 /** A value that a fix puts into the profile's `.env`, and what the log says of it. */

@@ -2,7 +2,8 @@ import type { configHealthChannels } from '../../bridge/channels/config-health.t
 import type { Served } from '../../bridge/index.ts';
 import type { ConfigFixResult } from '../../shared/engine/config-health.ts';
 import { t } from '../../shared/i18n/index.ts';
-import { assertProfileExists, profileOrActive, setEnvValues } from '../engine-files/index.ts';
+import { setEnvValues } from '../engine-files/index.ts';
+import { assertProfileExists, profileOrActive } from '../profile-paths/index.ts';
 import { createAudit } from './audit.ts';
 import type { Say } from './checks.ts';
 import { appendConfigFixLog, maskKey, readConfigFixLog } from './fix-log.ts';

@@ -3,18 +3,14 @@ import type { chatChannels } from '../../bridge/channels/chat.ts';
 import type { Handlers } from '../../bridge/index.ts';
 import type { AppWindow } from '../../platform/types.ts';
 import { type ConnectionConfig, normalizeRemoteChatTransport } from '../../shared/engine/connection.ts';
-import {
-  getConnectionConfig,
-  profileOrActive,
-  resolveConnectionApiKeyUpdate,
-  setConnectionConfig,
-} from '../engine-files/index.ts';
+import { getConnectionConfig, resolveConnectionApiKeyUpdate, setConnectionConfig } from '../engine-files/index.ts';
 import {
   isProfileRuntimeTransitioning,
   MODEL_ENVIRONMENT_TRANSITIONING,
   whenProfileRuntimeSettled,
 } from '../engine-state/index.ts';
 import { getSessionRouteRecord } from '../models/index.ts';
+import { profileOrActive } from '../profile-paths/index.ts';
 import { captureRootLease } from '../roots/index.ts';
 import type { Dashboards } from './dashboards.ts';
 import { normalizeOverride, withStoredManagedRoute } from './model-override.ts';

@@ -5,8 +5,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import type { Socket } from 'node:net';
-import { enginePaths } from '../engine-files/index.ts';
 import { runProbe } from '../processes/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 
 const MARK = 'QUORVEL_SERVER_MARK';
 const ROOT_MARK = 'QUORVEL_ROOT_WORK_MARK';

@@ -1,6 +1,6 @@
 import { fchmodSync, mkdirSync, openSync } from 'node:fs';
 import { join } from 'node:path';
-import { profileHome, profileKey } from '../engine-files/index.ts';
+import { profileHome, profileKey } from '../profile-paths/index.ts';
 
 /** Where a profile's server writes all that it prints. A named profile's home is never made here: it would bring back one that was deleted. */
 export function dashboardLogPath(profile?: string): string {

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { enginePaths } from '../engine-files/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 
 /** Why no server can be started on this machine at all. Names local paths: redact it before anybody sees it. */
 export function unsupportedReasonForLocalSpawn(): string | undefined {

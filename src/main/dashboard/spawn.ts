@@ -3,15 +3,9 @@ import { randomBytes } from 'node:crypto';
 import { closeSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { injectDashboardRuntimeSnapshot, type ManagedRouteOverride, type RuntimeSnapshot } from '../cloud/index.ts';
-import {
-  addCommandSecrets,
-  addProxyVariables,
-  engineEnvironment,
-  enginePaths,
-  HIDDEN_SUBPROCESS_OPTIONS,
-  ostrelCliArgs,
-  profileHome,
-} from '../engine-files/index.ts';
+import { addCommandSecrets, addProxyVariables, engineEnvironment, ostrelCliArgs } from '../engine-files/index.ts';
+import { HIDDEN_SUBPROCESS_OPTIONS } from '../processes/index.ts';
+import { enginePaths, profileHome } from '../profile-paths/index.ts';
 import { markServer } from './leftover.ts';
 import { openLogFile } from './log-file.ts';
 import { buildLocalDashboardCliArgs, webDistFolder } from './program.ts';

@@ -15,7 +15,7 @@ import {
   requireOrgRuntimeCapability,
   runtimeCredentialIdentityEquals,
 } from '../cloud/index.ts';
-import { prepareProfileForStart, profileExists, profileOrActive } from '../engine-files/index.ts';
+import { prepareProfileForStart } from '../engine-files/index.ts';
 import { compatibilityWarning, ensureLocalDashboardCompatibility } from '../engine-patch/index.ts';
 import {
   backendUpdateGeneration,
@@ -27,6 +27,7 @@ import {
   redactInstallerText,
   setBackendSelfCheck,
 } from '../engine-state/index.ts';
+import { profileExists, profileOrActive } from '../profile-paths/index.ts';
 import { captureRootLease, type RootLease } from '../roots/index.ts';
 import { getFreePort } from './free-port.ts';
 import { type LaunchParts, launchDashboard } from './launch.ts';

@@ -1,6 +1,6 @@
 import type { DashboardStatus } from '../../shared/dashboard/status.ts';
-import { profileOrActive } from '../engine-files/index.ts';
 import { redactInstallerText } from '../engine-state/index.ts';
+import { profileOrActive } from '../profile-paths/index.ts';
 import { dashboardLogPath } from './log-file.ts';
 import { unsupportedReasonForLocalSpawn } from './program.ts';
 import type { DashboardRegistry } from './registry.ts';

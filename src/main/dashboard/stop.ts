@@ -1,5 +1,5 @@
-import { profileOrActive } from '../engine-files/index.ts';
 import { endProcessTrees } from '../processes/index.ts';
+import { profileOrActive } from '../profile-paths/index.ts';
 import { type DashboardRegistry, dashboardProcessHasExited, type ManagedDashboard } from './registry.ts';
 
 /** A profile is "default" or a name; an absent one is the active profile. */

@@ -1,6 +1,7 @@
 import type { engineFilesChannels } from '../../bridge/channels/engine-files.ts';
 import type { Handlers } from '../../bridge/index.ts';
-import { getReasoningOverrides, profileOrActive, reasoningOverrideForModel } from '../engine-files/index.ts';
+import { getReasoningOverrides, reasoningOverrideForModel } from '../engine-files/index.ts';
+import { profileOrActive } from '../profile-paths/index.ts';
 import { exportSession } from './session-export.ts';
 
 export const createEngineCommandHandlers = ({ cancelOstrelAuthLogin }: { cancelOstrelAuthLogin(): boolean }) =>

@@ -1,12 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { OAUTH_LOGIN_PROVIDERS } from '../../shared/models/providers.ts';
-import {
-  engineEnvironment,
-  enginePaths,
-  HIDDEN_SUBPROCESS_OPTIONS,
-  ostrelCliArgs,
-  stripAnsi,
-} from '../engine-files/index.ts';
+import { engineEnvironment, ostrelCliArgs, stripAnsi } from '../engine-files/index.ts';
+import { HIDDEN_SUBPROCESS_OPTIONS } from '../processes/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 
 export type ProviderSignInResult = { success: true } | { success: false; error: string };
 

@@ -2,8 +2,8 @@ import { chmodSync, existsSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import type { engineFilesChannels } from '../../bridge/channels/engine-files.ts';
 import type { Handlers } from '../../bridge/index.ts';
+import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { createEngineFilesHandlers } from './handlers.ts';
-import { useTestHome } from './home.fixture.ts';
 import { createConnectionSettings } from './settings/connection-settings.ts';
 
 const home = useTestHome();

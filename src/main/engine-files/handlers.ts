@@ -1,9 +1,9 @@
 import type { engineFilesChannels } from '../../bridge/channels/engine-files.ts';
 import type { Handlers, Served } from '../../bridge/index.ts';
 import type { PublicConnectionConfig } from '../../shared/engine/connection.ts';
+import { assertProfileExists, profileHome, profileOrActive } from '../profile-paths/index.ts';
 import { resolveApiServerKeyWithSource } from './keys/api-server-key.ts';
 import { invalidateSecretsCache } from './keys/command-secrets.ts';
-import { assertProfileExists, profileHome, profileOrActive } from './paths/profile-home.ts';
 import {
   addMemoryEntry,
   readMemory,

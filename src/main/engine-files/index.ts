@@ -36,22 +36,6 @@ export { customEndpointKeyResolvable, getModelConfig, getModelContextLengthOverr
 export { boundPersonalEnvKey, type PersonalBindingPlan, planPersonalBinding } from './model/personal-binding.ts';
 export { providerAccounts, routeNamesProvider } from './model/provider-accounts.ts';
 export { editModelRoute, effectiveBaseUrl, type NewModelConfig, setModelConfig } from './model/set-model-config.ts';
-export { enginePaths } from './paths/engine-paths.ts';
-export {
-  activeStateDbPath,
-  assertProfileExists,
-  getActiveProfileNameSync,
-  isValidNamedProfileName,
-  isValidProfileName,
-  normalizeProfileName,
-  PROFILE_NAME_ERROR,
-  type ProfilePaths,
-  profileExists,
-  profileHome,
-  profileKey,
-  profileOrActive,
-  profilePaths,
-} from './paths/profile-home.ts';
 export { deleteProfile, setActiveProfile } from './profiles/active-profile.ts';
 export { assertAsItWasRead } from './profiles/as-it-was-read.ts';
 export { prepareProfileForStart } from './profiles/before-start.ts';
@@ -75,9 +59,7 @@ export {
   runEngineCommand,
   stripAnsi,
 } from './program/engine-command.ts';
-export { HIDDEN_SUBPROCESS_OPTIONS } from './program/hidden-console.ts';
 export { knownLog, logFolder, logLineCount, MOST_LOG_BYTES, OWN_LOG, readLogs, readTail } from './program/logs.ts';
-export { pidIsAlive, pidIsAliveAs } from './program/process-image.ts';
 export {
   getAuxiliaryConfig,
   resetAuxiliaryToAuto,
@@ -105,20 +87,6 @@ export {
 export { editedEnvText, readEnv, setEnvValue, setEnvValues } from './settings/env-file.ts';
 export { type EnvValues, envStatements, parseEnv, withEnvValues } from './settings/env-text.ts';
 export { findFileFaults } from './settings/file-faults.ts';
-export {
-  boxProfileKey,
-  checkedManifest,
-  clonedOwnership,
-  type DeviceBox,
-  emptyBinding,
-  inheritOwnership,
-  type ManagedBinding,
-  managedProviderKeys,
-  type OwnershipManifest,
-  profileOwnership,
-  recordOwnership,
-  rootOwnership,
-} from './settings/managed-ownership.ts';
 export { isPlatformEnvKey } from './settings/messenger-keys.ts';
 export {
   editPlatformSwitch,
@@ -139,7 +107,6 @@ export {
   reasoningOverrideForModel,
   reasoningOverridesOf,
 } from './settings/reasoning-overrides.ts';
-export { boxRuntimeVersion } from './settings/runtime-version.ts';
 export {
   desktopToolsetsOf,
   editDesktopToolset,
@@ -149,18 +116,3 @@ export {
   setMessagingPlatformToolsetEnabled,
   validatePlatformToolsetKey,
 } from './settings/toolsets.ts';
-export { digest } from './writing/digest.ts';
-export { EngineFileError, explainFileErrorsIn, inYamlFile, refusedChange } from './writing/file-error.ts';
-export { parseJson, parseJsonObject, setAside } from './writing/json-file.ts';
-export { type FileImage, fileBytes, removeLeftovers, safeWriteFile } from './writing/publish.ts';
-export { settledBytes } from './writing/settled-read.ts';
-export { changeSharedFile, publishIfUnchanged, sharedText } from './writing/shared-file.ts';
-export {
-  type ExpectedSource,
-  prepareFileRemoval,
-  prepareFileReplacement,
-  removeIfUnchanged,
-  type StagedFileChange,
-} from './writing/staged-change.ts';
-export { isMapping, parseYaml, valueAt } from './yaml/document.ts';
-export { editYamlNode, openYaml, type SettingPath, type YamlSession } from './yaml/session.ts';

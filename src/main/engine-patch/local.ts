@@ -3,7 +3,8 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { isRecord } from '../../shared/record.ts';
-import { digest, enginePaths, parseJson } from '../engine-files/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
+import { digest, parseJson } from '../shared-files/index.ts';
 import { validateDashboardModelLibraryCompatSource } from './library-source.ts';
 import {
   type DashboardCompatResult,

@@ -14,7 +14,7 @@ import {
   setManagedLoginRequired,
 } from '../cloud/index.ts';
 import type { Dashboards } from '../dashboard/index.ts';
-import { getActiveProfileNameSync, getModelConfig } from '../engine-files/index.ts';
+import { getModelConfig } from '../engine-files/index.ts';
 import { whenProfileRuntimeSettled } from '../engine-state/index.ts';
 import {
   isGatewayRunning,
@@ -24,6 +24,7 @@ import {
   runningGatewayProfiles,
   runningManagedRuntimeProfiles,
 } from '../gateway/index.ts';
+import { getActiveProfileNameSync } from '../profile-paths/index.ts';
 import { createLoginRenewal } from './login.ts';
 import { createRenewals } from './renewal.ts';
 

@@ -1,4 +1,4 @@
-import { profileKey } from '../engine-files/index.ts';
+import { profileKey } from '../profile-paths/index.ts';
 
 /** The refusal of a start while somebody else changes the profile's engine. */
 export const MODEL_ENVIRONMENT_TRANSITIONING = 'model-environment-transitioning';

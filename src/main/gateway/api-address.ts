@@ -2,7 +2,8 @@ import { once } from 'node:events';
 import { get as getHttp, type IncomingMessage } from 'node:http';
 import { get as getHttps } from 'node:https';
 import { normaliseRemoteUrl } from '../../shared/engine/remote-url.ts';
-import { getApiServerKey, getConnectionConfig, profileOrActive } from '../engine-files/index.ts';
+import { getApiServerKey, getConnectionConfig } from '../engine-files/index.ts';
+import { profileOrActive } from '../profile-paths/index.ts';
 import { getExistingProfilePort, getProfilePort } from './ports.ts';
 
 const HEALTH_LIMIT_MS = 1500;

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { changeConfig, editYamlNode, getApiServerKey, setEnvValue } from '../engine-files/index.ts';
+import { changeConfig, getApiServerKey, setEnvValue } from '../engine-files/index.ts';
+import { editYamlNode } from '../shared-files/index.ts';
 import { getProfilePort } from './ports.ts';
 
 /** Gives the profile's `config.yaml` a block for the engine's API server, unless it speaks of one already. */

@@ -1,6 +1,6 @@
-import { profileOrActive } from '../engine-files/index.ts';
 import { isRemoteMode } from '../engine-state/index.ts';
 import type { GatewayOwnershipProbe } from '../processes/index.ts';
+import { profileOrActive } from '../profile-paths/index.ts';
 import { answersHealth, isApiServerReady, localApiUrl } from './api-address.ts';
 import { isOnlyListener, lookAtRecordedGateway } from './ownership/recorded-gateway.ts';
 import { getExistingProfilePort } from './ports.ts';

@@ -1,5 +1,6 @@
 import { existsSync, realpathSync } from 'node:fs';
-import { enginePaths, ostrelCliArgs } from '../engine-files/index.ts';
+import { ostrelCliArgs } from '../engine-files/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 import { sameOwnershipPath } from './records/pid-record.ts';
 
 /** The default profile has no name to give. */

@@ -7,9 +7,10 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFin
 import { installEngine } from '../../../scripts/engine-payload.ts';
 import { endProcessesIn, engineProcessesIn, reservePorts } from '../../../tests/machine.ts';
 import { rootTransition } from '../accounts/index.ts';
-import { enginePaths, pidIsAlive, profileHome, setEnvValue } from '../engine-files/index.ts';
+import { setEnvValue } from '../engine-files/index.ts';
 import { beginProfileRuntimeTransition } from '../engine-state/index.ts';
-import { gatewayOwnershipProbe } from '../processes/index.ts';
+import { gatewayOwnershipProbe, pidIsAlive } from '../processes/index.ts';
+import { enginePaths, profileHome } from '../profile-paths/index.ts';
 import { gatewayArguments } from './command.ts';
 import { createGateways, type Gateways } from './gateways.ts';
 import { getProfilePort } from './ports.ts';

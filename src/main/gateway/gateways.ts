@@ -1,5 +1,5 @@
-import { profileOrActive } from '../engine-files/index.ts';
 import { type GatewayOwnershipProbe, gatewayOwnershipProbe, type InventoryBudget } from '../processes/index.ts';
+import { profileOrActive } from '../profile-paths/index.ts';
 import { gatewayRuntimeIdentity, isManagedRuntimeRunning, managedRuntimeNeedsRelayRestart } from './managed-runtime.ts';
 import { stopGatewaysOfOtherRoots } from './other-roots.ts';
 import { claimGatewayOwnership, isGatewayRunning } from './ownership/vacancy.ts';

@@ -1,8 +1,8 @@
 import type { gatewayChannels } from '../../bridge/channels/gateway.ts';
 import type { Served } from '../../bridge/index.ts';
 import type { RuntimeCredentialIdentity } from '../cloud/index.ts';
-import { profileOrActive } from '../engine-files/index.ts';
 import { isRemoteMode, isRemoteOnlyMode } from '../engine-state/index.ts';
+import { profileOrActive } from '../profile-paths/index.ts';
 import type { Gateways } from './gateways.ts';
 import { runtimeRouteOwnershipEvidence } from './route-ownership.ts';
 

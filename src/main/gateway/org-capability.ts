@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { ORG_RUNTIME_POLICY_CAPABILITY, ORG_RUNTIME_POLICY_UNAVAILABLE } from '../cloud/index.ts';
-import { HIDDEN_SUBPROCESS_OPTIONS } from '../engine-files/index.ts';
+import { HIDDEN_SUBPROCESS_OPTIONS } from '../processes/index.ts';
 
 const PROBE = `
 import importlib.util, sys

@@ -1,17 +1,10 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import {
-  enginePaths,
-  fileBytes,
-  getConfigValue,
-  isValidNamedProfileName,
-  pidIsAlive,
-  profileHome,
-  profileKey,
-  safeWriteFile,
-  setConfigValue,
-} from '../engine-files/index.ts';
+import { getConfigValue, setConfigValue } from '../engine-files/index.ts';
+import { pidIsAlive } from '../processes/index.ts';
+import { enginePaths, isValidNamedProfileName, profileHome, profileKey } from '../profile-paths/index.ts';
 import { isMissing } from '../roots/index.ts';
+import { fileBytes, safeWriteFile } from '../shared-files/index.ts';
 import { gatewayOwnerSidecarPath, readGatewayOwnerSidecar } from './records/owner-sidecar.ts';
 import { sameOwnershipPath } from './records/pid-record.ts';
 

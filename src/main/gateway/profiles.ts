@@ -1,6 +1,6 @@
 /** Which profiles of this data root have a gateway, or a trace of one. */
 import { readdirSync } from 'node:fs';
-import { enginePaths, isValidNamedProfileName } from '../engine-files/index.ts';
+import { enginePaths, isValidNamedProfileName } from '../profile-paths/index.ts';
 import { isMissing } from '../roots/index.ts';
 import { hasGatewayRecords, isGatewayRunning } from './ownership/vacancy.ts';
 import type { GatewayRun } from './run.ts';

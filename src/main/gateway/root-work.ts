@@ -1,5 +1,5 @@
-import { profileOrActive } from '../engine-files/index.ts';
 import { isRemoteMode } from '../engine-state/index.ts';
+import { profileOrActive } from '../profile-paths/index.ts';
 import { readApiGatewayActivity } from './api-activity.ts';
 import { getApiAuthHeaders, getApiUrl, localApiUrl } from './api-address.ts';
 import { inspectGatewayOwnership } from './ownership/inspect.ts';

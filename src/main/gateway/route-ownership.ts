@@ -8,9 +8,9 @@ import {
   type RuntimeCredentialIdentity,
   rawRelayEnv,
 } from '../cloud/index.ts';
-import { profileKey } from '../engine-files/index.ts';
 import { isRemoteMode } from '../engine-state/index.ts';
 import { readModels } from '../model-library/index.ts';
+import { profileKey } from '../profile-paths/index.ts';
 import { gatewayIdentityEnvironment } from './environment.ts';
 import { planAgainstLiveIdentity } from './identity-change.ts';
 

@@ -2,16 +2,9 @@ import { spawn } from 'node:child_process';
 import { closeSync, openSync } from 'node:fs';
 import { join } from 'node:path';
 import { forgetGivenRelayToken, leaveRelayIfDue, recordGivenRelayToken } from '../cloud/index.ts';
-import {
-  addCommandSecrets,
-  addProxyVariables,
-  enginePaths,
-  HIDDEN_SUBPROCESS_OPTIONS,
-  ostrelCliArgs,
-  prepareProfileForStart,
-  profileHome,
-} from '../engine-files/index.ts';
-import { pace } from '../processes/index.ts';
+import { addCommandSecrets, addProxyVariables, ostrelCliArgs, prepareProfileForStart } from '../engine-files/index.ts';
+import { HIDDEN_SUBPROCESS_OPTIONS, pace } from '../processes/index.ts';
+import { enginePaths, profileHome } from '../profile-paths/index.ts';
 import { gatewayCliCommandArgs } from './command.ts';
 import { buildGatewayEnvSnapshot, type EnvironmentSnapshot } from './environment.ts';
 import { removeCurrentGatewayOwnerSidecar } from './ownership/owner.ts';

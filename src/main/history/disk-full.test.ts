@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { rmSync, writeFileSync } from 'node:fs';
 import { DatabaseSync } from 'node:sqlite';
 import { expect, test } from 'vitest';
-import { useTestHome } from '../engine-files/home.fixture.ts';
+import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { createEngineStore } from './engine-store.fixture.ts';
 import { closeDbConnection, getDbConnection } from './store.ts';
 

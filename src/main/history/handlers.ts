@@ -3,7 +3,8 @@ import type { Served } from '../../bridge/index.ts';
 import type { ConnectionConfig } from '../../shared/engine/connection.ts';
 import { isSessionSearchScope } from '../../shared/history/sessions.ts';
 import { t } from '../../shared/i18n/index.ts';
-import { getConnectionConfig, profileOrActive } from '../engine-files/index.ts';
+import { getConnectionConfig } from '../engine-files/index.ts';
+import { profileOrActive } from '../profile-paths/index.ts';
 import { createLocalDeletion, finishDeletions } from './deletion/index.ts';
 import {
   getRecentSessionContextFolders,

@@ -1,7 +1,7 @@
 import { closeSync, openSync, statSync } from 'node:fs';
 import { DatabaseSync } from 'node:sqlite';
 import { pathToFileURL } from 'node:url';
-import { activeStateDbPath, profilePaths } from '../engine-files/index.ts';
+import { activeStateDbPath, profilePaths } from '../profile-paths/index.ts';
 
 /** How long a read or a write waits for the engine to finish its own; the main process stands still meanwhile. */
 const BUSY_WAIT_MS = 500;

@@ -1,8 +1,10 @@
 import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { useTestHome } from '../engine-files/home.fixture.ts';
-import { emptyBinding, managedProviderKeys, profileHome, recordOwnership } from '../engine-files/index.ts';
+import { managedProviderKeys, recordOwnership } from '../box-manifest/index.ts';
+import { emptyBinding } from '../box-manifest/managed-ownership.ts';
+import { useTestHome } from '../profile-paths/home.fixture.ts';
+import { profileHome } from '../profile-paths/index.ts';
 import { adoptBoxRecord, packBoxRecord } from './box-record.ts';
 
 const home = useTestHome();

@@ -4,14 +4,9 @@
  */
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import {
-  checkedManifest,
-  enginePaths,
-  profileHome,
-  profileOwnership,
-  recordOwnership,
-  safeWriteFile,
-} from '../engine-files/index.ts';
+import { checkedManifest, profileOwnership, recordOwnership } from '../box-manifest/index.ts';
+import { enginePaths, profileHome } from '../profile-paths/index.ts';
+import { safeWriteFile } from '../shared-files/index.ts';
 
 const copyOf = (profile: string) => join(profileHome(profile), 'desktop', 'backup-box-record.json');
 

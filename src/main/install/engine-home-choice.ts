@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path';
-import { prepareFileRemoval, prepareFileReplacement } from '../engine-files/index.ts';
 import { ostrelHomeOverrideFile, POINTER_FILE } from '../roots/index.ts';
+import { prepareFileRemoval, prepareFileReplacement } from '../shared-files/index.ts';
 import { validateInstallLayout } from './layout.ts';
 
 /** Whether the folder holds an engine that could be used instead of installing one. */

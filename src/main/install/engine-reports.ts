@@ -1,12 +1,7 @@
 import { execFile } from 'node:child_process';
-import {
-  engineEnvironment,
-  enginePaths,
-  HIDDEN_SUBPROCESS_OPTIONS,
-  ostrelCliArgs,
-  runEngineCommand,
-  stripAnsi,
-} from '../engine-files/index.ts';
+import { engineEnvironment, ostrelCliArgs, runEngineCommand, stripAnsi } from '../engine-files/index.ts';
+import { HIDDEN_SUBPROCESS_OPTIONS } from '../processes/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 import { canInvokeOstrelCli } from './program.ts';
 
 const DOCTOR_LIMIT_MS = 30_000;

@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
 import type { InstallTarget, installChannels } from '../../bridge/channels/install.ts';
 import type { Handlers } from '../../bridge/index.ts';
-import { enginePaths, readLogs } from '../engine-files/index.ts';
+import { readLogs } from '../engine-files/index.ts';
 import { getBackendSelfCheck, isBackendUpdateInFlight } from '../engine-state/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 import { captureRootLease, getArtifactCapabilities } from '../roots/index.ts';
 import { setOstrelHomeOverride, validateOstrelHome } from './engine-home-choice.ts';
 import type { EngineKeeper } from './engine-keeper.ts';

@@ -1,7 +1,7 @@
 import type { SendEvent } from '../../bridge/index.ts';
 import type { AppWindow, Dialogs } from '../../platform/types.ts';
-import { profileOrActive } from '../engine-files/index.ts';
 import { selfCheckRecord, setBackendSelfCheck, updateFlag } from '../engine-state/index.ts';
+import { profileOrActive } from '../profile-paths/index.ts';
 import { captureRootLease, onRootEpochInvalidated } from '../roots/index.ts';
 import { createAdministratorAccess } from './administrator/index.ts';
 import { createEngineKeeper, type KeeperParts } from './engine-keeper.ts';

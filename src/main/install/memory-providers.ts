@@ -3,7 +3,8 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { MemoryProviderInfo } from '../../bridge/channels/install.ts';
 import { describeMemoryProvider } from '../../shared/engine/memory-providers.ts';
-import { enginePaths, getConfigValue, profileOrActive } from '../engine-files/index.ts';
+import { getConfigValue } from '../engine-files/index.ts';
+import { enginePaths, profileOrActive } from '../profile-paths/index.ts';
 
 /** The memory plugins that the installed engine ships; the profile's own first. */
 export async function discoverMemoryProviders(profile?: string): Promise<MemoryProviderInfo[]> {

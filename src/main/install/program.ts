@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { enginePaths } from '../engine-files/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 import { validateInstallLayout } from './layout.ts';
 
 export const interpreterPresent = () => existsSync(enginePaths.OSTREL_PYTHON);

@@ -1,13 +1,8 @@
 import { existsSync } from 'node:fs';
 import type { InstallStatus, RecoveryEvidence } from '../../bridge/channels/install.ts';
 import type { BackendSelfCheck } from '../../shared/engine/diagnostics.ts';
-import {
-  authFilePath,
-  enginePaths,
-  getActiveProfileNameSync,
-  getConnectionConfig,
-  profilePaths,
-} from '../engine-files/index.ts';
+import { authFilePath, getConnectionConfig } from '../engine-files/index.ts';
+import { enginePaths, getActiveProfileNameSync, profilePaths } from '../profile-paths/index.ts';
 import { hasApiKey } from './has-credential.ts';
 import { backendProgramPresent, programIncomplete } from './program.ts';
 

@@ -1,8 +1,8 @@
 /** macOS: rescues a login that an earlier build sealed and this process can't open, before the user is asked. */
 import { accountTransitionBlocked, fetchMe, nativeStorageReady } from '../accounts/index.ts';
 import { rawRelayEnv } from '../cloud/index.ts';
-import { enginePaths } from '../engine-files/index.ts';
 import { isBackendUpdateInFlight } from '../engine-state/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 import { commitAuthenticatedSessionAndRestart, type RootExit } from '../root-switch/index.ts';
 import { getRootState } from '../roots/index.ts';
 import { type LegacyHelper, ownHelper, recoverLegacyCandidate } from './exchange.ts';

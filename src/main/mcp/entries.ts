@@ -1,7 +1,7 @@
 /** Between a server's entry in `config.yaml` and what the page knows of it. */
 import type { McpServer, McpServerInput } from '../../shared/engine/mcp.ts';
-import { isMapping } from '../engine-files/index.ts';
 import { maskSecrets } from '../log/index.ts';
+import { isMapping } from '../shared-files/index.ts';
 
 const namesIn = (value: unknown): string[] =>
   Array.isArray(value) ? value.map(String) : isMapping(value) ? Object.keys(value) : [];

@@ -1,8 +1,8 @@
 import type { mcpChannels } from '../../bridge/channels/mcp.ts';
 import type { Served } from '../../bridge/index.ts';
 import { faultyMcpField } from '../../shared/engine/mcp.ts';
-import { profileKey } from '../engine-files/index.ts';
 import { enginePlace } from '../engine-state/index.ts';
+import { profileKey } from '../profile-paths/index.ts';
 import { httpTarget, sshHost } from '../remote/index.ts';
 import { localMcpServers } from './local.ts';
 import { remoteMcpServers } from './remote.ts';

@@ -1,7 +1,7 @@
 import { chmodSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { useTestHome } from '../engine-files/home.fixture.ts';
-import { emptyBinding } from '../engine-files/index.ts';
+import { emptyBinding } from '../box-manifest/managed-ownership.ts';
+import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { localMcpServers } from './local.ts';
 import { parseCatalogOutput } from './output.ts';
 

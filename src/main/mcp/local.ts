@@ -1,17 +1,8 @@
 import { isMcpName, type McpServer } from '../../shared/engine/mcp.ts';
-import {
-  assertProfileExists,
-  editConfig,
-  enginePaths,
-  inYamlFile,
-  isMapping,
-  openYaml,
-  profileHome,
-  profileOwnership,
-  profilePaths,
-  settledBytes,
-  type YamlSession,
-} from '../engine-files/index.ts';
+import { profileOwnership } from '../box-manifest/index.ts';
+import { editConfig } from '../engine-files/index.ts';
+import { assertProfileExists, enginePaths, profileHome, profilePaths } from '../profile-paths/index.ts';
+import { inYamlFile, isMapping, openYaml, settledBytes, type YamlSession } from '../shared-files/index.ts';
 import { runMcpCommand } from './command.ts';
 import { connectionOf, entryOf, type McpConnection, serverOf } from './entries.ts';
 import { parseCatalogOutput, parseTestOutput } from './output.ts';

@@ -1,6 +1,6 @@
 import type { McpCatalogEntry } from '../../shared/engine/mcp.ts';
-import { digest, isMapping } from '../engine-files/index.ts';
 import { type RemoteRequestConfig, RemoteRequestError, remoteRequestJson } from '../remote/index.ts';
+import { digest, isMapping } from '../shared-files/index.ts';
 import { serverOf } from './entries.ts';
 import type { McpServers } from './servers.ts';
 

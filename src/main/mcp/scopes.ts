@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { MCP_SCOPE_CHANGED, type McpResult } from '../../shared/engine/mcp.ts';
-import { profileKey } from '../engine-files/index.ts';
+import { profileKey } from '../profile-paths/index.ts';
 import type { McpServers } from './servers.ts';
 
 export interface McpScope {

@@ -8,7 +8,7 @@ import type {
   MessagingTestResult,
   RunnerReply,
 } from '../../shared/messaging/records.ts';
-import { profileHome } from '../engine-files/index.ts';
+import { profileHome } from '../profile-paths/index.ts';
 import { httpTarget, remoteRequestJson } from '../remote/index.ts';
 import { listLocalPlatforms, updateLocalPlatform } from './local.ts';
 import { runPairing } from './pairing.ts';

@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import { profileCommandEnv } from '../dashboard/index.ts';
-import { profileHome, readEnv } from '../engine-files/index.ts';
+import { readEnv } from '../engine-files/index.ts';
+import { profileHome } from '../profile-paths/index.ts';
 import { updateLocalPlatform } from './local.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'quorvel-messaging-'));

@@ -2,18 +2,17 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { MessagingPlatformList, MessagingPlatformUpdate } from '../../shared/messaging/records.ts';
 import {
-  assertProfileExists,
   editConfig,
   editPlatformSwitch,
   getPlatformEnabled,
   getPlatformToolsets,
-  parseJson,
-  profileHome,
   readEnv,
   setEnvValues,
   setMessagingPlatformToolsetEnabled,
 } from '../engine-files/index.ts';
 import { getProfilePort, isGatewayRunning, restartGatewayIfRunning } from '../gateway/index.ts';
+import { assertProfileExists, profileHome } from '../profile-paths/index.ts';
+import { parseJson } from '../shared-files/index.ts';
 import { buildMessagingPlatforms, platformStatesIn } from './platform-list.ts';
 import { applyMessagingPlatformUpdate } from './update.ts';
 

@@ -1,5 +1,6 @@
 import { fieldsOf } from '../../shared/record.ts';
-import { normalizeProfileName, parseJson } from '../engine-files/index.ts';
+import { normalizeProfileName } from '../profile-paths/index.ts';
+import { parseJson } from '../shared-files/index.ts';
 import type { StartRunner } from './runner.ts';
 
 const PAIRING_TIMEOUT_MS = 30_000;

@@ -2,7 +2,8 @@ import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { profileCommandEnv } from '../dashboard/index.ts';
-import { enginePaths, HIDDEN_SUBPROCESS_OPTIONS } from '../engine-files/index.ts';
+import { HIDDEN_SUBPROCESS_OPTIONS } from '../processes/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 
 const RUNNERS = { 'weixin-qr': 'weixin_qr_runner.py', pairing: 'pairing_runner.py' };
 

@@ -1,6 +1,6 @@
 import type { WeixinCredentials, WeixinQrEvent } from '../../shared/messaging/records.ts';
 import { isRecord } from '../../shared/record.ts';
-import { parseJson } from '../engine-files/index.ts';
+import { parseJson } from '../shared-files/index.ts';
 import type { StartRunner } from './runner.ts';
 
 const WATCHDOG_MS = 500_000;

@@ -1,7 +1,9 @@
 import { normalizeModelBaseUrl } from '../../shared/models/model-route.ts';
 import type { ListedModel, SavedModel } from '../../shared/models/saved-model.ts';
 import { isRecord } from '../../shared/record.ts';
-import { enginePaths, profileHome, profileKey, profileOwnership, readConfigDocument } from '../engine-files/index.ts';
+import { profileOwnership } from '../box-manifest/index.ts';
+import { readConfigDocument } from '../engine-files/index.ts';
+import { enginePaths, profileHome, profileKey } from '../profile-paths/index.ts';
 
 /** What the library needs to know of the last synchronisation with a box. */
 export interface PublishedModels {

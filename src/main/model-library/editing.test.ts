@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { describe, expect, test, vi } from 'vitest';
-import { useTestHome } from '../engine-files/home.fixture.ts';
 import { readEnv } from '../engine-files/index.ts';
+import { useTestHome } from '../profile-paths/home.fixture.ts';
 import {
   addModel,
   bindLegacyContextWindowAccount,

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { normalizeLibraryApiModeField, normalizeOptionalModelApiMode } from '../../shared/models/model-route.ts';
 import type { SavedModel, SavedModelFields } from '../../shared/models/saved-model.ts';
-import { refusedChange } from '../engine-files/index.ts';
+import { refusedChange } from '../shared-files/index.ts';
 import { listBoxModels } from './box-rows.ts';
 import { writeModelsWithContextWindow } from './context-windows/write.ts';
 import { changeModels, libraryIdentity, normalizeContextLength, readStoredModels, withRow } from './library.ts';

@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import { normalizeLibraryApiModeField, normalizeModelBaseUrl } from '../../shared/models/model-route.ts';
 import type { ContextWindowAccount, SavedModel } from '../../shared/models/saved-model.ts';
 import { isRecord } from '../../shared/record.ts';
-import { changeSharedFile, enginePaths, parseJson, setAside } from '../engine-files/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
+import { changeSharedFile, parseJson, setAside } from '../shared-files/index.ts';
 
 const modelsFile = () => join(enginePaths.OSTREL_HOME, 'models.json');
 

@@ -3,7 +3,8 @@ import { normalizeLibraryApiModeField } from '../../shared/models/model-route.ts
 import { expectedEnvKeyForUrl, hostDerivedEnvKeyForUrl } from '../../shared/models/provider-keys.ts';
 import type { SavedModel } from '../../shared/models/saved-model.ts';
 import { isRecord } from '../../shared/record.ts';
-import { managedProviderKeys, readConfigDocument, readEnv, setEnvValue } from '../engine-files/index.ts';
+import { managedProviderKeys } from '../box-manifest/index.ts';
+import { readConfigDocument, readEnv, setEnvValue } from '../engine-files/index.ts';
 import { changeModels, libraryExists } from './library.ts';
 import { shippedRows } from './shipped.ts';
 

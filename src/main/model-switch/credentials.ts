@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { PersonalProvider } from '../../shared/models/model-change.ts';
 import { canonicalProviderBaseUrl } from '../../shared/models/providers.ts';
+import { managedProviderKeys } from '../box-manifest/index.ts';
 import {
   managedDefaultSelectionProof,
   managedRelayEnv,
@@ -11,16 +12,14 @@ import {
 import {
   getApiServerKey,
   getModelConfig,
-  managedProviderKeys,
   planPersonalBinding,
-  publishIfUnchanged,
-  refusedChange,
   setEnvValue,
   setModelConfig,
 } from '../engine-files/index.ts';
 import { restartGatewayOrStop } from '../engine-renewal/index.ts';
 import { runningGatewayProfiles } from '../gateway/index.ts';
 import { DEFAULT_MODELS } from '../model-library/index.ts';
+import { publishIfUnchanged, refusedChange } from '../shared-files/index.ts';
 
 /** Whether a value of `.env` opens a service, so that a process with the old one must not go on. */
 export const isCredential = (key: string) => /_KEY$|_TOKEN$|^BROWSERBASE_PROJECT_ID$/.test(key);

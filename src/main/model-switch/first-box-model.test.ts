@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { BoxStatus } from '../../shared/boxes/status.ts';
-import { useTestHome } from '../engine-files/home.fixture.ts';
+import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { getInstallationOrigin, markInstallationDefaultApplied } from '../roots/index.ts';
 import { takeFirstBoxModel } from './first-box-model.ts';
 

@@ -1,8 +1,8 @@
 /** Which model a chat uses is the user's choice. Only a new offline installation without any gets its box's first. */
 import type { BoxStatus } from '../../shared/boxes/status.ts';
 import { normalizeModelBaseUrl } from '../../shared/models/model-route.ts';
-import { enginePaths } from '../engine-files/index.ts';
 import { listBoxModels } from '../model-library/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 import { getInstallationOrigin, markInstallationDefaultApplied } from '../roots/index.ts';
 import { mayBeFirstDefault } from './first-default.ts';
 import type { RequestedDefault } from './plan.ts';

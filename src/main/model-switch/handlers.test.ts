@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
-import { useTestHome } from '../engine-files/home.fixture.ts';
+import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { createModelSwitch, type ModelSwitchDeps } from './handlers.ts';
 
 vi.mock(import('../accounts/index.ts'), async (real) => ({ ...(await real()), rootUnavailable: () => false }));

@@ -5,19 +5,13 @@ import type { BoxStatus } from '../../shared/boxes/status.ts';
 import { loadSession, rootUnavailable } from '../accounts/index.ts';
 import { managedRelayEnv, setManagedLoginRequired } from '../cloud/index.ts';
 import type { Dashboards } from '../dashboard/index.ts';
-import {
-  assertProfileExists,
-  getAuxiliaryConfig,
-  profileOrActive as named,
-  refusedChange,
-  resetAuxiliaryToAuto,
-  setAuxiliaryTask,
-  setEnvValue,
-} from '../engine-files/index.ts';
+import { getAuxiliaryConfig, resetAuxiliaryToAuto, setAuxiliaryTask, setEnvValue } from '../engine-files/index.ts';
 import type { EngineRenewal } from '../engine-renewal/index.ts';
 import { restartGatewayIfRunning } from '../gateway/index.ts';
 import { resolveRequestedModelApiMode } from '../models/index.ts';
+import { assertProfileExists, profileOrActive as named } from '../profile-paths/index.ts';
 import { captureRootLease } from '../roots/index.ts';
+import { refusedChange } from '../shared-files/index.ts';
 import {
   changeApiServerKey,
   followDeepSeekKey,

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import type { Dashboards } from '../dashboard/index.ts';
-import { useTestHome } from '../engine-files/home.fixture.ts';
 import { setModelConfig } from '../engine-files/index.ts';
 import { type EngineRenewal, gatewaysAwaitingRestart, restartGatewayOrStop } from '../engine-renewal/index.ts';
+import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { createLocalSwitch } from './local-switch.ts';
 
 const route = vi.hoisted(() => ({ provider: 'custom', model: 'practice', baseUrl: 'http://127.0.0.1:1/v1' }));

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { enginePaths, setEnvValue } from '../engine-files/index.ts';
+import { setEnvValue } from '../engine-files/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 import { locateArtifact } from '../roots/index.ts';
 import { checkChatReadiness } from './chat-readiness.ts';
 import { useTestProfile } from './profile.fixture.ts';

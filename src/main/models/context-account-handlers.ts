@@ -4,12 +4,12 @@ import type { Handlers } from '../../bridge/index.ts';
 import type { AppWindow } from '../../platform/types.ts';
 import type { ContextAccountOffer, ContextAccountQuery } from '../../shared/models/saved-model.ts';
 import { isRecord } from '../../shared/record.ts';
-import { profileOrActive } from '../engine-files/index.ts';
 import {
   bindLegacyContextWindowAccount,
   type ContextWindowAccountProof,
   getLegacyContextWindowAccount,
 } from '../model-library/index.ts';
+import { profileOrActive } from '../profile-paths/index.ts';
 
 export interface ContextAccountDeps {
   /** Holds while the data root and the connection stay as they are now. */

@@ -7,10 +7,10 @@ import {
   getCredentialPool,
   getModelConfig,
   loadCommandSecrets,
-  profileOrActive,
   setCredentialPool,
 } from '../engine-files/index.ts';
 import { isBoxModelRoute } from '../model-library/index.ts';
+import { profileOrActive } from '../profile-paths/index.ts';
 import { checkChatReadiness } from './chat-readiness.ts';
 import { resolveLocalSessionRouteMigration } from './route-migration.ts';
 import { getSessionModelOverride, setSessionModelOverride } from './session-override.ts';

@@ -2,7 +2,6 @@ import type { modelsChannels } from '../../bridge/channels/models.ts';
 import type { SendEvent, Served } from '../../bridge/index.ts';
 import type { BoxStatus } from '../../shared/boxes/status.ts';
 import { listLocalCatalogModels, refreshLocalModelCatalog } from '../cloud/index.ts';
-import { profileOrActive as named } from '../engine-files/index.ts';
 import {
   addModel,
   prepareLibraryModelContextWindow,
@@ -10,6 +9,7 @@ import {
   removeModel,
   updateModel,
 } from '../model-library/index.ts';
+import { profileOrActive as named } from '../profile-paths/index.ts';
 import { createContextAccountHandlers } from './context-account-handlers.ts';
 import { createModelDiscovery } from './discovery/discovery.ts';
 

@@ -6,8 +6,9 @@ import {
   normalizeOptionalModelApiMode,
 } from '../../shared/models/model-route.ts';
 import { canonicalProviderBaseUrl } from '../../shared/models/providers.ts';
-import { getModelConfig, profileOrActive } from '../engine-files/index.ts';
+import { getModelConfig } from '../engine-files/index.ts';
 import { resolveLibraryModelEntry } from '../model-library/index.ts';
+import { profileOrActive } from '../profile-paths/index.ts';
 
 export interface RequestedRoute {
   provider: string;

@@ -1,7 +1,8 @@
 /** The way of the application's own requests to the network. */
 import { Agent as HttpAgent, setGlobalProxyFromEnv } from 'node:http';
 import { Agent as HttpsAgent } from 'node:https';
-import { addProxyVariables, loadSystemProxy, profileOrActive } from '../engine-files/index.ts';
+import { addProxyVariables, loadSystemProxy } from '../engine-files/index.ts';
+import { profileOrActive } from '../profile-paths/index.ts';
 
 // Over a long line a new connection costs as much as the request itself.
 const KEPT = { keepAlive: true, keepAliveMsecs: 5000, timeout: 60_000 };

@@ -3,8 +3,8 @@ import { createServer, get } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { afterAll, expect, test } from 'vitest';
-import { useTestHome } from '../engine-files/home.fixture.ts';
 import { addProxyVariables, findSystemProxyWith } from '../engine-files/index.ts';
+import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { agentFor, followProxy } from './index.ts';
 
 const home = useTestHome();

@@ -6,9 +6,12 @@ import { probeTcp } from './probes.ts';
 import { createOfficeProgram } from './program.ts';
 
 const home = vi.hoisted(() => ({ OSTREL_HOME: '' }));
-vi.mock('../engine-files/index.ts', async (original) => ({
+vi.mock('../profile-paths/index.ts', async (original) => ({
   ...(await original()),
   enginePaths: home,
+}));
+vi.mock('../engine-files/index.ts', async (original) => ({
+  ...(await original()),
   getApiServerKey: () => '',
 }));
 vi.mock('./settings.ts', async (original) => ({

@@ -1,8 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { open, rm } from 'node:fs/promises';
 import type { OfficeFailure } from '../../shared/office.ts';
-import { getApiServerKey, safeWriteFile, stripAnsi } from '../engine-files/index.ts';
+import { getApiServerKey, stripAnsi } from '../engine-files/index.ts';
 import { endProcessTrees, gatewayOwnershipProbe } from '../processes/index.ts';
+import { safeWriteFile } from '../shared-files/index.ts';
 import { createCommandInvocation } from './invocation.ts';
 import { inEngineHome, isInstalled, officeFolder, textOf } from './settings.ts';
 import { resolveCommand, toolEnvironment } from './tools.ts';

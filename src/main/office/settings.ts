@@ -3,7 +3,9 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { enginePaths, getApiServerKey, getModelConfig, safeWriteFile } from '../engine-files/index.ts';
+import { getApiServerKey, getModelConfig } from '../engine-files/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
+import { safeWriteFile } from '../shared-files/index.ts';
 
 const DEFAULT_PORT = 3000;
 const DEFAULT_ADAPTER_PORT = 18989;

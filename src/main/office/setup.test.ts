@@ -6,11 +6,15 @@ import { isInstalled } from './settings.ts';
 import { setupKavrin } from './setup.ts';
 
 const home = vi.hoisted(() => ({ OSTREL_HOME: '' }));
-vi.mock('../engine-files/index.ts', () => ({
+vi.mock('../profile-paths/index.ts', () => ({
   enginePaths: home,
+}));
+vi.mock('../engine-files/index.ts', () => ({
   stripAnsi: String,
   getApiServerKey: () => '',
   getModelConfig: () => ({ model: '' }),
+}));
+vi.mock('../shared-files/index.ts', () => ({
   safeWriteFile: () => {},
 }));
 vi.mock('./tools.ts', () => {

@@ -1,5 +1,6 @@
 /** Finding, proving and ending processes. Knows nothing of what they are for. */
 export { endProcessTrees } from './end-tree.ts';
+export { HIDDEN_SUBPROCESS_OPTIONS } from './hidden-console.ts';
 export {
   createInstallDesktopInventoryBudget,
   type DesktopInventoryResult,
@@ -18,5 +19,6 @@ export {
   type ProcessMark,
 } from './ownership-probe.ts';
 export { pace } from './pace.ts';
+export { pidIsAlive } from './process-image.ts';
 export { findProcess } from './process-table.ts';
 export { runProbe } from './run-probe.ts';

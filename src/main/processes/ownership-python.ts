@@ -1,4 +1,4 @@
-import { enginePaths } from '../engine-files/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 import { runsInDesktopShell } from './desktop-shell.ts';
 import { runProbe } from './run-probe.ts';
 

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { HIDDEN_SUBPROCESS_OPTIONS } from '../engine-files/index.ts';
+import { HIDDEN_SUBPROCESS_OPTIONS } from './hidden-console.ts';
 
 export interface ProbeOutput {
   /** Null when the program could not be run, or not in time. */

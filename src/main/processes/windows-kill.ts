@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { setTimeout as wait } from 'node:timers/promises';
-import { pidIsAlive } from '../engine-files/index.ts';
+import { pidIsAlive } from './process-image.ts';
 
 export interface WindowsKillOptions {
   /** Ends one tree; resolves to whether it could. */

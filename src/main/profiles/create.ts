@@ -1,25 +1,12 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ProfileCreateResult } from '../../shared/engine/profiles.ts';
+import { clonedOwnership, inheritOwnership } from '../box-manifest/index.ts';
 import { managedDefaultProofForClone } from '../cloud/index.ts';
-import {
-  clonedOwnership,
-  enginePaths,
-  envStatements,
-  inheritOwnership,
-  inYamlFile,
-  isPlatformEnvKey,
-  isValidProfileName,
-  openYaml,
-  pidIsAlive,
-  profileExists,
-  profileHome,
-  profilePaths,
-  safeWriteFile,
-  settledBytes,
-  sharedText,
-  withEnvValues,
-} from '../engine-files/index.ts';
+import { envStatements, isPlatformEnvKey, withEnvValues } from '../engine-files/index.ts';
+import { pidIsAlive } from '../processes/index.ts';
+import { enginePaths, isValidProfileName, profileExists, profileHome, profilePaths } from '../profile-paths/index.ts';
+import { inYamlFile, openYaml, safeWriteFile, settledBytes, sharedText } from '../shared-files/index.ts';
 
 /** No profile's name begins with a dot, so nobody takes such a folder for one. */
 const UNFINISHED = /^\.new-(\d+)-/;

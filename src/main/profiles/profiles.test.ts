@@ -1,7 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
-import { useTestHome } from '../engine-files/home.fixture.ts';
 import { prepareProfileForStart, readEnv } from '../engine-files/index.ts';
+import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { createProfile } from './create.ts';
 import { createProfileHandlers, type ProfileHandlersDeps } from './handlers.ts';
 

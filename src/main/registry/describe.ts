@@ -7,8 +7,8 @@ import type {
   RegistryKind,
   RegistrySpecRow,
 } from '../../shared/engine/registry.ts';
-import { isMapping } from '../engine-files/index.ts';
 import type { McpConnection } from '../mcp/index.ts';
+import { isMapping } from '../shared-files/index.ts';
 
 export type RegistryManifest = Record<string, unknown>;
 

@@ -10,8 +10,9 @@ import {
   type RegistryKind,
   type RegistrySelection,
 } from '../../shared/engine/registry.ts';
-import { assertProfileExists, enginePaths, profileHome, profileKey, writeSoul } from '../engine-files/index.ts';
+import { writeSoul } from '../engine-files/index.ts';
 import { addLocalMcpServer } from '../mcp/index.ts';
+import { assertProfileExists, enginePaths, profileHome, profileKey } from '../profile-paths/index.ts';
 import { createProfile } from '../profiles/index.ts';
 import { connectionDigest, mcpConnectionOf, SINGULAR } from './describe.ts';
 import { checkedPath, checkedTarget } from './paths.ts';

@@ -1,5 +1,5 @@
 import { BUILD_SETTINGS } from '../../shared/build-settings.ts';
-import { isMapping, parseJson } from '../engine-files/index.ts';
+import { isMapping, parseJson } from '../shared-files/index.ts';
 import { checkedPath } from './paths.ts';
 
 export type RegistryAddresses = (typeof BUILD_SETTINGS)['registry'];

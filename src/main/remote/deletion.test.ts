@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
-import { useTestHome } from '../engine-files/home.fixture.ts';
 import { lockSessionContextFolders } from '../history/index.ts';
+import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { createRemoteDeletion } from './deletion.ts';
 
 useTestHome();

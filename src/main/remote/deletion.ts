@@ -1,7 +1,6 @@
 import type { historyChannels } from '../../bridge/channels/history.ts';
 import type { Handlers } from '../../bridge/index.ts';
 import type { SessionDeletionResult } from '../../shared/history/items.ts';
-import { enginePaths } from '../engine-files/index.ts';
 import {
   assertSessionDeletionScope,
   createDeletionConfirmations,
@@ -12,6 +11,7 @@ import {
   type SessionDeletionRow,
   type SessionFolderScope,
 } from '../history/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 
 /** What the engine's machine says would go. */
 export interface FarPlan {

@@ -8,7 +8,7 @@ import {
   normalizeOptionalModelApiMode,
 } from '../../shared/models/model-route.ts';
 import { proveManagedModelLibraryRoute, rawRelayEnv } from '../cloud/index.ts';
-import { profileOrActive } from '../engine-files/index.ts';
+import { profileOrActive } from '../profile-paths/index.ts';
 
 const OWNER_UNAVAILABLE = 'managed-runtime-owner-unavailable';
 

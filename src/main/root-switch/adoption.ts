@@ -1,8 +1,8 @@
 /** An install root that holds a login from before there were data roots becomes that account's own. */
 import type { RootSwitchResult } from '../../shared/account.ts';
 import { loadSession, verifyPersistedSessionForAccount } from '../accounts/index.ts';
-import { enginePaths } from '../engine-files/index.ts';
 import { isBackendUpdateInFlight } from '../engine-state/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 import { getRootState, markUpgradeAdoptionDone, ownerAccountId, ownerKey, readOwner, sameDir } from '../roots/index.ts';
 import { pointerTo, rootMetadataTransaction } from './metadata.ts';
 import type { RootExit } from './switch-deps.ts';

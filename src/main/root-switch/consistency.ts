@@ -4,7 +4,7 @@ import {
   loadSession,
   sessionRecoveryReason,
 } from '../accounts/index.ts';
-import { enginePaths } from '../engine-files/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 import {
   clearRootRecoveryProof,
   dataRootsActive,

@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 import { invalidateRootOwnerCache, stageIdentityPick } from '../accounts/index.ts';
-import { prepareFileReplacement, removeIfUnchanged, type StagedFileChange } from '../engine-files/index.ts';
 import {
   type ClaimSource,
   getRootState,
@@ -14,6 +13,7 @@ import {
   type RootState,
   writeOwnerIfAbsent,
 } from '../roots/index.ts';
+import { prepareFileReplacement, removeIfUnchanged, type StagedFileChange } from '../shared-files/index.ts';
 
 export function requireRootState(): RootState {
   const state = getRootState();

@@ -1,6 +1,6 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { enginePaths } from '../engine-files/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 import { accountsBaseFor, dataRootsActive, getRootState, isMissing, sameDir } from '../roots/index.ts';
 
 /** Every data root of this installation but the active one. Throws when their folder can't be listed. */

@@ -5,7 +5,7 @@ import {
   loadSession,
   verifyPersistedSessionForAccount,
 } from '../accounts/index.ts';
-import { enginePaths } from '../engine-files/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 import { getRootState, pointerText, readPointer, sameDir, writePointer } from '../roots/index.ts';
 
 export type PendingBindOutcome = 'none' | 'bound' | 'failed';

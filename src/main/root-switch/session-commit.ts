@@ -1,7 +1,7 @@
 import type { RootSwitchResult } from '../../shared/account.ts';
 import { loadSession, prepareSessionForAccount, stageIdentityPick } from '../accounts/index.ts';
-import { type ExpectedSource, enginePaths, type StagedFileChange } from '../engine-files/index.ts';
 import { isBackendUpdateInFlight } from '../engine-state/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 import {
   captureRootLease,
   clearRootRecoveryProof,
@@ -10,6 +10,7 @@ import {
   type RootLease,
   readOwner,
 } from '../roots/index.ts';
+import type { ExpectedSource, StagedFileChange } from '../shared-files/index.ts';
 import { pointerTo, rootMetadataTransaction } from './metadata.ts';
 import type { RootExit } from './switch-deps.ts';
 import { restartCurrentRoot } from './transitions.ts';

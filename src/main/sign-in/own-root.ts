@@ -1,7 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fetchMe, readPersistedSession } from '../accounts/index.ts';
-import { enginePaths, parseEnv } from '../engine-files/index.ts';
+import { parseEnv } from '../engine-files/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 import { accountRootFor, ownerAccountId, readOwner, SESSION_FILE_NAME, sameDir } from '../roots/index.ts';
 
 /** The account's installations as the service names them; undefined when it can't be asked. */

@@ -1,7 +1,7 @@
 import type { AuthVerifyReply } from '../../shared/account.ts';
 import { getLoginGateOutcome, installId, isSessionRecoveryRequired, readySafeStorage } from '../accounts/index.ts';
-import { enginePaths } from '../engine-files/index.ts';
 import { isBackendUpdateInFlight, isRemoteMode } from '../engine-state/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 import {
   createSwitchDeps,
   pointerTo,

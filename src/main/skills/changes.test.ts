@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { servePlaza } from '../../../scripts/engine-mirrors.ts';
 import type { PlazaEntry } from '../../shared/skills/records.ts';
-import { useTestHome } from '../engine-files/home.fixture.ts';
-import { enginePaths } from '../engine-files/index.ts';
+import { useTestHome } from '../profile-paths/home.fixture.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 import { uninstallBundle, uninstallCatalogSkill } from './changing/uninstall.ts';
 import {
   importLocalSkill,

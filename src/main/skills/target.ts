@@ -1,4 +1,4 @@
-import { getActiveProfileNameSync, profileHome, profileKey } from '../engine-files/index.ts';
+import { getActiveProfileNameSync, profileHome, profileKey } from '../profile-paths/index.ts';
 
 /** Whose skills are meant. */
 export interface SkillTarget {

@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { safeWriteFile } from '../engine-files/index.ts';
+import { safeWriteFile } from '../shared-files/index.ts';
 
 /** Whether updates are downloaded unasked: yes, until somebody switches it off. */
 export function createAutoUpgradePreference(file: string) {

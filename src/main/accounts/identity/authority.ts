@@ -1,6 +1,7 @@
 import { accessSync, constants, lstatSync, statSync } from 'node:fs';
 import { QUORVEL_IDENTITY_URL_DEFAULT } from '../../../shared/cloud-service.ts';
-import { profilePaths, readEnv } from '../../engine-files/index.ts';
+import { readEnv } from '../../engine-files/index.ts';
+import { profilePaths } from '../../profile-paths/index.ts';
 
 export type IdentityAuthority =
   { ok: true; identityUrl: string } | { ok: false; error: 'identity-config-unreadable' | 'identity-config-invalid' };

@@ -3,7 +3,7 @@ import { type BoxMcpRow, type BoxModelRow, FEATURE_SERVICES } from '../../../sha
 import type { BoxConsumerInfo, BoxRoute } from '../../../shared/boxes/status.ts';
 import { normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
 import { isRecord } from '../../../shared/record.ts';
-import { profileOwnership } from '../../engine-files/index.ts';
+import { profileOwnership } from '../../box-manifest/index.ts';
 import { type Activation, isOccupied, isUsable, readVersion } from './activation.ts';
 import { hasRuntime, restartRuntime } from './admission.ts';
 import { isRestartOwed, markRestartOwed } from './owed-restart.ts';

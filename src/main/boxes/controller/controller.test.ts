@@ -4,9 +4,9 @@ import { boxRecord, pythonService, sharedSkill } from '../../../../peers/box/rec
 import { startBox } from '../../../../peers/box/server.ts';
 import type { AppWindow, Caller } from '../../../platform/types.ts';
 import type { Dashboards } from '../../dashboard/index.ts';
-import { useTestHome } from '../../engine-files/home.fixture.ts';
 import { isFormerBoxRoute } from '../../model-library/index.ts';
 import { validateChatReadiness } from '../../models/index.ts';
+import { useTestHome } from '../../profile-paths/home.fixture.ts';
 import { createProfile } from '../../profiles/index.ts';
 import { loopbackAddress, runningBox } from '../office.fixture.ts';
 import { collectUsageProfiles } from '../usage/collect.ts';

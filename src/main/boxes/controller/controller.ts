@@ -1,11 +1,11 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { BoxRoute, BoxStatus } from '../../../shared/boxes/status.ts';
-import { boxRuntimeVersion, enginePaths, profileHome, profileOrActive } from '../../engine-files/index.ts';
+import { readSharedBox } from '../../box-manifest/index.ts';
 import { enginePlace, isBackendUpdateInFlight } from '../../engine-state/index.ts';
 import { startGateway } from '../../gateway/index.ts';
+import { enginePaths, profileHome, profileOrActive } from '../../profile-paths/index.ts';
 import { captureRootLease, getArtifactCapabilities } from '../../roots/index.ts';
 import { knowsBoxes } from '../distribution.ts';
-import { readSharedBox } from '../manifest.ts';
 import { pendingJournals } from '../session/leftovers.ts';
 import { createManagedConfigSession } from '../session/session.ts';
 import { createSkillStore } from '../skills/store.ts';
@@ -15,6 +15,7 @@ import { beginWrite, retireDisconnectedProfiles, seemsIdle } from './admission.t
 import { adoptPreparedRuntime, isRouteOf, resumeAdoption, runtimeAdoption } from './adoption.ts';
 import { takeReport } from './outcome.ts';
 import { synchronize } from './run.ts';
+import { boxRuntimeVersion } from './runtime-version.ts';
 
 /** A laptop away from the office waits no longer than this for its box. */
 const SWITCH_WAIT_MS = 2000;

@@ -2,7 +2,7 @@
 import type { DiscoveredBox } from '../../../shared/boxes/discovered-box.ts';
 import { type BoxSnapshot, boxReportCodes } from '../../../shared/boxes/snapshot.ts';
 import type { BoxStatus } from '../../../shared/boxes/status.ts';
-import type { DeviceBox } from '../../engine-files/index.ts';
+import type { DeviceBox } from '../../box-manifest/index.ts';
 import type { BoxSyncResult } from '../sync/types.ts';
 import type { UsageReportResult } from '../usage/exchange.ts';
 import type { Activation } from './activation.ts';

@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import type { PresentationResult } from '../../../shared/boxes/status.ts';
 import { isRecord } from '../../../shared/record.ts';
-import { fileBytes, publishIfUnchanged } from '../../engine-files/index.ts';
+import { fileBytes, publishIfUnchanged } from '../../shared-files/index.ts';
 import { check } from '../wire/fields.ts';
 import type { Activation } from './activation.ts';
 

@@ -1,6 +1,6 @@
-import { enginePaths } from '../../engine-files/index.ts';
+import { readSharedBox } from '../../box-manifest/index.ts';
+import { enginePaths } from '../../profile-paths/index.ts';
 import { getArtifactCapabilities } from '../../roots/index.ts';
-import { readSharedBox } from '../manifest.ts';
 import { synchronizeBox } from '../sync/synchronize.ts';
 import type { BoxSyncResult } from '../sync/types.ts';
 import { type Activation, isOccupied, isUsable, readVersion, type SyncWish } from './activation.ts';

@@ -1,6 +1,6 @@
 import { networkInterfaces } from 'node:os';
 import type { DiscoveredBox } from '../../../shared/boxes/discovered-box.ts';
-import type { DeviceBox } from '../../engine-files/index.ts';
+import type { DeviceBox } from '../../box-manifest/index.ts';
 import { type Artifact, knowsBoxes } from '../distribution.ts';
 import type { BoxAnnounce } from '../wire/datagrams.ts';
 import { parseBoxAddress } from '../wire/protocol.ts';

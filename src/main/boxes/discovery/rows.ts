@@ -1,5 +1,5 @@
 import type { DiscoveredBox } from '../../../shared/boxes/discovered-box.ts';
-import type { DeviceBox } from '../../engine-files/index.ts';
+import type { DeviceBox } from '../../box-manifest/index.ts';
 import type { BoxAnnounce } from '../wire/datagrams.ts';
 import { compareAddresses, type Interfaces, isInOwnNetwork } from './networks.ts';
 import type { ProbedBox } from './probe.ts';

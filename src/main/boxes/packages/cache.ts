@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join, posix } from 'node:path';
 import { isRecord } from '../../../shared/record.ts';
 import { directory, type FileTree, sameTree, tree } from '../../archives/index.ts';
-import { digest } from '../../engine-files/index.ts';
+import { digest } from '../../shared-files/index.ts';
 import { exists } from '../disk.ts';
 import { sameJson } from '../same-json.ts';
 import { check } from '../wire/fields.ts';

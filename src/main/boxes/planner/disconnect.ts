@@ -1,4 +1,5 @@
-import { checkedManifest, isMapping, type ManagedBinding, openYaml } from '../../engine-files/index.ts';
+import { checkedManifest, type ManagedBinding } from '../../box-manifest/index.ts';
+import { isMapping, openYaml } from '../../shared-files/index.ts';
 import { removeProviderRow, selectsProvider, undoContainers, unlistSkillDirectory } from './entries.ts';
 import type { ManagedPlan } from './types.ts';
 

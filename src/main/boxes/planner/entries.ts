@@ -1,6 +1,7 @@
 /** The places in `config.yaml` where a box's entries stand. A place of another shape throws. */
 import { posix, win32 } from 'node:path';
-import { isMapping, type ManagedBinding, type YamlSession } from '../../engine-files/index.ts';
+import type { ManagedBinding } from '../../box-manifest/index.ts';
+import { isMapping, type YamlSession } from '../../shared-files/index.ts';
 import { check } from '../wire/fields.ts';
 
 /** The inner ones first. */

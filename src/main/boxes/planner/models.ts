@@ -1,4 +1,5 @@
-import { isMapping, type ManagedBinding, type YamlSession } from '../../engine-files/index.ts';
+import type { ManagedBinding } from '../../box-manifest/index.ts';
+import { isMapping, type YamlSession } from '../../shared-files/index.ts';
 import { check, isSafeKey } from '../wire/fields.ts';
 import type { BoxHello, BoxModel } from '../wire/hello.ts';
 import { providerRows, removeProviderRow, selectsProvider } from './entries.ts';

@@ -1,4 +1,5 @@
-import { checkedManifest, type ManagedBinding, openYaml, type YamlSession } from '../../engine-files/index.ts';
+import { checkedManifest, type ManagedBinding } from '../../box-manifest/index.ts';
+import { openYaml, type YamlSession } from '../../shared-files/index.ts';
 import { knowsBoxes } from '../distribution.ts';
 import { check } from '../wire/fields.ts';
 import { parseHello } from '../wire/hello.ts';

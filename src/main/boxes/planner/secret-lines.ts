@@ -1,6 +1,7 @@
 /** A line of `.env` is a box's only while it stands there once, exactly as it was written. Any other is the user's. */
 import { isRecord } from '../../../shared/record.ts';
-import { digest, parseEnv } from '../../engine-files/index.ts';
+import { parseEnv } from '../../engine-files/index.ts';
+import { digest } from '../../shared-files/index.ts';
 import { check, isDigest, isSafeKey } from '../wire/fields.ts';
 import type { SecretOwner } from './types.ts';
 

@@ -1,4 +1,5 @@
-import type { ManagedBinding, YamlSession } from '../../engine-files/index.ts';
+import type { ManagedBinding } from '../../box-manifest/index.ts';
+import type { YamlSession } from '../../shared-files/index.ts';
 import { type BoxMcpServer, ENGINE_PYTHON, type LocalMcpServer, parseMcp } from '../wire/mcp-servers.ts';
 import { isAbsoluteAnywhere, isServiceKeyTaken, serviceKey } from './entries.ts';
 import type { ManagedPlan, PendingService, PlannerInput, PreparedMcpPackage } from './types.ts';

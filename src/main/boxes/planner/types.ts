@@ -1,4 +1,4 @@
-import type { ManagedBinding } from '../../engine-files/index.ts';
+import type { ManagedBinding } from '../../box-manifest/index.ts';
 import type { Artifact } from '../distribution.ts';
 import type { RawHello } from '../wire/hello.ts';
 import type { BoxMcpPackage } from '../wire/mcp-servers.ts';

@@ -1,6 +1,6 @@
 /** What a killed run leaves in a data root. */
 import { join } from 'node:path';
-import { removeLeftovers } from '../../engine-files/index.ts';
+import { removeLeftovers } from '../../shared-files/index.ts';
 import { exists, removeScratch, subfolders } from '../disk.ts';
 import { skillJournalFile } from '../skills/update.ts';
 import { configJournalFile } from '../store/journal.ts';

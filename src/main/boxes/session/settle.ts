@@ -1,4 +1,4 @@
-import { enginePaths } from '../../engine-files/index.ts';
+import { enginePaths } from '../../profile-paths/index.ts';
 import { getArtifactCapabilities } from '../../roots/index.ts';
 import { createSkillStore } from '../skills/store.ts';
 import { createManagedConfigSession } from './session.ts';

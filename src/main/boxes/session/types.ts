@@ -1,4 +1,4 @@
-import type { DeviceBox } from '../../engine-files/index.ts';
+import type { DeviceBox } from '../../box-manifest/index.ts';
 import type { Artifact } from '../distribution.ts';
 import type { ManagedPlan } from '../planner/types.ts';
 import type { SkillStore } from '../skills/store.ts';

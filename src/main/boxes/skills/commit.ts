@@ -1,8 +1,8 @@
 import { mkdirSync, renameSync } from 'node:fs';
-import { digest, type FileImage, fileBytes } from '../../engine-files/index.ts';
+import { manifestBytes, manifestFile, parseManifest, type StoredManifest } from '../../box-manifest/index.ts';
 import { createFileOnce } from '../../roots/index.ts';
+import { digest, type FileImage, fileBytes } from '../../shared-files/index.ts';
 import { checkFoldersIfThere, encodeImage, flushFolders, holds, isRealFolder, swapFile } from '../disk.ts';
-import { manifestBytes, manifestFile, parseManifest, type StoredManifest } from '../manifest.ts';
 import { sameJson } from '../same-json.ts';
 import { check } from '../wire/fields.ts';
 import { readState, skillsFolder } from './state.ts';

@@ -2,8 +2,8 @@ import { appendFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { pythonService, sharedSkill } from '../../../../peers/box/record.ts';
-import { editYamlNode } from '../../engine-files/index.ts';
-import { readSharedBox } from '../manifest.ts';
+import { readSharedBox } from '../../box-manifest/index.ts';
+import { editYamlNode } from '../../shared-files/index.ts';
 import { dataRoot, runningBox } from '../office.fixture.ts';
 
 async function connected(files: Record<string, string>) {

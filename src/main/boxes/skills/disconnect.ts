@@ -1,18 +1,16 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
-  digest,
-  type FileImage,
-  fileBytes,
+  connectedBox,
   type ManagedBinding,
+  manifestFile,
   type OwnershipManifest,
-  openYaml,
+  parseManifest,
   profileOwnership,
   rootOwnership,
-  settledBytes,
-} from '../../engine-files/index.ts';
+} from '../../box-manifest/index.ts';
+import { digest, type FileImage, fileBytes, openYaml, settledBytes } from '../../shared-files/index.ts';
 import { checkFoldersIfThere, exists, subfolders, textOf } from '../disk.ts';
-import { connectedBox, manifestFile, parseManifest } from '../manifest.ts';
 import { planManagedDisconnect } from '../planner/disconnect.ts';
 import { hasIndependentSecretDefinition, planSecrets } from '../planner/secret-lines.ts';
 import { referencesOf } from '../planner/services.ts';

@@ -1,4 +1,4 @@
-import { openYaml } from '../../engine-files/index.ts';
+import { openYaml } from '../../shared-files/index.ts';
 import { check, isFilled } from '../wire/fields.ts';
 
 const FRONT_MATTER = /^(---\r?\n)(.*?\n)(---(?=\r?\n|$).*)$/s;

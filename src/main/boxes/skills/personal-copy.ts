@@ -1,9 +1,9 @@
 import { cp, mkdtemp, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { sameTree, tree } from '../../archives/index.ts';
+import { readManifest } from '../../box-manifest/index.ts';
 import { importLocalSkill, type SkillTarget } from '../../skills/index.ts';
 import { removeScratch, textOf } from '../disk.ts';
-import { readManifest } from '../manifest.ts';
 import { check, isSkillId } from '../wire/fields.ts';
 import { renamedSkill } from './front-matter.ts';
 import { readState, type SharedSkillEntry, skillsFolder } from './state.ts';

@@ -1,5 +1,6 @@
 import { renameSync, rmSync } from 'node:fs';
-import { digest, fileBytes } from '../../engine-files/index.ts';
+import { manifestFile } from '../../box-manifest/index.ts';
+import { digest, fileBytes } from '../../shared-files/index.ts';
 import {
   checkFoldersIfThere,
   decodeImage,
@@ -10,7 +11,6 @@ import {
   same,
   swapFile,
 } from '../disk.ts';
-import { manifestFile } from '../manifest.ts';
 import { check, isDigest } from '../wire/fields.ts';
 import { skillsFolder } from './state.ts';
 import {

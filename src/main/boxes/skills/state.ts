@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import type { SkillFailureCode } from '../../../shared/boxes/snapshot.ts';
 import { isRecord } from '../../../shared/record.ts';
 import type { FileTree } from '../../archives/index.ts';
+import { connectedBox, readManifest, type StoredManifest } from '../../box-manifest/index.ts';
 import { isRealFolder } from '../disk.ts';
-import { connectedBox, readManifest, type StoredManifest } from '../manifest.ts';
 import { check, isDate, isDigest, isOneOf, isSha256, isSkillId, isVersion } from '../wire/fields.ts';
 
 export interface SharedSkillEntry {

@@ -1,5 +1,5 @@
+import { manifestFile } from '../../box-manifest/index.ts';
 import { exists, holds, removeScratch } from '../disk.ts';
-import { manifestFile } from '../manifest.ts';
 import { commitUpdate, examineUpdate, type ManifestImages } from './commit.ts';
 import { prepareDisconnect } from './disconnect.ts';
 import { recoverSkills } from './recovery.ts';

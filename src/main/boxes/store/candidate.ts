@@ -2,17 +2,16 @@ import { join } from 'node:path';
 import {
   boxProfileKey,
   type DeviceBox,
-  type FileImage,
-  fileBytes,
   type ManagedBinding,
-  openYaml,
+  manifestBytes,
+  manifestFile,
+  parseManifest,
   profileOwnership,
   rootOwnership,
-  settledBytes,
-} from '../../engine-files/index.ts';
+} from '../../box-manifest/index.ts';
+import { type FileImage, fileBytes, openYaml, settledBytes } from '../../shared-files/index.ts';
 import { textOf } from '../disk.ts';
 import type { Artifact } from '../distribution.ts';
-import { manifestBytes, manifestFile, parseManifest } from '../manifest.ts';
 import { isServiceKeyTaken, serviceKey } from '../planner/entries.ts';
 import { planManagedConfig } from '../planner/plan.ts';
 import { type BoxSecrets, planSecretStage } from '../planner/secret-stage.ts';

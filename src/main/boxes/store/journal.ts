@@ -3,18 +3,17 @@
  * lie in a second file. So `.env` is published first, and after a crash its state decides the direction.
  */
 import { join } from 'node:path';
+import { boxProfileKey, manifestFile } from '../../box-manifest/index.ts';
+import { createFileOnce } from '../../roots/index.ts';
 import {
-  boxProfileKey,
   digest,
   type FileImage,
   fileBytes,
   prepareFileReplacement,
   removeIfUnchanged,
   type StagedFileChange,
-} from '../../engine-files/index.ts';
-import { createFileOnce } from '../../roots/index.ts';
+} from '../../shared-files/index.ts';
 import { decodeImage, encodeImage, flushFolders, holds, same, swapFile } from '../disk.ts';
-import { manifestFile } from '../manifest.ts';
 import { check, isDigest } from '../wire/fields.ts';
 import type { Changes, ProfilePlace } from './candidate.ts';
 

@@ -1,8 +1,15 @@
 import { isAbsolute } from 'node:path';
-import { boxProfileKey, type DeviceBox, fileBytes } from '../../engine-files/index.ts';
+import {
+  boxProfileKey,
+  connectedBox,
+  type DeviceBox,
+  manifestBytes,
+  manifestFile,
+  parseManifest,
+} from '../../box-manifest/index.ts';
+import { fileBytes } from '../../shared-files/index.ts';
 import { exists, same, swapFile } from '../disk.ts';
 import { type Artifact, knowsBoxes } from '../distribution.ts';
-import { connectedBox, manifestBytes, manifestFile, parseManifest } from '../manifest.ts';
 import type { ManagedPlan } from '../planner/types.ts';
 import { check } from '../wire/fields.ts';
 import { buildCandidate, type Changes, type ManagedApplyInput, type StoreRejection } from './candidate.ts';

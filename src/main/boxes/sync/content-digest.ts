@@ -1,5 +1,5 @@
 import { isRecord } from '../../../shared/record.ts';
-import { digest } from '../../engine-files/index.ts';
+import { digest } from '../../shared-files/index.ts';
 import type { RawHello } from '../wire/hello.ts';
 
 /** One value for all that a box brings into a profile. Its clock, its notices and the order of its keys don't change it. */

@@ -1,7 +1,6 @@
-import type { DeviceBox, ManagedBinding } from '../../engine-files/index.ts';
+import { checkedBox, type DeviceBox, type ManagedBinding, readSharedBox } from '../../box-manifest/index.ts';
 import { createDiscovery, type DiscoveryDeps, type DiscoveryOptions } from '../discovery/discovery.ts';
 import { projectDiscoveredBoxes } from '../discovery/rows.ts';
-import { checkedBox, readSharedBox } from '../manifest.ts';
 import { fail, finish, type Run } from './run.ts';
 import type { BoxSyncResult } from './types.ts';
 

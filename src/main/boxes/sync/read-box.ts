@@ -1,4 +1,4 @@
-import type { DeviceBox } from '../../engine-files/index.ts';
+import type { DeviceBox } from '../../box-manifest/index.ts';
 import { check } from '../wire/fields.ts';
 import { type BoxHello, parseHello, type RawHello } from '../wire/hello.ts';
 import { fetchBoxJson, HELLO_PATH } from '../wire/http.ts';

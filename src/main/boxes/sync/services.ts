@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { BoxMcpRow } from '../../../shared/boxes/snapshot.ts';
-import { fileBytes, profileOwnership } from '../../engine-files/index.ts';
+import { profileOwnership } from '../../box-manifest/index.ts';
+import { fileBytes } from '../../shared-files/index.ts';
 import { prepareMcpPackage } from '../packages/prepare.ts';
 import { provenOwners } from '../planner/secret-lines.ts';
 import type { BoxSecrets } from '../planner/secret-stage.ts';

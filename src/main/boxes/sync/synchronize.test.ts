@@ -6,9 +6,9 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type Box, pythonService, type Switches, sharedSkill } from '../../../../peers/box/record.ts';
-import { openYaml, profileOwnership } from '../../engine-files/index.ts';
+import { profileOwnership, readSharedBox } from '../../box-manifest/index.ts';
 import { createProfile } from '../../profiles/index.ts';
-import { readSharedBox } from '../manifest.ts';
+import { openYaml } from '../../shared-files/index.ts';
 import { dataRoot, runningBox } from '../office.fixture.ts';
 
 const CONFIG = `# My settings.

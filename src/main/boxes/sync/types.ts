@@ -1,6 +1,6 @@
 import type { DiscoveredBox } from '../../../shared/boxes/discovered-box.ts';
 import type { BoxMcpRow, BoxSnapshot, WithdrawalItem } from '../../../shared/boxes/snapshot.ts';
-import type { DeviceBox } from '../../engine-files/index.ts';
+import type { DeviceBox } from '../../box-manifest/index.ts';
 import type { Artifact } from '../distribution.ts';
 import type { ManagedConfigSession, SessionStatus } from '../session/types.ts';
 

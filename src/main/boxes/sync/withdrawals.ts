@@ -1,7 +1,8 @@
 import { join } from 'node:path';
 import type { WithdrawalItem } from '../../../shared/boxes/snapshot.ts';
 import { isRecord } from '../../../shared/record.ts';
-import { fileBytes, type ManagedBinding, openYaml, profileOwnership } from '../../engine-files/index.ts';
+import { type ManagedBinding, profileOwnership } from '../../box-manifest/index.ts';
+import { fileBytes, openYaml } from '../../shared-files/index.ts';
 import type { RawHello } from '../wire/hello.ts';
 
 export interface ProfileState {

@@ -1,8 +1,8 @@
 import { hostname, release, type } from 'node:os';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { BoxSnapshot } from '../../../shared/boxes/snapshot.ts';
+import { readSharedBox } from '../../box-manifest/index.ts';
 import { getArtifactCapabilities } from '../../roots/index.ts';
-import { readSharedBox } from '../manifest.ts';
 import { readSharedSkillSnapshot, type SharedSkillSnapshot } from '../skills/state.ts';
 import { deviceIdForBoxes } from '../sync/device-id.ts';
 import { withTimeLimit } from '../wire/http.ts';

@@ -4,15 +4,14 @@ import type { EngineEvent } from '../../../shared/chat/tool-event.ts';
 import {
   addCommandSecrets,
   addProxyVariables,
-  enginePaths,
-  HIDDEN_SUBPROCESS_OPTIONS,
   ostrelCliArgs,
-  parseJson,
   prepareProfileForStart,
 } from '../../engine-files/index.ts';
 import { assertProfileRuntimeStartAllowed, redactInstallerText } from '../../engine-state/index.ts';
 import { gatewayCliCommandArgs, turnCommandEnvironment } from '../../gateway/index.ts';
-import { endProcessTrees } from '../../processes/index.ts';
+import { endProcessTrees, HIDDEN_SUBPROCESS_OPTIONS } from '../../processes/index.ts';
+import { enginePaths } from '../../profile-paths/index.ts';
+import { parseJson } from '../../shared-files/index.ts';
 import { type ChatStreamCallbacks, type Turn, TurnFailure } from '../turn.ts';
 import { composeText, imagesOf } from '../user-content.ts';
 import { followEngineEvents } from './engine-events.ts';

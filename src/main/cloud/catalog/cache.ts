@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord } from '../../../shared/record.ts';
-import { enginePaths, listProfileNames } from '../../engine-files/index.ts';
+import { listProfileNames } from '../../engine-files/index.ts';
+import { enginePaths } from '../../profile-paths/index.ts';
 import { replaceFile } from '../../roots/index.ts';
 import { type CatalogContext, catalogApplies, catalogContext } from './context.ts';
 import { type Catalog, type CatalogModel, parseCatalog } from './document.ts';

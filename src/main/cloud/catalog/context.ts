@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { loadSessionCatalogScopeKey, telemetryHeaders } from '../../accounts/index.ts';
-import { getConnectionConfig, profileOrActive } from '../../engine-files/index.ts';
+import { getConnectionConfig } from '../../engine-files/index.ts';
+import { profileOrActive } from '../../profile-paths/index.ts';
 import { normalizeBaseUrl, rawRelayEnv } from '../endpoints.ts';
 import { relayFlagIsOff } from '../relay.ts';
 

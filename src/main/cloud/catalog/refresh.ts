@@ -1,7 +1,7 @@
 import type { CatalogRefreshStatus } from '../../../shared/models/model-discovery.ts';
 import { isRootLockedFast, requestJson, telemetryHeaders } from '../../accounts/index.ts';
-import { getActiveProfileNameSync } from '../../engine-files/index.ts';
 import { ensureCatalogModels } from '../../model-library/index.ts';
+import { getActiveProfileNameSync } from '../../profile-paths/index.ts';
 import { announceModelsChange } from '../models-change.ts';
 import { readModelCatalog, storeCatalog } from './cache.ts';
 import { type CatalogContext, localCatalogContext } from './context.ts';

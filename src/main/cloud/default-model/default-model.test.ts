@@ -3,7 +3,6 @@ import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { DEEPSEEK_MODEL } from '../../../shared/models/managed-default.ts';
 import {
-  enginePaths,
   getConfigValue,
   getModelConfig,
   setConfigValue,
@@ -11,6 +10,7 @@ import {
   setModelConfig,
 } from '../../engine-files/index.ts';
 import { beginProfileRuntimeTransition } from '../../engine-state/index.ts';
+import { enginePaths } from '../../profile-paths/index.ts';
 import { FLASH, GLM, serveCatalog } from '../catalog/service.fixture.ts';
 import { openProfile } from '../profile.fixture.ts';
 import { alignRoute } from '../provisioning/route.ts';

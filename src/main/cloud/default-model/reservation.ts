@@ -1,16 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import {
-  editConfig,
-  enginePaths,
-  getActiveProfileNameSync,
-  getConnectionConfig,
-  isMapping,
-  parseYaml,
-  profilePaths,
-  type YamlSession,
-} from '../../engine-files/index.ts';
+import { editConfig, getConnectionConfig } from '../../engine-files/index.ts';
+import { enginePaths, getActiveProfileNameSync, profilePaths } from '../../profile-paths/index.ts';
+import { isMapping, parseYaml, type YamlSession } from '../../shared-files/index.ts';
 import { digestModel, modelDigest, readState, writeState } from './state.ts';
 
 export const isDefaultProfileInUse = () =>

@@ -1,6 +1,8 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { digest, enginePaths, readConfigDocument, safeWriteFile } from '../../engine-files/index.ts';
+import { readConfigDocument } from '../../engine-files/index.ts';
+import { enginePaths } from '../../profile-paths/index.ts';
+import { digest, safeWriteFile } from '../../shared-files/index.ts';
 
 const STATUSES = ['reserved', 'pending', 'applied', 'abandoned'] as const;
 

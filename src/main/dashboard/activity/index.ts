@@ -1,7 +1,7 @@
 import { realpathSync } from 'node:fs';
-import { enginePaths, profileHome, profileOrActive } from '../../engine-files/index.ts';
 import { isRemoteMode } from '../../engine-state/index.ts';
 import { gatewayOwnershipProbe } from '../../processes/index.ts';
+import { enginePaths, profileHome, profileOrActive } from '../../profile-paths/index.ts';
 import type { DashboardRegistry, ManagedDashboard } from '../registry.ts';
 import { readWindowsDashboardRuntime, type WindowsDashboardRuntime } from '../windows-server.ts';
 import { readDesktopServeActivity } from './over-http.ts';

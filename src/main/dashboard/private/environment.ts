@@ -1,15 +1,8 @@
 import { delimiter } from 'node:path';
 import { injectManagedRuntimeSnapshot } from '../../cloud/index.ts';
-import {
-  addCommandSecrets,
-  addProxyVariables,
-  engineEnvironment,
-  enginePaths,
-  profileHome,
-  profileOrActive,
-  readEnv,
-} from '../../engine-files/index.ts';
+import { addCommandSecrets, addProxyVariables, engineEnvironment, readEnv } from '../../engine-files/index.ts';
 import type { EnvironmentSnapshot } from '../../gateway/index.ts';
+import { enginePaths, profileHome, profileOrActive } from '../../profile-paths/index.ts';
 import { markRootWork } from '../leftover.ts';
 
 /** The environment of an engine process that works for one profile alone, and the credentials that it is given. */

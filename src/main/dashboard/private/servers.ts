@@ -1,13 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import {
-  addCommandSecrets,
-  addProxyVariables,
-  prepareProfileForStart,
-  profileExists,
-  profileOrActive,
-} from '../../engine-files/index.ts';
+import { addCommandSecrets, addProxyVariables, prepareProfileForStart } from '../../engine-files/index.ts';
 import { assertProfileRuntimeStartAllowed, isBackendUpdateInFlight } from '../../engine-state/index.ts';
 import { planAgainstLiveIdentity, privateServerByProfile, privateServerClients } from '../../gateway/index.ts';
+import { profileExists, profileOrActive } from '../../profile-paths/index.ts';
 import { proveReady } from '../launch.ts';
 import { dashboardLogPath } from '../log-file.ts';
 import { unsupportedReasonForLocalSpawn } from '../program.ts';

@@ -1,7 +1,6 @@
 import { isRecord } from '../../../shared/record.ts';
-import { getActiveProfileNameSync, profilePaths } from '../paths/profile-home.ts';
-import { createCachedReader } from '../writing/cached-read.ts';
-import { parseJsonObject } from '../writing/json-file.ts';
+import { getActiveProfileNameSync, profilePaths } from '../../profile-paths/index.ts';
+import { createCachedReader, parseJsonObject } from '../../shared-files/index.ts';
 
 /** One credential that the engine may use for a provider, as the profile's `auth.json` keeps it. */
 export interface PoolCredential {

@@ -1,11 +1,11 @@
 /** Keys that a program of the user's prints, as lines of a `.env`: `secrets.command` in `config.yaml` names it. */
 import { spawn } from 'node:child_process';
-import { profileHome } from '../paths/profile-home.ts';
+import { HIDDEN_SUBPROCESS_OPTIONS } from '../../processes/index.ts';
+import { profileHome } from '../../profile-paths/index.ts';
+import { valueAt } from '../../shared-files/index.ts';
 import { getEnhancedPath } from '../program/engine-command.ts';
-import { HIDDEN_SUBPROCESS_OPTIONS } from '../program/hidden-console.ts';
 import { readConfigDocument } from '../settings/config-file.ts';
 import { type EnvValues, parseEnv } from '../settings/env-text.ts';
-import { valueAt } from '../yaml/document.ts';
 
 const COMMAND_TIMEOUT_MS = 3000;
 const MAX_OUTPUT_BYTES = 1_048_576;

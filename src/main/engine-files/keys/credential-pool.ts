@@ -2,8 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { CredentialPoolEntry } from '../../../shared/models/model-change.ts';
 import { canonicalProviderBaseUrl } from '../../../shared/models/providers.ts';
 import { isRecord } from '../../../shared/record.ts';
-import { parseJsonObject } from '../writing/json-file.ts';
-import { changeSharedFile } from '../writing/shared-file.ts';
+import { changeSharedFile, parseJsonObject } from '../../shared-files/index.ts';
 import { type AuthFile, authFilePath, readAuthFile } from './auth-file.ts';
 
 /** The keys that the engine takes in turn, by provider. */

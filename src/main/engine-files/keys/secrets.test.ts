@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { useTestHome } from '../home.fixture.ts';
+import { useTestHome } from '../../profile-paths/home.fixture.ts';
 import { invalidateSecretsCache, loadCommandSecrets } from './command-secrets.ts';
 import { addCommandSecrets, getSecret } from './secrets.ts';
 

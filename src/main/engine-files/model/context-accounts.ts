@@ -1,8 +1,8 @@
 import { isApiMode, type ModelApiMode } from '../../../shared/models/model-route.ts';
 import { providerNameKey } from '../../../shared/models/provider-keys.ts';
 import type { SavedModel } from '../../../shared/models/saved-model.ts';
-import { managedProviderKeys } from '../settings/managed-ownership.ts';
-import { isMapping } from '../yaml/document.ts';
+import { managedProviderKeys } from '../../box-manifest/index.ts';
+import { isMapping } from '../../shared-files/index.ts';
 import { contextLookupEndpoint, libraryContextEndpoint } from './context-endpoint.ts';
 import { isBoxOwned, parseContextConfig } from './context-windows.ts';
 import { isEnabled, type ProviderAccount, providerAccounts, routeNamesProvider } from './provider-accounts.ts';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { SavedModel } from '../../../shared/models/saved-model.ts';
-import { useTestHome } from '../home.fixture.ts';
-import { parseYaml, valueAt } from '../yaml/document.ts';
+import { useTestHome } from '../../profile-paths/home.fixture.ts';
+import { parseYaml, valueAt } from '../../shared-files/index.ts';
 import { inspectContextAccounts } from './context-accounts.ts';
 import { providerContextRouteKey } from './context-endpoint.ts';
 import { reconcileLibraryDefaultWindow, reconcileProviderContextWindows } from './context-windows.ts';

@@ -1,11 +1,8 @@
 import { modelRouteIdentityMatches } from '../../../shared/models/model-route.ts';
 import type { SavedModel } from '../../../shared/models/saved-model.ts';
-import { profileKey } from '../paths/profile-home.ts';
-import { managedProviderKeys } from '../settings/managed-ownership.ts';
-import { digest } from '../writing/digest.ts';
-import { isMapping, parseYaml } from '../yaml/document.ts';
-import type { YamlPath } from '../yaml/nodes.ts';
-import { editYamlNode } from '../yaml/session.ts';
+import { managedProviderKeys } from '../../box-manifest/index.ts';
+import { profileKey } from '../../profile-paths/index.ts';
+import { digest, editYamlNode, isMapping, parseYaml, type YamlPath } from '../../shared-files/index.ts';
 import { libraryContextEndpoint, providerContextRouteKey } from './context-endpoint.ts';
 import { type ProviderAccount, providerAccounts, routeNamesProvider } from './provider-accounts.ts';
 

@@ -1,10 +1,9 @@
 import type { ModelConfig, ModelRoute } from '../../../shared/models/model-route.ts';
 import { CUSTOM_API_KEY_ENV, expectedEnvKeyForUrl } from '../../../shared/models/provider-keys.ts';
 import { canonicalProviderBaseUrl, OPENAI_COMPAT_PROVIDERS } from '../../../shared/models/providers.ts';
+import { scalarText, type YamlNode } from '../../shared-files/index.ts';
 import { getSecret } from '../keys/secrets.ts';
 import { readConfig } from '../settings/config-file.ts';
-import type { YamlNode } from '../yaml/nodes.ts';
-import { scalarText } from '../yaml/scalars.ts';
 import { contextLookupEndpoint } from './context-endpoint.ts';
 
 /** The profile's active route. Callers treat it as read-only. */

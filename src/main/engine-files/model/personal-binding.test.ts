@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
-import { useTestHome } from '../home.fixture.ts';
-import { publishIfUnchanged } from '../writing/shared-file.ts';
-import { parseYaml } from '../yaml/document.ts';
+import { useTestHome } from '../../profile-paths/home.fixture.ts';
+import { parseYaml, publishIfUnchanged } from '../../shared-files/index.ts';
 import { boundPersonalEnvKey, planPersonalBinding } from './personal-binding.ts';
 
 const home = useTestHome();

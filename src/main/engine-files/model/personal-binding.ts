@@ -1,13 +1,16 @@
 import { normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
 import { personalCredentialSlot, personalEnvKeyForUrl, providerNameKey } from '../../../shared/models/provider-keys.ts';
-import { profilePaths } from '../paths/profile-home.ts';
+import { profilePaths } from '../../profile-paths/index.ts';
+import {
+  type FileImage,
+  inYamlFile,
+  isMapping,
+  openYaml,
+  refusedChange,
+  settledBytes,
+  sharedText,
+} from '../../shared-files/index.ts';
 import { readConfigDocument } from '../settings/config-file.ts';
-import { inYamlFile, refusedChange } from '../writing/file-error.ts';
-import type { FileImage } from '../writing/publish.ts';
-import { settledBytes } from '../writing/settled-read.ts';
-import { sharedText } from '../writing/shared-file.ts';
-import { isMapping } from '../yaml/document.ts';
-import { openYaml } from '../yaml/session.ts';
 
 export interface PersonalBindingInput {
   /** "custom" names the provider after its host. */

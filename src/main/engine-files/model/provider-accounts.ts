@@ -1,6 +1,5 @@
 import { providerNameKey } from '../../../shared/models/provider-keys.ts';
-import { isMapping } from '../yaml/document.ts';
-import type { YamlPath } from '../yaml/nodes.ts';
+import { isMapping, type YamlPath } from '../../shared-files/index.ts';
 import { contextLookupEndpoint } from './context-endpoint.ts';
 
 /** One provider that the user set up in `config.yaml`, in either of the two places that the engine reads. */

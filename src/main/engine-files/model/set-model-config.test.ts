@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { useTestHome } from '../home.fixture.ts';
+import { useTestHome } from '../../profile-paths/home.fixture.ts';
 import { getConfigValue } from '../settings/config-file.ts';
 import { customEndpointKeyResolvable, getModelConfig, getModelContextLengthOverride } from './model-config.ts';
 import { type NewModelConfig, setModelConfig } from './set-model-config.ts';

@@ -6,12 +6,10 @@ import {
 } from '../../../shared/models/provider-keys.ts';
 import { canonicalProviderBaseUrl } from '../../../shared/models/providers.ts';
 import type { SavedModel } from '../../../shared/models/saved-model.ts';
+import { isMapping, openYaml, pathsOfKey, type YamlSession } from '../../shared-files/index.ts';
 import { changeConfig } from '../settings/config-file.ts';
 import { readEnv } from '../settings/env-file.ts';
 import type { EnvValues } from '../settings/env-text.ts';
-import { isMapping } from '../yaml/document.ts';
-import { pathsOfKey } from '../yaml/scalars.ts';
-import { openYaml, type YamlSession } from '../yaml/session.ts';
 import { contextLookupEndpoint, providerContextRouteKey } from './context-endpoint.ts';
 import { reconcileLibraryDefaultWindow, reconcileProviderContextWindows } from './context-windows.ts';
 

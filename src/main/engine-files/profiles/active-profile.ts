@@ -1,15 +1,15 @@
 import { join } from 'node:path';
-import { enginePaths } from '../paths/engine-paths.ts';
 import {
+  enginePaths,
   getActiveProfileNameSync,
   isValidNamedProfileName,
   isValidProfileName,
   PROFILE_NAME_ERROR,
   profileExists,
   whileLeaving,
-} from '../paths/profile-home.ts';
+} from '../../profile-paths/index.ts';
+import { safeWriteFile } from '../../shared-files/index.ts';
 import { runEngineCommand } from '../program/engine-command.ts';
-import { safeWriteFile } from '../writing/publish.ts';
 
 /** Makes a profile the engine's active one; true only if the engine's record then names it. */
 export async function setActiveProfile(name: string): Promise<boolean> {

@@ -1,5 +1,5 @@
+import { assertProfileExists } from '../../profile-paths/index.ts';
 import { loadCommandSecrets } from '../keys/command-secrets.ts';
-import { assertProfileExists } from '../paths/profile-home.ts';
 import { loadSystemProxy } from '../settings/proxy.ts';
 import { syncChineseReasoningPrompt } from '../settings/reasoning-language.ts';
 

@@ -1,10 +1,14 @@
 import { access, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ProfileSummary } from '../../../shared/engine/profiles.ts';
+import {
+  enginePaths,
+  getActiveProfileNameSync,
+  isValidNamedProfileName,
+  profileHome,
+} from '../../profile-paths/index.ts';
 import { isMissing } from '../../roots/index.ts';
 import { getModelConfig } from '../model/model-config.ts';
-import { enginePaths } from '../paths/engine-paths.ts';
-import { getActiveProfileNameSync, isValidNamedProfileName, profileHome } from '../paths/profile-home.ts';
 import { readProfileMeta } from './profile-meta.ts';
 
 /** The profiles of this data root, the default one first. */

@@ -1,8 +1,6 @@
 import { join } from 'node:path';
-import { assertProfileExists, profileHome } from '../paths/profile-home.ts';
-import { createCachedReader } from '../writing/cached-read.ts';
-import { parseJsonObject } from '../writing/json-file.ts';
-import { changeSharedFile } from '../writing/shared-file.ts';
+import { assertProfileExists, profileHome } from '../../profile-paths/index.ts';
+import { changeSharedFile, createCachedReader, parseJsonObject } from '../../shared-files/index.ts';
 
 /** How the interface shows a profile. */
 export interface ProfileMeta {

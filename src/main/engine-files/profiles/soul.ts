@@ -1,9 +1,7 @@
 import { join } from 'node:path';
 import { CHANGED_MEANWHILE } from '../../../shared/engine/memory.ts';
-import { profileHome } from '../paths/profile-home.ts';
-import { EngineFileError } from '../writing/file-error.ts';
-import { fileBytes } from '../writing/publish.ts';
-import { changeSharedFile } from '../writing/shared-file.ts';
+import { profileHome } from '../../profile-paths/index.ts';
+import { changeSharedFile, EngineFileError, fileBytes } from '../../shared-files/index.ts';
 import { assertAsItWasRead } from './as-it-was-read.ts';
 
 /** The persona of a profile that has none of its own. */

@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { offlineToolPaths, runEngineCommand } from './engine-command.ts';
 
-vi.mock('../paths/engine-paths.ts', () => ({ enginePaths: { OSTREL_PYTHON: process.execPath, OSTREL_SCRIPT: '-v' } }));
+vi.mock('../../profile-paths/engine-paths.ts', () => ({
+  enginePaths: { OSTREL_PYTHON: process.execPath, OSTREL_SCRIPT: '-v' },
+}));
 
 test('a text that no command line holds is a failure with a code', async () => {
   const { ok, error } = await runEngineCommand(['x'.repeat(3_000_000)], { timeoutMs: 1000, env: {} });

@@ -2,11 +2,10 @@ import { execFile } from 'node:child_process';
 import { homedir } from 'node:os';
 import { delimiter, join, posix, win32 } from 'node:path';
 import { COMMAND_TOO_LONG } from '../../../shared/engine/command.ts';
+import { HIDDEN_SUBPROCESS_OPTIONS } from '../../processes/index.ts';
+import { enginePaths, normalizeProfileName } from '../../profile-paths/index.ts';
 import { type ArtifactCapabilities, getArtifactCapabilities } from '../../roots/index.ts';
-import { enginePaths } from '../paths/engine-paths.ts';
-import { normalizeProfileName } from '../paths/profile-home.ts';
 import { addProxyVariables } from '../settings/proxy.ts';
-import { HIDDEN_SUBPROCESS_OPTIONS } from './hidden-console.ts';
 
 /** Makes Python take and give UTF-8 whatever the system's language is. */
 export const PYTHON_UTF8_ENV = { PYTHONUTF8: '1', PYTHONIOENCODING: 'utf-8' };

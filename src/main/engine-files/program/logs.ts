@@ -1,7 +1,7 @@
 import { open } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { LogTail } from '../../../bridge/channels/install.ts';
-import { enginePaths } from '../paths/engine-paths.ts';
+import { enginePaths } from '../../profile-paths/index.ts';
 
 export const OWN_LOG = 'desktop.log';
 const LOG_FILES = ['agent.log', 'errors.log', 'gateway.log', OWN_LOG];

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { useTestHome } from '../home.fixture.ts';
+import { useTestHome } from '../../profile-paths/home.fixture.ts';
 import { getAuxiliaryConfig, resetAuxiliaryToAuto, setAuxiliaryTask } from './auxiliary-tasks.ts';
 
 const home = useTestHome();

@@ -5,8 +5,7 @@ import {
   type AuxiliaryTaskConfig,
   isAuxSlot,
 } from '../../../shared/models/auxiliary-tasks.ts';
-import { scalarText } from '../yaml/scalars.ts';
-import type { YamlSession } from '../yaml/session.ts';
+import { scalarText, type YamlSession } from '../../shared-files/index.ts';
 import { editConfig, readConfig } from './config-file.ts';
 
 /** Which model does each of the engine's side tasks. */

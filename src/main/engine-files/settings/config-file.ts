@@ -1,11 +1,16 @@
-import { profilePaths } from '../paths/profile-home.ts';
-import { createCachedReader } from '../writing/cached-read.ts';
-import { EngineFileError, inYamlFile } from '../writing/file-error.ts';
-import { changeSharedFile } from '../writing/shared-file.ts';
-import { isMapping } from '../yaml/document.ts';
-import { parseNodes, type YamlNode } from '../yaml/nodes.ts';
-import { scalarText } from '../yaml/scalars.ts';
-import { openYaml, type YamlSession } from '../yaml/session.ts';
+import { profilePaths } from '../../profile-paths/index.ts';
+import {
+  changeSharedFile,
+  createCachedReader,
+  EngineFileError,
+  inYamlFile,
+  isMapping,
+  openYaml,
+  parseNodes,
+  scalarText,
+  type YamlNode,
+  type YamlSession,
+} from '../../shared-files/index.ts';
 
 /** The parsed `config.yaml`: nothing for a missing or empty one, and for one that the engine couldn't read either. */
 const read = createCachedReader((text): YamlNode | undefined => {

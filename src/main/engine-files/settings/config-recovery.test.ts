@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { useTestHome } from '../home.fixture.ts';
+import { useTestHome } from '../../profile-paths/home.fixture.ts';
 import { recoverConfigYaml } from './config-recovery.ts';
 
 const home = useTestHome();

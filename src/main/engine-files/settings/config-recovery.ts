@@ -2,11 +2,16 @@
 import { lstatSync } from 'node:fs';
 import { isDeepStrictEqual } from 'node:util';
 import { createFileOnce } from '../../roots/index.ts';
-import { digest } from '../writing/digest.ts';
-import { fileBytes, sameImage } from '../writing/publish.ts';
-import { settledBytes } from '../writing/settled-read.ts';
-import { publishIfUnchanged, sharedText } from '../writing/shared-file.ts';
-import { parseYaml, valueAt } from '../yaml/document.ts';
+import {
+  digest,
+  fileBytes,
+  parseYaml,
+  publishIfUnchanged,
+  sameImage,
+  settledBytes,
+  sharedText,
+  valueAt,
+} from '../../shared-files/index.ts';
 
 export type ConfigRecovery = { status: 'unchanged' | 'refused' } | { status: 'recovered'; backupPath: string };
 

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
-import { useTestHome } from '../home.fixture.ts';
+import { useTestHome } from '../../profile-paths/home.fixture.ts';
 import { createConnectionSettings, resolveConnectionApiKeyUpdate } from './connection-settings.ts';
 import { changeDesktopConfig, readDesktopConfig } from './desktop-config.ts';
 

@@ -8,7 +8,7 @@ import {
   type PublicConnectionConfig,
 } from '../../../shared/engine/connection.ts';
 import { normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
-import { enginePaths } from '../paths/engine-paths.ts';
+import { enginePaths } from '../../profile-paths/index.ts';
 import { changeDesktopConfig, type DesktopConfig, readDesktopConfig } from './desktop-config.ts';
 
 /** The connection settings of the active data root. `secrets` keeps the remote key once secure storage may be asked. */

@@ -1,8 +1,6 @@
 import { join } from 'node:path';
-import { enginePaths } from '../paths/engine-paths.ts';
-import { createCachedReader } from '../writing/cached-read.ts';
-import { parseJsonObject, setAside } from '../writing/json-file.ts';
-import { changeSharedFile } from '../writing/shared-file.ts';
+import { enginePaths } from '../../profile-paths/index.ts';
+import { changeSharedFile, createCachedReader, parseJsonObject, setAside } from '../../shared-files/index.ts';
 
 /** The application's own settings for this data root: connection and language. Keys it doesn't know stay in the file. */
 export interface DesktopConfig {

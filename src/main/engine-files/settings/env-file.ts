@@ -1,7 +1,5 @@
-import { profilePaths } from '../paths/profile-home.ts';
-import { createCachedReader } from '../writing/cached-read.ts';
-import { EngineFileError } from '../writing/file-error.ts';
-import { changeSharedFile } from '../writing/shared-file.ts';
+import { profilePaths } from '../../profile-paths/index.ts';
+import { changeSharedFile, createCachedReader, EngineFileError } from '../../shared-files/index.ts';
 import { type EnvValues, envStatements, parseEnv, withEnvValues } from './env-text.ts';
 
 const ENV_KEY_RE = /^[A-Za-z_][A-Za-z0-9_]*$/;

@@ -1,8 +1,5 @@
-import { profilePaths } from '../paths/profile-home.ts';
-import { EngineFileError, inYamlFile } from '../writing/file-error.ts';
-import { settledBytes } from '../writing/settled-read.ts';
-import { sharedText } from '../writing/shared-file.ts';
-import { parseYaml } from '../yaml/document.ts';
+import { profilePaths } from '../../profile-paths/index.ts';
+import { EngineFileError, inYamlFile, parseYaml, settledBytes, sharedText } from '../../shared-files/index.ts';
 import { unreadableEnv } from './env-file.ts';
 
 /** What keeps the profile's `config.yaml` and `.env` from being read whole; the readers themselves pass over it. */

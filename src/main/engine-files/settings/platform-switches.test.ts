@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { useTestHome } from '../home.fixture.ts';
+import { useTestHome } from '../../profile-paths/home.fixture.ts';
 import { getPlatformEnabled, setPlatformEnabled } from './platform-switches.ts';
 
 const home = useTestHome();

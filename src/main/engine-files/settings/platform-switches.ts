@@ -1,7 +1,5 @@
 import { MESSAGING_PLATFORM_CATALOG } from '../../../shared/messaging/catalog.ts';
-import { isMapping } from '../yaml/document.ts';
-import { atPath, type YamlNode } from '../yaml/nodes.ts';
-import type { YamlSession } from '../yaml/session.ts';
+import { atPath, isMapping, type YamlNode, type YamlSession } from '../../shared-files/index.ts';
 import { editConfig, readConfig } from './config-file.ts';
 import { readEnv } from './env-file.ts';
 import type { EnvValues } from './env-text.ts';

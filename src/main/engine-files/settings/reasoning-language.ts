@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { fileBytes, safeWriteFile } from '../writing/publish.ts';
+import { fileBytes, safeWriteFile } from '../../shared-files/index.ts';
 import { changeConfig } from './config-file.ts';
 import { project } from './reasoning-prompt.ts';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { useTestHome } from '../home.fixture.ts';
+import { useTestHome } from '../../profile-paths/home.fixture.ts';
 import { getReasoningOverrides, reasoningOverrideForModel } from './reasoning-overrides.ts';
 
 const home = useTestHome();

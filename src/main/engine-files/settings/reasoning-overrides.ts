@@ -1,5 +1,5 @@
 import { canonicalizeReasoningEffort, type ReasoningLevel } from '../../../shared/chat/reasoning-effort.ts';
-import { isMapping, valueAt } from '../yaml/document.ts';
+import { isMapping, valueAt } from '../../shared-files/index.ts';
 import { readConfigDocument } from './config-file.ts';
 
 /** How hard a model thinks, where the profile says so for that model alone. */

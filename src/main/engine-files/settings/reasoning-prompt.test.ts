@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { openYaml } from '../yaml/session.ts';
+import { openYaml } from '../../shared-files/index.ts';
 import { instruction, project } from './reasoning-prompt.ts';
 
 const promptOf = (text: string) => openYaml(text).get('agent.system_prompt');

@@ -1,8 +1,5 @@
 /** The instruction to think in Chinese: put into the system prompt, and taken out again without a trace. */
-import { digest } from '../writing/digest.ts';
-import { parseJson } from '../writing/json-file.ts';
-import { isMapping } from '../yaml/document.ts';
-import { openYaml, type YamlSession } from '../yaml/session.ts';
+import { digest, isMapping, openYaml, parseJson, type YamlSession } from '../../shared-files/index.ts';
 
 export const instruction = '【语言】用户用中文提问时，你的思考过程必须使用简体中文。';
 const promptKey = 'system_prompt';

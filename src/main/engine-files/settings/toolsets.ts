@@ -1,7 +1,6 @@
 import { DEFAULT_MESSAGING_PLATFORM_TOOLSETS, TOOLSETS, type Toolset } from '../../../shared/engine/toolsets.ts';
 import { t } from '../../../shared/i18n/index.ts';
-import { isMapping } from '../yaml/document.ts';
-import type { YamlSession } from '../yaml/session.ts';
+import { isMapping, type YamlSession } from '../../shared-files/index.ts';
 import { editConfig, readConfigDocument } from './config-file.ts';
 
 const KEY = 'platform_toolsets';

@@ -1,6 +1,6 @@
 import type { GatewayOwnershipCode } from '../../../shared/engine/gateway.ts';
-import { profileHome } from '../../engine-files/index.ts';
 import { differsByClockChange, inspectAccountBrowserProcess, type ProcessMark } from '../../processes/index.ts';
+import { profileHome } from '../../profile-paths/index.ts';
 import { isGatewayCommandLine, realInterpreter } from '../command.ts';
 import { getProfilePort } from '../ports.ts';
 import {

@@ -1,5 +1,4 @@
-import { pidIsAlive } from '../../engine-files/index.ts';
-import { differsByClockChange, type GatewayOwnershipProbe } from '../../processes/index.ts';
+import { differsByClockChange, type GatewayOwnershipProbe, pidIsAlive } from '../../processes/index.ts';
 import {
   type GatewayPidEntry,
   gatewayRecordProfileMatches,

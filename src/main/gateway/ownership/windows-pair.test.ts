@@ -1,7 +1,7 @@
 import { realpathSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
-import { useTestHome } from '../../engine-files/home.fixture.ts';
 import type { GatewayProcessPair } from '../../processes/index.ts';
+import { useTestHome } from '../../profile-paths/home.fixture.ts';
 import { gatewayProcessPairMismatch } from './windows-pair.ts';
 
 const home = useTestHome();

@@ -1,6 +1,7 @@
 /** On Windows the interpreter that is started is a launcher, and its child is the gateway. This proves the two to be ours. */
-import { enginePaths, profileHome } from '../../engine-files/index.ts';
+
 import type { GatewayProcessPair } from '../../processes/index.ts';
+import { enginePaths, profileHome } from '../../profile-paths/index.ts';
 import { gatewayArguments, realInterpreter } from '../command.ts';
 import { type GatewayPidRecord, sameOwnershipPath } from '../records/pid-record.ts';
 

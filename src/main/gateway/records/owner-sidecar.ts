@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { ManagedRuntimeIdentity } from '../../cloud/index.ts';
-import { fileBytes, parseJson, profileHome } from '../../engine-files/index.ts';
+import { profileHome } from '../../profile-paths/index.ts';
+import { fileBytes, parseJson } from '../../shared-files/index.ts';
 import { type GatewayPidRecord, sameOwnershipPath } from './pid-record.ts';
 
 /** Lies beside `gateway.pid`, and says which run of the application owns that gateway. */

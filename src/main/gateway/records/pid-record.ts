@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { parseJson, profileHome } from '../../engine-files/index.ts';
+import { profileHome } from '../../profile-paths/index.ts';
+import { parseJson } from '../../shared-files/index.ts';
 
 /** What a gateway says of itself in `gateway.pid`. */
 export interface GatewayPidRecord {

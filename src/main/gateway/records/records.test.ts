@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, utimesSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { useTestHome } from '../../engine-files/home.fixture.ts';
+import { useTestHome } from '../../profile-paths/home.fixture.ts';
 import { underGatewayCasLock } from './lock.ts';
 import { type GatewayOwnerSidecar, parseGatewayOwnerSidecar } from './owner-sidecar.ts';
 import { gatewayRecordProfileMatches, parseGatewayPidText } from './pid-record.ts';

@@ -1,7 +1,6 @@
 import type { GatewayStartResult } from '../../../shared/engine/gateway.ts';
 import { isRelaunchPending } from '../../accounts/index.ts';
 import { currentOrgRuntimeContext, managedRelayEnv, ORG_RUNTIME_POLICY_UNAVAILABLE } from '../../cloud/index.ts';
-import { enginePaths, profileExists } from '../../engine-files/index.ts';
 import {
   isProfileRuntimeTransitioning,
   isRemoteMode,
@@ -9,6 +8,7 @@ import {
   ownsProfileRuntimeTransition,
   type RuntimeTransitionLease,
 } from '../../engine-state/index.ts';
+import { enginePaths, profileExists } from '../../profile-paths/index.ts';
 import { canSpawnGateway, getGatewaySpawnError } from '../command.ts';
 import { requireInstalledOrgGatewayCapability } from '../org-capability.ts';
 import { candidateMatchesGateway } from '../ownership/candidate.ts';

@@ -1,5 +1,5 @@
 import { type Dirent, readdirSync } from 'node:fs';
-import { enginePaths, isValidNamedProfileName, profilePaths } from '../../engine-files/index.ts';
+import { enginePaths, isValidNamedProfileName, profilePaths } from '../../profile-paths/index.ts';
 import { openDatabase } from '../store.ts';
 import { readSessionContextFolders } from './folder-table.ts';
 import type { SessionFolderScope } from './reservations.ts';

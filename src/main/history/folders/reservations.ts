@@ -1,4 +1,4 @@
-import { enginePaths } from '../../engine-files/index.ts';
+import { enginePaths } from '../../profile-paths/index.ts';
 
 /** Where the folders of one remote engine's conversations are kept; `key` names the engine and its profile. */
 export interface SessionFolderScope {

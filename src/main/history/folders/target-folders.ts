@@ -1,6 +1,6 @@
 import { lstatSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { profileHome } from '../../engine-files/index.ts';
+import { profileHome } from '../../profile-paths/index.ts';
 import { hasTable } from '../columns.ts';
 import { inTransaction, openDatabase, type Store } from '../store.ts';
 import { FOLDER_TABLE, readSessionContextFolders, writeSessionContextFolder } from './folder-table.ts';

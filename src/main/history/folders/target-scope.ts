@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { ConnectionConfig, SshSettings } from '../../../shared/engine/connection.ts';
-import { profileKey } from '../../engine-files/index.ts';
+import { profileKey } from '../../profile-paths/index.ts';
 import type { RemoteKind, SessionFolderScope } from './reservations.ts';
 
 /** The remote engine that the application is connected to; nothing for the local one. */

@@ -1,7 +1,7 @@
 import { readdir, realpath } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { ImageAttachment } from '../../../shared/chat/attachment.ts';
-import { normalizeProfileName, profileHome } from '../../engine-files/index.ts';
+import { normalizeProfileName, profileHome } from '../../profile-paths/index.ts';
 import { readManagedUpload, sameLocalPath } from './managed-upload.ts';
 
 const MAX_ATTACHMENTS_PER_MESSAGE = 10;

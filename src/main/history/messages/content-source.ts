@@ -1,6 +1,6 @@
 import type { ConnectionConfig } from '../../../shared/engine/connection.ts';
 import type { HistoryContentSource } from '../../../shared/history/items.ts';
-import { profileKey } from '../../engine-files/index.ts';
+import { profileKey } from '../../profile-paths/index.ts';
 
 export const localHistoryContentSource = (profile?: string): HistoryContentSource => ({
   transport: 'local',

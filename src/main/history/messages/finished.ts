@@ -1,4 +1,4 @@
-import { isValidProfileName } from '../../engine-files/index.ts';
+import { isValidProfileName } from '../../profile-paths/index.ts';
 import { fields, text } from '../json.ts';
 import { FINISHED_HISTORY_SQL } from '../sql/index.ts';
 import { getDbConnection } from '../store.ts';

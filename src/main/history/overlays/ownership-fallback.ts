@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { profileHome, safeWriteFile } from '../../engine-files/index.ts';
+import { profileHome } from '../../profile-paths/index.ts';
+import { safeWriteFile } from '../../shared-files/index.ts';
 import { fields, text } from '../json.ts';
 
 const BACKGROUND_OWNERSHIP_FALLBACK_FILE = 'background-task-ownership-fallback.json';

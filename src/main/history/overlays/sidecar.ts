@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { profileExists, profileHome } from '../../engine-files/index.ts';
+import { profileExists, profileHome } from '../../profile-paths/index.ts';
 import { tableColumns } from '../columns.ts';
 import { deleteRowsOfSessions, NOW } from '../own-tables.ts';
 import { openDatabase, type Store } from '../store.ts';

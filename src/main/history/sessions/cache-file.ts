@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, renameSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type CachedSession, compareSessionActivity } from '../../../shared/history/sessions.ts';
-import { profileHome, profileOrActive } from '../../engine-files/index.ts';
+import { profileHome, profileOrActive } from '../../profile-paths/index.ts';
 import { readCacheText, writeCacheText } from './cache-text.ts';
 
 /** The file only spares the next start its wait for the first sync, so it may lag behind. */

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { digest } from '../../engine-files/index.ts';
 import type { ArtifactCapabilities } from '../../roots/index.ts';
+import { digest } from '../../shared-files/index.ts';
 import { type EngineRelease, type InstallerPlatform, installerName } from '../release.ts';
 import { RunFailure } from '../run-failure.ts';
 

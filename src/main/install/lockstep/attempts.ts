@@ -2,7 +2,8 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type BackendUpdateDiagnostic, fixedBackendUpdateDiagnostic } from '../../../shared/engine/diagnostics.ts';
 import { isRunFailureCode, type RunFailureCode } from '../../../shared/engine/update.ts';
-import { enginePaths, safeWriteFile } from '../../engine-files/index.ts';
+import { enginePaths } from '../../profile-paths/index.ts';
+import { safeWriteFile } from '../../shared-files/index.ts';
 
 const MAX_BACKEND_ATTEMPTS = 2;
 

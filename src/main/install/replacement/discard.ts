@@ -1,8 +1,8 @@
 import { readdir, readFile, rename, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '../../../shared/record.ts';
-import { digest } from '../../engine-files/index.ts';
 import { PATCH_NOTE, readPatchNote, SERVER_SOURCE } from '../../engine-patch/index.ts';
+import { digest } from '../../shared-files/index.ts';
 import { INSTALLER_NOTE, STAMP } from './stamp.ts';
 
 /** The installer's list of the files that it put there, with their digests. */

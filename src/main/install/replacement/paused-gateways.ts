@@ -4,8 +4,9 @@
  */
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { enginePaths, isValidProfileName, safeWriteFile } from '../../engine-files/index.ts';
 import { isBackendUpdateInFlight } from '../../engine-state/index.ts';
+import { enginePaths, isValidProfileName } from '../../profile-paths/index.ts';
+import { safeWriteFile } from '../../shared-files/index.ts';
 import type { EngineRuntimes } from './runtimes.ts';
 
 const listFile = () => join(enginePaths.OSTREL_HOME, '.paused-gateways.json');

@@ -2,8 +2,8 @@
 import { statfs } from 'node:fs/promises';
 import type { AppWindow } from '../../../platform/types.ts';
 import { completeFirstInstallConfig, reserveFirstInstallConfig } from '../../cloud/index.ts';
-import { enginePaths } from '../../engine-files/index.ts';
 import { isBackendUpdateInFlight, markBackendUpdateInFlight, setBackendSelfCheck } from '../../engine-state/index.ts';
+import { enginePaths } from '../../profile-paths/index.ts';
 import type { RootLease } from '../../roots/index.ts';
 import { cancelLocalSpeechPreparation, prepareLocalSpeech } from '../../voice/index.ts';
 import { recordDiagnosticChildNotRetired } from '../attempt-log/index.ts';

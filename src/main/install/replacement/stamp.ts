@@ -2,7 +2,7 @@ import { readFileSync, statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { BackendUpdateDiagnostic } from '../../../shared/engine/diagnostics.ts';
-import { enginePaths } from '../../engine-files/index.ts';
+import { enginePaths } from '../../profile-paths/index.ts';
 import { replaceFile } from '../../roots/index.ts';
 import { type Tell, updateFailure } from './notices.ts';
 

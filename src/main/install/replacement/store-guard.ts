@@ -2,8 +2,8 @@ import { closeSync, existsSync, fstatSync, openSync, readSync } from 'node:fs';
 import { mkdir, readdir, rename, rm, statfs, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { backup, DatabaseSync } from 'node:sqlite';
-import { enginePaths } from '../../engine-files/index.ts';
 import { closeDbConnection, EMERGENCY_COPIES } from '../../history/index.ts';
+import { enginePaths } from '../../profile-paths/index.ts';
 
 const HEADER = 'SQLite format 3\0';
 const KEEP = 2;

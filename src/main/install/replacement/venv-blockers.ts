@@ -2,7 +2,8 @@ import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord } from '../../../shared/record.ts';
-import { enginePaths, HIDDEN_SUBPROCESS_OPTIONS } from '../../engine-files/index.ts';
+import { HIDDEN_SUBPROCESS_OPTIONS } from '../../processes/index.ts';
+import { enginePaths } from '../../profile-paths/index.ts';
 import { noticeOf, type Tell } from './notices.ts';
 
 const SCAN_TIMEOUT_MS = 15_000;

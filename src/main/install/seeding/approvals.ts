@@ -1,6 +1,8 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { editConfig, enginePaths, safeWriteFile } from '../../engine-files/index.ts';
+import { editConfig } from '../../engine-files/index.ts';
+import { enginePaths } from '../../profile-paths/index.ts';
+import { safeWriteFile } from '../../shared-files/index.ts';
 
 const MIGRATION = 'approvals-smart-v020';
 

@@ -2,7 +2,7 @@ import { existsSync, lstatSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { digest } from '../../engine-files/index.ts';
+import { digest } from '../../shared-files/index.ts';
 
 /** No link stands anywhere on the way, so the path leads where it says. */
 export function plainPath(root: string, relative: string): boolean {

@@ -3,7 +3,9 @@ import { constants, copyFileSync, existsSync, mkdirSync, readFileSync, renameSyn
 import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { isRecord } from '../../../shared/record.ts';
-import { digest, editConfig, enginePaths, readConfigDocument } from '../../engine-files/index.ts';
+import { editConfig, readConfigDocument } from '../../engine-files/index.ts';
+import { enginePaths } from '../../profile-paths/index.ts';
+import { digest } from '../../shared-files/index.ts';
 import { matches, plainPath } from './factory-files.ts';
 
 /**

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, 
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { digest } from '../../engine-files/index.ts';
+import { digest } from '../../shared-files/index.ts';
 import { bootstrapApprovals } from './approvals.ts';
 import { bootstrapModelsDevCache } from './index.ts';
 import { retireFactoryDefaults } from './retirement.ts';

@@ -1,7 +1,8 @@
 import { readFile, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { type CoreIssue, fixedCoreIssues } from '../../../shared/engine/diagnostics.ts';
-import { digest, enginePaths } from '../../engine-files/index.ts';
+import { enginePaths } from '../../profile-paths/index.ts';
+import { digest } from '../../shared-files/index.ts';
 
 const CHECKER = 'check-core-deps.py';
 

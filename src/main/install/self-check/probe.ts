@@ -1,6 +1,6 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { type CoreIssue, type DiagnosticErrno, fixedDiagnosticErrno } from '../../../shared/engine/diagnostics.ts';
-import { HIDDEN_SUBPROCESS_OPTIONS } from '../../engine-files/index.ts';
+import { HIDDEN_SUBPROCESS_OPTIONS } from '../../processes/index.ts';
 
 const MAX_OUTPUT_BYTES = 1_048_576;
 const CLOSE_GRACE_MS = 3000;

@@ -1,12 +1,8 @@
 import { normalizeModelApiMode } from '../../../shared/models/model-route.ts';
 import type { ContextAccountOffer, ContextAccountQuery, SavedModel } from '../../../shared/models/saved-model.ts';
-import {
-  contextLookupEndpoint,
-  digest,
-  inspectContextAccounts,
-  libraryContextEndpoint,
-  profileKey,
-} from '../../engine-files/index.ts';
+import { contextLookupEndpoint, inspectContextAccounts, libraryContextEndpoint } from '../../engine-files/index.ts';
+import { profileKey } from '../../profile-paths/index.ts';
+import { digest } from '../../shared-files/index.ts';
 import { readStoredModels, withRow } from '../library.ts';
 import { contextAccountLinks, readContextAccountConfig, sameNamedAccount } from './links.ts';
 import { libraryStamp, type Revision, writeModelsWithContextWindow } from './write.ts';

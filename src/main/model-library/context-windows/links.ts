@@ -2,14 +2,8 @@ import { lstatSync, readFileSync, statSync } from 'node:fs';
 import { modelRouteIdentityMatches } from '../../../shared/models/model-route.ts';
 import { providerNameKey } from '../../../shared/models/provider-keys.ts';
 import type { ListedModel, SavedModel } from '../../../shared/models/saved-model.ts';
-import {
-  enginePaths,
-  inspectContextAccounts,
-  libraryContextEndpoint,
-  normalizeProfileName,
-  profileKey,
-  profilePaths,
-} from '../../engine-files/index.ts';
+import { inspectContextAccounts, libraryContextEndpoint } from '../../engine-files/index.ts';
+import { enginePaths, normalizeProfileName, profileKey, profilePaths } from '../../profile-paths/index.ts';
 import { readStoredModels } from '../library.ts';
 
 export type WindowRoute = Pick<SavedModel, 'provider' | 'model' | 'baseUrl' | 'apiMode'>;

@@ -1,17 +1,12 @@
 import { existsSync, readdirSync } from 'node:fs';
 import type { SavedModel } from '../../../shared/models/saved-model.ts';
 import {
-  changeSharedFile,
-  digest,
-  enginePaths,
-  isValidNamedProfileName,
-  profileKey,
-  profilePaths,
   providerContextRouteKey,
-  publishIfUnchanged,
   reconcileLibraryDefaultWindow,
   reconcileProviderContextWindows,
 } from '../../engine-files/index.ts';
+import { enginePaths, isValidNamedProfileName, profileKey, profilePaths } from '../../profile-paths/index.ts';
+import { changeSharedFile, digest, publishIfUnchanged } from '../../shared-files/index.ts';
 import { changeModels, readStoredModels } from '../library.ts';
 import {
   contextAccountLinks,

@@ -1,4 +1,5 @@
-import { parseJson, runEngineCommand } from '../../engine-files/index.ts';
+import { runEngineCommand } from '../../engine-files/index.ts';
+import { parseJson } from '../../shared-files/index.ts';
 
 /** For when the engine has no list to give. */
 const OAUTH_PROVIDER_CURATED: Readonly<Record<string, readonly string[]>> = {

@@ -4,17 +4,15 @@ import { DEEPSEEK_BASE_URL, DEEPSEEK_MODEL } from '../../../shared/models/manage
 import { modelRouteUsesManagedRelay, seedRelayEndpoints } from '../../cloud/index.ts';
 import {
   editConfig,
-  enginePaths,
   ensureInstallId,
   getConfigValue,
   getModelConfig,
-  profileExists,
-  profilePaths,
   readEnv,
   recoverConfigYaml,
   setEnvValues,
   setModelConfig,
 } from '../../engine-files/index.ts';
+import { enginePaths, profileExists, profilePaths } from '../../profile-paths/index.ts';
 import { getArtifactCapabilities } from '../../roots/index.ts';
 import {
   backfillManagedVisionCapability,

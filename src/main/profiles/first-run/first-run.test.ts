@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { useTestHome } from '../../engine-files/home.fixture.ts';
-import { getModelConfig, openYaml, readConfigDocument, readEnv } from '../../engine-files/index.ts';
+import { getModelConfig, readConfigDocument, readEnv } from '../../engine-files/index.ts';
+import { useTestHome } from '../../profile-paths/home.fixture.ts';
+import { openYaml } from '../../shared-files/index.ts';
 import { bootstrapDefaultProvider, pinProfile } from './bootstrap.ts';
 import { migrateLegacyVisionSeed } from './legacy-vision.ts';
 import { pinLocalTtsProvider } from './pins.ts';

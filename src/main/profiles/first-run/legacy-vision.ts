@@ -1,14 +1,8 @@
 import { relative } from 'node:path';
 import { PROVIDER_BASE_URLS } from '../../../shared/models/providers.ts';
-import {
-  editConfig,
-  enginePaths,
-  listProfileNames,
-  profilePaths,
-  readConfigDocument,
-  setAuxiliaryRoute,
-  valueAt,
-} from '../../engine-files/index.ts';
+import { editConfig, listProfileNames, readConfigDocument, setAuxiliaryRoute } from '../../engine-files/index.ts';
+import { enginePaths, profilePaths } from '../../profile-paths/index.ts';
+import { valueAt } from '../../shared-files/index.ts';
 
 const SEED = { provider: 'dashscope', model: 'qwen3.7-plus', base_url: PROVIDER_BASE_URLS.dashscope };
 

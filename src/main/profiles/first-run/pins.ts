@@ -2,7 +2,7 @@
 import { QUORVEL_NEWAPI_BASE_URL_DEFAULT } from '../../../shared/cloud-service.ts';
 import { DEEPSEEK_BASE_URL, DEEPSEEK_MODEL } from '../../../shared/models/managed-default.ts';
 import { type ModelConfig, normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
-import type { YamlSession } from '../../engine-files/index.ts';
+import type { YamlSession } from '../../shared-files/index.ts';
 import { QUORVEL_TTS_COMMANDS } from './speech-command.ts';
 
 export type Pin = (config: YamlSession) => void;

@@ -1,6 +1,6 @@
 import { chooseFirstModel, type FirstModelOutcome, hasFirstModelState } from '../../cloud/index.ts';
-import { getActiveProfileNameSync } from '../../engine-files/index.ts';
 import { enginePlace } from '../../engine-state/index.ts';
+import { getActiveProfileNameSync } from '../../profile-paths/index.ts';
 import { bootstrapDefaultProvider, pinProfile } from './bootstrap.ts';
 import { migrateLegacyVisionSeed } from './legacy-vision.ts';
 

@@ -1,6 +1,6 @@
 import type { RemoteFailureCode, RemoteFinding } from '../../../shared/engine/remote-failure.ts';
 import { isRecord } from '../../../shared/record.ts';
-import { parseJson } from '../../engine-files/index.ts';
+import { parseJson } from '../../shared-files/index.ts';
 import { probeRemoteDashboard } from '../chat/probe.ts';
 import { RemoteError, remoteText } from '../failure.ts';
 import { type RemoteRequestConfig, remoteRestApiUrl, remoteRestService } from './address.ts';

@@ -1,4 +1,4 @@
-import { parseJson } from '../../engine-files/index.ts';
+import { parseJson } from '../../shared-files/index.ts';
 import { RemoteError, RemoteRequestError, saysUnknownProfile } from '../failure.ts';
 import { namedProfile, type RemoteRequestConfig, remoteRestApiUrl } from './address.ts';
 import { exchange, type Reply } from './exchange.ts';

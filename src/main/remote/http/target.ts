@@ -1,5 +1,6 @@
 import type { ConnectionConfig } from '../../../shared/engine/connection.ts';
-import { getConnectionConfig, profileOrActive } from '../../engine-files/index.ts';
+import { getConnectionConfig } from '../../engine-files/index.ts';
+import { profileOrActive } from '../../profile-paths/index.ts';
 import { RemoteError, shouldUseLegacyRemoteFallback } from '../failure.ts';
 
 export type HttpTarget = ConnectionConfig & { profile: string };

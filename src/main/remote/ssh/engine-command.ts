@@ -1,4 +1,5 @@
-import { profileKey, stripAnsi } from '../../engine-files/index.ts';
+import { stripAnsi } from '../../engine-files/index.ts';
+import { profileKey } from '../../profile-paths/index.ts';
 import { RemoteError, saysUnknownProfile } from '../failure.ts';
 import type { SshLine } from './line/line.ts';
 import { lastLine } from './line/words.ts';

@@ -1,11 +1,5 @@
-import {
-  type EnvValues,
-  editedEnvText,
-  inYamlFile,
-  openYaml,
-  parseEnv,
-  type YamlSession,
-} from '../../engine-files/index.ts';
+import { type EnvValues, editedEnvText, parseEnv } from '../../engine-files/index.ts';
+import { inYamlFile, openYaml, type YamlSession } from '../../shared-files/index.ts';
 import { RemoteError } from '../failure.ts';
 import type { SshLine } from './line/line.ts';
 

@@ -1,6 +1,6 @@
-import { profileKey } from '../../engine-files/index.ts';
 import { compatibilityWarning, type DashboardCompatResult } from '../../engine-patch/index.ts';
 import { answersHealth, readApiGatewayActivity } from '../../gateway/index.ts';
+import { profileKey } from '../../profile-paths/index.ts';
 import { RemoteError } from '../failure.ts';
 import type { RemoteRequestConfig } from '../http/address.ts';
 import { profileWords, sshProfileHome } from './engine-command.ts';

@@ -1,13 +1,13 @@
 import { accountTransitionBlocked } from '../../accounts/index.ts';
 import { deleteSavedRelayToken, forgetRelayToken } from '../../cloud/index.ts';
 import { type Dashboards, endRootWork } from '../../dashboard/index.ts';
-import { enginePaths } from '../../engine-files/index.ts';
 import {
   gatewayRootRetirementState,
   listRootRetirementGatewayProfiles,
   stopGatewayAndWaitResult,
 } from '../../gateway/index.ts';
 import { stopOffice } from '../../office/index.ts';
+import { enginePaths } from '../../profile-paths/index.ts';
 import { stopOwnedDebugBrowsers } from './browsers/index.ts';
 import type { RetirementParts } from './retire.ts';
 

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { BundleInstallResult } from '../../../shared/skills/outcomes.ts';
 import { type BundleMarker, type BundleSource, isSingleSkill } from '../../../shared/skills/records.ts';
 import { extractToTemp } from '../../archives/index.ts';
-import { enginePaths } from '../../engine-files/index.ts';
+import { enginePaths } from '../../profile-paths/index.ts';
 import { exists, filterAsync, isTaken, namesIn } from '../disk.ts';
 import { isSkillFolder, listInstalledSkills } from '../reading/installed.ts';
 import { readMarker } from '../reading/markers.ts';

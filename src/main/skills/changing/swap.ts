@@ -5,7 +5,7 @@
 import { mkdir, rename, rm, rmdir } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { unsafeArchivePath } from '../../archives/index.ts';
-import { safeWriteFile } from '../../engine-files/index.ts';
+import { safeWriteFile } from '../../shared-files/index.ts';
 import { isTaken, textOf } from '../disk.ts';
 import type { SkillTarget } from '../target.ts';
 import { applyPluginChange, type PluginChange, planPluginChange, undoPluginChange } from './plugin-list.ts';

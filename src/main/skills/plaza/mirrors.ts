@@ -1,7 +1,7 @@
 import type { PlazaEntry } from '../../../shared/skills/records.ts';
-import { digest } from '../../engine-files/index.ts';
 import { readAtMost } from '../../network/index.ts';
 import { readMakerMirrors } from '../../roots/index.ts';
+import { digest } from '../../shared-files/index.ts';
 import { Refusal } from '../refusal.ts';
 import { textsIn } from '../rules/manifest.ts';
 import { indexEntries, isTrustedCdnUrl } from '../rules/plaza.ts';

@@ -1,7 +1,7 @@
 import { readdir, realpath, stat } from 'node:fs/promises';
 import { join, relative, resolve } from 'node:path';
 import type { InstalledSkill, ShippedSkill } from '../../../shared/skills/records.ts';
-import { enginePaths, isValidNamedProfileName, profileHome } from '../../engine-files/index.ts';
+import { enginePaths, isValidNamedProfileName, profileHome } from '../../profile-paths/index.ts';
 import { exists, filterAsync, headOf, ifAbsent, listSubdirs } from '../disk.ts';
 import { parseSkillFrontmatter } from '../rules/front-matter.ts';
 import { pathIsInside, SKILL_FILE, skillsPath } from '../rules/layout.ts';

@@ -1,5 +1,5 @@
 import type { InstalledSkill } from '../../../shared/skills/records.ts';
-import { isMapping, parseYaml } from '../../engine-files/index.ts';
+import { isMapping, parseYaml } from '../../shared-files/index.ts';
 
 export const DEFAULT_VERSION = '1.0.0';
 

@@ -8,8 +8,8 @@ import {
   type OutputCallMessage,
   type OutputCallRequest,
 } from '../../../shared/voice/live.ts';
-import { enginePaths } from '../../engine-files/index.ts';
 import { appendDesktopLog } from '../../log/index.ts';
+import { enginePaths } from '../../profile-paths/index.ts';
 import { onPageOrRootGone } from './caller-end.ts';
 import type { LiveAccess, LiveRoute } from './credential.ts';
 import { MAX_OUTPUT_TOKENS } from './instructions.ts';

@@ -1,18 +1,11 @@
 import type { AppWindow, Caller } from '../../../platform/types.ts';
 import { isRecord } from '../../../shared/record.ts';
 import type { VoiceAccount } from '../../../shared/voice/live.ts';
+import { profileOwnership } from '../../box-manifest/index.ts';
 import { currentOrgRuntimeContext } from '../../cloud/index.ts';
-import {
-  enginePaths,
-  getActiveProfileNameSync,
-  getSecret,
-  isValidProfileName,
-  loadCommandSecrets,
-  profileHome,
-  profileOwnership,
-  readConfigDocument,
-} from '../../engine-files/index.ts';
+import { getSecret, loadCommandSecrets, readConfigDocument } from '../../engine-files/index.ts';
 import { appendDesktopLog } from '../../log/index.ts';
+import { enginePaths, getActiveProfileNameSync, isValidProfileName, profileHome } from '../../profile-paths/index.ts';
 import { captureRootLease, getArtifactCapabilities } from '../../roots/index.ts';
 import { configuredLiveModel, type KeyRefusal, selectVoiceCredential } from './key-selection.ts';
 

@@ -8,7 +8,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { canSpeak, recording } from '../../../../peers/speech/recordings.ts';
 import { installEngine } from '../../../../scripts/engine-payload.ts';
 import { assertSttAudioRequestFits } from '../../../shared/voice/local-speech.ts';
-import { pidIsAlive } from '../../engine-files/index.ts';
+import { pidIsAlive } from '../../processes/index.ts';
 import { preparationScript, recognitionScript } from './components.ts';
 import { createSpeechPreparation } from './preparation.ts';
 import { recognizeLocalAudio } from './recognition.ts';

@@ -1,7 +1,8 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import type { LocalSpeechReason } from '../../../shared/voice/local-speech.ts';
-import { enginePaths, getEnhancedPath } from '../../engine-files/index.ts';
+import { getEnhancedPath } from '../../engine-files/index.ts';
+import { enginePaths } from '../../profile-paths/index.ts';
 import { preparationScript, previouslyInstalled, recogniserPresent, supported } from './components.ts';
 
 const KEPT_ERRORS = 2048;

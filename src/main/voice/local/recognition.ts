@@ -3,7 +3,7 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { enginePaths } from '../../engine-files/index.ts';
+import { enginePaths } from '../../profile-paths/index.ts';
 import { modelFolder, recognitionScript } from './components.ts';
 
 const LOCAL_STT_SPAWN_TIMEOUT_MS = 300_000;

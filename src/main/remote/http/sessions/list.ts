@@ -1,6 +1,6 @@
 import type { SessionSummary } from '../../../../shared/history/sessions.ts';
-import { isValidProfileName } from '../../../engine-files/index.ts';
 import { hasFinishedHistoryMarker } from '../../../history/index.ts';
+import { isValidProfileName } from '../../../profile-paths/index.ts';
 import { type RemoteRequestConfig, remoteRestService, sessionPath } from '../address.ts';
 import { notAnEngine, type RemoteRequestOptions, remoteRequestJson } from '../request.ts';
 import { type Fields, fields, list } from '../values.ts';

@@ -6,8 +6,8 @@ import {
   type SessionSearchResult,
   type SessionSummary,
 } from '../../../../shared/history/sessions.ts';
-import { parseJson } from '../../../engine-files/index.ts';
 import { generateTitle, type StoredMessageRow } from '../../../history/index.ts';
+import { parseJson } from '../../../shared-files/index.ts';
 import { type Fields, fields, firstNumber, firstText } from '../values.ts';
 
 export const sessionIdOf = (row: Fields): string => firstText(row.id, row.session_id) ?? '';

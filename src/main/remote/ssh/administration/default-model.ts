@@ -1,6 +1,7 @@
 import { isApiMode, type ModelConfig, modelRouteIdentityMatches } from '../../../../shared/models/model-route.ts';
-import { editModelRoute, effectiveBaseUrl, isMapping, type YamlSession } from '../../../engine-files/index.ts';
+import { editModelRoute, effectiveBaseUrl } from '../../../engine-files/index.ts';
 import { validateModelRouteBaseUrl } from '../../../models/index.ts';
+import { isMapping, type YamlSession } from '../../../shared-files/index.ts';
 import {
   type FarDefaultModel,
   ManagedRuntimeOwnerUnavailableError,

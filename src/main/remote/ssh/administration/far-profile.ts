@@ -1,4 +1,5 @@
-import { profileKey, type YamlSession } from '../../../engine-files/index.ts';
+import { profileKey } from '../../../profile-paths/index.ts';
+import type { YamlSession } from '../../../shared-files/index.ts';
 import { sshHost } from '../current.ts';
 import { sshProfileHome } from '../engine-command.ts';
 import { sshChangeFile, sshEditConfig, sshReadConfig, sshReadEnv, sshReadFile, sshSetEnvValues } from '../files.ts';

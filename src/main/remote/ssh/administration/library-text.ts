@@ -2,8 +2,8 @@
 import { randomUUID } from 'node:crypto';
 import { normalizeLibraryApiModeField } from '../../../../shared/models/model-route.ts';
 import type { SavedModel, SavedModelFields } from '../../../../shared/models/saved-model.ts';
-import { parseJson } from '../../../engine-files/index.ts';
 import { libraryIdentity } from '../../../model-library/index.ts';
+import { parseJson } from '../../../shared-files/index.ts';
 import { RemoteError } from '../../failure.ts';
 import { normalizeRemoteSavedModel } from '../../http/models/rows.ts';
 import { fields, list } from '../../http/values.ts';

@@ -6,14 +6,12 @@ import {
   avatarPatch,
   colorPatch,
   isPlatformEnvKey,
-  isValidNamedProfileName,
-  isValidProfileName,
-  openYaml,
   PROFILE_META_FILE,
   type ProfileMeta,
-  parseJsonObject,
   withProfileMeta,
 } from '../../../engine-files/index.ts';
+import { isValidNamedProfileName, isValidProfileName } from '../../../profile-paths/index.ts';
+import { openYaml, parseJsonObject } from '../../../shared-files/index.ts';
 import { sshHost } from '../current.ts';
 import { sshEngineOutput } from '../engine-command.ts';
 import { SKILLS_IN } from './checkout.ts';

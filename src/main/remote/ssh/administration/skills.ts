@@ -3,7 +3,7 @@ import type { skillChannels } from '../../../../bridge/channels/skills.ts';
 import type { Handlers } from '../../../../bridge/index.ts';
 import type { SkillCliResult } from '../../../../shared/skills/outcomes.ts';
 import type { InstalledSkill } from '../../../../shared/skills/records.ts';
-import { profileKey } from '../../../engine-files/index.ts';
+import { profileKey } from '../../../profile-paths/index.ts';
 import { classifySkillCliOutput, parseSkillFrontmatter } from '../../../skills/index.ts';
 import { sshHost } from '../current.ts';
 import { sshRunEngine } from '../engine-command.ts';

@@ -1,5 +1,5 @@
-import { isValidProfileName } from '../../../engine-files/index.ts';
 import { hasFinishedHistoryMarker, historySql } from '../../../history/index.ts';
+import { isValidProfileName } from '../../../profile-paths/index.ts';
 import type { SshLine } from '../line/line.ts';
 import { literal, WITH_STORE } from './program.ts';
 

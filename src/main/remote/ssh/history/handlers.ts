@@ -2,7 +2,7 @@ import type { historyChannels } from '../../../../bridge/channels/history.ts';
 import type { Handlers } from '../../../../bridge/index.ts';
 import { SSH_HISTORY_UNAVAILABLE } from '../../../../shared/engine/remote-failure.ts';
 import { isSessionSearchScope } from '../../../../shared/history/sessions.ts';
-import { getConnectionConfig, profileKey } from '../../../engine-files/index.ts';
+import { getConnectionConfig } from '../../../engine-files/index.ts';
 import {
   getSessionMessageContentPage,
   loadProfileSessionBackgroundTaskIds,
@@ -10,6 +10,7 @@ import {
   sshHistoryContentSource,
   sshSessionFolderScope,
 } from '../../../history/index.ts';
+import { profileKey } from '../../../profile-paths/index.ts';
 import { createRemoteDeletion, type DeletionTarget } from '../../deletion.ts';
 import { sessionPath } from '../../http/address.ts';
 import { remoteRequestJson } from '../../http/request.ts';

@@ -1,5 +1,5 @@
 import type { SshSettings } from '../../../../shared/engine/connection.ts';
-import { parseJson } from '../../../engine-files/index.ts';
+import { parseJson } from '../../../shared-files/index.ts';
 import { RemoteError } from '../../failure.ts';
 
 export type SshLogin = Pick<SshSettings, 'host' | 'port' | 'username' | 'keyPath'>;

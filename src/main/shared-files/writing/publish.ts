@@ -11,8 +11,8 @@ import {
   statSync,
 } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { pidIsAlive } from '../../processes/index.ts';
 import { isMissing, stageFile } from '../../roots/index.ts';
-import { pidIsAlive } from '../program/process-image.ts';
 import { digest } from './digest.ts';
 import { EngineFileError } from './file-error.ts';
 import { alone } from './write-lock.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { useTestHome } from '../home.fixture.ts';
-import { emptyBinding } from './managed-ownership.ts';
+import { emptyBinding } from '../../box-manifest/managed-ownership.ts';
+import { useTestHome } from '../../profile-paths/home.fixture.ts';
 import { boxRuntimeVersion } from './runtime-version.ts';
 
 const home = useTestHome();

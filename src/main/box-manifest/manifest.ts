@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { isRecord } from '../../shared/record.ts';
-import { type DeviceBox, emptyBinding, type FileImage, fileBytes, rootOwnership } from '../engine-files/index.ts';
+import { type FileImage, fileBytes } from '../shared-files/index.ts';
+import { type DeviceBox, emptyBinding, rootOwnership } from './managed-ownership.ts';
 
 /** The ownership manifest as it is stored, in today's form or the older one. */
 export type StoredManifest = Record<string, unknown>;

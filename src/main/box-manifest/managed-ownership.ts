@@ -1,9 +1,6 @@
 import { join, relative, resolve, sep } from 'node:path';
-import { enginePaths } from '../paths/engine-paths.ts';
-import { profileHome } from '../paths/profile-home.ts';
-import { fileBytes } from '../writing/publish.ts';
-import { publishIfUnchanged } from '../writing/shared-file.ts';
-import { isMapping } from '../yaml/document.ts';
+import { enginePaths, profileHome } from '../profile-paths/index.ts';
+import { fileBytes, isMapping, publishIfUnchanged } from '../shared-files/index.ts';
 
 /** What a box on the network wrote into one profile. Whatever isn't listed here belongs to the user. */
 export interface ManagedBinding {

@@ -1,9 +1,7 @@
 import { join } from 'node:path';
-import { digest } from '../writing/digest.ts';
-import { fileBytes } from '../writing/publish.ts';
-import { isMapping, parseYaml } from '../yaml/document.ts';
-import { parseEnv } from './env-text.ts';
-import { profileOwnership } from './managed-ownership.ts';
+import { profileOwnership } from '../../box-manifest/index.ts';
+import { parseEnv } from '../../engine-files/index.ts';
+import { digest, fileBytes, isMapping, parseYaml } from '../../shared-files/index.ts';
 
 /**
  * What an engine of this profile would take from a box's configuration, as one value to compare with another of

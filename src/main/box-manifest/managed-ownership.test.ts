@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { useTestHome } from '../home.fixture.ts';
+import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { boxProfileKey, checkedManifest, emptyBinding, profileOwnership, rootOwnership } from './managed-ownership.ts';
 
 const home = useTestHome();

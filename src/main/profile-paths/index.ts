@@ -1,0 +1,18 @@
+/** Where a profile and the engine have their files. Reads and writes none but the name of the active profile. */
+
+export { enginePaths } from './engine-paths.ts';
+export {
+  activeStateDbPath,
+  assertProfileExists,
+  getActiveProfileNameSync,
+  isValidNamedProfileName,
+  isValidProfileName,
+  normalizeProfileName,
+  PROFILE_NAME_ERROR,
+  profileExists,
+  profileHome,
+  profileKey,
+  profileOrActive,
+  profilePaths,
+  whileLeaving,
+} from './profile-home.ts';
