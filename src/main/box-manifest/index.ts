@@ -1,25 +1,25 @@
-/** The record of what an appliance wrote into the profiles of a data root. */
+/** The record of what a box wrote into the profiles of a data root. */
 
 export {
   boxProfileKey,
   checkedManifest,
   clonedOwnership,
-  type DeviceBox,
   inheritOwnership,
-  type ManagedBinding,
   managedProviderKeys,
-  type OwnershipManifest,
   profileOwnership,
   recordOwnership,
-  rootOwnership,
 } from './managed-ownership.ts';
 export {
   checkedBox,
   connectedBox,
+  type DeviceBox,
+  type ManagedBinding,
   manifestBytes,
   manifestFile,
+  type OwnershipManifest,
   parseManifest,
   readManifest,
   readSharedBox,
+  rootOwnership,
   type StoredManifest,
 } from './manifest.ts';

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
-import { boxProfileKey, checkedManifest, emptyBinding, profileOwnership, rootOwnership } from './managed-ownership.ts';
+import { boxProfileKey, checkedManifest, profileOwnership } from './managed-ownership.ts';
+import { emptyBinding, rootOwnership } from './manifest.ts';
 
 const home = useTestHome();
 const owner = { key: 'quorvel-box', boxSerialNumber: 's', groupKey: null };

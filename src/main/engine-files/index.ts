@@ -1,3 +1,5 @@
+/** The engine's settings, keys and models, as its files hold them, and how its commands are run. */
+
 import { createEngineFilesHandlers as createHandlers, type EngineFilesDeps } from './handlers.ts';
 import { createConnectionSettings } from './settings/connection-settings.ts';
 

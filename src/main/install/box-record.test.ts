@@ -2,7 +2,7 @@ import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { managedProviderKeys, recordOwnership } from '../box-manifest/index.ts';
-import { emptyBinding } from '../box-manifest/managed-ownership.ts';
+import { emptyBinding } from '../box-manifest/manifest.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { profileHome } from '../profile-paths/index.ts';
 import { adoptBoxRecord, packBoxRecord } from './box-record.ts';

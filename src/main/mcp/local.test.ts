@@ -1,6 +1,6 @@
 import { chmodSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { emptyBinding } from '../box-manifest/managed-ownership.ts';
+import { emptyBinding } from '../box-manifest/manifest.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { localMcpServers } from './local.ts';
 import { parseCatalogOutput } from './output.ts';

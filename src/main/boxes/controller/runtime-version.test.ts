@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { emptyBinding } from '../../box-manifest/managed-ownership.ts';
+import { emptyBinding } from '../../box-manifest/manifest.ts';
 import { useTestHome } from '../../profile-paths/home.fixture.ts';
 import { boxRuntimeVersion } from './runtime-version.ts';
 

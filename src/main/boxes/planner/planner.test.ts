@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { hello } from '../../../../peers/box/messages.ts';
 import { type Box, boxRecord, pythonService } from '../../../../peers/box/record.ts';
-import { emptyBinding } from '../../box-manifest/managed-ownership.ts';
+import { emptyBinding } from '../../box-manifest/manifest.ts';
 import { openYaml } from '../../shared-files/index.ts';
 import { type LocalMcpServer, parseMcp } from '../wire/mcp-servers.ts';
 import { planManagedConfig } from './plan.ts';
