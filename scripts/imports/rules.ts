@@ -15,10 +15,28 @@ const MAY_IMPORT: Record<string, readonly string[]> = {
   renderer: ['shared', 'bridge'],
 };
 
+/** The ground floor of `main`, from the bottom up: a room knows those before it, and nothing that stands on it. */
+const GROUND_FLOOR = [
+  'roots',
+  'profile-paths',
+  'processes',
+  'shared-files',
+  'box-manifest',
+  'engine-files',
+  'engine-state',
+  'model-library',
+];
+
 /** The first module of each process loads its parts one by one, in an order that matters. */
 const ENTRIES = ['main/main.ts', 'renderer/main.tsx'];
 
 const isForTests = (file: string) => /\.(test|fixture)\.tsx?$/.test(file);
+
+/** Whether `room` stands on this one, which therefore must not know it. */
+function standsOn(ground = '', room = ''): boolean {
+  const floor = GROUND_FLOOR.indexOf(ground);
+  return floor >= 0 && !GROUND_FLOOR.slice(0, floor + 1).includes(room);
+}
 
 /** Why this import is not allowed; undefined when it is. */
 export function importFault({ from, to }: Import): string | undefined {
@@ -28,6 +46,8 @@ export function importFault({ from, to }: Import): string | undefined {
   if (layer === '..') return isForTests(from) ? undefined : 'the application imports nothing outside src';
   if (layer !== fromLayer)
     return MAY_IMPORT[fromLayer]?.includes(layer) ? undefined : `${fromLayer} may not import ${layer}`;
+  if (layer === 'main' && standsOn(fromFolder, folder) && !isForTests(from))
+    return `main/${fromFolder} lies below main/${folder}`;
   const entersSubsystem = (layer === 'main' || layer === 'renderer') && inside.length > 0 && folder !== fromFolder;
   if (!entersSubsystem || inside.join('/') === 'index.ts' || isForTests(from) || ENTRIES.includes(from)) return;
   return `call ${layer}/${folder} through its index.ts`;
