@@ -13,6 +13,7 @@ import {
 } from '../cloud/index.ts';
 import { createConfigHealthHandlers } from '../config-health/index.ts';
 import { createDashboardHandlers } from '../dashboard/index.ts';
+import { diagnosticsHandlers } from '../diagnostics/index.ts';
 import { createProviderSignInHandlers, engineCommandHandlers, runOstrelAuthLogin } from '../engine-commands/index.ts';
 import { createEngineFilesHandlers } from '../engine-files/index.ts';
 import { enginePlace, onBackendSelfCheck } from '../engine-state/index.ts';
@@ -26,6 +27,7 @@ import {
   startGateway,
 } from '../gateway/index.ts';
 import { closeDbConnection, createHistoryHandlers } from '../history/index.ts';
+import { memoryHandlers } from '../memory/index.ts';
 import { createModelSwitch } from '../model-switch/index.ts';
 import { createLibraryHandlers, createModelsHandlers } from '../models/index.ts';
 import { followProxy } from '../network/index.ts';
@@ -50,7 +52,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
   const { app, dialogs, requests, system } = platform;
   const { send, openExternalUrl, connectionSaved, captureDeletionContext, mainWindow } = subsystems;
   const { dashboards, renewal, rootExit, managedModels, updater, remote, mcp, media } = subsystems;
-  const { installation, chatRuns, chatWork, voice, messaging, boxes } = subsystems;
+  const { installation, backupHandlers, chatRuns, chatWork, voice, messaging, boxes } = subsystems;
   const { getMainWindow } = mainWindow;
 
   function profileSwitched(): void {
@@ -148,6 +150,9 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
     createGatewayHandlers({ dashboardRuntimeIdentity: dashboards.dashboardRuntimeIdentity }),
     createDashboardHandlers({ dashboards, rootUnavailable, getMainWindow, connectionSaved }),
     installation.handlers,
+    backupHandlers,
+    diagnosticsHandlers,
+    memoryHandlers,
     messaging.handlers,
     boardHandlers,
     createScheduleHandlers({ dashboards }),

@@ -1,5 +1,5 @@
 import type { AppWindow, Platform } from '../../platform/types.ts';
-import { forwardRendererChatTabsDiagnostic, forwardRendererSessionRouteDiagnostic } from '../install/index.ts';
+import { forwardRendererChatTabsDiagnostic, forwardRendererSessionRouteDiagnostic } from '../diagnostics/index.ts';
 import { CONTENT_POLICY } from './content-policy.ts';
 import type { StageLog } from './stages.ts';
 

@@ -2,6 +2,7 @@ import type { SendEvent } from '../../bridge/index.ts';
 import type { Platform } from '../../platform/types.ts';
 import { authBusy, rootTransition, rootUnavailable } from '../accounts/index.ts';
 import { createAnnouncements } from '../announcements/index.ts';
+import { createBackupHandlers } from '../backup/index.ts';
 import { type Boxes, createBoxes } from '../boxes/index.ts';
 import { createChatRuns } from '../chat-runs/index.ts';
 import { createDashboards } from '../dashboard/index.ts';
@@ -70,6 +71,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
   });
   const mcp = createMcp(captureDeletionContext);
   const media = createMedia({ platform, rootUnavailable, openExternalUrl, readFar: remote.readMedia });
+  const runtimes = engineRuntimes(dashboards);
   const installation = createInstallation({
     resources: app.resources,
     userData: app.userData,
@@ -77,10 +79,10 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     getMainWindow,
     send,
     askPassword: dialogs.password,
-    runtimes: engineRuntimes(dashboards),
+    runtimes,
     settleManagedModel: managedModels.afterInstallation,
-    imported: backupImported,
   });
+  const backupHandlers = createBackupHandlers({ rootUnavailable, runtimes, imported: backupImported });
   const chatRuns = createChatRuns({
     captureContext: captureDeletionContext,
     getPrivateServerClient: dashboards.getPrivateServerClient,
@@ -156,6 +158,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     mcp,
     media,
     installation,
+    backupHandlers,
     chatRuns,
     chatWork,
     voice,

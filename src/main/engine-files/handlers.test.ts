@@ -26,21 +26,13 @@ function ask<Channel extends keyof Channels>(
 }
 
 test('what the agent wrote while the user was editing stays', () => {
-  for (const file of ['memories/MEMORY.md', 'memories/USER.md', 'SOUL.md']) home.write(file, 'by the agent');
-  expect(() => ask('update-memory-entry', 0, 'mine', 'default', 'old')).toThrow('changed-meanwhile');
-  expect(() => ask('remove-memory-entry', 0, 'default', 'old')).toThrow('changed-meanwhile');
-  expect(ask('write-user-profile', 'mine', 'default', '')).toEqual({ success: false, error: 'changed-meanwhile' });
+  home.write('SOUL.md', 'by the agent');
   expect(() => ask('write-soul', 'mine', 'default', 'old')).toThrow('changed-meanwhile');
-  expect(['memories/MEMORY.md', 'memories/USER.md', 'SOUL.md'].map(home.read)).toEqual(Array(3).fill('by the agent'));
+  expect(home.read('SOUL.md')).toBe('by the agent');
   expect(ask('write-soul', 'mine', 'default', 'by the agent')).toBe(true);
   chmodSync(home.path('SOUL.md'), 0o400);
   expect(() => ask('reset-soul')).toThrow(expect.objectContaining({ code: 'file-read-only' }));
   expect(() => ask('write-soul', 'other')).toThrow(expect.objectContaining({ code: 'file-read-only' }));
-});
-
-test('an entry that ends in the delimiter’s sign leaves the next one as it is', () => {
-  for (const content of ['one\n§', 'two']) ask('add-memory-entry', content);
-  expect(home.read('memories/MEMORY.md')).toBe('one\n§\ntwo');
 });
 
 test('a switch is written as a boolean, into a file that was missing, and renews the processes once', async () => {
@@ -53,30 +45,8 @@ test('a switch is written as a boolean, into a file that was missing, and renews
 });
 
 test('no write brings back a deleted profile', () => {
-  expect(() => ask('add-memory-entry', 'a', 'gone')).toThrow('profile-not-found');
   expect(() => ask('set-profile-color', 'gone', '#3498DB')).toThrow('profile-not-found');
   expect(existsSync(home.path('profiles/gone'))).toBe(false);
-});
-
-test('memory entries keep their places', async () => {
-  home.write('memories/MEMORY.md', 'a\n§\n\n§\nb');
-  expect(await ask('read-memory')).toMatchObject({
-    memory: {
-      exists: true,
-      entries: [
-        { index: 0, content: 'a' },
-        { index: 2, content: 'b' },
-      ],
-      charLimit: 2200,
-    },
-    stats: { totalSessions: 0, totalMessages: 0 },
-  });
-  expect(await ask('update-memory-entry', 1, 'x')).toBe(false);
-  expect(await ask('update-memory-entry', 2, 'b ')).toBe(true);
-  expect(await ask('update-memory-entry', 2, 'B')).toBe(true);
-  expect(await ask('add-memory-entry', ' c ')).toBe(true);
-  expect(await ask('remove-memory-entry', 0)).toBe(true);
-  expect(home.read('memories/MEMORY.md')).toBe('B\n§\nc');
 });
 
 test("over SSH the files here are not the engine's", () => {

@@ -1,16 +1,9 @@
 import type { engineFilesChannels } from '../../bridge/channels/engine-files.ts';
 import type { Handlers, Served } from '../../bridge/index.ts';
 import type { PublicConnectionConfig } from '../../shared/engine/connection.ts';
-import { assertProfileExists, profileHome, profileOrActive } from '../profile-paths/index.ts';
+import { existingProfile, profileHome, profileOrActive } from '../profile-paths/index.ts';
 import { resolveApiServerKeyWithSource } from './keys/api-server-key.ts';
 import { invalidateSecretsCache } from './keys/command-secrets.ts';
-import {
-  addMemoryEntry,
-  readMemory,
-  removeMemoryEntry,
-  updateMemoryEntry,
-  writeUserProfile,
-} from './profiles/memory.ts';
 import { setProfileAvatar, setProfileColor, writeProfileMeta } from './profiles/profile-meta.ts';
 import { readSoul, resetSoul, writeSoul } from './profiles/soul.ts';
 import { getConfigValue, setConfigValue } from './settings/config-file.ts';
@@ -35,17 +28,12 @@ export interface EngineFilesDeps {
 /** Answers the page's channels for the engine's files. A call without a profile is about the active one. */
 export function createEngineFilesHandlers(deps: EngineFilesDeps): Served<typeof engineFilesChannels> {
   const named = profileOrActive;
-  /** For writes that make their file, and would make the folder of a deleted profile with it. */
-  const existing = (profile?: string) => {
-    assertProfileExists(named(profile));
-    return named(profile);
-  };
 
   const files: Handlers<typeof engineFilesChannels> = {
     'get-env': (profile) => ({ ...readEnv(named(profile)) }),
     'get-config': (key, profile) => getConfigValue(key, named(profile)),
     'set-config': async (key, value, profile) => {
-      const name = existing(profile);
+      const name = existingProfile(profile);
       const before = getConfigValue(key, name);
       setConfigValue(key, value, name, { create: true });
       const now = getConfigValue(key, name);
@@ -57,22 +45,9 @@ export function createEngineFilesHandlers(deps: EngineFilesDeps): Served<typeof 
       return { hasKey: found !== undefined, source: found?.source ?? null };
     },
     'get-platform-enabled': (profile) => getPlatformEnabled(named(profile)),
-    'read-memory': (profile) => readMemory(named(profile)),
-    'add-memory-entry': (content, profile) => addMemoryEntry(content, existing(profile)),
-    'update-memory-entry': (index, content, profile, read) =>
-      updateMemoryEntry(index, content, existing(profile), read),
-    'remove-memory-entry': (index, profile, read) => removeMemoryEntry(index, existing(profile), read),
-    'write-user-profile': (content, profile, read) => {
-      try {
-        writeUserProfile(content, existing(profile), read);
-        return { success: true };
-      } catch (error) {
-        return { success: false, error: error instanceof Error ? error.message : String(error) };
-      }
-    },
     'read-soul': (profile) => readSoul(named(profile)),
-    'write-soul': (text, profile, read) => writeSoul(text, existing(profile), read),
-    'reset-soul': (profile, read) => resetSoul(existing(profile), read),
+    'write-soul': (text, profile, read) => writeSoul(text, existingProfile(profile), read),
+    'reset-soul': (profile, read) => resetSoul(existingProfile(profile), read),
     'get-toolsets': (profile) => getToolsets(deps.getAppLocale(), named(profile)),
     'set-toolset-enabled': (toolset, enabled, profile) => setToolsetEnabled(toolset, enabled, named(profile)),
   };

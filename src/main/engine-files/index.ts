@@ -41,7 +41,6 @@ export { editModelRoute, effectiveBaseUrl, type NewModelConfig, setModelConfig }
 export { deleteProfile, setActiveProfile } from './profiles/active-profile.ts';
 export { assertAsItWasRead } from './profiles/as-it-was-read.ts';
 export { prepareProfileForStart } from './profiles/before-start.ts';
-export { memoryEntryAt, memoryOfTexts, withMemoryEntry, withNewMemoryEntry } from './profiles/memory-text.ts';
 export { listProfileNames, listProfiles } from './profiles/profile-list.ts';
 export {
   avatarPatch,

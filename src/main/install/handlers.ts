@@ -1,19 +1,15 @@
 import { existsSync } from 'node:fs';
 import type { InstallTarget, installChannels } from '../../bridge/channels/install.ts';
 import type { Handlers } from '../../bridge/index.ts';
-import { readLogs } from '../engine-files/index.ts';
 import { getBackendSelfCheck, isBackendUpdateInFlight } from '../engine-state/index.ts';
 import { enginePaths } from '../profile-paths/index.ts';
 import { captureRootLease, getArtifactCapabilities } from '../roots/index.ts';
 import { setOstrelHomeOverride, validateOstrelHome } from './engine-home-choice.ts';
 import type { EngineKeeper } from './engine-keeper.ts';
-import { type createVersionCache, runOstrelDoctor } from './engine-reports.ts';
+import type { createVersionCache } from './engine-version.ts';
 import { manualInstallCommand } from './installer/manual-command.ts';
-import { checkOpenClawExists, runClawMigrate, runOstrelBackup, runOstrelDump, runOstrelImport } from './maintenance.ts';
-import { discoverMemoryProviders } from './memory-providers.ts';
 import { backendProgramPresent } from './program.ts';
 import type { EngineRelease } from './release.ts';
-import type { EngineRuntimes } from './replacement/runtimes.ts';
 import { readInstalledBackendRef } from './replacement/stamp.ts';
 import type { createSelfCheck } from './self-check/index.ts';
 import { checkInstallStatus } from './status.ts';
@@ -23,8 +19,6 @@ export interface HandlerParts {
   userData: string;
   rootUnavailable(): boolean;
   release(): EngineRelease;
-  runtimes: EngineRuntimes;
-  imported?(): void;
   keeper: EngineKeeper;
   selfCheck: ReturnType<typeof createSelfCheck>;
   versions: ReturnType<typeof createVersionCache>;
@@ -32,17 +26,13 @@ export interface HandlerParts {
 
 type Table = Handlers<typeof installChannels>;
 
-/** Answers the page's questions about the installed engine, and its wishes to install, update and maintain it. */
+/** Answers the page's questions about the installed engine, and its wishes to install and update it. */
 export function createHandlers({ rootUnavailable, keeper, selfCheck, versions, ...parts }: HandlerParts) {
   const lease = () => captureRootLease(rootUnavailable);
 
   /** About the engine that lies on this machine. */
   const installed = {
     'run-quorvel-update': { fromPage: (caller) => keeper.runForUser(caller, 'update') },
-    'run-quorvel-doctor': () => runOstrelDoctor(),
-    'run-quorvel-dump': () => runOstrelDump(),
-    'discover-memory-providers': (profile) => discoverMemoryProviders(profile),
-    'read-logs': (file, lines) => readLogs(file, lines),
   } satisfies Table;
 
   const local = {
@@ -72,19 +62,6 @@ export function createHandlers({ rootUnavailable, keeper, selfCheck, versions, .
     'get-engine-ref': () => null,
     'get-backend-update-status': keeper.lockstep.getBackendUpdateStatus,
     'retry-backend-update': () => ({ success: keeper.lockstep.retryBackendLockstep() }),
-    'check-openclaw': checkOpenClawExists,
-    'run-claw-migrate': {
-      fromPage(caller) {
-        const current = lease();
-        return runClawMigrate((progress) => current() && caller.send('install-progress', progress));
-      },
-    },
-    'run-quorvel-backup': (profile) => runOstrelBackup(profile),
-    async 'run-quorvel-import'(archive, profile) {
-      const outcome = await runOstrelImport(parts.runtimes, lease(), archive, profile);
-      if (outcome.success) parts.imported?.();
-      return outcome;
-    },
   } satisfies Table;
 
   return { local, http: installed, everywhere };

@@ -2,5 +2,6 @@
 
 export { sudoAccepts } from './administrator/sudo.ts';
 export { createInstallation, type Installation } from './installation.ts';
-export { forwardRendererChatTabsDiagnostic, forwardRendererSessionRouteDiagnostic } from './logs.ts';
+export { canInvokeOstrelCli } from './program.ts';
+export { noteRunningGateways, resumeGateways } from './replacement/paused-gateways.ts';
 export type { EngineRuntimes } from './replacement/runtimes.ts';

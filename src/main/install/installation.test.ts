@@ -19,6 +19,8 @@ import { packFactoryBundle } from '../../../scripts/factory-bundles.ts';
 import type { InstallProgress } from '../../bridge/channels/install.ts';
 import type { Caller } from '../../platform/types.ts';
 import type { BackendUpdateStatus } from '../../shared/engine/update.ts';
+import { runOstrelBackup, runOstrelImport } from '../backup/backup.ts';
+import { runOstrelDoctor } from '../diagnostics/reports.ts';
 import { findProcess } from '../processes/index.ts';
 import { locateArtifact } from '../roots/index.ts';
 import { digest } from '../shared-files/index.ts';
@@ -66,6 +68,16 @@ const crashing: EngineRuntimes['startAfterReplacement'] = async () => {
 function application(own: Partial<EngineRuntimes> = {}, gateways = new Set<string>()) {
   const mine = generation;
   const statuses: (BackendUpdateStatus | null)[] = [];
+  const runtimes: EngineRuntimes = {
+    exclusive: async () => ({ clean: true }),
+    stopDashboards: async () => ({ clean: true }),
+    startAfterReplacement: started,
+    gatewayProfiles: () => ({ profiles: ['default', 'work'], complete: true }),
+    isGatewayRunning: async (profile) => gateways.has(profile),
+    stopGateway: async (profile) => ({ clean: gateways.delete(profile) || true }),
+    restartGateway: async (profile) => gateways.add(profile).has(profile),
+    ...own,
+  };
   const { handlers: served, ...installation } = createInstallation({
     resources,
     userData: folder,
@@ -73,22 +85,13 @@ function application(own: Partial<EngineRuntimes> = {}, gateways = new Set<strin
     getMainWindow: () => null,
     send: (channel, ...[news]) => channel !== 'backend-update' || statuses.push(news as BackendUpdateStatus) > 0,
     askPassword: async () => null,
-    runtimes: {
-      exclusive: async () => ({ clean: true }),
-      stopDashboards: async () => ({ clean: true }),
-      startAfterReplacement: started,
-      gatewayProfiles: () => ({ profiles: ['default', 'work'], complete: true }),
-      isGatewayRunning: async (profile) => gateways.has(profile),
-      stopGateway: async (profile) => ({ clean: gateways.delete(profile) || true }),
-      restartGateway: async (profile) => gateways.add(profile).has(profile),
-      ...own,
-    },
+    runtimes,
   });
   const handlers = { ...served.everywhere, ...served.local };
   const heard: InstallProgress[] = [];
   const page = { gone: false, send: (_: string, progress: InstallProgress) => heard.push(progress) };
   const install = () => handlers['start-install'].fromPage(page as unknown as Caller);
-  return { ...installation, handlers, heard, statuses, install };
+  return { ...installation, runtimes, handlers, heard, statuses, install };
 }
 
 function attempts() {
@@ -130,12 +133,12 @@ test("a profile's backup outlives the profile, and a gateway that an unfinished 
     killed.resolve();
     return new Promise(() => {});
   }
-  const { handlers } = application({ stopGateway }, gateways);
-  const backup = await handlers['run-quorvel-backup']('work');
+  const { runtimes } = application({ stopGateway }, gateways);
+  const backup = await runOstrelBackup('work');
   const archive = backup.success ? backup.path : '';
   expect(dirname(archive)).toBe(join(folder, 'home/backups'));
 
-  void handlers['run-quorvel-import'](archive, 'work');
+  void runOstrelImport(runtimes, () => true, archive, 'work');
   await killed.promise;
   await application({}, gateways).settleReplacement();
   expect([...gateways]).toEqual(['work']);
@@ -162,7 +165,7 @@ test('an empty home gets an engine that is whole, in seven steps', async () => {
   expect(await handlers['verify-install']()).toBe(true);
   expect(handlers['backend-self-check']()).toMatchObject({ state: 'complete', issues: [] });
   expect(await handlers['check-install']()).toMatchObject({ installed: true, verified: true });
-  expect(await handlers['run-quorvel-doctor']()).toContain('Ostrel 0.9.7');
+  expect(await runOstrelDoctor()).toContain('Ostrel 0.9.7');
 
   rmSync(engine('ostrel_cli/routes_chat.py'));
   appendFileSync(engine('ostrel_cli/access.py'), '\nfrom .config import gone_in_this_version\n');

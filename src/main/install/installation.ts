@@ -5,7 +5,7 @@ import { profileOrActive } from '../profile-paths/index.ts';
 import { captureRootLease, onRootEpochInvalidated } from '../roots/index.ts';
 import { createAdministratorAccess } from './administrator/index.ts';
 import { createEngineKeeper, type KeeperParts } from './engine-keeper.ts';
-import { createVersionCache } from './engine-reports.ts';
+import { createVersionCache } from './engine-version.ts';
 import { createHandlers } from './handlers.ts';
 import { backendProgramPresent } from './program.ts';
 import { readEngineRelease } from './release.ts';
@@ -25,8 +25,6 @@ export interface InstallDeps {
   askPassword: Dialogs['password'];
   runtimes: EngineRuntimes;
   settleManagedModel?: KeeperParts['settleManagedModel'];
-  /** A backup has taken the place of a profile's conversations and settings. */
-  imported?(): void;
 }
 
 /** The engine's installation, put together. Made once, after the data root was chosen. */

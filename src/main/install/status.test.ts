@@ -2,12 +2,9 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { readLogs } from '../engine-files/index.ts';
 import { setOstrelHomeOverride, validateOstrelHome } from './engine-home-choice.ts';
-import { createVersionCache } from './engine-reports.ts';
+import { createVersionCache } from './engine-version.ts';
 import { hasApiKey } from './has-credential.ts';
-import { forwardRendererSessionRouteDiagnostic } from './logs.ts';
-import { discoverMemoryProviders } from './memory-providers.ts';
 import { checkInstallStatus } from './status.ts';
 
 let home: string;
@@ -68,38 +65,6 @@ test('an engine home that the user chose', () => {
   expect(existsSync(pointer)).toBe(false);
   expect(setOstrelHomeOverride(' ', home, false)).toBe(true);
   expect(existsSync(choice)).toBe(false);
-});
-
-test('logs: only the four, and their ends', async () => {
-  expect(await readLogs('errors.log')).toEqual({ content: '', path: join(home, 'logs/errors.log') });
-  write('logs/agent.log', Array.from({ length: 300 }, (_, line) => `${line}\n`).join(''));
-  expect((await readLogs('../../etc/passwd', 3)).content).toBe('298\n299\n');
-  const text = 'managed_credential_origin_mismatch';
-  await forwardRendererSessionRouteDiagnostic({ level: 'error', text });
-  await forwardRendererSessionRouteDiagnostic({ level: 'warning', text });
-  expect((await readLogs('agent.log', 3)).content).toMatch(
-    /^299\n\S+Z \[warning\] managed_credential_origin_mismatch\n$/,
-  );
-});
-
-test('memory providers: the active one first, then what is installed', async () => {
-  expect(await discoverMemoryProviders()).toEqual([]);
-  write('config.yaml', 'memory:\n  provider: mem0\n');
-  for (const file of ['mem0/readme', 'own/__init__.py', 'holographic/__init__.py', '_shared/__init__.py'])
-    write(`ostrel-agent/plugins/memory/${file}`);
-  const found = await discoverMemoryProviders();
-  expect(found.map(({ name, installed, active }) => [name, installed, active])).toEqual([
-    ['mem0', false, true],
-    ['holographic', true, false],
-    ['own', true, false],
-  ]);
-  expect(found[0]).toMatchObject({ description: 'memory.providers.mem0', envVars: ['MEM0_API_KEY'] });
-  expect(found[2]).toMatchObject({ description: 'own', envVars: [] });
-
-  write('active_profile', 'work');
-  write('profiles/work/config.yaml', 'memory: {provider: own}');
-  const active = async (profile?: string) => (await discoverMemoryProviders(profile)).find((it) => it.active)?.name;
-  expect([await active(), await active('default')]).toEqual(['own', 'mem0']);
 });
 
 test('a version that was read before the engine was replaced is not remembered', async () => {

@@ -92,6 +92,13 @@ export function profileOrActive(profile?: string | null): string {
   return profile ? profileKey(profile) : getActiveProfileNameSync();
 }
 
+/** The same, for writes that make their file, and would make the folder of a deleted profile with it. */
+export function existingProfile(profile?: string | null): string {
+  const name = profileOrActive(profile);
+  assertProfileExists(name);
+  return name;
+}
+
 export function activeStateDbPath(): string {
   return profilePaths(getActiveProfileNameSync()).stateDb;
 }

@@ -3,14 +3,8 @@ import type { installChannels } from '../../../../bridge/channels/install.ts';
 import type { Handlers } from '../../../../bridge/index.ts';
 import type { AgentMemory } from '../../../../shared/engine/memory.ts';
 import { describeMemoryProvider, KNOWN_MEMORY_PROVIDERS } from '../../../../shared/engine/memory-providers.ts';
-import {
-  assertAsItWasRead,
-  DEFAULT_SOUL,
-  memoryEntryAt,
-  memoryOfTexts,
-  withMemoryEntry,
-  withNewMemoryEntry,
-} from '../../../engine-files/index.ts';
+import { assertAsItWasRead, DEFAULT_SOUL } from '../../../engine-files/index.ts';
+import { memoryEntryAt, memoryOfTexts, withMemoryEntry, withNewMemoryEntry } from '../../../memory/index.ts';
 import { WITH_CHECKOUT } from './checkout.ts';
 import { farProfile } from './far-profile.ts';
 

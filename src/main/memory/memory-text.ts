@@ -1,6 +1,6 @@
 /** The memory files as text, wherever they lie. An edit answers nothing when it changes nothing. */
-import type { AgentMemory, MemoryEntry } from '../../../shared/engine/memory.ts';
-import { assertAsItWasRead } from './as-it-was-read.ts';
+import type { AgentMemory, MemoryEntry } from '../../shared/engine/memory.ts';
+import { assertAsItWasRead } from '../engine-files/index.ts';
 
 const ENTRY_DELIMITER = '\n§\n';
 const DEFAULT_MEMORY_CHAR_LIMIT = 2200;
