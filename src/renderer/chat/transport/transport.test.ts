@@ -183,11 +183,40 @@ test('a stop while a message is prepared keeps it from leaving', async () => {
   expect(chat.page.loading).toBe(false);
 });
 
+test('a prompt stopped before its receipt stays stopped, whether the engine began it or queued it', async () => {
+  const chat = openPage();
+  let receipt = (_: object) => {};
+  engine.methods['prompt.submit'] = () => new Promise((resolve) => (receipt = resolve));
+  async function sendAndStop(text: string, status: string) {
+    const before = engine.asked('prompt.submit').length;
+    const sent = chat.send(text);
+    await vi.waitFor(() => expect(engine.asked('prompt.submit')).toHaveLength(before + 1));
+    await chat.stop();
+    receipt({ status });
+    await sent;
+  }
+  await sendAndStop('One', 'streaming');
+  start('t1');
+  engine.words('Fir');
+  complete('t1', '', { status: 'interrupted' });
+  report(false);
+
+  start('own');
+  engine.words('By ');
+  await sendAndStop('Two', 'queued');
+  complete('own', 'By ', { status: 'interrupted' });
+  report(false);
+  expect(chat.page.loading).toBe(false);
+  start('later');
+  engine.words('Later');
+  expect(chat.transport.view().engineTurn).toBe(true);
+  expect(chat.read()).toEqual(['user One', 'agent  ■', 'agent By ■', 'user Two', 'agent  ■', 'agent Later …']);
+});
+
 const LOST = '连接已中断，任务结果尚未确认。请重新打开会话查看状态。';
-const store = (...texts: string[]) =>
-  main.getSessionMessages.mockResolvedValue(
-    texts.map((content, id) => ({ kind: id % 2 ? 'assistant' : 'user', id, content })) as never,
-  );
+const items = (...texts: string[]) =>
+  texts.map((content, id) => ({ kind: id % 2 ? 'assistant' : 'user', id, content })) as never;
+const store = (...texts: string[]) => main.getSessionMessages.mockResolvedValue(items(...texts));
 
 test('a prompt whose receipt is lost is not sent again: its answer comes from the store', async () => {
   const chat = openPage();
@@ -261,6 +290,36 @@ test('a turn of which the store holds no answer after a lost connection fails; t
   start('t2');
   complete('t2', 'Second.');
   expect(chat.read().slice(2)).toEqual(['user Two', 'agent Second.']);
+});
+
+test('the store is not merged into what the engine streams, but once it is silent', async () => {
+  const chat = openPage();
+  await chat.send('One');
+  start('t1');
+  engine.words('Ha');
+  store('One', 'Ha');
+  engine.methods['session.resume'] = () => ({ session_id: 'a1b2c3d4', running: true, info: sessionInfo() });
+  engine.drop();
+  await vi.waitFor(() => expect(chat.transport.view().engineRunning).toBe(true));
+  await chat.transport.catchUp(); // The user comes back to the tab.
+  engine.words('lf');
+  expect(chat.read()).toEqual(['user One', 'agent Half …']);
+  complete('t1', 'Half.');
+
+  const reading = Promise.withResolvers<never>();
+  main.getSessionMessages.mockReturnValueOnce(reading.promise);
+  report(false);
+  start('own');
+  engine.words('By ');
+  reading.resolve(items('One', 'Half, and whole.', 'Go on', 'By '));
+  await new Promise((resolve) => setTimeout(resolve));
+  engine.words('the way');
+  expect(chat.read()).toEqual(['user One', 'agent Half.', 'agent By the way …']);
+
+  complete('own', 'By the way.');
+  store('One', 'Half, and whole.');
+  report(false);
+  await vi.waitFor(() => expect(chat.read()[1]).toBe('agent Half, and whole.'));
 });
 
 test('a connection lost under a turn of the engine’s own is made anew at once', async () => {
