@@ -191,14 +191,18 @@ test('the workers of a server that dies end too', async () => {
   await expect.poll(engineProcesses, { timeout: 10_000 }).toEqual([]);
 });
 
-test('whoever takes the server’s port first is told nothing, and is not taken for it', async () => {
+test.each([
+  ['takes the server’s port first', '127.0.0.1'],
+  ['listens on the port beside the server', '127.0.0.2'],
+])('whoever %s is told nothing, and no page is sent there', async (_, address) => {
+  dashboards = createDashboards({ readyLimitMs: 2500 });
   vi.stubEnv('OSTREL_STANDIN', 'delay=1');
   const starting = dashboards.startDashboard();
   const port = await vi.waitUntil(() => /--port (\d+)/.exec(engineProcesses().join())?.[1], { interval: 10 });
   const asked = vi.fn((_request, answer) => answer.end('{}'));
-  const thief = createServer(asked).listen(Number(port), '127.0.0.1');
+  const stranger = createServer(asked).listen(Number(port), address);
   expect(await starting).toMatchObject({ running: false });
-  thief.close();
+  stranger.close();
   expect(asked).not.toHaveBeenCalled();
 });
 

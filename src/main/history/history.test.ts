@@ -529,6 +529,20 @@ describe('deletion', () => {
     expect(rowsOf('a')).toBe(1);
   });
 
+  test('is refused when the data root changes while it waits for the engine', async () => {
+    engine.session('a');
+    let current = true;
+    page = openHistoryPage({ isCurrent: () => current });
+    const { token } = await page['preview-session-deletion'](['a']);
+    engine.db.exec('BEGIN IMMEDIATE');
+    const refused = expect(page['delete-session']('a', undefined, token)).rejects.toThrow('scope-changed');
+    await wait(50);
+    current = false;
+    engine.db.exec('COMMIT');
+    await refused;
+    expect(rowsOf('a')).toBe(1);
+  });
+
   test('is no failure once the conversation is gone, though the engine keeps the store from further writes', async () => {
     for (const id of ['a', 'b']) engine.session(id);
     await page['delete-session']('a');

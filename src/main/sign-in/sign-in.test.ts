@@ -1,6 +1,9 @@
+import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { OWNER_FILE, readOwner, SESSION_FILE_NAME } from '../roots/index.ts';
 import { decideLoginRoot, type LoginRootInput } from './login-root.ts';
 import { ANN, BOB, createMachine } from './machine.fixture.ts';
@@ -129,6 +132,32 @@ test('a login that ends while the relayâ€™s token is fetched closes its root', a
   expect(app.exit.retireRuntimes).toHaveBeenCalled();
 });
 
+type Launched = Awaited<ReturnType<Awaited<ReturnType<typeof createMachine>>['launch']>>;
+
+test.each<[string, (app: Launched) => unknown]>([
+  ['signed out', ({ api }) => api.authLogout()],
+  [
+    'replaced',
+    ({ accounts }) => {
+      const next = accounts.prepareSessionForAccount('another', '1001');
+      expect(next.ok && next.publish()).toBe(true);
+    },
+  ],
+])('a token that the relay issues to a login which was %s meanwhile is neither used nor kept', async (_, change) => {
+  const { cloud, launch, rootNamed } = await createMachine();
+  vi.stubEnv('QUORVEL_NEWAPI_BASE_URL', 'https://relay.example');
+  const app = await launch();
+  await app.signIn(ANN);
+  const { provisionOnStartup, getRelayToken } = await import('../cloud/index.ts');
+  cloud.trials.add({ request: 'POST /tokens', delayMs: 300, body: { token: 'sk-relay-1', attributed: true } });
+  const pass = provisionOnStartup('default');
+  await vi.waitUntil(() => cloud.heard.includes('POST /tokens'), { interval: 1, timeout: 60_000 });
+  await change(app);
+  expect(await pass).toMatchObject({ ok: false });
+  expect(getRelayToken()).toBeNull();
+  expect(existsSync(join(rootNamed('home'), 'desktop-relay-token.bin'))).toBe(false);
+});
+
 test('a status that a sign-out overtakes describes nobody', async () => {
   const { launch, cloud } = await createMachine();
   const { api, signIn } = await launch();
@@ -200,5 +229,19 @@ test('nothing is sent in the clear to another machine, nor by settings that canâ
   rmSync(join(rootNamed('home'), '.env'));
   mkdirSync(join(rootNamed('home'), '.env'));
   expect(await api.authSendCode(ANN, true)).toMatchObject({ error: 'identity-config-unreadable' });
+  expect(cloud.heard).toEqual([]);
+});
+
+test('a service that sends its callers elsewhere gets no phone number there', async () => {
+  const { launch, cloud } = await createMachine();
+  const { api } = await launch();
+  const elsewhere = process.env.QUORVEL_IDENTITY_URL;
+  const mover = createServer((request, answer) =>
+    answer.writeHead(307, { location: `${elsewhere}${request.url}` }).end(),
+  ).listen(0, '127.0.0.1');
+  onTestFinished(() => void mover.close());
+  await once(mover, 'listening');
+  vi.stubEnv('QUORVEL_IDENTITY_URL', `http://127.0.0.1:${(mover.address() as AddressInfo).port}`);
+  expect(await api.authSendCode(ANN, true)).toEqual({ ok: false, status: 0, error: 'network' });
   expect(cloud.heard).toEqual([]);
 });
