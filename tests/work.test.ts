@@ -64,12 +64,12 @@ async function ostrel(...words: string[]): Promise<string> {
 test('jobs: made in the page, changed from outside, failed, skipped, and run while the application is closed', async () => {
   await press('Schedules');
   await press('New task');
-  await dialog().getByLabel('What to do').fill('--count the stock');
+  await dialog().getByLabel('What to do').fill('--count-the-stock');
   await dialog().getByLabel('Frequency').selectOption('weekly');
   await press('Create task');
   await sees('Every Monday at 09:00');
   const [job] = (await stored('cron/jobs.json')).jobs;
-  expect(job).toMatchObject({ prompt: '--count the stock', model: 'practice', deliver: 'local' });
+  expect(job).toMatchObject({ prompt: '--count-the-stock', model: 'practice', deliver: 'local' });
 
   await ostrel('cron', 'edit', job.id, '--name=Stock', '--provider=custom', '--model=practice-refuses');
   await shown('.job').getByText('Stock', { exact: true }).click();
@@ -124,14 +124,14 @@ test('tasks: worked off, reclaimed from a killed worker, dragged, and refused wh
   }
 
   await press('Board');
-  for (const title of ['-v is no option', '!stuck']) {
+  for (const title of ['-v-is-no-option', '!stuck']) {
     await press('New task');
     await dialog().getByLabel('Title').fill(title);
     await press('Create task');
     await sees(title, column('Ready'));
   }
   await press('Dispatch');
-  await sees('-v is no option', column('Done'));
+  await sees('-v-is-no-option', column('Done'));
   const [done, stuck] = (await stored('kanban.json')).tasks;
   await sees(done.result.slice(0, 20), card(done.title));
   await press(done.title);
@@ -231,14 +231,14 @@ test('another profile and another engine show nothing of the one before', async 
   await ostrel('profile', 'create', 'second');
   await app.page.reload();
   await press('Board');
-  await sees('-v is no option');
+  await sees('-v-is-no-option');
   await press('Schedules');
   await sees('Endless');
   await openGateway();
   await sees('Telegram refused the credential.');
   await app.page.getByRole('button', { name: /^Management/ }).click();
   await app.page.getByRole('menuitem', { name: /second/ }).click();
-  await expect.poll(() => app.page.getByText(/Telegram refused|Endless|-v is no option/).count(), SOON).toBe(0);
+  await expect.poll(() => app.page.getByText(/Telegram refused|Endless|-v-is-no-option/).count(), SOON).toBe(0);
   await press('Schedules');
   await sees('No scheduled tasks yet');
   await app.page.getByRole('button', { name: /^Management/ }).click();
