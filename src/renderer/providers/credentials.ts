@@ -1,8 +1,12 @@
+import { MODEL_PROVIDER_CATALOG } from '../../shared/models/provider-catalog.ts';
+
 /** One credential in the engine's `.env`, as the user fills it in. */
 export interface CredentialField {
   key: string;
   label: string;
   hint: string;
+  /** Stands for a label that the texts don't have. */
+  vendor?: string;
   /** Passwords are masked. */
   type: 'password' | 'text';
 }
@@ -19,38 +23,15 @@ const secret = (key: string, label: string, hint: string): CredentialField => ({
   type: 'password',
 });
 
+const VENDOR_FIELDS = MODEL_PROVIDER_CATALOG.flatMap(({ envKey, keyCard, name }): CredentialField[] =>
+  envKey && keyCard ? [{ key: envKey, ...keyCard, vendor: name, type: 'password' }] : [],
+);
+
 /** The engine's credentials by what they are for. The first section's belong to model providers. */
 export const SETTINGS_SECTIONS: readonly CredentialSection[] = [
   {
     title: 'constants.sectionLlmProviders',
-    items: [
-      secret('OPENROUTER_API_KEY', 'openrouterApiKey', 'openrouterHint'),
-      secret('OPENAI_API_KEY', 'openaiApiKey', 'openaiHint'),
-      secret('OLLAMA_API_KEY', 'ollamaCloudApiKey', 'ollamaCloudHint'),
-      secret('AIMLAPI_API_KEY', 'aimlapiApiKey', 'aimlapiHint'),
-      secret('ANTHROPIC_API_KEY', 'anthropicApiKey', 'anthropicHint'),
-      secret('GROQ_API_KEY', 'groqApiKey', 'groqHint'),
-      secret('GLM_API_KEY', 'glmApiKey', 'glmHint'),
-      secret('KIMI_API_KEY', 'kimiApiKey', 'kimiHint'),
-      secret('DASHSCOPE_API_KEY', 'dashscopeApiKey', 'dashscopeHint'),
-      secret('MINIMAX_API_KEY', 'minimaxApiKey', 'minimaxHint'),
-      secret('MINIMAX_CN_API_KEY', 'minimaxCnApiKey', 'minimaxCnHint'),
-      secret('OPENCODE_ZEN_API_KEY', 'opencodeZenApiKey', 'opencodeZenHint'),
-      secret('OPENCODE_GO_API_KEY', 'opencodeGoApiKey', 'opencodeGoHint'),
-      secret('HF_TOKEN', 'hfToken', 'hfHint'),
-      secret('DEEPSEEK_API_KEY', 'deepseekApiKey', 'deepseekHint'),
-      secret('TOGETHER_API_KEY', 'togetherApiKey', 'togetherHint'),
-      secret('FIREWORKS_API_KEY', 'fireworksApiKey', 'fireworksHint'),
-      secret('CEREBRAS_API_KEY', 'cerebrasApiKey', 'cerebrasHint'),
-      secret('ATLASCLOUD_API_KEY', 'atlascloudApiKey', 'atlascloudHint'),
-      secret('MISTRAL_API_KEY', 'mistralApiKey', 'mistralHint'),
-      secret('PERPLEXITY_API_KEY', 'perplexityApiKey', 'perplexityHint'),
-      secret('NVIDIA_API_KEY', 'nvidiaApiKey', 'nvidiaHint'),
-      secret('CUSTOM_API_KEY', 'customApiKey', 'customHint'),
-      secret('GOOGLE_API_KEY', 'googleApiKey', 'googleHint'),
-      secret('XAI_API_KEY', 'xaiApiKey', 'xaiHint'),
-      secret('XIAOMI_API_KEY', 'xiaomiApiKey', 'xiaomiHint'),
-    ],
+    items: VENDOR_FIELDS,
   },
   {
     title: 'constants.sectionToolApiKeys',

@@ -1,16 +1,10 @@
+import { MODEL_PROVIDER_CATALOG } from '../../shared/models/provider-catalog.ts';
 import { PROVIDERS } from './providers.ts';
 
-/** The tables know more providers than the screens offer. */
-const visibleProviderEntries = new Set([
-  ...['auto', 'deepseek', 'zai', 'zhipu', 'glm', 'xiaomi', 'minimax', 'minimax-cn', 'minimax-oauth'],
-  ...['qwen', 'qwen-oauth', 'alibaba', 'kimi', 'kimi-coding', 'moonshot'],
-  ...['custom', 'local', 'lmstudio', 'atomicchat', 'ollama', 'vllm', 'llamacpp'],
-]);
-
-const visibleCredentialEntries = new Set([
-  ...['GLM_API_KEY', 'KIMI_API_KEY', 'DASHSCOPE_API_KEY', 'MINIMAX_API_KEY', 'MINIMAX_CN_API_KEY'],
-  ...['DEEPSEEK_API_KEY', 'CUSTOM_API_KEY', 'XIAOMI_API_KEY'],
-]);
+/** The catalog knows more providers than the screens offer. */
+const offered = MODEL_PROVIDER_CATALOG.filter((row) => row.offered);
+const visibleProviderEntries = new Set(['auto', 'local', ...offered.map(({ id }) => id)]);
+const visibleCredentialEntries = new Set(offered.map(({ envKey }) => envKey));
 
 export const SUPPORTED_PROVIDER_IDS: ReadonlySet<string> = new Set(PROVIDERS.options.map(({ value }) => value));
 

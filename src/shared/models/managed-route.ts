@@ -1,3 +1,5 @@
+import { idsOfSameService } from './providers.ts';
+
 /** A provider that the managed relay serves; each has one credential slot. */
 export type ManagedSlot = 'deepseek' | 'zai';
 
@@ -8,7 +10,7 @@ export const MANAGED_CAPABILITY_SET = {
   slots: ['deepseek', 'zai'],
 } as const;
 
-const ZAI_SPELLINGS = ['zhipu', 'zai', 'glm', 'z-ai', 'z.ai'];
+const ZAI_SPELLINGS = ['zhipu', 'zai'].flatMap(idsOfSameService);
 
 /** The slot of a provider that somebody named. */
 export function explicitManagedProviderSlot(provider = ''): ManagedSlot | undefined {

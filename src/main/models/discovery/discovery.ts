@@ -1,6 +1,7 @@
 import type { ProviderModelDiscovery } from '../../../shared/models/model-discovery.ts';
+import { MODEL_PROVIDER_CATALOG } from '../../../shared/models/provider-catalog.ts';
 import { isLocalBaseUrl } from '../../../shared/models/provider-keys.ts';
-import { canonicalProviderBaseUrl, OAUTH_LOGIN_PROVIDERS } from '../../../shared/models/providers.ts';
+import { canonicalProviderBaseUrl, LOCAL_PRESETS, OAUTH_LOGIN_PROVIDERS } from '../../../shared/models/providers.ts';
 import { getModelContextLengthOverride, readConfigDocument } from '../../engine-files/index.ts';
 import { namedCustomBaseUrl } from '../base-url.ts';
 import { type EndpointListing, listEndpoint } from './endpoint-listing.ts';
@@ -8,8 +9,8 @@ import { discoverOAuthModels } from './signed-in.ts';
 import { storedKeyFor } from './stored-key.ts';
 
 const REUSE_MS = 300_000;
-const LOCAL_NO_KEY_PROVIDERS = ['lmstudio', 'atomicchat', 'ollama', 'vllm', 'llamacpp'];
-const WITHOUT_LISTING = ['', 'auto', 'perplexity'];
+const LOCAL_NO_KEY_PROVIDERS = LOCAL_PRESETS.filter(({ group }) => group === 'local').map(({ id }) => id);
+const WITHOUT_LISTING = ['', 'auto', ...MODEL_PROVIDER_CATALOG.filter((row) => row.listsNoModels).map(({ id }) => id)];
 
 interface Endpoint {
   provider: string;

@@ -29,24 +29,27 @@ export function VendorKeys({ section, editor }: KeySectionProps) {
     <section className="key-section">
       <h3>{t(section.title)}</h3>
       <div className="cards">
-        {shown.map(({ key, label, hint }) => (
-          <div key={key} className="card">
-            <KeyField
-              keys={editor.keys}
-              variable={editor.local ? personalCredentialSlot(key) : key}
-              label={
-                <span className="ends">
-                  <BrandLogo provider={key} size={20} />
-                  {t(label)}
-                </span>
-              }
-              placeholder={t(label)}
-              help={t(hint)}
-              disabled={disabled}
-              onTyped={() => setTypedIn(new Set(typedIn).add(key))}
-            />
-          </div>
-        ))}
+        {shown.map(({ key, label, hint, vendor = key }) => {
+          const name = t(label, { defaultValue: t(vendor) });
+          return (
+            <div key={key} className="card">
+              <KeyField
+                keys={editor.keys}
+                variable={editor.local ? personalCredentialSlot(key) : key}
+                label={
+                  <span className="ends">
+                    <BrandLogo provider={key} size={20} />
+                    {name}
+                  </span>
+                }
+                placeholder={name}
+                help={t(hint)}
+                disabled={disabled}
+                onTyped={() => setTypedIn(new Set(typedIn).add(key))}
+              />
+            </div>
+          );
+        })}
       </div>
     </section>
   );

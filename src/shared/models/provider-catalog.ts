@@ -1,0 +1,277 @@
+/**
+ * The model providers: the one table for the page, the main process and the engine. A new one is a row here, and the
+ * hint of its key card in the texts.
+ */
+
+export interface ModelProvider {
+  /** What a route calls it. */
+  id: string;
+  /** Further ids of the same service, which stored routes may hold. */
+  otherIds?: readonly string[];
+  /** Ids under which a route may lack its address: the engine has one of its own for them. */
+  engineIds?: readonly string[];
+  /** A key of the texts, or the name itself. Without one it can't be chosen. */
+  name?: string;
+  /** Where it is reached. Without one, only the engine knows. */
+  address?: string;
+  /** The `.env` key of its credential. */
+  envKey?: string;
+  /** A route that names no more than the id may have another key. */
+  idTellsNoKey?: true;
+  /** The domains whose servers take the key. */
+  domains?: readonly string[];
+  /** An address that is typed leads to this provider. */
+  isRecognised?: true;
+  /** Its place among the chips of the route editor. */
+  chip?: number;
+  /** The screens offer it. The others are for routes and keys that are there already. */
+  offered?: true;
+  /** It speaks OpenAI's protocol, and the user may change its address. */
+  compatible?: true;
+  /** The engine also tries the general keys for it. */
+  generalKeys?: true;
+  /** A server that is one press away; "local" on the user's own machine. */
+  preset?: 'local' | 'remote';
+  /** It doesn't tell its models. */
+  listsNoModels?: true;
+  /** Keys of the texts at the field of its key. Where the label has no text, the provider's name stands. */
+  keyCard?: { label: string; hint: string };
+  /** The engine signs in to it by itself, so that it needs no key. */
+  signIn?: {
+    /** What the card says on which the user signs in; without it there is no card. */
+    desc?: string;
+    /** For when the engine has no list to give. */
+    models?: readonly string[];
+  };
+}
+
+const keyCard = (name: string, label = `${name}ApiKey`) => ({
+  label: `constants.${label}`,
+  hint: `constants.${name}Hint`,
+});
+
+/** A provider with a key. The texts of its card are called after its id. */
+function vendor(id: string, name: string, envKey: string, more: Partial<ModelProvider> = {}): ModelProvider {
+  const texts = id.replace(/-(.)/g, (_, letter: string) => letter.toUpperCase());
+  return { id, name, envKey, keyCard: keyCard(texts), ...more };
+}
+
+const server = (id: string, name: string, port: number): ModelProvider => ({
+  id,
+  name,
+  address: `http://localhost:${port}/v1`,
+  offered: true,
+  compatible: true,
+  preset: 'local',
+});
+
+const GENERAL = { compatible: true, generalKeys: true } as const;
+
+/** In the order of the key cards. Of several rows with the same key, one has the card. */
+export const MODEL_PROVIDER_CATALOG: readonly ModelProvider[] = [
+  vendor('openrouter', 'constants.openrouterName', 'OPENROUTER_API_KEY', {
+    address: 'https://openrouter.ai/api/v1',
+    domains: ['openrouter.ai'],
+    isRecognised: true,
+    chip: 1,
+  }),
+  vendor('openai', 'constants.openaiName', 'OPENAI_API_KEY', {
+    address: 'https://api.openai.com/v1',
+    domains: ['openai.com'],
+    isRecognised: true,
+    chip: 3,
+    compatible: true,
+  }),
+  vendor('ollama-cloud', 'constants.ollamaCloudName', 'OLLAMA_API_KEY', {
+    address: 'https://ollama.com/v1',
+    domains: ['ollama.com'],
+    chip: 4,
+    generalKeys: true,
+  }),
+  vendor('aimlapi', 'AI/ML API', 'AIMLAPI_API_KEY', {
+    address: 'https://api.aimlapi.com/v1',
+    domains: ['aimlapi.com'],
+    ...GENERAL,
+  }),
+  vendor('anthropic', 'constants.anthropicName', 'ANTHROPIC_API_KEY', {
+    address: 'https://api.anthropic.com/v1',
+    domains: ['anthropic.com'],
+    isRecognised: true,
+    chip: 2,
+  }),
+  vendor('groq', 'Groq', 'GROQ_API_KEY', {
+    address: 'https://api.groq.com/openai/v1',
+    domains: ['groq.com'],
+    ...GENERAL,
+    preset: 'remote',
+  }),
+  vendor('zai', 'Z.ai / GLM', 'GLM_API_KEY', {
+    otherIds: ['z-ai', 'z.ai'],
+    address: 'https://api.z.ai/api/paas/v4',
+    domains: ['z.ai'],
+    chip: 10,
+    offered: true,
+    keyCard: keyCard('glm'),
+  }),
+  {
+    id: 'zhipu',
+    otherIds: ['glm'],
+    address: 'https://open.bigmodel.cn/api/paas/v4',
+    envKey: 'GLM_API_KEY',
+    domains: ['bigmodel.cn'],
+  },
+  {
+    id: 'kimi',
+    envKey: 'KIMI_API_KEY',
+    domains: ['moonshot.cn', 'moonshot.ai', 'kimi.com'],
+    offered: true,
+    keyCard: keyCard('kimi'),
+  },
+  vendor('alibaba', 'Alibaba DashScope', 'DASHSCOPE_API_KEY', {
+    engineIds: ['aliyun', 'alibaba-cloud'],
+    // The engine's own default.
+    address: 'https://dashscope-intl.aliyuncs.com/compatible-mode/v1',
+    domains: ['dashscope-intl.aliyuncs.com'],
+    isRecognised: true,
+    chip: 14,
+    offered: true,
+    keyCard: keyCard('dashscope'),
+  }),
+  {
+    id: 'dashscope',
+    address: 'https://dashscope.aliyuncs.com/compatible-mode/v1',
+    envKey: 'DASHSCOPE_API_KEY',
+    domains: ['dashscope.aliyuncs.com'],
+  },
+  { id: 'qwen', name: 'Qwen', envKey: 'DASHSCOPE_API_KEY', chip: 13, offered: true },
+  vendor('minimax', 'MiniMax', 'MINIMAX_API_KEY', {
+    domains: ['minimax.io'],
+    isRecognised: true,
+    chip: 11,
+    offered: true,
+  }),
+  {
+    id: 'minimax-cn',
+    envKey: 'MINIMAX_CN_API_KEY',
+    idTellsNoKey: true,
+    domains: ['minimaxi.com'],
+    offered: true,
+    keyCard: keyCard('minimaxCn'),
+  },
+  { id: 'opencode-zen', envKey: 'OPENCODE_ZEN_API_KEY', idTellsNoKey: true, keyCard: keyCard('opencodeZen') },
+  { id: 'opencode-go', envKey: 'OPENCODE_GO_API_KEY', idTellsNoKey: true, keyCard: keyCard('opencodeGo') },
+  vendor('huggingface', 'Hugging Face', 'HF_TOKEN', {
+    engineIds: ['hf'],
+    address: 'https://router.huggingface.co/v1',
+    domains: ['huggingface.co'],
+    chip: 12,
+    keyCard: keyCard('hf', 'hfToken'),
+  }),
+  vendor('deepseek', 'DeepSeek', 'DEEPSEEK_API_KEY', {
+    address: 'https://api.deepseek.com/v1',
+    domains: ['deepseek.com'],
+    chip: 8,
+    offered: true,
+    ...GENERAL,
+    preset: 'remote',
+  }),
+  vendor('together', 'Together AI', 'TOGETHER_API_KEY', {
+    address: 'https://api.together.xyz/v1',
+    domains: ['together.xyz', 'together.ai'],
+    ...GENERAL,
+    preset: 'remote',
+  }),
+  vendor('fireworks', 'Fireworks AI', 'FIREWORKS_API_KEY', {
+    address: 'https://api.fireworks.ai/inference/v1',
+    domains: ['fireworks.ai'],
+    ...GENERAL,
+    preset: 'remote',
+  }),
+  vendor('cerebras', 'Cerebras', 'CEREBRAS_API_KEY', {
+    address: 'https://api.cerebras.ai/v1',
+    domains: ['cerebras.ai'],
+    ...GENERAL,
+    preset: 'remote',
+  }),
+  vendor('atlascloud', 'Atlas Cloud', 'ATLASCLOUD_API_KEY', {
+    address: 'https://api.atlascloud.ai/v1',
+    domains: ['atlascloud.ai'],
+    idTellsNoKey: true,
+    ...GENERAL,
+  }),
+  vendor('mistral', 'Mistral', 'MISTRAL_API_KEY', {
+    address: 'https://api.mistral.ai/v1',
+    domains: ['mistral.ai'],
+    ...GENERAL,
+    preset: 'remote',
+  }),
+  vendor('perplexity', 'Perplexity', 'PERPLEXITY_API_KEY', {
+    address: 'https://api.perplexity.ai',
+    domains: ['perplexity.ai'],
+    compatible: true,
+    listsNoModels: true,
+  }),
+  vendor('nvidia', 'NVIDIA NIM', 'NVIDIA_API_KEY', { domains: ['nvidia.com'], chip: 9 }),
+  vendor('custom', 'constants.customProvider', 'CUSTOM_API_KEY', {
+    idTellsNoKey: true,
+    offered: true,
+    generalKeys: true,
+  }),
+  vendor('google', 'constants.googleName', 'GOOGLE_API_KEY', {
+    domains: ['generativelanguage.googleapis.com'],
+    isRecognised: true,
+    chip: 5,
+  }),
+  vendor('xai', 'constants.xaiName', 'XAI_API_KEY', { domains: ['x.ai'], isRecognised: true, chip: 6 }),
+  vendor('xiaomi', 'Xiaomi MiMo', 'XIAOMI_API_KEY', {
+    address: 'https://api.xiaomimimo.com/v1',
+    domains: ['xiaomimimo.com'],
+    isRecognised: true,
+    chip: 7,
+    offered: true,
+  }),
+
+  { ...server('lmstudio', 'LM Studio', 1234), generalKeys: true },
+  server('atomicchat', 'Atomic Chat', 1337),
+  { ...server('ollama', 'Ollama', 11434), generalKeys: true },
+  { ...server('vllm', 'vLLM', 8000), generalKeys: true },
+  { ...server('llamacpp', 'llama.cpp', 8080), generalKeys: true },
+
+  {
+    id: 'qwen-oauth',
+    name: 'Qwen (OAuth)',
+    envKey: 'QWEN_API_KEY',
+    offered: true,
+    signIn: { desc: 'providers.oauth.qwenDesc' },
+  },
+  {
+    id: 'minimax-oauth',
+    name: 'MiniMax (OAuth)',
+    offered: true,
+    signIn: { desc: 'providers.oauth.minimaxDesc', models: ['MiniMax-M2.7', 'MiniMax-M2.7-highspeed'] },
+  },
+  {
+    id: 'openai-codex',
+    signIn: {
+      models: [
+        ...['gpt-5.5', 'gpt-5.4', 'gpt-5.4-mini', 'gpt-5.3-codex', 'gpt-5.3-codex-spark', 'gpt-5.2-codex'],
+        ...['gpt-5.1-codex-max', 'gpt-5.1-codex-mini'],
+      ],
+    },
+  },
+  {
+    id: 'xai-oauth',
+    signIn: {
+      models: [
+        ...['grok-4.3', 'grok-4.20-0309-reasoning', 'grok-4.20-0309-non-reasoning'],
+        'grok-4.20-multi-agent-0309',
+      ],
+    },
+  },
+  {
+    id: 'google-gemini-cli',
+    signIn: { models: ['gemini-3.1-pro-preview', 'gemini-3-pro-preview', 'gemini-3-flash-preview'] },
+  },
+  { id: 'vusk', envKey: 'VUSK_API_KEY', signIn: {} },
+  { id: 'vusk-api', envKey: 'VUSK_API_KEY' },
+];
