@@ -1,6 +1,6 @@
 import { QUORVEL_NEWAPI_BASE_URL_DEFAULT } from '../../shared/cloud-service.ts';
 import { isLocalBaseUrl } from '../../shared/models/provider-keys.ts';
-import { canonicalProviderBaseUrl } from '../../shared/models/providers.ts';
+import { canonicalProviderBaseUrl, isProvidersAddress, namedAddress } from '../../shared/models/providers.ts';
 import { isRecord } from '../../shared/record.ts';
 import { strictHttpsEndpoint } from '../cloud/index.ts';
 
@@ -17,6 +17,7 @@ export function validateModelRouteBaseUrl(provider: string, baseUrl: string, con
   if (!url) return null;
   if (!name) return 'base_url requires an explicit provider';
   if (id === 'custom' || (id === 'deepseek' && isExactManagedDeepSeekRoute(url))) return null;
+  if (namedAddress(id) && isProvidersAddress(id, url)) return null;
 
   const canonical = canonicalProviderBaseUrl(id);
   if (canonical) {

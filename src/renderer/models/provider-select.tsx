@@ -1,3 +1,4 @@
+import { providerChoice } from '../../shared/models/providers.ts';
 import { useI18n } from '../i18n/index.ts';
 import { boundProviderName, isVisibleProviderEntry, PROVIDERS, SUPPORTED_PROVIDER_IDS } from '../providers/index.ts';
 import { Select } from '../ui/index.ts';
@@ -10,8 +11,9 @@ export interface ProviderSelectProps {
 }
 
 /** The providers on offer, and the present one whatever it is. */
-export function ProviderSelect({ value, onChange, autoLabel }: ProviderSelectProps) {
+export function ProviderSelect({ value: provider, onChange, autoLabel }: ProviderSelectProps) {
   const { t } = useI18n();
+  const value = providerChoice(provider);
   const offered = PROVIDERS.options.filter((option) => isVisibleProviderEntry(option.value) || option.value === value);
   return (
     <Select value={value} onChange={onChange}>

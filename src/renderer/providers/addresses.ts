@@ -1,6 +1,17 @@
 import { explicitManagedProviderSlot } from '../../shared/models/managed-route.ts';
-import { envKeyForCustomProvider, personalEnvKeyForUrl } from '../../shared/models/provider-keys.ts';
-import { canonicalProviderBaseUrl, LOCAL_PRESETS, type ServerPreset } from '../../shared/models/providers.ts';
+import {
+  envKeyForCustomProvider,
+  personalCredentialSlot,
+  personalEnvKeyForUrl,
+} from '../../shared/models/provider-keys.ts';
+import {
+  canonicalProviderBaseUrl,
+  LOCAL_PRESETS,
+  namedAddress,
+  OAUTH_LOGIN_PROVIDERS,
+  PROVIDER_ENV_KEYS,
+  type ServerPreset,
+} from '../../shared/models/providers.ts';
 import { OPENAI_COMPATIBLE_BASE_URLS } from './providers.ts';
 
 /** A server of the user's own; "custom:NAME" is one that is bound to its address and key. */
@@ -21,12 +32,12 @@ export const takesAddress = (provider: string) =>
 
 /** Empty lets the main process fill in the provider's own address. */
 export function modelConfigBaseUrlForProvider(provider: string, baseUrl: string): string {
-  return takesAddress(provider) ? baseUrl.trim() : '';
+  return takesAddress(provider) ? baseUrl.trim() : (namedAddress(provider, baseUrl) ?? '');
 }
 
 /** The address after another provider was chosen from a list. */
 export function addressAfterChoice(provider: string, typed: string): string {
-  return localPresetForProvider(provider)?.baseUrl ?? (provider === 'custom' ? typed : '');
+  return localPresetForProvider(provider)?.baseUrl ?? namedAddress(provider) ?? (provider === 'custom' ? typed : '');
 }
 
 /** A "custom" route at a well-known address is shown as that server. */
@@ -46,6 +57,13 @@ export function resolveCompatEnvKey(baseUrl: string): string {
 export function ownKeyAddress(provider: string, env: Readonly<Record<string, string>>): string | undefined {
   const address = explicitManagedProviderSlot(provider) && canonicalProviderBaseUrl(provider);
   return address && env[personalEnvKeyForUrl('', address)]?.trim() ? address : undefined;
+}
+
+/** Where in `.env` the key of a vendor is kept; empty when it takes none, or when the address tells. */
+export function vendorKeyVariable(provider: string, local: boolean): string {
+  if (takesAddress(provider) || OAUTH_LOGIN_PROVIDERS.includes(provider)) return '';
+  const variable = Object.hasOwn(PROVIDER_ENV_KEYS, provider) ? (PROVIDER_ENV_KEYS[provider] ?? '') : '';
+  return local ? personalCredentialSlot(variable) : variable;
 }
 
 /** What a provider can be bound to: HTTP, and no password in it. */

@@ -1,4 +1,5 @@
 /** What the interface knows of model providers: the choices it offers, the credentials they need, and the editor of a route. */
+export { type CredentialField, type CredentialSection, SETTINGS_SECTIONS } from '../../shared/engine/credentials.ts';
 export { LOCAL_PRESETS } from '../../shared/models/providers.ts';
 export {
   addressAfterChoice,
@@ -10,6 +11,7 @@ export {
   ownKeyAddress,
   type PendingRouteChange,
   takesAddress,
+  vendorKeyVariable,
 } from './addresses.ts';
 export { boxProviderLabel } from './box-label.ts';
 export { BrandLogo } from './brand-logo.tsx';
@@ -19,7 +21,6 @@ export {
   MODEL_CATALOG_REFRESH_RESULT,
   refreshScopedModelCatalog,
 } from './catalog-refresh.ts';
-export { type CredentialField, type CredentialSection, SETTINGS_SECTIONS } from './credentials.ts';
 export { detectProviderFromUrl } from './detection.ts';
 export { goToProviders, type ProvidersErrand, providersErrand } from './go-to-providers.ts';
 export { KeyField } from './keys/key-field.tsx';
@@ -33,7 +34,6 @@ export {
 } from './offered.ts';
 export { withOwnKey } from './own-key.ts';
 export {
-  DASHSCOPE_ENDPOINTS,
   OAUTH_PROVIDERS,
   OPENAI_COMPATIBLE_BASE_URLS,
   PROVIDER_CARDS,

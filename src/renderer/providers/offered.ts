@@ -1,4 +1,5 @@
 import { MODEL_PROVIDER_CATALOG } from '../../shared/models/provider-catalog.ts';
+import { providerChoice } from '../../shared/models/providers.ts';
 import { PROVIDERS } from './providers.ts';
 
 /** The catalog knows more providers than the screens offer. */
@@ -17,5 +18,5 @@ export function isVisibleCredentialEntry(variable: string, saved = ''): boolean 
 
 /** A key of the texts, or what is to be shown as it stands. */
 export function providerLabelKey(provider: string): string {
-  return PROVIDERS.options.find(({ value }) => value === provider)?.label ?? provider;
+  return PROVIDERS.options.find(({ value }) => value === providerChoice(provider))?.label ?? provider;
 }

@@ -10,10 +10,10 @@ test('every provider and preset has an address where one is needed, and a single
   for (const { id, baseUrl } of LOCAL_PRESETS) expect(OPENAI_COMPATIBLE_BASE_URLS[id]).toBe(baseUrl);
 });
 
-test('each credential has words in both languages, and every provider’s key can be entered', () => {
+test('each credential has words in both languages or its provider’s name, and every provider’s key can be entered', () => {
   const fields = SETTINGS_SECTIONS.flatMap(({ items }) => items);
   const wordless = [
-    ...fields.flatMap(({ label, hint }) => [label, hint]),
+    ...fields.flatMap(({ label, hint, vendor }) => (vendor ? [hint] : [label, hint])),
     ...SETTINGS_SECTIONS.map((one) => one.title),
   ].filter((key) => t(key, 'en') === key || t(key, 'zh-CN') === key);
   expect(wordless).toEqual([]);

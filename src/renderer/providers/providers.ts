@@ -1,5 +1,4 @@
 import { MODEL_PROVIDER_CATALOG } from '../../shared/models/provider-catalog.ts';
-import { PROVIDER_BASE_URLS } from '../../shared/models/providers.ts';
 
 /** A provider as the user chooses it. `name` is a key of the texts, or the name itself. */
 export interface ProviderCard {
@@ -30,9 +29,6 @@ export const OAUTH_PROVIDERS: readonly (ProviderCard & { desc: string })[] = nam
 export const OPENAI_COMPATIBLE_BASE_URLS: Readonly<Record<string, string>> = Object.fromEntries(
   named.filter(({ compatible }) => compatible).map(({ id, address = '' }) => [id, address]),
 );
-
-/** Where DashScope is reached; the first is the usual one. */
-export const DASHSCOPE_ENDPOINTS = ['dashscope', 'alibaba'].map((id) => ({ baseUrl: PROVIDER_BASE_URLS[id] ?? '' }));
 
 /** Every provider that a route can name. */
 export const PROVIDERS = {

@@ -20,8 +20,10 @@ export interface ModelProvider {
   idTellsNoKey?: true;
   /** The domains whose servers take the key. */
   domains?: readonly string[];
-  /** An address that is typed leads to this provider. */
-  isRecognised?: true;
+  /** What an address of it leads to when it is typed: this provider, or a server of the user's own. */
+  recognisedAs?: 'itself' | 'server';
+  /** Its new routes name the address: the engine's own may be that of the vendor's other service. */
+  namesAddress?: true;
   /** Its place among the chips of the route editor. */
   chip?: number;
   /** The screens offer it. The others are for routes and keys that are there already. */
@@ -65,6 +67,8 @@ const server = (id: string, name: string, port: number): ModelProvider => ({
   preset: 'local',
 });
 
+/** A service in mainland China, beside which the vendor may have an international one. */
+const MAINLAND = { offered: true, recognisedAs: 'itself', namesAddress: true } as const;
 const GENERAL = { compatible: true, generalKeys: true } as const;
 
 /** In the order of the key cards. Of several rows with the same key, one has the card. */
@@ -72,13 +76,13 @@ export const MODEL_PROVIDER_CATALOG: readonly ModelProvider[] = [
   vendor('openrouter', 'constants.openrouterName', 'OPENROUTER_API_KEY', {
     address: 'https://openrouter.ai/api/v1',
     domains: ['openrouter.ai'],
-    isRecognised: true,
+    recognisedAs: 'itself',
     chip: 1,
   }),
   vendor('openai', 'constants.openaiName', 'OPENAI_API_KEY', {
     address: 'https://api.openai.com/v1',
     domains: ['openai.com'],
-    isRecognised: true,
+    recognisedAs: 'itself',
     chip: 3,
     compatible: true,
   }),
@@ -91,12 +95,13 @@ export const MODEL_PROVIDER_CATALOG: readonly ModelProvider[] = [
   vendor('aimlapi', 'AI/ML API', 'AIMLAPI_API_KEY', {
     address: 'https://api.aimlapi.com/v1',
     domains: ['aimlapi.com'],
+    recognisedAs: 'server',
     ...GENERAL,
   }),
   vendor('anthropic', 'constants.anthropicName', 'ANTHROPIC_API_KEY', {
     address: 'https://api.anthropic.com/v1',
     domains: ['anthropic.com'],
-    isRecognised: true,
+    recognisedAs: 'itself',
     chip: 2,
   }),
   vendor('groq', 'Groq', 'GROQ_API_KEY', {
@@ -105,66 +110,69 @@ export const MODEL_PROVIDER_CATALOG: readonly ModelProvider[] = [
     ...GENERAL,
     preset: 'remote',
   }),
-  vendor('zai', 'Z.ai / GLM', 'GLM_API_KEY', {
-    otherIds: ['z-ai', 'z.ai'],
-    address: 'https://api.z.ai/api/paas/v4',
-    domains: ['z.ai'],
+  vendor('zhipu', 'constants.zhipuName', 'GLM_API_KEY', {
+    otherIds: ['glm'],
+    address: 'https://open.bigmodel.cn/api/paas/v4',
+    domains: ['bigmodel.cn'],
+    ...MAINLAND,
     chip: 10,
-    offered: true,
     keyCard: keyCard('glm'),
   }),
   {
-    id: 'zhipu',
-    otherIds: ['glm'],
-    address: 'https://open.bigmodel.cn/api/paas/v4',
+    id: 'zai',
+    otherIds: ['z-ai', 'z.ai'],
+    name: 'Z.ai / GLM',
     envKey: 'GLM_API_KEY',
-    domains: ['bigmodel.cn'],
-  },
-  {
-    id: 'kimi',
-    envKey: 'KIMI_API_KEY',
-    domains: ['moonshot.cn', 'moonshot.ai', 'kimi.com'],
-    offered: true,
-    keyCard: keyCard('kimi'),
-  },
-  vendor('alibaba', 'Alibaba DashScope', 'DASHSCOPE_API_KEY', {
-    engineIds: ['aliyun', 'alibaba-cloud'],
-    // The engine's own default.
-    address: 'https://dashscope-intl.aliyuncs.com/compatible-mode/v1',
-    domains: ['dashscope-intl.aliyuncs.com'],
-    isRecognised: true,
-    chip: 14,
-    offered: true,
-    keyCard: keyCard('dashscope'),
-  }),
-  {
-    id: 'dashscope',
-    address: 'https://dashscope.aliyuncs.com/compatible-mode/v1',
-    envKey: 'DASHSCOPE_API_KEY',
-    domains: ['dashscope.aliyuncs.com'],
-  },
-  { id: 'qwen', name: 'Qwen', envKey: 'DASHSCOPE_API_KEY', chip: 13, offered: true },
-  vendor('minimax', 'MiniMax', 'MINIMAX_API_KEY', {
-    domains: ['minimax.io'],
-    isRecognised: true,
+    address: 'https://api.z.ai/api/paas/v4',
+    domains: ['z.ai'],
+    recognisedAs: 'itself',
     chip: 11,
     offered: true,
+  },
+  vendor('kimi', 'Kimi', 'KIMI_API_KEY', {
+    engineIds: ['kimi'],
+    address: 'https://api.moonshot.cn/v1',
+    domains: ['moonshot.cn', 'moonshot.ai', 'kimi.com'],
+    ...MAINLAND,
+    chip: 12,
+  }),
+  vendor('dashscope', 'constants.dashscopeName', 'DASHSCOPE_API_KEY', {
+    address: 'https://dashscope.aliyuncs.com/compatible-mode/v1',
+    domains: ['dashscope.aliyuncs.com'],
+    ...MAINLAND,
+    chip: 16,
   }),
   {
-    id: 'minimax-cn',
-    envKey: 'MINIMAX_CN_API_KEY',
-    idTellsNoKey: true,
-    domains: ['minimaxi.com'],
+    id: 'alibaba',
+    name: 'Alibaba DashScope / Qwen',
+    envKey: 'DASHSCOPE_API_KEY',
+    address: 'https://dashscope-intl.aliyuncs.com/compatible-mode/v1',
+    domains: ['dashscope-intl.aliyuncs.com'],
+    recognisedAs: 'itself',
+    chip: 17,
     offered: true,
-    keyCard: keyCard('minimaxCn'),
   },
+  // Which of the two services these mean is a setting of the engine: stored routes may hold them, new ones don't.
+  { id: 'qwen', otherIds: ['aliyun', 'alibaba-cloud'], name: 'Qwen', envKey: 'DASHSCOPE_API_KEY' },
+  vendor('minimax', 'MiniMax', 'MINIMAX_API_KEY', {
+    domains: ['minimax.io', 'minimax.com'],
+    recognisedAs: 'itself',
+    chip: 14,
+    offered: true,
+  }),
+  vendor('minimax-cn', 'constants.minimaxCnName', 'MINIMAX_CN_API_KEY', {
+    address: 'https://api.minimaxi.com/v1',
+    domains: ['minimaxi.com', 'minimaxi.io'],
+    ...MAINLAND,
+    chip: 13,
+  }),
   { id: 'opencode-zen', envKey: 'OPENCODE_ZEN_API_KEY', idTellsNoKey: true, keyCard: keyCard('opencodeZen') },
   { id: 'opencode-go', envKey: 'OPENCODE_GO_API_KEY', idTellsNoKey: true, keyCard: keyCard('opencodeGo') },
   vendor('huggingface', 'Hugging Face', 'HF_TOKEN', {
     engineIds: ['hf'],
     address: 'https://router.huggingface.co/v1',
     domains: ['huggingface.co'],
-    chip: 12,
+    chip: 15,
     keyCard: keyCard('hf', 'hfToken'),
   }),
   vendor('deepseek', 'DeepSeek', 'DEEPSEEK_API_KEY', {
@@ -219,14 +227,14 @@ export const MODEL_PROVIDER_CATALOG: readonly ModelProvider[] = [
   }),
   vendor('google', 'constants.googleName', 'GOOGLE_API_KEY', {
     domains: ['generativelanguage.googleapis.com'],
-    isRecognised: true,
+    recognisedAs: 'itself',
     chip: 5,
   }),
-  vendor('xai', 'constants.xaiName', 'XAI_API_KEY', { domains: ['x.ai'], isRecognised: true, chip: 6 }),
+  vendor('xai', 'constants.xaiName', 'XAI_API_KEY', { domains: ['x.ai'], recognisedAs: 'itself', chip: 6 }),
   vendor('xiaomi', 'Xiaomi MiMo', 'XIAOMI_API_KEY', {
     address: 'https://api.xiaomimimo.com/v1',
     domains: ['xiaomimimo.com'],
-    isRecognised: true,
+    recognisedAs: 'itself',
     chip: 7,
     offered: true,
   }),

@@ -22,6 +22,7 @@ test.each([
   ['llamacpp', 'http://localhost:8080/v1', ''],
   ['lmstudio', 'http://localhost:1234/v1', ''],
   ['minimax', '', 'MINIMAX_API_KEY'],
+  ['minimax-cn', 'https://api.minimaxi.com/v1', 'MINIMAX_CN_API_KEY'],
   ['mistral', 'https://api.mistral.ai/v1', 'MISTRAL_API_KEY'],
   ['nvidia', '', 'NVIDIA_API_KEY'],
   ['ollama', 'http://localhost:11434/v1', ''],

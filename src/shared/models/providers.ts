@@ -52,8 +52,45 @@ export function canonicalProviderBaseUrl(provider: string): string | undefined {
   return Object.hasOwn(PROVIDER_BASE_URLS, id) ? PROVIDER_BASE_URLS[id] : undefined;
 }
 
+const rowOf = (provider: string) => {
+  const id = provider.trim().toLowerCase();
+  return MODEL_PROVIDER_CATALOG.find((row) => idsOf(row).includes(id));
+};
+
 /** All ids of the service that this id names. */
 export function idsOfSameService(provider: string): readonly string[] {
-  const row = MODEL_PROVIDER_CATALOG.find((it) => idsOf(it).includes(provider));
+  const row = rowOf(provider);
   return row ? idsOf(row) : [provider];
+}
+
+/** The id under which a provider is chosen. */
+export const providerChoice = (provider: string): string => rowOf(provider)?.id ?? provider;
+
+const hostsOf = ({ address = '', domains = [] }: ModelProvider) => [
+  URL.parse(address)?.hostname,
+  ...domains.flatMap((domain) => [domain, `api.${domain}`]),
+];
+
+/** The provider to which an address at this host leads when it is typed. */
+export function providerAtHost(host: string): string | undefined {
+  const row = MODEL_PROVIDER_CATALOG.find((it) => it.recognisedAs && hostsOf(it).includes(host));
+  return row?.recognisedAs === 'server' ? 'custom' : row?.id;
+}
+
+/** Whether the address is one of the provider's own. */
+export function isProvidersAddress(provider: string, address: string): boolean {
+  const [row, url] = [rowOf(provider), URL.parse(address.trim())];
+  return row !== undefined && url?.protocol === 'https:' && !url.port && hostsOf(row).includes(url.hostname);
+}
+
+/**
+ * The address that a new route of the provider names: the typed one, if it is the provider's. Undefined for those whose
+ * routes do without.
+ */
+export function namedAddress(provider: string, typed = ''): string | undefined {
+  const { namesAddress, address } = rowOf(provider) ?? {};
+  if (!namesAddress || !address) return undefined;
+  const url = isProvidersAddress(provider, typed) && URL.parse(typed.trim());
+  if (!url) return address;
+  return url.pathname === '/' ? new URL(new URL(address).pathname, url).href : typed.trim();
 }

@@ -1,7 +1,12 @@
 import type { ProviderModelDiscovery } from '../../../shared/models/model-discovery.ts';
 import { MODEL_PROVIDER_CATALOG } from '../../../shared/models/provider-catalog.ts';
 import { isLocalBaseUrl } from '../../../shared/models/provider-keys.ts';
-import { canonicalProviderBaseUrl, LOCAL_PRESETS, OAUTH_LOGIN_PROVIDERS } from '../../../shared/models/providers.ts';
+import {
+  canonicalProviderBaseUrl,
+  LOCAL_PRESETS,
+  namedAddress,
+  OAUTH_LOGIN_PROVIDERS,
+} from '../../../shared/models/providers.ts';
 import { getModelContextLengthOverride, readConfigDocument } from '../../engine-files/index.ts';
 import { namedCustomBaseUrl } from '../base-url.ts';
 import { type EndpointListing, listEndpoint } from './endpoint-listing.ts';
@@ -81,7 +86,13 @@ export function createModelDiscovery() {
 function endpointOf(provider: string, asked: string, apiKey: string, profile: string): Endpoint | undefined {
   if (WITHOUT_LISTING.includes(provider)) return undefined;
   const named = () => (provider === 'custom' ? '' : namedCustomBaseUrl(readConfigDocument(profile), provider));
-  const baseUrl = (asked.trim() || canonicalProviderBaseUrl(provider) || named() || '').replace(/\/+$/, '');
+  const baseUrl = (
+    asked.trim() ||
+    canonicalProviderBaseUrl(provider) ||
+    namedAddress(provider) ||
+    named() ||
+    ''
+  ).replace(/\/+$/, '');
   if (!/^https?:\/\//i.test(baseUrl)) return undefined;
   const key = apiKey.trim() || storedKeyFor(provider, baseUrl, profile);
   const mayBeAsked = key !== '' || LOCAL_NO_KEY_PROVIDERS.includes(provider) || isLocalBaseUrl(baseUrl);

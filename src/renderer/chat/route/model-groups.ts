@@ -1,7 +1,7 @@
 import { canonicalProviderBaseUrl } from '../../../shared/models/providers.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
-import { boxProviderLabel, PROVIDERS } from '../../providers/index.ts';
+import { boxProviderLabel, providerLabelKey } from '../../providers/index.ts';
 
 export const OLLAMA_CLOUD_PROVIDER = 'ollama-cloud';
 
@@ -55,8 +55,7 @@ export function groupModelsByProvider(rows: readonly ListedModel[]): ModelGroup[
     providerLabel:
       members[0]?.linkedContextAccount?.label ||
       boxProviderLabel(members[0]) ||
-      PROVIDERS.options.find(({ value }) => value === provider)?.label ||
-      provider.replace(/^custom:/, ''),
+      providerLabelKey(provider).replace(/^custom:/, ''),
     models: members.map((row) => optionOf(row, provider)),
   }));
 }

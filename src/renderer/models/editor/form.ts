@@ -3,13 +3,17 @@ import {
   envKeyForCustomProvider,
   personalEnvKeyForUrl,
 } from '../../../shared/models/provider-keys.ts';
-import type { SavedModel } from '../../../shared/models/saved-model.ts';
+import { isProvidersAddress } from '../../../shared/models/providers.ts';
+import type { ListedModel, SavedModel } from '../../../shared/models/saved-model.ts';
 import {
   addressAfterChoice,
   boundProviderName,
   detectProviderFromUrl,
   isCustomProvider,
+  isSameAddress,
   isServerAddress,
+  takesAddress,
+  vendorKeyVariable,
 } from '../../providers/index.ts';
 
 /** What stands in the model editor's fields. */
@@ -53,10 +57,22 @@ export function withChosenProvider(form: ModelForm, provider: string): ModelForm
   return { ...form, provider, providerIs: 'chosen', baseUrl: addressAfterChoice(provider, form.baseUrl) };
 }
 
-export function wrongFields(form: ModelForm): ('name' | 'model' | 'baseUrl')[] {
+export function wrongFields(form: ModelForm, row?: SavedModel): ('name' | 'model' | 'baseUrl')[] {
   const hasBadAddress = isCustomProvider(form.provider) && form.baseUrl.trim() && !isServerAddress(form.baseUrl);
   const blank = (['name', 'model'] as const).filter((field) => !form[field].trim());
-  return hasBadAddress ? [...blank, 'baseUrl'] : blank;
+  return hasBadAddress || isElsewhere(form, row) ? [...blank, 'baseUrl'] : blank;
+}
+
+/** The address is none of the provider's, whose key it would get. A saved one may be the relay's or an appliance's. */
+export function isElsewhere({ provider, baseUrl }: ModelForm, row?: SavedModel): boolean {
+  const isSaved = row?.provider === provider && isSameAddress(row.baseUrl, baseUrl);
+  if (!baseUrl.trim() || provider === 'auto' || takesAddress(provider) || isSaved) return false;
+  return !isProvidersAddress(provider, baseUrl);
+}
+
+/** Where the key of the form's vendor is kept; empty for the relay's models, and for a server of the user's own. */
+export function vendorVariableOf({ provider }: ModelForm, row: ListedModel | undefined, local: boolean): string {
+  return row?.managedEndpoint && row.provider === provider ? '' : vendorKeyVariable(provider, local);
 }
 
 /** The name after which a key is called where its address gives none. */

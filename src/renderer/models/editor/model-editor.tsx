@@ -1,15 +1,18 @@
 import { useEffect, useState } from 'react';
+import { namedAddress } from '../../../shared/models/providers.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { isCustomProvider, isSameAddress, ModelField, takesAddress } from '../../providers/index.ts';
+import { isCustomProvider, isSameAddress, ModelField, providerLabelKey, takesAddress } from '../../providers/index.ts';
 import { Field, FormDialog, Input, SecretInput, Select } from '../../ui/index.ts';
 import { ProviderSelect } from '../provider-select.tsx';
 import { ContextWindowAccountEditor } from './context-account.tsx';
 import {
   formOf,
+  isElsewhere,
   type ModelForm,
   mayLinkAccount,
   storedKeyOf,
+  vendorVariableOf,
   withAddress,
   withChosenProvider,
   wrongFields,
@@ -33,14 +36,18 @@ export interface ModelEditorProps {
 export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved }: ModelEditorProps) {
   const { t } = useI18n();
   const [form, setForm] = useState(() => formOf(row));
+  const [env, setEnv] = useState<Readonly<Record<string, string>>>({});
   const [checked, setChecked] = useState(false);
   const [failed, setFailed] = useState(false);
   const change = (changes: Partial<ModelForm>) => setForm((old) => ({ ...old, ...changes }));
 
   useEffect(() => {
-    if (!row || !isCustomProvider(row.provider)) return;
     window.ostrelAPI.getEnv(profile).then(
-      (env) => setForm((old) => (old.keyTouched ? old : { ...old, key: storedKeyOf(row, env) ?? '' })),
+      (stored) => {
+        setEnv(stored);
+        if (!row || !isCustomProvider(row.provider)) return;
+        setForm((old) => (old.keyTouched ? old : { ...old, key: storedKeyOf(row, stored) ?? '' }));
+      },
       () => {}, // The field stays empty, and the stored key as it is.
     );
   }, [row, profile]);
@@ -48,9 +55,9 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
   async function handleSave() {
     setChecked(true);
     setFailed(false);
-    if (!open || wrongFields(form).length > 0) return; // While it fades out, its button is still there.
+    if (!open || wrongFields(form, row).length > 0) return; // While it fades out, its button is still there.
     try {
-      await saveModel(form, row, profile);
+      await saveModel(form, row, profile, local);
       onClose();
       onSaved();
     } catch (error) {
@@ -60,10 +67,13 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
   }
 
   const { provider, baseUrl } = form;
-  const wrong = checked ? wrongFields(form) : [];
+  const wrong = checked ? wrongFields(form, row) : [];
   const optional = (label: string) => `${t(label)} (${t('common.optional')})`;
+  const isCustom = isCustomProvider(provider);
+  const variable = vendorVariableOf(form, row, local);
+  const takesKey = isCustom || variable !== '';
   // A key that was only read back doesn't go to an address that is still being typed.
-  const keyBelongs = isCustomProvider(provider) && (form.keyTouched || isSameAddress(baseUrl, row?.baseUrl));
+  const keyBelongs = takesKey && (form.keyTouched || (isCustom && isSameAddress(baseUrl, row?.baseUrl)));
   const apiKey = (keyBelongs && form.key) || undefined;
   const guessTag = form.providerIs === 'guessed' && <span className="note soft">&nbsp;{t('models.guessed')}</span>;
   return (
@@ -95,7 +105,15 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
       <Field
         label={optional('common.baseUrl')}
         help={t('models.customProviderHint')}
-        error={wrong.includes('baseUrl') && t('providers.missing.baseUrl')}
+        error={
+          wrong.includes('baseUrl') &&
+          (isElsewhere(form, row)
+            ? t('models.addressElsewhere', {
+                provider: t(providerLabelKey(provider)),
+                server: t('constants.customProvider'),
+              })
+            : t('providers.missing.baseUrl'))
+        }
       >
         <Input
           className="code"
@@ -105,12 +123,15 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
           onChange={({ target: { value } }) => setForm((old) => withAddress(old, value))}
         />
       </Field>
-      {isCustomProvider(provider) && (
-        <Field label={optional('models.apiKeyLabel')} help={t('models.apiKeyHint')}>
+      {takesKey && (
+        <Field
+          label={optional('models.apiKeyLabel')}
+          help={variable ? t('providers.keyHint', { envVar: variable }) : t('models.apiKeyHint')}
+        >
           <SecretInput
             autoFocus={atKey}
             placeholder="sk-…"
-            value={form.key}
+            value={variable && !form.keyTouched ? (env[variable] ?? '') : form.key}
             onChange={({ target }) => change({ key: target.value, keyTouched: true })}
           />
         </Field>
@@ -121,7 +142,13 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
         error={wrong.includes('model') ? t('models.nameRequired') : undefined}
         value={form.model}
         onChange={(model) => change({ model })}
-        query={{ provider, baseUrl: takesAddress(provider) ? baseUrl : undefined, apiKey, profile, enabled: open }}
+        query={{
+          provider,
+          baseUrl: takesAddress(provider) ? baseUrl : namedAddress(provider, baseUrl),
+          apiKey,
+          profile,
+          enabled: open,
+        }}
       />
       {local && (
         <>

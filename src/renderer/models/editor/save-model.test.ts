@@ -3,7 +3,7 @@ import { PROVIDER_BASE_URLS } from '../../../shared/models/providers.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { deleteModel } from '../library/delete-model.ts';
-import { formOf, type ModelForm, storedKeyOf } from './form.ts';
+import { formOf, type ModelForm, storedKeyOf, withAddress, wrongFields } from './form.ts';
 import { saveModel } from './save-model.ts';
 
 const RELAY = 'https://relay.example/v1';
@@ -29,7 +29,7 @@ function engine(active: ListedModel, more: Parameters<typeof stubApi>[0] = {}) {
   return (name: string) => asked.mock.calls.filter((call) => call[0] === name).map(([, args]) => args);
 }
 const save = (edited: ListedModel | undefined, changes: Partial<ModelForm>) =>
-  saveModel({ ...formOf(edited), ...changes }, edited, 'work');
+  saveModel({ ...formOf(edited), ...changes }, edited, 'work', true);
 
 test.each<[string, ListedModel, Partial<ModelForm>, unknown[]]>([
   ['a new name leaves it', OWN, { name: 'Renamed' }, []],
@@ -61,6 +61,22 @@ test('a vendor for which the user has a key of their own is bound at its address
   const calls = engine(OWN);
   await save(undefined, { name: 'GLM', provider: 'zai', model: 'glm' });
   expect(calls('addModel')[0]?.slice(1, 4)).toEqual(['custom:zai', 'glm', PROVIDER_BASE_URLS.zai]);
+});
+
+test('a typed address leads to its provider, which gets the key and is named with its address', async () => {
+  const calls = engine(OWN);
+  const typed = withAddress(formOf(), 'https://api.moonshot.cn');
+  await save(undefined, { ...typed, name: 'Kimi', model: 'k', key: 'sk', keyTouched: true });
+  expect(calls('setEnv')).toEqual([['KIMI_API_KEY', 'sk', 'work']]);
+  expect(calls('addModel')[0]?.slice(1, 4)).toEqual(['kimi', 'k', 'https://api.moonshot.cn/v1']);
+});
+
+test.each([
+  ['zai', 'https://open.bigmodel.cn/api/paas/v4', ['baseUrl']],
+  ['zhipu', 'https://open.bigmodel.cn/api/paas/v4', []],
+  ['zai', RELAY, []],
+])('whether %s may be saved at %s', (provider, baseUrl, wrong) => {
+  expect(wrongFields({ ...formOf(MANAGED), provider, baseUrl }, MANAGED)).toEqual(wrong);
 });
 
 test('without a binding, an emptied key goes from every place where it may be kept', async () => {

@@ -4,18 +4,26 @@ import {
   envKeyForCustomProvider,
   hostDerivedEnvKeyForUrl,
 } from '../../../shared/models/provider-keys.ts';
+import { namedAddress } from '../../../shared/models/providers.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import { isCustomProvider, isSameAddress, ownKeyAddress } from '../../providers/index.ts';
 import { isDefaultRow, moveDefault } from '../library/default-route.ts';
 import { routeAddressOf } from '../library/rows.ts';
-import { formOf, keyNameOf, type ModelForm } from './form.ts';
+import { formOf, keyNameOf, type ModelForm, vendorVariableOf } from './form.ts';
 
 type Fields = Pick<ListedModel, 'name' | 'provider' | 'model' | 'baseUrl'> & { supportsVision: boolean | null };
 
 /** Saves the form as a new row or into `row`, with its key. Rejects at the first step that fails; those before it stay. */
-export async function saveModel(form: ModelForm, row: ListedModel | undefined, profile: string): Promise<void> {
+export async function saveModel(
+  form: ModelForm,
+  row: ListedModel | undefined,
+  profile: string,
+  local: boolean,
+): Promise<void> {
   if (row?.boxReadOnly) return;
   const api = window.ostrelAPI;
+  // First: a stored key decides whether its vendor has to be bound.
+  if (form.keyTouched) await storeKey(vendorVariableOf(form, row, local), form.key.trim(), profile);
   const binding = await bindingFor(form, row, profile);
   const bound = binding && (await api.bindPersonalProvider(binding, profile));
   if (!bound && form.keyTouched && isCustomProvider(form.provider)) await storeUnboundKey(form, profile);
@@ -24,7 +32,7 @@ export async function saveModel(form: ModelForm, row: ListedModel | undefined, p
     name: form.name.trim(),
     model: form.model.trim(),
     provider: bound || form.provider,
-    baseUrl: bound && binding ? binding.baseUrl : form.baseUrl.trim(),
+    baseUrl: bound && binding ? binding.baseUrl : (namedAddress(form.provider, form.baseUrl) ?? form.baseUrl.trim()),
     supportsVision: form.vision === 'auto' ? null : form.vision === 'true',
   };
   const tokens = Number.parseInt(form.contextLength, 10);
@@ -58,9 +66,11 @@ async function storeUnboundKey(form: ModelForm, profile: string): Promise<void> 
     hostDerivedEnvKeyForUrl(baseUrl),
     !key && customProviderEnvKey(name),
   ];
-  for (const variable of new Set(places)) {
-    if (variable && !(await window.ostrelAPI.setEnv(variable, key, profile))) throw new Error('key-not-saved');
-  }
+  for (const variable of new Set(places)) await storeKey(variable, key, profile);
+}
+
+async function storeKey(variable: string | false | undefined, key: string, profile: string): Promise<void> {
+  if (variable && !(await window.ostrelAPI.setEnv(variable, key, profile))) throw new Error('key-not-saved');
 }
 
 async function updateRow(row: ListedModel, fields: Fields, contextLength: number | null | undefined, profile: string) {

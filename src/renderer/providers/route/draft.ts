@@ -1,14 +1,12 @@
 import { explicitManagedProviderSlot } from '../../../shared/models/managed-route.ts';
 import { type ModelConfig, normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
-import {
-  CUSTOM_API_KEY_ENV,
-  personalCredentialSlot,
-  personalEnvKeyForUrl,
-} from '../../../shared/models/provider-keys.ts';
+import { CUSTOM_API_KEY_ENV, personalEnvKeyForUrl } from '../../../shared/models/provider-keys.ts';
 import {
   canonicalProviderBaseUrl,
+  isProvidersAddress,
+  namedAddress,
   OAUTH_LOGIN_PROVIDERS,
-  PROVIDER_ENV_KEYS,
+  providerChoice,
 } from '../../../shared/models/providers.ts';
 import type { SavedModel } from '../../../shared/models/saved-model.ts';
 import {
@@ -18,7 +16,9 @@ import {
   isCustomProvider,
   isServerAddress,
   resolveCompatEnvKey,
+  vendorKeyVariable,
 } from '../addresses.ts';
+import { detectProviderFromUrl } from '../detection.ts';
 import { OPENAI_COMPATIBLE_BASE_URLS, PROVIDER_CARDS } from '../providers.ts';
 
 /** What stands in the editor's fields. */
@@ -47,13 +47,14 @@ export function draftOf({ provider, model, baseUrl }: ModelConfig): RouteDraft {
   // A vendor that was bound only for the sake of its key is still that vendor.
   const name = boundProviderName(provider);
   const isVendor = explicitManagedProviderSlot(name) && isSameAddress(canonicalProviderBaseUrl(name), baseUrl);
-  return { provider: isVendor ? name : displayProviderFromConfig(provider || 'auto', baseUrl), model, baseUrl };
+  const shown = isVendor ? name : displayProviderFromConfig(provider || 'auto', baseUrl);
+  return { provider: providerChoice(shown), model, baseUrl };
 }
 
 /** After a press on a provider or a preset. The model stays. */
 export function withProvider(draft: RouteDraft, id: string): RouteDraft {
   if (id !== 'local' && id !== 'custom') {
-    return { ...draft, provider: id, baseUrl: OPENAI_COMPATIBLE_BASE_URLS[id] ?? '' };
+    return { ...draft, provider: id, baseUrl: OPENAI_COMPATIBLE_BASE_URLS[id] ?? namedAddress(id) ?? '' };
   }
   const typed = showsAddress(draft) ? draft.baseUrl : '';
   return { ...draft, provider: 'custom', baseUrl: typed || (OPENAI_COMPATIBLE_BASE_URLS.lmstudio ?? '') };
@@ -76,6 +77,15 @@ export function providerToBind(draft: RouteDraft, active: ActiveRoute): string {
   return isSameAddress(draft.baseUrl, named) ? draft.provider : 'custom';
 }
 
+/** A typed address leads to the provider that is chosen for it, where the route can name the address. */
+export function ledByAddress(draft: RouteDraft, active: ActiveRoute): RouteDraft {
+  const provider =
+    showsAddress(draft) && providerToBind(draft, active) === 'custom' && detectProviderFromUrl(draft.baseUrl);
+  if (!provider || !isProvidersAddress(provider, draft.baseUrl)) return draft;
+  const baseUrl = namedAddress(provider, draft.baseUrl);
+  return baseUrl ? { ...draft, provider, baseUrl } : draft;
+}
+
 /**
  * A new server that is known only by an IP address or as localhost gets the name of its key with its binding. Until then
  * the key stays out of `.env`: under the general name it would replace another, and go to every server without its own.
@@ -95,8 +105,7 @@ export function keyVariableOf(draft: RouteDraft, active: ActiveRoute, local: boo
   if (OAUTH_LOGIN_PROVIDERS.includes(provider) || (active.managed && staysAtServer(draft, active))) return '';
   if (keyWaitsForBinding(draft, active, local)) return '';
   if (showsAddress(draft)) return local ? ownVariableAt(draft, active) : resolveCompatEnvKey(baseUrl.trim());
-  const variable = Object.hasOwn(PROVIDER_ENV_KEYS, provider) ? (PROVIDER_ENV_KEYS[provider] ?? '') : '';
-  return local ? personalCredentialSlot(variable) : variable;
+  return vendorKeyVariable(provider, local);
 }
 
 /** The fields that keep the draft from being a route. */

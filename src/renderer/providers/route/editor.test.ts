@@ -86,6 +86,28 @@ test.each([
   expect(editor.state.get().draft.provider).toBe('zai');
 });
 
+test.each([
+  ['zhipu', 'custom:zhipu', 'https://open.bigmodel.cn/api/paas/v4', 'QUORVEL_BYOK_GLM_API_KEY'],
+  ['kimi', 'kimi', 'https://api.moonshot.cn/v1', 'KIMI_API_KEY'],
+  ['minimax-cn', 'minimax-cn', 'https://api.minimaxi.com/v1', 'MINIMAX_CN_API_KEY'],
+  ['dashscope', 'dashscope', 'https://dashscope.aliyuncs.com/compatible-mode/v1', 'DASHSCOPE_API_KEY'],
+])(
+  'the mainland service of %s is reached by its chip and by its address, and named in the route',
+  async (chip, provider, baseUrl, key) => {
+    for (const typed of [false, true]) {
+      const env: Record<string, string> = {};
+      const editor = await open(BOUND, env);
+      if (typed) editor.edit({ baseUrl });
+      else editor.choose(chip);
+      editor.keys.change(editor.keyVariable(), 'mine');
+      await editor.completeModelEdit();
+      expect(editor.engine.route).toMatchObject({ provider, baseUrl });
+      expect(env).toEqual({ [key]: 'mine' });
+      expect(editor.state.get().draft.provider).toBe(chip);
+    }
+  },
+);
+
 test('a blank model and a half-typed address are asked for, and nothing is sent', async () => {
   const editor = await open(BOUND);
   editor.edit({ model: ' ', baseUrl: 'localhost:80' });

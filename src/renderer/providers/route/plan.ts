@@ -1,11 +1,12 @@
 import type { PersonalProvider } from '../../../shared/models/model-change.ts';
-import { canonicalProviderBaseUrl } from '../../../shared/models/providers.ts';
+import { canonicalProviderBaseUrl, providerChoice } from '../../../shared/models/providers.ts';
 import type { SavedModel } from '../../../shared/models/saved-model.ts';
 import { isCompatibleProvider, ownKeyAddress } from '../addresses.ts';
 import type { CredentialValues } from '../keys/credential-saves.ts';
 import {
   type ActiveRoute,
   isSameAddress,
+  ledByAddress,
   providerToBind,
   type RouteDraft,
   showsAddress,
@@ -31,12 +32,14 @@ export interface RoutePlan {
 }
 
 /** What "Done" has to do for an edit. */
-export function planRoute({ draft, active, library, env, typedKey }: RouteEdit): RoutePlan {
+export function planRoute({ draft: typed, active, library, env, typedKey }: RouteEdit): RoutePlan {
+  const draft = ledByAddress(typed, active);
   const [model, baseUrl] = [draft.model.trim(), draft.baseUrl.trim()];
   const vendorAddress = ownKeyAddress(draft.provider, env);
-  if (staysAtServer(draft, active)) {
-    const hasUnreadKey = active.provider === draft.provider && vendorAddress && isSameAddress(vendorAddress, baseUrl);
-    const hasNewKey = showsAddress(draft) && typedKey !== undefined;
+  if (staysAtServer(typed, active)) {
+    const isUnbound = providerChoice(active.provider) === draft.provider;
+    const hasUnreadKey = isUnbound && vendorAddress && isSameAddress(vendorAddress, baseUrl);
+    const hasNewKey = showsAddress(typed) && typedKey !== undefined;
     if (active.managed || !(hasUnreadKey || hasNewKey)) return onSameServer(model, active, library);
   }
   const provider = isCompatibleProvider(draft.provider) ? 'custom' : draft.provider;

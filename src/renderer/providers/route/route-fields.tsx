@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { namedAddress } from '../../../shared/models/providers.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
 import { Banner, Field, Input, SecretInput } from '../../ui/index.ts';
@@ -81,7 +82,13 @@ export function RouteFields({ editor, visible = true }: RouteFieldsProps) {
         error={errorOf('model')}
         value={model}
         onChange={(next) => edit({ model: next })}
-        query={{ provider, baseUrl: hasAddress ? baseUrl : undefined, apiKey, profile, enabled: visible }}
+        query={{
+          provider,
+          baseUrl: hasAddress ? baseUrl : namedAddress(provider, baseUrl),
+          apiKey,
+          profile,
+          enabled: visible,
+        }}
       />
     </fieldset>
   );

@@ -20,6 +20,7 @@ export const modelsEn = {
   modelIdPlaceholder: 'e.g. anthropic/claude-sonnet-4-20250514',
   baseUrlPlaceholder: 'http://localhost:1234/v1',
   nameRequired: 'Name and model ID are required',
+  addressElsewhere: 'This is no address of {{provider}}. Choose its own provider, or “{{server}}”.',
   customProviderHint: 'Only needed for custom or local providers',
   contextWindowLabel: 'Context window (tokens)',
   contextWindowPlaceholder: 'e.g. 65536',

@@ -19,6 +19,7 @@ export const modelsZh = {
   modelIdPlaceholder: '例如：anthropic/claude-sonnet-4-20250514',
   baseUrlPlaceholder: 'http://localhost:1234/v1',
   nameRequired: '名称和模型 ID 为必填项',
+  addressElsewhere: '这不是 {{provider}} 的地址。请选择该地址所属的提供商，或“{{server}}”。',
   customProviderHint: '仅在自定义或本地提供商时需要填写',
   contextWindowLabel: '上下文窗口（tokens）',
   contextWindowPlaceholder: '例如 65536',

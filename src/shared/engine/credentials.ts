@@ -1,4 +1,4 @@
-import { MODEL_PROVIDER_CATALOG } from '../../shared/models/provider-catalog.ts';
+import { MODEL_PROVIDER_CATALOG } from '../models/provider-catalog.ts';
 
 /** One credential in the engine's `.env`, as the user fills it in. */
 export interface CredentialField {
