@@ -12,6 +12,8 @@ test.each([
   ['https://api.groq.com/openai/v1', 'GROQ_API_KEY'],
   ['https://groq.com.evil.example/v1', 'CUSTOM_API_KEY'],
   ['https://notgroq.com/v1', 'CUSTOM_API_KEY'],
+  ['https://api.minimax.com/v1', 'MINIMAX_API_KEY'],
+  ['https://api.minimaxi.io/v1', 'MINIMAX_CN_API_KEY'],
   ['no address', 'CUSTOM_API_KEY'],
 ])('the key of a known host: %s', (url, key) => {
   expect(expectedEnvKeyForUrl(url)).toBe(key);
@@ -22,6 +24,8 @@ test.each([
   ['https://www.api.acme.example', 'ACME_API_KEY'],
   ['https://openai.azure.example', 'AZURE_API_KEY'],
   ['https://api.openai.example', undefined],
+  ['https://api.anthropic.xyz', undefined],
+  ['https://tavily.example', undefined],
   ['https://api.com', undefined],
   ['http://10.0.0.7:8000', undefined],
   ['http://[::1]:8000', undefined],

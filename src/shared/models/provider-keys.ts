@@ -1,3 +1,6 @@
+import { SETTINGS_SECTIONS } from '../engine/credentials.ts';
+import { describeMemoryProvider, KNOWN_MEMORY_PROVIDERS } from '../engine/memory-providers.ts';
+import { MODEL_PROVIDER_CATALOG } from './provider-catalog.ts';
 import { PROVIDER_BASE_URLS, URL_KEY_MAP } from './providers.ts';
 
 /** The key of every endpoint that no other rule names. */
@@ -7,8 +10,13 @@ export const CUSTOM_API_KEY_ENV = 'CUSTOM_API_KEY';
 const MANAGED_CREDENTIAL_SLOTS = ['DEEPSEEK_API_KEY', 'GLM_API_KEY', 'ZAI_API_KEY', 'Z_AI_API_KEY'];
 const PERSONAL_PREFIX = 'QUORVEL_BYOK_';
 
-/** Hosts whose label names a way of speaking rather than a vendor. */
-const NO_VENDORS = ['OPENAI', 'OPENROUTER', 'OLLAMA'];
+/** The keys of vendors that are known, whose own domains lead to them: whoever has a similar one must not get them. */
+const VENDOR_KEYS = new Set([
+  ...MODEL_PROVIDER_CATALOG.map(({ envKey }) => envKey),
+  ...MANAGED_CREDENTIAL_SLOTS,
+  ...SETTINGS_SECTIONS.flatMap(({ items }) => items.map(({ key }) => key)),
+  ...KNOWN_MEMORY_PROVIDERS.flatMap((name) => describeMemoryProvider(name).envVars),
+]);
 
 const GLM_HOSTS = ['zhipu', 'zai'].map((provider) => hostOf(PROVIDER_BASE_URLS[provider] ?? ''));
 
@@ -19,7 +27,7 @@ export function expectedEnvKeyForUrl(url: string): string {
   return row?.[1] ?? CUSTOM_API_KEY_ENV;
 }
 
-/** A key made from the host's vendor label; nothing for addresses, local names and single labels. */
+/** A key made from the host's label, and never a known vendor's; nothing for addresses, local names and single labels. */
 export function hostDerivedEnvKeyForUrl(url: string): string | undefined {
   const host = hostOf(url);
   if (!host || host === 'localhost' || host.includes(':')) return undefined;
@@ -30,7 +38,8 @@ export function hostDerivedEnvKeyForUrl(url: string): string | undefined {
     .at(-2)
     ?.replace(/[^\p{L}\p{N}]/gu, '_')
     .toUpperCase();
-  return vendor && /^\p{L}/u.test(vendor) && !NO_VENDORS.includes(vendor) ? `${vendor}_API_KEY` : undefined;
+  const key = `${vendor}_API_KEY`;
+  return vendor && /^\p{L}/u.test(vendor) && !VENDOR_KEYS.has(key) ? key : undefined;
 }
 
 /** Two names mean the same provider when these are equal. */
