@@ -80,7 +80,10 @@ export function providerAtHost(host: string): string | undefined {
 /** Whether the address is one of the provider's own. */
 export function isProvidersAddress(provider: string, address: string): boolean {
   const [row, url] = [rowOf(provider), URL.parse(address.trim())];
-  return row !== undefined && url?.protocol === 'https:' && !url.port && hostsOf(row).includes(url.hostname);
+  if (!row || !url) return false;
+  return (
+    url.origin === URL.parse(row.address ?? '')?.origin || hostsOf(row).some((host) => url.origin === `https://${host}`)
+  );
 }
 
 /**

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { CredentialPoolEntry } from '../../../shared/models/model-change.ts';
-import { canonicalProviderBaseUrl } from '../../../shared/models/providers.ts';
+import { canonicalProviderBaseUrl, namedAddress } from '../../../shared/models/providers.ts';
 import { isRecord } from '../../../shared/record.ts';
 import { changeSharedFile, parseJsonObject } from '../../shared-files/index.ts';
 import { type AuthFile, authFilePath, readAuthFile } from './auth-file.ts';
@@ -44,7 +44,7 @@ export function withPoolKey(text: string | undefined, provider: string, apiKey: 
       priority: Math.max(-1, ...entries.map((entry) => Number(entry?.priority) || 0)) + 1,
       source: 'manual',
       access_token: apiKey.trim(),
-      base_url: canonicalProviderBaseUrl(provider) ?? '',
+      base_url: canonicalProviderBaseUrl(provider) ?? namedAddress(provider) ?? '',
     },
   ]);
 }

@@ -27,6 +27,15 @@ test('the same provider again keeps what the user wrote, and loses its clear key
   expect(rows()).toMatchObject({ custom_providers: [{ ...kept, api_key: 'clear' }] });
 });
 
+test('a server whose row names a vendor’s key keeps it until it gets a key of its own', () => {
+  const [name, baseUrl] = ['api.anthropic.xyz', 'https://api.anthropic.xyz/v1'];
+  const row = `{name: ${name}, base_url: "${baseUrl}", model: m, key_env: ANTHROPIC_API_KEY}`;
+  home.write('config.yaml', `custom_providers:\n  - ${row}\n`);
+  const keyOf = (key?: string) =>
+    planPersonalBinding({ provider: `custom:${name}`, baseUrl, model: 'm', key }, null, []).keyEnv;
+  expect([keyOf(), keyOf('sk')]).toEqual(['ANTHROPIC_API_KEY', 'CUSTOM_PROVIDER_API_ANTHROPIC_XYZ_KEY']);
+});
+
 test('servers on one host are told apart by their port, and each finds its name again', () => {
   const bind = (baseUrl: string) => {
     const plan = planPersonalBinding({ ...input, baseUrl }, null, []);

@@ -1,5 +1,5 @@
 import type { RegistryModel, RegistryModelProvider } from '../../../shared/models/model-registry.ts';
-import { namedAddress, providerChoice } from '../../../shared/models/providers.ts';
+import { namedAddress } from '../../../shared/models/providers.ts';
 import type { SavedModel } from '../../../shared/models/saved-model.ts';
 import { SUPPORTED_PROVIDER_IDS, withOwnKey } from '../../providers/index.ts';
 
@@ -38,8 +38,7 @@ export function firstModels(providers: readonly RegistryModelProvider[], most: n
 
 /** A provider that the engine doesn't know by name is reached by its address. */
 function routeOf({ id, apiBase }: RegistryModelProvider) {
-  const provider = providerChoice(id);
-  if (SUPPORTED_PROVIDER_IDS.has(provider)) return { provider, baseUrl: namedAddress(provider) ?? '' };
+  if (SUPPORTED_PROVIDER_IDS.has(id)) return { provider: id, baseUrl: namedAddress(id) ?? '' };
   return { provider: 'custom', baseUrl: apiBase?.trim() ?? '' };
 }
 
