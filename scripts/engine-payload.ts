@@ -11,7 +11,7 @@ import { promisify } from 'node:util';
 import { BUILD_SETTINGS } from '../src/shared/build-settings.ts';
 import { DEFAULT_MESSAGING_PLATFORM_TOOLSETS } from '../src/shared/engine/toolsets.ts';
 import { MESSAGING_PLATFORM_CATALOG, MESSAGING_TOOLSETS } from '../src/shared/messaging/catalog.ts';
-import { PROVIDER_BASE_URLS, PROVIDER_ENV_KEYS, URL_KEY_MAP } from '../src/shared/models/providers.ts';
+import { PROVIDER_ADDRESSES, PROVIDER_ENV_KEYS, URL_KEY_MAP } from '../src/shared/models/providers.ts';
 
 const SOURCE = join(import.meta.dirname, '../peers/engine');
 const CHECKER = join(import.meta.dirname, '../resources/check-core-deps.py');
@@ -133,10 +133,10 @@ async function engineFiles(): Promise<EngineFile[]> {
 
 /** What engine and application both need to know, kept by the application alone. */
 function sharedTables() {
-  const names = new Set([...Object.keys(PROVIDER_BASE_URLS), ...Object.keys(PROVIDER_ENV_KEYS)]);
+  const names = new Set([...Object.keys(PROVIDER_ADDRESSES), ...Object.keys(PROVIDER_ENV_KEYS)]);
   const providers = [...names].map((name) => [
     name,
-    { base_url: PROVIDER_BASE_URLS[name] ?? '', key_env: PROVIDER_ENV_KEYS[name] ?? '' },
+    { base_url: PROVIDER_ADDRESSES[name] ?? '', key_env: PROVIDER_ENV_KEYS[name] ?? '' },
   ]);
   return {
     providers: Object.fromEntries(providers),

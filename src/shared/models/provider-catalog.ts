@@ -1,51 +1,9 @@
+import type { ModelProvider } from './model-provider.ts';
+
 /**
  * The model providers: the one table for the page, the main process and the engine. A new one is a row here, and the
  * hint of its key card in the texts.
  */
-
-export interface ModelProvider {
-  /** What a route calls it. */
-  id: string;
-  /** Further ids of the same service, which stored routes may hold. */
-  otherIds?: readonly string[];
-  /** Ids under which a route may lack its address: the engine has one of its own for them. */
-  engineIds?: readonly string[];
-  /** A key of the texts, or the name itself. Without one it can't be chosen. */
-  name?: string;
-  /** Where it is reached. Without one, only the engine knows. */
-  address?: string;
-  /** The `.env` key of its credential. */
-  envKey?: string;
-  /** A route that names no more than the id may have another key. */
-  idTellsNoKey?: true;
-  /** The domains whose servers take the key. */
-  domains?: readonly string[];
-  /** What an address of it leads to when it is typed: this provider, or a server of the user's own. */
-  recognisedAs?: 'itself' | 'server';
-  /** Its new routes name the address: the engine's own may be that of the vendor's other service. */
-  namesAddress?: true;
-  /** Its place among the chips of the route editor. */
-  chip?: number;
-  /** The screens offer it. The others are for routes and keys that are there already. */
-  offered?: true;
-  /** It speaks OpenAI's protocol, and the user may change its address. */
-  compatible?: true;
-  /** The engine also tries the general keys for it. */
-  generalKeys?: true;
-  /** A server that is one press away; "local" on the user's own machine. */
-  preset?: 'local' | 'remote';
-  /** It doesn't tell its models. */
-  listsNoModels?: true;
-  /** Keys of the texts at the field of its key. Where the label has no text, the provider's name stands. */
-  keyCard?: { label: string; hint: string };
-  /** The engine signs in to it by itself, so that it needs no key. */
-  signIn?: {
-    /** What the card says on which the user signs in; without it there is no card. */
-    desc?: string;
-    /** For when the engine has no list to give. */
-    models?: readonly string[];
-  };
-}
 
 const keyCard = (name: string, label = `${name}ApiKey`) => ({
   label: `constants.${label}`,
@@ -153,8 +111,16 @@ export const MODEL_PROVIDER_CATALOG: readonly ModelProvider[] = [
     offered: true,
   },
   // Which of the two services these mean is a setting of the engine: stored routes may hold them, new ones don't.
-  { id: 'qwen', otherIds: ['aliyun', 'alibaba-cloud'], name: 'Qwen', envKey: 'DASHSCOPE_API_KEY' },
+  {
+    id: 'qwen',
+    engineIds: ['qwen', 'aliyun', 'alibaba-cloud'],
+    name: 'Qwen',
+    address: 'https://dashscope-intl.aliyuncs.com/compatible-mode/v1',
+    envKey: 'DASHSCOPE_API_KEY',
+  },
   vendor('minimax', 'MiniMax', 'MINIMAX_API_KEY', {
+    engineIds: ['minimax'],
+    address: 'https://api.minimax.io/v1',
     domains: ['minimax.io', 'minimax.com'],
     recognisedAs: 'itself',
     chip: 14,
@@ -219,18 +185,31 @@ export const MODEL_PROVIDER_CATALOG: readonly ModelProvider[] = [
     compatible: true,
     listsNoModels: true,
   }),
-  vendor('nvidia', 'NVIDIA NIM', 'NVIDIA_API_KEY', { domains: ['nvidia.com'], chip: 9 }),
+  vendor('nvidia', 'NVIDIA NIM', 'NVIDIA_API_KEY', {
+    engineIds: ['nvidia'],
+    address: 'https://integrate.api.nvidia.com/v1',
+    domains: ['nvidia.com'],
+    chip: 9,
+  }),
   vendor('custom', 'constants.customProvider', 'CUSTOM_API_KEY', {
     idTellsNoKey: true,
     offered: true,
     generalKeys: true,
   }),
   vendor('google', 'constants.googleName', 'GOOGLE_API_KEY', {
+    engineIds: ['google'],
+    address: 'https://generativelanguage.googleapis.com/v1beta/openai',
     domains: ['generativelanguage.googleapis.com'],
     recognisedAs: 'itself',
     chip: 5,
   }),
-  vendor('xai', 'constants.xaiName', 'XAI_API_KEY', { domains: ['x.ai'], recognisedAs: 'itself', chip: 6 }),
+  vendor('xai', 'constants.xaiName', 'XAI_API_KEY', {
+    engineIds: ['xai'],
+    address: 'https://api.x.ai/v1',
+    domains: ['x.ai'],
+    recognisedAs: 'itself',
+    chip: 6,
+  }),
   vendor('xiaomi', 'Xiaomi MiMo', 'XIAOMI_API_KEY', {
     address: 'https://api.xiaomimimo.com/v1',
     domains: ['xiaomimimo.com'],

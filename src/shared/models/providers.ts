@@ -1,5 +1,6 @@
 /** What the catalog of providers tells about an id, an address or a key. */
-import { MODEL_PROVIDER_CATALOG, type ModelProvider } from './provider-catalog.ts';
+import type { ModelProvider } from './model-provider.ts';
+import { MODEL_PROVIDER_CATALOG } from './provider-catalog.ts';
 
 const idsOf = ({ id, otherIds = [], engineIds = [] }: ModelProvider) => [id, ...otherIds, ...engineIds];
 
@@ -12,7 +13,10 @@ function byId<T>(read: (row: ModelProvider, id: string) => T | undefined): Reado
 const idsWhere = (applies: (row: ModelProvider) => unknown) =>
   MODEL_PROVIDER_CATALOG.filter(applies).map(({ id }) => id);
 
-/** Where a provider is reached when its route names no address. The engine knows those that are missing here. */
+/** Where each provider is reached. */
+export const PROVIDER_ADDRESSES = byId(({ address }) => address);
+
+/** The address that a route is given when it names none. What is missing here is left to the engine. */
 export const PROVIDER_BASE_URLS = byId(({ address, engineIds }, id) => (engineIds?.includes(id) ? undefined : address));
 
 /** The `.env` key that holds a provider's credential. */
