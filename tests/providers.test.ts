@@ -156,6 +156,19 @@ test('an own GLM key is found by the route that is chosen for it', async () => {
   expect(await app.page.evaluate(() => ostrelAPI.validateChatReadiness())).toEqual({ ok: true });
 });
 
+test('a typed address of a service in mainland China leads to that service and its key', async () => {
+  await openTab('提供商');
+  await press('更换');
+  await press('Local / Others');
+  await editor().getByLabel('基础 URL').fill('https://api.moonshot.cn/v1');
+  await editor().locator('[name=key]').fill('my-kimi-key');
+  await editor().getByRole('combobox').fill('kimi-k2');
+  await done();
+  await editor().getByText('Kimi', { exact: true }).waitFor();
+  expect(await route()).toMatchObject({ provider: 'kimi', baseUrl: 'https://api.moonshot.cn/v1' });
+  expect(await readFile(join(user.home, '.env'), 'utf8')).toContain('KIMI_API_KEY=my-kimi-key');
+});
+
 test('a side task gets its own model, and a file that is read-only keeps the dialog open', async () => {
   const config = join(user.home, 'config.yaml');
   await openTab('辅助任务');
