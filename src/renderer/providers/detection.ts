@@ -1,10 +1,10 @@
-import { providerAtHost } from '../../shared/models/providers.ts';
+import { providerAt } from '../../shared/models/providers.ts';
 
 /** A guess at the provider behind an address that may be half typed; null when nothing points to one. */
 export function detectProviderFromUrl(typed: string): string | null {
   const url = typed.trim().toLowerCase();
   const host = extractHost(url);
-  const vendor = host && providerAtHost(host);
+  const vendor = host && providerAt(host, /^(?:https?:\/\/)?[^/]*([^?#]*)/.exec(url)?.[1] ?? '');
   if (vendor) return vendor;
   if (/:1234(\/|$)/.test(url)) return 'lmstudio';
   const isOwnServer = /:(11434|1337|8000|8080)(\/|$)/.test(url) || (host !== null && isPrivateOrLoopback(host));

@@ -83,7 +83,6 @@ export const MODEL_PROVIDER_CATALOG: readonly ModelProvider[] = [
     envKey: 'GLM_API_KEY',
     address: 'https://api.z.ai/api/paas/v4',
     domains: ['z.ai'],
-    recognisedAs: 'itself',
     chip: 11,
     offered: true,
   },

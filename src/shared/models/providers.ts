@@ -70,34 +70,32 @@ export function idsOfSameService(provider: string): readonly string[] {
 /** The id under which a provider is chosen. */
 export const providerChoice = (provider: string): string => rowOf(provider)?.id ?? provider;
 
-const hostsOf = ({ address = '', domains = [] }: ModelProvider) => [
-  URL.parse(address)?.hostname,
+const hostsOf = ({ address, domains = [] }: ModelProvider) => [
+  ...(address ? [new URL(address).hostname] : []),
   ...domains.flatMap((domain) => [domain, `api.${domain}`]),
 ];
 
-/** The provider to which an address at this host leads when it is typed. */
-export function providerAtHost(host: string): string | undefined {
+/**
+ * The provider to which an address leads when it is typed, also one that is half typed. Under other paths a vendor may
+ * have a service with other keys or another protocol: where the path counts, such an address is a server of its own.
+ */
+export function providerAt(host: string, path: string): string | undefined {
   const row = MODEL_PROVIDER_CATALOG.find((it) => it.recognisedAs && hostsOf(it).includes(host));
-  return row?.recognisedAs === 'server' ? 'custom' : row?.id;
+  const isOther = row?.namesAddress && !new URL(row.address ?? '').pathname.startsWith(path.replace(/\/+$/, ''));
+  return isOther || row?.recognisedAs === 'server' ? 'custom' : row?.id;
 }
 
-/** Whether the address is one of the provider's own. */
+/** Whether the address is at one of the provider's own hosts. */
 export function isProvidersAddress(provider: string, address: string): boolean {
   const [row, url] = [rowOf(provider), URL.parse(address.trim())];
   if (!row || !url) return false;
-  return (
-    url.origin === URL.parse(row.address ?? '')?.origin || hostsOf(row).some((host) => url.origin === `https://${host}`)
-  );
+  const own = row.address && new URL(row.address).origin;
+  return url.origin === own || hostsOf(row).some((host) => url.origin === `https://${host}`);
 }
 
-/**
- * The address that a new route of the provider names: the typed one, if it is the provider's. Undefined for those whose
- * routes do without.
- */
+/** The address that a new route of the provider names, at the typed one's host; undefined where it names none. */
 export function namedAddress(provider: string, typed = ''): string | undefined {
   const { namesAddress, address } = rowOf(provider) ?? {};
   if (!namesAddress || !address) return undefined;
-  const url = isProvidersAddress(provider, typed) && URL.parse(typed.trim());
-  if (!url) return address;
-  return url.pathname === '/' ? new URL(new URL(address).pathname, url).href : typed.trim();
+  return isProvidersAddress(provider, typed) ? new URL(new URL(address).pathname, typed.trim()).href : address;
 }

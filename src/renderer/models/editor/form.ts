@@ -3,7 +3,7 @@ import {
   envKeyForCustomProvider,
   personalEnvKeyForUrl,
 } from '../../../shared/models/provider-keys.ts';
-import { isProvidersAddress } from '../../../shared/models/providers.ts';
+import { isProvidersAddress, namedAddress, providerChoice } from '../../../shared/models/providers.ts';
 import type { ListedModel, SavedModel } from '../../../shared/models/saved-model.ts';
 import {
   addressAfterChoice,
@@ -67,7 +67,8 @@ export function wrongFields(form: ModelForm, row?: SavedModel): ('name' | 'model
 export function isElsewhere({ provider, baseUrl }: ModelForm, row?: SavedModel): boolean {
   const isSaved = row?.provider === provider && isSameAddress(row.baseUrl, baseUrl);
   if (!baseUrl.trim() || provider === 'auto' || takesAddress(provider) || isSaved) return false;
-  return !isProvidersAddress(provider, baseUrl);
+  const leadsElsewhere = namedAddress(provider) && detectProviderFromUrl(baseUrl) !== providerChoice(provider);
+  return leadsElsewhere || !isProvidersAddress(provider, baseUrl);
 }
 
 /** Where the key of the form's vendor is kept; empty for the relay's models, and for a server of the user's own. */

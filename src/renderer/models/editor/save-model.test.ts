@@ -74,6 +74,7 @@ test('a typed address leads to its provider, which gets the key and is named wit
 test.each([
   ['zai', 'https://open.bigmodel.cn/api/paas/v4', ['baseUrl']],
   ['zhipu', 'https://open.bigmodel.cn/api/paas/v4', []],
+  ['zhipu', 'https://open.bigmodel.cn/api/coding/paas/v4', ['baseUrl']],
   ['zai', RELAY, []],
 ])('whether %s may be saved at %s', (provider, baseUrl, wrong) => {
   expect(wrongFields({ ...formOf(MANAGED), provider, baseUrl }, MANAGED)).toEqual(wrong);
