@@ -84,13 +84,28 @@ test('the Welcome screen says what is wrong with an address, and connects to an 
   await text('拒绝了这个 API 密钥').waitFor();
   expect((await page.evaluate(() => ostrelAPI.getConnectionConfig())).mode).toBe('local');
 
-  await connectTo(line.url, FAR_KEY);
+  await connectTo(`${line.url}/v1`, FAR_KEY);
   await say('Roses need pruning');
   await text('This is practice, the').waitFor();
   await sidebarRow('Roses').waitFor();
   const status = await page.evaluate(() => ostrelAPI.dashboardStatus());
   expect(status.running).toBe(true);
   expect(JSON.stringify(status)).not.toContain(FAR_KEY);
+});
+
+test('the engine stays connected when "/v1" is dropped from its address', async () => {
+  await page.keyboard.press('Control+,');
+  const dialog = page.getByRole('dialog');
+  await dialog.getByText('连接', { exact: true }).click();
+  await dialog.getByLabel('远程地址').fill(line.url);
+  await button('保存', dialog).first().click();
+  await text('连接已保存').waitFor();
+  const config = { remoteUrl: line.url, apiKeyLength: FAR_KEY.length };
+  expect(await page.evaluate(() => ostrelAPI.getConnectionConfig())).toMatchObject(config);
+  await page.keyboard.press('Escape');
+  await dialog.waitFor({ state: 'detached' });
+  await say('And weeds?');
+  await expect.poll(() => text('This is practice, the').count()).toBe(2);
 });
 
 test('a chat takes another model; the default needs the dashboard', async () => {

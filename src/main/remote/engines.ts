@@ -1,6 +1,7 @@
 import type { gatewayChannels } from '../../bridge/channels/gateway.ts';
 import type { Handlers } from '../../bridge/index.ts';
 import { normalizeRemoteChatTransport } from '../../shared/engine/connection.ts';
+import { engineAtAddress } from '../../shared/engine/remote-url.ts';
 import { getConnectionConfig } from '../engine-files/index.ts';
 import { enginePlace } from '../engine-state/index.ts';
 import { createPassThrough } from './chat/pass-through.ts';
@@ -17,7 +18,7 @@ export function createRemoteEngines(deps: SshDeps) {
 
   function engineNow(): string {
     const { mode, remoteUrl, apiKey, ssh } = getConnectionConfig();
-    return JSON.stringify(mode === 'ssh' ? [mode, ssh] : [mode, remoteUrl, apiKey]);
+    return JSON.stringify(mode === 'ssh' ? [mode, ssh] : [mode, engineAtAddress(remoteUrl), apiKey]);
   }
 
   function captureContext(): () => boolean {

@@ -16,7 +16,7 @@ const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 const saved = (remoteUrl: string) => () => ({ mode: 'remote', remoteUrl, apiKey: 'saved' }) as ConnectionConfig;
 
 test.each([
-  ['the saved key of this address', saved(`${address}/`), [address], '/health Bearer saved'],
+  ['the saved key of this address', saved(`${address}/v1`), [`${address}/api/`], '/health Bearer saved'],
   ['no saved key for another address', saved('http://127.0.0.1:1'), [address], '/health'],
   ['an empty key is a key', saved(address), [address, ''], '/health'],
   ['the key that was typed', saved(address), [`${address}/v1/`, 'typed'], '/health Bearer typed'],

@@ -1,5 +1,5 @@
 import type { ConnectionConfig, RemoteChatTransport } from '../../shared/engine/connection.ts';
-import { normaliseRemoteUrl } from '../../shared/engine/remote-url.ts';
+import { isSameEngineAddress, normaliseRemoteUrl } from '../../shared/engine/remote-url.ts';
 
 const ANSWERS_WITHIN_MS = 5_000;
 
@@ -7,12 +7,12 @@ function healthAddress(address: unknown, transport: unknown): string | undefined
   const base = normaliseRemoteUrl(address);
   if (base === undefined) return undefined;
   if (transport === 'auto' || transport === 'legacy') return `${base}/health`;
-  return transport === 'dashboard' ? `${base.replace(/(?<!\/)\/api$/, '')}/api/health` : undefined;
+  return transport === 'dashboard' ? `${base}/api/health` : undefined;
 }
 
 /** The saved key goes to no other address than the one it was saved for. */
-export function savedKey(address: unknown, { remoteUrl, apiKey }: ConnectionConfig): string {
-  return normaliseRemoteUrl(remoteUrl) === normaliseRemoteUrl(address) ? apiKey : '';
+export function savedKey(address: string, { remoteUrl, apiKey }: ConnectionConfig): string {
+  return isSameEngineAddress(remoteUrl, address) ? apiKey : '';
 }
 
 /** Whether an engine answers at `address`. A key that is passed counts, even an empty one; else the saved one does. */

@@ -33,6 +33,7 @@ test('the revision follows the endpoint and survives a switch of the mode', () =
   const remote = set({ mode: 'remote', remoteUrl: 'https://a.example', apiKey: 'k' });
   expect(remote).toMatch(/^[0-9a-f]{48}$/);
   expect(set({ remoteChatTransport: 'legacy' })).toBe(remote);
+  expect(set({ remoteUrl: 'https://a.example/v1' })).toBe(remote);
   expect(set({ mode: 'ssh' })).not.toBe(remote);
   expect(set({ mode: 'remote' })).toBe(remote);
   expect(set({ apiKey: 'other' })).not.toBe(remote);
@@ -77,13 +78,15 @@ test('settings that can not be read are kept beside the new ones', () => {
 test.each([
   ['typed anew', 'https://b.example', ' new ', 'new'],
   ['left out', 'https://a.example/', undefined, 'old'],
+  ['left out for another way of writing the address', 'https://A.example/api/', undefined, 'old'],
+  ['left out for another engine on the same host', 'https://a.example/ada', undefined, ''],
   ['emptied', 'https://a.example/', '', ''],
   ['sent back as dots', 'https://a.example', '•••', 'old'],
   ['left out for another server', 'https://b.example', undefined, ''],
 ])('the key to store when it was %s', (_, url, typed, expected) => {
   const current = {
     ...createConnectionSettings().getConnectionConfig(),
-    remoteUrl: 'https://a.example',
+    remoteUrl: 'https://a.example/v1',
     apiKey: 'old',
   };
   expect(resolveConnectionApiKeyUpdate(current, 'remote', url, typed)).toBe(expected);

@@ -7,7 +7,7 @@ import {
   normalizeRemoteChatTransport,
   type PublicConnectionConfig,
 } from '../../../shared/engine/connection.ts';
-import { normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
+import { engineAtAddress, isSameEngineAddress } from '../../../shared/engine/remote-url.ts';
 import { enginePaths } from '../../profile-paths/index.ts';
 import { changeDesktopConfig, type DesktopConfig, readDesktopConfig } from './desktop-config.ts';
 
@@ -65,7 +65,7 @@ export function createConnectionSettings() {
 
   /** While the keyring is locked the key reads as empty, and saving another setting must not lose it. */
   function isKeptClosed(stored: DesktopConfig, { apiKey, remoteUrl }: ConnectionConfig): boolean {
-    const isSameServer = normalizeModelBaseUrl(stored.remoteUrl) === normalizeModelBaseUrl(remoteUrl);
+    const isSameServer = isSameEngineAddress(text(stored.remoteUrl), remoteUrl);
     return apiKey === '' && isSameServer && text(stored.remoteApiKeySealed) !== '' && remoteKey(stored) === '';
   }
 
@@ -89,7 +89,7 @@ export function createConnectionSettings() {
     const home = enginePaths.OSTREL_HOME;
     if (revisionsHome !== home) revisions.clear();
     revisionsHome = home;
-    const endpoint = mode === 'remote' ? [home, remoteUrl, apiKey] : [home, ssh];
+    const endpoint = mode === 'remote' ? [home, engineAtAddress(remoteUrl), apiKey] : [home, ssh];
     const identity = mode === 'local' ? home : JSON.stringify(endpoint);
     const known = revisions.get(mode);
     if (known?.identity === identity) return known.revision;
@@ -122,7 +122,7 @@ export function resolveConnectionApiKeyUpdate(
 ): string {
   const typed = key?.trim();
   if (typed !== undefined && !/^[•*]+$/.test(typed)) return typed;
-  return normalizeModelBaseUrl(remoteUrl) === normalizeModelBaseUrl(current.remoteUrl) ? current.apiKey : '';
+  return isSameEngineAddress(remoteUrl, current.remoteUrl) ? current.apiKey : '';
 }
 
 function text(value: unknown): string {

@@ -1,4 +1,5 @@
 import type { ConnectionConfig } from '../../../shared/engine/connection.ts';
+import { normaliseRemoteUrl } from '../../../shared/engine/remote-url.ts';
 import type { HistoryContentSource } from '../../../shared/history/items.ts';
 import { profileKey } from '../../profile-paths/index.ts';
 
@@ -10,7 +11,9 @@ export const localHistoryContentSource = (profile?: string): HistoryContentSourc
 
 export function remoteHistoryContentSource(connection: ConnectionConfig, profile?: string): HistoryContentSource {
   if (connection.mode !== 'remote') throw new Error('Remote history content needs a remote connection.');
-  return { transport: 'remote', profile: profileKey(profile), locator: remoteLocator(connection.remoteUrl) };
+  const locator = normaliseRemoteUrl(connection.remoteUrl);
+  if (!locator) throw new Error('Remote history content needs the address of an engine.');
+  return { transport: 'remote', profile: profileKey(profile), locator };
 }
 
 export function sshHistoryContentSource(
@@ -41,14 +44,4 @@ function sourceNow({ transport, profile }: HistoryContentSource, connection: Con
   if (transport === 'local') return localHistoryContentSource(profile);
   if (transport === 'remote') return remoteHistoryContentSource(connection, profile);
   return sshHistoryContentSource(connection, profile, transport);
-}
-
-/** The same for every way of writing the address of one engine. */
-function remoteLocator(address: string): string {
-  const url = new URL(address.trim());
-  url.hash = '';
-  url.search = '';
-  const path = url.pathname.replace(/\/+$/, '');
-  url.pathname = path === '/api' || path === '/v1' ? '' : path;
-  return url.href.replace(/\/+$/, '');
 }

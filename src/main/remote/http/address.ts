@@ -1,4 +1,5 @@
 import type { RemoteChatTransport } from '../../../shared/engine/connection.ts';
+import { normaliseRemoteUrl } from '../../../shared/engine/remote-url.ts';
 import { RemoteError } from '../failure.ts';
 
 export type RemoteService = 'dashboard' | 'api-server';
@@ -23,12 +24,12 @@ export function namedProfile({ profile }: RemoteRequestConfig): string | undefin
   return name && name !== 'default' ? name : undefined;
 }
 
-/** The same for every way of writing the address of one engine. */
+/** Throws for an address that can't be asked. */
 export function normalizeRemoteDashboardBaseUrl(address: string): string {
   if (!address.trim()) throw new RemoteError('url-missing');
-  const url = URL.parse(address.trim());
-  if (!url || !/^https?:$/.test(url.protocol)) throw new RemoteError('url-invalid');
-  return url.origin + url.pathname.replace(/\/+$/, '').replace(/^\/(v1|api)$/, '');
+  const base = normaliseRemoteUrl(address);
+  if (!base) throw new RemoteError('url-invalid');
+  return base;
 }
 
 /** `path` begins with a slash, so only scheme, host and port of the address count. */

@@ -4,8 +4,7 @@ import type {
   RemoteChatTransport,
   SshSettings,
 } from '../../../shared/engine/connection.ts';
-import { normaliseRemoteUrl } from '../../../shared/engine/remote-url.ts';
-import { normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
+import { isSameEngineAddress, normaliseRemoteUrl } from '../../../shared/engine/remote-url.ts';
 import { EMPTY_SSH_FORM, readSshForm, type SshErrors, type SshForm, sshFormOf } from '../../connection/index.ts';
 
 export interface ConnectionForm {
@@ -40,8 +39,7 @@ export function formOf(stored?: PublicConnectionConfig): ConnectionForm {
 
 /** The dots for the stored key. It goes to no other address than its own, so another address shows none. */
 export function maskOf({ url }: ConnectionForm, stored: PublicConnectionConfig): string {
-  const isItsAddress = normalizeModelBaseUrl(url) === normalizeModelBaseUrl(stored.remoteUrl);
-  return isItsAddress ? '•'.repeat(Math.min(stored.apiKeyLength, LONGEST_MASK)) : '';
+  return isSameEngineAddress(url, stored.remoteUrl) ? '•'.repeat(Math.min(stored.apiKeyLength, LONGEST_MASK)) : '';
 }
 
 /** The engine that the form names, or what is wrong with it; neither for the local one. */

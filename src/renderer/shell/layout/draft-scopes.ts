@@ -1,4 +1,5 @@
 import type { PublicConnectionConfig } from '../../../shared/engine/connection.ts';
+import { engineAtAddress } from '../../../shared/engine/remote-url.ts';
 
 /** Equal for equal records, whatever the order of their fields. */
 function canonical(value: unknown): string {
@@ -17,7 +18,7 @@ export function createDraftScopes(): (config: PublicConnectionConfig) => object 
   const scopes = new Map<string, object>();
   return ({ mode, identityRevision, remoteUrl, ssh }) => {
     if (mode !== 'local' && !identityRevision) return {};
-    const place = mode === 'remote' ? remoteUrl : mode === 'ssh' ? ssh : undefined;
+    const place = mode === 'remote' ? engineAtAddress(remoteUrl) : mode === 'ssh' ? ssh : undefined;
     const identity = canonical({ mode, place, identityRevision });
     const scope = scopes.get(identity) ?? {};
     scopes.set(identity, scope);
