@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { buildEnginePayload } from '../scripts/engine-payload.ts';
+import type { ModelApiMode } from '../src/shared/models/model-route.ts';
 import { type OverSsh, say, startOverSsh } from './over-ssh.ts';
 import { hasSshd } from './ssh-host.ts';
 
@@ -159,7 +160,7 @@ describe.skipIf(!hasSshd)('what is set and managed on an SSH host', { timeout: 1
 
   test('the default model: a plain name becomes a block, and a key goes to no foreign address', async () => {
     write('profiles/plain/config.yaml', '# above\nmodel: old\n');
-    const choose = (provider: string, model: string, url: string, mode?: string) =>
+    const choose = (provider: string, model: string, url: string, mode?: ModelApiMode) =>
       page.evaluate((it) => ostrelAPI.setModelConfigDetailed(it.provider, it.model, it.url, 'plain', it.mode), {
         provider,
         model,

@@ -1,10 +1,5 @@
-import type {
-  BoxConsumer,
-  BoxRoute,
-  BoxStatus,
-  PresentationAction,
-  PresentationResult,
-} from '../../shared/boxes/status.ts';
+import type { BoxConsumer, BoxStatus, PresentationAction, PresentationResult } from '../../shared/boxes/status.ts';
+import type { ModelRoute } from '../../shared/models/model-route.ts';
 import { call } from '../channel.ts';
 
 type Outcome = { ok: true } | { ok: false; code: string };
@@ -21,7 +16,7 @@ export const boxesChannels = {
   'intranet-download': call<[], boolean>(),
   /** Null for a route that is no model of the box: there is nothing to end then. */
   'intranet-model-request-begin': call<
-    [profile: string | undefined, route: BoxRoute, consumer?: BoxConsumer],
+    [profile: string | undefined, route: ModelRoute, consumer?: BoxConsumer],
     string | null
   >(),
   'intranet-model-request-end': call<[id: string, error?: string]>(),

@@ -1,10 +1,7 @@
 import type { LegacyAnswer, LegacySend, RedirectOutcome } from '../../shared/chat/legacy-road.ts';
-import type {
-  DashboardModelOverride,
-  DashboardStatus,
-  DesktopFirstSubmitClaim,
-} from '../../shared/dashboard/status.ts';
+import type { DashboardStatus, DesktopFirstSubmitClaim } from '../../shared/dashboard/status.ts';
 import type { ConnectionMode, RemoteChatTransport } from '../../shared/engine/connection.ts';
+import type { ModelRoute } from '../../shared/models/model-route.ts';
 import { call } from '../channel.ts';
 
 export const chatChannels = {
@@ -19,10 +16,7 @@ export const chatChannels = {
   'dashboard-status': call<[profile?: string], DashboardStatus>(),
   /** Null when no proof can be given: the prompt is then sent without one. */
   'desktop-first-submit-proof': call<[claim: DesktopFirstSubmitClaim], string | null>(),
-  'start-dashboard': call<
-    [profile?: string, modelOverride?: DashboardModelOverride, storedSessionId?: string],
-    DashboardStatus
-  >(),
+  'start-dashboard': call<[profile?: string, modelOverride?: ModelRoute, storedSessionId?: string], DashboardStatus>(),
   /** False when the server or something that it started is still running. */
   'stop-dashboard': call<[profile?: string], boolean>(),
   /** No key, or its mask, keeps the one stored for this address; an empty one removes it. */

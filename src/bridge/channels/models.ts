@@ -5,7 +5,7 @@ import type {
   PersonalProvider,
 } from '../../shared/models/model-change.ts';
 import type { CatalogRefreshStatus, ProviderModelDiscovery } from '../../shared/models/model-discovery.ts';
-import type { ModelConfig, ModelRouteOverride } from '../../shared/models/model-route.ts';
+import type { ModelApiMode, ModelConfig, ModelRouteOverride } from '../../shared/models/model-route.ts';
 import type {
   ContextAccountOffer,
   ContextAccountQuery,
@@ -16,7 +16,8 @@ import type {
 import type { SessionModelOverride, SessionRouteRecord } from '../../shared/models/session-route.ts';
 import { call } from '../channel.ts';
 
-type NewDefault = [provider: string, model: string, baseUrl: string, profile?: string, apiMode?: string];
+type ApiMode = '' | ModelApiMode;
+type RouteOfProfile = [provider: string, model: string, baseUrl: string, profile?: string, apiMode?: ApiMode];
 
 export const modelsChannels = {
   /** The provider's id, "custom:NAME". Rejects with what the user is to read. See `set-env` for running answers. */
@@ -31,8 +32,8 @@ export const modelsChannels = {
   'validate-chat-readiness': call<[profile?: string, override?: ModelRouteOverride], ChatReadiness>(),
   'get-model-config': call<[profile?: string], ModelConfig & { boxReadOnly?: true }>(),
   /** True once the engine has proved the route. Without an API mode the saved model's is taken; '' takes it away. */
-  'set-model-config': call<[...NewDefault, onlyIfUnconfigured?: boolean], boolean>(),
-  'set-model-config-detailed': call<NewDefault, ModelRuntimeTransactionOutcome>(),
+  'set-model-config': call<[...RouteOfProfile, onlyIfUnconfigured?: boolean], boolean>(),
+  'set-model-config-detailed': call<RouteOfProfile, ModelRuntimeTransactionOutcome>(),
   'generate-api-server-key': call<[profile?: string], { key: string }>(),
   /** Without a key the profile's is used, if it belongs to this address. */
   'discover-provider-models': call<
@@ -43,15 +44,11 @@ export const modelsChannels = {
     [provider: string, model: string, baseUrl?: string, profile?: string],
     number | null
   >(),
-  'prepare-model-context-window':
-    call<[provider: string, model: string, baseUrl: string, profile?: string, apiMode?: string]>(),
+  'prepare-model-context-window': call<RouteOfProfile>(),
   'get-model-context-account': call<[query: ContextAccountQuery, profile?: string], ContextAccountOffer | null>(),
   'bind-model-context-account': call<[token: string, provider: string], boolean>(),
   /** Null when nobody has said. */
-  'get-model-vision-capability': call<
-    [provider: string, model: string, baseUrl: string, profile?: string, apiMode?: string],
-    boolean | null
-  >(),
+  'get-model-vision-capability': call<RouteOfProfile, boolean | null>(),
   'get-session-model-override': call<[sessionId: string, profile?: string], SessionModelOverride | null>(),
   'set-session-model-override': call<
     [sessionId: string, override: SessionModelOverride | null, profile?: string],
@@ -79,7 +76,7 @@ export const modelsChannels = {
       model: string,
       baseUrl: string,
       contextLength?: number | null,
-      apiMode?: string,
+      apiMode?: ApiMode,
       profile?: string,
       supportsVision?: boolean | null,
     ],

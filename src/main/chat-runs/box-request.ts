@@ -1,10 +1,10 @@
-import type { BoxRoute } from '../../shared/boxes/status.ts';
+import type { ModelRoute } from '../../shared/models/model-route.ts';
 import { isRemoteMode } from '../engine-state/index.ts';
 import { effectiveModelRoute } from '../model-library/index.ts';
 import { type Transport, TurnFailure } from './turn.ts';
 
 /** For a route that is a box's: what to call at the turn's end. */
-export type CaptureModelRequest = (profile: string, route: BoxRoute) => ((error?: string) => void) | undefined;
+export type CaptureModelRequest = (profile: string, route: ModelRoute) => ((error?: string) => void) | undefined;
 
 /** Tells how each turn on a box's model has ended: a box that seems gone is then looked for. */
 export const tellingTheBox =

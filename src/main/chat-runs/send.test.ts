@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { ModelConfig } from '../../shared/models/model-route.ts';
+import type { CheckedRoute } from '../../shared/models/model-route.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { createSendMessage } from './send.ts';
 import { sendMessageViaApi } from './transports/api-stream.ts';
@@ -39,7 +39,7 @@ vi.mock('./transports/command-line.ts', () => ({ sendMessageViaCli: vi.fn() }));
 const home = useTestHome();
 afterEach(() => void vi.clearAllMocks());
 
-function send(override: ModelConfig) {
+function send(override: CheckedRoute) {
   const turn = { message: 'hi', profile: 'default', history: [], attachments: [], override };
   return createSendMessage(vi.fn(), vi.fn())(
     { ...turn, signal: new AbortController().signal },

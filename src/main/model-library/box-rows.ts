@@ -1,5 +1,5 @@
-import { normalizeModelBaseUrl } from '../../shared/models/model-route.ts';
-import type { ListedModel, SavedModel } from '../../shared/models/saved-model.ts';
+import { type CheckedRoute, isSameEndpoint, type ModelRoute } from '../../shared/models/model-route.ts';
+import type { ListedModel } from '../../shared/models/saved-model.ts';
 import { isRecord } from '../../shared/record.ts';
 import { profileOwnership } from '../box-manifest/index.ts';
 import { readConfigDocument } from '../engine-files/index.ts';
@@ -20,8 +20,6 @@ export interface PublishedModels {
     }[];
   } | null;
 }
-
-type Route = Pick<SavedModel, 'provider' | 'model' | 'baseUrl'>;
 
 /**
  * The models that a box on the network wrote into the profile, as rows that are never stored.
@@ -63,12 +61,12 @@ export function readableBoxModels(profile?: string, status?: PublishedModels): L
   }
 }
 
-export function isBoxModelRoute(route: Route, profile?: string): boolean {
+export function isBoxModelRoute(route: ModelRoute, profile?: string): boolean {
   return readableBoxModels(profile).some((row) => isRoute(row, route));
 }
 
 /** Whether a box brought this route and offers it no more. Whoever answers at its address now may be a stranger. */
-export function isFormerBoxRoute(route: Route, profile?: string): boolean {
+export function isFormerBoxRoute(route: ModelRoute, profile?: string): boolean {
   const name = route.provider.replace(/^custom:/, '');
   if (!/^quorvel-box(-|$)/.test(name)) return false;
   const row = listBoxModels(profile).find(({ provider }) => provider === name);
@@ -82,13 +80,13 @@ export function isFormerBoxRoute(route: Route, profile?: string): boolean {
 }
 
 /** Whether `runtimeProvider` is the engine's own way of naming this model of a box. */
-export function isOwnedBoxProviderAlias(route: Route, runtimeProvider: string, profile?: string): boolean {
+export function isOwnedBoxProviderAlias(route: ModelRoute, runtimeProvider: string, profile?: string): boolean {
   const isAlias =
     !route.provider.startsWith('custom:') && ['custom', `custom:${route.provider}`].includes(runtimeProvider);
   return isAlias && isBoxModelRoute(route, profile);
 }
 
-function ownedRoute(key: string, profile?: string): Route & { supportsVision?: boolean } {
+function ownedRoute(key: string, profile?: string): CheckedRoute & { supportsVision?: boolean } {
   const listed = readConfigDocument(profile).custom_providers;
   const [entry, ...others] = (Array.isArray(listed) ? listed.filter(isRecord) : []).filter(({ name }) => name === key);
   const { model, base_url: baseUrl, supports_vision: supportsVision } = entry ?? {};
@@ -98,10 +96,10 @@ function ownedRoute(key: string, profile?: string): Route & { supportsVision?: b
   return { provider: key, model, baseUrl, ...(typeof supportsVision === 'boolean' && { supportsVision }) };
 }
 
-function isRoute(row: Route, { provider, model, baseUrl }: Route): boolean {
+function isRoute(row: ModelRoute, { provider, model, baseUrl }: ModelRoute): boolean {
   return (
     [row.provider, `custom:${row.provider}`].includes(provider) &&
     row.model === model &&
-    normalizeModelBaseUrl(row.baseUrl) === normalizeModelBaseUrl(baseUrl)
+    isSameEndpoint(row.baseUrl, baseUrl)
   );
 }

@@ -1,5 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { normalizeLibraryApiModeField, normalizeOptionalModelApiMode } from '../../shared/models/model-route.ts';
+import {
+  type CheckedRoute,
+  normalizeLibraryApiModeField,
+  normalizeOptionalModelApiMode,
+} from '../../shared/models/model-route.ts';
 import type { SavedModel, SavedModelFields } from '../../shared/models/saved-model.ts';
 import { refusedChange } from '../shared-files/index.ts';
 import { listBoxModels } from './box-rows.ts';
@@ -7,7 +11,8 @@ import { writeModelsWithContextWindow } from './context-windows/write.ts';
 import { changeModels, libraryIdentity, normalizeContextLength, readStoredModels, withRow } from './library.ts';
 import { ensureLibrary } from './seeding.ts';
 
-export interface NewModel extends Pick<SavedModel, 'name' | 'provider' | 'model' | 'baseUrl' | 'apiMode'> {
+export interface NewModel extends CheckedRoute {
+  name: string;
   contextLength?: number | null;
   supportsVision?: boolean | null;
 }

@@ -1,6 +1,11 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { normalizeLibraryApiModeField, normalizeModelBaseUrl } from '../../shared/models/model-route.ts';
+import {
+  isSameEndpoint,
+  type ModelRoute,
+  normalizeLibraryApiModeField,
+  normalizeModelBaseUrl,
+} from '../../shared/models/model-route.ts';
 import type { ContextWindowAccount, SavedModel } from '../../shared/models/saved-model.ts';
 import { isRecord } from '../../shared/record.ts';
 import { enginePaths } from '../profile-paths/index.ts';
@@ -62,9 +67,8 @@ export function writeModels(rows: readonly SavedModel[]): void {
 
 /** The saved model that a route was chosen from; among several the one with the route's endpoint, else the first. */
 export function resolveLibraryModelEntry(provider: string, model: string, baseUrl: string): SavedModel | undefined {
-  const endpoint = (url: string) => url.trim().replace(/\/+$/, '');
   const rows = readModels().filter((row) => row.provider === provider && row.model === model);
-  return rows.find((row) => endpoint(row.baseUrl) === endpoint(baseUrl)) ?? rows[0];
+  return rows.find((row) => isSameEndpoint(row.baseUrl, baseUrl)) ?? rows[0];
 }
 
 /** Keeps the first row of each route, whatever the others are called. */
@@ -77,7 +81,7 @@ export function dedupeSavedModels<Row extends SavedModel>(rows: Row[]): Row[] {
 }
 
 /** Two rows with the same text are the same route. An absent API mode is another one than an empty. */
-export function libraryIdentity({ provider, model, baseUrl, apiMode }: SavedModel): string {
+export function libraryIdentity({ provider, model, baseUrl, apiMode }: ModelRoute): string {
   return JSON.stringify([provider.trim().toLowerCase(), model.trim(), normalizeModelBaseUrl(baseUrl), apiMode ?? null]);
 }
 

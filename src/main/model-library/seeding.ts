@@ -57,7 +57,7 @@ export function loadCustomProviders(profile?: string): CustomProvider[] {
 
 function adopt(provider: CustomProvider, profile?: string): SavedModel[] {
   const { name, model, baseUrl } = provider;
-  let apiMode: string | undefined;
+  let apiMode: SavedModel['apiMode'];
   try {
     apiMode = normalizeLibraryApiModeField(provider.apiMode).value;
   } catch {

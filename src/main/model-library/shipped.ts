@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { DEEPSEEK_MODEL } from '../../shared/models/managed-default.ts';
-import { normalizedModelRouteIdentity } from '../../shared/models/model-route.ts';
+import { isSameModelAndEndpoint, type ModelRoute } from '../../shared/models/model-route.ts';
 import type { SavedModel } from '../../shared/models/saved-model.ts';
 import { getArtifactCapabilities } from '../roots/index.ts';
 
@@ -10,8 +10,6 @@ export const DEFAULT_MODELS = [
   { name: 'DeepSeek V4 Flash', model: 'deepseek-v4-flash', supportsVision: false },
   { name: 'DeepSeek V4 Pro', model: 'deepseek-v4-pro', supportsVision: false },
 ].map((row) => ({ ...row, provider: 'deepseek', baseUrl: '' }));
-
-type Route = Pick<SavedModel, 'provider' | 'model' | 'baseUrl'>;
 
 /** The models that ship with the application, as new rows; none in a build without the cloud. */
 export function shippedRows(relayEndpoint: string): SavedModel[] {
@@ -26,8 +24,6 @@ export function shippedRows(relayEndpoint: string): SavedModel[] {
 }
 
 /** A row that names an API mode, even an empty one, is the user's own. */
-export function matchesShippedModelRoute(row: SavedModel, shipped: Route): boolean {
-  const identity = ({ provider, model, baseUrl }: Route) =>
-    JSON.stringify(normalizedModelRouteIdentity({ provider, model, baseUrl }));
-  return row.apiMode === undefined && identity(row) === identity(shipped);
+export function matchesShippedModelRoute(row: SavedModel, shipped: ModelRoute): boolean {
+  return row.apiMode === undefined && isSameModelAndEndpoint(row, shipped);
 }

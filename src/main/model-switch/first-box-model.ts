@@ -1,14 +1,13 @@
 /** Which model a chat uses is the user's choice. Only a new offline installation without any gets its box's first. */
 import type { BoxStatus } from '../../shared/boxes/status.ts';
-import { normalizeModelBaseUrl } from '../../shared/models/model-route.ts';
+import { type CheckedRoute, isSameEndpoint } from '../../shared/models/model-route.ts';
 import { listBoxModels } from '../model-library/index.ts';
 import { enginePaths } from '../profile-paths/index.ts';
 import { getInstallationOrigin, markInstallationDefaultApplied } from '../roots/index.ts';
 import { mayBeFirstDefault } from './first-default.ts';
-import type { RequestedDefault } from './plan.ts';
 
 /** Writes the route only if `isWanted` still holds at that moment. */
-type SetFirstDefault = (route: RequestedDefault, profile: string, isWanted: () => boolean) => Promise<{ ok: boolean }>;
+type SetFirstDefault = (route: CheckedRoute, profile: string, isWanted: () => boolean) => Promise<{ ok: boolean }>;
 
 function selectInitialBoxModel({ profile, snapshot }: BoxStatus) {
   const first = snapshot?.models.find(({ state }) => state === 'ready');
@@ -18,7 +17,7 @@ function selectInitialBoxModel({ profile, snapshot }: BoxStatus) {
       row.provider === first.providerKey &&
       row.model === first.modelName &&
       row.boxSource?.serialNumber === snapshot?.box.serialNumber &&
-      normalizeModelBaseUrl(row.baseUrl) === normalizeModelBaseUrl(first.baseUrl),
+      isSameEndpoint(row.baseUrl, first.baseUrl),
   );
 }
 

@@ -1,8 +1,8 @@
+import type { CheckedRoute } from '../../shared/models/model-route.ts';
 import { getModelConfig, readConfigDocument } from '../engine-files/index.ts';
 import { isRemoteMode } from '../engine-state/index.ts';
 import { isPrivateOrLoopbackRoute, validateModelRouteBaseUrl } from '../models/index.ts';
 import { getArtifactCapabilities } from '../roots/index.ts';
-import type { RequestedDefault } from './plan.ts';
 
 export function hasNoModelSelection(profile: string): boolean {
   const { provider, model, baseUrl } = getModelConfig(profile);
@@ -10,7 +10,7 @@ export function hasNoModelSelection(profile: string): boolean {
 }
 
 /** Whether the route may become the default without the user's word: only in an offline installation that has none. */
-export function mayBeFirstDefault({ provider, model, baseUrl }: RequestedDefault, profile: string): boolean {
+export function mayBeFirstDefault({ provider, model, baseUrl }: CheckedRoute, profile: string): boolean {
   return (
     getArtifactCapabilities().distribution === 'offline' &&
     !isRemoteMode() &&

@@ -2,6 +2,7 @@ import type { engineFilesChannels } from '../../bridge/channels/engine-files.ts'
 import type { modelsChannels } from '../../bridge/channels/models.ts';
 import type { Handlers, SendEvent, Served } from '../../bridge/index.ts';
 import type { BoxStatus } from '../../shared/boxes/status.ts';
+import type { CheckedRoute } from '../../shared/models/model-route.ts';
 import { loadSession, rootUnavailable } from '../accounts/index.ts';
 import { managedRelayEnv, setManagedLoginRequired } from '../cloud/index.ts';
 import type { Dashboards } from '../dashboard/index.ts';
@@ -22,7 +23,6 @@ import {
 import { takeFirstBoxModel } from './first-box-model.ts';
 import { mayBeFirstDefault } from './first-default.ts';
 import { createLocalSwitch } from './local-switch.ts';
-import type { RequestedDefault } from './plan.ts';
 
 type Channels = typeof modelsChannels & typeof engineFilesChannels;
 
@@ -42,12 +42,7 @@ function existing(profile?: string): string {
 export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps) {
   const { setLocalModelConfigDetailed } = createLocalSwitch(dashboards, renewal);
 
-  async function setDefault(
-    route: RequestedDefault,
-    profile: string,
-    onlyIfUnconfigured = false,
-    isWanted = () => true,
-  ) {
+  async function setDefault(route: CheckedRoute, profile: string, onlyIfUnconfigured = false, isWanted = () => true) {
     const sameRoot = captureRootLease(rootUnavailable);
     // A key or provider that was just saved is known only to the next server.
     await renewal.whenRenewed(profile);

@@ -1,4 +1,5 @@
 import type { ModelRuntimeTransactionOutcome } from '../../shared/models/model-change.ts';
+import type { CheckedRoute } from '../../shared/models/model-route.ts';
 import { loadSession, rootUnavailable } from '../accounts/index.ts';
 import { managedRelayEnv, setManagedLoginRequired } from '../cloud/index.ts';
 import type { Dashboards } from '../dashboard/index.ts';
@@ -14,7 +15,7 @@ import {
 import { isOwnedBoxProviderAlias } from '../model-library/index.ts';
 import { captureRootLease } from '../roots/index.ts';
 import { type RelayConvergenceDeps, syncManagedRelayAfterModelChange } from './convergence.ts';
-import { planModelChange, type RequestedDefault, writeTarget } from './plan.ts';
+import { planModelChange, writeTarget } from './plan.ts';
 import { type ProofLimits, verifyDashboardModelRoute } from './proof/verify.ts';
 import type { ModelRuntimeTransactionDeps } from './transaction/contract.ts';
 import { executeModelRuntimeTransaction } from './transaction/transaction.ts';
@@ -43,7 +44,7 @@ export function createLocalSwitch(dashboards: Dashboards, renewal: EngineRenewal
 
   /** `canWriteConfig` is for a default that nobody asked for: it may stop no chat, and gives way to the user's. */
   async function setLocalModelConfigDetailed(
-    asked: RequestedDefault,
+    asked: CheckedRoute,
     profile: string,
     canWriteConfig?: () => boolean,
   ): Promise<ModelRuntimeTransactionOutcome> {

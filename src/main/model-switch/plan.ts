@@ -1,4 +1,4 @@
-import type { ModelConfig } from '../../shared/models/model-route.ts';
+import type { CheckedRoute, ModelConfig } from '../../shared/models/model-route.ts';
 import { canonicalProviderBaseUrl } from '../../shared/models/providers.ts';
 import {
   injectDashboardRuntimeSnapshot,
@@ -16,11 +16,9 @@ import {
   resolveLibraryModelEntry,
 } from '../model-library/index.ts';
 
-/** An absent API mode keeps the profile's; an empty one takes it away. */
-export type RequestedDefault = Pick<ModelConfig, 'provider' | 'model' | 'baseUrl' | 'apiMode'>;
-
-/** What the profile's route is and is to become, and which of its processes would get other credentials. */
-export function planModelChange(asked: RequestedDefault, profile: string) {
+/**
+ * What the profile's route is and is to become: an absent API mode keeps the profile's, an empty one takes it away. And which of its processes would get other credentials. */
+export function planModelChange(asked: CheckedRoute, profile: string) {
   const before = getModelConfig(profile);
   const target = targetOf(asked, before, profile);
   return {
@@ -39,7 +37,7 @@ export function writeTarget(target: ModelConfig, profile: string): void {
   setModelConfig({ ...target, apiMode, supportsVision, managedDefaultProof, library }, profile);
 }
 
-function targetOf(asked: RequestedDefault, before: ModelConfig, profile: string): ModelConfig {
+function targetOf(asked: CheckedRoute, before: ModelConfig, profile: string): ModelConfig {
   const { provider, model, baseUrl } = asked;
   const [row, ...twins] = readModels().filter(
     (it) => it.provider === provider && it.model === model && it.baseUrl === baseUrl,

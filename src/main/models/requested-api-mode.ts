@@ -1,8 +1,9 @@
 import type { ConnectionMode } from '../../shared/engine/connection.ts';
 import {
+  isSameModelAndEndpoint,
   type ModelApiMode,
+  type ModelRoute,
   normalizeModelApiMode,
-  normalizeModelBaseUrl,
   normalizeOptionalModelApiMode,
 } from '../../shared/models/model-route.ts';
 import { canonicalProviderBaseUrl } from '../../shared/models/providers.ts';
@@ -10,17 +11,10 @@ import { getModelConfig } from '../engine-files/index.ts';
 import { resolveLibraryModelEntry } from '../model-library/index.ts';
 import { profileOrActive } from '../profile-paths/index.ts';
 
-export interface RequestedRoute {
-  provider: string;
-  model: string;
-  baseUrl: string;
-  apiMode?: string | null;
-}
-
 /** The API mode that a model switch asks for: undefined keeps the profile's, the empty text takes it away. */
 export function resolveRequestedModelApiMode(
   mode: ConnectionMode,
-  route: RequestedRoute,
+  route: ModelRoute,
   profile?: string,
 ): '' | ModelApiMode | undefined {
   const { provider, model, baseUrl, apiMode } = route;
@@ -31,9 +25,6 @@ export function resolveRequestedModelApiMode(
   if (saved) return normalizeModelApiMode(saved.apiMode);
 
   const active = getModelConfig(profileOrActive(profile));
-  const name = (text: string) => text.trim().toLowerCase();
-  const isSameModel = name(active.provider) === name(provider) && active.model.trim() === model.trim();
-  const endpoint = normalizeModelBaseUrl(baseUrl || canonicalProviderBaseUrl(provider));
-  const isSameEndpoint = (!active.baseUrl && !baseUrl) || normalizeModelBaseUrl(active.baseUrl) === endpoint;
-  return isSameModel && isSameEndpoint ? undefined : '';
+  const endpoint = baseUrl || (active.baseUrl && canonicalProviderBaseUrl(provider)) || '';
+  return isSameModelAndEndpoint(active, { provider, model, baseUrl: endpoint }) ? undefined : '';
 }

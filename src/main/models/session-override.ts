@@ -1,23 +1,25 @@
-import { normalizeOptionalModelApiMode } from '../../shared/models/model-route.ts';
+import { isApiMode, type ModelRoute, normalizeOptionalModelApiMode } from '../../shared/models/model-route.ts';
 import type { SessionModelOverride } from '../../shared/models/session-route.ts';
 import { getDbConnection } from '../history/index.ts';
 import { isManagedEndpoint } from './managed-endpoint.ts';
 import { getSessionRouteRecord, hasConfirmedRouteIdentity } from './session-record.ts';
 import { deleteRoute, readRoute, writeRoute } from './session-route-table.ts';
-import { resolveModelVisionCapability, type VisionRoute } from './vision.ts';
+import { resolveModelVisionCapability } from './vision.ts';
 
 /** The model that the user picked for a conversation; a proven route reads as one too. */
 export function getSessionModelOverride(sessionId: string, profile: string): SessionModelOverride | null {
   const store = sessionId ? getDbConnection(true, profile) : null;
   const row = store && readRoute(store, sessionId);
-  const { provider = '', model = '', base_url: baseUrl = '', api_mode: apiMode } = row ?? {};
+  const { provider = '', model = '', base_url: baseUrl = '', api_mode: stored } = row ?? {};
   if (!hasConfirmedRouteIdentity(provider, model) || isManagedEndpoint(baseUrl, profile)) return null;
+  // A mode that only a later release knows can't be asked for.
+  const apiMode = stored === '' || isApiMode(stored) ? stored : undefined;
   const supportsVision = knownVision({ provider, model, baseUrl, apiMode });
   return {
     provider,
     model,
     baseUrl,
-    ...(typeof apiMode === 'string' && { apiMode }),
+    ...(apiMode !== undefined && { apiMode }),
     ...(supportsVision !== undefined && { supportsVision }),
   };
 }
@@ -70,7 +72,7 @@ export function setSessionModelOverride(
   });
 }
 
-function knownVision(route: VisionRoute): boolean | undefined {
+function knownVision(route: ModelRoute): boolean | undefined {
   try {
     return resolveModelVisionCapability(route);
   } catch {

@@ -1,21 +1,13 @@
 import { explicitManagedProviderSlot } from '../../shared/models/managed-route.ts';
-import { normalizeModelApiMode, normalizeModelBaseUrl } from '../../shared/models/model-route.ts';
+import { type ModelRoute, normalizeModelApiMode, normalizeModelBaseUrl } from '../../shared/models/model-route.ts';
 import type { SavedModel } from '../../shared/models/saved-model.ts';
 import { readModels } from '../model-library/index.ts';
-
-export interface VisionRoute {
-  provider: string;
-  model: string;
-  baseUrl: string;
-  /** Without one, rows of every API mode may stand for the route. */
-  apiMode?: string | null;
-}
 
 /**
  * Whether the route's model takes images, as its one saved row says; nothing when no row says so.
  * Throws "vision-capability-ambiguous" when several rows could be meant: a guess might send images to nobody.
  */
-export function modelVisionCapabilityFromRecords(rows: readonly SavedModel[], route: VisionRoute): boolean | undefined {
+export function modelVisionCapabilityFromRecords(rows: readonly SavedModel[], route: ModelRoute): boolean | undefined {
   const { model, apiMode } = route;
   const provider = providerIdentity(route.provider);
   const endpoint = normalizeModelBaseUrl(route.baseUrl);
@@ -33,7 +25,7 @@ export function modelVisionCapabilityFromRecords(rows: readonly SavedModel[], ro
 }
 
 /** The same for the saved models of this machine. */
-export function resolveModelVisionCapability(route: VisionRoute): boolean | undefined {
+export function resolveModelVisionCapability(route: ModelRoute): boolean | undefined {
   return modelVisionCapabilityFromRecords(readModels(), route);
 }
 

@@ -3,6 +3,7 @@ import type { Handlers, SendEvent } from '../../bridge/index.ts';
 import type { ManagedSlot } from '../../shared/models/managed-route.ts';
 import type { ModelRuntimeTransactionOutcome } from '../../shared/models/model-change.ts';
 import {
+  type CheckedRoute,
   type ModelConfig,
   modelRouteIdentityMatches,
   normalizeOptionalModelApiMode,
@@ -22,7 +23,7 @@ export class ManagedRuntimeOwnerUnavailableError extends Error {
 }
 
 /** Whose managed credential the route needs; null for a route that doesn't lead to the relay. */
-export function requestedManagedCredentialSlot(route: ModelConfig, profile: string): ManagedSlot | null {
+export function requestedManagedCredentialSlot(route: CheckedRoute, profile: string): ManagedSlot | null {
   const relay = rawRelayEnv()?.newApiBaseUrl;
   const row = { ...route, id: 'requested-managed-route', name: route.model, createdAt: 0 };
   return (relay && proveManagedModelLibraryRoute(row, profile, relay)?.credentialSlot) || null;
@@ -32,7 +33,7 @@ export function requestedManagedCredentialSlot(route: ModelConfig, profile: stri
 export interface FarDefaultModel {
   read(profile: string): Promise<ModelConfig>;
   /** True once it was read back. `newSessionsOnly` tells that open conversations won't follow. */
-  write(route: ModelConfig, profile: string, newSessionsOnly: () => void): Promise<boolean>;
+  write(route: CheckedRoute, profile: string, newSessionsOnly: () => void): Promise<boolean>;
 }
 
 export interface ModelChangeDeps {
@@ -43,7 +44,7 @@ export interface ModelChangeDeps {
 
 /** The channels that read and change it. */
 export function createDefaultModelHandlers(engine: FarDefaultModel, { send, captureContext }: ModelChangeDeps) {
-  async function change(asked: ModelConfig, profile: string) {
+  async function change(asked: CheckedRoute, profile: string) {
     const current = captureContext();
     const route = { ...asked, apiMode: normalizeOptionalModelApiMode(asked.apiMode) };
     let newSessionsOnly = false;
@@ -82,7 +83,7 @@ export function createDefaultModelHandlers(engine: FarDefaultModel, { send, capt
 
 function outcomeOf(
   written: boolean,
-  wanted: ModelConfig,
+  wanted: CheckedRoute,
   found: ModelConfig | null,
   ms: number,
 ): ModelRuntimeTransactionOutcome {
@@ -101,7 +102,7 @@ function outcomeOf(
 }
 
 /** Without a wish for an API mode, any that the engine has settled on is right. */
-function isRoute(wanted: ModelConfig, found: ModelConfig): boolean {
+function isRoute(wanted: CheckedRoute, found: ModelConfig): boolean {
   try {
     return modelRouteIdentityMatches({ ...wanted, apiMode: wanted.apiMode ?? found.apiMode }, found);
   } catch {

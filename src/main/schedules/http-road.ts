@@ -1,4 +1,4 @@
-import type { CronModelRoute } from '../../shared/engine/schedules.ts';
+import type { ModelRoute } from '../../shared/models/model-route.ts';
 import { fieldsOf } from '../../shared/record.ts';
 import { jobsIn } from './records.ts';
 import type { CronRoad } from './road.ts';
@@ -13,7 +13,7 @@ export function httpRoad(ask: AskEngine): CronRoad {
   const pathOf = (jobId: string) => `/api/jobs/${encodeURIComponent(jobId)}`;
 
   /** An older engine would take the job and drop its route: somebody else's account might then pay for it. */
-  async function remoteCronMutation(method: 'POST' | 'PATCH', path: string, route: CronModelRoute, fields = {}) {
+  async function remoteCronMutation(method: 'POST' | 'PATCH', path: string, route: ModelRoute, fields = {}) {
     const body = { ...fields, ...routeFields(route) };
     const contract = fieldsOf(fieldsOf(await ask('/v1/runtime/capabilities')).features).cron_job_route_contract;
     if (typeof contract !== 'number' || contract < 1) {

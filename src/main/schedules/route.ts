@@ -1,11 +1,11 @@
-import type { CronModelRoute } from '../../shared/engine/schedules.ts';
+import type { ModelRoute } from '../../shared/models/model-route.ts';
 import { fieldsOf } from '../../shared/record.ts';
 
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 const normalizedRouteBaseUrl = (value: unknown) => trimmed(value).replace(/\/+$/, '');
 
 /** The route as a job stores it. Throws for one that a job would run differently: it can't hold an API mode. */
-export function routeFields({ apiMode, ...route }: CronModelRoute) {
+export function routeFields({ apiMode, ...route }: ModelRoute) {
   const provider = trimmed(route.provider);
   const model = trimmed(route.model);
   const base_url = normalizedRouteBaseUrl(route.baseUrl);
@@ -17,13 +17,13 @@ export function routeFields({ apiMode, ...route }: CronModelRoute) {
   return { provider, model, base_url };
 }
 
-export function routeArgs(route?: CronModelRoute): string[] {
+export function routeArgs(route?: ModelRoute): string[] {
   if (!route) return [];
   const { provider, model, base_url } = routeFields(route);
   return [`--provider=${provider}`, `--model=${model}`, ...(base_url ? [`--base-url=${base_url}`] : [])];
 }
 
-export function jobProvesRoute(job: unknown, route: CronModelRoute): boolean {
+export function jobProvesRoute(job: unknown, route: ModelRoute): boolean {
   const stored = fieldsOf(job);
   const { provider, model, base_url } = routeFields(route);
   return (

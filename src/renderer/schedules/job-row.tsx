@@ -1,5 +1,6 @@
 import { useState } from 'react';
-import type { CronJob, CronModelRoute, CronResult } from '../../shared/engine/schedules.ts';
+import type { CronJob, CronResult } from '../../shared/engine/schedules.ts';
+import type { ModelRoute } from '../../shared/models/model-route.ts';
 import { useI18n } from '../i18n/index.ts';
 import { formatMoment } from '../moment.ts';
 import { refusalOf } from '../refusal.ts';
@@ -27,7 +28,7 @@ export function JobRow({ job, view, profile, reload }: JobRowProps) {
   const [busy, setBusy] = useState(false);
   const [running, setRunning] = useState(false);
   const [notice, setNotice] = useState<{ tone: Tone; text: string }>();
-  const [newRoute, setNewRoute] = useState<CronModelRoute>();
+  const [newRoute, setNewRoute] = useState<ModelRoute>();
   const fail = (text?: string) => setNotice({ tone: 'bad', text: text || t('common.errorMessage') });
 
   async function act(request: typeof api.pauseCronJob, mark: (on: boolean) => void): Promise<CronResult> {

@@ -1,5 +1,6 @@
 import { useState } from 'react';
-import type { CronJob, CronModelRoute } from '../../shared/engine/schedules.ts';
+import type { CronJob } from '../../shared/engine/schedules.ts';
+import type { ModelRoute } from '../../shared/models/model-route.ts';
 import { useI18n } from '../i18n/index.ts';
 import { isSameModelRoute } from '../providers/index.ts';
 import { refusalOf } from '../refusal.ts';
@@ -7,7 +8,7 @@ import { Banner, Facts, FormDialog } from '../ui/index.ts';
 
 interface ModelDialogProps {
   job: CronJob;
-  route: CronModelRoute;
+  route: ModelRoute;
   profile: string;
   reload(): Promise<unknown>;
   onClose(): void;

@@ -48,12 +48,6 @@ export interface PresentationResult {
   notice?: BoxNotice;
 }
 
-export interface BoxRoute {
-  provider: string;
-  model: string;
-  baseUrl: string;
-}
-
 /** What an engine's session says that it runs on. */
 export interface BoxConsumerInfo {
   provider?: unknown;

@@ -37,14 +37,6 @@ export interface DashboardStatus {
   orgReasons?: string[];
 }
 
-/** The model that a start asks for, in place of the profile's. */
-export interface DashboardModelOverride {
-  provider: string;
-  model: string;
-  baseUrl: string;
-  apiMode?: string;
-}
-
 /** The first prompt of a conversation, for which the page asks a proof that the user of this application wrote it. */
 export interface DesktopFirstSubmitClaim {
   /** "default" for the default profile. */

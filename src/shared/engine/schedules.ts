@@ -32,14 +32,6 @@ export interface CronDeliveryTarget {
   home_env_var: string | null;
 }
 
-/** A job keeps the route that the user saw when making it, whatever becomes the default later. */
-export interface CronModelRoute {
-  provider: string;
-  model: string;
-  baseUrl: string;
-  apiMode?: string;
-}
-
 export interface CronResult {
   success: boolean;
   error?: string;

@@ -1,4 +1,5 @@
 import type { ReasoningLevel } from '../chat/reasoning-effort.ts';
+import type { ModelRoute } from './model-route.ts';
 
 /** The side tasks for which the engine can use another model than the chat's. */
 export const AUX_TASK_SLOTS = [
@@ -19,12 +20,8 @@ export type AuxSlot = (typeof AUX_TASK_SLOTS)[number];
 
 export const isAuxSlot = (task: unknown): task is AuxSlot => AUX_TASK_SLOTS.includes(task as AuxSlot);
 
-export interface AuxiliaryRoute {
-  /** "auto" lets the engine choose. */
-  provider: string;
-  model: string;
-  baseUrl: string;
-}
+/** The provider "auto" lets the engine choose. The engine keeps no API mode for a side task. */
+export type AuxiliaryRoute = Omit<ModelRoute, 'apiMode'>;
 
 export interface AuxiliaryTaskConfig extends AuxiliaryRoute {
   task: AuxSlot;

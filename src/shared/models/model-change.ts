@@ -1,4 +1,4 @@
-import type { ModelConfig } from './model-route.ts';
+import type { ModelConfig, ModelRoute } from './model-route.ts';
 
 /** Where a change of the default model stopped. */
 export type ModelChangeStage =
@@ -43,13 +43,8 @@ export interface ModelRuntimeTransactionOutcome {
   timings: Record<string, number>;
 }
 
-/** A provider of the user's own, to be kept under its name. */
-export interface PersonalProvider {
-  /** "custom" names the provider after its host. */
-  provider: string;
-  baseUrl: string;
-  model: string;
-  apiMode?: string;
+/** A provider of the user's own, to be kept under its name: "custom" names it after its host. */
+export interface PersonalProvider extends ModelRoute {
   /** The empty text takes the stored key away; without one it stays. */
   key?: string;
 }

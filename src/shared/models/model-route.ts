@@ -11,18 +11,22 @@ export type ModelApiMode = (typeof MODEL_API_MODES)[number];
 
 /** A model as it is reached: the same model at another endpoint is another route. */
 export interface ModelRoute {
-  provider?: string | null;
-  model?: string | null;
-  baseUrl?: string | null;
-  apiMode?: string | null;
+  provider: string;
+  model: string;
+  /** Empty for the provider's own endpoint. */
+  baseUrl: string;
+  /** Absent when the route names none. What comes from a file or an engine may be no mode that this version knows. */
+  apiMode?: string;
 }
 
 /** Two routes are the same exactly when all four texts agree. */
-export interface ModelRouteIdentity {
-  provider: string;
-  model: string;
-  baseUrl: string;
+export interface ModelRouteIdentity extends ModelRoute {
   apiMode: '' | ModelApiMode;
+}
+
+/** A route that can be asked for: an API mode that it names is one of the engine's, or empty for the engine's own choice. */
+export interface CheckedRoute extends ModelRoute {
+  apiMode?: '' | ModelApiMode;
 }
 
 /** An API mode that is absent, empty or named: three different things. */
@@ -32,22 +36,15 @@ export interface ApiModeField {
 }
 
 /** The profile's active route, as the `model` block of its `config.yaml` gives it. */
-export interface ModelConfig {
-  provider: string;
-  model: string;
-  baseUrl: string;
-  apiMode?: string;
+export interface ModelConfig extends ModelRoute {
   supportsVision?: boolean;
   managedDefaultProof?: string;
 }
 
 /** A session's choice of a route. It is complete but for what it leaves empty, and never inherits an API mode. */
-export interface ModelRouteOverride {
-  provider?: string;
-  model?: string;
+export interface ModelRouteOverride extends Partial<ModelRoute> {
   /** Also the empty text replaces the profile's endpoint. */
   baseUrl?: string;
-  apiMode?: string;
   managedDefaultProof?: string;
 }
 
@@ -59,6 +56,10 @@ export function normalizeModelBaseUrl(value: unknown): string {
   const host = url.hostname.toLowerCase().replace(/\.$/, '');
   const port = url.port ? `:${url.port}` : '';
   return `${url.protocol}//${host}${port}${url.pathname.replace(/\/+$/, '')}${url.search}${url.hash}`;
+}
+
+export function isSameEndpoint(one: unknown, other: unknown): boolean {
+  return normalizeModelBaseUrl(one) === normalizeModelBaseUrl(other);
 }
 
 export function normalizeModelApiMode(value: unknown): '' | ModelApiMode {
@@ -84,8 +85,8 @@ export function normalizeLibraryApiModeField(value: unknown): ApiModeField {
 /** Throws for an API mode that the engine doesn't know. */
 export function normalizedModelRouteIdentity(route: ModelRoute): ModelRouteIdentity {
   return {
-    provider: (route.provider ?? '').trim().toLowerCase(),
-    model: (route.model ?? '').trim(),
+    provider: route.provider.trim().toLowerCase(),
+    model: route.model.trim(),
     baseUrl: normalizeModelBaseUrl(route.baseUrl),
     apiMode: normalizeModelApiMode(route.apiMode),
   };
@@ -95,6 +96,11 @@ export function modelRouteIdentityMatches(one: ModelRoute, other: ModelRoute): b
   const a = normalizedModelRouteIdentity(one);
   const b = normalizedModelRouteIdentity(other);
   return a.provider === b.provider && a.model === b.model && a.baseUrl === b.baseUrl && a.apiMode === b.apiMode;
+}
+
+/** The same, whatever the API modes. */
+export function isSameModelAndEndpoint(one: ModelRoute, other: ModelRoute): boolean {
+  return modelRouteIdentityMatches({ ...one, apiMode: '' }, { ...other, apiMode: '' });
 }
 
 export function isApiMode(value: unknown): value is ModelApiMode {

@@ -1,13 +1,9 @@
+import type { ModelRoute } from './model-route.ts';
+
 /** A conversation's route, of which the page asks whether the running engine has its credentials. */
-export interface OwnershipRoute {
-  provider?: string;
-  model?: string;
-  /** Blank or absent for a managed route. */
-  baseUrl?: string;
+export interface OwnershipRoute extends ModelRoute {
   routeKind?: string;
   credentialSlot: string | null;
-  /** Absent when the conversation names none. */
-  apiMode?: string;
 }
 
 export interface RouteOwnershipEvidence {

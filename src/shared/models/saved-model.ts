@@ -1,3 +1,5 @@
+import type { CheckedRoute, ModelApiMode, ModelRoute } from './model-route.ts';
+
 /** The provider account of a profile that holds a saved model's context window. */
 export interface ContextWindowAccount {
   profile: string;
@@ -6,15 +8,9 @@ export interface ContextWindowAccount {
 }
 
 /** A model route that the user or the application has saved. Fields that this version doesn't know stay in the file. */
-export interface SavedModel {
+export interface SavedModel extends CheckedRoute {
   id: string;
   name: string;
-  provider: string;
-  model: string;
-  /** Empty for the provider's own endpoint. */
-  baseUrl: string;
-  /** Present only when the route names its API mode; the empty text means "explicitly automatic". */
-  apiMode?: string;
   contextLength?: number;
   /** Absent while nobody knows whether the model takes images. */
   supportsVision?: boolean;
@@ -36,7 +32,7 @@ export interface ContextAccountChoice {
   /** "custom:" and the account's name. */
   provider: string;
   label: string;
-  apiMode: string;
+  apiMode: ModelApiMode;
 }
 
 /** A saved model as the pickers get it, with what is never stored. */
@@ -56,17 +52,12 @@ export interface ListedModel extends SavedModel {
 }
 
 /** What an editor may change of a saved model. Null takes the vision flag away. */
-export interface SavedModelFields {
+export interface SavedModelFields extends Partial<CheckedRoute> {
   name?: string;
-  provider?: string;
-  model?: string;
-  baseUrl?: string;
-  apiMode?: string;
   supportsVision?: boolean | null;
 }
 
-export type ContextAccountQuery =
-  { id: string } | { route: Pick<SavedModel, 'provider' | 'model' | 'baseUrl' | 'apiMode'> };
+export type ContextAccountQuery = { id: string } | { route: ModelRoute };
 
 /** What can be done about a saved model whose endpoint several accounts share. */
 export interface ContextAccountOffer {

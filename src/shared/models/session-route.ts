@@ -1,4 +1,5 @@
 import type { ManagedSlot } from './managed-route.ts';
+import type { CheckedRoute, ModelRoute } from './model-route.ts';
 
 export const SESSION_ROUTE_KINDS = ['managed', 'byok', 'custom', 'local'] as const;
 export const SESSION_ROUTE_PROVENANCE = [
@@ -13,11 +14,9 @@ export type SessionRouteKind = (typeof SESSION_ROUTE_KINDS)[number];
 export type SessionRouteProvenance = (typeof SESSION_ROUTE_PROVENANCE)[number];
 
 /** The model route that the engine proved for a conversation, as it is kept with it. */
-export interface SessionRouteRecord {
+export interface SessionRouteRecord extends ModelRoute {
   schemaVersion: 2;
   sessionId: string;
-  provider: string;
-  model: string;
   /** Empty for a managed route. */
   baseUrl: string;
   /** Whether the route names an API mode; one may be named and empty. */
@@ -33,12 +32,7 @@ export interface SessionRouteRecord {
 }
 
 /** The model that the user picked for one conversation. */
-export interface SessionModelOverride {
-  provider: string;
-  model: string;
-  baseUrl: string;
-  /** Absent when the route names none; the empty text is a choice of its own. */
-  apiMode?: string;
+export interface SessionModelOverride extends CheckedRoute {
   /** As the saved models have it now; never stored with the conversation. */
   supportsVision?: boolean;
 }

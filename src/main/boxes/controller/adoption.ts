@@ -1,7 +1,7 @@
 /** From "saved" to "in effect": the engines restart, and a chat then tells what they really run on. */
 import { type BoxMcpRow, type BoxModelRow, FEATURE_SERVICES } from '../../../shared/boxes/snapshot.ts';
-import type { BoxConsumerInfo, BoxRoute } from '../../../shared/boxes/status.ts';
-import { normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
+import type { BoxConsumerInfo } from '../../../shared/boxes/status.ts';
+import { type ModelRoute, normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
 import { isRecord } from '../../../shared/record.ts';
 import { profileOwnership } from '../../box-manifest/index.ts';
 import { type Activation, isOccupied, isUsable, readVersion } from './activation.ts';
@@ -18,7 +18,7 @@ const CODES = {
 const awaitsAdoption = (row: BoxMcpRow) => row.state === 'pending' && row.stage === 'awaiting-adoption';
 const sameUrl = (one: string, other: string) => normalizeModelBaseUrl(one) === normalizeModelBaseUrl(other);
 
-export const isRouteOf = ({ providerKey: key, modelName, baseUrl }: BoxModelRow, route: BoxRoute) =>
+export const isRouteOf = ({ providerKey: key, modelName, baseUrl }: BoxModelRow, route: ModelRoute) =>
   key !== undefined &&
   [key, `custom:${key}`].includes(route.provider) &&
   route.model === modelName &&
@@ -79,7 +79,7 @@ export async function adoptPreparedRuntime(it: Activation): Promise<void> {
 }
 
 /** A chat on the profile's present server says what its session runs on. */
-export function recordBoxConsumer(it: Activation, info: BoxConsumerInfo, route: BoxRoute): void {
+export function recordBoxConsumer(it: Activation, info: BoxConsumerInfo, route: ModelRoute): void {
   const { pendingAdoption: pending, state } = it;
   const { snapshot } = state;
   if (!pending?.restarted || !snapshot || readVersion(it) !== pending.version) return;

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { BoxRoute, BoxStatus } from '../../../shared/boxes/status.ts';
+import type { BoxStatus } from '../../../shared/boxes/status.ts';
+import type { ModelRoute } from '../../../shared/models/model-route.ts';
 import { readSharedBox } from '../../box-manifest/index.ts';
 import { enginePlace, isBackendUpdateInFlight } from '../../engine-state/index.ts';
 import { startGateway } from '../../gateway/index.ts';
@@ -170,7 +171,7 @@ export function createBoxes(deps: BoxesDeps) {
     },
 
     /** For a turn on one of the box's models: what to call at its end. A box that seems gone is looked for again. */
-    captureModelRequest(profile: string, route: BoxRoute): ((error?: string) => void) | undefined {
+    captureModelRequest(profile: string, route: ModelRoute): ((error?: string) => void) | undefined {
       const it = live();
       if (it?.state.profile !== profile || !it.state.snapshot?.models.some((model) => isRouteOf(model, route)))
         return undefined;

@@ -1,17 +1,11 @@
 import { isApiMode, type ModelApiMode } from '../../../shared/models/model-route.ts';
 import { providerNameKey } from '../../../shared/models/provider-keys.ts';
-import type { SavedModel } from '../../../shared/models/saved-model.ts';
+import type { ContextAccountChoice } from '../../../shared/models/saved-model.ts';
 import { managedProviderKeys } from '../../box-manifest/index.ts';
 import { isMapping } from '../../shared-files/index.ts';
-import { contextLookupEndpoint, libraryContextEndpoint } from './context-endpoint.ts';
+import { type ContextRoute, contextLookupEndpoint, libraryContextEndpoint } from './context-endpoint.ts';
 import { isBoxOwned, parseContextConfig } from './context-windows.ts';
 import { isEnabled, type ProviderAccount, providerAccounts, routeNamesProvider } from './provider-accounts.ts';
-
-export interface ContextAccountChoice {
-  provider: string;
-  label: string;
-  apiMode: ModelApiMode;
-}
 
 export interface ContextAccounts {
   /** Several accounts have the saved model's endpoint, so the user has to say which one is meant. */
@@ -24,7 +18,7 @@ export interface ContextAccounts {
 export function inspectContextAccounts(
   text: string,
   profile: string | null | undefined,
-  entry: SavedModel,
+  entry: ContextRoute,
 ): ContextAccounts {
   const config = parseContextConfig(text);
   const accounts = providerAccounts(config);
@@ -56,7 +50,7 @@ export function inspectContextAccounts(
 }
 
 /** The mode of the active route when that is this very model: a saved model without a mode then speaks it too. */
-function activeApiMode(active: unknown, entry: SavedModel, endpoint: string): unknown {
+function activeApiMode(active: unknown, entry: ContextRoute, endpoint: string): unknown {
   if (!isMapping(active) || active.provider !== 'custom' || active.default !== entry.model) return undefined;
   const isHere = typeof active.base_url === 'string' && contextLookupEndpoint(active.base_url) === endpoint;
   return isHere ? active.api_mode : undefined;

@@ -1,7 +1,9 @@
+import type { ModelRoute } from '../../../shared/models/model-route.ts';
 import { canonicalProviderBaseUrl } from '../../../shared/models/providers.ts';
-import type { SavedModel } from '../../../shared/models/saved-model.ts';
 
-export type ContextRoute = Pick<SavedModel, 'provider' | 'model' | 'baseUrl' | 'managedEndpoint'>;
+export interface ContextRoute extends ModelRoute {
+  managedEndpoint?: string;
+}
 
 /**
  * The form in which the engine looks endpoints up for context windows. Unlike the route identity it keeps a user name in

@@ -1,4 +1,5 @@
-import { normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
+import type { PersonalProvider } from '../../../shared/models/model-change.ts';
+import { isSameEndpoint, normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
 import { personalCredentialSlot, personalEnvKeyForUrl, providerNameKey } from '../../../shared/models/provider-keys.ts';
 import { profilePaths } from '../../profile-paths/index.ts';
 import {
@@ -11,15 +12,6 @@ import {
   sharedText,
 } from '../../shared-files/index.ts';
 import { readConfigDocument } from '../settings/config-file.ts';
-
-export interface PersonalBindingInput {
-  /** "custom" names the provider after its host. */
-  provider: string;
-  baseUrl: string;
-  model: string;
-  key?: string;
-  apiMode?: string;
-}
 
 /** A change of the profile's `config.yaml` that is still to be published. */
 export interface PersonalBindingPlan {
@@ -38,8 +30,7 @@ export function boundPersonalEnvKey(provider: string, baseUrl: string, profile?:
   const name = providerNameKey(provider);
   const rows = customProviders(profile);
   const [row, ...others] = Array.isArray(rows) ? rows.filter((it) => isNamed(it, name)) : [];
-  if (!row || others.length > 0 || normalizeModelBaseUrl(row.base_url) !== normalizeModelBaseUrl(baseUrl))
-    return undefined;
+  if (!row || others.length > 0 || !isSameEndpoint(row.base_url, baseUrl)) return undefined;
   const key = personalEnvKeyForUrl(name, baseUrl);
   return row.key_env === key ? key : undefined;
 }
@@ -54,7 +45,7 @@ function customProviders(profile: string | null | undefined): unknown {
 
 /** Plans the `custom_providers` row of a provider of the user's own. Throws what the user is to read. */
 export function planPersonalBinding(
-  input: PersonalBindingInput,
+  input: PersonalProvider,
   profile: string | null | undefined,
   boxKeys: readonly string[],
 ): PersonalBindingPlan {
@@ -105,9 +96,7 @@ function nameOfServer(baseUrl: string, rows: readonly unknown[]): string {
   const host = providerNameKey(hostname);
   const withPort = `${host}-${port || (protocol === 'https:' ? 443 : 80)}`;
   const names = [host, withPort, ...rows.map((_, index) => `${withPort}-${index + 2}`)];
-  const here = rows.filter(
-    (row) => isMapping(row) && normalizeModelBaseUrl(row.base_url) === normalizeModelBaseUrl(baseUrl),
-  );
+  const here = rows.filter((row) => isMapping(row) && isSameEndpoint(row.base_url, baseUrl));
   const isIn = (some: readonly unknown[], name: string) => some.some((row) => isNamed(row, name));
   return names.find((name) => isIn(here, name)) ?? names.find((name) => !isIn(rows, name)) ?? host;
 }

@@ -1,3 +1,4 @@
+import type { ModelRoute } from '../../../shared/models/model-route.ts';
 import {
   CUSTOM_API_KEY_ENV,
   envKeyForCustomProvider,
@@ -14,11 +15,7 @@ import { contextLookupEndpoint, providerContextRouteKey } from './context-endpoi
 import { reconcileLibraryDefaultWindow, reconcileProviderContextWindows } from './context-windows.ts';
 
 /** What is left out stays as it is, or goes when it belonged to the old route; null or an empty text takes it away. */
-export interface NewModelConfig {
-  provider: string;
-  model: string;
-  /** Empty for the provider's own endpoint. */
-  baseUrl: string;
+export interface NewModelConfig extends Omit<ModelRoute, 'apiMode'> {
   contextLength?: number | null;
   apiMode?: string | null;
   supportsVision?: boolean | null;
@@ -44,7 +41,7 @@ export function setModelConfig(route: NewModelConfig, profile?: string | null): 
 }
 
 /** The address that is written for a route. */
-export const effectiveBaseUrl = ({ provider, baseUrl }: Pick<NewModelConfig, 'provider' | 'baseUrl'>): string =>
+export const effectiveBaseUrl = ({ provider, baseUrl }: Pick<ModelRoute, 'provider' | 'baseUrl'>): string =>
   baseUrl || canonicalProviderBaseUrl(provider) || '';
 
 /** The change of the `model` block itself, in any profile's `config.yaml`. A custom endpoint's key may be copied from `env`. */

@@ -1,12 +1,10 @@
 import { lstatSync, readFileSync, statSync } from 'node:fs';
-import { modelRouteIdentityMatches } from '../../../shared/models/model-route.ts';
+import { type ModelRoute, modelRouteIdentityMatches } from '../../../shared/models/model-route.ts';
 import { providerNameKey } from '../../../shared/models/provider-keys.ts';
 import type { ListedModel, SavedModel } from '../../../shared/models/saved-model.ts';
 import { inspectContextAccounts, libraryContextEndpoint } from '../../engine-files/index.ts';
 import { enginePaths, normalizeProfileName, profileKey, profilePaths } from '../../profile-paths/index.ts';
 import { readStoredModels } from '../library.ts';
-
-export type WindowRoute = Pick<SavedModel, 'provider' | 'model' | 'baseUrl' | 'apiMode'>;
 
 /** The profile's `config.yaml`; nothing when it has none, or when the profile's folder is only a link. */
 export function readContextAccountConfig(profile?: string): string | undefined {
@@ -48,7 +46,7 @@ export function readContextWindowModels(profile?: string): ListedModel[] {
 }
 
 /** The one row that stands for the route; nothing when several do. */
-export function resolveLibraryContextEntry(route: WindowRoute, rows: readonly SavedModel[] = readStoredModels()) {
+export function resolveLibraryContextEntry(route: ModelRoute, rows: readonly SavedModel[] = readStoredModels()) {
   const baseUrl = libraryContextEndpoint(route);
   const found = rows.filter(
     (row) =>

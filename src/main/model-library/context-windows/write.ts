@@ -1,4 +1,5 @@
 import { existsSync, readdirSync } from 'node:fs';
+import type { ModelRoute } from '../../../shared/models/model-route.ts';
 import type { SavedModel } from '../../../shared/models/saved-model.ts';
 import {
   providerContextRouteKey,
@@ -8,12 +9,7 @@ import {
 import { enginePaths, isValidNamedProfileName, profileKey, profilePaths } from '../../profile-paths/index.ts';
 import { changeSharedFile, digest, publishIfUnchanged } from '../../shared-files/index.ts';
 import { changeModels, readStoredModels } from '../library.ts';
-import {
-  contextAccountLinks,
-  readContextAccountConfig,
-  resolveLibraryContextEntry,
-  type WindowRoute,
-} from './links.ts';
+import { contextAccountLinks, readContextAccountConfig, resolveLibraryContextEntry } from './links.ts';
 
 /** What `config.yaml` and the library were when the user was offered a link. */
 export interface Revision {
@@ -62,7 +58,7 @@ export function writeModelsWithContextWindow(change: (rows: SavedModel[]) => Sav
 }
 
 /** Gives the profile the window of a route that a chat is about to take. */
-export function prepareLibraryModelContextWindow(route: WindowRoute, profile: string): void {
+export function prepareLibraryModelContextWindow(route: ModelRoute, profile: string): void {
   if (!route.baseUrl || readContextAccountConfig(profile) === undefined) return;
   const affected = new Set([providerContextRouteKey(route)]);
   changeSharedFile(profilePaths(profile).configFile, (text) => {

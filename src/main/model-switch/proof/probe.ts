@@ -1,8 +1,9 @@
 import type { DashboardNotification } from '../../../shared/dashboard/protocol.ts';
 import { managedProviderSlot } from '../../../shared/models/managed-route.ts';
+import type { ModelRoute } from '../../../shared/models/model-route.ts';
 import { ORG_RUNTIME_POLICY_UNAVAILABLE, requireOrgRuntimeCapability } from '../../cloud/index.ts';
 import { type PrivateServerClient, waitForEngineEvent } from '../../dashboard/index.ts';
-import { type DashboardRouteProof, dashboardRouteProofFailure as failure, type RuntimeRoute } from './result.ts';
+import { type DashboardRouteProof, dashboardRouteProofFailure as failure } from './result.ts';
 import { provedSessionInfoRoute } from './routes.ts';
 
 export type ProbeClient = Pick<
@@ -12,7 +13,7 @@ export type ProbeClient = Pick<
 
 export interface Probe {
   profile: string;
-  route: RuntimeRoute;
+  route: ModelRoute;
   managedExpected: boolean;
   /** For each wait. */
   timeoutMs: number;

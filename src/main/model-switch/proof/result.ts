@@ -1,7 +1,4 @@
-import type { ModelConfig } from '../../../shared/models/model-route.ts';
-
-/** A route as an engine process sees it. */
-export type RuntimeRoute = Pick<ModelConfig, 'provider' | 'model' | 'baseUrl' | 'apiMode'>;
+import type { ModelRoute } from '../../../shared/models/model-route.ts';
 
 export type ProofStage = 'transport' | 'session-create' | 'session-info';
 
@@ -9,9 +6,9 @@ export type ProofStage = 'transport' | 'session-create' | 'session-info';
 export interface DashboardRouteProof {
   dashboardReady: boolean;
   /** The route that it reported. */
-  modelOptions: RuntimeRoute | null;
+  modelOptions: ModelRoute | null;
   /** The route that it was asked for. */
-  runtimeRoute?: RuntimeRoute;
+  runtimeRoute?: ModelRoute;
   failure?: { stage: ProofStage; code: string };
   /** For a managed route: whether the process that answered still runs, on the right credentials. Never throws. */
   runtimeIdentityStillCurrent?(): boolean;

@@ -1,15 +1,14 @@
 import { explicitManagedProviderSlot, managedProviderSlot } from '../../../shared/models/managed-route.ts';
-import { isApiMode } from '../../../shared/models/model-route.ts';
+import { isApiMode, type ModelRoute } from '../../../shared/models/model-route.ts';
 import { isRecord } from '../../../shared/record.ts';
-import type { RuntimeRoute } from './result.ts';
 
 const SLOT_ENDPOINTS = { deepseek: 'DEEPSEEK_BASE_URL', zai: 'GLM_BASE_URL' };
 
 /** The target as a process with this environment runs it: a managed endpoint comes from there. */
 export function dashboardRuntimeRoute(
-  { provider, model, baseUrl, apiMode }: RuntimeRoute,
+  { provider, model, baseUrl, apiMode }: ModelRoute,
   env: NodeJS.ProcessEnv,
-): RuntimeRoute {
+): ModelRoute {
   const slot = managedProviderSlot(provider);
   return {
     provider: slot === 'zai' ? slot : provider.trim(),
@@ -22,9 +21,9 @@ export function dashboardRuntimeRoute(
 /** The route that a `session.info` vouches for; nothing when it says too little. */
 export function provedSessionInfoRoute(
   payload: unknown,
-  asked: RuntimeRoute,
+  asked: ModelRoute,
   managedExpected: boolean,
-): RuntimeRoute | undefined {
+): ModelRoute | undefined {
   const {
     provider,
     model,

@@ -1,8 +1,9 @@
 import { QUORVEL_NEWAPI_BASE_URL_DEFAULT } from '../../../shared/cloud-service.ts';
 import { managedProviderSlot } from '../../../shared/models/managed-route.ts';
 import {
+  isApiMode,
+  isSameEndpoint,
   type ModelConfig,
-  normalizeModelBaseUrl,
   normalizeOptionalModelApiMode,
 } from '../../../shared/models/model-route.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
@@ -15,16 +16,18 @@ export interface ChatRoute extends SessionModelOverride {
 
 /** The managed relay's own address never goes into a conversation's route: the engine fills it in. */
 export function effectiveOverrideBaseUrl(provider: string, baseUrl: string): string {
-  const isRelay = baseUrl.trim().replace(/\/+$/, '') === QUORVEL_NEWAPI_BASE_URL_DEFAULT;
+  const isRelay = isSameEndpoint(baseUrl, QUORVEL_NEWAPI_BASE_URL_DEFAULT);
   return isRelay && managedProviderSlot(provider) ? '' : baseUrl;
 }
 
 /** The API mode of the conversation's own route if it has one, else the profile's. */
-export function effectiveSessionApiMode(
+function effectiveSessionApiMode(
   override: SessionModelOverride | null,
   persisted: string | undefined,
-): string | undefined {
-  return normalizeOptionalModelApiMode(override ? override.apiMode : persisted);
+): SessionModelOverride['apiMode'] {
+  const mode = (override ? override.apiMode : persisted)?.trim();
+  // A slip in `config.yaml` must not take the chat away: the engine says what is wrong with it.
+  return mode === '' || isApiMode(mode) ? mode : undefined;
 }
 
 /** What a conversation keeps of a choice; without a model it has no route of its own. Throws for an unknown API mode. */
@@ -50,8 +53,7 @@ export function movedBoxRoute(
     ({ boxReadOnly, provider }) => boxReadOnly && provider === route?.provider.replace(/^custom:/, ''),
   );
   if (!row || !route?.baseUrl) return null;
-  const isSame =
-    row.model === route.model && normalizeModelBaseUrl(row.baseUrl) === normalizeModelBaseUrl(route.baseUrl);
+  const isSame = row.model === route.model && isSameEndpoint(row.baseUrl, route.baseUrl);
   return isSame ? null : sessionModelOverrideForSelection(row);
 }
 

@@ -1,4 +1,4 @@
-export { chatRoute, effectiveOverrideBaseUrl, effectiveSessionApiMode, isNamedRoute } from './chat-route.ts';
+export { chatRoute, effectiveOverrideBaseUrl, isNamedRoute } from './chat-route.ts';
 export { ModelPicker } from './picker/model-picker.tsx';
 export { createSwitchBarrier } from './switch-barrier.ts';
 export { useFastMode } from './thinking/settings.ts';

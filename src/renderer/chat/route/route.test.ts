@@ -17,6 +17,7 @@ test('a conversation’s own route wins whole, with the API mode that it has or 
     apiMode: 'chat_completions',
     displayName: 'chat.auto',
   });
+  expect(chatRoute(null, { ...config, apiMode: 'chat-completions' }, (key) => key)).not.toHaveProperty('apiMode');
   const managed = { provider: 'deepseek', model: 'm', baseUrl: `${QUORVEL_NEWAPI_BASE_URL_DEFAULT}/` };
   expect(chatRoute(null, managed, (key) => key).baseUrl).toBe('');
 });

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
+import type { CheckedRoute } from '../../../shared/models/model-route.ts';
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
-import type { RoutePin } from '../transport/index.ts';
 import { isNamedRoute } from './chat-route.ts';
 
 /**
@@ -60,7 +60,7 @@ function createSetters(setOverride: (override: SessionModelOverride | null) => v
       edited.current = true;
       take(route);
     },
-    pin: ({ provider, model, baseUrl, apiMode }: RoutePin) =>
+    pin: ({ provider, model, baseUrl, apiMode }: CheckedRoute) =>
       take({ provider, model, baseUrl, ...(apiMode !== undefined && { apiMode }) }),
     /** The engine runs another model than the one asked for: shows that one. */
     followEngine: ({ provider, model }: { provider: string; model: string }) => {

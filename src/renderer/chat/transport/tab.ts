@@ -1,11 +1,11 @@
 import type { BoxConsumerInfo } from '../../../shared/boxes/status.ts';
 import type { DashboardNotification, DashboardRouteEvidence } from '../../../shared/dashboard/protocol.ts';
+import type { CheckedRoute } from '../../../shared/models/model-route.ts';
 import { createStore, type ReadableStore, withChanges } from '../../store.ts';
 import type { TurnErrorContext } from '../failures/index.ts';
 
 import { type ChatTurn, createTurn, endOfTurnRows } from '../rows/index.ts';
 import { type Conversation, named } from './conversation.ts';
-import type { RoutePin } from './route/selection.ts';
 import type { Rows } from './transcript.ts';
 import { activeTurn, isWorking, NO_TURNS, report, rowsBelow, type Turns } from './turns.ts';
 import type { DashboardTransportOptions, DashboardTransportView } from './types.ts';
@@ -26,7 +26,7 @@ export interface RuntimeSession {
   /** The conversation's own route is to be confirmed as it is. */
   keepsStoredRoute: boolean;
   /** The route last proven. */
-  pin: RoutePin | null;
+  pin: CheckedRoute | null;
   /** What the engine has said of its route by itself since then: the next prompt needn't ask again. */
   reportedRoute?: DashboardRouteEvidence | undefined;
   /** The newest that the engine has said of the session's model and tool servers. */

@@ -2,12 +2,13 @@ import type { RedirectOutcome } from '../../../shared/chat/legacy-road.ts';
 import type { CommandCatalog } from '../../../shared/dashboard/protocol.ts';
 import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import type { LocalBackendFailure } from '../../../shared/engine/local-failure.ts';
+import type { CheckedRoute } from '../../../shared/models/model-route.ts';
 import type { ModelOutageNotSubmitted } from '../failures/index.ts';
 import type { ActiveTurnRef, ChatAttachment, ChatTurn } from '../rows/index.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
 import type { AgentStatus } from './payloads/status.ts';
 import type { ChatUsage } from './payloads/usage.ts';
-import type { RouteInput, RoutePin } from './route/selection.ts';
+import type { RouteInput } from './route/selection.ts';
 import type { Transcript } from './transcript.ts';
 
 export type RunActivity = Pick<ChatRunActivity, 'closing' | 'backgroundClosed' | 'claim'>;
@@ -48,7 +49,7 @@ export interface DashboardTransportOptions extends RouteInput {
   onLocalBackendFailure?(failure: LocalBackendFailure): void;
   onDashboardUnavailable?(reason: string): void;
   onRouteConverged?(): void;
-  onSessionRoutePinned?(route: RoutePin): void;
+  onSessionRoutePinned?(route: CheckedRoute): void;
   onRouteMismatch?(live: { provider: string; model: string }): void;
   routeMismatchMessage?(live: { provider: string; model: string }): string;
   onAgentTitle?(title: string): void;

@@ -1,4 +1,4 @@
-import type { ModelConfig } from '../../../shared/models/model-route.ts';
+import type { CheckedRoute } from '../../../shared/models/model-route.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import { t } from '../../i18n/index.ts';
 import { dismissToast, toast } from '../../ui/index.ts';
@@ -10,7 +10,7 @@ export async function isDefaultRow(row: ListedModel, profile: string): Promise<b
 }
 
 /** Moves the profile's default along with a row, and says so if that has to wait. Rejects when it didn't move. */
-export async function moveDefault({ provider, model, baseUrl, apiMode }: ModelConfig, profile: string): Promise<void> {
+export async function moveDefault({ provider, model, baseUrl, apiMode }: CheckedRoute, profile: string): Promise<void> {
   const api = window.ostrelAPI;
   const id = `default-waits-${profile}`;
   const waits = await api.isEngineRenewalWaiting(profile).catch(() => false); // Only chooses the words.

@@ -1,4 +1,8 @@
-import { type ModelConfig, modelRouteIdentityMatches } from '../../../shared/models/model-route.ts';
+import {
+  type ModelConfig,
+  modelRouteIdentityMatches,
+  normalizeOptionalModelApiMode,
+} from '../../../shared/models/model-route.ts';
 import type { RoutePlan } from './plan.ts';
 
 export type CommitFailure = 'saveFailed' | 'librarySaveFailed' | 'defaultUnconfirmed' | 'selectionChanged';
@@ -40,8 +44,9 @@ export function createRouteCommit(profile: string, onWaiting: () => void) {
       } else if (!agree(receipt.route, await api.getModelConfig(profile))) return changedElsewhere();
 
       const { provider, model, baseUrl, apiMode } = receipt.route;
+      const mode = normalizeOptionalModelApiMode(apiMode);
       const name = model.split('/').at(-1) || model;
-      if (plan.addsRow) await api.addModel(name, provider, model, baseUrl, undefined, apiMode, profile);
+      if (plan.addsRow) await api.addModel(name, provider, model, baseUrl, undefined, mode, profile);
 
       const route = await api.getModelConfig(profile).catch(() => undefined); // Has words of its own.
       if (!route) return { ok: false, code: 'defaultUnconfirmed' };

@@ -39,7 +39,7 @@ export const sshDefaultModel: FarDefaultModel = {
     // The relay's credential stays on this machine.
     if (requestedManagedCredentialSlot(route, profile)) throw new ManagedRuntimeOwnerUnavailableError();
     const far = await farProfile(profile);
-    let previous = route;
+    let previous: ModelConfig = route;
     await far.editConfig((config) => {
       const document = config.get([]);
       const refusal = validateModelRouteBaseUrl(route.provider, route.baseUrl, isMapping(document) ? document : {});

@@ -1,5 +1,6 @@
 import type { modelsChannels } from '../../../../bridge/channels/models.ts';
 import type { Handlers } from '../../../../bridge/index.ts';
+import { normalizeOptionalModelApiMode } from '../../../../shared/models/model-route.ts';
 import { type SavedModel, type SavedModelFields, UNSAVED_DEFAULT_ID } from '../../../../shared/models/saved-model.ts';
 import { modelVisionCapabilityFromRecords } from '../../../models/index.ts';
 import { dedupeModels, normalizeRemoteSavedModel } from '../../http/models/rows.ts';
@@ -32,7 +33,12 @@ async function addModel(far: FarProfile, asked: SavedModelFields): Promise<Saved
 }
 
 async function updateModel(far: FarProfile, id: string, changes: SavedModelFields): Promise<boolean> {
-  if (id === UNSAVED_DEFAULT_ID) return Boolean(await addModel(far, { ...routeOf(await far.config()), ...changes }));
+  if (id === UNSAVED_DEFAULT_ID) {
+    const route = routeOf(await far.config());
+    return Boolean(
+      await addModel(far, { ...route, apiMode: normalizeOptionalModelApiMode(route.apiMode), ...changes }),
+    );
+  }
   let isThere = false;
   await far.change(LIBRARY, (text) => {
     const edited = withChangedModel(text, id, changes);

@@ -5,6 +5,7 @@ import {
 } from '../../../../shared/dashboard/protocol.ts';
 import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
 import { MANAGED_CAPABILITY_SET } from '../../../../shared/models/managed-route.ts';
+import { type CheckedRoute, normalizeModelApiMode } from '../../../../shared/models/model-route.ts';
 import {
   diagnosticSessionRoute,
   type SessionRouteKind,
@@ -18,7 +19,6 @@ import {
   dashboardClientRouteIdentity,
   dashboardModelConfigValue,
   namesModel,
-  type RoutePin,
   type SelectedRoute,
   selectedRoute,
 } from './selection.ts';
@@ -231,12 +231,13 @@ async function storeRoute(tab: Tab, route: DurableRoute, migrated: SessionRouteR
   session.storedRoute = text;
 }
 
-function routePin(route: DurableRoute): RoutePin {
+/** Throws for an API mode that this version doesn't know. */
+function routePin(route: DurableRoute): CheckedRoute {
   return {
     provider: route.provider?.trim() ?? '',
     model: route.model?.trim() ?? '',
     baseUrl: route.route_kind === 'managed' ? '' : (route.base_url?.trim() ?? ''),
-    ...(route.api_mode_present && { apiMode: route.api_mode ?? '' }),
+    ...(route.api_mode_present && { apiMode: normalizeModelApiMode(route.api_mode) }),
   };
 }
 

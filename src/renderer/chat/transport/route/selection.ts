@@ -1,7 +1,9 @@
 import type { RouteParams } from '../../../../shared/dashboard/protocol.ts';
 import { managedProviderSlot } from '../../../../shared/models/managed-route.ts';
 import {
+  type CheckedRoute,
   type ModelApiMode,
+  type ModelRoute,
   normalizeModelBaseUrl,
   normalizeOptionalModelApiMode,
 } from '../../../../shared/models/model-route.ts';
@@ -18,22 +20,8 @@ export interface RouteInput {
 }
 
 /** The chat's choice in the engine's words. Absent and empty API mode are two different choices. */
-export interface SelectedRoute {
-  provider: string;
-  model: string;
-  baseUrl: string;
-  apiMode?: '' | ModelApiMode;
+export interface SelectedRoute extends CheckedRoute {
   supportsVision?: boolean;
-}
-
-/** The route that the engine proved for a conversation. */
-export interface RoutePin {
-  provider: string;
-  model: string;
-  /** Empty for a managed route. */
-  baseUrl: string;
-  /** Only when the route names one. */
-  apiMode?: string;
 }
 
 export function selectedRoute(input: RouteInput): SelectedRoute {
@@ -107,7 +95,7 @@ export function dashboardClientRouteIdentity({ provider, model, modelBaseUrl, mo
 }
 
 /** The page's text for a proven route, once it has made it its own. */
-export function pinIdentity({ provider, model, baseUrl, apiMode }: RoutePin): string {
+export function pinIdentity({ provider, model, baseUrl, apiMode }: ModelRoute): string {
   return dashboardClientRouteIdentity({
     provider,
     model,

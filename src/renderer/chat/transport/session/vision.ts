@@ -1,12 +1,12 @@
 import { DASHBOARD_LEVEL } from '../../../../shared/dashboard/protocol.ts';
 import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
-import type { RoutePin } from '../route/selection.ts';
+import type { ModelRoute } from '../../../../shared/models/model-route.ts';
 
 /** Tells the session whether its model takes images; null when nobody knows. Fails unless the engine says it back. */
 export async function synchronizeSessionVision(
   client: DashboardSocket,
   sessionId: string,
-  { provider, model, baseUrl, apiMode }: RoutePin,
+  { provider, model, baseUrl, apiMode }: ModelRoute,
   supportsVision: boolean | null,
 ): Promise<void> {
   const reply = await client.request('session.vision', {
