@@ -1,9 +1,4 @@
-import {
-  type ModelConfig,
-  type ModelRouteOverride,
-  normalizeModelApiMode,
-  normalizeModelBaseUrl,
-} from '../../shared/models/model-route.ts';
+import { type ModelRouteOverride, modelRouteIdentityMatches } from '../../shared/models/model-route.ts';
 import {
   captureOrgRuntimeLease,
   currentOrgRuntimeContext,
@@ -91,19 +86,10 @@ async function leavesDefaultRoute(profile: string, override: ModelRouteOverride)
   const own = effectiveModelRoute(profile, override);
   if (isRemoteMode()) {
     const saved = await (enginePlace() === 'ssh' ? sshDefaultModel : httpDefaultModel).read(profile);
-    return modelRouteChanged({ ...saved, apiMode: normalizeModelApiMode(saved.apiMode) }, own);
+    return !modelRouteIdentityMatches(saved, own);
   }
   const saved = effectiveModelRoute(profile);
   // A conversation's route leaves the relay's address out, while the profile's names it.
   const bothRelayed = managedRelayEnv(profile) && managedRelayEnv(profile, override);
-  return modelRouteChanged(saved, bothRelayed ? { ...own, baseUrl: saved.baseUrl } : own);
-}
-
-function modelRouteChanged(persisted: ModelConfig, effective: ModelConfig): boolean {
-  return (
-    persisted.provider !== effective.provider ||
-    persisted.model !== effective.model ||
-    normalizeModelBaseUrl(persisted.baseUrl) !== normalizeModelBaseUrl(effective.baseUrl) ||
-    persisted.apiMode !== effective.apiMode
-  );
+  return !modelRouteIdentityMatches(saved, bothRelayed ? { ...own, baseUrl: saved.baseUrl } : own);
 }

@@ -9,7 +9,7 @@ export interface RelayEnv {
   newApiBaseUrl: string;
 }
 
-/** The form in which addresses are compared loosely. */
+/** The managed service is proved by its address to the letter. `normalizeModelBaseUrl` forgives more than that. */
 export const normalizeBaseUrl = (value?: string | null) => (value ?? '').trim().replace(/\/+$/, '');
 
 /** The one form of an endpoint that may carry the relay's token: https, no port, nobody's name in it. Else null. */

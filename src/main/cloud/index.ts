@@ -13,7 +13,6 @@ export { completeFirstInstallConfig, reserveFirstInstallConfig } from './default
 export { hasFirstModelState } from './default-model/state.ts';
 export { refreshAndReconcileWithdrawnDefaultModel } from './default-model/withdrawn.ts';
 export {
-  normalizeBaseUrl,
   type RelayEnv,
   rawRelayEnv,
   seedRelayEndpoints,

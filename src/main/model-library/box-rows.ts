@@ -1,4 +1,5 @@
-import { type CheckedRoute, isSameEndpoint, type ModelRoute } from '../../shared/models/model-route.ts';
+import { leadsToBoxModel } from '../../shared/boxes/model-route.ts';
+import type { CheckedRoute, ModelRoute } from '../../shared/models/model-route.ts';
 import type { ListedModel } from '../../shared/models/saved-model.ts';
 import { isRecord } from '../../shared/record.ts';
 import { profileOwnership } from '../box-manifest/index.ts';
@@ -36,7 +37,7 @@ export function listBoxModels(profile?: string, status?: PublishedModels): Liste
     const published = (snapshot?.box.serialNumber === serialNumber ? snapshot.models : []).find(
       (it) =>
         it.groupKey === groupKey &&
-        isRoute(row, { provider: it.providerKey ?? '', model: it.modelName, baseUrl: it.baseUrl ?? '' }),
+        leadsToBoxModel({ provider: it.providerKey ?? '', model: it.modelName, baseUrl: it.baseUrl ?? '' }, row),
     );
     const siteName = published && snapshot?.box.siteName;
     const displayName = published?.displayName;
@@ -62,7 +63,7 @@ export function readableBoxModels(profile?: string, status?: PublishedModels): L
 }
 
 export function isBoxModelRoute(route: ModelRoute, profile?: string): boolean {
-  return readableBoxModels(profile).some((row) => isRoute(row, route));
+  return readableBoxModels(profile).some((row) => leadsToBoxModel(route, row));
 }
 
 /** Whether a box brought this route and offers it no more. Whoever answers at its address now may be a stranger. */
@@ -70,7 +71,7 @@ export function isFormerBoxRoute(route: ModelRoute, profile?: string): boolean {
   const name = route.provider.replace(/^custom:/, '');
   if (!/^quorvel-box(-|$)/.test(name)) return false;
   const row = listBoxModels(profile).find(({ provider }) => provider === name);
-  if (row) return route.baseUrl !== '' && !isRoute(row, route);
+  if (row) return route.baseUrl !== '' && !leadsToBoxModel(route, row);
   // Under that name the user may have a provider of their own.
   const { custom_providers: listed, providers } = readConfigDocument(profile);
   const isListed = [listed, providers]
@@ -94,12 +95,4 @@ function ownedRoute(key: string, profile?: string): CheckedRoute & { supportsVis
     throw new Error('managed-model-config-unavailable');
   }
   return { provider: key, model, baseUrl, ...(typeof supportsVision === 'boolean' && { supportsVision }) };
-}
-
-function isRoute(row: ModelRoute, { provider, model, baseUrl }: ModelRoute): boolean {
-  return (
-    [row.provider, `custom:${row.provider}`].includes(provider) &&
-    row.model === model &&
-    isSameEndpoint(row.baseUrl, baseUrl)
-  );
 }

@@ -18,6 +18,7 @@ export { addModel, removeModel, updateModel } from './editing.ts';
 export { effectiveModelRoute } from './effective-route.ts';
 export {
   changeModels,
+  dedupeSavedModels,
   libraryIdentity,
   normalizeContextLength,
   readModels,

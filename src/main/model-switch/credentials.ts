@@ -1,14 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import type { PersonalProvider } from '../../shared/models/model-change.ts';
+import { isSameEndpoint } from '../../shared/models/model-route.ts';
 import { canonicalProviderBaseUrl } from '../../shared/models/providers.ts';
 import { managedProviderKeys } from '../box-manifest/index.ts';
-import {
-  managedDefaultSelectionProof,
-  managedRelayEnv,
-  managedRouteProof,
-  normalizeBaseUrl,
-  rawRelayEnv,
-} from '../cloud/index.ts';
+import { managedDefaultSelectionProof, managedRelayEnv, managedRouteProof, rawRelayEnv } from '../cloud/index.ts';
 import {
   getApiServerKey,
   getModelConfig,
@@ -30,7 +25,7 @@ export function followDeepSeekKey(hasKey: boolean, profile: string): void {
   const [relay, vendor] = [rawRelayEnv(profile)?.newApiBaseUrl, canonicalProviderBaseUrl('deepseek')];
   if (!relay || !vendor) return;
   const route = { provider: 'deepseek', model: saved || DEFAULT_MODELS[0]?.model || '' };
-  const isAt = (endpoint: string) => normalizeBaseUrl(baseUrl) === normalizeBaseUrl(endpoint);
+  const isAt = (endpoint: string) => isSameEndpoint(baseUrl, endpoint);
   if (hasKey) {
     if (provider === 'deepseek' && isAt(relay)) setModelConfig({ ...route, baseUrl: vendor }, profile);
     return;

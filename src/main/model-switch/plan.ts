@@ -17,7 +17,9 @@ import {
 } from '../model-library/index.ts';
 
 /**
- * What the profile's route is and is to become: an absent API mode keeps the profile's, an empty one takes it away. And which of its processes would get other credentials. */
+ * What the profile's route is and is to become, and which of its processes would get other credentials. An absent API
+ * mode keeps the profile's, an empty one takes it away.
+ */
 export function planModelChange(asked: CheckedRoute, profile: string) {
   const before = getModelConfig(profile);
   const target = targetOf(asked, before, profile);

@@ -1,5 +1,5 @@
 import { QUORVEL_NEWAPI_BASE_URL_DEFAULT } from '../../shared/cloud-service.ts';
-import { normalizeModelBaseUrl } from '../../shared/models/model-route.ts';
+import { isSameEndpoint, normalizeModelBaseUrl } from '../../shared/models/model-route.ts';
 import { rawRelayEnv } from '../cloud/index.ts';
 
 /**
@@ -7,11 +7,8 @@ import { rawRelayEnv } from '../cloud/index.ts';
  * the relay is reached by a proven managed route, which names no address.
  */
 export function isManagedEndpoint(baseUrl: string, profile: string): boolean {
-  const endpoint = normalizeModelBaseUrl(baseUrl);
-  if (!endpoint) return false;
-  return [configuredRelay(profile), QUORVEL_NEWAPI_BASE_URL_DEFAULT].some(
-    (relay) => normalizeModelBaseUrl(relay) === endpoint,
-  );
+  if (!normalizeModelBaseUrl(baseUrl)) return false;
+  return [configuredRelay(profile), QUORVEL_NEWAPI_BASE_URL_DEFAULT].some((relay) => isSameEndpoint(relay, baseUrl));
 }
 
 /** Empty when none is configured, or none can be read. */

@@ -1,4 +1,9 @@
-import { isApiMode, type ModelRoute, normalizeOptionalModelApiMode } from '../../shared/models/model-route.ts';
+import {
+  isApiMode,
+  isSameModelAndEndpoint,
+  type ModelRoute,
+  normalizeOptionalModelApiMode,
+} from '../../shared/models/model-route.ts';
 import type { SessionModelOverride } from '../../shared/models/session-route.ts';
 import { getDbConnection } from '../history/index.ts';
 import { isManagedEndpoint } from './managed-endpoint.ts';
@@ -45,13 +50,8 @@ export function setSessionModelOverride(
 
   // What the engine proved says more than the same route picked by hand.
   const proven = getSessionRouteRecord(sessionId, profile);
-  if (
-    proven?.provider === provider.trim() &&
-    proven.model === model.trim() &&
-    proven.baseUrl === baseUrl.trim() &&
-    (proven.apiModePresent ? proven.apiMode : undefined) === apiMode
-  )
-    return;
+  const provenMode = proven?.apiModePresent ? proven.apiMode : undefined;
+  if (proven && provenMode === apiMode && isSameModelAndEndpoint(proven, { provider, model, baseUrl })) return;
 
   const store = getDbConnection(false, profile);
   if (!store) return;

@@ -47,6 +47,14 @@ test('a picked model is kept with its conversation, in the store of its own prof
   expect(getSessionModelOverride('s', 'work')).toBeNull();
 });
 
+test('a conversation keeps its model when only a later release knows its API mode', () => {
+  const store = profile.store();
+  setSessionModelOverride('s', { ...picked, apiMode: 'chat_completions' }, 'default');
+  store.exec(`UPDATE desktop_session_model_overrides SET api_mode = 'later'`);
+  store.close();
+  expect(getSessionModelOverride('s', 'default')).toEqual(picked);
+});
+
 test.each([
   { provider: 'Unknown' },
   { model: ' ' },

@@ -1,5 +1,5 @@
 import { explicitManagedProviderSlot } from '../../shared/models/managed-route.ts';
-import { type ModelRoute, normalizeModelApiMode, normalizeModelBaseUrl } from '../../shared/models/model-route.ts';
+import { isSameEndpoint, type ModelRoute, normalizeModelApiMode } from '../../shared/models/model-route.ts';
 import type { SavedModel } from '../../shared/models/saved-model.ts';
 import { readModels } from '../model-library/index.ts';
 
@@ -10,12 +10,11 @@ import { readModels } from '../model-library/index.ts';
 export function modelVisionCapabilityFromRecords(rows: readonly SavedModel[], route: ModelRoute): boolean | undefined {
   const { model, apiMode } = route;
   const provider = providerIdentity(route.provider);
-  const endpoint = normalizeModelBaseUrl(route.baseUrl);
   const matching = rows.filter((row) => {
     if (row.model !== model || providerIdentity(row.provider) !== provider) return false;
-    const served = normalizeModelBaseUrl(row.managedEndpoint);
-    if (normalizeModelBaseUrl(row.baseUrl) !== endpoint && (endpoint === '' || served !== endpoint)) return false;
-    if (apiMode === undefined || apiMode === null) return true;
+    const isAtRelay = row.managedEndpoint !== undefined && isSameEndpoint(row.managedEndpoint, route.baseUrl);
+    if (!isAtRelay && !isSameEndpoint(row.baseUrl, route.baseUrl)) return false;
+    if (apiMode === undefined) return true;
     const own = normalizeModelApiMode(row.apiMode);
     return own === '' || own === normalizeModelApiMode(apiMode);
   });

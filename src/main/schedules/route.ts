@@ -1,14 +1,13 @@
-import type { ModelRoute } from '../../shared/models/model-route.ts';
+import { isSameModelAndEndpoint, type ModelRoute } from '../../shared/models/model-route.ts';
 import { fieldsOf } from '../../shared/record.ts';
 
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
-const normalizedRouteBaseUrl = (value: unknown) => trimmed(value).replace(/\/+$/, '');
 
 /** The route as a job stores it. Throws for one that a job would run differently: it can't hold an API mode. */
 export function routeFields({ apiMode, ...route }: ModelRoute) {
   const provider = trimmed(route.provider);
   const model = trimmed(route.model);
-  const base_url = normalizedRouteBaseUrl(route.baseUrl);
+  const base_url = trimmed(route.baseUrl).replace(/\/+$/, '');
   if (apiMode && !trimmed(apiMode)) throw new Error('Scheduled task apiMode must not be whitespace-only.');
   if (apiMode && (base_url || /^custom(:|$)/.test(provider))) {
     throw new Error('This model requires an explicit apiMode, which scheduled tasks cannot safely store yet.');
@@ -25,10 +24,7 @@ export function routeArgs(route?: ModelRoute): string[] {
 
 export function jobProvesRoute(job: unknown, route: ModelRoute): boolean {
   const stored = fieldsOf(job);
-  const { provider, model, base_url } = routeFields(route);
-  return (
-    trimmed(stored.provider) === provider &&
-    trimmed(stored.model) === model &&
-    normalizedRouteBaseUrl(stored.base_url) === base_url
-  );
+  const { provider, model, base_url: baseUrl } = routeFields(route);
+  const found = { provider: trimmed(stored.provider), model: trimmed(stored.model), baseUrl: trimmed(stored.base_url) };
+  return isSameModelAndEndpoint(found, { provider, model, baseUrl });
 }

@@ -71,17 +71,3 @@ export function isServerAddress(text: string): boolean {
   const url = URL.parse(text.trim());
   return url !== null && /^https?:$/.test(url.protocol) && !url.username && !url.password;
 }
-
-export interface PendingRouteChange {
-  oldProvider: string;
-  oldModel: string;
-  oldBaseUrl: string;
-  route: { provider: string; model: string; baseUrl: string };
-}
-
-export function isSameModelRoute({ oldProvider, oldModel, oldBaseUrl, route }: PendingRouteChange): boolean {
-  const bare = (url: string) => url.trim().replace(/\/+$/, '');
-  return (
-    oldProvider === route.provider.trim() && oldModel === route.model.trim() && bare(oldBaseUrl) === bare(route.baseUrl)
-  );
-}

@@ -5,11 +5,9 @@ export {
   addressAfterChoice,
   boundProviderName,
   isCustomProvider,
-  isSameModelRoute,
   isServerAddress,
   modelConfigBaseUrlForProvider,
   ownKeyAddress,
-  type PendingRouteChange,
   takesAddress,
   vendorKeyVariable,
 } from './addresses.ts';
@@ -40,7 +38,7 @@ export {
   PROVIDERS,
   type ProviderCard,
 } from './providers.ts';
-export { isSameAddress, showsAddress } from './route/draft.ts';
+export { showsAddress } from './route/draft.ts';
 export type { RouteEditor } from './route/editor.ts';
 export { RouteFields, RouteNotice } from './route/route-fields.tsx';
 export { useRouteEditor } from './route/use-route-editor.ts';

@@ -1,8 +1,7 @@
 import { useState } from 'react';
 import type { CronJob } from '../../shared/engine/schedules.ts';
-import type { ModelRoute } from '../../shared/models/model-route.ts';
+import { isSameModelAndEndpoint, type ModelRoute } from '../../shared/models/model-route.ts';
 import { useI18n } from '../i18n/index.ts';
-import { isSameModelRoute } from '../providers/index.ts';
 import { refusalOf } from '../refusal.ts';
 import { Banner, Facts, FormDialog } from '../ui/index.ts';
 
@@ -21,7 +20,7 @@ export function ModelDialog({ job, route, profile, reload, onClose }: ModelDialo
   const oldProvider = job.provider?.trim() || '--';
   const oldModel = job.model?.trim() || '--';
   const oldBaseUrl = job.base_url?.trim() ?? '';
-  const unchanged = isSameModelRoute({ oldProvider, oldModel, oldBaseUrl, route });
+  const unchanged = isSameModelAndEndpoint({ provider: oldProvider, model: oldModel, baseUrl: oldBaseUrl }, route);
   const code = (text: string) => <span className="code">{text}</span>;
   const address = (url: string) => (url ? code(url) : t('schedules.defaultServiceAddress'));
 

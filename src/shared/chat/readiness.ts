@@ -1,11 +1,11 @@
-import type { ModelRoute } from '../models/model-route.ts';
+import type { CheckedRoute } from '../models/model-route.ts';
 
 /** What stops a chat, if anything does. The interface has its own words for each code. */
 export type ChatReadiness =
   | {
       ok: true;
       /** A model that can take the place of one that the managed service no longer has. */
-      suggestedModel?: ModelRoute;
+      suggestedModel?: CheckedRoute;
       /** The engine is left to choose, and nothing here gives it anything to choose from. */
       unconfigured?: true;
     }

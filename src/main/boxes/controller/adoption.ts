@@ -1,7 +1,8 @@
 /** From "saved" to "in effect": the engines restart, and a chat then tells what they really run on. */
+import { leadsToBoxModel } from '../../../shared/boxes/model-route.ts';
 import { type BoxMcpRow, type BoxModelRow, FEATURE_SERVICES } from '../../../shared/boxes/snapshot.ts';
 import type { BoxConsumerInfo } from '../../../shared/boxes/status.ts';
-import { type ModelRoute, normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
+import { isSameEndpoint, type ModelRoute } from '../../../shared/models/model-route.ts';
 import { isRecord } from '../../../shared/record.ts';
 import { profileOwnership } from '../../box-manifest/index.ts';
 import { type Activation, isOccupied, isUsable, readVersion } from './activation.ts';
@@ -16,13 +17,9 @@ const CODES = {
 };
 
 const awaitsAdoption = (row: BoxMcpRow) => row.state === 'pending' && row.stage === 'awaiting-adoption';
-const sameUrl = (one: string, other: string) => normalizeModelBaseUrl(one) === normalizeModelBaseUrl(other);
 
 export const isRouteOf = ({ providerKey: key, modelName, baseUrl }: BoxModelRow, route: ModelRoute) =>
-  key !== undefined &&
-  [key, `custom:${key}`].includes(route.provider) &&
-  route.model === modelName &&
-  sameUrl(baseUrl, route.baseUrl);
+  key !== undefined && leadsToBoxModel(route, { provider: key, model: modelName, baseUrl });
 
 /** After a write: whether a running engine still has what was there before. */
 export function runtimeAdoption(it: Activation): 'pending' | 'ready' {
@@ -94,7 +91,7 @@ export function recordBoxConsumer(it: Activation, info: BoxConsumerInfo, route: 
       [key, `custom:${key}`, 'custom'].some((name) => name === info.provider) &&
       info.model === model.modelName &&
       typeof info.base_url === 'string' &&
-      sameUrl(info.base_url, model.baseUrl);
+      isSameEndpoint(info.base_url, model.baseUrl);
     if (isOwned && isRouteOf(model, route) && isReported) model.configured = true;
   }
   const rows = snapshot.mcpServers ?? [];

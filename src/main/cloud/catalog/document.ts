@@ -1,10 +1,9 @@
+import type { ModelRoute } from '../../../shared/models/model-route.ts';
 import { isRecord } from '../../../shared/record.ts';
 
 /** A model that the relay serves, or has served. */
-export interface CatalogModel {
+export interface CatalogModel extends ModelRoute {
   name: string;
-  provider: string;
-  model: string;
   /** Empty for the relay. */
   baseUrl: string;
   health?: 'outage' | 'available';

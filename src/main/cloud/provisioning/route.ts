@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { DEEPSEEK_MODEL } from '../../../shared/models/managed-default.ts';
+import type { ModelRoute } from '../../../shared/models/model-route.ts';
 import { canonicalProviderBaseUrl } from '../../../shared/models/providers.ts';
 import { getModelConfig, setModelConfig } from '../../engine-files/index.ts';
 import { resolveLibraryModelEntry } from '../../model-library/index.ts';
@@ -14,11 +15,9 @@ import { relayFlagIsOff } from '../relay.ts';
 import { managedRelayEnv, modelRouteUsesManagedRelay } from '../route-decision.ts';
 import { hasValidManagedDefaultSelection, managedDefaultSelectionProof, managedRouteProof } from '../route-proof.ts';
 
-type Route = { provider: string; model: string; baseUrl: string };
-
 /** Names the route that the application, not the user, took off the relay. */
 const movedFile = (profile: string) => join(enginePaths.OSTREL_HOME, `relay-moved-${encodeURIComponent(profile)}.json`);
-const describe = ({ provider, model, baseUrl }: Route, wasProved: boolean) =>
+const describe = ({ provider, model, baseUrl }: ModelRoute, wasProved: boolean) =>
   JSON.stringify([provider, model, normalizeBaseUrl(baseUrl), wasProved]);
 
 /**

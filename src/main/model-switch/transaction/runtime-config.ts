@@ -1,5 +1,5 @@
 import type { ModelRuntimeTransactionOutcome } from '../../../shared/models/model-change.ts';
-import type { ModelConfig } from '../../../shared/models/model-route.ts';
+import { type ModelConfig, normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
 
 /** The form in which saved routes are compared. An absent API mode stays apart from an empty one. */
 export function normalizedRuntimeConfig(config: ModelConfig): ModelConfig {
@@ -7,7 +7,7 @@ export function normalizedRuntimeConfig(config: ModelConfig): ModelConfig {
   return {
     provider: provider.trim().toLowerCase(),
     model: model.trim(),
-    baseUrl: baseUrl.trim().replace(/\/+$/, ''),
+    baseUrl: normalizeModelBaseUrl(baseUrl),
     ...(apiMode !== undefined && { apiMode: apiMode.trim() }),
     ...(supportsVision !== undefined && { supportsVision }),
     ...(managedDefaultProof && { managedDefaultProof }),

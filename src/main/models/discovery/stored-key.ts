@@ -1,4 +1,4 @@
-import { normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
+import { isSameEndpoint } from '../../../shared/models/model-route.ts';
 import {
   envKeyForCustomProvider,
   isLocalBaseUrl,
@@ -24,7 +24,7 @@ import { validateModelRouteBaseUrl } from '../base-url.ts';
 export function storedKeyFor(provider: string, baseUrl: string, profile: string): string {
   const config = readConfigDocument(profile);
   if (validateModelRouteBaseUrl(provider, baseUrl, config) !== null) return '';
-  const isHere = (url: string) => normalizeModelBaseUrl(url) === normalizeModelBaseUrl(baseUrl);
+  const isHere = (url: string) => isSameEndpoint(url, baseUrl);
   const env = readEnv(profile);
   const inEnv = (name: unknown) => (typeof name === 'string' ? [env[personalCredentialSlot(name)], env[name]] : []);
 

@@ -1,7 +1,7 @@
 /** Settings that a profile starts with. A pin writes only where the user has not chosen. */
 import { QUORVEL_NEWAPI_BASE_URL_DEFAULT } from '../../../shared/cloud-service.ts';
 import { DEEPSEEK_BASE_URL, DEEPSEEK_MODEL } from '../../../shared/models/managed-default.ts';
-import { type ModelConfig, normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
+import { isSameEndpoint, type ModelConfig } from '../../../shared/models/model-route.ts';
 import type { YamlSession } from '../../shared-files/index.ts';
 import { QUORVEL_TTS_COMMANDS } from './speech-command.ts';
 
@@ -86,11 +86,11 @@ export const pinAgentMaxTurns: Pin = (config) => {
 
 /** The managed default model takes images, which earlier versions didn't write down. */
 export function backfillManagedVisionCapability({ provider, model, baseUrl }: ModelConfig): Pin {
-  const endpoints = [DEEPSEEK_BASE_URL, QUORVEL_NEWAPI_BASE_URL_DEFAULT].map((url) => normalizeModelBaseUrl(url));
+  const endpoints = [DEEPSEEK_BASE_URL, QUORVEL_NEWAPI_BASE_URL_DEFAULT];
   const isManagedDefault =
     provider.trim().toLowerCase() === 'deepseek' &&
     model.trim() === DEEPSEEK_MODEL &&
-    endpoints.includes(normalizeModelBaseUrl(baseUrl));
+    endpoints.some((endpoint) => isSameEndpoint(endpoint, baseUrl));
   return (config) => {
     if (isManagedDefault && String(config.get('model.supports_vision') ?? false) === 'false')
       config.set('model.supports_vision', true);

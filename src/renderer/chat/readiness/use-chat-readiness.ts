@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { ModelRoute } from '../../../shared/models/model-route.ts';
+import type { CheckedRoute, ModelRoute } from '../../../shared/models/model-route.ts';
 import { subscribeLoginGateRefresh } from '../../account/index.ts';
 import { all } from '../subscriptions.ts';
 import { subscribeChatReadinessInvalidation } from './signals.ts';
@@ -14,19 +14,15 @@ export interface ChatReadinessResult {
   /** The screen that mends it. */
   fixLocation?: string;
   /** A model that can take the place of one that is gone. */
-  suggestedModel?: { provider: string; model: string; baseUrl: string };
+  suggestedModel?: CheckedRoute;
   /** Nothing stops a prompt, but no model is set up that could answer it. */
   unconfigured?: boolean;
 }
 
-export interface ChatReadinessInput {
+export interface ChatReadinessInput extends ModelRoute {
   profile?: string;
   /** The conversation's own route. */
   modelOverride?: ModelRoute;
-  provider: string;
-  model: string;
-  baseUrl: string;
-  apiMode?: string;
 }
 
 const READY: ChatReadinessResult = { ok: true };

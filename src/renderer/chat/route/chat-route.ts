@@ -1,3 +1,4 @@
+import { leadsToBoxModel } from '../../../shared/boxes/model-route.ts';
 import { QUORVEL_NEWAPI_BASE_URL_DEFAULT } from '../../../shared/cloud-service.ts';
 import { managedProviderSlot } from '../../../shared/models/managed-route.ts';
 import {
@@ -53,8 +54,7 @@ export function movedBoxRoute(
     ({ boxReadOnly, provider }) => boxReadOnly && provider === route?.provider.replace(/^custom:/, ''),
   );
   if (!row || !route?.baseUrl) return null;
-  const isSame = row.model === route.model && isSameEndpoint(row.baseUrl, route.baseUrl);
-  return isSame ? null : sessionModelOverrideForSelection(row);
+  return leadsToBoxModel(route, row) ? null : sessionModelOverrideForSelection(row);
 }
 
 /** Without its vendor's prefix. */

@@ -1,4 +1,4 @@
-import { normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
+import { isSameEndpoint } from '../../../shared/models/model-route.ts';
 import type { ContextAccountOffer } from '../../../shared/models/saved-model.ts';
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
 import type { ModelGroup } from './model-groups.ts';
@@ -28,9 +28,7 @@ export function accountHintOf(
   groups: readonly ModelGroup[],
 ): AccountHint {
   const isRoute = ({ model, baseUrl, apiMode }: SessionModelOverride) =>
-    model === route.model &&
-    normalizeModelBaseUrl(baseUrl) === normalizeModelBaseUrl(route.baseUrl) &&
-    (!route.apiMode || apiMode === route.apiMode);
+    model === route.model && isSameEndpoint(baseUrl, route.baseUrl) && (!route.apiMode || apiMode === route.apiMode);
   const inMenu = groups.some(
     ({ provider, models }) => offer.menuProviders.includes(provider) && models.filter(isRoute).length === 1,
   );

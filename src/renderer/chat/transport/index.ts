@@ -4,7 +4,6 @@ export { useChatIPC } from './legacy/use-chat-ipc.ts';
 export { type AgentStatus, agentStatusProgressText, isCompactionStatus } from './payloads/status.ts';
 export type { ChatUsage } from './payloads/usage.ts';
 export { dashboardChatEnabledForConnection } from './preference.ts';
-export type { RouteInput } from './route/selection.ts';
 export { createTranscript, type Rows, type Transcript, useTranscript } from './transcript.ts';
 export type {
   AnswerOutcome,

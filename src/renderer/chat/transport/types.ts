@@ -3,18 +3,18 @@ import type { CommandCatalog } from '../../../shared/dashboard/protocol.ts';
 import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import type { LocalBackendFailure } from '../../../shared/engine/local-failure.ts';
 import type { CheckedRoute } from '../../../shared/models/model-route.ts';
+import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
 import type { ModelOutageNotSubmitted } from '../failures/index.ts';
 import type { ActiveTurnRef, ChatAttachment, ChatTurn } from '../rows/index.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
 import type { AgentStatus } from './payloads/status.ts';
 import type { ChatUsage } from './payloads/usage.ts';
-import type { RouteInput } from './route/selection.ts';
 import type { Transcript } from './transcript.ts';
 
 export type RunActivity = Pick<ChatRunActivity, 'closing' | 'backgroundClosed' | 'claim'>;
 
 /** What the page gives its transport on every render. */
-export interface DashboardTransportOptions extends RouteInput {
+export interface DashboardTransportOptions extends SessionModelOverride {
   /** False: no connection is opened, and every operation refuses work. */
   enabled: boolean;
   /** An unreachable dashboard hands the chat to the legacy road. */

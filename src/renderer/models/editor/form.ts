@@ -1,3 +1,4 @@
+import { isSameEndpoint } from '../../../shared/models/model-route.ts';
 import {
   customProviderEnvKey,
   envKeyForCustomProvider,
@@ -10,7 +11,6 @@ import {
   boundProviderName,
   detectProviderFromUrl,
   isCustomProvider,
-  isSameAddress,
   isServerAddress,
   takesAddress,
   vendorKeyVariable,
@@ -65,7 +65,7 @@ export function wrongFields(form: ModelForm, row?: SavedModel): ('name' | 'model
 
 /** The address is none of the provider's, whose key it would get. A saved one may be the relay's or an appliance's. */
 export function isElsewhere({ provider, baseUrl }: ModelForm, row?: SavedModel): boolean {
-  const isSaved = row?.provider === provider && isSameAddress(row.baseUrl, baseUrl);
+  const isSaved = row?.provider === provider && isSameEndpoint(row.baseUrl, baseUrl);
   if (!baseUrl.trim() || provider === 'auto' || takesAddress(provider) || isSaved) return false;
   const leadsElsewhere = namedAddress(provider) && detectProviderFromUrl(baseUrl) !== providerChoice(provider);
   return leadsElsewhere || !isProvidersAddress(provider, baseUrl);

@@ -1,8 +1,9 @@
 import { useEffect, useState } from 'react';
+import { isSameEndpoint } from '../../../shared/models/model-route.ts';
 import { namedAddress } from '../../../shared/models/providers.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { isCustomProvider, isSameAddress, ModelField, providerLabelKey, takesAddress } from '../../providers/index.ts';
+import { isCustomProvider, ModelField, providerLabelKey, takesAddress } from '../../providers/index.ts';
 import { Field, FormDialog, Input, SecretInput, Select } from '../../ui/index.ts';
 import { ProviderSelect } from '../provider-select.tsx';
 import { ContextWindowAccountEditor } from './context-account.tsx';
@@ -73,7 +74,7 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
   const variable = vendorVariableOf(form, row, local);
   const takesKey = isCustom || variable !== '';
   // A key that was only read back doesn't go to an address that is still being typed.
-  const keyBelongs = takesKey && (form.keyTouched || (isCustom && isSameAddress(baseUrl, row?.baseUrl)));
+  const keyBelongs = takesKey && (form.keyTouched || (isCustom && isSameEndpoint(baseUrl, row?.baseUrl)));
   const apiKey = (keyBelongs && form.key) || undefined;
   const guessTag = form.providerIs === 'guessed' && <span className="note soft">&nbsp;{t('models.guessed')}</span>;
   return (

@@ -1,4 +1,5 @@
 import type { PersonalProvider } from '../../../shared/models/model-change.ts';
+import { isSameEndpoint } from '../../../shared/models/model-route.ts';
 import {
   customProviderEnvKey,
   envKeyForCustomProvider,
@@ -6,7 +7,7 @@ import {
 } from '../../../shared/models/provider-keys.ts';
 import { namedAddress } from '../../../shared/models/providers.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
-import { isCustomProvider, isSameAddress, ownKeyAddress } from '../../providers/index.ts';
+import { isCustomProvider, ownKeyAddress } from '../../providers/index.ts';
 import { isDefaultRow, moveDefault } from '../library/default-route.ts';
 import { routeAddressOf } from '../library/rows.ts';
 import { formOf, keyNameOf, type ModelForm, vendorVariableOf } from './form.ts';
@@ -53,7 +54,7 @@ async function bindingFor(form: ModelForm, row: ListedModel | undefined, profile
   }
   if (!baseUrl || (row && !keyTouched && provider === 'custom')) return undefined;
   // A name belongs to one address. The row that moves gets its new host's, and takes the key in its field along.
-  const hasMoved = provider !== 'custom' && row?.baseUrl && !isSameAddress(row.baseUrl, baseUrl);
+  const hasMoved = provider !== 'custom' && row?.baseUrl && !isSameEndpoint(row.baseUrl, baseUrl);
   if (hasMoved) return { ...binding, provider: 'custom', ...((keyTouched || key) && { key }) };
   return keyTouched ? { ...binding, key } : binding;
 }
@@ -80,7 +81,7 @@ async function updateRow(row: ListedModel, fields: Fields, contextLength: number
   const runsAsBefore =
     provider === row.provider &&
     model === row.model &&
-    isSameAddress(baseUrl, row.baseUrl) &&
+    isSameEndpoint(baseUrl, row.baseUrl) &&
     supportsVision === (row.supportsVision ?? null);
   if (!wasDefault || runsAsBefore) return;
   const managedEndpoint = provider === row.provider ? row.managedEndpoint : undefined;

@@ -1,6 +1,6 @@
-import type { ModelRoute } from '../../../shared/models/model-route.ts';
+import { isSameModelAndEndpoint, type ModelRoute } from '../../../shared/models/model-route.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
-import { isSameAddress, modelConfigBaseUrlForProvider } from '../../providers/index.ts';
+import { modelConfigBaseUrlForProvider } from '../../providers/index.ts';
 
 export interface RowGroup {
   id: string;
@@ -12,8 +12,7 @@ export interface RowGroup {
 
 /** Whether the route is this row's. A row without an address is at its provider's, wherever that is. */
 export function isRowOf(row: ModelRoute, route: ModelRoute): boolean {
-  const isThere = !row.baseUrl || isSameAddress(row.baseUrl, route.baseUrl ?? '');
-  return row.provider === route.provider && row.model === route.model && isThere;
+  return isSameModelAndEndpoint({ ...row, baseUrl: row.baseUrl || route.baseUrl }, route);
 }
 
 /** The address under which a row becomes the default. Boxes and the relay serve known vendors at their own. */

@@ -1,5 +1,5 @@
 import { explicitManagedProviderSlot } from '../../../shared/models/managed-route.ts';
-import { type ModelConfig, normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
+import { isSameEndpoint, type ModelConfig, type ModelRoute } from '../../../shared/models/model-route.ts';
 import { CUSTOM_API_KEY_ENV, personalEnvKeyForUrl } from '../../../shared/models/provider-keys.ts';
 import {
   canonicalProviderBaseUrl,
@@ -22,11 +22,7 @@ import { detectProviderFromUrl } from '../detection.ts';
 import { OPENAI_COMPATIBLE_BASE_URLS, PROVIDER_CARDS } from '../providers.ts';
 
 /** What stands in the editor's fields. */
-export interface RouteDraft {
-  provider: string;
-  model: string;
-  baseUrl: string;
-}
+export type RouteDraft = Omit<ModelRoute, 'apiMode'>;
 
 /** The route that was in force when the editor last looked. */
 export interface ActiveRoute extends ModelConfig {
@@ -35,10 +31,8 @@ export interface ActiveRoute extends ModelConfig {
   managed: boolean;
 }
 
-export const isSameAddress = (one = '', other = '') => normalizeModelBaseUrl(one) === normalizeModelBaseUrl(other);
-
 export function activeRouteOf(config: ModelConfig, library: readonly SavedModel[]): ActiveRoute {
-  const isAtRelay = library.some((row) => row.managedEndpoint && isSameAddress(row.managedEndpoint, config.baseUrl));
+  const isAtRelay = library.some((row) => row.managedEndpoint && isSameEndpoint(row.managedEndpoint, config.baseUrl));
   const managed = Boolean(explicitManagedProviderSlot(config.provider) && (config.managedDefaultProof || isAtRelay));
   return { ...config, managed };
 }
@@ -46,7 +40,7 @@ export function activeRouteOf(config: ModelConfig, library: readonly SavedModel[
 export function draftOf({ provider, model, baseUrl }: ModelConfig): RouteDraft {
   // A vendor that was bound only for the sake of its key is still that vendor.
   const name = boundProviderName(provider);
-  const isVendor = explicitManagedProviderSlot(name) && isSameAddress(canonicalProviderBaseUrl(name), baseUrl);
+  const isVendor = explicitManagedProviderSlot(name) && isSameEndpoint(canonicalProviderBaseUrl(name), baseUrl);
   const shown = isVendor ? name : displayProviderFromConfig(provider || 'auto', baseUrl);
   return { provider: providerChoice(shown), model, baseUrl };
 }
@@ -68,13 +62,13 @@ export const isOtherServer = (draft: RouteDraft) =>
 
 /** Provider and address are still those in force. */
 export function staysAtServer(draft: RouteDraft, active: ActiveRoute): boolean {
-  return draft.provider === draftOf(active).provider && isSameAddress(draft.baseUrl, active.baseUrl);
+  return draft.provider === draftOf(active).provider && isSameEndpoint(draft.baseUrl, active.baseUrl);
 }
 
 /** The provider under which the draft's server is bound. A name belongs to one address: another gets its host's. */
 export function providerToBind(draft: RouteDraft, active: ActiveRoute): string {
   const named = isCompatibleProvider(draft.provider) ? OPENAI_COMPATIBLE_BASE_URLS[draft.provider] : active.baseUrl;
-  return isSameAddress(draft.baseUrl, named) ? draft.provider : 'custom';
+  return isSameEndpoint(draft.baseUrl, named) ? draft.provider : 'custom';
 }
 
 /** A typed address leads to the provider that is chosen for it, where the route can name the address. */

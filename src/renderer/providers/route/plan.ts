@@ -1,11 +1,11 @@
 import type { PersonalProvider } from '../../../shared/models/model-change.ts';
+import { isSameEndpoint } from '../../../shared/models/model-route.ts';
 import { canonicalProviderBaseUrl, providerChoice } from '../../../shared/models/providers.ts';
 import type { SavedModel } from '../../../shared/models/saved-model.ts';
 import { isCompatibleProvider, ownKeyAddress } from '../addresses.ts';
 import type { CredentialValues } from '../keys/credential-saves.ts';
 import {
   type ActiveRoute,
-  isSameAddress,
   ledByAddress,
   providerToBind,
   type RouteDraft,
@@ -38,7 +38,7 @@ export function planRoute({ draft: typed, active, library, env, typedKey }: Rout
   const vendorAddress = ownKeyAddress(draft.provider, env);
   if (staysAtServer(typed, active)) {
     const isUnbound = providerChoice(active.provider) === draft.provider;
-    const hasUnreadKey = isUnbound && vendorAddress && isSameAddress(vendorAddress, baseUrl);
+    const hasUnreadKey = isUnbound && vendorAddress && isSameEndpoint(vendorAddress, baseUrl);
     const hasNewKey = showsAddress(typed) && typedKey !== undefined;
     if (active.managed || !(hasUnreadKey || hasNewKey)) return onSameServer(model, active, library);
   }
@@ -56,7 +56,7 @@ function onSameServer(model: string, active: ActiveRoute, library: readonly Save
   const { provider } = active;
   const servedAt = (row: SavedModel) => row.baseUrl || row.managedEndpoint || canonicalProviderBaseUrl(provider);
   const row = library.find(
-    (it) => it.provider === provider && it.model === model && isSameAddress(servedAt(it), active.baseUrl),
+    (it) => it.provider === provider && it.model === model && isSameEndpoint(servedAt(it), active.baseUrl),
   );
   return {
     route: { provider, model, baseUrl: row?.baseUrl ?? active.baseUrl },

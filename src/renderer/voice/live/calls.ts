@@ -1,3 +1,4 @@
+import { normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
 import type { LiveVoice, VoiceAccount } from '../../../shared/voice/live.ts';
 import { createStore, withChanges } from '../../store.ts';
 import type { VoiceHost } from '../host.ts';
@@ -67,6 +68,6 @@ export function createLiveCalls(host: () => VoiceHost, onError: (text: string) =
 
 /** A chat's first prompt writes out its route, with an address and perhaps another name of the provider: that is no change. */
 function isAnotherRoute(one: VoiceAccount, other: VoiceAccount): boolean {
-  const addresses = [one, other].flatMap(({ baseUrl }) => baseUrl?.toLowerCase().replace(/\/$/, '') || []);
+  const addresses = [one, other].flatMap(({ baseUrl }) => normalizeModelBaseUrl(baseUrl) || []);
   return one.profile !== other.profile || one.model !== other.model || new Set(addresses).size > 1;
 }

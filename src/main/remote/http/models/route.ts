@@ -2,9 +2,9 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { DASHBOARD_LEVEL } from '../../../../shared/dashboard/protocol.ts';
 import { MANAGED_CAPABILITY_SET, type ManagedSlot } from '../../../../shared/models/managed-route.ts';
 import {
+  isSameModelAndEndpoint,
   type ModelConfig,
   normalizeLibraryApiModeField,
-  normalizeModelBaseUrl,
 } from '../../../../shared/models/model-route.ts';
 import type { RouteOwnershipEvidence } from '../../../../shared/models/route-ownership.ts';
 import { RemoteError } from '../../failure.ts';
@@ -50,11 +50,6 @@ export async function remoteGetModelConfig(config: RemoteRequestConfig): Promise
   return { provider: provider || 'auto', model: firstText(options.model) ?? '', baseUrl, ...(present && { apiMode }) };
 }
 
-const isSameEndpoint = (one: ModelConfig, other: ModelConfig): boolean =>
-  one.provider === other.provider &&
-  one.model === other.model &&
-  normalizeModelBaseUrl(one.baseUrl) === normalizeModelBaseUrl(other.baseUrl);
-
 const label = ({ provider, model }: ModelConfig) => `${provider || 'unknown'}/${model || 'unknown'}`;
 
 /** Resolves once the engine shows the new default. Nothing is rolled back, and the request is never sent twice. */
@@ -78,13 +73,13 @@ export async function remoteSetModelConfig(
     api_mode: asked.value,
   };
   const reply = fields(await remoteRequestJson(config, '/api/model/set', { method: 'POST', body }));
-  const kept = previous && isSameEndpoint(previous, wanted) ? previous.apiMode : undefined;
+  const kept = previous && isSameModelAndEndpoint(previous, wanted) ? previous.apiMode : undefined;
   const apiMode = asked.value ?? kept ?? remoteLibraryApiModeField(reply).value;
   if (apiMode === undefined) throw new RemoteError('model-mode-unconfirmed', { wanted: label(wanted) });
 
   for (const end = performance.now() + READ_BACK_MS; ; await wait(READ_BACK_PAUSE_MS)) {
     const active = await remoteGetModelConfig(config);
-    if (isSameEndpoint(active, wanted) && (active.apiMode ?? '') === apiMode) return true;
+    if (isSameModelAndEndpoint(active, wanted) && (active.apiMode ?? '') === apiMode) return true;
     if (performance.now() >= end) {
       throw new RemoteError('model-not-switched', { wanted: label(wanted), active: label(active) });
     }

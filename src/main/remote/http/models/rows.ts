@@ -1,10 +1,7 @@
 /** A remote engine's models as saved models: from its library, or from the options that every engine has. */
-import {
-  type ApiModeField,
-  normalizeLibraryApiModeField,
-  normalizeModelBaseUrl,
-} from '../../../../shared/models/model-route.ts';
+import { type ApiModeField, normalizeLibraryApiModeField } from '../../../../shared/models/model-route.ts';
 import type { SavedModel } from '../../../../shared/models/saved-model.ts';
+import { dedupeSavedModels } from '../../../model-library/index.ts';
 import { type Fields, fields, firstNumber, list, trimmed } from '../values.ts';
 
 /** Throws for a mode that no engine knows, and when the two spellings of the field disagree. */
@@ -36,14 +33,6 @@ export function normalizeRemoteSavedModel(raw: unknown, index: number): SavedMod
   } catch {
     return undefined; // With an API mode that can't be read it would be another route.
   }
-}
-
-/** The first row of each route. */
-export function dedupeModels(rows: readonly SavedModel[]): SavedModel[] {
-  const routes = Map.groupBy(rows, ({ provider, model, baseUrl, apiMode }) =>
-    JSON.stringify([provider.trim().toLowerCase(), model.trim(), normalizeModelBaseUrl(baseUrl), apiMode ?? null]),
-  );
-  return [...routes.values()].flatMap((same) => same.slice(0, 1));
 }
 
 const providerOf = (entry: Fields) => ({
@@ -78,7 +67,7 @@ export function modelsFromRemoteOptions(reply: unknown): SavedModel[] {
     .flatMap((entry) =>
       list(entry.models).map((model, index) => normalizeRemoteSavedModel({ ...providerOf(entry), model }, index)),
     );
-  const rows = dedupeModels([current, ...offered].filter((row) => row !== undefined));
+  const rows = dedupeSavedModels([current, ...offered].filter((row) => row !== undefined));
   // With its API mode, as the default is read: the picker knows the chat's row by it.
   const inItsMode = normalizeRemoteSavedModel({ ...route, apiMode: options.apiMode, api_mode: options.api_mode }, -1);
   return rows.map((row) => (row === current && inItsMode) || row);

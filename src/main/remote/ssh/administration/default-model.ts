@@ -1,4 +1,4 @@
-import { isApiMode, type ModelConfig, modelRouteIdentityMatches } from '../../../../shared/models/model-route.ts';
+import { isApiMode, isSameModelAndEndpoint, type ModelConfig } from '../../../../shared/models/model-route.ts';
 import { editModelRoute, effectiveBaseUrl } from '../../../engine-files/index.ts';
 import { validateModelRouteBaseUrl } from '../../../models/index.ts';
 import { isMapping, type YamlSession } from '../../../shared-files/index.ts';
@@ -20,16 +20,13 @@ export function routeOf(config: Pick<YamlSession, 'getText'>): ModelConfig {
   };
 }
 
-/** Whatever their API modes. */
-export const isSameEndpointAndModel = (one: ModelConfig, other: ModelConfig): boolean =>
-  modelRouteIdentityMatches(
-    { ...one, baseUrl: effectiveBaseUrl(one), apiMode: '' },
-    { ...other, baseUrl: effectiveBaseUrl(other), apiMode: '' },
-  );
+/** Also where only one names the provider's own address. */
+export const isSameDefault = (one: ModelConfig, other: ModelConfig): boolean =>
+  isSameModelAndEndpoint({ ...one, baseUrl: effectiveBaseUrl(one) }, { ...other, baseUrl: effectiveBaseUrl(other) });
 
 /** Without a wish, a route keeps its API mode, and another route doesn't inherit it. */
 const apiModeAfter = (previous: ModelConfig, route: ModelConfig): string =>
-  route.apiMode ?? (isSameEndpointAndModel(previous, route) && isApiMode(previous.apiMode) ? previous.apiMode : '');
+  route.apiMode ?? (isSameDefault(previous, route) && isApiMode(previous.apiMode) ? previous.apiMode : '');
 
 /** The `model` block of the profile's `config.yaml`, which the engine reads for each new conversation. */
 export const sshDefaultModel: FarDefaultModel = {
@@ -45,7 +42,7 @@ export const sshDefaultModel: FarDefaultModel = {
       const refusal = validateModelRouteBaseUrl(route.provider, route.baseUrl, isMapping(document) ? document : {});
       if (refusal) throw new Error(`unsafe-model-route:${refusal}`);
       previous = routeOf(config);
-      const isSame = isSameEndpointAndModel(previous, route);
+      const isSame = isSameDefault(previous, route);
       const supportsVision = isSame ? undefined : null;
       // No key is copied out of `.env`: on a server, others may be able to read this file.
       editModelRoute(config, { ...route, apiMode: apiModeAfter(previous, route), supportsVision }, {});
@@ -55,7 +52,7 @@ export const sshDefaultModel: FarDefaultModel = {
 
     const found = routeOf(await far.config());
     const holds = (read: ModelConfig) =>
-      isSameEndpointAndModel(read, route) && (read.apiMode ?? '') === apiModeAfter(previous, route);
+      isSameDefault(read, route) && (read.apiMode ?? '') === apiModeAfter(previous, route);
     if (!holds(found)) return false;
     if (previous.provider === found.provider && previous.model === found.model && !holds(previous)) newSessionsOnly();
     return true;

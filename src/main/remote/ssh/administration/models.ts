@@ -2,22 +2,23 @@ import type { modelsChannels } from '../../../../bridge/channels/models.ts';
 import type { Handlers } from '../../../../bridge/index.ts';
 import { normalizeOptionalModelApiMode } from '../../../../shared/models/model-route.ts';
 import { type SavedModel, type SavedModelFields, UNSAVED_DEFAULT_ID } from '../../../../shared/models/saved-model.ts';
+import { dedupeSavedModels } from '../../../model-library/index.ts';
 import { modelVisionCapabilityFromRecords } from '../../../models/index.ts';
-import { dedupeModels, normalizeRemoteSavedModel } from '../../http/models/rows.ts';
+import { normalizeRemoteSavedModel } from '../../http/models/rows.ts';
 import { createDefaultModelHandlers, type ModelChangeDeps } from '../../model-change.ts';
-import { isSameEndpointAndModel, routeOf, sshDefaultModel } from './default-model.ts';
+import { isSameDefault, routeOf, sshDefaultModel } from './default-model.ts';
 import { type FarProfile, farProfile } from './far-profile.ts';
 import { parseSshSavedModels, withChangedModel, withoutModel, withSavedModel } from './library-text.ts';
 
 const LIBRARY = 'models.json';
 
-const savedModels = async (far: FarProfile) => dedupeModels(parseSshSavedModels(await far.read(LIBRARY)));
+const savedModels = async (far: FarProfile) => dedupeSavedModels(parseSshSavedModels(await far.read(LIBRARY)));
 
 /** The default is always among them, so that a picker can come back to it. */
 async function listModels(far: FarProfile): Promise<SavedModel[]> {
   const [rows, route] = await Promise.all([savedModels(far), far.config().then(routeOf)]);
   const isDefault = (row: SavedModel) =>
-    isSameEndpointAndModel(row, route) && (row.apiMode === undefined || row.apiMode === (route.apiMode ?? ''));
+    isSameDefault(row, route) && (row.apiMode === undefined || row.apiMode === (route.apiMode ?? ''));
   const unsaved = !rows.some(isDefault) && normalizeRemoteSavedModel({ ...route, id: UNSAVED_DEFAULT_ID }, 0);
   return unsaved ? [unsaved, ...rows] : rows;
 }

@@ -1,4 +1,5 @@
 import { managedProviderSlot } from '../../../../shared/models/managed-route.ts';
+import { isSameModelAndEndpoint } from '../../../../shared/models/model-route.ts';
 import { canonicalProviderBaseUrl } from '../../../../shared/models/providers.ts';
 import type { SessionModelOverride } from '../../../../shared/models/session-route.ts';
 import { effectiveOverrideBaseUrl } from '../chat-route.ts';
@@ -11,10 +12,8 @@ export function samePickerRoute(one: SessionModelOverride, other: SessionModelOv
       ? effectiveOverrideBaseUrl(provider, baseUrl)
       : baseUrl || canonicalProviderBaseUrl(provider) || '';
   return (
-    one.provider === other.provider &&
-    one.model === other.model &&
     one.apiMode === other.apiMode &&
-    endpoint(one) === endpoint(other)
+    isSameModelAndEndpoint({ ...one, baseUrl: endpoint(one) }, { ...other, baseUrl: endpoint(other) })
   );
 }
 

@@ -134,7 +134,7 @@ test('a managed model whose engine has just started gets a second look', async (
   engine.methods['runtime.capabilities'] = () => ({ desktop_contract: 7, managed: slots });
   const evidence = vi.fn().mockResolvedValueOnce({ match: false, code: 'runtime-identity-unavailable' });
   Object.assign(main, { getRuntimeRouteOwnershipEvidence: evidence.mockResolvedValue({ match: true }) });
-  const chat = openPage({ provider: 'deepseek', modelBaseUrl: '' });
+  const chat = openPage({ provider: 'deepseek', baseUrl: '' });
   await chat.send('Hi');
   expect(evidence).toHaveBeenCalledTimes(2);
   expect(engine.asked('prompt.submit')).toHaveLength(1);

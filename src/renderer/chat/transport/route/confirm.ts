@@ -6,6 +6,7 @@ import {
 import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
 import { MANAGED_CAPABILITY_SET } from '../../../../shared/models/managed-route.ts';
 import { type CheckedRoute, normalizeModelApiMode } from '../../../../shared/models/model-route.ts';
+import type { SessionModelOverride } from '../../../../shared/models/session-route.ts';
 import {
   diagnosticSessionRoute,
   type SessionRouteKind,
@@ -15,13 +16,7 @@ import { errorMessage } from '../session/errors.ts';
 import type { Tab } from '../tab.ts';
 import { DashboardRouteMismatchError, managedRuntimeCapabilityOwnsRoute, routeMismatch } from './proof.ts';
 
-import {
-  dashboardClientRouteIdentity,
-  dashboardModelConfigValue,
-  namesModel,
-  type SelectedRoute,
-  selectedRoute,
-} from './selection.ts';
+import { dashboardClientRouteIdentity, dashboardModelConfigValue, namesModel, selectedRoute } from './selection.ts';
 import { confirmVision } from './vision.ts';
 
 export interface RouteCheck {
@@ -64,7 +59,7 @@ async function readRoute(tab: Tab, client: DashboardSocket): Promise<DashboardRo
   return client.request('session.route', { session_id: sessionId(tab) });
 }
 
-async function restoreStoredRoute(tab: Tab, check: RouteCheck, selected: SelectedRoute): Promise<void> {
+async function restoreStoredRoute(tab: Tab, check: RouteCheck, selected: SessionModelOverride): Promise<void> {
   const { session } = tab;
   try {
     await confirmRoute(tab, check, await readRoute(tab, check.client), null);
@@ -82,7 +77,7 @@ async function restoreStoredRoute(tab: Tab, check: RouteCheck, selected: Selecte
 async function switchRoute(
   tab: Tab,
   client: DashboardSocket,
-  selected: SelectedRoute,
+  selected: SessionModelOverride,
   before: DashboardRouteEvidence,
 ): Promise<DashboardRouteEvidence> {
   if (!routeMismatch(selected, before)) return before;
@@ -95,7 +90,7 @@ async function switchRoute(
   return readRoute(tab, client);
 }
 
-function requestSwitch(tab: Tab, client: DashboardSocket, selected: SelectedRoute) {
+function requestSwitch(tab: Tab, client: DashboardSocket, selected: SessionModelOverride) {
   const value = dashboardModelConfigValue(selected);
   tab.session.reportedRoute = undefined;
   return client.request('config.set', { session_id: sessionId(tab), key: 'model', value });
@@ -106,7 +101,7 @@ async function confirmRoute(
   tab: Tab,
   check: RouteCheck,
   given: DashboardRouteEvidence,
-  selected: SelectedRoute | null,
+  selected: SessionModelOverride | null,
 ): Promise<void> {
   const { identity } = tab;
   const assertCurrent = () => {
@@ -246,7 +241,7 @@ function credentialSlot({ credential_slot: slot }: DurableRoute): SessionRouteRe
 }
 
 /** The first line is watched for by the main process. */
-function reportMismatch(tab: Tab, selected: SelectedRoute, route: DurableRoute, reason: string): void {
+function reportMismatch(tab: Tab, selected: SessionModelOverride, route: DurableRoute, reason: string): void {
   const { provider, model, baseUrl, apiMode } = selected;
   console.warn(`[route-diagnostic] renderer-session-route session-route-evidence-mismatch reason=${reason}`);
   console.warn('[route-diagnostic]', {

@@ -1,15 +1,10 @@
 import { expect, test } from 'vitest';
 import type { DurableRoute } from '../../../../shared/dashboard/protocol.ts';
+import type { SessionModelOverride } from '../../../../shared/models/session-route.ts';
 import { managedRuntimeCapabilityOwnsRoute, routeMismatch } from './proof.ts';
-import {
-  dashboardClientRouteIdentity,
-  dashboardModelConfigValue,
-  type RouteInput,
-  routeParams,
-  selectedRoute,
-} from './selection.ts';
+import { dashboardClientRouteIdentity, dashboardModelConfigValue, routeParams, selectedRoute } from './selection.ts';
 
-const chosen: RouteInput = { provider: 'custom', model: 'm', modelBaseUrl: 'http://LOCAL.example:80/v1/' };
+const chosen: SessionModelOverride = { provider: 'custom', model: 'm', baseUrl: 'http://LOCAL.example:80/v1/' };
 const live: DurableRoute = {
   provider: 'custom:lab',
   model: 'm',
@@ -19,22 +14,22 @@ const live: DurableRoute = {
 };
 const managed: DurableRoute = { ...live, provider: 'zai', route_kind: 'managed', credential_slot: 'zai' };
 
-test.each<[string | undefined, RouteInput, DurableRoute]>([
+test.each<[string | undefined, Partial<SessionModelOverride>, DurableRoute]>([
   [undefined, {}, {}],
   ['provider-or-model', { model: 'n' }, {}],
   ['provider-or-model', { provider: 'openai' }, {}],
   ['api-mode-presence-invalid', {}, { api_mode_present: 'yes' as never }],
-  ['api-mode-missing', { modelApiMode: 'chat_completions' }, {}],
-  ['api-mode-value', { modelApiMode: '' }, { api_mode_present: true, api_mode: 'chat_completions' }],
+  ['api-mode-missing', { apiMode: 'chat_completions' }, {}],
+  ['api-mode-value', { apiMode: '' }, { api_mode_present: true, api_mode: 'chat_completions' }],
   ['api-mode-invalid', {}, { api_mode_present: true, api_mode: 'telepathy' }],
   ['api-mode-type', {}, { api_mode_present: true }],
   ['api-mode-empty', {}, { api_mode_present: true, api_mode: '' }],
   ['api-mode-presence-value', {}, { api_mode: 'chat_completions' }],
-  ['base-url', { modelBaseUrl: 'http://other.example/v1' }, {}],
+  ['base-url', { baseUrl: 'http://other.example/v1' }, {}],
   ['route-kind-missing', {}, { route_kind: '' }],
-  [undefined, { provider: 'GLM', modelBaseUrl: '' }, managed],
-  [undefined, { provider: 'auto', modelBaseUrl: '' }, { ...managed, credential_slot: 'deepseek' }],
-  ['credential-slot', { provider: 'auto', modelBaseUrl: '' }, managed],
+  [undefined, { provider: 'GLM', baseUrl: '' }, managed],
+  [undefined, { provider: 'auto', baseUrl: '' }, { ...managed, credential_slot: 'deepseek' }],
+  ['credential-slot', { provider: 'auto', baseUrl: '' }, managed],
 ])('%s: the choice %j on the route %j', (mismatch, choice, route) => {
   const evidence = { desktop_contract: 6, route: { ...live, ...route } };
   expect(routeMismatch(selectedRoute({ ...chosen, ...choice }), evidence)).toBe(mismatch);
@@ -56,13 +51,15 @@ test('managed credentials are owned only by the set and the slot that they belon
 });
 
 test('a server on this machine speaks its own mode; an absent mode isn’t an empty one', () => {
-  expect(selectedRoute({ provider: 'custom', model: 'm', modelBaseUrl: 'http://localhost:11434/v1' }).apiMode).toBe(
+  expect(selectedRoute({ provider: 'custom', model: 'm', baseUrl: 'http://localhost:11434/v1' }).apiMode).toBe(
     'chat_completions',
   );
-  expect(dashboardClientRouteIdentity(chosen)).not.toBe(dashboardClientRouteIdentity({ ...chosen, modelApiMode: '' }));
-  expect(routeParams(selectedRoute({ provider: 'auto', model: 'm' }))).toEqual({});
+  expect(dashboardClientRouteIdentity(chosen)).not.toBe(dashboardClientRouteIdentity({ ...chosen, apiMode: '' }));
+  expect(routeParams(selectedRoute({ provider: 'auto', model: 'm', baseUrl: '' }))).toEqual({});
 });
 
 test.each(['m --global', 'm\n--global', '-m'])('a model called %j can’t add options to the switch', (model) => {
-  expect(() => dashboardModelConfigValue(selectedRoute({ provider: 'p', model }))).toThrow('这条消息没有发出');
+  expect(() => dashboardModelConfigValue(selectedRoute({ provider: 'p', model, baseUrl: '' }))).toThrow(
+    '这条消息没有发出',
+  );
 });

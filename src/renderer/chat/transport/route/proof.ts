@@ -6,7 +6,7 @@ import {
 } from '../../../../shared/dashboard/protocol.ts';
 import { MANAGED_CAPABILITY_SET, managedProviderSlot } from '../../../../shared/models/managed-route.ts';
 import { normalizeModelApiMode, normalizeModelBaseUrl } from '../../../../shared/models/model-route.ts';
-import type { SelectedRoute } from './selection.ts';
+import type { SessionModelOverride } from '../../../../shared/models/session-route.ts';
 
 export type RouteMismatch =
   | 'route-missing'
@@ -23,7 +23,10 @@ export type RouteMismatch =
   | 'route-kind-missing';
 
 /** The first thing in which the engine's account of a session differs from the choice; nothing when it proves it. */
-export function routeMismatch(selected: SelectedRoute, evidence: DashboardRouteEvidence): RouteMismatch | undefined {
+export function routeMismatch(
+  selected: SessionModelOverride,
+  evidence: DashboardRouteEvidence,
+): RouteMismatch | undefined {
   const { route } = evidence;
   if (!route || (evidence.desktop_contract ?? 0) < DASHBOARD_LEVEL.durableRoute) return 'route-missing';
   if (!dashboardModelMatches(selected, route)) return 'provider-or-model';
@@ -36,7 +39,7 @@ export function routeMismatch(selected: SelectedRoute, evidence: DashboardRouteE
   return sameSlot ? undefined : 'credential-slot';
 }
 
-function dashboardModelMatches(selected: SelectedRoute, live: DurableRoute): boolean {
+function dashboardModelMatches(selected: SessionModelOverride, live: DurableRoute): boolean {
   if (['', 'auto'].includes(selected.provider) || selected.model === '') return true;
   if (!live.provider || !live.model || live.model.trim() !== selected.model.trim()) return false;
   const [wanted, actual] = [selected.provider, live.provider].map((id) => id.trim().toLowerCase()) as [string, string];
@@ -87,7 +90,7 @@ export class DashboardRouteMismatchError extends Error {
   /** The engine's own words on why. */
   readonly gatewayNote: string;
 
-  constructor(requested: SelectedRoute, live: { provider?: string; model?: string }, gatewayNote = '') {
+  constructor(requested: SessionModelOverride, live: { provider?: string; model?: string }, gatewayNote = '') {
     const [provider, model] = [live.provider || 'unknown', live.model || 'unknown'];
     super(`route mismatch: requested ${requested.provider}/${requested.model}, live ${provider}/${model}`);
     this.name = 'DashboardRouteMismatchError';

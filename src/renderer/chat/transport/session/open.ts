@@ -5,7 +5,8 @@ import {
   type SessionInfo,
 } from '../../../../shared/dashboard/protocol.ts';
 import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
-import { routeParams, type SelectedRoute } from '../route/selection.ts';
+import type { SessionModelOverride } from '../../../../shared/models/session-route.ts';
+import { routeParams } from '../route/selection.ts';
 import type { Rows } from '../transcript.ts';
 import { DashboardStoredSessionMissingError, errorCode, isDashboardSessionNotFoundError } from './errors.ts';
 import { dashboardSeedMessagesFromTranscript } from './seed.ts';
@@ -13,7 +14,7 @@ import { dashboardSeedMessagesFromTranscript } from './seed.ts';
 export interface OpenSessionParams {
   client: DashboardSocket;
   storedSessionId: string | null;
-  selected: SelectedRoute;
+  selected: SessionModelOverride;
   /** The conversation's own route decides, not the chat's choice. */
   preferStoredRoute: boolean;
   profile?: string;

@@ -6,7 +6,7 @@ import { beginBoxRequest } from '../box-request.ts';
 import type { Connection } from '../connection.ts';
 import { used } from '../conversation.ts';
 import { handleEngineEvent } from '../events.ts';
-import { dashboardClientRouteIdentity, pinIdentity } from '../route/selection.ts';
+import { dashboardClientRouteIdentity } from '../route/selection.ts';
 import { errorCode } from '../session/errors.ts';
 import { inReadySession } from '../session/ready.ts';
 import { confirmVoiceTask } from '../side/voice-correction.ts';
@@ -65,7 +65,7 @@ async function askLeave(way: Way): Promise<void> {
   await assertModelHealthAvailable(options.profile, session.pin ?? undefined, session.routeKind);
   await options.onBeforeWorkSubmit?.();
   assertCurrent(way);
-  routeOfTurn.set(way.prompt.turn, session.pin ? pinIdentity(session.pin) : dashboardClientRouteIdentity(options));
+  routeOfTurn.set(way.prompt.turn, dashboardClientRouteIdentity(session.pin ?? options));
   const { orgId } = session;
   if (orgId) orgRequestOfTurn.set(way.prompt.turn, { orgId, isCurrent: () => way.tab.identity === identity });
 }
@@ -150,7 +150,7 @@ function takeReceipt(way: Way, { turn, sessionId, events }: Unreceipted, receipt
 function handOverRoute({ tab: { session, options }, connection }: Way): void {
   const { pin } = session;
   if (!pin) return;
-  const identity = pinIdentity(pin);
+  const identity = dashboardClientRouteIdentity(pin);
   if (options.sessionRoutePinned && identity === dashboardClientRouteIdentity(options)) return;
   connection.expectRoute(identity);
   options.onSessionRoutePinned?.(pin);
