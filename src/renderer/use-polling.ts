@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
+import { onWindowEvent } from './window-events.ts';
 
 /**
  * Calls `refresh` at once and then `pauseMs` after each end of it, while `active` and the window can be seen.
@@ -20,11 +21,11 @@ export function usePolling(refresh: () => Promise<unknown>, pauseMs: number, act
       timer = setTimeout(round, pauseMs);
     }
     round();
-    document.addEventListener('visibilitychange', round);
+    const off = onWindowEvent('visibilitychange', round);
     return () => {
       ended = true;
       clearTimeout(timer);
-      document.removeEventListener('visibilitychange', round);
+      off();
     };
   }, [pauseMs, active]);
 }

@@ -1,7 +1,7 @@
 import type { AuthStatusReply, WorkIdentity } from '../../shared/account.ts';
 import { createStore, useStore } from '../store.ts';
+import { all, type Off, onWindowEvent } from '../window-events.ts';
 import { type BalanceYuan, balanceIn } from './balance.ts';
-import { AUTH_CHANGED_EVENT, BALANCE_REFRESH_EVENT } from './signals.ts';
 
 export interface AccountReadSnapshot {
   identity?: WorkIdentity;
@@ -55,22 +55,22 @@ export function createAccountStore() {
     void refresh();
   }
 
-  const events = [
-    [AUTH_CHANGED_EVENT, startOver],
-    [BALANCE_REFRESH_EVENT, refresh],
-    ['focus', refresh],
-  ] as const;
+  let stopHearing: Off;
 
   function subscribe(listener: () => void): () => void {
     const off = store.subscribe(listener);
     if (++listeners === 1) {
-      for (const [name, follow] of events) window.addEventListener(name, follow);
+      stopHearing = all(
+        onWindowEvent('auth:changed', startOver),
+        onWindowEvent('balance:refresh', refresh),
+        onWindowEvent('focus', refresh),
+      );
       void refresh();
     }
     return () => {
       off();
       if (--listeners > 0) return;
-      for (const [name, follow] of events) window.removeEventListener(name, follow);
+      stopHearing();
       generation += 1;
       store.set(UNREAD);
     };

@@ -4,9 +4,9 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { stubApi } from '../api.fixture.ts';
 import { setLocale } from '../i18n/index.ts';
 import { SettingsModalProvider } from '../settings/index.ts';
+import { raise } from '../window-events.ts';
 import { AccountPane } from './account-pane.tsx';
 import { createAccountStore } from './account-store.ts';
-import { signalAuthChanged } from './signals.ts';
 
 const orgCurrent = () => ({ ok: true, kind: 'personal', switchBlocked: false });
 const signedIn = (accountId = '1') => ({ available: true, loggedIn: true, account: { accountId, phone: '138' } });
@@ -41,7 +41,7 @@ test('the same account keeps its balance while it is read again; another never g
   expect(store.get().balanceYuan).toBe(5);
 
   accountId = '2';
-  signalAuthChanged();
+  raise('auth:changed');
   await asked(3);
   balances[1]?.({ ok: true, balanceYuan: 6 });
   await late;

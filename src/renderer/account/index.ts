@@ -8,5 +8,5 @@ export { type IdentityPick, useIdentityPick } from './organization/pick.ts';
 export { ACCOUNT_SECTIONS } from './sections.ts';
 export { SidebarAccount } from './sidebar-account.tsx';
 export { SignInForm } from './sign-in-form.tsx';
-export { BALANCE_REFRESH_EVENT, LOGIN_GATE_OPEN_EVENT, subscribeLoginGateRefresh } from './signals.ts';
+export { subscribeLoginGateRefresh } from './signals.ts';
 export { useSignIn } from './use-sign-in.ts';

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useI18n } from '../i18n/index.ts';
 import { useSettingsModal } from '../settings/index.ts';
 import { Button, Field } from '../ui/index.ts';
-import { AUTH_CHANGED_EVENT } from './signals.ts';
+import { onWindowEvent } from '../window-events.ts';
 
 /** In place of the account while its user works for an organisation. */
 export function OrganizationBlock({ name }: { name?: string }) {
@@ -12,11 +12,7 @@ export function OrganizationBlock({ name }: { name?: string }) {
   const [centerError, setCenterError] = useState<string>();
   const epoch = useRef(0);
 
-  useEffect(() => {
-    const outdate = () => void epoch.current++;
-    window.addEventListener(AUTH_CHANGED_EVENT, outdate);
-    return () => window.removeEventListener(AUTH_CHANGED_EVENT, outdate);
-  }, []);
+  useEffect(() => onWindowEvent('auth:changed', () => epoch.current++), []);
 
   async function openCenter() {
     const own = epoch.current;

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { AccountDeleteReply } from '../../shared/account.ts';
-import { signalAuthChanged } from './signals.ts';
+import { raise } from '../window-events.ts';
 
 /** Signing out and deleting the account. `message` is the key of what the pane says about the last attempt. */
 export function useLeaving() {
@@ -26,14 +26,14 @@ export function useLeaving() {
   async function signOut(): Promise<void> {
     const reply = await ask(() => window.ostrelAPI.authLogout());
     if (!reply) return;
-    signalAuthChanged();
+    raise('auth:changed');
     if (!reply.ok && reply.error !== 'restart-required') setMessage('settings.account.errors.generic');
   }
 
   async function deleteAccount(): Promise<void> {
     const reply = await ask(() => window.ostrelAPI.authDeleteAccount());
     if (!reply) return;
-    if (reply.ok || reply.error === 'restart-required') signalAuthChanged();
+    if (reply.ok || reply.error === 'restart-required') raise('auth:changed');
     else if (reply.error === 'refund-required') setRefundYuan(reply.refundableYuan ?? 0);
     else if (reply.error === 'pending-recharge') setMessage('settings.account.deletePendingRecharge');
     else setMessage('settings.account.deleteUnavailable');

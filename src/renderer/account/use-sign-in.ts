@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { AuthVerifyReply } from '../../shared/account.ts';
+import { raise } from '../window-events.ts';
 import type { Refusal } from './error-texts.ts';
-import { signalAuthChanged } from './signals.ts';
 
 const PHONE = /^1[3-9]\d{9}$/;
 const CODE = /^\d{6}$/;
@@ -46,7 +46,7 @@ export function useSignIn(onSignedIn?: (reply: AuthVerifyReply) => void) {
     if (!reply.ok) return setErrors({ code: reply });
     setCode('');
     setSent(false);
-    signalAuthChanged();
+    raise('auth:changed');
     onSignedIn?.(reply);
   }
 

@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { readItem, writeItem } from '../storage.ts';
 import { createStore, useStore } from '../store.ts';
-import { onWindowEvent } from './subscriptions.ts';
+import { onWindowEvent } from '../window-events.ts';
 
 const ROOM_FOR_THE_CHAT = 360;
 const onWindowResize = (listener: () => void) => onWindowEvent('resize', listener);

@@ -4,8 +4,8 @@ import { beforeEach, expect, test } from 'vitest';
 import type { ConfigHealthIssue, ConfigHealthReport } from '../../shared/engine/config-health.ts';
 import { stubApi } from '../api.fixture.ts';
 import { setLocale } from '../i18n/index.ts';
+import { raise } from '../window-events.ts';
 import { ConfigHealth, ConfigHealthBanner, createHealthPage } from './index.ts';
-import { publishConfigHealthReport } from './reports.ts';
 
 function report(ranAt: number, codes: string[], profile = 'work', severity = 'warning'): ConfigHealthReport {
   const issues = codes.map(
@@ -28,7 +28,7 @@ function report(ranAt: number, codes: string[], profile = 'work', severity = 'wa
 }
 const banner = () => screen.queryByRole('status')?.textContent;
 const show = (page: React.ReactNode) => act(async () => render(page));
-const publish = (news: ConfigHealthReport) => act(async () => publishConfigHealthReport(news));
+const publish = (news: ConfigHealthReport) => act(async () => void raise('ostrel-config-health-updated', news));
 
 beforeEach(() => {
   localStorage.clear();

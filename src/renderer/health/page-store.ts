@@ -1,7 +1,8 @@
 import type { ConfigFixResult, ConfigHealthIssue, ConfigHealthReport } from '../../shared/engine/config-health.ts';
 import { plainly, refusalOf } from '../refusal.ts';
 import { createStore } from '../store.ts';
-import { bindRequestedReport, publishConfigHealthReport } from './reports.ts';
+import { raise } from '../window-events.ts';
+import { bindRequestedReport } from './reports.ts';
 
 type Phase = 'load' | 'rerun' | 'fix' | 'readback';
 
@@ -34,7 +35,7 @@ export function createHealthPage(profile: string) {
       if (mine !== reads) return false;
       const report = bindRequestedReport(reply, profile, get().report);
       change({ report, loading: false, ...(fresh && { results: {} }) });
-      publishConfigHealthReport(report);
+      raise('ostrel-config-health-updated', report);
       return true;
     } catch (failure) {
       if (mine === reads) change({ loading: false, failure: { phase, detail: refusalOf(failure) } });

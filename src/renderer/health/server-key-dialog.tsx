@@ -2,7 +2,8 @@ import { useState } from 'react';
 import { useI18n } from '../i18n/index.ts';
 import { plainly, refusalOf } from '../refusal.ts';
 import { Button, Field, FormDialog, InputGroup } from '../ui/index.ts';
-import { bindRequestedReport, publishConfigHealthReport } from './reports.ts';
+import { raise } from '../window-events.ts';
+import { bindRequestedReport } from './reports.ts';
 
 /** Sets the key of a profile's gateway; the main process restarts each running gateway whose key changes. */
 export function ServerKeyDialog({ profile, onClose }: { profile: string; onClose(): void }) {
@@ -18,7 +19,7 @@ export function ServerKeyDialog({ profile, onClose }: { profile: string; onClose
     try {
       if (!(await api.setEnv('API_SERVER_KEY', key.trim(), profile))) return setError(t(failure));
       failure = 'diagnose.errors.rerun';
-      publishConfigHealthReport(bindRequestedReport(await api.rerunConfigHealth(profile), profile));
+      raise('ostrel-config-health-updated', bindRequestedReport(await api.rerunConfigHealth(profile), profile));
       setOpen(false);
     } catch (cause) {
       setError(`${t(failure)}\n${plainly(refusalOf(cause))}`);

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { ConfigHealthReport } from '../../shared/engine/config-health.ts';
-import { bindRequestedReport, onConfigHealthReport } from './reports.ts';
+import { all, onWindowEvent } from '../window-events.ts';
+import { bindRequestedReport } from './reports.ts';
 
 /**
  * The profile's newest report. Files are edited by hand in other programs, so it is asked for again whenever the user
@@ -20,21 +21,20 @@ export function useHealthReport(profile: string, awake: boolean): ConfigHealthRe
         }
       });
     }
-    const offs = [onConfigHealthReport((heard) => heard?.profile === profile && offer(heard))];
+    const offs = [
+      onWindowEvent('ostrel-config-health-updated', ({ detail }) => detail.profile === profile && offer(detail)),
+    ];
     const read = () => void api.getConfigHealth(profile).then(offer, () => {}); // a banner has nothing to say of that
     if (awake) {
       read();
-      window.addEventListener('focus', read);
       offs.push(
+        onWindowEvent('focus', read),
         api.onChatReadinessInvalidated(read),
         api.onConnectionConfigChanged(read),
         api.onModelLibraryChanged(read),
       );
     }
-    return () => {
-      window.removeEventListener('focus', read);
-      for (const off of offs) off();
-    };
+    return all(...offs);
   }, [profile, awake]);
 
   return report;

@@ -1,6 +1,7 @@
 import { renderHook } from '@testing-library/react';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { MODEL_CATALOG_REFRESH_RESULT, refreshScopedModelCatalog } from './catalog-refresh.ts';
+import { onWindowEvent, raise } from '../window-events.ts';
+import { refreshScopedModelCatalog } from './catalog-refresh.ts';
 import { useModelCatalogRefresh } from './use-model-catalog-refresh.ts';
 
 test('triggers share a request, and the answer for an earlier login reaches only who asked for it', async () => {
@@ -11,12 +12,12 @@ test('triggers share a request, and the answer for an earlier login reaches only
   });
   onTestFinished(() => void vi.unstubAllGlobals());
   const told: unknown[] = [];
-  window.addEventListener(MODEL_CATALOG_REFRESH_RESULT, (event) => told.push((event as CustomEvent).detail.status));
+  onTestFinished(onWindowEvent('model-catalog-refresh-result', ({ detail }) => told.push(detail.status)));
 
   const { unmount } = renderHook(() => useModelCatalogRefresh('work'));
   window.dispatchEvent(new Event('focus'));
   const earlier = refreshScopedModelCatalog('work');
-  window.dispatchEvent(new Event('auth:changed'));
+  raise('auth:changed');
   const later = refreshScopedModelCatalog('work');
   expect(answers).toHaveLength(2);
 

@@ -1,12 +1,5 @@
-import type { CatalogRefreshStatus } from '../../shared/models/model-discovery.ts';
-
-/** The window event that tells of every refresh, whoever asked for it. */
-export const MODEL_CATALOG_REFRESH_RESULT = 'model-catalog-refresh-result';
-
-export interface CatalogRefreshResult {
-  profile: string | undefined;
-  status: CatalogRefreshStatus;
-}
+import type { CatalogRefreshResult } from '../../shared/models/model-discovery.ts';
+import { raise } from '../window-events.ts';
 
 let flights = new Map<string | undefined, Promise<CatalogRefreshResult>>();
 
@@ -15,10 +8,10 @@ export function refreshScopedModelCatalog(profile?: string): Promise<CatalogRefr
   const begunIn = flights;
   async function refresh(): Promise<CatalogRefreshResult> {
     const answer = await window.ostrelAPI.refreshModelCatalog(profile).catch(() => undefined); // Counts as "none".
-    const detail = { profile, status: answer?.status ?? 'none' } as const;
+    const result = { profile, status: answer?.status ?? 'none' } as const;
     begunIn.delete(profile);
-    if (begunIn === flights) window.dispatchEvent(new CustomEvent(MODEL_CATALOG_REFRESH_RESULT, { detail }));
-    return detail;
+    if (begunIn === flights) raise('model-catalog-refresh-result', result);
+    return result;
   }
   const flight = flights.get(profile) ?? refresh();
   flights.set(profile, flight);

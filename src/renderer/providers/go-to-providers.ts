@@ -1,5 +1,6 @@
 import type { ModelRoute } from '../../shared/models/model-route.ts';
 import { createStore } from '../store.ts';
+import { raise } from '../window-events.ts';
 
 /** What the user comes to the page for: the saved models, or a key, known by its route or by its name in `.env`. */
 export type ProvidersErrand = { at: 'models' } | { at: 'key'; route?: ModelRoute; variable?: string };
@@ -9,5 +10,5 @@ export const providersErrand = createStore<ProvidersErrand | undefined>(undefine
 
 export function goToProviders(errand?: ProvidersErrand): void {
   providersErrand.set(errand);
-  window.dispatchEvent(new CustomEvent('navigation:goto', { detail: 'providers' }));
+  raise('navigation:goto', 'providers');
 }

@@ -14,9 +14,7 @@ export {
 export { boxProviderLabel } from './box-label.ts';
 export { BrandLogo } from './brand-logo.tsx';
 export {
-  type CatalogRefreshResult,
   invalidateCatalogRefresh,
-  MODEL_CATALOG_REFRESH_RESULT,
   refreshScopedModelCatalog,
 } from './catalog-refresh.ts';
 export { detectProviderFromUrl } from './detection.ts';

@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { all, onWindowEvent } from '../window-events.ts';
 import { invalidateCatalogRefresh, refreshScopedModelCatalog } from './catalog-refresh.ts';
 
 const INTERVAL_MS = 60_000;
@@ -13,19 +14,18 @@ export function useModelCatalogRefresh(profile: string): void {
       invalidateCatalogRefresh();
       refresh();
     }
-    const listening = new AbortController();
-    const { signal } = listening;
-    window.addEventListener('focus', refresh, { signal });
-    document.addEventListener('visibilitychange', refresh, { signal });
-    window.addEventListener('auth:changed', startOver, { signal });
-    const unsubscribe = window.ostrelAPI.onConnectionConfigChanged(startOver);
+    const off = all(
+      onWindowEvent('focus', refresh),
+      onWindowEvent('visibilitychange', refresh),
+      onWindowEvent('auth:changed', startOver),
+      window.ostrelAPI.onConnectionConfigChanged(startOver),
+    );
     const timer = setInterval(refresh, INTERVAL_MS);
     refresh();
     return () => {
       invalidateCatalogRefresh();
       clearInterval(timer);
-      listening.abort();
-      unsubscribe();
+      off();
     };
   }, [profile]);
 }

@@ -1,8 +1,8 @@
 import { useSyncExternalStore } from 'react';
 import { readItem, writeItem } from '../storage.ts';
+import { onWindowEvent, raise } from '../window-events.ts';
 
 const STORAGE_KEY = 'quorvel.reasoningDisplay';
-const CHANGE_EVENT = 'quorvel:reasoning-display';
 
 export const REASONING_DISPLAY_MODES = ['expanded', 'collapsed', 'hidden'] as const;
 export type ReasoningDisplayMode = (typeof REASONING_DISPLAY_MODES)[number];
@@ -19,12 +19,9 @@ export function readReasoningDisplay(): ReasoningDisplayMode {
 export function setReasoningDisplay(mode: ReasoningDisplayMode): void {
   fallback = mode;
   writeItem(STORAGE_KEY, mode);
-  window.dispatchEvent(new Event(CHANGE_EVENT));
+  raise('quorvel:reasoning-display');
 }
 
-function subscribe(listener: () => void): () => void {
-  window.addEventListener(CHANGE_EVENT, listener);
-  return () => window.removeEventListener(CHANGE_EVENT, listener);
-}
+const subscribe = (listener: () => void) => onWindowEvent('quorvel:reasoning-display', listener);
 
 export const useReasoningDisplay = (): ReasoningDisplayMode => useSyncExternalStore(subscribe, readReasoningDisplay);

@@ -1,4 +1,5 @@
 import { createStore } from '../store.ts';
+import { all, onWindowEvent } from '../window-events.ts';
 import { createDictation } from './dictation/dictation.ts';
 import { createHandsFree } from './hands-free/hands-free.ts';
 import type { VoiceHost, VoiceMode } from './host.ts';
@@ -65,16 +66,15 @@ export function createChatVoice(host: () => VoiceHost) {
     attach(): () => void {
       let attached = true;
       // A turn's end is several changes in a row; only after the last is its outcome true.
-      const unsubscribe = host().subscribe(() => queueMicrotask(() => attached && follow()));
-      const unwatch = window.ostrelAPI.onRootContextInvalidated(endAll);
-      window.addEventListener('auth:changed', endAll);
-      return () => {
-        attached = false;
-        unsubscribe();
-        unwatch();
-        window.removeEventListener('auth:changed', endAll);
-        endAll();
-      };
+      return all(
+        host().subscribe(() => queueMicrotask(() => attached && follow())),
+        window.ostrelAPI.onRootContextInvalidated(endAll),
+        onWindowEvent('auth:changed', endAll),
+        () => {
+          attached = false;
+          endAll();
+        },
+      );
     },
   };
 }

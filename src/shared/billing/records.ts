@@ -22,6 +22,15 @@ export interface RechargeOrder extends OrderTerms {
   reused: boolean;
 }
 
+/** An order that waits for its money, as the page remembers it. */
+export interface PendingRechargeOrder {
+  orderId: string;
+  qrPngBase64: string;
+  amountFen: number;
+  /** By this machine's clock. */
+  expiresAt: number;
+}
+
 export interface RechargeStatus extends OrderTerms {
   status: 'credited' | 'pending';
   state?: string;

@@ -9,3 +9,8 @@ export interface ProviderModelDiscovery {
 
 /** "cached" and "none" mean that no new catalogue could be had. */
 export type CatalogRefreshStatus = 'fresh' | 'cached' | 'none' | 'unavailable';
+
+export interface CatalogRefreshResult {
+  profile: string | undefined;
+  status: CatalogRefreshStatus;
+}

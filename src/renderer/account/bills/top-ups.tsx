@@ -3,6 +3,7 @@ import { type BillingDateRange, beijingTime } from '../../../shared/billing/days
 import type { RechargeHistoryRecord } from '../../../shared/billing/records.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Badge, Table } from '../../ui/index.ts';
+import { all, onWindowEvent } from '../../window-events.ts';
 import { yuanText } from '../balance.ts';
 import { clearCancelUnconfirmed, isCancelUnconfirmed } from '../top-up/cancel-marks.ts';
 import { topUpsWithin } from './figures.ts';
@@ -43,15 +44,14 @@ export interface LedgerProps extends Paging {
 export function TopUps({ range, page, size, pager }: LedgerProps) {
   const { t } = useI18n();
   const { reply, reload } = useLedger(readHistory);
-  useEffect(() => {
-    const returned = () => document.visibilityState === 'visible' && reload();
-    window.addEventListener('focus', reload);
-    document.addEventListener('visibilitychange', returned);
-    return () => {
-      window.removeEventListener('focus', reload);
-      document.removeEventListener('visibilitychange', returned);
-    };
-  }, [reload]);
+  useEffect(
+    () =>
+      all(
+        onWindowEvent('focus', reload),
+        onWindowEvent('visibilitychange', () => document.hidden || reload()),
+      ),
+    [reload],
+  );
   if (!reply?.ok) return <LedgerAbsent error={reply?.error} onRetry={reload} />;
 
   const { rows, creditedFen, hasUndated, refunded } = topUpsWithin(reply.records, range);

@@ -7,7 +7,7 @@ import type {
   WorkIdentityTarget,
 } from '../../../shared/organizations/records.ts';
 import { createStore } from '../../store.ts';
-import { AUTH_CHANGED_EVENT } from '../signals.ts';
+import { all, onWindowEvent } from '../../window-events.ts';
 
 export type InvitationAction = 'accept' | 'decline' | 'query';
 
@@ -110,11 +110,7 @@ export function createIdentities() {
     /** Reads, and follows the login until the returned function is called. */
     start(): () => void {
       startOver();
-      window.addEventListener(AUTH_CHANGED_EVENT, startOver);
-      return () => {
-        generation += 1;
-        window.removeEventListener(AUTH_CHANGED_EVENT, startOver);
-      };
+      return all(onWindowEvent('auth:changed', startOver), () => generation++);
     },
   };
 }

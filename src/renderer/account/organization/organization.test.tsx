@@ -4,7 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
 import { SettingsModalProvider } from '../../settings/index.ts';
-import { signalAuthChanged } from '../signals.ts';
+import { raise } from '../../window-events.ts';
 import { OrgIdentityPane } from './pane.tsx';
 import { createIdentityPick } from './pick.ts';
 
@@ -47,7 +47,7 @@ test('what the account before was answered is not shown to the next', async () =
   const answer = Promise.withResolvers();
   showPane({ orgDeclineInvitation: () => answer.promise });
   await press('Decline the invitation from Beta');
-  await act(async () => signalAuthChanged());
+  await act(async () => void raise('auth:changed'));
   await act(async () => answer.resolve({ ok: true }));
   expect((await button('Decline the invitation from Beta')).disabled).toBe(false);
 });

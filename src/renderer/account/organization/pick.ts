@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { createStore, useStore } from '../../store.ts';
-import { AUTH_CHANGED_EVENT } from '../signals.ts';
+import { all, onWindowEvent } from '../../window-events.ts';
 import { answerOf } from './identities.ts';
 
 export interface PickView {
@@ -48,11 +48,7 @@ export function createIdentityPick() {
 
   function start(): () => void {
     void read();
-    window.addEventListener(AUTH_CHANGED_EVENT, read);
-    return () => {
-      window.removeEventListener(AUTH_CHANGED_EVENT, read);
-      forget();
-    };
+    return all(onWindowEvent('auth:changed', read), forget);
   }
 
   return { get, subscribe, read, continuePersonal, dismiss: forget, start };

@@ -1,4 +1,4 @@
-import { BALANCE_REFRESH_EVENT } from '../signals.ts';
+import { raise } from '../../window-events.ts';
 import { clearCancelUnconfirmed, markCancelUnconfirmed } from './cancel-marks.ts';
 import { isFen, qrImageSource, resolveExpiresAt, savePendingOrder } from './pending-order.ts';
 
@@ -36,5 +36,5 @@ export async function cancelOrder(orderId: string, supportsCancel: boolean): Pro
   const reply = await window.ostrelAPI.rechargeWechatCancel(orderId).catch(() => undefined); // the mark stays
   if (reply && (reply.ok || reply.error === 'order-not-found')) clearCancelUnconfirmed(orderId);
   // Paid since the last look: nobody watches the order any more.
-  if (reply?.ok && reply.state === 'credited') window.dispatchEvent(new Event(BALANCE_REFRESH_EVENT));
+  if (reply?.ok && reply.state === 'credited') raise('balance:refresh');
 }

@@ -1,8 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
+import type { PendingRechargeOrder } from '../../../shared/billing/records.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Banner, Button, focusIfLost } from '../../ui/index.ts';
 import { yuanText } from '../balance.ts';
-import { type PendingRechargeOrder, qrImageSource } from './pending-order.ts';
+import { qrImageSource } from './pending-order.ts';
 
 export function Payment({
   order,

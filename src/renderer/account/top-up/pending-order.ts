@@ -1,21 +1,11 @@
-import type { OrderTerms } from '../../../shared/billing/records.ts';
+import type { OrderTerms, PendingRechargeOrder } from '../../../shared/billing/records.ts';
 import { isRecord } from '../../../shared/record.ts';
 import { readItem, removeItem, writeItem } from '../../storage.ts';
+import { raise } from '../../window-events.ts';
 
 const EXPIRE_SEC = 300;
 const SKEW_SANITY_MS = 86_400_000;
 const PENDING_ORDER_KEY_PREFIX = 'quorvel.recharge.pending.v1.';
-export const PENDING_ORDER_SAVED_EVENT = 'quorvel:recharge-pending-saved';
-
-export interface PendingRechargeOrder {
-  orderId: string;
-  qrPngBase64: string;
-  amountFen: number;
-  /** By this machine's clock. */
-  expiresAt: number;
-}
-
-export type SavedOrderEvent = CustomEvent<{ accountId: string; order: PendingRechargeOrder }>;
 
 export const isFen = (value: unknown): value is number => Number.isInteger(value) && Number(value) > 0;
 
@@ -57,5 +47,5 @@ export function readPendingOrder(accountId: string): PendingRechargeOrder | unde
 /** The event reaches the account's panel even where nothing can be stored. */
 export function savePendingOrder(accountId: string, order: PendingRechargeOrder): void {
   writeItem(PENDING_ORDER_KEY_PREFIX + accountId, JSON.stringify(order));
-  window.dispatchEvent(new CustomEvent(PENDING_ORDER_SAVED_EVENT, { detail: { accountId, order } }));
+  raise('quorvel:recharge-pending-saved', { accountId, order });
 }

@@ -1,7 +1,6 @@
 import { act, renderHook } from '@testing-library/react';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { stubApi } from '../../api.fixture.ts';
-import { BALANCE_REFRESH_EVENT } from '../signals.ts';
 import { cancelOrder } from './orders.ts';
 import { readPendingOrder, savePendingOrder } from './pending-order.ts';
 import { useTopUp } from './use-top-up.ts';
@@ -25,7 +24,7 @@ test.each([
 test('an order that was paid just before it was given up still reaches the balance', async () => {
   stubApi({ rechargeWechatCancel: () => ({ ok: true, state: 'credited' }) });
   const refresh = vi.fn();
-  window.addEventListener(BALANCE_REFRESH_EVENT, refresh, { once: true });
+  window.addEventListener('balance:refresh', refresh, { once: true });
   await cancelOrder('a', true);
   expect(refresh).toHaveBeenCalled();
 });

@@ -1,13 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
-import { BALANCE_REFRESH_EVENT } from '../signals.ts';
+import type { PendingRechargeOrder } from '../../../shared/billing/records.ts';
+import { onWindowEvent, raise } from '../../window-events.ts';
 import { cancelOrder, createOrJoinRecharge } from './orders.ts';
-import {
-  clearPendingOrder,
-  PENDING_ORDER_SAVED_EVENT,
-  type PendingRechargeOrder,
-  readPendingOrder,
-  type SavedOrderEvent,
-} from './pending-order.ts';
+import { clearPendingOrder, readPendingOrder } from './pending-order.ts';
 
 const POLL_MS = 4000;
 
@@ -24,7 +19,7 @@ function storedStage(accountId: string): Stage {
 
 /** The balance is read anew at once: the settings may be closed before the panel has finished. */
 function credited({ amountFen }: PendingRechargeOrder): Stage {
-  window.dispatchEvent(new Event(BALANCE_REFRESH_EVENT));
+  raise('balance:refresh');
   return { at: 'credited', amountFen };
 }
 
@@ -35,14 +30,13 @@ export function useTopUp(accountId: string) {
   const supportsCancel = useRef(false);
   const order = stage.at === 'paying' ? stage.order : undefined;
 
-  useEffect(() => {
-    const adopt = (event: Event) => {
-      const { detail } = event as SavedOrderEvent;
-      if (detail.accountId === accountId) setStage({ at: 'paying', order: detail.order });
-    };
-    window.addEventListener(PENDING_ORDER_SAVED_EVENT, adopt);
-    return () => window.removeEventListener(PENDING_ORDER_SAVED_EVENT, adopt);
-  }, [accountId]);
+  useEffect(
+    () =>
+      onWindowEvent('quorvel:recharge-pending-saved', ({ detail }) => {
+        if (detail.accountId === accountId) setStage({ at: 'paying', order: detail.order });
+      }),
+    [accountId],
+  );
 
   useEffect(() => {
     if (!order) return;

@@ -1,4 +1,5 @@
 import { t } from '../../i18n/index.ts';
+import { raise } from '../../window-events.ts';
 import { renderSlashHelp } from './help.ts';
 import { showMemory, showPersona, showSkills, showToolsets, showUsage, showVersions, toggleFastMode } from './local.ts';
 import type { CommandCategory, SlashCommandDef, SlashContext } from './types.ts';
@@ -25,8 +26,7 @@ const tells = (name: string, execute: (context: SlashContext) => string | Promis
   execute,
 });
 
-const opensPage = (name: string) =>
-  acts(name, 'info', () => window.dispatchEvent(new CustomEvent('navigation:goto', { detail: name })));
+const opensPage = (name: string) => acts(name, 'info', () => raise('navigation:goto', name));
 
 const asksModel = (name: string): SlashCommandDef => ({
   name,
@@ -52,7 +52,7 @@ export const DESKTOP_SLASH_COMMANDS: readonly SlashCommandDef[] = [
   { name: 'approve', category: 'chat', target: 'turn', takesArgs: false },
   { name: 'deny', category: 'chat', target: 'turn', takesArgs: false },
   acts('fast', 'agent', toggleFastMode),
-  acts('model', 'agent', () => window.dispatchEvent(new Event('model-picker:open'))),
+  acts('model', 'agent', () => raise('model-picker:open')),
   ...['web', 'image', 'browse', 'code', 'file', 'shell'].map(asksModel),
   { name: 'explain-selection', category: 'tools', target: 'model', format: explainSelection },
   { ...tells('help', ({ commands }) => renderSlashHelp(commands)), aliases: ['commands'] },

@@ -2,6 +2,7 @@ import { useI18n } from '../../i18n/index.ts';
 import { goToProviders } from '../../providers/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
 import { Button, Icon } from '../../ui/index.ts';
+import { raise } from '../../window-events.ts';
 import type { ChatReadinessResult } from '../readiness/index.ts';
 import { readinessText } from './readiness-text.ts';
 
@@ -18,10 +19,7 @@ const FIXES: Record<string, [go: (readiness: ChatReadinessResult) => void, label
     'chat.validation.fixInProviders',
   ],
   models: [() => goToProviders({ at: 'models' }), 'chat.validation.fixInModels'],
-  gateway: [
-    () => window.dispatchEvent(new CustomEvent('navigation:goto', { detail: 'gateway' })),
-    'chat.validation.fixInGateway',
-  ],
+  gateway: [() => raise('navigation:goto', 'gateway'), 'chat.validation.fixInGateway'],
 };
 
 /** Why nothing can be sent, and the way out. */

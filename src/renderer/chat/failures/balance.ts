@@ -1,15 +1,9 @@
 import { isRecord } from '../../../shared/record.ts';
-import {
-  BALANCE_REFRESH_EVENT,
-  balanceIn,
-  balancePromptState,
-  LOW_BALANCE_YUAN,
-  resolveLowBalanceYuan,
-} from '../../account/index.ts';
+import { balanceIn, balancePromptState, LOW_BALANCE_YUAN, resolveLowBalanceYuan } from '../../account/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { createStore } from '../../store.ts';
+import { all, onWindowEvent } from '../../window-events.ts';
 import { readManagedRelayFlag } from '../readiness/index.ts';
-import { all, onWindowEvent } from '../subscriptions.ts';
 
 export interface Balance {
   /** This user's chats are billed through the managed relay. */
@@ -68,7 +62,7 @@ export function createBalanceWatch() {
       void refresh();
       return all(
         onWindowEvent('focus', refresh),
-        onWindowEvent(BALANCE_REFRESH_EVENT, refresh),
+        onWindowEvent('balance:refresh', refresh),
         onWindowEvent('auth:changed', startOver),
         window.ostrelAPI.onRootContextInvalidated(startOver),
         // The relay's token may come after the chat, and a change of the model may end the billing.

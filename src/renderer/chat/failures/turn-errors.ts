@@ -1,7 +1,7 @@
 import { FULL_DISK } from '../../../shared/full-disk.ts';
 import { describeOrganizationError } from '../../../shared/organizations/refusals.ts';
-import { BALANCE_REFRESH_EVENT } from '../../account/index.ts';
 import { t } from '../../i18n/index.ts';
+import { raise } from '../../window-events.ts';
 import { inUsersLanguage, orgStartRefusalText } from './organization.ts';
 
 export interface TurnErrorContext {
@@ -90,7 +90,7 @@ export function isByokConflict(error: string): boolean {
 export function noteTurnFailure(error: string): void {
   // The main process watches for exactly this text.
   if (isByokConflict(error)) console.warn(BYOK_CONFLICT_CODE);
-  if (isBalanceExhausted(error)) window.dispatchEvent(new Event(BALANCE_REFRESH_EVENT));
+  if (isBalanceExhausted(error)) raise('balance:refresh');
 }
 
 const isBalanceExhausted = (text: string): boolean =>

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { AppModal, AppModalTitle, Badge, Banner, Button, Empty, Icon, IconButton, Spinner } from '../../ui/index.ts';
+import { onWindowEvent } from '../../window-events.ts';
 import { AgentMarkdown, ColouredCode } from '../transcript/index.ts';
 import { fileIcon, isBinaryFile, isImageFile, isMarkdownFile, languageOf } from './file-kinds.ts';
 import { displayName } from './paths.ts';
@@ -38,10 +39,7 @@ export function FileViewer({ filePath, canOpen, onClose }: FileViewerProps) {
   useEffect(() => void load(filePath).then(setShown, () => setShown({ kind: 'failed' })), [filePath]);
 
   // A link in the file opens behind this dialog.
-  useEffect(() => {
-    document.addEventListener('web-preview:navigate', onClose);
-    return () => document.removeEventListener('web-preview:navigate', onClose);
-  }, [onClose]);
+  useEffect(() => onWindowEvent('web-preview:navigate', onClose), [onClose]);
 
   const name = displayName(filePath);
   const truncated = shown.kind === 'text' && shown.truncated;

@@ -2,6 +2,7 @@ import { act, cleanup, fireEvent, render, renderHook, screen, waitFor } from '@t
 import { afterEach, expect, test, vi } from 'vitest';
 import { stubApi } from '../../api.fixture.ts';
 import { t } from '../../i18n/index.ts';
+import { raise } from '../../window-events.ts';
 import { mintRun } from '../runs/index.ts';
 import { WorktreePanel } from './panel.tsx';
 import { parentPath } from './paths.ts';
@@ -45,7 +46,7 @@ test('a restored folder that is gone is marked, until the sidebar moves the conv
   const { result, written } = openStored(() => stored);
   await waitFor(() => expect(result.current.unavailable).toBe(true));
   stored = '/moved';
-  await act(async () => window.dispatchEvent(new Event('ostrel-session-context-folder-changed')));
+  await act(async () => void raise('ostrel-session-context-folder-changed', { sessionId: 'a' }));
   expect(result.current).toMatchObject({ path: '/moved', unavailable: false });
   expect(written).toEqual([]);
 });

@@ -3,11 +3,10 @@ import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import { t } from '../../i18n/index.ts';
 import { createStore, useStore, withChanges } from '../../store.ts';
 import { toast } from '../../ui/index.ts';
+import { onWindowEvent, raise } from '../../window-events.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
-import { onWindowEvent } from '../subscriptions.ts';
 import type { DashboardChatTransport } from '../transport/index.ts';
 
-const FOLDER_CHANGED = 'ostrel-session-context-folder-changed';
 const REFUSALS = {
   busy: 'failedBusy',
   unavailable: 'failedUnavailable',
@@ -52,7 +51,10 @@ export function useContextFolder({ profile, activity, initialSessionId, sessionI
 
   // The sidebar's menu moves conversations too.
   useEffect(
-    () => onWindowEvent(FOLDER_CHANGED, () => void (sessionId !== null && folder.read(sessionId, profile))),
+    () =>
+      onWindowEvent('ostrel-session-context-folder-changed', () => {
+        if (sessionId !== null) void folder.read(sessionId, profile);
+      }),
     [folder, sessionId, profile],
   );
 
@@ -122,7 +124,7 @@ function createFolder(isNew: boolean) {
         .setSessionContextFolder(sessionId, path, profile)
         .then(() => {
           stored = { sessionId, path };
-          window.dispatchEvent(new CustomEvent(FOLDER_CHANGED, { detail: { sessionId } }));
+          raise('ostrel-session-context-folder-changed', { sessionId });
         })
         .catch(() => {}) // The chat works in the folder all the same; it only won't remember it.
         .finally(() => writing--);

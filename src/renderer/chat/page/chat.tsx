@@ -24,6 +24,7 @@ import { useClearing } from './use-clearing.tsx';
 import { useCommands } from './use-commands.ts';
 import { usePanels } from './use-panels.tsx';
 import './page.css';
+import { raise } from '../../window-events.ts';
 
 export interface ChatProps extends ChatPageProps {
   /** The tab is the chosen one. */
@@ -114,7 +115,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
   const empty = (
     <ChatEmptyState
       onOpenWorkScenarios={(scenarioId) => props.onOpenWorkScenarios?.(runId, scenarioId)}
-      onOpenModelSetup={() => window.dispatchEvent(new CustomEvent('navigation:goto', { detail: 'providers' }))}
+      onOpenModelSetup={() => raise('navigation:goto', 'providers')}
       awaitsChoice={readiness.unconfigured && model.hasReadyModels}
       onOpenBoxSettings={
         lacksModel && !model.hasReadyModels ? () => openSettings('box', { profile: props.profile }) : undefined

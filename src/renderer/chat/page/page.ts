@@ -1,5 +1,6 @@
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
 import { toast } from '../../ui/index.ts';
+import { all, onWindowEvent } from '../../window-events.ts';
 import { type CommandHost, createCatalogSource, createCommands } from '../commands/index.ts';
 import type { ComposerHandle } from '../composer/index.ts';
 import { assertModelHealthAvailable } from '../failures/index.ts';
@@ -7,7 +8,6 @@ import { createRequestQueue, createSubmissions, interruptWithImage } from '../re
 import { createSwitchBarrier } from '../route/index.ts';
 import type { ActiveTurnRef, ChatAttachment, ChatMessage } from '../rows/index.ts';
 import type { ChatRunActivity, TabCloseWork } from '../runs/index.ts';
-import { all, onWindowEvent } from '../subscriptions.ts';
 import { createLegacyRoad, createTranscript, type DashboardChatTransport, type Stop } from '../transport/index.ts';
 import { createChatActions } from './actions.ts';
 import { createAnswers } from './answers.ts';

@@ -1,8 +1,8 @@
 import { useI18n } from '../../i18n/index.ts';
 import { mergeVoiceRows, useVoice } from '../../voice/index.ts';
+import { all } from '../../window-events.ts';
 import { readinessText } from '../composer/index.ts';
 import { isAside } from '../rows/index.ts';
-import { all } from '../subscriptions.ts';
 import type { ChatPageProps, useChatPage } from './use-chat-page.ts';
 
 /** Lends this page to dictation, hands-free talk and live calls. */

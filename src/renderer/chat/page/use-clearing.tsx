@@ -2,8 +2,8 @@ import { useEffect, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { SessionDeletionDialog, useSessionManagement } from '../../sessions/index.ts';
 import { toast } from '../../ui/index.ts';
+import { all, onWindowEvent } from '../../window-events.ts';
 import type { ChatModel } from '../route/index.ts';
-import { all, onWindowEvent } from '../subscriptions.ts';
 import type { ChatTabs } from '../tabs/tabs.ts';
 import type { ChatPage } from './page.ts';
 

@@ -1,9 +1,9 @@
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import { isRecord } from '../../../shared/record.ts';
 import { useSettingsModal } from '../../settings/index.ts';
+import { all } from '../../window-events.ts';
 import type { CommandHost } from '../commands/index.ts';
 import { subscribeChatReadinessInvalidation } from '../readiness/index.ts';
-import { all } from '../subscriptions.ts';
 import type { ChatPage } from './page.ts';
 
 interface CommandsInput extends Pick<CommandHost, 'profile' | 'setFastMode' | 'onNewChat' | 'onClear'> {

@@ -1,6 +1,5 @@
 export { readManagedRelayFlag, useManagedRelayFlag } from './managed-relay.ts';
 export {
-  CHAT_READINESS_INVALIDATED_EVENT,
   signalChatReadinessInvalidated,
   subscribeChatReadinessInvalidation,
 } from './signals.ts';

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { all, onWindowEvent } from '../subscriptions.ts';
+import { all, onWindowEvent } from '../../window-events.ts';
 
 /** Whether the running engine bills through the managed relay. False when unsure, so that no wrong advice is given. */
 export async function readManagedRelayFlag(): Promise<boolean> {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { CheckedRoute, ModelRoute } from '../../../shared/models/model-route.ts';
 import { subscribeLoginGateRefresh } from '../../account/index.ts';
-import { all } from '../subscriptions.ts';
+import { all } from '../../window-events.ts';
 import { subscribeChatReadinessInvalidation } from './signals.ts';
 
 /** Whether a chat's model can run, and if not, what is missing. */

@@ -4,6 +4,7 @@ import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { setLocale, t } from '../../i18n/index.ts';
 import { Toasts } from '../../ui/index.ts';
+import { raise } from '../../window-events.ts';
 import { ChatRunActivity } from '../runs/index.ts';
 import { createSwitchBarrier, ModelPicker, useChatModel } from './index.ts';
 import { groupModelsByProvider } from './model-groups.ts';
@@ -76,7 +77,7 @@ describe('the picker', () => {
     render(
       <ModelPicker {...given} modelGroups={groupModelsByProvider(rows)} onOpen={() => {}} onSelectModel={chosen} />,
     );
-    act(() => void window.dispatchEvent(new Event('model-picker:open')));
+    act(() => void raise('model-picker:open'));
     return chosen;
   }
 

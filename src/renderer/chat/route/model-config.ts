@@ -4,14 +4,9 @@ import type { CatalogRefreshStatus } from '../../../shared/models/model-discover
 import type { ModelConfig } from '../../../shared/models/model-route.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
-import {
-  type CatalogRefreshResult,
-  invalidateCatalogRefresh,
-  MODEL_CATALOG_REFRESH_RESULT,
-  refreshScopedModelCatalog,
-} from '../../providers/index.ts';
+import { invalidateCatalogRefresh, refreshScopedModelCatalog } from '../../providers/index.ts';
 import { createStore, withChanges } from '../../store.ts';
-import { all, type Off, onWindowEvent } from '../subscriptions.ts';
+import { all, type Off, onWindowEvent } from '../../window-events.ts';
 
 export type CatalogStatus = 'idle' | 'loading' | 'error';
 
@@ -105,8 +100,7 @@ export function createModelConfig(profile: string | undefined, canAdoptDefault: 
         forget();
         void reload();
       }),
-      onWindowEvent(MODEL_CATALOG_REFRESH_RESULT, (event) => {
-        const { detail } = event as CustomEvent<CatalogRefreshResult>;
+      onWindowEvent('model-catalog-refresh-result', ({ detail }) => {
         if (detail.profile === profile) set({ catalogStatus: statusAfter(detail.status) });
       }),
     );

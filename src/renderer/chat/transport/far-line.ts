@@ -1,3 +1,4 @@
+import { raise } from '../../window-events.ts';
 import { pause } from './pause.ts';
 import type { Tab } from './tab.ts';
 
@@ -8,7 +9,7 @@ export async function untilLineIsBack(tab: Tab, isWanted: () => boolean): Promis
   while (isWanted()) {
     const status = await window.ostrelAPI.dashboardStatus(tab.options.profile).catch(() => undefined);
     if (status?.errorCode !== 'unreachable' && status?.errorCode !== 'timeout') {
-      window.dispatchEvent(new Event('engine-line-back'));
+      raise('engine-line-back');
       return isWanted() && status?.running === true;
     }
     await pause(ASK_AGAIN_MS);

@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { all, onWindowEvent } from '../../window-events.ts';
 import { createTransport } from './transport.ts';
 import type { DashboardChatTransport, DashboardTransportOptions } from './types.ts';
 
@@ -10,15 +11,15 @@ export function useDashboardChatTransport(options: DashboardTransportOptions): D
   // Before the page's own effects: these may already send.
   useLayoutEffect(() => transport.update(options));
 
-  useEffect(() => {
-    const off = window.ostrelAPI.onRootContextInvalidated(transport.reset);
-    window.addEventListener('auth:changed', transport.reset);
-    return () => {
-      off();
-      window.removeEventListener('auth:changed', transport.reset);
-      transport.close();
-    };
-  }, [transport]);
+  useEffect(
+    () =>
+      all(
+        window.ostrelAPI.onRootContextInvalidated(transport.reset),
+        onWindowEvent('auth:changed', transport.reset),
+        transport.close,
+      ),
+    [transport],
+  );
 
   const { enabled } = options;
   return useMemo(() => ({ ...transport, ...view, enabled }), [transport, view, enabled]);

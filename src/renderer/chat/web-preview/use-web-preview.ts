@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { onWindowEvent } from '../../window-events.ts';
 import { linkedAddress } from './address.ts';
 
 const HOME_PAGE = 'https://www.bing.com/';
@@ -11,15 +12,13 @@ export function useWebPreview(inSight: boolean) {
 
   useEffect(() => {
     if (!inSight) return;
-    function onLink(event: Event): void {
-      const url = linkedAddress((event as CustomEvent<unknown>).detail);
+    return onWindowEvent('web-preview:navigate', (event) => {
+      const url = linkedAddress(event.detail);
       if (url === null) return;
       event.preventDefault();
       setDestination({ url });
       setShown((now) => now || 'by-link');
-    }
-    document.addEventListener('web-preview:navigate', onLink);
-    return () => document.removeEventListener('web-preview:navigate', onLink);
+    });
   }, [inSight]);
 
   return { shown, destination, toggle: () => setShown(!shown && 'by-button') };

@@ -1,5 +1,6 @@
 import { t } from '../../i18n/index.ts';
 import { toast } from '../../ui/index.ts';
+import { raise } from '../../window-events.ts';
 import type { SessionManagementChange } from './changes.ts';
 import type { SessionManagementEntry, SessionOwner } from './types.ts';
 
@@ -25,7 +26,7 @@ export function createOperations(
     if (written !== true || (await api.getSessionContextFolder(id, owner.profile)) !== folder) throw unverified();
     if (!isCurrent()) return;
     publish({ kind: 'folder', id, folder });
-    window.dispatchEvent(new CustomEvent('ostrel-session-context-folder-changed', { detail: owner }));
+    raise('ostrel-session-context-folder-changed', { sessionId: id });
   }
 
   async function moveToNewFolder(entry: SessionManagementEntry): Promise<void> {

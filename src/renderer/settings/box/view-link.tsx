@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { Banner, Button, Icon } from '../../ui/index.ts';
+import { raise } from '../../window-events.ts';
 import { useSettings } from '../settings-data.ts';
 import type { Box } from './use-box.ts';
 import { useWords } from './words.ts';
@@ -10,10 +11,9 @@ export function ViewLink({ box, target }: { box: Box; target: 'tools' | 'skills'
   const { close } = useSettings();
   const [refused, setRefused] = useState(false);
   function view(): void {
-    const event = new CustomEvent('navigation:goto', { cancelable: true, detail: { target, profile: box.profile } });
-    window.dispatchEvent(event);
-    setRefused(!event.defaultPrevented);
-    if (event.defaultPrevented) close?.();
+    const taken = raise('navigation:goto', { target, profile: box.profile });
+    setRefused(!taken);
+    if (taken) close?.();
   }
   return (
     <>

@@ -2,6 +2,7 @@ import type { MaintenanceOutcome } from '../../../bridge/channels/install.ts';
 import { t } from '../../i18n/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { readItem, rootScopedKey, writeItem } from '../../storage.ts';
+import { raise } from '../../window-events.ts';
 import type { Outcome, PaneScope } from '../outcome.tsx';
 import { createPaneStore } from '../pane-store.ts';
 
@@ -60,7 +61,7 @@ export function createDataStore({ profile, tell }: PaneScope) {
         'import',
         () => api.runOstrelImport(archive, profile),
         () => {
-          window.dispatchEvent(new CustomEvent('backup-imported', { detail: profile })); // Its open tabs read again.
+          raise('backup-imported', profile); // Its open tabs read again.
           return { text: t('settingsPanes.importComplete') };
         },
       );

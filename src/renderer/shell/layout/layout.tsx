@@ -16,6 +16,7 @@ import { PAGES } from './pages.tsx';
 import { ScenariosPage } from './scenarios-page.tsx';
 import { createWorkspace, WorkspaceContext } from './workspace.ts';
 import './layout.css';
+import { all, onWindowEvent } from '../../window-events.ts';
 
 export interface LayoutProps {
   onLocalBackendFailure?(failure: LocalBackendFailure): void;
@@ -43,13 +44,10 @@ export default function Layout({ onLocalBackendFailure, onBackendRecoveryScopeCh
       event.preventDefault();
       openSettings(undefined, { profile: workspace.get().activeProfile });
     }
-    const onGoTo = (event: CustomEvent<unknown>) => followNavigation(workspace, event);
-    window.addEventListener('keydown', onKey);
-    window.addEventListener('navigation:goto', onGoTo as EventListener);
-    return () => {
-      window.removeEventListener('keydown', onKey);
-      window.removeEventListener('navigation:goto', onGoTo as EventListener);
-    };
+    return all(
+      onWindowEvent('keydown', onKey),
+      onWindowEvent('navigation:goto', (event) => followNavigation(workspace, event)),
+    );
   }, [workspace, openSettings]);
 
   const getAppearance = useCallback(

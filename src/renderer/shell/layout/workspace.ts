@@ -4,6 +4,7 @@ import type { ProfileSummary } from '../../../shared/engine/profiles.ts';
 import { createChatTabs, type HistoryConnection, type WorkScenarioRequest } from '../../chat/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { createStore } from '../../store.ts';
+import { all, onWindowEvent } from '../../window-events.ts';
 import { createDraftScopes, isTransportChange } from './draft-scopes.ts';
 import type { ExtensionTab, ScenarioTab } from './scenario-tabs.ts';
 
@@ -195,23 +196,18 @@ export function createWorkspace() {
   /** Follows the application until the returned function is called. */
   function follow(): () => void {
     const renew = () => renewConnection();
-    const offs = [
+    const off = all(
       api.onConnectionConfigChanged((config) => onConnectionChanged(config as PublicConnectionConfig)),
       api.onRootContextInvalidated(renew),
       api.onMenuNewChat(tabs.handleNewChat),
       api.onMenuSearchSessions(() => document.querySelector('.scrim') || showHistory(true)),
       api.onMenuCloseTab(closeActiveTab),
-    ];
-    const onImported = (event: Event) => void tabs.handleHistoryReplaced((event as CustomEvent<string>).detail);
-    window.addEventListener('auth:changed', renew);
-    window.addEventListener('backup-imported', onImported);
+      onWindowEvent('auth:changed', renew),
+      onWindowEvent('backup-imported', ({ detail }) => void tabs.handleHistoryReplaced(detail)),
+    );
     readConnection();
     adoptEngineProfile();
-    return () => {
-      for (const off of offs) off();
-      window.removeEventListener('auth:changed', renew);
-      window.removeEventListener('backup-imported', onImported);
-    };
+    return off;
   }
 
   return {

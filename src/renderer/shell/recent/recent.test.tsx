@@ -4,6 +4,7 @@ import type { CachedSession } from '../../../shared/history/sessions.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
 import { SessionManagementProvider, useSessionManagement } from '../../sessions/index.ts';
+import { raise } from '../../window-events.ts';
 import { RecentSessions as List, type RecentSessionsProps } from './recent-sessions.tsx';
 import { folderName, groupSessionsByWorkspace, type SidebarSessionRow } from './rows.ts';
 import { sidebarTime } from './time.ts';
@@ -104,7 +105,7 @@ describe('the list', () => {
     await act(async () => reachEnd());
     await act(async () => reachEnd());
     expect(shown()).toBe(75);
-    await act(async () => window.dispatchEvent(new Event('ostrel-session-context-folder-changed')));
+    await act(async () => void raise('ostrel-session-context-folder-changed', { sessionId: 'a' }));
     expect(shown()).toBe(75);
   });
 

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { CachedSession } from '../../../shared/history/sessions.ts';
 import { refusalOf } from '../../refusal.ts';
 import { type SessionManagementController, withChange } from '../../sessions/index.ts';
+import { all, onWindowEvent } from '../../window-events.ts';
 import { type SidebarSessionRow, sameSessions, sidebarRow } from './rows.ts';
 
 /** Without the record of background tasks no list is shown, since theirs would stand in it as conversations. */
@@ -10,7 +11,7 @@ export const TASKS_UNREADABLE = /background sidecar ownership$/;
 const PAGE_SIZE = 30;
 const REFRESH_MS = 60_000;
 /** Events of the window after which the list is out of date for certain. */
-const CHANGES = ['ostrel-session-context-folder-changed', 'engine-line-back', 'voice-transcript-stored'];
+const CHANGES = ['ostrel-session-context-folder-changed', 'engine-line-back', 'voice-transcript-stored'] as const;
 const THROTTLE_MS = 5_000;
 /** When a conversation that answers is looked for, as long as the list lacks it: the engine stores it with its first prompt. */
 const LOOKS_FOR_NEW_MS = [0, 300, 1_000, 2_500, 5_000, 10_000, 20_000];
@@ -117,13 +118,11 @@ export function useRecentSessions(options: RecentSessionsOptions) {
     };
     const changed = () => refresh(true);
     const timer = setInterval(tick, REFRESH_MS);
-    window.addEventListener('focus', tick);
-    for (const name of CHANGES) window.addEventListener(name, changed);
+    const off = all(onWindowEvent('focus', tick), ...CHANGES.map((name) => onWindowEvent(name, changed)));
     return () => {
       current = false;
       clearInterval(timer);
-      window.removeEventListener('focus', tick);
-      for (const name of CHANGES) window.removeEventListener(name, changed);
+      off();
     };
   }, [open, attempt]);
 

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
-import { LOGIN_GATE_OPEN_EVENT, subscribeLoginGateRefresh } from '../../account/index.ts';
+import { subscribeLoginGateRefresh } from '../../account/index.ts';
+import { all, onWindowEvent } from '../../window-events.ts';
 
 /** Whether the sign-in gate covers the main screen; `applies` while that of the online edition is shown. */
 export function useLoginGate(applies: boolean) {
@@ -21,12 +22,10 @@ export function useLoginGate(applies: boolean) {
       setShown(true);
     }
     void read();
-    const off = subscribeLoginGateRefresh(window.ostrelAPI, read);
-    window.addEventListener(LOGIN_GATE_OPEN_EVENT, open);
+    const off = all(subscribeLoginGateRefresh(window.ostrelAPI, read), onWindowEvent('login-gate:open', open));
     return () => {
       latest += 1;
       off();
-      window.removeEventListener(LOGIN_GATE_OPEN_EVENT, open);
       setShown(false);
     };
   }, [applies]);

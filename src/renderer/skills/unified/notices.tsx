@@ -1,10 +1,11 @@
 import { useI18n } from '../../i18n/index.ts';
 import { Banner, Button } from '../../ui/index.ts';
+import { raise } from '../../window-events.ts';
 import { failureText, rejection } from '../failure-text.ts';
 import type { Loaded } from './lists.ts';
 import type { Messages } from './use-actions.ts';
 
-const goToChat = () => window.dispatchEvent(new CustomEvent('navigation:goto', { detail: 'chat' }));
+const goToChat = () => raise('navigation:goto', 'chat');
 
 /** How the last action ended, and why the installed skills are missing. */
 export function Notices({ messages, unread }: { messages: Messages; unread: Loaded['installedError'] }) {

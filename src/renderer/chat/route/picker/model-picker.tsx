@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import type { SessionModelOverride } from '../../../../shared/models/session-route.ts';
 import { useI18n } from '../../../i18n/index.ts';
 import { Button, Icon, Popover } from '../../../ui/index.ts';
-import { onWindowEvent } from '../../subscriptions.ts';
+import { onWindowEvent } from '../../../window-events.ts';
 import type { CatalogStatus } from '../model-config.ts';
 import type { ModelGroup } from '../model-groups.ts';
 import { currentOption } from './choices.ts';

@@ -2,6 +2,7 @@ import { createContext, type MouseEvent, memo, type ReactNode, useContext } from
 import ReactMarkdown, { type Components } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { ErrorBoundary } from '../../../ui/index.ts';
+import { raise } from '../../../window-events.ts';
 import { describeImageSrc, type MediaSegment, MediaSegmentView } from '../../media/index.ts';
 import { CodeBlock } from './code-block.tsx';
 import { isTooIntricate } from './intricacy.ts';
@@ -79,7 +80,7 @@ const MARKDOWN_COMPONENTS: Components = {
   ),
 };
 
-/** The window itself never goes anywhere. A page that shows web addresses cancels the event; else the browser does. */
+/** The window itself never goes anywhere. A page that shows web addresses takes the event; else the browser does. */
 function Link({ href = '', children }: { href?: string; children: ReactNode }) {
   const protocol = href && URL.parse(href, 'https://relative.invalid')?.protocol;
   if (protocol !== 'https:' && protocol !== 'http:' && protocol !== 'mailto:') return <span>{children}</span>;
@@ -87,8 +88,7 @@ function Link({ href = '', children }: { href?: string; children: ReactNode }) {
   function follow(event: MouseEvent) {
     event.preventDefault();
     if ((event.target as Element).closest('button')) return; // A picture inside of the link has its own click.
-    const navigate = new CustomEvent('web-preview:navigate', { detail: href, cancelable: true });
-    const isTaken = protocol !== 'mailto:' && !document.dispatchEvent(navigate);
+    const isTaken = protocol !== 'mailto:' && raise('web-preview:navigate', href);
     if (!isTaken && URL.canParse(href)) void window.ostrelAPI.openExternal(href);
   }
   return (

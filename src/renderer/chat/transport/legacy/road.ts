@@ -3,6 +3,7 @@ import type { ChatToolEvent } from '../../../../shared/chat/tool-event.ts';
 import type { SessionModelOverride } from '../../../../shared/models/session-route.ts';
 import { t } from '../../../i18n/index.ts';
 import { createStore, withChanges } from '../../../store.ts';
+import { all } from '../../../window-events.ts';
 import { formatErrorMessage, markActiveTurnFailed, noteTurnFailure } from '../../failures/index.ts';
 import {
   type ChatAttachment,
@@ -13,7 +14,6 @@ import {
   QUESTION_TOOL,
   reconcileAfterDbRefresh,
 } from '../../rows/index.ts';
-import { all } from '../../subscriptions.ts';
 import { readNewestItems } from '../history.ts';
 import type { ChatUsage } from '../payloads/usage.ts';
 import { addTurnUsage } from '../payloads/usage.ts';

@@ -1,4 +1,5 @@
 import type { BubbleMessage, VoiceHistoryWriter } from '../../../chat/index.ts';
+import { raise } from '../../../window-events.ts';
 import type { VoiceHost } from '../../host.ts';
 import { type SpokenRows, unlessSame } from './rows.ts';
 
@@ -49,8 +50,7 @@ export function createTranscriptKeeper({ host, writer, preview, onState }: Keepe
     if (phase !== 'writing') return;
     phase = written ? 'free' : 'failed';
     if (!written) return onState('retry');
-    // A conversation of talk alone has no turn whose end would bring it into the lists.
-    if (saved.length === 0) window.dispatchEvent(new Event('voice-transcript-stored'));
+    if (saved.length === 0) raise('voice-transcript-stored');
     saved = rows;
     for (const row of rows) if (!savedCopies.has(row)) savedCopies.set(row, { ...row, localOnly: false });
     paint();

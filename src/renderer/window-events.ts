@@ -1,0 +1,62 @@
+import type { PendingRechargeOrder } from '../shared/billing/records.ts';
+import type { ConfigHealthReport } from '../shared/engine/config-health.ts';
+import type { CatalogRefreshResult } from '../shared/models/model-discovery.ts';
+
+/** What the parts of the page tell each other: the detail of each window event. */
+export interface WindowEvents {
+  /** Somebody signed in or out. Everyone who shows something of an account reads it anew. */
+  'auth:changed': [];
+  'login-gate:open': [];
+  'balance:refresh': [];
+  'quorvel:recharge-pending-saved': [saved: { accountId: string; order: PendingRechargeOrder }];
+  /** Shows a page by its name, or the skills or tools of the active profile; only that form can be taken. */
+  'navigation:goto': [to: string | { target: 'tools' | 'skills'; profile: string }];
+  /** Whether chats can run may have changed. Everyone who cares asks anew. */
+  'chat-readiness:invalidated': [];
+  'model-picker:open': [];
+  /** A refresh of the managed catalog has ended, whoever asked for it. */
+  'model-catalog-refresh-result': [result: CatalogRefreshResult];
+  'ostrel-session-context-folder-changed': [conversation: { sessionId: string }];
+  'ostrel-config-health-updated': [report: ConfigHealthReport];
+  'quorvel:reasoning-display': [];
+  /** A web link was clicked: its address as it was written. The chat that shows it takes the event. */
+  'web-preview:navigate': [address: string];
+  /** An engine on another machine answers again. */
+  'engine-line-back': [];
+  /** A conversation of talk alone was stored: no turn's end brings it into the lists. */
+  'voice-transcript-stored': [];
+  /** The profile's conversations are those of the backup. */
+  'backup-imported': [profile: string];
+}
+
+type DetailOf<Payload> = Payload extends [infer Detail] ? Detail : null;
+type HeardEvents = WindowEventMap &
+  Pick<DocumentEventMap, 'visibilitychange'> & {
+    [Name in keyof WindowEvents]: CustomEvent<DetailOf<WindowEvents[Name]>>;
+  };
+
+/** These two happen to the document; the others to the window. */
+const targetOf = (name: string) => (['web-preview:navigate', 'visibilitychange'].includes(name) ? document : window);
+
+/** Whether a listener took the event, which it does by `preventDefault`. */
+export function raise<Name extends keyof WindowEvents>(name: Name, ...[detail]: WindowEvents[Name]): boolean {
+  return !targetOf(name).dispatchEvent(new CustomEvent(name, { detail, cancelable: true }));
+}
+
+export type Off = () => void;
+
+/** Hears one of the page's own events, or of the browser's. */
+export function onWindowEvent<Name extends keyof HeardEvents>(
+  name: Name,
+  listener: (event: HeardEvents[Name]) => void,
+): Off {
+  targetOf(name).addEventListener(name, listener as EventListener);
+  return () => targetOf(name).removeEventListener(name, listener as EventListener);
+}
+
+/** Ends several subscriptions as one. */
+export function all(...offs: Off[]): Off {
+  return () => {
+    for (const off of offs) off();
+  };
+}
