@@ -1,3 +1,4 @@
+import { fieldsOf, jsonOf } from '../../shared/record.ts';
 import { normalizeAccountId } from '../roots/index.ts';
 
 /** A login at the identity service. */
@@ -17,8 +18,8 @@ export function sessionRecordFor(token: string, account: unknown): AuthSessionRe
 
 /** Null for a text that holds no login. */
 export function parseSessionRecord(text: string): AuthSessionRecord | null {
-  const stored = parse(text);
-  if (typeof stored?.token !== 'string' || !stored.token) return null;
+  const stored = fieldsOf(jsonOf(text));
+  if (typeof stored.token !== 'string' || !stored.token) return null;
   const accountId = normalizeAccountId(stored.accountId);
   const { token, catalogScopeKey } = stored;
   return {
@@ -26,13 +27,4 @@ export function parseSessionRecord(text: string): AuthSessionRecord | null {
     ...(accountId && { accountId }),
     ...(typeof catalogScopeKey === 'string' && catalogScopeKey && { catalogScopeKey }),
   };
-}
-
-function parse(text: string): Record<string, unknown> | null {
-  try {
-    return JSON.parse(text);
-  } catch {
-    // The text is a login or it isn't; why it isn't would only repeat parts of it.
-    return null;
-  }
 }

@@ -1,3 +1,4 @@
+import { textOf } from '../../shared/record.ts';
 import { fetchFeed } from '../network/index.ts';
 
 const MAX_TEXT_LEN = 500;
@@ -9,7 +10,7 @@ export interface Announcement {
   level: (typeof LEVELS)[number] | 'info';
 }
 
-const trimmed = (raw: unknown) => (typeof raw === 'string' ? raw.trim() : '');
+const trimmed = (raw: unknown) => textOf(raw).trim();
 const normalizeLevel = (raw: unknown) =>
   LEVELS.find((level) => typeof raw === 'string' && level === raw.toLowerCase()) ?? 'info';
 

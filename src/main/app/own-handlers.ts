@@ -1,6 +1,7 @@
 import type { appChannels } from '../../bridge/channels/app.ts';
 import type { Handlers } from '../../bridge/index.ts';
 import type { Caller, Platform } from '../../platform/types.ts';
+import { textOf } from '../../shared/record.ts';
 import { dataRootStatus } from '../accounts/index.ts';
 
 interface OwnParts {
@@ -18,7 +19,7 @@ export function createOwnHandlers({ platform, openExternalUrl }: OwnParts): Own 
     'quit-app': app.quit,
     'open-external': openExternalUrl,
     'copy-to-clipboard': {
-      fromPage: ({ window }: Caller, text: unknown) => system.copy(window, typeof text === 'string' ? text : ''),
+      fromPage: ({ window }: Caller, text: unknown) => system.copy(window, textOf(text)),
     },
     'request-microphone-access': system.askMicrophone,
     'select-folder': { fromPage: ({ window }: Caller) => dialogs.folder({ window }) },

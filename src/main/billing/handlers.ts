@@ -1,7 +1,8 @@
 import type { billingChannels } from '../../bridge/channels/billing.ts';
 import type { Handlers } from '../../bridge/index.ts';
 import { BILLING_TIME_ZONE, billingRangeError } from '../../shared/billing/days.ts';
-import type { BillingReply, OrderTerms } from '../../shared/billing/records.ts';
+import type { BillingReply, OrderTerms, RechargeHistoryRecord, UsageDetailRow } from '../../shared/billing/records.ts';
+import { ifText, listOf } from '../../shared/record.ts';
 import type { AccountCall, AccountCallResult } from '../cloud/index.ts';
 
 const RECHARGE_CANCEL_ENDPOINT_TAG = 'recharge-cancel';
@@ -10,14 +11,12 @@ const ORDERS = '/billing/recharge/wechat';
 type Data = AccountCallResult['data'];
 
 const number = (value: unknown) => (typeof value === 'number' ? value : undefined);
-const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
-const list = (value: unknown) => (Array.isArray(value) ? value : []);
 const orderPath = (orderId: string) => `${ORDERS}/${encodeURIComponent(orderId)}`;
 
 const orderTerms = (data: Data): OrderTerms => ({
   expiresAt: number(data.expiresAt),
   serverNow: number(data.serverNow),
-  supportsCancel: list(data.caps).includes(RECHARGE_CANCEL_ENDPOINT_TAG),
+  supportsCancel: listOf(data.caps).includes(RECHARGE_CANCEL_ENDPOINT_TAG),
 });
 
 const answer = <Fields>({ data, error }: AccountCallResult, read: (data: Data) => Fields): BillingReply<Fields> =>
@@ -32,11 +31,12 @@ export const createBillingHandlers = (call: AccountCall) =>
         lowBalanceYuan: number(data.lowBalanceYuan),
       })),
 
-    'billing-history': async () => answer(await call('/billing/history'), (data) => ({ records: list(data.records) })),
+    'billing-history': async () =>
+      answer(await call('/billing/history'), (data) => ({ records: listOf(data.records) as RechargeHistoryRecord[] })),
 
     'billing-usage': async () =>
       answer(await call('/billing/usage'), (data) => ({
-        models: list(data.models),
+        models: listOf(data.models),
         totalYuan: Number(data.totalYuan ?? 0),
       })),
 
@@ -49,18 +49,18 @@ export const createBillingHandlers = (call: AccountCall) =>
         ...(range && { from: range.from, to: range.to, timeZone: BILLING_TIME_ZONE }),
       });
       return answer(await call(`/billing/usage/detail?${query}`), (data) => ({
-        rows: list(data.rows),
+        rows: listOf(data.rows) as UsageDetailRow[],
         total: Number(data.total ?? 0),
         totalTokens: Number(data.totalTokens ?? 0),
         totalPriceYuan: Number(data.totalPriceYuan ?? data.totalCostYuan ?? 0),
-        totalPriceYuanExact: text(data.totalPriceYuanExact),
+        totalPriceYuanExact: ifText(data.totalPriceYuanExact),
       }));
     },
 
     'recharge-wechat-create': async (amountFen) =>
       answer(await call(ORDERS, { method: 'POST', body: { amountFen } }), (data) => ({
-        orderId: text(data.orderId),
-        qrPngBase64: text(data.qrPngBase64),
+        orderId: ifText(data.orderId),
+        qrPngBase64: ifText(data.qrPngBase64),
         amountFen: number(data.amountFen),
         reused: data.reused === true,
         ...orderTerms(data),
@@ -68,7 +68,7 @@ export const createBillingHandlers = (call: AccountCall) =>
 
     'recharge-wechat-status': async (orderId) =>
       answer(await call(orderPath(orderId)), (data) => {
-        const state = text(data.state ?? data.status);
+        const state = ifText(data.state ?? data.status);
         return {
           status: state === 'credited' ? ('credited' as const) : ('pending' as const),
           state,
@@ -84,6 +84,6 @@ export const createBillingHandlers = (call: AccountCall) =>
         const isKnownEndpoint = reply.data.endpoint === RECHARGE_CANCEL_ENDPOINT_TAG;
         return { ok: false, error: isKnownEndpoint ? 'order-not-found' : 'cancel-endpoint-missing' };
       }
-      return answer(reply, (data) => ({ state: text(data.state), retryAfterMs: number(data.retryAfterMs) }));
+      return answer(reply, (data) => ({ state: ifText(data.state), retryAfterMs: number(data.retryAfterMs) }));
     },
   }) satisfies Handlers<typeof billingChannels>;

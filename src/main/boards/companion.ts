@@ -1,5 +1,5 @@
 import type { KanbanResult, KanbanTask } from '../../shared/engine/boards.ts';
-import { fieldsOf } from '../../shared/record.ts';
+import { fieldsOf, listOf, textOf } from '../../shared/record.ts';
 
 const KAVRIN_TASKS_PATHS = ['openclaw', 'clawdbot', 'moltbot'].map(
   (home) => `~/.${home}/kavrin/task-manager/tasks.json`,
@@ -11,7 +11,7 @@ const KAVRIN_STATUS_MAP = new Map<unknown, string>([
   ['done', 'done'],
 ]);
 
-const text = (value: unknown) => (typeof value === 'string' && value.trim()) || null;
+const text = (value: unknown) => textOf(value).trim() || null;
 const seconds = (value: unknown) => Math.floor(Date.parse(text(value) ?? '') / 1000) || null;
 
 function mapKavrinTaskToKanbanTask(task: Record<string, unknown>): KanbanTask {
@@ -45,9 +45,9 @@ export async function listKavrinHqTasks(
       const content = await readFile(path);
       if (!content?.trim()) continue;
       const { tasks } = fieldsOf(JSON.parse(content));
-      const shown = (Array.isArray(tasks) ? tasks.map(fieldsOf) : []).filter(
-        ({ id, title, isArchived }) => typeof id === 'string' && typeof title === 'string' && !isArchived,
-      );
+      const shown = listOf(tasks)
+        .map(fieldsOf)
+        .filter(({ id, title, isArchived }) => typeof id === 'string' && typeof title === 'string' && !isArchived);
       return { success: true, data: shown.map(mapKavrinTaskToKanbanTask) };
     }
     return { success: true, data: [] };

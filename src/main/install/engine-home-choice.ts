@@ -1,11 +1,12 @@
 import { dirname, join } from 'node:path';
+import { textOf } from '../../shared/record.ts';
 import { ostrelHomeOverrideFile, POINTER_FILE } from '../roots/index.ts';
 import { prepareFileRemoval, prepareFileReplacement } from '../shared-files/index.ts';
 import { validateInstallLayout } from './layout.ts';
 
 /** Whether the folder holds an engine that could be used instead of installing one. */
 export function validateOstrelHome(folder: string): boolean {
-  const home = typeof folder === 'string' ? folder.trim() : '';
+  const home = textOf(folder).trim();
   return home !== '' && validateInstallLayout(home);
 }
 

@@ -1,5 +1,6 @@
 /** Between a server's entry in `config.yaml` and what the page knows of it. */
 import type { McpServer, McpServerInput } from '../../shared/engine/mcp.ts';
+import { fieldsOf, listOf } from '../../shared/record.ts';
 import { maskSecrets } from '../log/index.ts';
 import { isMapping } from '../shared-files/index.ts';
 
@@ -8,8 +9,8 @@ const namesIn = (value: unknown): string[] =>
 
 /** An entry of the file, or a record of an engine elsewhere: both have the same fields. */
 export function serverOf(name: string, entry: unknown): McpServer {
-  const { url, command, args, env, headers, enabled, disabled } = isMapping(entry) ? entry : {};
-  const words = [command ?? '', ...(Array.isArray(args) ? args : [])];
+  const { url, command, args, env, headers, enabled, disabled } = fieldsOf(entry);
+  const words = [command ?? '', ...listOf(args)];
   return {
     name,
     transport: url ? 'http' : command ? 'stdio' : 'unknown',

@@ -1,8 +1,9 @@
 import { isMcpName, type McpServer } from '../../shared/engine/mcp.ts';
+import { fieldsOf } from '../../shared/record.ts';
 import { profileOwnership } from '../box-manifest/index.ts';
 import { editConfig } from '../engine-files/index.ts';
 import { assertProfileExists, enginePaths, profileHome, profilePaths } from '../profile-paths/index.ts';
-import { inYamlFile, isMapping, openYaml, settledBytes, type YamlSession } from '../shared-files/index.ts';
+import { inYamlFile, openYaml, settledBytes, type YamlSession } from '../shared-files/index.ts';
 import { runMcpCommand } from './command.ts';
 import { connectionOf, entryOf, type McpConnection, serverOf } from './entries.ts';
 import { parseCatalogOutput, parseTestOutput } from './output.ts';
@@ -26,7 +27,7 @@ export function listLocalMcpServers(profile: string): McpServer[] {
   const { configFile } = profilePaths(profile);
   const entries = inYamlFile(configFile, () => openYaml(settledBytes(configFile)?.toString() ?? '').get(SERVERS));
   const owned = boxMcpKeys(profile);
-  return Object.entries(isMapping(entries) ? entries : {}).map(([name, entry]) => ({
+  return Object.entries(fieldsOf(entries)).map(([name, entry]) => ({
     ...serverOf(name, entry),
     ...(owned.has(name) && { boxReadOnly: true }),
   }));

@@ -1,15 +1,14 @@
 import type { McpCatalogEntry } from '../../shared/engine/mcp.ts';
+import { fieldsOf, listOf, textOf } from '../../shared/record.ts';
 import { type RemoteRequestConfig, RemoteRequestError, remoteRequestJson } from '../remote/index.ts';
-import { digest, isMapping } from '../shared-files/index.ts';
+import { digest } from '../shared-files/index.ts';
 import { serverOf } from './entries.ts';
 import type { McpServers } from './servers.ts';
 
 /** The engine there takes up to 30 s for a test. */
 const PATIENCE_MS = 40_000;
 
-const fields = (value: unknown) => (isMapping(value) ? value : {});
-const records = (value: unknown) => (Array.isArray(value) ? value.map(fields) : []);
-const text = (value: unknown) => (typeof value === 'string' ? value : '');
+const records = (value: unknown) => listOf(value).map(fieldsOf);
 
 /**
  * The servers of a profile on another machine, through its engine's routes. `place` tells it from every other profile.
@@ -23,10 +22,10 @@ export function remoteMcpServers(
   /** `lacking` is the code for an engine that doesn't have the route. */
   async function mcpApi(method: Method, path: string, body?: unknown, lacking?: string) {
     try {
-      const reply = fields(
+      const reply = fieldsOf(
         await remoteRequestJson(await reach(), `/api/mcp/${path}`, { method, body, timeoutMs: PATIENCE_MS }),
       );
-      if (reply.ok === false) throw new Error(text(reply.error));
+      if (reply.ok === false) throw new Error(textOf(reply.error));
       return reply;
     } catch (error) {
       throw lacking && error instanceof RemoteRequestError && error.routeAbsent ? new Error(lacking) : error;
@@ -37,7 +36,7 @@ export function remoteMcpServers(
   return {
     identity: digest(JSON.stringify(place)),
     list: async () =>
-      records((await mcpApi('GET', 'servers')).servers).map((entry) => serverOf(text(entry.name), entry)),
+      records((await mcpApi('GET', 'servers')).servers).map((entry) => serverOf(textOf(entry.name), entry)),
     async add({ name, type, url, command, args = [], env = {}, auth }) {
       await mcpApi('POST', 'servers', { name, ...(type === 'http' ? { url } : { command }), args, env, auth });
     },
@@ -45,18 +44,20 @@ export function remoteMcpServers(
     setEnabled: async (name, enabled) => void (await mcpApi('PUT', `${server(name)}/enabled`, { enabled })),
     async test(name) {
       const { tools } = await mcpApi('POST', `${server(name)}/test`, undefined, 'mcp-no-test');
-      return { tools: records(tools).map((tool) => ({ name: text(tool.name), description: text(tool.description) })) };
+      return {
+        tools: records(tools).map((tool) => ({ name: textOf(tool.name), description: textOf(tool.description) })),
+      };
     },
     async catalog() {
       const { entries, diagnostics } = await mcpApi('GET', 'catalog', undefined, 'mcp-no-catalog');
       return {
         entries: records(entries).map(catalogEntryOf),
-        diagnostics: [diagnostics].flat().map(text).filter(Boolean),
+        diagnostics: [diagnostics].flat().map(textOf).filter(Boolean),
       };
     },
     async install(name, env) {
       const reply = await mcpApi('POST', 'catalog/install', { name, env, enable: true }, 'mcp-no-install');
-      return { background: Boolean(reply.background), action: text(reply.action) };
+      return { background: Boolean(reply.background), action: textOf(reply.action) };
     },
   };
 }
@@ -64,14 +65,14 @@ export function remoteMcpServers(
 function catalogEntryOf(entry: Record<string, unknown>): McpCatalogEntry {
   const { transport } = entry;
   return {
-    name: text(entry.name),
-    description: text(entry.description),
-    source: text(entry.source),
+    name: textOf(entry.name),
+    description: textOf(entry.description),
+    source: textOf(entry.source),
     transport: transport === 'stdio' || transport === 'http' ? transport : 'unknown',
-    authType: text(entry.auth_type) || 'none',
+    authType: textOf(entry.auth_type) || 'none',
     requiredEnv: records(entry.required_env).map(({ name, prompt, required }) => ({
-      name: text(name),
-      prompt: text(prompt),
+      name: textOf(name),
+      prompt: textOf(prompt),
       required: required !== false,
     })),
     needsInstall: Boolean(entry.needs_install),

@@ -6,8 +6,10 @@ import type {
   MessagingPlatformList,
   MessagingPlatformUpdate,
   MessagingTestResult,
+  PairingRequest,
   RunnerReply,
 } from '../../shared/messaging/records.ts';
+import { listOf } from '../../shared/record.ts';
 import { profileHome } from '../profile-paths/index.ts';
 import { httpTarget, remoteRequestJson } from '../remote/index.ts';
 import { listLocalPlatforms, updateLocalPlatform } from './local.ts';
@@ -26,7 +28,6 @@ export interface MessagingDeps {
 
 const PLATFORMS = '/api/messaging/platforms';
 const pathOf = (id: string) => `${PLATFORMS}/${encodeURIComponent(id)}`;
-const listOf = (value: unknown) => (Array.isArray(value) ? value : []);
 
 function replyOf<Done, Fields>(work: Promise<Done>, pick: (done: Done) => Fields): Promise<RunnerReply<Fields>> {
   return work.then(
@@ -83,9 +84,10 @@ export function createMessaging({ resources, send, captureLease }: MessagingDeps
         cancelSignIn();
         return { ok: true };
       },
-      'pairing-list': (profile) => replyOf(pairing(['list'], profile), (it) => ({ pending: listOf(it.pending) })),
+      'pairing-list': (profile) =>
+        replyOf(pairing(['list'], profile), (it) => ({ pending: listOf(it.pending) as PairingRequest[] })),
       'pairing-list-approved': (profile) =>
-        replyOf(pairing(['list-approved'], profile), (it) => ({ approved: listOf(it.approved) })),
+        replyOf(pairing(['list-approved'], profile), (it) => ({ approved: listOf(it.approved) as ApprovedContact[] })),
       'pairing-approve': (platform, code, profile) =>
         replyOf(pairing(['approve', platform, code], profile), (it) => ({ approved: it.approved as ApprovedContact })),
       'pairing-revoke': (platform, userId, profile) =>

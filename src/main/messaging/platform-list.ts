@@ -5,12 +5,12 @@ import {
   type MessagingTestResult,
   platformStatus,
 } from '../../shared/messaging/records.ts';
-import { fieldsOf } from '../../shared/record.ts';
+import { fieldsOf, textOf } from '../../shared/record.ts';
 
 /** Other names under which a live state is offered too. */
 const PLATFORM_STATE_KEY = { home_assistant: 'homeassistant', webhooks: 'webhook' };
 
-const text = (value: unknown) => (typeof value === 'string' && value ? value : null);
+const text = (value: unknown) => textOf(value) || null;
 export const isYes = (value: string) => /^(true|1|yes|on)$/i.test(value.trim());
 
 /** What a running gateway has written into `gateway_state.json`. */

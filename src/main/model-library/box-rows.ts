@@ -1,7 +1,7 @@
 import { leadsToBoxModel } from '../../shared/boxes/model-route.ts';
 import type { CheckedRoute, ModelRoute } from '../../shared/models/model-route.ts';
 import type { ListedModel } from '../../shared/models/saved-model.ts';
-import { isRecord } from '../../shared/record.ts';
+import { isRecord, listOf } from '../../shared/record.ts';
 import { profileOwnership } from '../box-manifest/index.ts';
 import { readConfigDocument } from '../engine-files/index.ts';
 import { enginePaths, profileHome, profileKey } from '../profile-paths/index.ts';
@@ -89,7 +89,9 @@ export function isOwnedBoxProviderAlias(route: ModelRoute, runtimeProvider: stri
 
 function ownedRoute(key: string, profile?: string): CheckedRoute & { supportsVision?: boolean } {
   const listed = readConfigDocument(profile).custom_providers;
-  const [entry, ...others] = (Array.isArray(listed) ? listed.filter(isRecord) : []).filter(({ name }) => name === key);
+  const [entry, ...others] = listOf(listed)
+    .filter(isRecord)
+    .filter(({ name }) => name === key);
   const { model, base_url: baseUrl, supports_vision: supportsVision } = entry ?? {};
   if (typeof key !== 'string' || others.length > 0 || typeof model !== 'string' || typeof baseUrl !== 'string') {
     throw new Error('managed-model-config-unavailable');

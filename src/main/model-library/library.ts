@@ -7,7 +7,7 @@ import {
   normalizeModelBaseUrl,
 } from '../../shared/models/model-route.ts';
 import type { ContextWindowAccount, SavedModel } from '../../shared/models/saved-model.ts';
-import { isRecord } from '../../shared/record.ts';
+import { isRecord, textOf } from '../../shared/record.ts';
 import { enginePaths } from '../profile-paths/index.ts';
 import { changeSharedFile, parseJson, setAside } from '../shared-files/index.ts';
 
@@ -98,10 +98,10 @@ export function normalizeSavedModel(stored: unknown): SavedModel | null {
     return null;
   }
   const length = normalizeContextLength(contextLength);
-  const endpoint = typeof managedEndpoint === 'string' ? managedEndpoint.trim() : '';
+  const endpoint = textOf(managedEndpoint).trim();
   return {
     ...rest,
-    baseUrl: typeof rest.baseUrl === 'string' ? rest.baseUrl : '',
+    baseUrl: textOf(rest.baseUrl),
     ...(mode.present && { apiMode: mode.value }),
     ...(length && { contextLength: length }),
     ...(endpoint && { managedEndpoint: endpoint }),
@@ -111,8 +111,7 @@ export function normalizeSavedModel(stored: unknown): SavedModel | null {
 
 /** A positive whole number of tokens, also out of texts like "8192"; else undefined. */
 export function normalizeContextLength(value: unknown): number | undefined {
-  const length =
-    typeof value === 'number' ? Math.floor(value) : Number.parseInt(typeof value === 'string' ? value : '', 10);
+  const length = typeof value === 'number' ? Math.floor(value) : Number.parseInt(textOf(value), 10);
   return Number.isSafeInteger(length) && length > 0 ? length : undefined;
 }
 

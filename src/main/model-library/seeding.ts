@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { normalizeLibraryApiModeField } from '../../shared/models/model-route.ts';
 import { expectedEnvKeyForUrl, hostDerivedEnvKeyForUrl } from '../../shared/models/provider-keys.ts';
 import type { SavedModel } from '../../shared/models/saved-model.ts';
-import { isRecord } from '../../shared/record.ts';
+import { isRecord, listOf } from '../../shared/record.ts';
 import { managedProviderKeys } from '../box-manifest/index.ts';
 import { readConfigDocument, readEnv, setEnvValue } from '../engine-files/index.ts';
 import { changeModels, libraryExists } from './library.ts';
@@ -44,7 +44,8 @@ export function seedDefaults(profile?: string, relayEndpoint = ''): SavedModel[]
 export function loadCustomProviders(profile?: string): CustomProvider[] {
   const listed = readConfigDocument(profile).custom_providers;
   const text = (value: unknown) => (['string', 'number'].includes(typeof value) ? String(value).trim() : '');
-  return (Array.isArray(listed) ? listed.filter(isRecord) : [])
+  return listOf(listed)
+    .filter(isRecord)
     .map((entry) => ({
       name: text(entry.name) || 'Custom',
       model: text(entry.model),

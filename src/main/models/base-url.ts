@@ -1,7 +1,7 @@
 import { QUORVEL_NEWAPI_BASE_URL_DEFAULT } from '../../shared/cloud-service.ts';
 import { isLocalBaseUrl } from '../../shared/models/provider-keys.ts';
 import { canonicalProviderBaseUrl, isProvidersAddress, namedAddress } from '../../shared/models/providers.ts';
-import { isRecord } from '../../shared/record.ts';
+import { fieldsOf, listOf } from '../../shared/record.ts';
 import { strictHttpsEndpoint } from '../cloud/index.ts';
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -44,7 +44,9 @@ export function secureOrigin(text: string): string | null {
 /** The endpoint of a provider that the user named in `config.yaml`. */
 export function namedCustomBaseUrl({ custom_providers: listed, providers }: Fields, provider: string): string | null {
   const named = (rows: unknown): [unknown, Fields][] =>
-    Array.isArray(rows) ? rows.map(fieldsOf).map((row) => [row.name || row.provider, row]) : [];
+    listOf(rows)
+      .map(fieldsOf)
+      .map((row) => [row.name || row.provider, row]);
   const keyed = Array.isArray(providers) ? named(providers) : Object.entries(fieldsOf(providers));
   for (const [name, value] of [...named(listed), ...keyed]) {
     const row = fieldsOf(value);
@@ -53,10 +55,6 @@ export function namedCustomBaseUrl({ custom_providers: listed, providers }: Fiel
     if (isMeant && typeof url === 'string' && url.trim()) return url.trim();
   }
   return null;
-}
-
-function fieldsOf(value: unknown): Fields {
-  return isRecord(value) ? value : {};
 }
 
 export function providerSlug(name: string): string {

@@ -1,6 +1,7 @@
 import type { projectFileChannels } from '../../bridge/channels/project-files.ts';
 import type { Served } from '../../bridge/index.ts';
 import type { Caller, System } from '../../platform/types.ts';
+import { textsOf } from '../../shared/record.ts';
 import { openWithoutRunning } from '../media/index.ts';
 import { canReadDirectory, readDirectory } from './read-directory.ts';
 import { readImageFile, readTextFile } from './read-files.ts';
@@ -16,8 +17,8 @@ export function createProjectFileHandlers(
 
   function watch(caller: Caller, folder: string, expanded: string[] = []): boolean {
     unwatch(caller);
-    const open = Array.isArray(expanded) ? expanded.filter((path) => typeof path === 'string') : [];
-    const watching = folder && watchProjectDirectories(folder, open, () => caller.send('worktree-directory-changed'));
+    const watching =
+      folder && watchProjectDirectories(folder, textsOf(expanded), () => caller.send('worktree-directory-changed'));
     if (!watching) return false;
     const { window } = caller;
     const close = () => {

@@ -7,8 +7,8 @@ import type {
   RegistryKind,
   RegistrySpecRow,
 } from '../../shared/engine/registry.ts';
+import { fieldsOf, listOf } from '../../shared/record.ts';
 import type { McpConnection } from '../mcp/index.ts';
-import { isMapping } from '../shared-files/index.ts';
 
 export type RegistryManifest = Record<string, unknown>;
 
@@ -16,12 +16,11 @@ export const SINGULAR = { skills: 'skill', mcps: 'mcp', agents: 'agent', workflo
 
 const text = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : undefined);
 const texts = (value: unknown) => (Array.isArray(value) ? value.map(String) : undefined);
-const fields = (value: unknown) => (isMapping(value) ? value : {});
 const textFields = (value: unknown) =>
-  Object.fromEntries(Object.entries(fields(value)).map(([name, it]) => [name, String(it)]));
+  Object.fromEntries(Object.entries(fieldsOf(value)).map(([name, it]) => [name, String(it)]));
 
 export function catalogOf(entries: unknown, homepageOf: (path: string) => string | undefined): RegistryCatalog {
-  const listed = Array.isArray(entries) ? entries.map(fields) : [];
+  const listed = listOf(entries).map(fieldsOf);
   const of = (kind: RegistryKind) =>
     listed.flatMap((entry): RegistryItem | [] => {
       const [id, path] = [text(entry.id), text(entry.path)];
@@ -30,7 +29,7 @@ export function catalogOf(entries: unknown, homepageOf: (path: string) => string
         id,
         name: text(entry.name) || id,
         description: text(entry.description) ?? '',
-        author: text(entry.author) ?? text(fields(entry.author).name),
+        author: text(entry.author) ?? text(fieldsOf(entry.author).name),
         category: text(entry.category),
         tags: texts(entry.tags),
         version: text(entry.version),
@@ -67,7 +66,7 @@ export function buildSpec(kind: RegistryKind, item: RegistryItem, manifest?: Reg
     { label: 'License', value: text(manifest?.license) ?? item.license },
     { label: 'Author', value: item.author },
     { label: 'Version', value: item.version },
-    { label: 'Requires Quorvel', value: text(fields(manifest?.compatibility).ostrel), mono: true },
+    { label: 'Requires Quorvel', value: text(fieldsOf(manifest?.compatibility).ostrel), mono: true },
   ];
   return {
     description: text(manifest?.description) || item.description || '',

@@ -1,5 +1,6 @@
 import type { RegistryCatalog, RegistryItem, RegistryItemDetail, RegistryKind } from '../../shared/engine/registry.ts';
 import type { ModelRegistry } from '../../shared/models/model-registry.ts';
+import { listOf } from '../../shared/record.ts';
 import { buildSpec, catalogOf } from './describe.ts';
 import type { RegistrySource } from './source.ts';
 
@@ -27,7 +28,7 @@ export function createRegistryReading(source: RegistrySource) {
       generated,
       providerCount,
       modelCount,
-      providers: Array.isArray(providers) ? providers : [],
+      providers: listOf(providers),
     } as ModelRegistry;
   });
   const allFiles = keptFor(TREE_CACHE_TTL_MS, source.allFiles);

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { isRecord } from '../../shared/record.ts';
 
 export interface ArtifactCapabilities {
   /** "unknown" enables neither the cloud nor the offline installation. */
@@ -45,7 +46,7 @@ export function readArtifact(
 function distributionRecord(application: string): unknown {
   try {
     const manifest = JSON.parse(readFileSync(join(application, 'package.json'), 'utf8'));
-    return isPlainRecord(manifest) ? manifest.quorvelDistribution : null;
+    return isRecord(manifest) ? manifest.quorvelDistribution : null;
   } catch {
     // A build that can't say what it is counts as unknown.
     return null;
@@ -54,11 +55,7 @@ function distributionRecord(application: string): unknown {
 
 function decideDistribution(record: unknown, payload: boolean): ArtifactCapabilities['distribution'] {
   if (record === undefined) return payload ? 'offline' : 'unknown';
-  if (!isPlainRecord(record) || record.schemaVersion !== 1) return 'unknown';
+  if (!isRecord(record) || record.schemaVersion !== 1) return 'unknown';
   if (record.distribution === 'offline') return 'offline';
   return record.distribution === 'online' && !payload ? 'online' : 'unknown';
-}
-
-function isPlainRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

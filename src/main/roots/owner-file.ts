@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { isRecord, textOf } from '../../shared/record.ts';
 import { createFileOnce, isMissing } from './files.ts';
 import { isStrictAccountId, normalizeAccountId, normalizeOrgId, orgDirName } from './identity.ts';
 
@@ -91,12 +92,10 @@ export function parseOrgIdentity(stored: Stored): { accountId: string; orgId: st
   return { accountId: stored.accountId, orgId };
 }
 
-export const isStored = (value: unknown): value is Stored => typeof value === 'object' && value !== null;
-
 function parseOwner(value: unknown): RootOwnerRecord | null {
-  if (!isStored(value)) return null;
+  if (!isRecord(value)) return null;
   const org = parseOrgIdentity(value);
-  if (org) return { v: 2, kind: 'org', ...org, claimedAt: typeof value.claimedAt === 'string' ? value.claimedAt : '' };
+  if (org) return { v: 2, kind: 'org', ...org, claimedAt: textOf(value.claimedAt) };
   if (value.v !== 1) return null;
   const claimedAt = String(value.claimedAt ?? '');
   if (value.kind === 'guest') return { v: 1, kind: 'guest', claimedAt };

@@ -1,7 +1,8 @@
 import { readFileSync, rmSync } from 'node:fs';
+import { isRecord } from '../../shared/record.ts';
 import { isMissing, replaceFile } from './files.ts';
 import { normalizeAccountId } from './identity.ts';
-import { isStored, parseOrgIdentity } from './owner-file.ts';
+import { parseOrgIdentity } from './owner-file.ts';
 
 /** Inside the per-user data folder: the data root that the next launch should open. */
 export const POINTER_FILE = 'quorvel-active-root.json';
@@ -61,7 +62,7 @@ export function readPointer(file: string): RootPointerRecord | null {
 }
 
 function parsePointer(value: unknown): RootPointerRecord | null {
-  if (!isStored(value) || typeof value.root !== 'string' || !value.root.trim()) return null;
+  if (!isRecord(value) || typeof value.root !== 'string' || !value.root.trim()) return null;
   const { root } = value;
   const legacy = typeof value.legacyRoot === 'string' && value.legacyRoot ? { legacyRoot: value.legacyRoot } : {};
   const pending = value.pendingBind === true ? { pendingBind: true } : {};

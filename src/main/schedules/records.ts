@@ -1,7 +1,7 @@
 import type { CronDeliveryTarget, CronJob } from '../../shared/engine/schedules.ts';
-import { fieldsOf, isRecord } from '../../shared/record.ts';
+import { fieldsOf, isRecord, textOf } from '../../shared/record.ts';
 
-const text = (value: unknown) => (typeof value === 'string' && value ? value : null);
+const text = (value: unknown) => textOf(value) || null;
 const texts = (value: unknown) => [value || []].flat().map(String);
 
 /** A job of the engine's store or API; nothing for one without an id. */

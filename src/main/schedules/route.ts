@@ -1,7 +1,7 @@
 import { isSameModelAndEndpoint, type ModelRoute } from '../../shared/models/model-route.ts';
-import { fieldsOf } from '../../shared/record.ts';
+import { fieldsOf, textOf } from '../../shared/record.ts';
 
-const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+const trimmed = (value: unknown) => textOf(value).trim();
 
 /** The route as a job stores it. Throws for one that a job would run differently: it can't hold an API mode. */
 export function routeFields({ apiMode, ...route }: ModelRoute) {

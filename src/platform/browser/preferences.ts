@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/record.ts';
+import { fieldsOf } from '../../shared/record.ts';
 
 type Settings = Record<string, unknown>;
 
@@ -27,8 +27,7 @@ export function adjustPreferences(settings: Settings, placementKey: string, plac
 function at(settings: Settings, path: string[]): Settings {
   let record = settings;
   for (const name of path) {
-    const next = record[name];
-    record = record[name] = isRecord(next) ? next : {};
+    record = record[name] = fieldsOf(record[name]);
   }
   return record;
 }

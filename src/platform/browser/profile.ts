@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSyn
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { isRecord } from '../../shared/record.ts';
+import { fieldsOf } from '../../shared/record.ts';
 import { commandLine } from './command-line.ts';
 import { adjustPreferences } from './preferences.ts';
 
@@ -23,8 +23,7 @@ export function prepareProfile(profile: string, placementKey: string, placement:
 
 function readSettings(file: string): Record<string, unknown> {
   try {
-    const settings: unknown = JSON.parse(readFileSync(file, 'utf8'));
-    return isRecord(settings) ? settings : {};
+    return fieldsOf(JSON.parse(readFileSync(file, 'utf8')));
   } catch {
     return {}; // first start, or damaged: the browser itself begins anew then
   }

@@ -1,4 +1,4 @@
-import { isRecord } from '../record.ts';
+import { ifText, isRecord, textOf } from '../record.ts';
 import { fileToolTarget } from './file-tool-target.ts';
 import { extractToolOutcome } from './tool-outcome.ts';
 
@@ -38,19 +38,19 @@ export interface EngineEvent {
 
 /** A tool record of the engine's API stream. */
 export function chatToolEventFromPayload(payload: Payload): ChatToolEvent {
-  const tool = stringValue(payload.tool);
-  const label = stringValue(payload.label) || tool;
+  const tool = textOf(payload.tool);
+  const label = textOf(payload.label) || tool;
   const name = tool || label || 'tool';
-  const id = stringValue(payload.toolCallId) || stringValue(payload.tool_call_id) || stringValue(payload.callId);
-  const result = stringValue(payload.result);
+  const id = textOf(payload.toolCallId) || textOf(payload.tool_call_id) || textOf(payload.callId);
+  const result = textOf(payload.result);
   return present({
     callId: id || `${name}:${label}`,
     hasStableCallId: id !== '',
     name,
     status: payload.status === 'completed' || payload.status === 'failed' ? payload.status : 'running',
     label: label || undefined,
-    emoji: stringValue(payload.emoji) || undefined,
-    preview: stringValue(payload.preview) || undefined,
+    emoji: textOf(payload.emoji) || undefined,
+    preview: textOf(payload.preview) || undefined,
     result: result || undefined,
     outcome: result ? extractToolOutcome(name, result) : undefined,
   });
@@ -61,21 +61,21 @@ export function engineToolEvent(event: EngineEvent): ChatToolEvent | undefined {
   if (event.type !== 'tool.start' && event.type !== 'tool.complete') return undefined;
   const payload = event.payload ?? {};
   const complete = event.type === 'tool.complete';
-  const name = stringValue(payload.name) || 'tool';
+  const name = textOf(payload.name) || 'tool';
   const failed = complete && (Boolean(payload.error) || payload.status === 'failed');
   const duration = payload.duration_s;
   return present({
-    callId: stringValue(payload.tool_id) || `${event.session_id || 'gateway'}:${name}`,
+    callId: textOf(payload.tool_id) || `${event.session_id || 'gateway'}:${name}`,
     hasStableCallId: Boolean(payload.tool_id),
     name,
     status: failed ? 'failed' : complete ? 'completed' : 'running',
     phase: complete ? 'complete' : 'start',
     outcome: complete ? extractToolOutcome(name, payload.result) : undefined,
-    args: asText(payload.args) || stringValue(payload.args_text) || undefined,
-    displayPreview: stringValue(payload.context) || stringValue(payload.preview) || undefined,
+    args: asText(payload.args) || textOf(payload.args_text) || undefined,
+    displayPreview: textOf(payload.context) || textOf(payload.preview) || undefined,
     displayTarget: fileToolTarget(name, payload.args),
     durationSeconds: typeof duration === 'number' && Number.isFinite(duration) && duration >= 0 ? duration : undefined,
-    resultSummary: typeof payload.summary === 'string' ? payload.summary : undefined,
+    resultSummary: ifText(payload.summary),
     label: name,
     preview: previewText(payload) || undefined,
     result: (complete && asText(payload.result)) || undefined,
@@ -83,8 +83,7 @@ export function engineToolEvent(event: EngineEvent): ChatToolEvent | undefined {
 }
 
 /** The tool that an event of the API stream is about. */
-export const runToolName = (event: Payload): string =>
-  stringValue(event.tool) || stringValue(event.tool_name) || 'tool';
+export const runToolName = (event: Payload): string => textOf(event.tool) || textOf(event.tool_name) || 'tool';
 
 /** What the engine says about a refused payment, when that is why a turn stopped. */
 export function billingBlockOf(event: { payload?: Payload }): Payload | undefined {
@@ -92,15 +91,11 @@ export function billingBlockOf(event: { payload?: Payload }): Payload | undefine
   return isRecord(billing) ? billing : undefined;
 }
 
-export const stringValue = (value: unknown): string => (typeof value === 'string' ? value : '');
-
 const asText = (value: unknown): string =>
   typeof value === 'string' ? value : value === undefined || value === null ? '' : JSON.stringify(value);
 
 const previewText = (payload: Payload): string =>
-  (stringValue(payload.preview) || stringValue(payload.context) || stringValue(payload.summary))
-    .trim()
-    .replace(/\s+/g, ' ');
+  (textOf(payload.preview) || textOf(payload.context) || textOf(payload.summary)).trim().replace(/\s+/g, ' ');
 
 function present<T extends object>(record: { [K in keyof T]: T[K] | undefined }): T {
   return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;

@@ -1,4 +1,4 @@
-import { isRecord } from '../record.ts';
+import { isRecord, jsonOf } from '../record.ts';
 
 /** Tools that report a failure only inside their result. */
 export const BROWSER_OUTCOME_TOOLS = [
@@ -28,7 +28,7 @@ export const supportsToolOutcome = (name: string): boolean => TOOL_OUTCOME_TOOLS
  */
 export function extractToolOutcome(name: string, result: unknown): 'failed' | undefined {
   if (!supportsToolOutcome(name)) return undefined;
-  const value = typeof result === 'string' && SIGNS.some((sign) => result.includes(sign)) ? parse(result) : result;
+  const value = typeof result === 'string' && SIGNS.some((sign) => result.includes(sign)) ? jsonOf(result) : result;
   if (!isRecord(value)) return undefined;
   const failed = name === 'read_file' ? isReadFileError(value) : value.success === false;
   return failed ? 'failed' : undefined;
@@ -46,11 +46,3 @@ function isReadFileError(it: Record<string, unknown>): boolean {
 }
 
 const isCount = (value: unknown): boolean => Number.isInteger(value) && (value as number) >= 0;
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined; // Plain output says nothing about success.
-  }
-}

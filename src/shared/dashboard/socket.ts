@@ -1,4 +1,4 @@
-import { isRecord } from '../record.ts';
+import { isRecord, jsonOf } from '../record.ts';
 import {
   type DashboardMethod,
   type DashboardMethods,
@@ -165,7 +165,7 @@ export class DashboardSocket {
   }
 
   #receive(data: unknown): void {
-    const frame = parse(data);
+    const frame = jsonOf(String(data));
     if (!isRecord(frame)) return;
     const event = readNotification(frame);
     if (event) this.#options.onEvent?.(event);
@@ -188,14 +188,6 @@ export class DashboardSocket {
       clearTimeout(timer);
       reject(new DashboardConnectionClosedError());
     }
-  }
-}
-
-function parse(data: unknown): unknown {
-  try {
-    return JSON.parse(String(data));
-  } catch {
-    return undefined; // No frame of this protocol.
   }
 }
 

@@ -1,4 +1,4 @@
-import { isRecord } from '../record.ts';
+import { fieldsOf, jsonOf } from '../record.ts';
 
 /**
  * The words in which problems of the engine's installation leave the main process: for logs, status files and the
@@ -125,7 +125,7 @@ export const CORE_DIAGNOSTIC_PREFIX = 'QUORVEL_CORE_DIAGNOSTIC=';
 const ISSUE_NAME = /^(?!sk-)\w[\w.-]{0,95}$/i;
 
 export function fixedBackendUpdateDiagnostic(value: unknown): BackendUpdateDiagnostic | undefined {
-  const { phase, component, cause } = fields(value);
+  const { phase, component, cause } = fieldsOf(value);
   return isOneOf(UPDATE_PHASES, phase) && isOneOf(UPDATE_COMPONENTS, component) && isOneOf(UPDATE_CAUSES, cause)
     ? { phase, component, cause }
     : undefined;
@@ -136,7 +136,7 @@ export function fixedCoreIssues(values: unknown): CoreIssue[] {
   if (!Array.isArray(values)) return [];
   const issues = new Map<string, CoreIssue>();
   for (const value of values) {
-    const { category, distribution, module, errno } = fields(value);
+    const { category, distribution, module, errno } = fieldsOf(value);
     if (!isOneOf(CORE_ISSUE_CATEGORIES, category)) continue;
     const issue: CoreIssue = { category };
     if (isIssueName(distribution)) issue.distribution = distribution;
@@ -154,13 +154,8 @@ export function fixedDiagnosticErrno(value: unknown): DiagnosticErrno | undefine
 
 export function parseCoreDiagnostic(line: string): CoreDiagnostic | null {
   if (!line.startsWith(CORE_DIAGNOSTIC_PREFIX)) return null;
-  let value: unknown;
-  try {
-    value = JSON.parse(line.slice(CORE_DIAGNOSTIC_PREFIX.length));
-  } catch {
-    return null; // an ordinary line that happens to begin so
-  }
-  const { schemaVersion, status, exitCode, issues } = fields(value);
+  // An ordinary line may happen to begin so.
+  const { schemaVersion, status, exitCode, issues } = fieldsOf(jsonOf(line.slice(CORE_DIAGNOSTIC_PREFIX.length)));
   if (schemaVersion !== 1 || (status !== 'pass' && status !== 'warn') || !Array.isArray(issues)) return null;
   if (exitCode !== null && !Number.isSafeInteger(exitCode)) return null;
   return { schemaVersion, status, exitCode: exitCode as number | null, issues: fixedCoreIssues(issues) };
@@ -168,4 +163,3 @@ export function parseCoreDiagnostic(line: string): CoreDiagnostic | null {
 
 const isOneOf = <T extends string>(words: readonly T[], value: unknown): value is T => words.includes(value as T);
 const isIssueName = (value: unknown): value is string => typeof value === 'string' && ISSUE_NAME.test(value);
-const fields = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});

@@ -1,9 +1,11 @@
+import { textOf } from '../record.ts';
+
 /**
  * The one form of an engine's address, which paths such as "/health" are appended to; nothing for what can't be asked.
  * People also paste the address of the chat API or of the dashboard: "/v1" and "/api" lead to the same engine.
  */
 export function normaliseRemoteUrl(address: unknown): string | undefined {
-  const text = typeof address === 'string' ? address.trim() : '';
+  const text = textOf(address).trim();
   if (!URL.canParse(text)) return undefined;
   const { protocol, origin, pathname } = new URL(text);
   if (protocol !== 'http:' && protocol !== 'https:') return undefined;

@@ -1,3 +1,4 @@
+import { ifText } from '../record.ts';
 import { directionOf, FALLBACK_LOCALE } from './locales.ts';
 
 /** Texts in groups. A whole language is one too: its groups are the namespaces. */
@@ -18,7 +19,7 @@ export function readKey(catalog: UiCatalog | undefined, key: string): string | u
     if (typeof found !== 'object' || !Object.hasOwn(found, name)) return undefined;
     found = found[name];
   }
-  return typeof found === 'string' ? found : undefined;
+  return ifText(found);
 }
 
 /** In one pass: a title or a file name that itself holds "{{name}}" stays as it is. */

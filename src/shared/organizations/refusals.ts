@@ -1,5 +1,5 @@
 /** The words for an organisation's refusals, in the chat and in the pane. */
-import { isRecord } from '../record.ts';
+import { isRecord, jsonOf } from '../record.ts';
 
 type Translate = (key: string, values?: Record<string, string>) => string;
 
@@ -46,7 +46,7 @@ export function describeOrganizationError(text: string, t: Translate): string | 
 
 function readRefusal(text: string): { kind: string; reasons: unknown[] } | null {
   const [, status, json] = (text.length <= LONGEST_REFUSAL && /^HTTP (\d{3}): (\{.*\})$/.exec(text)) || [];
-  const body = json && parsed(json);
+  const body = jsonOf(json);
   if (!hasOnly(body, 'error') || !hasOnly(body.error, 'code', 'reasons')) return null;
   const { code, reasons } = body.error;
   if (typeof code !== 'string' || !Array.isArray(reasons)) return null;
@@ -56,11 +56,3 @@ function readRefusal(text: string): { kind: string; reasons: unknown[] } | null 
 
 const hasOnly = (value: unknown, ...keys: string[]): value is Record<string, unknown> =>
   isRecord(value) && Object.keys(value).length === keys.length && keys.every((key) => Object.hasOwn(value, key));
-
-function parsed(json: string): unknown {
-  try {
-    return JSON.parse(json);
-  } catch {
-    return undefined; // not a refusal of the relay's
-  }
-}

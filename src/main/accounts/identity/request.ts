@@ -1,5 +1,5 @@
 import type { IdentityApiResult } from '../../../shared/account.ts';
-import { isRecord } from '../../../shared/record.ts';
+import { fieldsOf, isRecord, jsonOf } from '../../../shared/record.ts';
 import { isIdentityUrl } from './authority.ts';
 
 export interface ServiceRequest {
@@ -26,20 +26,11 @@ export async function requestJson(base: string, path: string, request: ServiceRe
       signal: AbortSignal.timeout(timeoutMs),
     });
     const { ok, status } = response;
-    const data = recordIn(await response.text());
+    const data = fieldsOf(jsonOf(await response.text()));
     return { ok, status, data, ...(!ok && typeof data.error === 'string' && { error: data.error }) };
   } catch (error) {
     if (logTag) console.error(`${logTag} request failed:`, path, kindOf(error));
     return { ok: false, status: 0, error: 'network' };
-  }
-}
-
-function recordIn(text: string): Record<string, unknown> {
-  try {
-    const parsed: unknown = JSON.parse(text);
-    return isRecord(parsed) ? parsed : {};
-  } catch {
-    return {}; // the status says how it went
   }
 }
 

@@ -3,7 +3,7 @@ import { leadsToBoxModel } from '../../../shared/boxes/model-route.ts';
 import { type BoxMcpRow, type BoxModelRow, FEATURE_SERVICES } from '../../../shared/boxes/snapshot.ts';
 import type { BoxConsumerInfo } from '../../../shared/boxes/status.ts';
 import { isSameEndpoint, type ModelRoute } from '../../../shared/models/model-route.ts';
-import { isRecord } from '../../../shared/record.ts';
+import { isRecord, listOf } from '../../../shared/record.ts';
 import { profileOwnership } from '../../box-manifest/index.ts';
 import { type Activation, isOccupied, isUsable, readVersion } from './activation.ts';
 import { hasRuntime, restartRuntime } from './admission.ts';
@@ -95,7 +95,7 @@ export function recordBoxConsumer(it: Activation, info: BoxConsumerInfo, route: 
     if (isOwned && isRouteOf(model, route) && isReported) model.configured = true;
   }
   const rows = snapshot.mcpServers ?? [];
-  const reported = Array.isArray(info.mcp_servers) ? info.mcp_servers.filter(isRecord) : [];
+  const reported = listOf(info.mcp_servers).filter(isRecord);
   const connected = reported.filter(
     (server) => server.connected === true && server.disabled === false && server.status === 'connected',
   );

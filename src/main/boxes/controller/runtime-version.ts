@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { fieldsOf } from '../../../shared/record.ts';
 import { profileOwnership } from '../../box-manifest/index.ts';
 import { parseEnv } from '../../engine-files/index.ts';
 import { digest, fileBytes, isMapping, parseYaml } from '../../shared-files/index.ts';
@@ -9,8 +10,7 @@ import { digest, fileBytes, isMapping, parseYaml } from '../../shared-files/inde
  */
 export function boxRuntimeVersion(root: string, profileFolder: string): string {
   const text = (name: string) => fileBytes(join(profileFolder, name))?.toString('utf8') ?? '';
-  const { value } = parseYaml(text('config.yaml'));
-  const config = isMapping(value) ? value : {};
+  const config = fieldsOf(parseYaml(text('config.yaml')).value);
   const env = parseEnv(text('.env'));
   const owned = profileOwnership(root, profileFolder).secrets ?? [];
   return digest(

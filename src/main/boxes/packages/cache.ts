@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join, posix } from 'node:path';
-import { isRecord } from '../../../shared/record.ts';
+import { fieldsOf, isRecord } from '../../../shared/record.ts';
 import { directory, type FileTree, sameTree, tree } from '../../archives/index.ts';
 import { digest } from '../../shared-files/index.ts';
 import { exists } from '../disk.ts';
@@ -67,7 +67,7 @@ async function readReceipt(folder: string, binding: McpPackageBinding): Promise<
 }
 
 function bindingCounts(stored: unknown, binding: McpPackageBinding): object {
-  const found = isRecord(stored) ? stored : {};
+  const found = fieldsOf(stored);
   const compared = Object.entries(binding).map(([field, value]) => {
     const about = {
       present: field in found,

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { BoxMcpRow } from '../../../shared/boxes/snapshot.ts';
+import { textOf } from '../../../shared/record.ts';
 import { profileOwnership } from '../../box-manifest/index.ts';
 import { fileBytes } from '../../shared-files/index.ts';
 import { prepareMcpPackage } from '../packages/prepare.ts';
@@ -80,7 +81,7 @@ export async function prepareServices(
   const withSecrets = servers.filter(({ secretEnv }) => secretEnv.length > 0).map(({ name }) => name);
   run.failure.parts = partsServedBy(withSecrets);
   const variables = [...new Set(servers.flatMap(({ secretEnv }) => secretEnv))];
-  const revision = typeof read.raw.mcpSecretsRevision === 'string' ? read.raw.mcpSecretsRevision : '';
+  const revision = textOf(read.raw.mcpSecretsRevision);
   check(revision || variables.length === 0, 'mcp-config-failed');
   const stored = storedVariables(run, box.serialNumber, revision);
   if (variables.every((variable) => stored.includes(variable))) return { prepared, deferredMcp, secrets: { revision } };

@@ -2,7 +2,7 @@
 import { lstatSync, readdirSync, readFileSync } from 'node:fs';
 import { basename, isAbsolute, join, relative, resolve } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { isRecord } from '../../../shared/record.ts';
+import { fieldsOf, isRecord } from '../../../shared/record.ts';
 import { profileOwnership } from '../../box-manifest/index.ts';
 import { parseYaml } from '../../shared-files/index.ts';
 import { exists, isLink, subfolders } from '../disk.ts';
@@ -77,7 +77,7 @@ function fill(sample: UsageSample, root: string, home: string, shared: ReturnTyp
     if (owner) sample.routes.push({ address: addressOf(baseUrl), serial: owner.boxSerialNumber });
     else sample.excludedAddresses.push(addressOf(baseUrl));
   }
-  const { provider, base_url: baseUrl } = isRecord(config.model) ? config.model : {};
+  const { provider, base_url: baseUrl } = fieldsOf(config.model);
   if (baseUrl && !models.some(({ key }) => provider === key || provider === `custom:${key}`))
     sample.excludedAddresses.push(addressOf(String(baseUrl)));
 

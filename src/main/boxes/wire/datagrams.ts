@@ -1,6 +1,6 @@
 import { isIPv4 } from 'node:net';
 import type { BoxIpMode } from '../../../shared/boxes/discovered-box.ts';
-import { isRecord } from '../../../shared/record.ts';
+import { isRecord, jsonOf } from '../../../shared/record.ts';
 import { isFilled, isOneOf } from './fields.ts';
 import { BOX_HTTP_PORT, PRODUCT, PROTOCOL_VERSION } from './protocol.ts';
 
@@ -20,7 +20,7 @@ export function discoverDatagram(nonce: string): Buffer {
 
 /** Nothing for a datagram that isn't its sender's answer to this round. */
 export function announcement(datagram: Buffer, source: string, nonce: string): BoxAnnounce | undefined {
-  const message = datagram.length <= MAX_ANNOUNCE_BYTES ? parsed(datagram) : undefined;
+  const message = datagram.length <= MAX_ANNOUNCE_BYTES ? jsonOf(datagram.toString()) : undefined;
   if (!isRecord(message) || !isRecord(message.console) || !isRecord(message.network)) return undefined;
   const { product, type, protocolVersion, serialNumber, hardwareModel } = message;
   const { ipMode } = message.network;
@@ -30,13 +30,4 @@ export function announcement(datagram: Buffer, source: string, nonce: string): B
   if (!isAnswer || !namesItself || !isFilled(serialNumber) || typeof hardwareModel !== 'string') return undefined;
   if (!isOneOf(['dhcp', 'static', 'unknown'], ipMode)) return undefined;
   return { serialNumber, address: source, ipMode, hardwareModel };
-}
-
-function parsed(datagram: Buffer): unknown {
-  try {
-    return JSON.parse(datagram.toString('utf8'));
-  } catch {
-    // Anybody on the network may send anything.
-    return undefined;
-  }
 }

@@ -2,8 +2,8 @@ import { once } from 'node:events';
 import { type IncomingMessage, request as openHttp } from 'node:http';
 import { request as openHttps } from 'node:https';
 import { text as readText } from 'node:stream/consumers';
-import { chatToolEventFromPayload, stringValue } from '../../../shared/chat/tool-event.ts';
-import { isRecord } from '../../../shared/record.ts';
+import { chatToolEventFromPayload } from '../../../shared/chat/tool-event.ts';
+import { isRecord, textOf } from '../../../shared/record.ts';
 import { field } from '../../processes/index.ts';
 import { parseJson } from '../../shared-files/index.ts';
 import { reachApi } from '../api.ts';
@@ -80,14 +80,14 @@ function poster(base: string, authorization: Record<string, string>, signal: Abo
 
 const errorText = (record: unknown) =>
   [field(field(record, 'error'), 'message'), ...['error', 'message', 'detail'].map((name) => field(record, name))]
-    .map(stringValue)
+    .map(textOf)
     .find(Boolean);
 
 function hear(name: string, record: Record<string, unknown>, callbacks: ChatStreamCallbacks, post: Post): void {
   if (name === 'error' || (!name && record.error)) {
     throw new TurnFailure(errorText(record) || 'The engine reported an error');
   }
-  if (name === 'session') callbacks.onSessionStarted(stringValue(record.session_id));
+  if (name === 'session') callbacks.onSessionStarted(textOf(record.session_id));
   if (name === 'tool') callbacks.onToolEvent(chatToolEventFromPayload(record));
   if (name === 'question') {
     const question = questionOf(record);
@@ -98,7 +98,7 @@ function hear(name: string, record: Record<string, unknown>, callbacks: ChatStre
   if (name) return;
 
   const delta = field(field(record.choices, '0'), 'delta');
-  const [reasoning, content] = [stringValue(field(delta, 'reasoning_content')), stringValue(field(delta, 'content'))];
+  const [reasoning, content] = [textOf(field(delta, 'reasoning_content')), textOf(field(delta, 'content'))];
   if (reasoning) callbacks.onReasoningChunk(reasoning);
   if (content) callbacks.onChunk(content);
   const { usage } = record;

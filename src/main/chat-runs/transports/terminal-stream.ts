@@ -1,5 +1,6 @@
 import type { RedirectOutcome } from '../../../shared/chat/legacy-road.ts';
-import { type EngineEvent, stringValue } from '../../../shared/chat/tool-event.ts';
+import type { EngineEvent } from '../../../shared/chat/tool-event.ts';
+import { textOf } from '../../../shared/record.ts';
 import { ORG_RUNTIME_POLICY_UNAVAILABLE } from '../../cloud/index.ts';
 import type { PrivateServerClient } from '../../dashboard/index.ts';
 import { privateServerClients } from '../../gateway/index.ts';
@@ -36,8 +37,8 @@ export async function sendMessageViaPrivateServer(
     return false;
   }
   if (turn.signal.aborted) return true;
-  callbacks.onSessionStarted(stringValue(field(opened, 'stored_session_id')));
-  await runTurn(client, stringValue(field(opened, 'session_id')), turn, callbacks);
+  callbacks.onSessionStarted(textOf(field(opened, 'stored_session_id')));
+  await runTurn(client, textOf(field(opened, 'session_id')), turn, callbacks);
   return true;
 }
 
@@ -115,7 +116,7 @@ function passOnQuestion(
   }
   if (type === 'approval.request') {
     // As the API stream asks it.
-    const question = { requestId: session_id, question: stringValue(payload?.command), choices: ['once', 'deny'] };
+    const question = { requestId: session_id, question: textOf(payload?.command), choices: ['once', 'deny'] };
     callbacks.onClarify(question, (choice) =>
       ask('approval.respond', { session_id, all: false, choice: choice === 'once' ? choice : 'deny' }),
     );

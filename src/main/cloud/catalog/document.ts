@@ -1,5 +1,5 @@
 import type { ModelRoute } from '../../../shared/models/model-route.ts';
-import { isRecord } from '../../../shared/record.ts';
+import { isRecord, textOf } from '../../../shared/record.ts';
 
 /** A model that the relay serves, or has served. */
 export interface CatalogModel extends ModelRoute {
@@ -26,7 +26,7 @@ const HEALTH_MESSAGE_LENGTH = 120;
 const PROMOTION = ['badge', 'description', 'promotionText'] as const;
 const SWITCHES = ['disabled', 'retired', 'supportsVision', 'isDefault'] as const;
 
-const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+const trimmed = (value: unknown) => textOf(value).trim();
 
 /** All or nothing: a catalog with a row missing would withdraw that model from everybody. */
 export function parseCatalog(document: unknown): Catalog | undefined {

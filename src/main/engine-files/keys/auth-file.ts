@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/record.ts';
+import { fieldsOf, isRecord } from '../../../shared/record.ts';
 import { getActiveProfileNameSync, profilePaths } from '../../profile-paths/index.ts';
 import { createCachedReader, parseJsonObject } from '../../shared-files/index.ts';
 
@@ -22,7 +22,7 @@ export interface AuthFile {
 export function parseAuthFile(text: string | undefined): AuthFile {
   const { providers, credential_pool } = parseJsonObject(text) ?? {};
   return {
-    providers: isRecord(providers) ? providers : {},
+    providers: fieldsOf(providers),
     credentialPool: isRecord(credential_pool) ? onlyLists(credential_pool) : {},
   };
 }

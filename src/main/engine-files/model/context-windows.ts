@@ -1,5 +1,6 @@
 import { modelRouteIdentityMatches } from '../../../shared/models/model-route.ts';
 import type { SavedModel } from '../../../shared/models/saved-model.ts';
+import { textOf } from '../../../shared/record.ts';
 import { managedProviderKeys } from '../../box-manifest/index.ts';
 import { profileKey } from '../../profile-paths/index.ts';
 import { digest, editYamlNode, isMapping, parseYaml, type YamlPath } from '../../shared-files/index.ts';
@@ -63,8 +64,8 @@ export function reconcileLibraryDefaultWindow(
   if (!isMapping(settings) || typeof settings.provider !== 'string' || typeof settings.default !== 'string')
     return text;
   const { provider, default: model } = settings;
-  const baseUrl = typeof settings.base_url === 'string' ? settings.base_url : '';
-  const apiMode = typeof settings.api_mode === 'string' ? settings.api_mode : '';
+  const baseUrl = textOf(settings.base_url);
+  const apiMode = textOf(settings.api_mode);
   const route = { provider, model, baseUrl };
   const routeKey = providerContextRouteKey(route);
   if (!affected.has(routeKey)) return text;

@@ -8,6 +8,7 @@ import {
   type PublicConnectionConfig,
 } from '../../../shared/engine/connection.ts';
 import { engineAtAddress, isSameEngineAddress } from '../../../shared/engine/remote-url.ts';
+import { textOf } from '../../../shared/record.ts';
 import { enginePaths } from '../../profile-paths/index.ts';
 import { changeDesktopConfig, type DesktopConfig, readDesktopConfig } from './desktop-config.ts';
 
@@ -23,15 +24,15 @@ export function createConnectionSettings() {
     const ssh = stored.sshConfig ?? {};
     return {
       mode: normalizeConnectionMode(stored.connectionMode),
-      remoteUrl: text(stored.remoteUrl),
+      remoteUrl: textOf(stored.remoteUrl),
       apiKey: remoteKey(stored),
       remoteChatTransport: normalizeRemoteChatTransport(stored.remoteChatTransport),
       sshChatTransport: normalizeRemoteChatTransport(stored.sshChatTransport),
       ssh: {
-        host: text(ssh.host),
+        host: textOf(ssh.host),
         port: Number(ssh.port) || 22,
-        username: text(ssh.username),
-        keyPath: text(ssh.keyPath),
+        username: textOf(ssh.username),
+        keyPath: textOf(ssh.keyPath),
         remotePort: Number(ssh.remotePort) || 8642,
         localPort: Number(ssh.localPort) || 18642,
       },
@@ -65,13 +66,13 @@ export function createConnectionSettings() {
 
   /** While the keyring is locked the key reads as empty, and saving another setting must not lose it. */
   function isKeptClosed(stored: DesktopConfig, { apiKey, remoteUrl }: ConnectionConfig): boolean {
-    const isSameServer = isSameEngineAddress(text(stored.remoteUrl), remoteUrl);
-    return apiKey === '' && isSameServer && text(stored.remoteApiKeySealed) !== '' && remoteKey(stored) === '';
+    const isSameServer = isSameEngineAddress(textOf(stored.remoteUrl), remoteUrl);
+    return apiKey === '' && isSameServer && textOf(stored.remoteApiKeySealed) !== '' && remoteKey(stored) === '';
   }
 
   function remoteKey(stored: DesktopConfig): string {
-    const sealed = text(stored.remoteApiKeySealed);
-    if (!sealed) return text(stored.remoteApiKey);
+    const sealed = textOf(stored.remoteApiKeySealed);
+    if (!sealed) return textOf(stored.remoteApiKey);
     if (opened?.sealed === sealed) return opened.key;
     if (!secrets?.available()) return '';
     try {
@@ -123,8 +124,4 @@ export function resolveConnectionApiKeyUpdate(
   const typed = key?.trim();
   if (typed !== undefined && !/^[•*]+$/.test(typed)) return typed;
   return isSameEngineAddress(remoteUrl, current.remoteUrl) ? current.apiKey : '';
-}
-
-function text(value: unknown): string {
-  return typeof value === 'string' ? value : '';
 }

@@ -1,6 +1,7 @@
 import { DEFAULT_MESSAGING_PLATFORM_TOOLSETS, TOOLSETS, type Toolset } from '../../../shared/engine/toolsets.ts';
 import { t } from '../../../shared/i18n/index.ts';
-import { isMapping, type YamlSession } from '../../shared-files/index.ts';
+import { fieldsOf } from '../../../shared/record.ts';
+import type { YamlSession } from '../../shared-files/index.ts';
 import { editConfig, readConfigDocument } from './config-file.ts';
 
 const KEY = 'platform_toolsets';
@@ -68,7 +69,7 @@ export function setPlatformToolsetEnabled(
 
 /** From the value of `platform_toolsets`, wherever it was read. */
 export function platformToolsetsOf(lists: unknown): Record<string, string[]> {
-  const platforms = Object.entries(isMapping(lists) ? lists : {});
+  const platforms = Object.entries(fieldsOf(lists));
   return Object.fromEntries(platforms.map(([platform, list]) => [platform, [...new Set(namesIn(list))].sort()]));
 }
 

@@ -1,4 +1,5 @@
 import type { SessionDeletionOwnership } from '../../../shared/history/items.ts';
+import { textsOf } from '../../../shared/record.ts';
 import { tableColumns } from '../columns.ts';
 import { readSessionContextFolders } from '../folders/index.ts';
 import { COMPRESSION_DELETION_COLUMNS, EXACT_SESSION_DELETION_SQL, SESSION_DELETION_SQL } from '../sql/index.ts';
@@ -14,7 +15,7 @@ export interface SessionDeletionRow {
 
 /** The distinct ids of a request in their order, without blanks around them. */
 export function normalizeDeletionIds(ids: unknown): string[] {
-  const texts = Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : [];
+  const texts = textsOf(ids);
   return [...new Set(texts.map((id) => id.trim()))].filter((id) => id !== '');
 }
 

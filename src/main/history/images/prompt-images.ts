@@ -1,6 +1,6 @@
 import type { ChatAttachment, ImageAttachment } from '../../../shared/chat/attachment.ts';
+import { jsonOf } from '../../../shared/record.ts';
 import { hasTable } from '../columns.ts';
-import { parseJson } from '../json.ts';
 import { deleteRowsOfSessions } from '../own-tables.ts';
 import { getDbConnection, inTransaction, type Store } from '../store.ts';
 
@@ -21,7 +21,7 @@ export function loadPromptImageAttachments(
     .all({ sessionId, ids: messageIds ? JSON.stringify(messageIds) : null });
   return new Map(
     rows.flatMap((row) => {
-      const images = parseJson(String(row.attachments_json));
+      const images = jsonOf(String(row.attachments_json));
       return Array.isArray(images) ? [[Number(row.message_id), images]] : [];
     }),
   );

@@ -1,5 +1,5 @@
 import type { ImageAttachment } from '../../../shared/chat/attachment.ts';
-import { fields, parseJson, text } from '../json.ts';
+import { fieldsOf, jsonOf, textOf } from '../../../shared/record.ts';
 import { IMAGE_TYPES, TEXT_TYPES } from '../sql/index.ts';
 
 /** Begins content that is a JSON list of parts in place of plain text. */
@@ -23,7 +23,7 @@ export const isStructuredContentMarker = (content: string | null): boolean =>
 export function decodeContent(content: string, messageId: number): DecodedContent {
   const plain = { text: content, attachments: [] };
   if (!isStructuredContentMarker(content)) return plain;
-  const value = parseJson(content.slice(CONTENT_JSON_PREFIX.length));
+  const value = jsonOf(content.slice(CONTENT_JSON_PREFIX.length));
   if (typeof value === 'string') return { text: value, attachments: [] };
   if (!Array.isArray(value)) return plain;
   const texts = value.map(partText).filter((text) => text !== '');
@@ -46,15 +46,15 @@ export function imageAttachments(parts: unknown[], messageId: number): ImageAtta
 
 function partText(part: unknown): string {
   if (typeof part === 'string') return part;
-  const { type, text: said } = fields(part);
-  return TEXT_TYPES.includes(lower(type)) ? text(said) : '';
+  const { type, text: said } = fieldsOf(part);
+  return TEXT_TYPES.includes(lower(type)) ? textOf(said) : '';
 }
 
 /** The address of an image part, "" when it has none; nothing for other parts. */
 function imageUrl(part: unknown): string | undefined {
-  const { type, image_url } = fields(part);
+  const { type, image_url } = fieldsOf(part);
   if (!IMAGE_TYPES.includes(lower(type))) return undefined;
-  return text(image_url) || text(fields(image_url).url);
+  return textOf(image_url) || textOf(fieldsOf(image_url).url);
 }
 
-const lower = (value: unknown): string => text(value).toLowerCase();
+const lower = (value: unknown): string => textOf(value).toLowerCase();

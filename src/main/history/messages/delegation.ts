@@ -1,5 +1,5 @@
 import type { DelegationCompletion } from '../../../shared/history/items.ts';
-import { fields, parseJson } from '../json.ts';
+import { fieldsOf, jsonOf } from '../../../shared/record.ts';
 import type { StoredMessageRow } from './row.ts';
 
 const LEGACY_ENVELOPE =
@@ -11,7 +11,7 @@ const FAILED_TASK = /^--- ✗ TASK \d+\/\d+/gm;
 export function delegationCompletionFromRow(row: StoredMessageRow): DelegationCompletion | undefined {
   if (!row.display_kind) return legacyDelegationCompletionFromRow(row);
   if (row.display_kind !== 'async_delegation_complete') return undefined;
-  const metadata = fields(parseJson(row.display_metadata));
+  const metadata = fieldsOf(jsonOf(row.display_metadata));
   const { delegation_id: delegationId, task_count: tasks, completed_count: completed, failed_count: failed } = metadata;
   if (typeof delegationId !== 'string' || delegationId === '') return undefined;
   if (!isCount(tasks) || !isCount(completed) || !isCount(failed) || tasks < 1) return undefined;

@@ -8,7 +8,7 @@ import type {
 } from '../../../shared/history/items.ts';
 import { type HistoryContentPage, takeHistoryContentPage } from '../../../shared/history/pages.ts';
 import { parseVoicePlayback } from '../../../shared/history/voice.ts';
-import { fields, parseJson } from '../json.ts';
+import { fieldsOf, jsonOf } from '../../../shared/record.ts';
 import { type DecodedContent, decodeContent, isStructuredContentMarker } from './content.ts';
 import { localHistoryContentSource } from './content-source.ts';
 import { delegationCompletionFromRow, legacyDelegationCompletionFromRow } from './delegation.ts';
@@ -124,4 +124,4 @@ function readToolText(row: StoredMessageRow, sessionId: string): ToolContentPrev
 }
 
 const voicePlaybackFromMetadata = (metadata: string | null, content: string) =>
-  parseVoicePlayback(fields(parseJson(metadata)).voice_playback, content);
+  parseVoicePlayback(fieldsOf(jsonOf(metadata)).voice_playback, content);

@@ -1,5 +1,5 @@
+import { fieldsOf, textOf } from '../../../shared/record.ts';
 import { isValidProfileName } from '../../profile-paths/index.ts';
-import { fields, text } from '../json.ts';
 import { FINISHED_HISTORY_SQL } from '../sql/index.ts';
 import { getDbConnection } from '../store.ts';
 
@@ -17,7 +17,7 @@ export function isFinishedLocalHistory(sessionId: unknown, profile: unknown): bo
 }
 
 export function hasFinishedHistoryMarker(session: unknown): boolean {
-  const { source, end_reason: reason, ended_at: end } = fields(session);
+  const { source, end_reason: reason, ended_at: end } = fieldsOf(session);
   const ended = typeof end === 'number' && Number.isFinite(end) && end > 0;
-  return ended && HISTORY_SOURCES.includes(text(source)) && HISTORY_END_REASONS.includes(text(reason));
+  return ended && HISTORY_SOURCES.includes(textOf(source)) && HISTORY_END_REASONS.includes(textOf(reason));
 }

@@ -1,4 +1,4 @@
-import { fields, parseJson, text } from '../json.ts';
+import { fieldsOf, jsonOf, textOf } from '../../../shared/record.ts';
 import type { StoredMessageRow } from './row.ts';
 
 /** What the model thought, '' when the row tells nothing of it. */
@@ -8,13 +8,13 @@ export function pickReasoning(row: StoredMessageRow): string {
 }
 
 function readDetails(details: string): string {
-  const value = parseJson(details);
+  const value = jsonOf(details);
   if (typeof value === 'string') return value;
   if (!Array.isArray(value)) return '';
   return value
     .map((entry) => {
-      const part = fields(entry);
-      return text(part.text) || text(part.thinking);
+      const part = fieldsOf(entry);
+      return textOf(part.text) || textOf(part.thinking);
     })
     .filter((part) => part !== '')
     .join('\n\n');

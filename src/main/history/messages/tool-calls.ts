@@ -1,5 +1,5 @@
 import { fileToolTarget } from '../../../shared/chat/file-tool-target.ts';
-import { fields, parseJson, text } from '../json.ts';
+import { fieldsOf, jsonOf, textOf } from '../../../shared/record.ts';
 
 export interface ParsedToolCall {
   /** Empty when the call has none. */
@@ -11,21 +11,21 @@ export interface ParsedToolCall {
 
 /** The calls that an assistant row asked for; entries without a name are none. */
 export function parseToolCalls(stored: string | null): ParsedToolCall[] {
-  const calls = parseJson(stored);
+  const calls = jsonOf(stored);
   return Array.isArray(calls) ? calls.flatMap(parseToolCall) : [];
 }
 
 function parseToolCall(entry: unknown): ParsedToolCall[] {
-  const call = fields(entry);
-  const asked = fields(call.function);
-  const name = text(asked.name);
+  const call = fieldsOf(entry);
+  const asked = fieldsOf(call.function);
+  const name = textOf(asked.name);
   if (name === '') return [];
-  const written = text(asked.arguments);
-  const args = parseJson(written);
+  const written = textOf(asked.arguments);
+  const args = jsonOf(written);
   const displayTarget = fileToolTarget(name, args);
   return [
     {
-      callId: text(call.call_id) || text(call.id),
+      callId: textOf(call.call_id) || textOf(call.id),
       name,
       args: args === undefined ? written : JSON.stringify(args, null, 2),
       ...(displayTarget && { displayTarget }),

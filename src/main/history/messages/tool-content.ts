@@ -1,6 +1,6 @@
 import type { ImageAttachment } from '../../../shared/chat/attachment.ts';
 import { type HistoryContentPage, takeHistoryContentPage } from '../../../shared/history/pages.ts';
-import { parseJson } from '../json.ts';
+import { jsonOf } from '../../../shared/record.ts';
 import {
   PLAIN_TEXT_SLICE_SQL,
   STRUCTURED_IMAGES_SQL,
@@ -32,7 +32,7 @@ export function readToolContentPage(
 /** The images of a structured tool result, without its text. */
 export function readStructuredToolAttachments(db: Store, sessionId: string, messageId: number): ImageAttachment[] {
   const rows = db.prepare(STRUCTURED_IMAGES_SQL).all({ session: sessionId, message: messageId }) as { part: string }[];
-  const parts = rows.map((row) => parseJson(row.part)).filter((part) => part !== undefined);
+  const parts = rows.map((row) => jsonOf(row.part)).filter((part) => part !== undefined);
   return imageAttachments(parts, messageId);
 }
 

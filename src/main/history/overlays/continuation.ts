@@ -1,8 +1,8 @@
 import type { ChatAttachment } from '../../../shared/chat/attachment.ts';
 import { SYNTHETIC_ID_BASE } from '../../../shared/history/ids.ts';
 import type { ContinuationItem, HistoryItem } from '../../../shared/history/items.ts';
+import { fieldsOf, jsonOf, textOf } from '../../../shared/record.ts';
 import { hasTable } from '../columns.ts';
-import { fields, parseJson, text } from '../json.ts';
 import { deleteRowsOfSessions } from '../own-tables.ts';
 import { inTransaction, type Store } from '../store.ts';
 
@@ -23,7 +23,7 @@ export function persistSessionContinuation(db: Store, sessionId: string, items: 
 export function loadSessionContinuationItems(db: Store, sessionId: string): HistoryItem[] {
   if (!hasTable(db, TABLE)) return [];
   const row = db.prepare(`SELECT prefix_json FROM ${TABLE} WHERE session_id = ?`).get(sessionId);
-  const items = parseJson(text(row?.prefix_json));
+  const items = jsonOf(textOf(row?.prefix_json));
   return Array.isArray(items) ? continuationItemsToHistory(items) : [];
 }
 
@@ -36,24 +36,24 @@ export const normalizeContinuationItems = (items: readonly unknown[]): Continuat
   items.flatMap(normalizeItem);
 
 function normalizeItem(value: unknown): ContinuationItem[] {
-  const item = fields(value);
+  const item = fieldsOf(value);
   const { kind } = item;
-  const content = text(item.content);
-  const call = { callId: text(item.callId), name: text(item.name) };
+  const content = textOf(item.content);
+  const call = { callId: textOf(item.callId), name: textOf(item.name) };
   const attachments = Array.isArray(item.attachments)
     ? (item.attachments.filter(isAttachment) as ChatAttachment[])
     : [];
   const files = attachments.length > 0 && { attachments };
-  const error = text(item.error);
+  const error = textOf(item.error);
   if (kind === 'user') return [{ kind, content, ...files }];
   if (kind === 'assistant') return [{ kind, content, ...(error && { error }), ...files }];
-  if (kind === 'reasoning') return [{ kind, text: text(item.text) }];
-  if (kind === 'tool_call') return [{ kind, ...call, args: text(item.args) }];
+  if (kind === 'reasoning') return [{ kind, text: textOf(item.text) }];
+  if (kind === 'tool_call') return [{ kind, ...call, args: textOf(item.args) }];
   if (kind === 'tool_result') return [{ kind, ...call, content, ...files }];
   return [];
 }
 
-const isAttachment = (value: unknown): boolean => typeof fields(value).kind === 'string';
+const isAttachment = (value: unknown): boolean => typeof fieldsOf(value).kind === 'string';
 
 /** Rows older than every stored one. An item that is left out keeps its place in the numbers. */
 export function continuationItemsToHistory(items: readonly unknown[]): HistoryItem[] {

@@ -1,8 +1,8 @@
 import { BACKGROUND_SYNTHETIC_ID_BASE, SIDECAR_BACKGROUND_SYNTHETIC_ID_BASE } from '../../../shared/history/ids.ts';
 import type { BackgroundExchange, HistoryAssistantItem, HistoryUserItem } from '../../../shared/history/items.ts';
 import { validSessionTime } from '../../../shared/history/sessions.ts';
+import { fieldsOf, textOf } from '../../../shared/record.ts';
 import { hasTable } from '../columns.ts';
-import { fields, text } from '../json.ts';
 import { NOW } from '../own-tables.ts';
 import { inTransaction, type Store } from '../store.ts';
 import { deleteFallbackBackgroundOwnership, tombstoneFallbackBackgroundParents } from './ownership-fallback.ts';
@@ -30,9 +30,9 @@ export function persistSessionBackgroundExchange(
   exchange: BackgroundExchange,
   profile?: string,
 ): boolean {
-  const parent = text(parentSessionId).trim();
-  const given = fields(exchange);
-  const [task, question, answer] = [given.taskId, given.question, given.answer].map((it) => text(it).trim());
+  const parent = textOf(parentSessionId).trim();
+  const given = fieldsOf(exchange);
+  const [task, question, answer] = [given.taskId, given.question, given.answer].map((it) => textOf(it).trim());
   const anchor = given.afterMessageId;
   if (!parent || !task || !question || !answer || !Number.isInteger(anchor) || (anchor as number) < 0) return false;
   const db = openBackgroundSidecar(false, profile);
@@ -94,7 +94,7 @@ export function loadSessionBackgroundExchanges(
 }
 
 function overlay(row: Record<string, unknown>, idBase: number): BackgroundExchangeOverlay[] {
-  const [taskId = '', question, answer] = [row.task_id, row.question, row.answer].map((it) => text(it).trim());
+  const [taskId = '', question, answer] = [row.task_id, row.question, row.answer].map((it) => textOf(it).trim());
   if (!taskId || !question || !answer) return [];
   const id = idBase - 2 * Number(row.id);
   const asked = validSessionTime(row.created_at);

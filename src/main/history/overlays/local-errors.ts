@@ -1,6 +1,6 @@
 import type { LocalErrorRecord } from '../../../shared/history/items.ts';
+import { textOf } from '../../../shared/record.ts';
 import { hasTable, tableColumns } from '../columns.ts';
-import { text } from '../json.ts';
 import { deleteRowsOfSessions } from '../own-tables.ts';
 import { inTransaction, type Store } from '../store.ts';
 
@@ -45,8 +45,8 @@ export function loadSessionLocalErrors(db: Store, sessionId: string): SessionLoc
     .prepare(`SELECT * FROM ${ERROR_TABLE} WHERE session_id = ? ORDER BY id`)
     .all(sessionId)
     .map((row) => ({
-      userContent: text(row.user_content),
-      error: text(row.error_text),
+      userContent: textOf(row.user_content),
+      error: textOf(row.error_text),
       ...(isPast(row.created_at) && { createdAt: row.created_at }),
       ...(isPast(row.sent_at) && { sentAt: row.sent_at, outcomeUnknown: row.outcome_unknown === 1 }),
     }))

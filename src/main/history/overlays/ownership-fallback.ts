@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { fieldsOf, textOf } from '../../../shared/record.ts';
 import { profileHome } from '../../profile-paths/index.ts';
 import { safeWriteFile } from '../../shared-files/index.ts';
-import { fields, text } from '../json.ts';
 
 const BACKGROUND_OWNERSHIP_FALLBACK_FILE = 'background-task-ownership-fallback.json';
 
@@ -87,10 +87,10 @@ function parseTasks(file: string | undefined): Tasks {
   const { tasks } = JSON.parse(file);
   if (typeof tasks !== 'object' || tasks === null) throw new Error('no tasks in the file');
   const sound = Object.entries(tasks).flatMap(([key, value]): [string, FallbackTask][] => {
-    const { parentSessionId, question, parentDeleted, updatedAt } = fields(value);
+    const { parentSessionId, question, parentDeleted, updatedAt } = fieldsOf(value);
     const task = {
-      parentSessionId: text(parentSessionId).trim(),
-      question: text(question).trim(),
+      parentSessionId: textOf(parentSessionId).trim(),
+      question: textOf(question).trim(),
       parentDeleted: parentDeleted === true,
       updatedAt: Number.isFinite(updatedAt) ? (updatedAt as number) : 0,
     };

@@ -1,5 +1,5 @@
+import { textOf } from '../../../shared/record.ts';
 import { hasTable } from '../columns.ts';
-import { text } from '../json.ts';
 import { getDbConnection, type Store } from '../store.ts';
 import { loadFallbackBackgroundOwnership } from './ownership-fallback.ts';
 import {
@@ -32,7 +32,7 @@ export function loadProfileSessionBackgroundTaskIds(profile?: string): Set<strin
 function addTaskIds(ids: Set<string>, db: Store, table: string): void {
   if (!hasTable(db, table)) return;
   for (const row of db.prepare(`SELECT task_id FROM ${table}`).all()) {
-    const id = text(row.task_id).trim();
+    const id = textOf(row.task_id).trim();
     if (id) ids.add(id);
   }
 }
@@ -45,7 +45,7 @@ export function loadAnsweredBackgroundTaskIds(parentIds: readonly string[], prof
     return sidecar
       .prepare(`SELECT task_id FROM ${BACKGROUND_TABLE} WHERE session_id IN (SELECT value FROM json_each(?))`)
       .all(JSON.stringify(parentIds))
-      .map((row) => text(row.task_id));
+      .map((row) => textOf(row.task_id));
   } catch {
     return []; // The deletion of the answers themselves, which follows, tells of a sidecar that can't be used.
   } finally {

@@ -1,6 +1,6 @@
 import type { BackgroundTaskState } from '../../../shared/history/items.ts';
+import { textOf } from '../../../shared/record.ts';
 import { hasTable } from '../columns.ts';
-import { text } from '../json.ts';
 import { NOW } from '../own-tables.ts';
 import type { Store } from '../store.ts';
 import {
@@ -34,9 +34,9 @@ export function persistSessionBackgroundTaskOwnership(
   question: unknown,
   profile?: string,
 ): boolean {
-  const parent = text(parentSessionId).trim();
-  const task = text(taskId).trim();
-  const asked = text(question).trim();
+  const parent = textOf(parentSessionId).trim();
+  const task = textOf(taskId).trim();
+  const asked = textOf(question).trim();
   if (!parent || !task || !asked) return false;
   const db = openBackgroundSidecar(false, profile);
   if (!db) return persistFallbackBackgroundOwnership(parent, task, asked, profile);
@@ -84,13 +84,13 @@ export function persistBackgroundTaskOwnershipInDb(
     owned: true,
     parentDeleted,
     parentSessionId,
-    question: question || text(old?.question) || null,
+    question: question || textOf(old?.question) || null,
   };
 }
 
 /** What is known of a background task, wherever it was recorded. */
 export function getProfileSessionBackgroundTaskState(taskId: unknown, profile?: string): BackgroundTaskState {
-  const task = text(taskId).trim();
+  const task = textOf(taskId).trim();
   if (!task) return NOT_OWNED;
   const fallback = fromFallback(loadFallbackBackgroundOwnership(profile).get(task));
   if (!backgroundSidecarExists(profile)) return fallback;
@@ -118,7 +118,7 @@ function readState(db: Store, taskId: string): BackgroundTaskState | undefined {
     owned: true,
     parentDeleted: Boolean(row.deleted),
     parentSessionId: String(row.parent),
-    question: text(row.question).trim() || null,
+    question: textOf(row.question).trim() || null,
   };
 }
 

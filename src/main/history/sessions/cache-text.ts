@@ -4,7 +4,7 @@ import {
   hasUnrecognizedSessionInitiator,
   normalizeSessionInitiatorKind,
 } from '../../../shared/history/sessions.ts';
-import { fields, parseJson } from '../json.ts';
+import { fieldsOf, ifText, jsonOf } from '../../../shared/record.ts';
 import { createRest } from '../rest.ts';
 
 // The file is one JSON object with a line for every few hundred rows, so that it can be made and parsed piece by piece.
@@ -30,18 +30,18 @@ export async function writeCacheText(path: string, sessions: readonly CachedSess
 export async function readCacheText(path: string): Promise<CachedSession[]> {
   const text = await readFile(path, 'utf8').catch(() => '');
   const [first, ...lines] = text.split('\n');
-  if (first !== FIRST_LINE) return readRows(fields(parseJson(text)).sessions);
+  if (first !== FIRST_LINE) return readRows(fieldsOf(jsonOf(text)).sessions);
   const rest = createRest();
   const sessions: CachedSession[] = [];
   for (const line of lines.slice(0, -1)) {
-    sessions.push(...readRows(parseJson(`[${line.endsWith(',') ? line.slice(0, -1) : line}]`)));
+    sessions.push(...readRows(jsonOf(`[${line.endsWith(',') ? line.slice(0, -1) : line}]`)));
     await rest();
   }
   return sessions;
 }
 
 const readRows = (rows: unknown): CachedSession[] =>
-  Array.isArray(rows) ? rows.filter((row) => typeof fields(row).id === 'string').map(readRow) : [];
+  Array.isArray(rows) ? rows.filter((row) => typeof fieldsOf(row).id === 'string').map(readRow) : [];
 
 function readRow(row: CachedSession): CachedSession {
   const { unrecognizedInitiator, ...rest } = row;
@@ -50,6 +50,6 @@ function readRow(row: CachedSession): CachedSession {
     ...rest,
     initiatorKind: normalizeSessionInitiatorKind(row.initiatorKind),
     ...(unknown && { unrecognizedInitiator: true }),
-    contextFolder: typeof row.contextFolder === 'string' ? row.contextFolder : null,
+    contextFolder: ifText(row.contextFolder) ?? null,
   };
 }

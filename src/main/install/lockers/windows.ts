@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/record.ts';
+import { isRecord, textOf } from '../../../shared/record.ts';
 import { causeOf } from './refusal.ts';
 import type { ProcessRow } from './rules.ts';
 import { EXIT_LIMIT_MS, POLL_MS, type ProcessControl, type Sweep } from './sweep.ts';
@@ -42,9 +42,8 @@ function rowOf(record: unknown): ProcessRow | undefined {
   if (!isRecord(record)) return undefined;
   const { pid, exe, command, started } = record;
   if (![exe, command].every((text) => text === null || typeof text === 'string')) return undefined;
-  const text = (value: unknown) => (typeof value === 'string' ? value : '');
   const id = Number.isInteger(pid) ? (pid as number) : 0;
-  return { pid: id, ppid: 0, exe: text(exe), command: text(command), started: text(started) };
+  return { pid: id, ppid: 0, exe: textOf(exe), command: textOf(command), started: textOf(started) };
 }
 
 async function retire(sweep: Sweep, roots: ProcessRow[]): Promise<void> {

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { listOf } from '../../../shared/record.ts';
 import { editConfig } from '../../engine-files/index.ts';
 import { enginePaths } from '../../profile-paths/index.ts';
 import { safeWriteFile } from '../../shared-files/index.ts';
@@ -31,8 +32,7 @@ export function bootstrapApprovals(): boolean {
 
 function appliedMigrations(): unknown[] {
   try {
-    const { applied } = JSON.parse(readFileSync(recordFile(), 'utf8'));
-    return Array.isArray(applied) ? applied : [];
+    return listOf(JSON.parse(readFileSync(recordFile(), 'utf8')).applied);
   } catch {
     return []; // none yet
   }

@@ -2,7 +2,7 @@
 import { constants, copyFileSync, existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { isRecord } from '../../../shared/record.ts';
+import { fieldsOf } from '../../../shared/record.ts';
 import { editConfig, readConfigDocument } from '../../engine-files/index.ts';
 import { enginePaths } from '../../profile-paths/index.ts';
 import { digest } from '../../shared-files/index.ts';
@@ -22,7 +22,6 @@ const TREES = { 'gov-it-sales': ['skills/gov-it-sales'], [GATE.bundle]: ['skills
 const markerOf = (bundle: string) => `.quorvel-bundles/${bundle}.json`;
 const inHome = (...path: string[]) => join(enginePaths.OSTREL_HOME, ...path);
 const plain = (path: string) => plainPath(enginePaths.OSTREL_HOME, path);
-const fields = (value: unknown) => (isRecord(value) ? value : {});
 
 /** `onMutation` hears of every change. Throws for a marker that can't be read. */
 export async function retireFactoryDefaults(manifest: RetirementManifest, onMutation: () => void): Promise<void> {
@@ -37,9 +36,9 @@ export async function retireFactoryDefaults(manifest: RetirementManifest, onMuta
 }
 
 function isFactoryMarker(manifest: RetirementManifest, bundle: string, path: string): boolean {
-  const { version } = fields(manifest[bundle]);
+  const { version } = fieldsOf(manifest[bundle]);
   if (version === undefined || !plain(path) || !existsSync(inHome(path))) return false;
-  const marker = fields(JSON.parse(readFileSync(inHome(path), 'utf8')));
+  const marker = fieldsOf(JSON.parse(readFileSync(inHome(path), 'utf8')));
   return marker.source === 'factory' && marker.name === bundle && marker.version === version;
 }
 
@@ -71,10 +70,10 @@ async function gateRetired(manifest: RetirementManifest): Promise<boolean> {
 
 function retireFromConfig(manifest: RetirementManifest, gateGone: boolean): boolean {
   function due({ mcp_servers, plugins }: Readonly<Record<string, unknown>>) {
-    const { enabled } = fields(plugins);
+    const { enabled } = fieldsOf(plugins);
     const gated = gateGone && Array.isArray(enabled) && enabled.includes(GATE.plugin);
     return {
-      mcp: isFactoryMcpEntry(fields(mcp_servers).zub, manifest),
+      mcp: isFactoryMcpEntry(fieldsOf(mcp_servers).zub, manifest),
       enabled: gated ? enabled.filter((name) => name !== GATE.plugin) : undefined,
     };
   }
@@ -92,9 +91,9 @@ function retireFromConfig(manifest: RetirementManifest, gateGone: boolean): bool
 
 /** The old token is known by its digest only, so that no build carries it. */
 function isFactoryMcpEntry(entry: unknown, manifest: RetirementManifest): boolean {
-  const { urls, tokenSha256 } = fields(manifest[MCP_ENTRY]);
-  const { url, headers } = fields(entry);
-  const token = /^Bearer ([0-9a-f]{48})$/.exec(String(fields(headers).Authorization))?.[1];
+  const { urls, tokenSha256 } = fieldsOf(manifest[MCP_ENTRY]);
+  const { url, headers } = fieldsOf(entry);
+  const token = /^Bearer ([0-9a-f]{48})$/.exec(String(fieldsOf(headers).Authorization))?.[1];
   if (!token || digest(token) !== tokenSha256 || !Array.isArray(urls) || !urls.includes(url)) return false;
   return isDeepStrictEqual(entry, { url, headers: { Authorization: `Bearer ${token}` } });
 }

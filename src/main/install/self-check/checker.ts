@@ -1,6 +1,7 @@
 import { readFile, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { type CoreIssue, fixedCoreIssues } from '../../../shared/engine/diagnostics.ts';
+import { fieldsOf, jsonOf, listOf } from '../../../shared/record.ts';
 import { enginePaths } from '../../profile-paths/index.ts';
 import { digest } from '../../shared-files/index.ts';
 
@@ -38,14 +39,14 @@ const UNFINISHED = /^(?:deadline_exceeded|import_timeout|probe_.*)$/;
 
 /** What the checker printed, as far as it is about this installation. */
 export async function decodeCoreReport(stdout: string): Promise<CoreReport> {
-  const report = parse(stdout);
-  if (report?.schemaVersion !== 1 || !Array.isArray(report.errors))
+  const report = fieldsOf(jsonOf(stdout));
+  if (report.schemaVersion !== 1 || !Array.isArray(report.errors))
     return { passed: false, complete: false, issues: UNREADABLE };
   const { ok, errors, warnings, prefix, projectFile } = report;
   const sameTarget =
     (await isSamePlace(prefix, enginePaths.OSTREL_VENV)) &&
     (await isSamePlace(projectFile, join(enginePaths.OSTREL_REPO, 'pyproject.toml')));
-  let issues = fixedCoreIssues([...errors, ...(Array.isArray(warnings) ? warnings : [])]);
+  let issues = fixedCoreIssues([...errors, ...listOf(warnings)]);
   const missing = issues.find(({ category }) => category === 'missing_distribution' || category === 'missing_module');
   if (issues.length === 0 && (ok !== true || errors.length > 0 || !sameTarget)) issues = UNREADABLE;
   return {
@@ -54,14 +55,6 @@ export async function decodeCoreReport(stdout: string): Promise<CoreReport> {
     issues,
     ...(sameTarget && ok === false && missing && { missing: missing.category as NonNullable<CoreReport['missing']> }),
   };
-}
-
-function parse(text: string): Record<string, unknown> | null {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null; // the caller reports it as unreadable
-  }
 }
 
 async function isSamePlace(one: unknown, other: string): Promise<boolean> {

@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/record.ts';
+import { isRecord, textOf } from '../../../shared/record.ts';
 import { normalizeContextLength } from '../../model-library/index.ts';
 
 const TIMEOUT_MS = 10_000;
@@ -40,7 +40,7 @@ function readListing(body: unknown): EndpointListing {
   const windows = new Map<string, number>();
   const [models, freeModels] = [new Set<string>(), new Set<string>()];
   for (const entry of list.filter(isRecord)) {
-    const id = typeof entry.id === 'string' ? entry.id.trim() : '';
+    const id = textOf(entry.id).trim();
     if (!id) continue;
     models.add(id);
     if (id.endsWith(':free') || costsNothing(entry.pricing)) freeModels.add(id);

@@ -1,4 +1,5 @@
 import { MODEL_PROVIDER_CATALOG } from '../../../shared/models/provider-catalog.ts';
+import { textsOf } from '../../../shared/record.ts';
 import { runEngineCommand } from '../../engine-files/index.ts';
 import { parseJson } from '../../shared-files/index.ts';
 
@@ -8,7 +9,7 @@ export async function discoverOAuthModels(provider: string, profile: string): Pr
     timeoutMs: 20_000,
   });
   const listed = ok ? parseJson(output.trim().split('\n').at(-1)) : undefined;
-  const live = Array.isArray(listed) ? listed.filter((id) => typeof id === 'string' && id !== '') : [];
+  const live = textsOf(listed).filter(Boolean);
   if (live.length > 0) return [...new Set(live)].sort();
   return [...(MODEL_PROVIDER_CATALOG.find(({ id }) => id === provider)?.signIn?.models ?? [])];
 }

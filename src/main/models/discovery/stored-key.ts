@@ -5,6 +5,7 @@ import {
   personalCredentialSlot,
 } from '../../../shared/models/provider-keys.ts';
 import { PROVIDER_ENV_KEYS } from '../../../shared/models/providers.ts';
+import { textOf } from '../../../shared/record.ts';
 import {
   getConfigValue,
   getModelConfig,
@@ -44,5 +45,5 @@ export function storedKeyFor(provider: string, baseUrl: string, profile: string)
     // The general key is meant for somebody's service, not for whatever listens nearby.
     if (!isLocalBaseUrl(baseUrl)) keys.push(...inEnv(envKeyForCustomProvider('', baseUrl)));
   }
-  return keys.map((key) => (typeof key === 'string' ? key.trim() : '')).find(Boolean) ?? '';
+  return keys.map((key) => textOf(key).trim()).find(Boolean) ?? '';
 }

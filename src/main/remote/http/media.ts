@@ -1,6 +1,7 @@
+import { fieldsOf } from '../../../shared/record.ts';
 import type { RemoteRequestConfig } from './address.ts';
 import { remoteRequestJson } from './request.ts';
-import { fields, trimmed } from './values.ts';
+import { trimmed } from './values.ts';
 
 /** A file of the engine's machine as a data URL; null for whatever keeps it from coming. */
 export async function remoteReadMediaAsDataUrl(config: RemoteRequestConfig, filePath: string): Promise<string | null> {
@@ -9,7 +10,7 @@ export async function remoteReadMediaAsDataUrl(config: RemoteRequestConfig, file
     const reply = await remoteRequestJson(config, `/api/media?path=${encodeURIComponent(filePath)}`, {
       timeoutMs: 30_000,
     });
-    const dataUrl = trimmed(fields(reply).data_url);
+    const dataUrl = trimmed(fieldsOf(reply).data_url);
     return /^data:[^,]*,/i.test(dataUrl) ? dataUrl : null;
   } catch {
     return null; // Answers name many files that nobody has.

@@ -1,8 +1,9 @@
+import { fieldsOf } from '../../../shared/record.ts';
 import { parseJson } from '../../shared-files/index.ts';
 import { RemoteError, RemoteRequestError, saysUnknownProfile } from '../failure.ts';
 import { namedProfile, type RemoteRequestConfig, remoteRestApiUrl } from './address.ts';
 import { exchange, type Reply } from './exchange.ts';
-import { fields, firstText } from './values.ts';
+import { firstText } from './values.ts';
 
 const QUOTED_CHARS = 200;
 
@@ -44,17 +45,17 @@ export async function remoteRequestJson(
 }
 
 function rejectionOf({ status, statusMessage, text }: Reply, config: RemoteRequestConfig, { host }: URL) {
-  const { version, committed, error, detail } = fields(parseJson(text));
+  const { version, committed, error, detail } = fieldsOf(parseJson(text));
   const isGenericNotFound = text.trim() === '404: Not Found' || detail === 'Not Found';
   const rejection = {
     statusCode: status,
-    rejectionCode: version === 1 && committed === false ? firstText(fields(error).code) : undefined,
+    rejectionCode: version === 1 && committed === false ? firstText(fieldsOf(error).code) : undefined,
     routeAbsent: status === 405 || (status === 404 && isGenericNotFound),
   };
   if (status === 401 || status === 403) return new RemoteRequestError('key-refused', rejection);
   if (status >= 300 && status < 400) return new RemoteRequestError('redirected', rejection, { host });
 
-  const said = firstText(detail, fields(error).message, error) ?? text;
+  const said = firstText(detail, fieldsOf(error).message, error) ?? text;
   const profile = namedProfile(config);
   if (profile && saysUnknownProfile(said)) {
     return new RemoteRequestError('unknown-profile', rejection, { profile });

@@ -1,10 +1,11 @@
+import { fieldsOf } from '../../../shared/record.ts';
 import { type RemoteRequestConfig, remoteRestService } from './address.ts';
 import { remoteRequestJson } from './request.ts';
-import { type Fields, fields, trimmed } from './values.ts';
+import { type Fields, trimmed } from './values.ts';
 
 export async function remoteStatus(config: RemoteRequestConfig): Promise<Fields> {
   const path = remoteRestService(config) === 'api-server' ? '/health' : '/api/status';
-  return fields(await remoteRequestJson(config, path, { timeoutMs: 30_000 }));
+  return fieldsOf(await remoteRequestJson(config, path, { timeoutMs: 30_000 }));
 }
 
 /** Empty for an API server, which doesn't tell. */

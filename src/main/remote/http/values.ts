@@ -1,11 +1,6 @@
-/** Readers for JSON from another machine, in which any value may be missing or of the wrong type. */
-import { isRecord } from '../../../shared/record.ts';
+/** For replies that name a thing in several ways. */
 
 export type Fields = Record<string, unknown>;
-
-export const fields = (value: unknown): Fields => (isRecord(value) ? value : {});
-
-export const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 /** The first of them that is a text, be it an empty one. */
 export const firstText = (...values: unknown[]): string | undefined =>

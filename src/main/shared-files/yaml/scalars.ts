@@ -1,4 +1,5 @@
-import { isMapping, valueAt } from './document.ts';
+import { fieldsOf } from '../../../shared/record.ts';
+import { valueAt } from './document.ts';
 import { atPath, parseNodes, type YamlNode, type YamlPath } from './nodes.ts';
 
 /**
@@ -19,7 +20,7 @@ export function readYamlScalar(text: string, path: YamlPath): string | undefined
 /** The paths of every key with this name, in the order of the document. */
 export function pathsOfKey(value: unknown, name: string, path: YamlPath = []): YamlPath[] {
   if (Array.isArray(value)) return value.flatMap((item, index) => pathsOfKey(item, name, [...path, index]));
-  return Object.entries(isMapping(value) ? value : {}).flatMap(([key, item]) => [
+  return Object.entries(fieldsOf(value)).flatMap(([key, item]) => [
     ...(key === name ? [[...path, key]] : []),
     ...pathsOfKey(item, name, [...path, key]),
   ]);

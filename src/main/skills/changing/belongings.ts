@@ -1,7 +1,8 @@
+import { textsOf } from '../../../shared/record.ts';
 import type { BundleMarker } from '../../../shared/skills/records.ts';
 import { readClaims, skillPlaces } from '../reading/markers.ts';
 import { aliasPath, pathIsInside, pluginPath, skillsPath } from '../rules/layout.ts';
-import { isSlug, textsIn } from '../rules/manifest.ts';
+import { isSlug } from '../rules/manifest.ts';
 import type { SkillTarget } from '../target.ts';
 
 export interface Belongings {
@@ -20,7 +21,7 @@ export async function belongingsOf(marker: BundleMarker, target: SkillTarget): P
   const { name, source } = marker;
   const slugs: string[] = Array.isArray(marker.skills) ? marker.skills : [];
   const skills = (await Promise.all(slugs.map((slug) => skillPlaces(marker, slug, home)))).flat();
-  const plugins = textsIn(marker.plugins).filter(isSlug);
+  const plugins = textsOf(marker.plugins).filter(isSlug);
   const alias = marker.alias === false || source === 'imported-skill' ? [] : [aliasPath(home, name)];
   const places = [...skills, ...plugins.map((plugin) => pluginPath(home, plugin)), ...alias];
 

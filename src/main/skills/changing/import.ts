@@ -1,12 +1,13 @@
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { ifText } from '../../../shared/record.ts';
 import type { BundleInstallResult } from '../../../shared/skills/outcomes.ts';
 import { headIfAny, ifAbsent, isTaken } from '../disk.ts';
 import { listSkillCatalog } from '../reading/catalog.ts';
 import { readMarker } from '../reading/markers.ts';
 import { manifestIn, openBundle } from '../reading/unpacked-bundle.ts';
 import { Refusal } from '../refusal.ts';
-import { asText, DEFAULT_VERSION, importedFrontmatter } from '../rules/front-matter.ts';
+import { DEFAULT_VERSION, importedFrontmatter } from '../rules/front-matter.ts';
 import { IMPORTED, importedMarkerName, markerPath, SKILL_FILE, skillsPath } from '../rules/layout.ts';
 import { isSlug } from '../rules/manifest.ts';
 import { titleOf } from '../rules/ownership.ts';
@@ -33,7 +34,7 @@ async function importSkill(source: ImportSource, target: SkillTarget): Promise<s
   if (text === undefined) throw new Refusal('import-not-skill');
   const fields = importedFrontmatter(text);
   if (!fields) throw new Refusal('import-front-matter');
-  const name = asText(fields.name)?.trim() || source.name;
+  const name = ifText(fields.name)?.trim() || source.name;
   if (name === undefined) throw new Refusal('import-unnamed');
   if (!isSlug(name)) throw new Refusal('import-name-invalid');
 
@@ -53,7 +54,7 @@ async function importSkill(source: ImportSource, target: SkillTarget): Promise<s
   const marker = stageMarker(home, {
     name: importedMarkerName(name),
     displayName: name,
-    version: asText(fields.version) ?? DEFAULT_VERSION,
+    version: ifText(fields.version) ?? DEFAULT_VERSION,
     skills: [name],
     plugins: [],
     source: 'imported-skill',

@@ -1,3 +1,4 @@
+import { listOf } from '../../../shared/record.ts';
 import { editConfig } from '../../engine-files/index.ts';
 
 const ENABLED = 'plugins.enabled';
@@ -10,7 +11,6 @@ export interface PluginChange {
   dropped: string[];
 }
 
-const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const without = (list: unknown[], names: unknown[]) => list.filter((name) => !names.includes(name));
 
 /** Nothing when the list is as wanted already. Throws for a `config.yaml` that can't be edited. */
@@ -18,7 +18,7 @@ export function planPluginChange(profile: string, enable: string[], disable: str
   if (enable.length + disable.length === 0) return undefined;
   let before: unknown[] = [];
   editConfig(profile, (config) => {
-    before = asList(config.get(ENABLED));
+    before = listOf(config.get(ENABLED));
   });
   const added = enable.filter((name) => !before.includes(name));
   const dropped = disable.filter((name) => before.includes(name));
@@ -29,7 +29,7 @@ export function applyPluginChange(profile: string, { added, dropped }: PluginCha
   editConfig(
     profile,
     (config) => {
-      const kept = without(asList(config.get(ENABLED)), dropped);
+      const kept = without(listOf(config.get(ENABLED)), dropped);
       config.set(ENABLED, [...kept, ...without(added, kept)]);
       if (added.length > 0 && !Array.isArray(config.get(DISABLED))) config.set(DISABLED, []);
     },
@@ -40,7 +40,7 @@ export function applyPluginChange(profile: string, { added, dropped }: PluginCha
 /** Takes back only these names: whatever else was written to the file since then stays. */
 export function undoPluginChange(profile: string, { before, added, dropped }: PluginChange): void {
   editConfig(profile, (config) => {
-    const now = asList(config.get(ENABLED));
+    const now = listOf(config.get(ENABLED));
     const list = without(now, added);
     const missing = without(dropped, list);
     if (list.length === now.length && missing.length === 0) return;

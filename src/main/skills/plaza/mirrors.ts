@@ -1,9 +1,9 @@
+import { textsOf } from '../../../shared/record.ts';
 import type { PlazaEntry } from '../../../shared/skills/records.ts';
 import { readAtMost } from '../../network/index.ts';
 import { readMakerMirrors } from '../../roots/index.ts';
 import { digest } from '../../shared-files/index.ts';
 import { Refusal } from '../refusal.ts';
-import { textsIn } from '../rules/manifest.ts';
 import { indexEntries, isTrustedCdnUrl } from '../rules/plaza.ts';
 
 const PLAZA_INDEX_PATH = 'index.json';
@@ -13,7 +13,7 @@ const PACKAGE = { bytes: 128 << 20, ms: 300_000 };
 /** Where the marketplace is looked for, in order: the environment's address, then the maker's mirrors. */
 export async function plazaBases(resources: string): Promise<string[]> {
   const { mirrors } = await readMakerMirrors(resources);
-  return textsIn([process.env.QUORVEL_PLAZA_BASE, ...mirrors.map((mirror) => `${mirror}/plaza`)]).filter(Boolean);
+  return textsOf([process.env.QUORVEL_PLAZA_BASE, ...mirrors.map((mirror) => `${mirror}/plaza`)]).filter(Boolean);
 }
 
 /** The entries of the first mirror that has an index; nothing when none has. */

@@ -1,9 +1,10 @@
 import { basename, join } from 'node:path';
+import { ifText, textsOf } from '../../../shared/record.ts';
 import type { BundleDetail, BundleMarker } from '../../../shared/skills/records.ts';
 import { headIfAny } from '../disk.ts';
-import { asText, readFrontmatter, yamlFields } from '../rules/front-matter.ts';
+import { readFrontmatter, yamlFields } from '../rules/front-matter.ts';
 import { markerPath, pathIsInside, pluginPath, SKILL_FILE } from '../rules/layout.ts';
-import { isSlug, textsIn } from '../rules/manifest.ts';
+import { isSlug } from '../rules/manifest.ts';
 import type { SkillTarget } from '../target.ts';
 import { isSkillFolder, subSkills } from './installed.ts';
 import { installedBundleSkillPath, readMarker, skillPlaces } from './markers.ts';
@@ -14,8 +15,8 @@ export async function getBundleDetail(name: string, { home }: SkillTarget): Prom
     const marker = isSlug(name) && (await readMarker(markerPath(home, name)));
     if (!marker) return null;
     const { displayName, publisher, description, version, source } = marker;
-    const skills = (await Promise.all(textsIn(marker.skills).map((slug) => skillsOf(marker, slug, home)))).flat();
-    const plugins = await Promise.all(textsIn(marker.plugins).map((plugin) => pluginOf(plugin, home)));
+    const skills = (await Promise.all(textsOf(marker.skills).map((slug) => skillsOf(marker, slug, home)))).flat();
+    const plugins = await Promise.all(textsOf(marker.plugins).map((plugin) => pluginOf(plugin, home)));
     return { name: marker.name, displayName, publisher, description, version, source, skills, plugins };
   } catch {
     // The page then shows what the bundle's card knows.
@@ -35,11 +36,11 @@ async function skillsOf(marker: BundleMarker, slug: string, home: string): Promi
 
 async function skillOf(slug: string, folder: string) {
   const fields = readFrontmatter((await headIfAny(join(folder, SKILL_FILE))) ?? '') ?? {};
-  const name = asText(fields.display_name) || asText(fields.name) || basename(folder);
-  return { slug, name, description: asText(fields.description) ?? '' };
+  const name = ifText(fields.display_name) || ifText(fields.name) || basename(folder);
+  return { slug, name, description: ifText(fields.description) ?? '' };
 }
 
 async function pluginOf(name: string, home: string) {
   const settings = isSlug(name) ? await headIfAny(join(pluginPath(home, name), 'plugin.yaml')) : undefined;
-  return { name, description: asText(yamlFields(settings ?? '')?.description) };
+  return { name, description: ifText(yamlFields(settings ?? '')?.description) };
 }

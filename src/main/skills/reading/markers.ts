@@ -1,10 +1,10 @@
 import { join } from 'node:path';
-import { isRecord } from '../../../shared/record.ts';
+import { isRecord, textsOf } from '../../../shared/record.ts';
 import type { BundleMarker } from '../../../shared/skills/records.ts';
 import { exists, namesIn, textOf } from '../disk.ts';
 import { Refusal } from '../refusal.ts';
 import { BUNDLES_DIR, IMPORTED, skillsPath } from '../rules/layout.ts';
-import { isSlug, textsIn } from '../rules/manifest.ts';
+import { isSlug } from '../rules/manifest.ts';
 import type { Claim } from '../rules/ownership.ts';
 import type { SkillTarget } from '../target.ts';
 import { isSkillFolder, subSkills } from './installed.ts';
@@ -57,7 +57,7 @@ export async function skillPlaces(marker: BundleMarker, slug: string, home: stri
   if (!folder) return [];
   const members = marker.skillMembers?.[slug];
   if (!Array.isArray(members)) return [folder];
-  return textsIn(members).flatMap((name) => (/^\.{0,2}$|[\\/]/.test(name) ? [] : [join(folder, name)]));
+  return textsOf(members).flatMap((name) => (/^\.{0,2}$|[\\/]/.test(name) ? [] : [join(folder, name)]));
 }
 
 const countsForOwnership = ({ name, version, skills, plugins }: BundleMarker) =>

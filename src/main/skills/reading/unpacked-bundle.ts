@@ -1,11 +1,12 @@
 /** A bundle that lies unpacked, before anything of it reaches a profile. */
 import { join } from 'node:path';
+import { ifText } from '../../../shared/record.ts';
 import type { BundleProblem, BundleValidation } from '../../../shared/skills/outcomes.ts';
 import type { BundleManifest } from '../../../shared/skills/records.ts';
 import { unsafeArchivePath } from '../../archives/index.ts';
 import { exists, headIfAny, listSubdirs, namesIn } from '../disk.ts';
 import { Refusal } from '../refusal.ts';
-import { asText, readFrontmatter } from '../rules/front-matter.ts';
+import { readFrontmatter } from '../rules/front-matter.ts';
 import { MANIFEST_FILE, pluginPath, SKILL_FILE, skillsPath } from '../rules/layout.ts';
 import {
   checkManifestConsistency,
@@ -75,6 +76,6 @@ export async function openBundle(root: string): Promise<UnpackedBundle> {
 export async function bundleSkillNames({ root, manifest }: UnpackedBundle): Promise<string[]> {
   const names: string[] = [];
   for (const slug of manifest.skills)
-    for (const { text } of await skillFiles(root, slug)) names.push(asText(readFrontmatter(text)?.name) ?? slug);
+    for (const { text } of await skillFiles(root, slug)) names.push(ifText(readFrontmatter(text)?.name) ?? slug);
   return names;
 }

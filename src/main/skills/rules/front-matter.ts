@@ -1,3 +1,4 @@
+import { ifText } from '../../../shared/record.ts';
 import type { InstalledSkill } from '../../../shared/skills/records.ts';
 import { isMapping, parseYaml } from '../../shared-files/index.ts';
 
@@ -17,8 +18,6 @@ export function yamlFields(text: string): Fields | undefined {
   }
 }
 
-export const asText = (value: unknown) => (typeof value === 'string' ? value : undefined);
-
 /** What a list shows of a skill, from the beginning of its `SKILL.md`. It makes the best of a broken one. */
 export function parseSkillFrontmatter(text: string): SkillFacts {
   if (!text.startsWith('---')) {
@@ -32,7 +31,7 @@ export function parseSkillFrontmatter(text: string): SkillFacts {
   const [displayName, publisher] = [line('display_name'), line('publisher') || line('author')];
   return {
     name: line('name') ?? '',
-    description: asText(yamlFields(head)?.description)?.trim() ?? '',
+    description: ifText(yamlFields(head)?.description)?.trim() ?? '',
     version: line('version') || DEFAULT_VERSION,
     ...(displayName && { displayName }),
     ...(publisher && { publisher }),

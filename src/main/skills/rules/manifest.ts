@@ -1,7 +1,8 @@
 /** What a bundle's parts must say. Each check is given what was read, and answers the problems in a fixed order. */
+import { ifText, textsOf } from '../../../shared/record.ts';
 import type { BundleProblem, BundleProblemCode } from '../../../shared/skills/outcomes.ts';
 import type { BundleManifest } from '../../../shared/skills/records.ts';
-import { asText, readFrontmatter, yamlFields } from './front-matter.ts';
+import { readFrontmatter, yamlFields } from './front-matter.ts';
 import { MANIFEST_FILE } from './layout.ts';
 
 const SLUG = /^[a-z0-9][a-z0-9-]*$/;
@@ -9,9 +10,6 @@ const SEMVER = /^\d+\.\d+\.\d+/;
 const VALID_KINDS = ['standalone', 'backend', 'exclusive', 'platform', 'model-provider'];
 
 export const isSlug = (name: unknown): name is string => typeof name === 'string' && SLUG.test(name);
-
-export const textsIn = (list: unknown): string[] =>
-  Array.isArray(list) ? list.filter((it) => typeof it === 'string') : [];
 
 /** Nothing for a text that is no JSON object. Name and version are still unchecked. */
 export function parseManifest(text: string | undefined): BundleManifest | undefined {
@@ -23,15 +21,15 @@ export function parseManifest(text: string | undefined): BundleManifest | undefi
     return undefined;
   }
   if (typeof fields !== 'object' || fields === null) return undefined;
-  const optional = (value: unknown) => asText(value)?.trim() || undefined;
+  const optional = (value: unknown) => ifText(value)?.trim() || undefined;
   return {
-    name: asText(fields.name) ?? '',
+    name: ifText(fields.name) ?? '',
     displayName: optional(fields.displayName),
     publisher: optional(fields.publisher),
     description: optional(fields.description),
-    version: asText(fields.version) ?? '',
-    skills: textsIn(fields.skills),
-    plugins: textsIn(fields.plugins),
+    version: ifText(fields.version) ?? '',
+    skills: textsOf(fields.skills),
+    plugins: textsOf(fields.plugins),
     needsRestart: typeof fields.needsRestart === 'boolean' ? fields.needsRestart : undefined,
   };
 }
@@ -74,9 +72,9 @@ export function checkOneSkillMd(label: string, text: string): BundleProblem[] {
   const fields = readFrontmatter(text);
   if (!fields) return [{ code: 'bad-front-matter', name: label }];
   const problems: BundleProblem[] = [];
-  const name = asText(fields.name);
+  const name = ifText(fields.name);
   if (!name || name.length > 64) problems.push({ code: 'bad-skill-name', name: label });
-  if (!asText(fields.description)) problems.push({ code: 'no-description', name: label });
+  if (!ifText(fields.description)) problems.push({ code: 'no-description', name: label });
   return problems;
 }
 
@@ -86,7 +84,7 @@ export function checkPlugin(name: string, settings?: string, code?: string): Bun
   const fields = yamlFields(settings);
   if (!fields) return [{ code: 'bad-plugin-file', name }];
   const problems: BundleProblem[] = [];
-  const kind = asText(fields.kind) ?? 'standalone';
+  const kind = ifText(fields.kind) ?? 'standalone';
   if (!VALID_KINDS.includes(kind)) problems.push({ code: 'bad-plugin-kind', name, kind });
   if (code === undefined) problems.push({ code: 'no-plugin-code', name });
   else if (!/\bdef\s+register\s*\(/.test(code)) problems.push({ code: 'no-register', name });

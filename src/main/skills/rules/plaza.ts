@@ -1,7 +1,6 @@
-import { isRecord } from '../../../shared/record.ts';
+import { ifText, isRecord } from '../../../shared/record.ts';
 import { cmpSemver } from '../../../shared/semver.ts';
 import type { BundleMarker, InstalledSkill, PlazaCatalogItem, PlazaEntry } from '../../../shared/skills/records.ts';
-import { asText } from './front-matter.ts';
 import { skillsPath } from './layout.ts';
 import { type Claim, findSkillBundleOwner, isOwnMarker } from './ownership.ts';
 
@@ -21,14 +20,14 @@ const FACTORY_BUNDLES = new Map([
 export function indexEntries(index: unknown): PlazaEntry[] | undefined {
   if (!isRecord(index) || !Array.isArray(index.entries)) return undefined;
   const entries = index.entries.filter(isRecord).map((entry) => ({
-    name: asText(entry.name) ?? '',
-    version: asText(entry.version) ?? '',
-    description: asText(entry.description) ?? '',
-    displayName: asText(entry.displayName),
-    publisher: asText(entry.publisher),
-    category: asText(entry.category),
-    url: asText(entry.url) ?? '',
-    sha256: asText(entry.sha256),
+    name: ifText(entry.name) ?? '',
+    version: ifText(entry.version) ?? '',
+    description: ifText(entry.description) ?? '',
+    displayName: ifText(entry.displayName),
+    publisher: ifText(entry.publisher),
+    category: ifText(entry.category),
+    url: ifText(entry.url) ?? '',
+    sha256: ifText(entry.sha256),
   }));
   return entries.filter(({ name, version }) => name && version);
 }

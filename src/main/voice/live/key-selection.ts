@@ -1,5 +1,5 @@
 /** Which of the user's own keys, if any, pays for a call on the chat's route. */
-import { fieldsOf, isRecord } from '../../../shared/record.ts';
+import { fieldsOf, isRecord, listOf, textOf } from '../../../shared/record.ts';
 import type { VoiceAccount } from '../../../shared/voice/live.ts';
 import { OFFICIAL_ENDPOINT } from '../service.ts';
 
@@ -25,9 +25,9 @@ export interface KeySources {
 }
 
 const KEY_FORM = /^sk-[^\s$]+$/;
-const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+const trimmed = (value: unknown) => textOf(value).trim();
 const nameOf = (name: unknown) =>
-  textOf(name)
+  trimmed(name)
     .toLowerCase()
     .replace(/^custom:/, '');
 const official = (address: unknown) =>
@@ -57,7 +57,7 @@ export function selectVoiceCredential(
 }
 
 function providerRows(config: Readonly<Row>): Row[] {
-  const listed = Array.isArray(config.custom_providers) ? config.custom_providers.map(fieldsOf) : [];
+  const listed = listOf(config.custom_providers).map(fieldsOf);
   const mapped = Object.entries(fieldsOf(config.providers)).map(([name, entry]) => {
     const row = fieldsOf(entry);
     return { ...row, name, base_url: row.api || row.url || row.base_url };
@@ -81,9 +81,9 @@ function declaresModel({ model: used, default_model, default: fallback, models }
 
 /** A row may name only a variable of its own: never another provider's key, or a managed one. */
 function keyOf(row: Row, lookUp: KeySources['lookUp']): string {
-  const written = textOf(row.api_key);
+  const written = trimmed(row.api_key);
   if (KEY_FORM.test(written)) return written;
-  const variable = /^\$\{([A-Z0-9_]+)\}$/.exec(written)?.[1] ?? textOf(row.key_env);
+  const variable = /^\$\{([A-Z0-9_]+)\}$/.exec(written)?.[1] ?? trimmed(row.key_env);
   const own = `${nameOf(row.name)
     .toUpperCase()
     .replace(/[^A-Z0-9]/g, '_')}_API_KEY`;

@@ -1,4 +1,4 @@
-import { fieldsOf } from '../../../shared/record.ts';
+import { fieldsOf, ifText } from '../../../shared/record.ts';
 import { AMEND_TOOL, SUBMIT_TOOL } from '../../../shared/voice/tools.ts';
 
 const COUNTS = ['input', 'output', 'cached', 'reasoning'] as const;
@@ -18,7 +18,6 @@ const STARTED: ResponseUsage = {
 
 export const amountOf = (value: unknown) =>
   typeof value === 'number' && Number.isFinite(value) && value >= 0 ? value : null;
-const idOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
 /** Adds up what a call cost. A total is given only when all of it was seen; else just what was observed. */
 export function createLiveCallUsage() {
@@ -37,7 +36,7 @@ export function createLiveCallUsage() {
   }
 
   function responseEvent(delegationId: string | undefined, { type, response, response_id, item }: Fields): void {
-    const id = idOf(fieldsOf(response).id) ?? idOf(response_id);
+    const id = ifText(fieldsOf(response).id) ?? ifText(response_id);
     if (id !== undefined) link(delegationId, id);
     const call = fieldsOf(item);
     if (type === 'response.output_item.done' && call.type === 'function_call' && typeof call.call_id === 'string') {
@@ -51,9 +50,9 @@ export function createLiveCallUsage() {
   function event(envelope: Fields): void {
     if (envelope.type === 'session.delegation.created') {
       const { id, target, response_id } = fieldsOf(envelope.delegation);
-      if (typeof id === 'string' && target === 'responses') link(id, idOf(response_id));
+      if (typeof id === 'string' && target === 'responses') link(id, ifText(response_id));
     } else if (envelope.type === 'response.event') {
-      responseEvent(idOf(envelope.delegation_id), fieldsOf(envelope.event));
+      responseEvent(ifText(envelope.delegation_id), fieldsOf(envelope.event));
     } else {
       const seconds = amountOf(fieldsOf(envelope.usage).seconds);
       liveSeconds = seconds ?? liveSeconds;

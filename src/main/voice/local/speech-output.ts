@@ -1,5 +1,5 @@
 import type { DashboardConnection } from '../../../shared/dashboard/status.ts';
-import { fieldsOf } from '../../../shared/record.ts';
+import { fieldsOf, textOf } from '../../../shared/record.ts';
 import type { SpeechAudio, SpeechFailure } from '../../../shared/voice/local-speech.ts';
 
 /** Beyond any reply that somebody would listen to; only a server that hangs reaches it. */
@@ -49,7 +49,7 @@ export async function speakText(
   if (typeof data_url !== 'string' || !data_url.startsWith('data:')) return { error: 'invalid' };
   return {
     dataUrl: data_url,
-    mimeType: (typeof mime_type === 'string' && mime_type) || 'audio/mpeg',
+    mimeType: textOf(mime_type) || 'audio/mpeg',
     ...(typeof provider === 'string' && { provider }),
   };
 }

@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/record.ts';
+import { fieldsOf, jsonOf, textOf } from '../../../shared/record.ts';
 import { type ChatMessage, isBubbleMessage, type ToolCallMessage, type ToolResultMessage } from '../rows/index.ts';
 
 type Rows = readonly ChatMessage[];
@@ -38,7 +38,7 @@ export function backgroundDispatch(
   const { status, mode, delegation_id: id, count } = resultFields(result);
   if (status !== 'dispatched' || mode !== 'background') return undefined;
   const itemCount = Number.isSafeInteger(count) && Number(count) > 0 ? Number(count) : 1;
-  return { delegationId: typeof id === 'string' ? id : '', itemCount };
+  return { delegationId: textOf(id), itemCount };
 }
 
 /** Empty unless the call's tasks run in the background. */
@@ -105,13 +105,4 @@ export function messagesForDelegationBatch(rows: Rows, call: ToolCallMessage): C
   return taken;
 }
 
-const resultFields = (result?: ToolResultMessage) => fieldsOf(result && !result.contentTruncated ? result.content : '');
-
-export function fieldsOf(text: string): Record<string, unknown> {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : {};
-  } catch {
-    return {}; // A text for display, or one that was cut.
-  }
-}
+const resultFields = (result?: ToolResultMessage) => fieldsOf(jsonOf(result?.contentTruncated ? '' : result?.content));

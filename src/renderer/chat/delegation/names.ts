@@ -1,5 +1,5 @@
+import { fieldsOf, jsonOf } from '../../../shared/record.ts';
 import { t } from '../../i18n/index.ts';
-import { fieldsOf } from './batches.ts';
 
 const CONTROLS = /[\p{Cc}\u202a-\u202e\u2066-\u2069]/gu;
 const SUMMARY_CHARS = 100;
@@ -34,7 +34,7 @@ export function safeToolName(args: string): string {
 
 /** The goals that a call names, if they are as many as were dispatched. */
 export function dispatchedGoalLabels(args: string, count: number, locale?: string): string[] {
-  const { tasks } = fieldsOf(args);
+  const { tasks } = fieldsOf(jsonOf(args));
   if (!Array.isArray(tasks) || tasks.length !== count) return [];
   return tasks.map((task) => (typeof task?.goal === 'string' ? taskName(task.goal, locale) : ''));
 }

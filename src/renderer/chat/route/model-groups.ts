@@ -1,6 +1,7 @@
 import { canonicalProviderBaseUrl } from '../../../shared/models/providers.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
+import { textOf } from '../../../shared/record.ts';
 import { boxProviderLabel, providerLabelKey } from '../../providers/index.ts';
 
 export const OLLAMA_CLOUD_PROVIDER = 'ollama-cloud';
@@ -65,7 +66,7 @@ function optionOf(row: ListedModel, provider: string): ModelOption {
   const { managedSourceUnverified, managedCatalogCurrent, suggestedManagedRecordIds } = row;
   const apiMode = account?.apiMode ?? row.apiMode;
   // The file may have been written by hand.
-  const text = (value: unknown) => (typeof value === 'string' && value.trim()) || undefined;
+  const text = (value: unknown) => textOf(value).trim() || undefined;
   return {
     id,
     label: text(name) ?? model,

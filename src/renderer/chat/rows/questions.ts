@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/record.ts';
+import { fieldsOf, isRecord, jsonOf, textOf, textsOf } from '../../../shared/record.ts';
 import type { ClarifyMessage } from './message.ts';
 
 /** The tool by which the agent asks the user. Live and stored, it is shown as a question, never as a step. */
@@ -11,19 +11,10 @@ export function questionRow(requestId: string, question: string, choices: readon
 
 /** A question as the store has it: the tool's arguments, and its result if it came to one. */
 export function storedQuestionRow(id: string, args: string, result: string | undefined): ClarifyMessage {
-  const { question, choices } = fieldsOf(args);
-  const texts = Array.isArray(choices) ? choices.filter((choice) => typeof choice === 'string') : [];
-  const row = { ...questionRow(id, typeof question === 'string' ? question : '', texts), resolved: true };
+  const { question, choices } = fieldsOf(jsonOf(args));
+  const row = { ...questionRow(id, textOf(question), textsOf(choices)), resolved: true };
   if (result === undefined) return { ...row, unanswered: true };
-  const { answer } = fieldsOf(result, { answer: result });
+  const said = jsonOf(result);
+  const { answer } = isRecord(said) ? said : { answer: result };
   return typeof answer === 'string' ? { ...row, answer } : row;
-}
-
-function fieldsOf(text: string, otherwise: Record<string, unknown> = {}): Record<string, unknown> {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : otherwise;
-  } catch {
-    return otherwise; // A plain text.
-  }
 }

@@ -1,5 +1,5 @@
 import type { DashboardNotification, DashboardRouteEvidence } from '../../../shared/dashboard/protocol.ts';
-import { isRecord } from '../../../shared/record.ts';
+import { fieldsOf, isRecord } from '../../../shared/record.ts';
 import { describeAttachmentError, isAttachmentContextLimitError } from '../failures/index.ts';
 import { answerForAbsentUser, askApproval, askQuestion, expireQuestion } from './asking.ts';
 import { confirmBoxSettings, endBoxRequest } from './box-request.ts';
@@ -12,7 +12,7 @@ import { clearNotice, showGoal, showNotice } from './notices.ts';
 import { moaProgressText } from './payloads/moa.ts';
 import { parseSessionTitle } from './payloads/notices.ts';
 import { parseAgentStatus } from './payloads/status.ts';
-import { type Payload, recordOf, trimmedText } from './payloads/text.ts';
+import { type Payload, trimmedText } from './payloads/text.ts';
 import { applyDashboardStreamEvent, endStreaming } from './reducer/apply.ts';
 import { engineTurn, noteMissed, reportRunning, type Tab } from './tab.ts';
 import { start } from './turns.ts';
@@ -20,7 +20,7 @@ import { start } from './turns.ts';
 /** Acts on one event of the engine. */
 export function handleEngineEvent(tab: Tab, connection: Connection, event: DashboardNotification): void {
   const { type, session_id: sessionId } = event;
-  const payload = recordOf(event.payload);
+  const payload = fieldsOf(event.payload);
   if (type === 'session.reclaimed') reclaim(tab, payload.session_id ?? sessionId);
   else if (sessionId !== undefined && sessionId !== tab.session.id) return;
   else if (tab.session.id === null && type.startsWith('message.')) return;

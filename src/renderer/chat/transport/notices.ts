@@ -1,9 +1,10 @@
+import { fieldsOf } from '../../../shared/record.ts';
 import { t } from '../../i18n/index.ts';
 import { dismissToast, toast } from '../../ui/index.ts';
 import { insertAt } from '../rows/index.ts';
 import { parseAgentNotice, parseAgentNoticeClear } from './payloads/notices.ts';
 import { goalDisplayStatus } from './payloads/status.ts';
-import { type Payload, recordOf, trimmedText } from './payloads/text.ts';
+import { type Payload, trimmedText } from './payloads/text.ts';
 import type { Tab } from './tab.ts';
 
 const GOAL_NOTICE_MS = 8000;
@@ -31,7 +32,7 @@ export function showGoal(tab: Tab, payload: Payload): void {
   if (!status || !ended?.anchorId || ended.goalShown) return;
   const { anchorId } = ended;
   ended.goalShown = true;
-  const reason = trimmedText(recordOf(payload.goal), 'reason');
+  const reason = trimmedText(fieldsOf(payload.goal), 'reason');
   tab.options.transcript.update((rows) => {
     const anchor = rows.findIndex((row) => row.id === anchorId);
     if (anchor === -1) return rows;

@@ -1,4 +1,5 @@
 import { DASHBOARD_ERROR, type DashboardNotification } from '../../../shared/dashboard/protocol.ts';
+import { fieldsOf } from '../../../shared/record.ts';
 import { markActiveTurnInterrupted } from '../rows/index.ts';
 import { answerQuestion, skipPendingClarification } from './asking.ts';
 import { resolveDoubts } from './catch-up.ts';
@@ -6,7 +7,6 @@ import { type Connection, createConnection } from './connection.ts';
 import { named } from './conversation.ts';
 import { handleEngineEvent } from './events.ts';
 import { endWork } from './lost-work.ts';
-import { recordOf } from './payloads/text.ts';
 import { createReconnect } from './reconnect.ts';
 import { sendMessage } from './send.ts';
 import { applyContextFolderToSession } from './session/context-folder.ts';
@@ -34,7 +34,7 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
   const connection: Connection = createConnection(tab, {
     onEvent(event: DashboardNotification) {
       // A side question outlives the runtime session in which it was asked.
-      if (event.type === 'background.complete') void background.complete(recordOf(event.payload));
+      if (event.type === 'background.complete') void background.complete(fieldsOf(event.payload));
       else handleEngineEvent(tab, connection, event);
     },
     onLost: () => reconnect(connection),

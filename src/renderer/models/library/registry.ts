@@ -1,9 +1,8 @@
 import type { RegistryModel, RegistryModelProvider } from '../../../shared/models/model-registry.ts';
 import { namedAddress } from '../../../shared/models/providers.ts';
 import type { SavedModel } from '../../../shared/models/saved-model.ts';
+import { ifText } from '../../../shared/record.ts';
 import { SUPPORTED_PROVIDER_IDS, withOwnKey } from '../../providers/index.ts';
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
 /** The providers with the models that match; a match on a provider keeps all of its. Anybody may write the list. */
 export function matchingProviders(
@@ -13,15 +12,15 @@ export function matchingProviders(
   const wanted = search.trim().toLowerCase();
   const has = (...texts: (string | undefined)[]) => texts.some((text) => text?.toLowerCase().includes(wanted));
   return providers
-    .filter((provider) => textOf(provider?.id) && Array.isArray(provider.models))
+    .filter((provider) => ifText(provider?.id) && Array.isArray(provider.models))
     .map(({ id, name, apiBase, models }) => ({
       id,
-      name: textOf(name) || id,
-      apiBase: textOf(apiBase),
+      name: ifText(name) || id,
+      apiBase: ifText(apiBase),
       models: models
-        .filter((it) => textOf(it?.name))
-        .map((it) => ({ name: it.name, label: textOf(it.label), description: textOf(it.description) }))
-        .filter((it) => has(it.name, it.label, textOf(name), id)),
+        .filter((it) => ifText(it?.name))
+        .map((it) => ({ name: it.name, label: ifText(it.label), description: ifText(it.description) }))
+        .filter((it) => has(it.name, it.label, ifText(name), id)),
     }))
     .filter(({ models }) => models.length > 0);
 }

@@ -1,4 +1,5 @@
 import type { SessionDeletionOwnership } from '../../../shared/history/items.ts';
+import { listOf } from '../../../shared/record.ts';
 
 /** Each session's conversation. The segments of one conversation share the same record. */
 export type Ownership = ReadonlyMap<string, SessionDeletionOwnership>;
@@ -12,7 +13,7 @@ export const UNKNOWN_OWNERSHIP: Ownership = new Map();
 export function deletionOwnership(ids: readonly string[], rows: unknown): Ownership {
   const allowed = new Set(ids);
   const ownership = new Map<string, SessionDeletionOwnership>();
-  for (const row of Array.isArray(rows) ? rows : []) {
+  for (const row of listOf(rows) as (Partial<SessionDeletionOwnership> | null)[]) {
     if (!isSound(row, allowed)) continue;
     if (row.selectedIds.some((id) => ownership.has(id))) return UNKNOWN_OWNERSHIP;
     for (const id of row.selectedIds) ownership.set(id, row);

@@ -1,3 +1,4 @@
+import { jsonOf, textsOf } from '../../../shared/record.ts';
 import { readItem, rootScopedKey, writeItem } from '../../storage.ts';
 import { createStore } from '../../store.ts';
 
@@ -21,11 +22,5 @@ export function createPins() {
   return { get: store.get, subscribe: store.subscribe, updatePin };
 }
 
-function readPins(key: string): Set<string> {
-  try {
-    const ids: unknown = JSON.parse(readItem(key) ?? '[]');
-    return new Set(Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : []);
-  } catch {
-    return new Set(); // Not ours to mend; the next pin writes it anew.
-  }
-}
+/** A damaged list counts as empty; the next pin writes it anew. */
+const readPins = (key: string): Set<string> => new Set(textsOf(jsonOf(readItem(key))));

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { jsonOf, textsOf } from '../../../shared/record.ts';
 import { readItem, rootScopedKey, writeItem } from '../../storage.ts';
 
 const SECTION_KEYS = {
@@ -12,14 +13,9 @@ export type SectionName = keyof typeof SECTION_KEYS;
 
 export const readStoredOpen = (section: SectionName) => readItem(SECTION_KEYS[section]) !== 'false';
 
-export function readStoredClosedFolders(): Set<string> {
-  try {
-    const stored: unknown = JSON.parse(readItem(FOLDERS_CLOSED_KEY) ?? '[]');
-    return new Set(Array.isArray(stored) ? stored.filter((path) => typeof path === 'string' && path) : []);
-  } catch {
-    return new Set(); // Damaged: everything is open again.
-  }
-}
+/** Of a damaged list everything is open again. */
+export const readStoredClosedFolders = (): Set<string> =>
+  new Set(textsOf(jsonOf(readItem(FOLDERS_CLOSED_KEY))).filter(Boolean));
 
 /** Which parts of the list are folded; kept from one start to the next. */
 export function useOpenSections() {

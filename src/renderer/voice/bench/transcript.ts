@@ -1,4 +1,5 @@
 /** The rows of a plain realtime call, whose service names each utterance and each response. */
+import { textOf } from '../../../shared/record.ts';
 import type { BubbleMessage } from '../../chat/index.ts';
 import type { CallEvent } from '../live/peer/protocol.ts';
 import { type SpokenRows, voiceRow } from '../live/transcript/rows.ts';
@@ -15,8 +16,6 @@ interface Slot {
 const USER_EVENT =
   /^(?:input_audio_buffer\.(?:committed|speech_started)|conversation\.item\.input_audio_transcription\.\w+)$/;
 const AGENT_EVENT = /^(?:output_audio_buffer|response\.output_audio_transcript)\.\w+$/;
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 /** Each operation answers the rows that have something to show, in the order in which they began. */
 export function createRealtimeChatTranscript() {

@@ -1,9 +1,10 @@
 import { normalizeLibraryApiModeField } from '../../../../shared/models/model-route.ts';
 import type { SavedModel, SavedModelFields } from '../../../../shared/models/saved-model.ts';
+import { fieldsOf } from '../../../../shared/record.ts';
 import { RemoteError, RemoteRequestError } from '../../failure.ts';
 import { type RemoteRequestConfig, remoteRestService } from '../address.ts';
 import { type RemoteRequestOptions, remoteRequestJson } from '../request.ts';
-import { type Fields, fields } from '../values.ts';
+import type { Fields } from '../values.ts';
 import { modelsFromRemoteOptions, normalizeRemoteSavedModel } from './rows.ts';
 
 const REMOTE_MODEL_LIBRARY_TIMEOUT_MS = 20_000;
@@ -15,7 +16,7 @@ function askLibrary(config: RemoteRequestConfig, id?: string, options?: RemoteRe
 }
 
 export const readModelOptions = async (config: RemoteRequestConfig): Promise<Fields> =>
-  fields(await remoteRequestJson(config, '/api/model/options', { timeoutMs: REMOTE_MODEL_OPTIONS_TIMEOUT_MS }));
+  fieldsOf(await remoteRequestJson(config, '/api/model/options', { timeoutMs: REMOTE_MODEL_OPTIONS_TIMEOUT_MS }));
 
 export function assertModelMutationSupported(config: RemoteRequestConfig): void {
   if (remoteRestService(config) === 'api-server') throw new RemoteError('model-changes-unsupported');
@@ -28,7 +29,7 @@ export async function remoteModelLibraryRows(config: RemoteRequestConfig): Promi
     if (error instanceof RemoteError && ['rejected', 'not-an-engine'].includes(error.code)) return undefined;
     throw error;
   });
-  const rows = Array.isArray(reply) ? reply : fields(reply).models;
+  const rows = Array.isArray(reply) ? reply : fieldsOf(reply).models;
   return Array.isArray(rows) ? rows.map(normalizeRemoteSavedModel).filter((row) => row !== undefined) : undefined;
 }
 
@@ -56,13 +57,13 @@ export async function remoteAddModel(config: RemoteRequestConfig, row: SavedMode
 
 export async function remoteUpdateModel(config: RemoteRequestConfig, id: string, changes: SavedModelFields) {
   assertModelMutationSupported(config);
-  return fields(await askLibrary(config, id, { method: 'PATCH', body: routeFields(changes) })).ok === true;
+  return fieldsOf(await askLibrary(config, id, { method: 'PATCH', body: routeFields(changes) })).ok === true;
 }
 
 /** False when there was no such row. */
 export async function remoteRemoveModel(config: RemoteRequestConfig, id: string): Promise<boolean> {
   try {
-    return fields(await askLibrary(config, id, { method: 'DELETE' })).ok === true;
+    return fieldsOf(await askLibrary(config, id, { method: 'DELETE' })).ok === true;
   } catch (error) {
     if (error instanceof RemoteRequestError && error.statusCode === 404) return false;
     throw error;

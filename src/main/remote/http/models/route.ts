@@ -7,11 +7,12 @@ import {
   normalizeLibraryApiModeField,
 } from '../../../../shared/models/model-route.ts';
 import type { RouteOwnershipEvidence } from '../../../../shared/models/route-ownership.ts';
+import { fieldsOf, listOf } from '../../../../shared/record.ts';
 import { RemoteError } from '../../failure.ts';
 import { ManagedRuntimeOwnerUnavailableError } from '../../model-change.ts';
 import { namedProfile, type RemoteRequestConfig } from '../address.ts';
 import { remoteRequestJson } from '../request.ts';
-import { fields, firstNumber, firstText, list } from '../values.ts';
+import { firstNumber, firstText } from '../values.ts';
 import { assertModelMutationSupported, readModelOptions, remoteModelLibraryRows } from './library.ts';
 import { currentProviderRow, remoteLibraryApiModeField } from './rows.ts';
 
@@ -26,13 +27,13 @@ export async function assertRemoteManagedRuntimeOwner(
 ): Promise<RouteOwnershipEvidence> {
   const options = { timeoutMs: REMOTE_RUNTIME_OWNER_TIMEOUT_MS };
   // No answer proves nothing either.
-  const reply = fields(await remoteRequestJson(config, '/v1/runtime/capabilities', options).catch(() => null));
-  const { id, version, slots } = fields(reply.managed);
+  const reply = fieldsOf(await remoteRequestJson(config, '/v1/runtime/capabilities', options).catch(() => null));
+  const { id, version, slots } = fieldsOf(reply.managed);
   const isProved =
     (firstNumber(reply.desktop_contract) ?? 0) >= DASHBOARD_LEVEL.durableRoute &&
     id === MANAGED_CAPABILITY_SET.id &&
     version === MANAGED_CAPABILITY_SET.version &&
-    list(slots).includes(slot);
+    listOf(slots).includes(slot);
   if (!isProved) throw new ManagedRuntimeOwnerUnavailableError();
   return { match: true, capabilitySetId: id, capabilitySetVersion: version, code: 'runtime-identity-match' };
 }
@@ -72,7 +73,7 @@ export async function remoteSetModelConfig(
     profile: namedProfile(config),
     api_mode: asked.value,
   };
-  const reply = fields(await remoteRequestJson(config, '/api/model/set', { method: 'POST', body }));
+  const reply = fieldsOf(await remoteRequestJson(config, '/api/model/set', { method: 'POST', body }));
   const kept = previous && isSameModelAndEndpoint(previous, wanted) ? previous.apiMode : undefined;
   const apiMode = asked.value ?? kept ?? remoteLibraryApiModeField(reply).value;
   if (apiMode === undefined) throw new RemoteError('model-mode-unconfirmed', { wanted: label(wanted) });

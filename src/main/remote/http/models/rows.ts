@@ -1,8 +1,9 @@
 /** A remote engine's models as saved models: from its library, or from the options that every engine has. */
 import { type ApiModeField, normalizeLibraryApiModeField } from '../../../../shared/models/model-route.ts';
 import type { SavedModel } from '../../../../shared/models/saved-model.ts';
+import { fieldsOf, listOf } from '../../../../shared/record.ts';
 import { dedupeSavedModels } from '../../../model-library/index.ts';
-import { type Fields, fields, firstNumber, list, trimmed } from '../values.ts';
+import { type Fields, firstNumber, trimmed } from '../values.ts';
 
 /** Throws for a mode that no engine knows, and when the two spellings of the field disagree. */
 export function remoteLibraryApiModeField(row: Fields): ApiModeField {
@@ -13,7 +14,7 @@ export function remoteLibraryApiModeField(row: Fields): ApiModeField {
 
 /** Nothing for a row that names no route. */
 export function normalizeRemoteSavedModel(raw: unknown, index: number): SavedModel | undefined {
-  const row = fields(raw);
+  const row = fieldsOf(raw);
   const [provider, model] = [trimmed(row.provider), trimmed(row.model)];
   if (!provider || !model) return undefined;
   const supportsVision = row.supportsVision ?? row.supports_vision;
@@ -42,7 +43,7 @@ const providerOf = (entry: Fields) => ({
 
 /** The provider of the engine's default model, and its endpoint. */
 export function currentProviderRow(options: Fields): { provider: string; baseUrl: string } {
-  const entries = list(options.providers).map(fields);
+  const entries = listOf(options.providers).map(fieldsOf);
   const named = trimmed(options.provider);
   const entry =
     entries.find((it) => it.is_current === true) ??
@@ -58,14 +59,14 @@ const shouldIncludeRemoteOptionProvider = (entry: Fields): boolean =>
 
 /** The default first. */
 export function modelsFromRemoteOptions(reply: unknown): SavedModel[] {
-  const options = fields(reply);
+  const options = fieldsOf(reply);
   const route = trimmed(options.provider) ? { ...currentProviderRow(options), model: options.model } : undefined;
   const current = normalizeRemoteSavedModel(route, -1);
-  const offered = list(options.providers)
-    .map(fields)
+  const offered = listOf(options.providers)
+    .map(fieldsOf)
     .filter(shouldIncludeRemoteOptionProvider)
     .flatMap((entry) =>
-      list(entry.models).map((model, index) => normalizeRemoteSavedModel({ ...providerOf(entry), model }, index)),
+      listOf(entry.models).map((model, index) => normalizeRemoteSavedModel({ ...providerOf(entry), model }, index)),
     );
   const rows = dedupeSavedModels([current, ...offered].filter((row) => row !== undefined));
   // With its API mode, as the default is read: the picker knows the chat's row by it.

@@ -1,8 +1,9 @@
+import { fieldsOf } from '../../../../shared/record.ts';
 import type { FarPlan } from '../../deletion.ts';
 import { RemoteRequestError } from '../../failure.ts';
 import { type RemoteRequestConfig, remoteRestService, sessionPath } from '../address.ts';
 import { remoteRequestJson } from '../request.ts';
-import { fields, trimmed } from '../values.ts';
+import { trimmed } from '../values.ts';
 
 const PATH = '/api/sessions/deletion';
 const REQUEST_BUDGET_MS = 15_000;
@@ -43,14 +44,14 @@ export async function previewHttpSessionDeletion(
       throw isOlderEngine ? new Error('session-deletion-upgrade-required') : unavailable(error);
     },
   );
-  const { version, committed, revision, items } = fields(reply);
+  const { version, committed, revision, items } = fieldsOf(reply);
   if (version !== 1 || committed === false || !trimmed(revision)) throw unavailable();
   const chains = parseItems(items, ids);
 
   // A dashboard that ignores the profile would delete another one's conversation of the same id.
   if (remoteRestService(config) === 'dashboard') {
     const [first = ''] = ids;
-    const session = fields(await remoteRequestJson(config, sessionPath(first), { signal }).catch(() => null));
+    const session = fieldsOf(await remoteRequestJson(config, sessionPath(first), { signal }).catch(() => null));
     if (session.id !== first || session.profile !== config.profile) throw unavailable();
   }
   return { ...chains, revision: revision as string };
@@ -65,7 +66,7 @@ export async function commitHttpSessionDeletion(
   const body = { phase: 'commit', profile: config.profile, ids, revision: plan.revision };
   const signal = AbortSignal.timeout(REQUEST_BUDGET_MS);
   try {
-    const reply = fields(await remoteRequestJson(config, PATH, { method: 'POST', body, signal }));
+    const reply = fieldsOf(await remoteRequestJson(config, PATH, { method: 'POST', body, signal }));
     const isProved =
       reply.version === 1 &&
       reply.committed !== false &&
@@ -84,7 +85,7 @@ export function parseItems(value: unknown, ids: readonly string[]): Chains {
   const chainOf = new Map<string, string>();
   const rows: FarPlan['rows'] = [];
   const items = ids.map((id, at) => {
-    const { id: answered, segment_ids } = fields(value[at]);
+    const { id: answered, segment_ids } = fieldsOf(value[at]);
     if (answered !== id || !Array.isArray(segment_ids) || !segment_ids.every(stringId)) throw unavailable();
     if (!segment_ids.includes(id) || new Set(segment_ids).size !== segment_ids.length) throw unavailable();
     const chain = JSON.stringify(segment_ids);

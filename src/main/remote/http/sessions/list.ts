@@ -1,9 +1,10 @@
 import type { SessionSummary } from '../../../../shared/history/sessions.ts';
+import { fieldsOf, listOf } from '../../../../shared/record.ts';
 import { hasFinishedHistoryMarker } from '../../../history/index.ts';
 import { isValidProfileName } from '../../../profile-paths/index.ts';
 import { type RemoteRequestConfig, remoteRestService, sessionPath } from '../address.ts';
 import { notAnEngine, type RemoteRequestOptions, remoteRequestJson } from '../request.ts';
-import { type Fields, fields, list } from '../values.ts';
+import type { Fields } from '../values.ts';
 import { isListableSessionRecord, normalizeSessionSummary, sessionIdOf } from './rows.ts';
 
 const FINISHED_MS = 4000;
@@ -11,9 +12,9 @@ const PLAIN_ID = /^[a-z0-9][a-z0-9_.:-]{0,255}$/i;
 
 /** The rows of a reply, under their own name or as `data`. A reply with neither isn't an empty list. */
 export function rowsOf(reply: unknown, name: string, config: RemoteRequestConfig): unknown[] {
-  const { [name]: own, data } = fields(reply);
+  const { [name]: own, data } = fieldsOf(reply);
   if (!Array.isArray(own) && !Array.isArray(data)) throw notAnEngine(config);
-  return list(own).length > 0 ? list(own) : list(data);
+  return listOf(own).length > 0 ? listOf(own) : listOf(data);
 }
 
 /** As the engine has it, with the rows that no list shows. */
@@ -25,7 +26,7 @@ export async function readSessionPage(
   const { limit, offset = 0, order } = query;
   const ordered = order ? `&offset=${offset}&archived=exclude&order=${order}` : '';
   const reply = await remoteRequestJson(config, `/api/sessions?limit=${limit}${ordered}`, options);
-  return { rows: rowsOf(reply, 'sessions', config).map(fields), total: fields(reply).total };
+  return { rows: rowsOf(reply, 'sessions', config).map(fieldsOf), total: fieldsOf(reply).total };
 }
 
 export const summariesOf = (rows: Fields[]): SessionSummary[] =>
@@ -42,8 +43,8 @@ export async function remoteGetSessionSummary(
   signal?: AbortSignal,
 ): Promise<SessionSummary | null> {
   const options = { timeoutMs: 8000, signal };
-  const reply = fields(await remoteRequestJson(config, sessionPath(sessionId), options).catch(() => null));
-  const row = Object.keys(fields(reply.session)).length > 0 ? fields(reply.session) : reply;
+  const reply = fieldsOf(await remoteRequestJson(config, sessionPath(sessionId), options).catch(() => null));
+  const row = Object.keys(fieldsOf(reply.session)).length > 0 ? fieldsOf(reply.session) : reply;
   return sessionIdOf(row) ? normalizeSessionSummary(row) : null;
 }
 
@@ -52,7 +53,7 @@ export async function remoteIsFinishedHistory(config: RemoteRequestConfig, id: s
   if (remoteRestService(config) !== 'dashboard' || !isValidProfileName(profile) || !PLAIN_ID.test(id)) return false;
   const options = { timeoutMs: FINISHED_MS, signal: AbortSignal.timeout(FINISHED_MS) };
   const read = (rest?: string) =>
-    remoteRequestJson({ ...config, profile }, sessionPath(id, rest), options).then(fields, () => fields(null));
+    remoteRequestJson({ ...config, profile }, sessionPath(id, rest), options).then(fieldsOf, () => fieldsOf(null));
 
   const latest = await read('/latest-descendant');
   const isLast =

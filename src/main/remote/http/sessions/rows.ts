@@ -6,16 +6,17 @@ import {
   type SessionSearchResult,
   type SessionSummary,
 } from '../../../../shared/history/sessions.ts';
+import { fieldsOf } from '../../../../shared/record.ts';
 import { generateTitle, type StoredMessageRow } from '../../../history/index.ts';
 import { parseJson } from '../../../shared-files/index.ts';
-import { type Fields, fields, firstNumber, firstText } from '../values.ts';
+import { type Fields, firstNumber, firstText } from '../values.ts';
 
 export const sessionIdOf = (row: Fields): string => firstText(row.id, row.session_id) ?? '';
 
 /** Never a sub-agent's session, and a child only as a branch, as far as the record tells. */
 export function isListableSessionRecord(row: Fields): boolean {
   const { model_config: config } = row;
-  const markers = fields(typeof config === 'string' ? parseJson(config) : config);
+  const markers = fieldsOf(typeof config === 'string' ? parseJson(config) : config);
   if (markers._delegate_from != null) return false;
   return !row.parent_session_id || !('model_config' in row) || markers._branched_from != null;
 }
@@ -61,7 +62,7 @@ export function normalizeSearchHit(row: Fields): SessionSearchResult {
 }
 
 export function normalizeMessageRow(value: unknown, index: number): StoredMessageRow {
-  const row = fields(value);
+  const row = fieldsOf(value);
   const text = (name: string) => firstText(row[name]) ?? null;
   /** What the store keeps as JSON may come parsed. */
   const stored = (name: string, isParsed: boolean) => text(name) ?? (isParsed ? JSON.stringify(row[name]) : null);

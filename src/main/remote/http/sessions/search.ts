@@ -7,11 +7,11 @@ import {
   type SessionSearchScope,
   type SessionSummary,
 } from '../../../../shared/history/sessions.ts';
+import { fieldsOf } from '../../../../shared/record.ts';
 import { excerpt, expandRowsToHistory, generateTitle, highlightSessionMatch } from '../../../history/index.ts';
 import { RemoteError } from '../../failure.ts';
 import { type RemoteRequestConfig, remoteRestService } from '../address.ts';
 import { remoteRequestJson } from '../request.ts';
-import { fields } from '../values.ts';
 import { readSessionPage, remoteGetSessionSummary, rowsOf, summariesOf } from './list.ts';
 import { readMessageRows } from './messages.ts';
 import { isListableSessionRecord, normalizeSearchHit, sessionIdOf } from './rows.ts';
@@ -51,7 +51,7 @@ async function askEngine(config: RemoteRequestConfig, { query, limit, scope, sig
   const reply = await remoteRequestJson(config, `/api/sessions/search?${parameters}`, { signal });
   const inScope = ({ source, initiatorKind }: SessionSearchResult) =>
     matchesSessionListScope({ source, initiatorKind: initiatorKind ?? null }, scope);
-  const rows = rowsOf(reply, 'results', config).map(fields).filter(isListableSessionRecord);
+  const rows = rowsOf(reply, 'results', config).map(fieldsOf).filter(isListableSessionRecord);
   const hits = rows.map(normalizeSearchHit).filter(inScope).slice(0, limit);
 
   const summaries = new Map<string, SessionSummary | null>();

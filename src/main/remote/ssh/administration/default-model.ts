@@ -1,7 +1,8 @@
 import { isApiMode, isSameModelAndEndpoint, type ModelConfig } from '../../../../shared/models/model-route.ts';
+import { fieldsOf } from '../../../../shared/record.ts';
 import { editModelRoute, effectiveBaseUrl } from '../../../engine-files/index.ts';
 import { validateModelRouteBaseUrl } from '../../../models/index.ts';
-import { isMapping, type YamlSession } from '../../../shared-files/index.ts';
+import type { YamlSession } from '../../../shared-files/index.ts';
 import {
   type FarDefaultModel,
   ManagedRuntimeOwnerUnavailableError,
@@ -38,8 +39,7 @@ export const sshDefaultModel: FarDefaultModel = {
     const far = await farProfile(profile);
     let previous: ModelConfig = route;
     await far.editConfig((config) => {
-      const document = config.get([]);
-      const refusal = validateModelRouteBaseUrl(route.provider, route.baseUrl, isMapping(document) ? document : {});
+      const refusal = validateModelRouteBaseUrl(route.provider, route.baseUrl, fieldsOf(config.get([])));
       if (refusal) throw new Error(`unsafe-model-route:${refusal}`);
       previous = routeOf(config);
       const isSame = isSameDefault(previous, route);

@@ -2,15 +2,15 @@
 import { randomUUID } from 'node:crypto';
 import { normalizeLibraryApiModeField } from '../../../../shared/models/model-route.ts';
 import type { SavedModel, SavedModelFields } from '../../../../shared/models/saved-model.ts';
+import { fieldsOf, listOf } from '../../../../shared/record.ts';
 import { libraryIdentity } from '../../../model-library/index.ts';
 import { parseJson } from '../../../shared-files/index.ts';
 import { RemoteError } from '../../failure.ts';
 import { normalizeRemoteSavedModel } from '../../http/models/rows.ts';
-import { fields, list } from '../../http/values.ts';
 
 /** A damaged file lists nothing. */
 export const parseSshSavedModels = (text: string | undefined): SavedModel[] =>
-  list(parseJson(text)).flatMap((row, index) => normalizeRemoteSavedModel(row, index) ?? []);
+  listOf(parseJson(text)).flatMap((row, index) => normalizeRemoteSavedModel(row, index) ?? []);
 
 /** For a change: a damaged file is never written over. */
 function storedRows(text: string | undefined): unknown[] {
@@ -31,7 +31,7 @@ function changed(stored: unknown, { name, provider, model, baseUrl, apiMode }: S
     baseUrl,
     apiMode: normalizeLibraryApiModeField(apiMode).value,
   });
-  const row = { ...fields(stored), ...Object.fromEntries(given.filter(([, value]) => typeof value === 'string')) };
+  const row = { ...fieldsOf(stored), ...Object.fromEntries(given.filter(([, value]) => typeof value === 'string')) };
   if (typeof baseUrl === 'string') delete row.base_url;
   if (typeof apiMode === 'string') delete row.api_mode;
   const read = normalizeRemoteSavedModel(row, 0);

@@ -1,6 +1,6 @@
+import { fieldsOf } from '../../../../shared/record.ts';
 import { historySql } from '../../../history/index.ts';
 import type { FarPlan } from '../../deletion.ts';
-import { fields } from '../../http/values.ts';
 import { sshProfileHome } from '../engine-command.ts';
 import type { SshArchive } from './archive.ts';
 import { literal, WITH_STORE } from './program.ts';
@@ -71,7 +71,7 @@ export async function sshReadSessionDeletionPlan(
   const home = await sshProfileHome(line, profile).catch(unavailable);
   const reply = await line.python(DELETION_PROGRAM, { home, ids }).catch(unavailable);
   if (!Array.isArray(reply)) unavailable(reply);
-  const rows = reply.map(fields).map(({ selected_id, segment_id }) => {
+  const rows = reply.map(fieldsOf).map(({ selected_id, segment_id }) => {
     const isAsked = typeof selected_id === 'string' && ids.includes(selected_id);
     return isAsked && typeof segment_id === 'string' && segment_id ? { selected_id, segment_id } : unavailable(reply);
   });

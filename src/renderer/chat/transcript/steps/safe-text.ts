@@ -1,13 +1,10 @@
+import { fieldsOf, jsonOf } from '../../../../shared/record.ts';
+
 const LONGEST_RECORD = 8192;
 
 /** The fields of a JSON text; none when it is a text for display, cut short, or too long to be worth reading. */
 export function recordOf(text: string): Record<string, unknown> {
-  if (text.length > LONGEST_RECORD || !text.trimStart().startsWith('{')) return {};
-  try {
-    return JSON.parse(text);
-  } catch {
-    return {}; // It only began like a record.
-  }
+  return text.length > LONGEST_RECORD || !text.trimStart().startsWith('{') ? {} : fieldsOf(jsonOf(text));
 }
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these could rearrange the text around them.

@@ -1,4 +1,5 @@
 import { extractToolOutcome, supportsToolOutcome } from '../../../../shared/chat/tool-outcome.ts';
+import { textOf } from '../../../../shared/record.ts';
 import type { ToolCallMessage, ToolResultMessage } from '../../rows/index.ts';
 import type { ToolRow } from '../list/units.ts';
 import { recordOf } from './safe-text.ts';
@@ -35,7 +36,7 @@ function reportedError({ call, result }: ToolStep): string | undefined {
   if (!result || result.contentTruncated || result.contentRef || !supportsToolOutcome(call.name)) return undefined;
   const record = recordOf(result.content);
   if (!extractToolOutcome(call.name, record)) return undefined;
-  return typeof record.error === 'string' ? record.error : '';
+  return textOf(record.error);
 }
 
 export function stepState(step: ToolStep): StepState {

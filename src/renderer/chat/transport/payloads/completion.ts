@@ -1,5 +1,6 @@
+import { fieldsOf } from '../../../../shared/record.ts';
 import type { ImageCountRecovery } from '../../rows/index.ts';
-import { type Payload, recordOf, textFromPayload } from './text.ts';
+import { type Payload, textFromPayload } from './text.ts';
 
 /** Failures that an engine reports as an ordinary answer. */
 const FAILURE_TEXT =
@@ -25,7 +26,7 @@ export function completionErrorMessage(payload: Payload): string {
 /** The provider refused the request over its number of images. Any deviation from the form gives nothing. */
 export function readImageCountRecovery(payload: Payload): ImageCountRecovery | undefined {
   if (payload.failure_reason !== 'image_count_limit' || payload.status !== 'error') return undefined;
-  const it = recordOf(payload.image_count_limit);
+  const it = fieldsOf(payload.image_count_limit);
   const count = it.request_image_count;
   const valid =
     isWholeFrom(1, it.limit) &&

@@ -1,5 +1,6 @@
 import { parseContextFileTruncation } from '../../../../shared/chat/context-file-warning.ts';
-import { type Payload, recordOf, trimmedText } from './text.ts';
+import { fieldsOf } from '../../../../shared/record.ts';
+import { type Payload, trimmedText } from './text.ts';
 
 /** What the agent says it is busy with, besides answering. */
 export interface AgentStatus {
@@ -49,7 +50,7 @@ function isResumingInterruptedTurn({ kind, text }: AgentStatus): boolean {
 
 /** What the state of an agent's goal after a turn means for the user; nothing for a state in between. */
 export function goalDisplayStatus(goal: unknown): GoalStatus | undefined {
-  const { status, verdict } = recordOf(goal);
+  const { status, verdict } = fieldsOf(goal);
   if (status === 'paused') return 'paused';
   if (status === 'done') return verdict === 'done' ? 'done' : undefined;
   if (status !== 'active') return undefined;

@@ -1,9 +1,6 @@
-import { isRecord } from '../../../../shared/record.ts';
+import { isRecord, textOf } from '../../../../shared/record.ts';
 
 export type Payload = Readonly<Record<string, unknown>>;
-
-/** Whatever an event carries, as a record; empty when it is none. */
-export const recordOf = (payload: unknown): Payload => (isRecord(payload) ? payload : {});
 
 /** The text of the first key that has one. */
 export function textFromPayload(payload: Payload, ...keys: string[]): string {
@@ -14,10 +11,7 @@ export function textFromPayload(payload: Payload, ...keys: string[]): string {
   return '';
 }
 
-export const trimmedText = (payload: Payload, key: string): string => {
-  const value = payload[key];
-  return typeof value === 'string' ? value.trim() : '';
-};
+export const trimmedText = (payload: Payload, key: string): string => textOf(payload[key]).trim();
 
 /** Texts come as they are, as numbers, or as lists of parts with a `text` each. */
 export function readText(value: unknown): string {

@@ -1,6 +1,7 @@
+import { fieldsOf } from '../../../../shared/record.ts';
 import { isBubbleMessage } from '../../rows/index.ts';
 import type { Rows } from '../transcript.ts';
-import { type Payload, recordOf } from './text.ts';
+import type { Payload } from './text.ts';
 
 /** What a chat has used since its page last cleared the count. */
 export interface ChatUsage {
@@ -21,7 +22,7 @@ export interface ChatUsage {
 export type TurnUsage = Omit<ChatUsage, 'cost' | 'cacheReadTokens' | 'cacheWriteTokens'>;
 
 export function usageFromPayload(payload: Payload): TurnUsage | null {
-  const usage = recordOf(payload.usage);
+  const usage = fieldsOf(payload.usage);
   const promptTokens = firstCount(usage, 'input', 'prompt', 'prompt_tokens', 'promptTokens') ?? 0;
   const completionTokens = firstCount(usage, 'output', 'completion', 'completion_tokens', 'completionTokens') ?? 0;
   const totalTokens = firstCount(usage, 'total', 'total_tokens', 'totalTokens') ?? promptTokens + completionTokens;

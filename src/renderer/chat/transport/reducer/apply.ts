@@ -1,7 +1,8 @@
 import type { DashboardNotification } from '../../../../shared/dashboard/protocol.ts';
+import { fieldsOf } from '../../../../shared/record.ts';
 import { type ChatTurn, closeToolObservations, QUESTION_TOOL, withActiveAssistant } from '../../rows/index.ts';
 import { readImageCountRecovery } from '../payloads/completion.ts';
-import { type Payload, recordOf, textFromPayload } from '../payloads/text.ts';
+import { type Payload, textFromPayload } from '../payloads/text.ts';
 import type { Rows } from '../transcript.ts';
 import { appendAssistantDelta, appendInterimAssistant, DONE, newBubble, parseInterimAssistant } from './assistant.ts';
 import { appendClarifyRequest } from './clarify.ts';
@@ -41,7 +42,7 @@ export function applyDashboardStreamEvent(
   { now = Date.now(), activeTurn, renderAssistantDeltas = true }: StreamOptions = {},
 ): StreamState {
   const rows = state.messages;
-  const payload = recordOf(event.payload);
+  const payload = fieldsOf(event.payload);
   const open = (messages: Rows) => next(state, messages, false);
   const closed = (messages: Rows) => next(state, messages, true);
 

@@ -1,3 +1,4 @@
+import { listOf } from '../../../../shared/record.ts';
 import { type ClarifyMessage, questionRow } from '../../rows/index.ts';
 import { type Payload, readText, textFromPayload } from '../payloads/text.ts';
 import type { Rows } from '../transcript.ts';
@@ -7,7 +8,7 @@ export function appendClarifyRequest(rows: Rows, payload: Payload): Rows {
   const requestId = textFromPayload(payload, 'request_id');
   const known = rows.some((row) => row.kind === 'clarify' && row.requestId === requestId);
   if (requestId === '' || known) return rows;
-  const choices = Array.isArray(payload.choices) ? payload.choices.map(readText) : [];
+  const choices = listOf(payload.choices).map(readText);
   return [...rows, questionRow(requestId, textFromPayload(payload, 'question', 'text'), choices)];
 }
 

@@ -1,3 +1,4 @@
+import { listOf } from '../../../../shared/record.ts';
 import { type Payload, readText, trimmedText } from '../payloads/text.ts';
 import type { Rows } from '../transcript.ts';
 
@@ -15,8 +16,8 @@ export function parseToolOutputRisk(payload: Payload): ToolOutputRisk | undefine
   const callId = trimmedText(payload, 'tool_id');
   const high = typeof payload.risk === 'string' && payload.risk.toLowerCase() === 'high';
   if (!high || callId === '' || isFormattingOnlyReport(payload)) return undefined;
-  const findings = Array.isArray(payload.findings) ? payload.findings : [];
-  return { callId, findings: findings.map(readText).filter((finding) => finding.trim() !== '') };
+  const findings = listOf(payload.findings).map(readText);
+  return { callId, findings: findings.filter((finding) => finding.trim() !== '') };
 }
 
 /** Web pages are full of zero-width characters: those alone are no reason for a warning. */

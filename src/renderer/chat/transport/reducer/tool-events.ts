@@ -1,7 +1,8 @@
 import { fileToolTarget } from '../../../../shared/chat/file-tool-target.ts';
 import type { ChatToolEvent } from '../../../../shared/chat/tool-event.ts';
 import { extractToolOutcome } from '../../../../shared/chat/tool-outcome.ts';
-import { finiteNumber, type Payload, recordOf, stableStringify, textFromPayload } from '../payloads/text.ts';
+import { fieldsOf, jsonOf } from '../../../../shared/record.ts';
+import { finiteNumber, type Payload, stableStringify, textFromPayload } from '../payloads/text.ts';
 
 export function toolEventFromEngineEvent(type: string, payload: Payload): ChatToolEvent {
   const complete = type === 'tool.complete';
@@ -44,15 +45,6 @@ const readResult = (result: unknown): string => (typeof result === 'string' ? re
 /** A batch that goes on in the background keeps its list of tasks on its row. */
 function dispatchedTasks(name: string, payload: Payload): string {
   if (name !== 'delegate_task' || typeof payload.args !== 'object') return '';
-  const { status, mode } = recordOf(parsed(payload.result));
+  const { status, mode } = fieldsOf(typeof payload.result === 'string' ? jsonOf(payload.result) : payload.result);
   return status === 'dispatched' && mode === 'background' ? stableStringify(payload.args) : '';
-}
-
-function parsed(result: unknown): unknown {
-  if (typeof result !== 'string') return result;
-  try {
-    return JSON.parse(result);
-  } catch {
-    return undefined; // A plain text.
-  }
 }

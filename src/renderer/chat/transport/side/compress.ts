@@ -1,5 +1,6 @@
+import { fieldsOf } from '../../../../shared/record.ts';
 import { t } from '../../../i18n/index.ts';
-import { finiteNumber, recordOf, trimmedText } from '../payloads/text.ts';
+import { finiteNumber, trimmedText } from '../payloads/text.ts';
 
 export type CompressOutcome =
   | { kind: 'compressed'; removed: number; beforeTokens: number; afterTokens: number }
@@ -7,8 +8,8 @@ export type CompressOutcome =
   | { kind: 'busy' | 'unknown' };
 
 export function readCompressResult(reply: unknown): CompressOutcome {
-  const result = recordOf(reply);
-  const summary = recordOf(result.summary);
+  const result = fieldsOf(reply);
+  const summary = fieldsOf(result.summary);
   if (result.lock_held === true || result.compressed === false) return { kind: 'busy' };
   if (result.status === 'aborted' || summary.aborted === true) {
     return { kind: 'aborted', reason: trimmedText(summary, 'reason') || trimmedText(result, 'info') };

@@ -1,7 +1,8 @@
+import { fieldsOf } from '../../../../shared/record.ts';
 import { t } from '../../../i18n/index.ts';
 import { isContinuousChatBusy } from '../../failures/index.ts';
 import type { Connection } from '../connection.ts';
-import { type Payload, recordOf, trimmedText } from '../payloads/text.ts';
+import { type Payload, trimmedText } from '../payloads/text.ts';
 import { errorCode } from '../session/errors.ts';
 import { unsentText } from '../submit/failure.ts';
 import type { Tab } from '../tab.ts';
@@ -44,12 +45,12 @@ async function executeSlash(run: SlashRun, command: string, depth = 0): Promise<
 
   let reply: Payload;
   try {
-    reply = recordOf(await client.request('slash.exec', { command: command.trim().replace(/^\/+/, ''), session_id }));
+    reply = fieldsOf(await client.request('slash.exec', { command: command.trim().replace(/^\/+/, ''), session_id }));
   } catch (error) {
     if (isContinuousChatBusy(error, false)) return refusal('turns.commands.busy', name);
     // Without a refusal the command may have run: asked another way, it would run twice.
     if (errorCode(error) === undefined) throw error;
-    reply = recordOf(await client.request('command.dispatch', { name, arg, session_id }));
+    reply = fieldsOf(await client.request('command.dispatch', { name, arg, session_id }));
     if (typeof reply.type !== 'string') return { kind: 'error', message: 'invalid response: command.dispatch' };
   }
 

@@ -1,5 +1,5 @@
 import type { DashboardMethods, VoiceMessage } from '../../../../shared/dashboard/protocol.ts';
-import { recordOf } from '../payloads/text.ts';
+import { fieldsOf } from '../../../../shared/record.ts';
 import type { VoiceRow, WriteVoiceRows } from '../types.ts';
 
 const maxRowsPerAppend = 32;
@@ -36,7 +36,7 @@ export function bindRealtimeHistory(
 }
 
 export function confirms(reply: unknown, { stored_session_id, messages }: VoiceBatch): boolean {
-  const { accepted, stored_session_id: storedIn } = recordOf(reply);
+  const { accepted, stored_session_id: storedIn } = fieldsOf(reply);
   if (storedIn !== stored_session_id || !Array.isArray(accepted) || accepted.length !== messages.length) return false;
   return messages.every((message, index) => message.platform_message_id === accepted[index]);
 }

@@ -1,4 +1,4 @@
-import { isRecord } from '../../../../shared/record.ts';
+import { isRecord, jsonOf } from '../../../../shared/record.ts';
 import { isMicrophoneRefusal, stopTracks } from '../../audio/microphone.ts';
 import { say } from '../../words.ts';
 import type { CallEvent, Line, LivePeerOptions, Protocol } from './protocol.ts';
@@ -97,11 +97,8 @@ export function startPeer<Spoken extends Protocol>(options: LivePeerOptions, spe
   return { protocol, close, releaseInput, isClosed: () => closed };
 }
 
+/** Nothing for a bad message, which doesn't end a call. */
 function eventOf(data: unknown): CallEvent | undefined {
-  try {
-    const event = typeof data === 'string' && JSON.parse(data);
-    return isRecord(event) && typeof event.type === 'string' ? (event as CallEvent) : undefined;
-  } catch {
-    return undefined; // one bad message doesn't end a call
-  }
+  const event = jsonOf(data);
+  return isRecord(event) && typeof event.type === 'string' ? (event as CallEvent) : undefined;
 }

@@ -1,4 +1,5 @@
 /** Makes rows of a call's timed scraps of text, and cuts an interrupted reply back to what was heard of it. */
+import { ifText } from '../../../../shared/record.ts';
 import type { BubbleMessage } from '../../../chat/index.ts';
 import type { CallEvent } from '../peer/protocol.ts';
 import { leading, type SpokenRows, unlessSame, voiceRow } from './rows.ts';
@@ -35,7 +36,7 @@ const ROLES: Record<string, Role> = {
 };
 const INTERRUPTIONS = ['output_audio_buffer.cleared', 'conversation.item.truncated'];
 
-const idOf = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
+const idOf = (value: unknown) => ifText(value) || undefined;
 const isTime = (value: unknown): value is number => Number.isFinite(value);
 const isLexical = ({ text }: Part) => /[^\p{P}\s]/u.test(text);
 const idsOf = (parts: Part[]) =>

@@ -1,5 +1,5 @@
 /** Turns a delegation's events into one order, once its function call is complete and well formed. */
-import { fieldsOf, isRecord } from '../../../../shared/record.ts';
+import { fieldsOf, ifText, isRecord, jsonOf } from '../../../../shared/record.ts';
 import { AMEND_TOOL, SUBMIT_TOOL } from '../../../../shared/voice/tools.ts';
 import type { CallEvent } from '../peer/protocol.ts';
 
@@ -67,7 +67,7 @@ export function createLiveOstrelHandoff({ offer, reject, noTool }: HandoffListen
     if (envelope.type === 'session.delegation.created') {
       const { id, target, response_id } = fieldsOf(envelope.delegation);
       if (target === 'responses' && typeof id === 'string' && !delegations.has(id))
-        delegations.set(id, { id, response: typeof response_id === 'string' ? response_id : undefined });
+        delegations.set(id, { id, response: ifText(response_id) });
       return;
     }
     const delegation = delegations.get(envelope.delegation_id);
@@ -82,8 +82,8 @@ function orderOf(
   delegationId: string,
   { name, status, call_id: callId, arguments: text }: Fields,
 ): LiveDelegationOrder | undefined {
-  const given = argumentsOf(text);
-  if (status !== 'completed' || !isText(callId) || !given) return undefined;
+  const given = jsonOf(text);
+  if (status !== 'completed' || !isText(callId) || !isRecord(given)) return undefined;
   const { request, original_delegation_id: originalDelegationId } = given;
   const count = Object.keys(given).length;
   if (!isText(request)) return undefined;
@@ -91,13 +91,4 @@ function orderOf(
   const corrects =
     name === AMEND_TOOL && count === 2 && isText(originalDelegationId) && originalDelegationId !== delegationId;
   return corrects ? { delegationId, callId, request, originalDelegationId } : undefined;
-}
-
-function argumentsOf(text: unknown): Fields | undefined {
-  try {
-    const parsed = typeof text === 'string' && JSON.parse(text);
-    return isRecord(parsed) ? parsed : undefined;
-  } catch {
-    return undefined; // the call is refused as incomplete
-  }
 }
