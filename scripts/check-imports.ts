@@ -1,19 +1,19 @@
-/** Holds the direction of imports, the subsystems' doors, and that no files load each other in a circle. */
+/** Holds the direction of imports, the subsystems' doors, and that no files need each other in a circle, even for types. */
 import { globSync, readFileSync } from 'node:fs';
 import { join, posix, sep } from 'node:path';
 import { type Import, importCircles, importFault } from './imports/rules.ts';
 
 const SOURCES = join(import.meta.dirname, '../src');
 // Enough for formatted code, and the formatter has run before this.
-const STATEMENT = /^(?:import|export)( type)?\s(?:[\w\s{},*$]+\sfrom\s)?'(\.[^'?]+)[^']*';/gm;
+const STATEMENT = /^(?:import|export)(?: type)?\s(?:[\w\s{},*$]+\sfrom\s)?'(\.[^'?]+)[^']*';/gm;
 const ON_DEMAND = /\bimport\(\s*'(\.[^']+)'/g;
 
 function importsOf(from: string): Import[] {
   const text = readFileSync(join(SOURCES, from), 'utf8');
-  const found = (path = '', eager = false) => ({ from, to: posix.join(posix.dirname(from), path), eager });
+  const found = (path = '', eager: boolean) => ({ from, to: posix.join(posix.dirname(from), path), eager });
   return [
-    ...text.matchAll(STATEMENT).map(([, onlyTypes, path]) => found(path, !onlyTypes)),
-    ...text.matchAll(ON_DEMAND).map(([, path]) => found(path)),
+    ...text.matchAll(STATEMENT).map(([, path]) => found(path, true)),
+    ...text.matchAll(ON_DEMAND).map(([, path]) => found(path, false)),
   ];
 }
 

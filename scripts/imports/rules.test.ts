@@ -18,7 +18,7 @@ test.each([
   expect(importFault({ from, to, eager: true }) === undefined).toBe(allowed);
 });
 
-test('a circle is found, unless only types or a later import close it', () => {
+test('a circle is found, unless only a later import closes it', () => {
   const ring = (eager: boolean) => [
     { from: 'entry', to: 'a', eager: true },
     { from: 'entry', to: 'b', eager: true },

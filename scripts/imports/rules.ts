@@ -3,7 +3,7 @@
 export interface Import {
   from: string;
   to: string;
-  /** The target is loaded before the importer runs: not for types alone, nor for `import()`. */
+  /** Written at the file's top, be it for types alone; `import()` loads its target later. */
   eager: boolean;
 }
 
@@ -53,7 +53,7 @@ export function importFault({ from, to }: Import): string | undefined {
   return `call ${layer}/${folder} through its index.ts`;
 }
 
-/** Circles of files that load each other, each as the way round. At least one of every knot is named. */
+/** Circles of files that need each other, each as the way round. At least one of every knot is named. */
 export function importCircles(imports: readonly Import[]): string[][] {
   const loads = Map.groupBy(
     imports.filter(({ eager }) => eager),

@@ -1,12 +1,5 @@
 import type { VoiceAccount } from '../../shared/voice/live.ts';
-import type {
-  BubbleMessage,
-  ChatMessage,
-  ChatTurn,
-  ComposerHandle,
-  DraftBinding,
-  VoiceHistoryWriter,
-} from '../chat/index.ts';
+import type { BubbleMessage, ChatMessage, ChatTurn } from '../conversation/index.ts';
 
 /** What voice needs of the chat tab that it speaks in, as of now. */
 export interface VoiceHost {
@@ -15,8 +8,8 @@ export interface VoiceHost {
   visible: boolean;
   /** Why nothing can be sent now, in the user's words. */
   refusal: string | undefined;
-  draft: DraftBinding;
-  composer(): ComposerHandle | null;
+  draft: SpokenDraft;
+  composer(): { focus(): void; appendText(text: string): void } | null;
   chat(): ChatView;
   /** Tells of every change of `chat()`. */
   subscribe(listener: () => void): () => void;
@@ -28,6 +21,12 @@ export interface VoiceHost {
   prepareVoiceHistory(): Promise<VoiceHistoryWriter>;
   /** While `held`, closing the tab would lose spoken words. */
   onVoiceRetention(held: boolean, state?: string): void;
+}
+
+/** The draft of the chat, as far as dictation goes. It can't be read once its tab has gone. */
+export interface SpokenDraft {
+  read(): { text: string; revision: number; textRevision: number; attachmentRevision: number } | undefined;
+  update(change: { text: string }, expectedRevision: number): { status: string };
 }
 
 export interface ChatView {
@@ -42,3 +41,24 @@ export interface ChatView {
 
 /** What has the microphone. */
 export type VoiceMode = 'none' | 'recording' | 'transcribing' | 'hands-free' | 'call';
+
+/** Something said in a voice call. */
+export interface VoiceRow {
+  id: string;
+  role: string;
+  content: string;
+  /** In milliseconds. */
+  timestamp?: number;
+  error?: string;
+  interrupted?: boolean;
+}
+
+/** Takes all rows of the call so far, and ends when each that can be stored is. */
+export type WriteVoiceRows = (rows: readonly VoiceRow[]) => Promise<void>;
+
+export type VoiceHistoryWriter = WriteVoiceRows & {
+  supportsTurnAmendments: boolean;
+  supportsPlaybackHistory: boolean;
+  /** After a failure: writes into the same conversation, by a new session if need be. */
+  retry: WriteVoiceRows;
+};

@@ -1,4 +1,4 @@
-import type { ChatMessage } from '../chat/index.ts';
+import type { ChatMessage } from '../conversation/index.ts';
 
 /** A call's rows take their namesakes' places; a new one stands before the next that is shown already, or at the end. */
 export function mergeVoiceRows(

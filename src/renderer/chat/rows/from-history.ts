@@ -2,7 +2,7 @@ import { isBackgroundSessionHistoryRow } from '../../../shared/history/ids.ts';
 import { parseHistoryImageReferences } from '../../../shared/history/images.ts';
 import type { HistoryAssistantItem, HistoryItem, HistoryUserItem } from '../../../shared/history/items.ts';
 import { parseVoicePlayback } from '../../../shared/history/voice.ts';
-import type { BubbleMessage, ChatMessage, NoticeMessage } from './message.ts';
+import type { BubbleMessage, ChatMessage, NoticeMessage } from '../../conversation/index.ts';
 import { QUESTION_TOOL, storedQuestionRow } from './questions.ts';
 import { parseStoredFiles } from './stored-files.ts';
 

@@ -1,5 +1,4 @@
-import { type BubbleMessage, type ChatMessage, isBubbleMessage } from './message.ts';
-import type { ChatTurn } from './turn.ts';
+import { type BubbleMessage, type ChatMessage, type ChatTurn, isBubbleMessage } from '../../conversation/index.ts';
 
 /** A command, a side question or the answer to one: it stands in the transcript, but belongs to no turn. */
 export const isAside = (row: ChatMessage): boolean => isBubbleMessage(row) && row.aside !== undefined;

@@ -1,5 +1,5 @@
 import { fieldsOf, isRecord, jsonOf, textOf, textsOf } from '../../../shared/record.ts';
-import type { ClarifyMessage } from './message.ts';
+import type { ClarifyMessage } from '../../conversation/index.ts';
 
 /** The tool by which the agent asks the user. Live and stored, it is shown as a question, never as a step. */
 export const QUESTION_TOOL = 'clarify';

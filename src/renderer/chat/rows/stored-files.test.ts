@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { type BubbleMessage, captionOf } from '../../conversation/index.ts';
 import { dbItemsToChatMessages } from './from-history.ts';
-import { type BubbleMessage, captionOf } from './message.ts';
 
 const PICTURE = '@image:/h/images/upload_20260102_030405_1.png';
 

@@ -1,5 +1,6 @@
 import { type ChatAttachment, MAX_ATTACHMENTS_PER_MESSAGE } from '../../../shared/chat/attachment.ts';
 import { unescapeXml } from '../../../shared/escape-xml.ts';
+import type { StoredFiles } from '../../conversation/index.ts';
 
 /** How either road names a file or a folder in a prompt, each on a line of its own. */
 const REFERENCE = /^(?:@(file|folder):(?:(["'`])(.+)\2|(\S+))|\[Attached (file|folder): (.+)\])$/;
@@ -7,12 +8,6 @@ const BLOCK_START = /^<file name="([^"]*)" mime="([^"]*)">$/;
 const BLOCK_END = '</file>';
 /** The engine puts the time before the name of its own copy. */
 const COPY_PREFIX = /^\d{16,}-/;
-
-export interface StoredFiles {
-  /** What the user wrote. */
-  caption: string;
-  files: ChatAttachment[];
-}
 
 /** The files that stand before and after the words of a stored prompt; what stands among the words is the user's own. */
 export function parseStoredFiles(prompt: string): StoredFiles | undefined {

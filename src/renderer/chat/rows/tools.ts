@@ -1,4 +1,4 @@
-import type { ChatMessage, ToolResultMessage } from './message.ts';
+import type { ChatMessage, ToolResultMessage } from '../../conversation/index.ts';
 
 /** What a live tool event says that its rows need. */
 export interface ToolRowEvent {

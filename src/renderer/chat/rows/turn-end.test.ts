@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest';
-import type { BubbleMessage, ChatMessage, ToolCallMessage } from './message.ts';
+import {
+  activateTurn,
+  type BubbleMessage,
+  type ChatMessage,
+  createTurn,
+  type ToolCallMessage,
+} from '../../conversation/index.ts';
 import { allocateToolRowId, upsertToolResultAfterCall } from './tools.ts';
-import { activateTurn, createTurn } from './turn.ts';
 import { closeToolObservations, markActiveTurnInterrupted } from './turn-end.ts';
 
 const user = (id: string): BubbleMessage => ({ id, role: 'user', content: 'Do it' });

@@ -1,7 +1,12 @@
-import { type BubbleMessage, type ChatMessage, isBubbleMessage, type ToolCallMessage } from './message.ts';
+import {
+  type BubbleMessage,
+  type ChatMessage,
+  type ChatTurn,
+  isBubbleMessage,
+  type ToolCallMessage,
+} from '../../conversation/index.ts';
 import { isAside } from './place.ts';
 import { allocateToolRowId, insertAt } from './tools.ts';
-import type { ChatTurn } from './turn.ts';
 
 type TurnKey = Pick<ChatTurn, 'turnId' | 'userId' | 'startIndex'>;
 

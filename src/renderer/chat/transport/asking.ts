@@ -1,8 +1,8 @@
 import { DASHBOARD_ERROR } from '../../../shared/dashboard/protocol.ts';
 import { t } from '../../i18n/index.ts';
+import { closeQuestion } from './close-question.ts';
 import type { Connection } from './connection.ts';
 import { type Payload, stableStringify, textFromPayload, trimmedText } from './payloads/text.ts';
-import { type QuestionEnd, resolveClarifyRequest } from './reducer/clarify.ts';
 import { errorCode, errorMessage } from './session/errors.ts';
 import type { Tab } from './tab.ts';
 import type { AnswerOutcome } from './types.ts';
@@ -42,18 +42,6 @@ export async function answerQuestion(
   }
   if (identity === tab.identity) closeQuestion(tab, requestId, status === 'ok' ? { answer } : {});
   return status === 'ok' ? 'taken' : 'over';
-}
-
-/** Closes the question's card, and lets the tab work on if nothing else is asked. */
-function closeQuestion(tab: Tab, requestId: string, end?: QuestionEnd): void {
-  tab.options.transcript.update((rows) => resolveClarifyRequest(rows, requestId, end));
-  if (tab.asking.question === requestId) tab.setAsking({ question: null });
-}
-
-/** The agent waits for no answer any more. */
-export function withdrawQuestions(tab: Tab): void {
-  if (tab.asking.question !== null) closeQuestion(tab, tab.asking.question, { unanswered: true });
-  tab.setAsking({ approval: null });
 }
 
 /** Nobody will answer any more: the agent decides by itself. */

@@ -7,7 +7,7 @@ import {
   reconcileAfterDbRefresh,
   withActiveAssistant,
 } from '../rows/index.ts';
-import { withdrawQuestions } from './asking.ts';
+import { withdrawQuestions } from './close-question.ts';
 import { readNewestItems } from './history.ts';
 import { endStreaming } from './reducer/apply.ts';
 import type { Tab } from './tab.ts';

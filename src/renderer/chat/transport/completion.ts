@@ -1,5 +1,5 @@
 import { type ChatTurn, isBubbleMessage } from '../rows/index.ts';
-import { withdrawQuestions } from './asking.ts';
+import { withdrawQuestions } from './close-question.ts';
 import { completionErrorMessage, completionFailed, readImageCountRecovery } from './payloads/completion.ts';
 import { type Payload, trimmedText } from './payloads/text.ts';
 import { addTurnUsage, usageFromPayload } from './payloads/usage.ts';

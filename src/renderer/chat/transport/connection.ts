@@ -4,7 +4,7 @@ import { type DashboardConnection, type DashboardStatus, dashboardIdentity } fro
 import { barsEveryRoad } from '../../../shared/engine/remote-failure.ts';
 import { t } from '../../i18n/index.ts';
 import { signedOutText, unpaidStartText } from '../failures/index.ts';
-import { withdrawQuestions } from './asking.ts';
+import { withdrawQuestions } from './close-question.ts';
 import { named } from './conversation.ts';
 import { pause } from './pause.ts';
 import { dashboardClientRouteIdentity, selectedRoute } from './route/selection.ts';

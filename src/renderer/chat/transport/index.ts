@@ -15,7 +15,5 @@ export type {
   SendResult,
   SlashOutcome,
   Stop,
-  VoiceHistoryWriter,
-  VoiceRow,
 } from './types.ts';
 export { useDashboardChatTransport } from './use-dashboard-chat-transport.ts';

@@ -4,6 +4,7 @@ import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import type { LocalBackendFailure } from '../../../shared/engine/local-failure.ts';
 import type { CheckedRoute } from '../../../shared/models/model-route.ts';
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
+import type { VoiceHistoryWriter } from '../../voice/index.ts';
 import type { ModelOutageNotSubmitted } from '../failures/index.ts';
 import type { ActiveTurnRef, ChatAttachment, ChatTurn } from '../rows/index.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
@@ -84,27 +85,6 @@ export type BackgroundOutcome = { taskId: string } | { error: string } | ModelOu
 
 /** Stops one turn. True only when the engine has said that it ended. */
 export type Stop = () => Promise<boolean>;
-
-/** Something said in a voice call. */
-export interface VoiceRow {
-  id: string;
-  role: string;
-  content: string;
-  /** In milliseconds. */
-  timestamp?: number;
-  error?: string;
-  interrupted?: boolean;
-}
-
-/** Takes all rows of the call so far, and ends when each that can be stored is. */
-export type WriteVoiceRows = (rows: readonly VoiceRow[]) => Promise<void>;
-
-export type VoiceHistoryWriter = WriteVoiceRows & {
-  supportsTurnAmendments: boolean;
-  supportsPlaybackHistory: boolean;
-  /** After a failure: writes into the same conversation, by a new session if need be. */
-  retry: WriteVoiceRows;
-};
 
 /** What the page shows of the transport. */
 export interface DashboardTransportView {

@@ -1,6 +1,6 @@
 /** The rows of a plain realtime call, whose service names each utterance and each response. */
 import { textOf } from '../../../shared/record.ts';
-import type { BubbleMessage } from '../../chat/index.ts';
+import type { BubbleMessage } from '../../conversation/index.ts';
 import type { CallEvent } from '../live/peer/protocol.ts';
 import { type SpokenRows, voiceRow } from '../live/transcript/rows.ts';
 import { say } from '../words.ts';

@@ -1,10 +1,10 @@
-import type { DraftBinding } from '../../chat/index.ts';
+import type { SpokenDraft } from '../host.ts';
 
 /**
  * Notes the draft as it stands, and answers what writes a dictated text behind it. That refuses once anybody has changed
  * the draft: what was typed is never overwritten.
  */
-export function captureDraft(binding: DraftBinding): (result: string) => boolean {
+export function captureDraft(binding: SpokenDraft): (result: string) => boolean {
   const captured = binding.read();
   return (result) => {
     const draft = binding.read();

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubApi } from '../../api.fixture.ts';
-import type { ChatMessage } from '../../chat/index.ts';
+import type { ChatMessage } from '../../conversation/index.ts';
 import { setLocale } from '../../i18n/index.ts';
 import type { VoiceHost } from '../host.ts';
 import { playSpeechText, stopVoicePlayback } from '../speech/playback.ts';

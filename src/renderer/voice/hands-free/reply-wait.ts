@@ -1,4 +1,4 @@
-import type { BubbleMessage } from '../../chat/index.ts';
+import type { BubbleMessage } from '../../conversation/index.ts';
 import type { ChatView } from '../host.ts';
 
 /** Ties a spoken message to the agent's answer, and tells of the answers to typed ones. */

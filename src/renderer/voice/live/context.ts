@@ -1,6 +1,6 @@
 import type { VoicePlaybackPart } from '../../../shared/history/items.ts';
 import { HISTORY_CHARACTERS, HISTORY_ROWS, type HistoryLine } from '../../../shared/voice/live.ts';
-import type { BubbleMessage, ChatMessage } from '../../chat/index.ts';
+import type { BubbleMessage, ChatMessage } from '../../conversation/index.ts';
 
 /** The chat's newest rows, for a call to begin with: those that were spoken, and written ones only when asked for. */
 export function realtimeContext(rows: readonly ChatMessage[], includeChatText: boolean): HistoryLine[] {

@@ -1,4 +1,4 @@
-import { type ChatMessage, isAssistantError, isBubbleMessage } from '../message.ts';
+import { type ChatMessage, isAssistantError, isBubbleMessage } from '../../../conversation/index.ts';
 import { beginsExchange } from '../place.ts';
 import { reconciliationKey } from './keys.ts';
 

@@ -1,5 +1,5 @@
 import { normalizeBubbleContentForMatch } from '../../../../shared/history/prompt-text.ts';
-import type { BubbleMessage, ChatMessage } from '../message.ts';
+import type { BubbleMessage, ChatMessage } from '../../../conversation/index.ts';
 
 const SHORTEST_RUN = 3;
 const SHORTEST_PARTIAL = 12;

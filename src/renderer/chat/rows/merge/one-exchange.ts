@@ -4,7 +4,7 @@ import {
   isAssistantError,
   isAssistantTerminalLocal,
   isBubbleMessage,
-} from '../message.ts';
+} from '../../../conversation/index.ts';
 import { type Exchange, isAnswer, isAnswered } from './exchanges.ts';
 import {
   isLossyChunkCopy,

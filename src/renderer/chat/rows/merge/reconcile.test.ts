@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { BubbleMessage, ChatMessage } from '../message.ts';
+import type { BubbleMessage, ChatMessage } from '../../../conversation/index.ts';
 import { isLossyChunkCopy } from './keys.ts';
 import { reconcileAfterDbRefresh } from './reconcile.ts';
 

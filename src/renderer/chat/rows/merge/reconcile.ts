@@ -1,4 +1,4 @@
-import { type ChatMessage, isBubbleMessage } from '../message.ts';
+import { type ChatMessage, isBubbleMessage } from '../../../conversation/index.ts';
 import { beginsExchange, isAside } from '../place.ts';
 import { alignExchanges, type Exchange, exchangesOf, rowsOf } from './exchanges.ts';
 import { reconciliationKey } from './keys.ts';

@@ -1,8 +1,8 @@
+import type { VoiceHistoryWriter, VoiceRow } from '../../../voice/index.ts';
 import type { Connection } from '../connection.ts';
 import { used } from '../conversation.ts';
 import { ensureRuntimeSession } from '../session/runtime.ts';
 import { assertRunOpen, type Tab } from '../tab.ts';
-import type { VoiceHistoryWriter, VoiceRow } from '../types.ts';
 import { bindRealtimeHistory, confirms, type VoiceBatch } from './voice-writer.ts';
 
 const unavailable = () => new Error('voice-history-unavailable');

@@ -1,6 +1,6 @@
 import type { DashboardMethods, VoiceMessage } from '../../../../shared/dashboard/protocol.ts';
 import { fieldsOf } from '../../../../shared/record.ts';
-import type { VoiceRow, WriteVoiceRows } from '../types.ts';
+import type { VoiceRow, WriteVoiceRows } from '../../../voice/index.ts';
 
 const maxRowsPerAppend = 32;
 

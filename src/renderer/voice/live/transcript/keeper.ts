@@ -1,6 +1,6 @@
-import type { BubbleMessage, VoiceHistoryWriter } from '../../../chat/index.ts';
+import type { BubbleMessage } from '../../../conversation/index.ts';
 import { raise } from '../../../window-events.ts';
-import type { VoiceHost } from '../../host.ts';
+import type { VoiceHistoryWriter, VoiceHost } from '../../host.ts';
 import { type SpokenRows, unlessSame } from './rows.ts';
 
 /** "saving" is also a save that waits for the chat's turn to end. */

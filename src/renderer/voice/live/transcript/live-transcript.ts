@@ -1,6 +1,6 @@
 /** Makes rows of a call's timed scraps of text, and cuts an interrupted reply back to what was heard of it. */
 import { ifText } from '../../../../shared/record.ts';
-import type { BubbleMessage } from '../../../chat/index.ts';
+import type { BubbleMessage } from '../../../conversation/index.ts';
 import type { CallEvent } from '../peer/protocol.ts';
 import { leading, type SpokenRows, unlessSame, voiceRow } from './rows.ts';
 

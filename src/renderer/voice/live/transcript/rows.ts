@@ -1,4 +1,4 @@
-import type { BubbleMessage } from '../../../chat/index.ts';
+import type { BubbleMessage } from '../../../conversation/index.ts';
 
 export type SpokenRows = readonly BubbleMessage[];
 

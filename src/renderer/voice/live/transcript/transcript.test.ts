@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { toPcm } from '../../../../shared/voice/wav.ts';
-import type { BubbleMessage, ChatMessage, VoiceHistoryWriter } from '../../../chat/index.ts';
 import { reconcileAfterDbRefresh } from '../../../chat/rows/index.ts';
-import type { ChatView } from '../../host.ts';
+import type { BubbleMessage, ChatMessage } from '../../../conversation/index.ts';
+import type { ChatView, VoiceHistoryWriter } from '../../host.ts';
 import { mergeVoiceRows } from '../../merge-rows.ts';
 import { realtimeContext } from '../context.ts';
 import type { CallEvent } from '../peer/protocol.ts';

@@ -1,5 +1,5 @@
 /** Reads from a chat's rows how a task's turn stands. */
-import type { BubbleMessage, ChatMessage, ToolCallMessage } from '../../../chat/index.ts';
+import type { BubbleMessage, ChatMessage, ToolCallMessage } from '../../../conversation/index.ts';
 
 export type TurnStand =
   { is: 'completed'; text: string } | { is: 'failed' | 'interrupted' } | { is: 'running'; tool?: ToolCallMessage };

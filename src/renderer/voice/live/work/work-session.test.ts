@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { ChatMessage, ChatTurn } from '../../../chat/index.ts';
+import type { ChatMessage, ChatTurn } from '../../../conversation/index.ts';
 import type { CallEvent } from '../peer/protocol.ts';
 import { createLiveWorkSession } from './work-session.ts';
 

@@ -7,7 +7,7 @@ import {
   type Corrector,
   createTurn,
   type VoiceReceipt,
-} from '../../../chat/index.ts';
+} from '../../../conversation/index.ts';
 import type { ChatView } from '../../host.ts';
 import { say } from '../../words.ts';
 import type { CallEvent } from '../peer/protocol.ts';

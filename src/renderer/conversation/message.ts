@@ -1,6 +1,12 @@
-import type { ChatAttachment } from '../../../shared/chat/attachment.ts';
-import type { DelegationCompletion, HistoryContentRef, VoicePlaybackPart } from '../../../shared/history/items.ts';
-import type { StoredFiles } from './stored-files.ts';
+import type { ChatAttachment } from '../../shared/chat/attachment.ts';
+import type { DelegationCompletion, HistoryContentRef, VoicePlaybackPart } from '../../shared/history/items.ts';
+
+/** What a stored prompt holds beside the words. */
+export interface StoredFiles {
+  /** What the user wrote. */
+  caption: string;
+  files: ChatAttachment[];
+}
 
 interface Row {
   /** Unique within one transcript. */
