@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { Banner, Button, Field, Form, Input, SecretInput, SubmitButton, toast } from '../../ui/index.ts';
-import { OstrelLogo } from './logo.tsx';
+import { Field, Input, SecretInput, toast } from '../../ui/index.ts';
+import { ConnectForm } from './connect-form.tsx';
 
 interface Attempt {
   url: string;
@@ -55,45 +55,33 @@ export function RemoteView({ attempt, onBack }: RemoteViewProps) {
   const { t } = useI18n();
   const { url, key, testing, urlError, error, change, handleConnectRemote } = attempt;
   return (
-    <main className="screen">
-      <div className="column">
-        <header>
-          <OstrelLogo size={44} />
-          <h1>{t('welcome.connectRemoteTitle')}</h1>
-          <p className="read">{t('welcome.connectRemoteSubtitle')}</p>
-        </header>
-        <Form onSubmit={handleConnectRemote}>
-          <Field label={t('welcome.remoteServerUrl')} error={urlError}>
-            <Input
-              type="url"
-              className="code"
-              autoFocus
-              spellCheck={false}
-              placeholder="http://192.168.1.100:8642"
-              value={url}
-              onChange={({ target }) => change({ url: target.value })}
-            />
-          </Field>
-          <Field label={t('welcome.remoteApiKey')} help={t('welcome.remoteHint')}>
-            <SecretInput
-              placeholder={t('welcome.remoteApiKeyPlaceholder')}
-              value={key}
-              onChange={({ target }) => change({ key: target.value })}
-            />
-          </Field>
-          <div className="do">
-            <SubmitButton size="large">{t(testing ? 'welcome.testingConnection' : 'welcome.connect')}</SubmitButton>
-            <Button kind="quiet" size="large" disabled={testing} onClick={onBack}>
-              {t('common.back')}
-            </Button>
-          </div>
-          {error && (
-            <Banner tone="bad" className="lines">
-              {error}
-            </Banner>
-          )}
-        </Form>
-      </div>
-    </main>
+    <ConnectForm
+      title={t('welcome.connectRemoteTitle')}
+      subtitle={t('welcome.connectRemoteSubtitle')}
+      connectLabel={t(testing ? 'welcome.testingConnection' : 'welcome.connect')}
+      testing={testing}
+      error={error}
+      onConnect={handleConnectRemote}
+      onBack={onBack}
+    >
+      <Field label={t('welcome.remoteServerUrl')} error={urlError}>
+        <Input
+          type="url"
+          className="code"
+          autoFocus
+          spellCheck={false}
+          placeholder="http://192.168.1.100:8642"
+          value={url}
+          onChange={({ target }) => change({ url: target.value })}
+        />
+      </Field>
+      <Field label={t('welcome.remoteApiKey')} help={t('welcome.remoteHint')}>
+        <SecretInput
+          placeholder={t('welcome.remoteApiKeyPlaceholder')}
+          value={key}
+          onChange={({ target }) => change({ key: target.value })}
+        />
+      </Field>
+    </ConnectForm>
   );
 }

@@ -2,8 +2,7 @@ import { useState } from 'react';
 import { EMPTY_SSH_FORM, readSshForm, type SshErrors, SshFields, type SshForm } from '../../connection/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { refusalOf } from '../../refusal.ts';
-import { Banner, Button, Form, SubmitButton } from '../../ui/index.ts';
-import { OstrelLogo } from './logo.tsx';
+import { ConnectForm } from './connect-form.tsx';
 
 interface Attempt {
   form: SshForm;
@@ -42,36 +41,23 @@ export function SshView({ attempt, onBack }: { attempt: ReturnType<typeof useSsh
   const { t } = useI18n();
   const { form, testing, errors, error, change, handleConnectSsh } = attempt;
   return (
-    <main className="screen">
-      <div className="column">
-        <header>
-          <OstrelLogo size={44} />
-          <h1>{t('settings.sshTitle')}</h1>
-          <p className="read">{t('settings.sshSubtitle')}</p>
-        </header>
-        <Form onSubmit={handleConnectSsh}>
-          <SshFields
-            value={form}
-            onChange={(typed) => change({ form: typed })}
-            errors={errors}
-            autoFocus
-            hintKey="settings.sshHintWelcome"
-          />
-          <div className="do">
-            <SubmitButton size="large" disabled={!form.host.trim() || !form.username.trim()}>
-              {t(testing ? 'settings.testingSsh' : 'settings.connectSsh')}
-            </SubmitButton>
-            <Button kind="quiet" size="large" disabled={testing} onClick={onBack}>
-              {t('common.back')}
-            </Button>
-          </div>
-          {error && (
-            <Banner tone="bad" className="lines">
-              {error}
-            </Banner>
-          )}
-        </Form>
-      </div>
-    </main>
+    <ConnectForm
+      title={t('settings.sshTitle')}
+      subtitle={t('settings.sshSubtitle')}
+      connectLabel={t(testing ? 'settings.testingSsh' : 'settings.connectSsh')}
+      incomplete={!form.host.trim() || !form.username.trim()}
+      testing={testing}
+      error={error}
+      onConnect={handleConnectSsh}
+      onBack={onBack}
+    >
+      <SshFields
+        value={form}
+        onChange={(typed) => change({ form: typed })}
+        errors={errors}
+        autoFocus
+        hintKey="settings.sshHintWelcome"
+      />
+    </ConnectForm>
   );
 }
