@@ -10,7 +10,7 @@ import {
   SubmitButton,
   TextArea,
   useConfirm,
-  useFocusReturn,
+  useLostFocus,
 } from '../ui/index.ts';
 import { useUnsaved } from './unsaved.ts';
 import { useSaving } from './use-saving.ts';
@@ -37,7 +37,7 @@ export function MemoryEntries({ entries, profile, place, onRefresh }: MemoryEntr
   const list = useRef<HTMLDivElement>(null);
   /** The row that was last edited or deleted; none after adding. */
   const touched = useRef(-1);
-  useFocusReturn(occupied, () => list.current?.children[touched.current]?.querySelector('button') ?? add.current);
+  useLostFocus(() => list.current?.children[touched.current]?.querySelector('button') ?? add.current, occupied);
 
   function edit(entry?: MemoryEntry) {
     touched.current = entry ? entries.indexOf(entry) : -1;

@@ -1,6 +1,6 @@
 import { type ReactNode, useRef } from 'react';
 import { useI18n } from '../i18n/index.ts';
-import { Banner, Button, Disclosure, Field, TextArea, useFocusReturn } from '../ui/index.ts';
+import { Banner, Button, Disclosure, Field, TextArea, useLostFocus } from '../ui/index.ts';
 import { useUnsaved } from './unsaved.ts';
 import { useSaving } from './use-saving.ts';
 
@@ -28,7 +28,7 @@ export function TextEditor({ place, what, content, write, onRefresh, ...shown }:
   const text = unsaved?.text ?? content;
   const overtaken = unsaved && unsaved.read !== content && !busy;
   const field = useRef<HTMLTextAreaElement>(null);
-  useFocusReturn(!!unsaved, () => field.current);
+  useLostFocus(() => field.current, !!unsaved);
 
   async function handleSave() {
     if (await save(what, () => write(text, content))) settle(text);

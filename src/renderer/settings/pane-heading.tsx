@@ -1,6 +1,6 @@
-import { createContext, useContext, useEffect, useRef } from 'react';
+import { createContext, useContext, useRef } from 'react';
 import { createPortal } from 'react-dom';
-import { Button, focusIfLost } from '../ui/index.ts';
+import { Button, useLostFocus } from '../ui/index.ts';
 
 /** The place in the settings' header; null until it is drawn, and absent for a pane that stands alone. */
 export const HeadingPlaceContext = createContext<HTMLElement | null | undefined>(undefined);
@@ -16,7 +16,7 @@ export function PaneHeading({ title, note, back }: PaneHeadingProps) {
   const place = useContext(HeadingPlaceContext);
   const heading = useRef<HTMLHeadingElement>(null);
   // The button that led here went with the view before.
-  useEffect(() => focusIfLost(heading.current), []);
+  useLostFocus(() => heading.current);
 
   const content = (
     <>

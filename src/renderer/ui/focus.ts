@@ -7,11 +7,6 @@ export function moveFocus(to: HTMLElement | null | undefined, options: FocusOpti
   to?.focus(pressed && !to.matches('input, textarea') ? { ...options, focusVisible: false } : options);
 }
 
-/** Gives the focus a place when what had it has gone; a dialog holds it itself until then. */
-export function focusIfLost(to: HTMLElement | null | undefined): void {
-  if (document.activeElement?.matches('body, [role="dialog"]')) moveFocus(to);
-}
-
 /** What each menu that has no button was opened from. */
 export const menuOpeners = new WeakMap<Element, HTMLElement>();
 

@@ -15,7 +15,7 @@ export { ErrorBoundary } from './error-boundary.tsx';
 export { Badge, Banner, Empty, LoadFailure, Progress, Skeleton, Spinner, type Tone } from './feedback.tsx';
 export { Check, Field, Input, Switch, TextArea, useFieldGroup } from './field.tsx';
 
-export { focusIfLost, moveFocus } from './focus.ts';
+export { moveFocus } from './focus.ts';
 export { Form, SubmitButton } from './form.tsx';
 export { FormDialog } from './form-dialog.tsx';
 export { Icon, type IconName, icon } from './icon.tsx';
@@ -36,5 +36,5 @@ export { Tooltips } from './tooltips.tsx';
 export { Tree } from './tree.tsx';
 export type { TreeNode } from './tree-walk.ts';
 export { useConfirm } from './use-confirm.tsx';
-export { useFocusReturn } from './use-focus-return.ts';
+export { useLostFocus } from './use-lost-focus.ts';
 export { walkWithArrows } from './walk.ts';

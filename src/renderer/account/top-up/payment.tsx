@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { PendingRechargeOrder } from '../../../shared/billing/records.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { Banner, Button, focusIfLost } from '../../ui/index.ts';
+import { Banner, Button, useLostFocus } from '../../ui/index.ts';
 import { yuanText } from '../balance.ts';
 import { qrImageSource } from './pending-order.ts';
 
@@ -21,7 +21,7 @@ export function Payment({
     return () => clearInterval(timer);
   }, []);
   const cancel = useRef<HTMLButtonElement>(null);
-  useEffect(() => focusIfLost(cancel.current), []);
+  useLostFocus(() => cancel.current);
   const left = Math.max(0, Math.ceil((order.expiresAt - now) / 1000));
   const time = `${Math.floor(left / 60)}:${String(left % 60).padStart(2, '0')}`;
   const yuan = order.amountFen / 100;
