@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { AccountDeleteReply } from '../../shared/account.ts';
+import { whileBusy } from '../../shared/while-busy.ts';
 import { raise } from '../window-events.ts';
 
 /** Signing out and deleting the account. `message` is the key of what the pane says about the last attempt. */
@@ -11,14 +12,12 @@ export function useLeaving() {
 
   /** Nothing when the application restarts: then everything stays out of reach. */
   async function ask(request: () => Promise<AccountDeleteReply>): Promise<AccountDeleteReply | undefined> {
-    setBusy(true);
     setMessage(undefined);
-    const reply = await request().catch((): AccountDeleteReply => ({ ok: false }));
+    const reply = await whileBusy(setBusy, () => request().catch((): AccountDeleteReply => ({ ok: false })));
     if (reply.relaunching) {
       setRelaunch(`settings.account.${reply.ok ? 'logoutRelaunching' : 'restartRelaunching'}`);
       return undefined;
     }
-    setBusy(false);
     if (reply.error === 'restart-required') setMessage('settings.account.restartRequired');
     return reply;
   }
@@ -44,7 +43,7 @@ export function useLeaving() {
     setRefundYuan(undefined);
   }
 
-  return { busy, relaunch, message, refundYuan, signOut, deleteAccount, forgetOutcome };
+  return { busy: busy || relaunch !== undefined, relaunch, message, refundYuan, signOut, deleteAccount, forgetOutcome };
 }
 
 export type Leaving = ReturnType<typeof useLeaving>;

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { AuthVerifyReply } from '../../shared/account.ts';
+import { whileBusy } from '../../shared/while-busy.ts';
 import { raise } from '../window-events.ts';
 import type { Refusal } from './error-texts.ts';
 
@@ -56,9 +57,8 @@ export function useSignIn(onSignedIn?: (reply: AuthVerifyReply) => void) {
     if (action === 'login' && !CODE.test(code)) return setErrors({ code: { error: 'invalid-input' } });
     setErrors({});
     if (!agreed) return setAwaitingConsent(action);
-    setRunning(action);
-    await (action === 'send' ? send() : login()).catch(() => setErrors({ code: {} }));
-    setRunning(undefined);
+    const mark = (now: boolean) => setRunning(now ? action : undefined);
+    await whileBusy(mark, action === 'send' ? send : login).catch(() => setErrors({ code: {} }));
   }
 
   return {

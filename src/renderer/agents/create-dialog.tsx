@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { ProfileCreateResult, ProfileSummary } from '../../shared/engine/profiles.ts';
+import { whileBusy } from '../../shared/while-busy.ts';
 import { useI18n } from '../i18n/index.ts';
 import { refusalOf } from '../refusal.ts';
 import { Check, Field, FormDialog, Input, Select } from '../ui/index.ts';
@@ -27,12 +28,10 @@ export function CreateDialog({ open, profiles, activeProfile, onClose, onTried }
 
   async function create() {
     if (!name) return;
-    setCreating(true);
     setRefusal(undefined);
-    const result = await window.ostrelAPI
-      .createProfile(name, clones ? source : undefined)
-      .catch((failure): ProfileCreateResult => ({ success: false, error: refusalOf(failure) }));
-    setCreating(false);
+    const result = await whileBusy(setCreating, () =>
+      window.ostrelAPI.createProfile(name, clones ? source : undefined),
+    ).catch((failure): ProfileCreateResult => ({ success: false, error: refusalOf(failure) }));
     if (result.success) onClose();
     else setRefusal(result.error ?? '');
     onTried();

@@ -1,12 +1,12 @@
 import { useState } from 'react';
+import { whileBusy } from '../../shared/while-busy.ts';
 
 /** Whether something is under way, and a way to begin it. What is asked meanwhile is dropped: a double click counts once. */
 export function useOneAtATime(): [busy: boolean, run: (work: () => Promise<unknown>) => void] {
   const [busy, setBusy] = useState(false);
   async function run(work: () => Promise<unknown>) {
     if (busy) return;
-    setBusy(true);
-    await work().finally(() => setBusy(false));
+    await whileBusy(setBusy, work);
   }
   return [busy, run];
 }

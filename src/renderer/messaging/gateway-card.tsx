@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { whileBusy } from '../../shared/while-busy.ts';
 import { useI18n } from '../i18n/index.ts';
 import { Badge, Banner, Button } from '../ui/index.ts';
 import { startGateway } from './start-gateway.ts';
@@ -28,12 +29,13 @@ export function GatewayCard({ profile, running, hasKey, isLocal, reload }: Gatew
     generate: () => api.generateApiServerKey(profile).then(() => ''),
   };
 
-  async function perform(name: keyof typeof actions) {
-    setBusy(name);
-    setError('');
-    setError(await actions[name]().catch((failure) => failureText(failure, t)));
-    await reload();
-    setBusy(undefined);
+  function perform(name: keyof typeof actions) {
+    const mark = (now: boolean) => setBusy(now ? name : undefined);
+    return whileBusy(mark, async () => {
+      setError('');
+      setError(await actions[name]().catch((failure) => failureText(failure, t)));
+      await reload();
+    });
   }
 
   const button = (name: keyof typeof actions, label: string) => (

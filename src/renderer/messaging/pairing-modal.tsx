@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react';
 import type { ApprovedContact, PairingRequest } from '../../shared/messaging/records.ts';
+import { whileBusy } from '../../shared/while-busy.ts';
 import { useI18n } from '../i18n/index.ts';
 import { refusalOf } from '../refusal.ts';
 import { Banner, Button, Dialog, Field, Form, Input } from '../ui/index.ts';
@@ -49,12 +50,9 @@ export function PairingApprovalModal({
 
   async function alone(action: () => Promise<void>) {
     if (busy) return;
-    setBusy(true);
     setError('');
     setLastApproved('');
-    await action();
-    await refresh();
-    setBusy(false);
+    await whileBusy(setBusy, () => action().then(refresh));
   }
 
   const onApprove = () =>

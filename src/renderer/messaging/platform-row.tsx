@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { API_SERVER, supportsPairingApproval } from '../../shared/messaging/catalog.ts';
 import { type MessagingPlatform, platformStatus } from '../../shared/messaging/records.ts';
+import { whileBusy } from '../../shared/while-busy.ts';
 import { useI18n } from '../i18n/index.ts';
 import { Badge, Button, Switch } from '../ui/index.ts';
 import { failureText, platformDescription, platformName } from './words.ts';
@@ -26,10 +27,9 @@ export function PlatformRow({ platform, isLocal, setEnabled, onOpen }: PlatformR
 
   async function toggle(enabled: boolean) {
     if (wanted !== undefined) return;
-    setWanted(enabled);
     setError('');
-    await setEnabled(enabled).catch((failure) => setError(failureText(failure, t)));
-    setWanted(undefined);
+    const mark = (busy: boolean) => setWanted(busy ? enabled : undefined);
+    await whileBusy(mark, () => setEnabled(enabled)).catch((failure) => setError(failureText(failure, t)));
   }
 
   return (

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { KavrinStatus } from '../../shared/office.ts';
+import { whileBusy } from '../../shared/while-busy.ts';
 import { useI18n } from '../i18n/index.ts';
 import { refusalOf } from '../refusal.ts';
 import { Banner, Button, Disclosure, Empty, PageFrame } from '../ui/index.ts';
@@ -43,12 +44,13 @@ export function Office({ profile, visible }: { profile: string; visible: boolean
 
   const stop = async () => ((await api.kavrinStopAll().catch(() => false)) ? '' : t('office.stopFailed'));
 
-  async function act(action: 'start' | 'stop') {
-    setDoing(action);
-    setFailure('');
-    setFailure(await { start, stop }[action]());
-    await refresh();
-    setDoing(undefined);
+  function act(action: 'start' | 'stop') {
+    const mark = (busy: boolean) => setDoing(busy ? action : undefined);
+    return whileBusy(mark, async () => {
+      setFailure('');
+      setFailure(await { start, stop }[action]());
+      await refresh();
+    });
   }
 
   const address = `${status?.remoteUrl ?? `http://127.0.0.1:${status?.port}`}/office`;

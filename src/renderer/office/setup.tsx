@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { KavrinSetupProgress, OfficeFailure } from '../../shared/office.ts';
+import { whileBusy } from '../../shared/while-busy.ts';
 import { useI18n } from '../i18n/index.ts';
 import { Banner, Button, Empty, Progress } from '../ui/index.ts';
 import { describeFailure, failureOf } from './failure.ts';
@@ -17,13 +18,11 @@ export function OfficeSetup({ onBegin, onDone }: OfficeSetupProps) {
   useEffect(() => window.ostrelAPI.onKavrinSetupProgress(setProgress), []);
 
   async function install() {
-    setBusy(true);
     setFailure(undefined);
     onBegin();
     const failed = await failureOf(window.ostrelAPI.kavrinSetup());
     if (failed) setFailure(failed);
     else await onDone();
-    setBusy(false);
   }
 
   return (
@@ -36,7 +35,7 @@ export function OfficeSetup({ onBegin, onDone }: OfficeSetupProps) {
       <Empty icon="building" title={t(busy ? 'office.installTitle' : 'office.setupTitle')}>
         <p>{t('office.setupDesc1')}</p>
         <p>{t('office.setupDesc2')}</p>
-        <Button kind="primary" busy={busy} onClick={install}>
+        <Button kind="primary" busy={busy} onClick={() => whileBusy(setBusy, install)}>
           {t('office.installKavrin')}
         </Button>
       </Empty>

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { CronJob } from '../../shared/engine/schedules.ts';
+import { whileBusy } from '../../shared/while-busy.ts';
 import { useI18n } from '../i18n/index.ts';
 import { startGateway } from '../messaging/index.ts';
 import { Banner, Button, Empty, IconButton, KEEPS_FOCUS, LoadFailure, PageFrame } from '../ui/index.ts';
@@ -67,18 +68,16 @@ function GatewayStopped({ profile, reload }: { profile: string; reload(): Promis
   const [error, setError] = useState('');
 
   async function start() {
-    setStarting(true);
     setError('');
     setError(await startGateway(profile, t));
     await reload();
-    setStarting(false);
   }
 
   return (
     <Banner
       tone={error ? 'bad' : 'warn'}
       actions={
-        <Button size="small" busy={starting} onClick={start}>
+        <Button size="small" busy={starting} onClick={() => whileBusy(setStarting, start)}>
           {t('schedules.startGateway')}
         </Button>
       }

@@ -43,12 +43,16 @@ export async function beginWrite(
     engines.adopting = false;
   };
   engines.adopting = true;
-  // An engine that doesn't say what it does counts as at work.
-  const isIdle = fences.every(Boolean) && !(await isAtWork(engines, write, profiles).catch(() => true));
-  const areAllFenced = affected().every((profile) => profiles.includes(profile));
-  if (isIdle && areAllFenced && engines.chatWork() === 0 && current()) return release;
-  release();
-  return undefined;
+  let isAdmitted = false;
+  try {
+    // An engine that doesn't say what it does counts as at work.
+    const isIdle = fences.every(Boolean) && !(await isAtWork(engines, write, profiles).catch(() => true));
+    const areAllFenced = affected().every((profile) => profiles.includes(profile));
+    isAdmitted = isIdle && areAllFenced && engines.chatWork() === 0 && current();
+  } finally {
+    if (!isAdmitted) release();
+  }
+  return isAdmitted ? release : undefined;
 }
 
 async function isAtWork({ dashboards }: Engines, write: Write, profiles: string[]): Promise<boolean> {
@@ -72,12 +76,14 @@ function isProfileAtWork({ dashboards }: Engines, profile: string): Promise<bool
   ]).then((answers) => answers.includes(true));
 }
 
-/** Whether another try is worth it. Holds nothing still, so asking again and again keeps no answer from beginning. */
+/**
+ * Whether another try is worth it. Holds nothing still, so asking again and again keeps no answer from beginning.
+ * Rejects when that can't be told.
+ */
 export async function seemsIdle(engines: Engines, step: 'write' | 'restart', profile: string): Promise<boolean> {
   if (listRootRetirementGatewayProfiles().some((other) => gatewayRootRetirementState(other) === 'pending'))
     return false;
-  const atWork = step === 'write' ? isAtWork(engines, 'update', []) : isProfileAtWork(engines, profile);
-  return !(await atWork.catch(() => true)); // It is asked again.
+  return !(await (step === 'write' ? isAtWork(engines, 'update', []) : isProfileAtWork(engines, profile)));
 }
 
 async function stopServers({ dashboards }: Engines, profile: string): Promise<boolean> {

@@ -4,6 +4,7 @@ import { boxRecord, pythonService, sharedSkill } from '../../../../peers/box/rec
 import { startBox } from '../../../../peers/box/server.ts';
 import type { AppWindow, Caller } from '../../../platform/types.ts';
 import type { Dashboards } from '../../dashboard/index.ts';
+import { listRootRetirementGatewayProfiles } from '../../gateway/index.ts';
 import { isFormerBoxRoute } from '../../model-library/index.ts';
 import { validateChatReadiness } from '../../models/index.ts';
 import { useTestHome } from '../../profile-paths/home.fixture.ts';
@@ -20,6 +21,7 @@ vi.mock(import('../../roots/index.ts'), async (real) => ({
   captureRootLease: (locked?: () => boolean) => () => !locked?.(),
   getArtifactCapabilities: () => ({ distribution: 'offline' }) as never,
 }));
+vi.mock(import('../../gateway/index.ts'), { spy: true });
 
 const home = useTestHome();
 const SOON = { timeout: 20_000 };
@@ -105,6 +107,18 @@ describe('a box that is connected', () => {
     await new Promise<void>((asked) => Object.assign(engine, { whenAsked: asked }));
     expect(box.requests).toHaveLength(requests);
     engine.isAtWork = false;
+    await expect.poll(() => home.read('config.yaml'), SOON).toContain('quorvel-box-chat');
+  });
+
+  test('is written though the profiles could not be read for a moment', async () => {
+    const box = await runningBox();
+    const { engine, ask } = await openController();
+    engine.isAtWork = true;
+    await ask('intranet-sync', box.address, 'B1');
+    engine.isAtWork = false;
+    vi.mocked(listRootRetirementGatewayProfiles).mockImplementationOnce(() => {
+      throw new Error('EIO');
+    });
     await expect.poll(() => home.read('config.yaml'), SOON).toContain('quorvel-box-chat');
   });
 

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { BoxStatus } from '../../../shared/boxes/status.ts';
 import type { ModelRoute } from '../../../shared/models/model-route.ts';
+import { whileBusy } from '../../../shared/while-busy.ts';
 import { readSharedBox } from '../../box-manifest/index.ts';
 import { enginePlace, isBackendUpdateInFlight } from '../../engine-state/index.ts';
 import { startGateway } from '../../gateway/index.ts';
@@ -143,10 +144,11 @@ export function createBoxes(deps: BoxesDeps) {
     const pending = it?.pendingAdoption;
     const step = it?.retryIntent ? 'write' : pending && !pending.restarted && !pending.failed && 'restart';
     if (!it || !step || isAsking || isOccupied(it) || deps.chatWork() > 0) return;
-    isAsking = true;
-    const isIdle = await seemsIdle(engines, step, it.state.profile);
-    isAsking = false;
-    if (isIdle) goOn();
+    const mark = (busy: boolean) => {
+      isAsking = busy;
+    };
+    const asked = whileBusy(mark, () => seemsIdle(engines, step, it.state.profile));
+    if (await asked.catch(() => false)) goOn(); // What couldn't be asked is asked again.
   }
 
   return {
@@ -189,10 +191,13 @@ export function createBoxes(deps: BoxesDeps) {
       const connected = it?.state.snapshot?.box.serialNumber ?? it?.state.connectedSerial;
       if (!it || it.state.contextId !== contextId || !connected || serial !== connected) return 'context-changed';
       if (isOccupied(it) || it.finishing || deps.chatWork() > 0) return 'runtime-busy';
-      it.synchronizing = true;
-      await it.usage?.reportWithin(LAST_REPORT_MS);
-      const outcome = await it.session.disconnect(serial);
-      it.synchronizing = false;
+      const mark = (busy: boolean) => {
+        it.synchronizing = busy;
+      };
+      const outcome = await whileBusy(mark, async () => {
+        await it.usage?.reportWithin(LAST_REPORT_MS);
+        return it.session.disconnect(serial);
+      });
       // Messengers and schedules don't depend on the box.
       for (const profile of it.retiredGateways.splice(0)) if (!quitting) startGateway(profile);
       if (!it.current()) return 'context-changed';

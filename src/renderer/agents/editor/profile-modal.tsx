@@ -1,5 +1,6 @@
 import { type CSSProperties, useId, useRef, useState } from 'react';
 import { PROFILE_COLORS, type ProfileSummary } from '../../../shared/engine/profiles.ts';
+import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { Banner, Button, Dialog, Field, ProfileAvatar, useConfirm } from '../../ui/index.ts';
@@ -59,9 +60,7 @@ export default function ProfileModal({ name, profile, open, onClose, onExited, o
     )
       return;
     setError(undefined);
-    setDeleting(true);
-    const result = await remove();
-    setDeleting(false);
+    const result = await whileBusy(setDeleting, remove);
     if (result.success) onClose();
     else setError(explain(result.error, 'agents.deleteFailed'));
   }

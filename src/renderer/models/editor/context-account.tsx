@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { ContextAccountOffer } from '../../../shared/models/saved-model.ts';
+import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Banner, Button, Field, Select } from '../../ui/index.ts';
 
@@ -44,11 +45,9 @@ export function ContextWindowAccountEditor({ id, profile }: { id: string; profil
   }, [id, profile]);
 
   async function save(token: string) {
-    setSaving(true);
     setLink({ offer });
-    setLink(await link(id, token, chosen, profile));
+    setLink(await whileBusy(setSaving, () => link(id, token, chosen, profile)));
     setChosen('');
-    setSaving(false);
   }
 
   if (savedAs) return <Banner tone="ok">{t('models.contextAccountSaved', { account: savedAs })}</Banner>;

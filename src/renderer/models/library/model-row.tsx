@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
+import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { BrandLogo, boxProviderLabel, providerLabelKey } from '../../providers/index.ts';
 import { Badge, Button, classes, IconButton } from '../../ui/index.ts';
@@ -85,11 +86,6 @@ export function ModelRow({ row, isDefault, asking, onEdit, onAsk, onDelete }: Mo
 function DeleteQuestion({ onKeep, onDelete }: { onKeep(): void; onDelete(): Promise<void> }) {
   const { t } = useI18n();
   const [busy, setBusy] = useState(false);
-  async function confirm() {
-    setBusy(true);
-    await onDelete();
-    setBusy(false);
-  }
   return (
     <span
       className="ends"
@@ -98,7 +94,7 @@ function DeleteQuestion({ onKeep, onDelete }: { onKeep(): void; onDelete(): Prom
       onKeyDown={({ key }) => key === 'Escape' && !busy && onKeep()}
     >
       {t('models.deleteConfirm')}
-      <Button kind="danger" size="small" busy={busy} onClick={confirm}>
+      <Button kind="danger" size="small" busy={busy} onClick={() => whileBusy(setBusy, onDelete)}>
         {t('models.yes')}
       </Button>
       <Button size="small" autoFocus disabled={busy} onClick={onKeep}>

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { ModelRegistry, RegistryModel, RegistryModelProvider } from '../../../shared/models/model-registry.ts';
 import type { SavedModel } from '../../../shared/models/saved-model.ts';
+import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { BrandLogo, SUPPORTED_PROVIDER_IDS } from '../../providers/index.ts';
 import { Badge, Button, Dialog, Empty, Icon, LoadFailure, SearchInput, Skeleton, toast } from '../../ui/index.ts';
@@ -96,11 +97,6 @@ export function RegistryPicker({ open, profile, rows, onAdded, onClose }: Regist
 function RegistryRow({ model, saved, onAdd }: { model: RegistryModel; saved: boolean; onAdd(): Promise<void> }) {
   const { t } = useI18n();
   const [busy, setBusy] = useState(false);
-  async function add() {
-    setBusy(true);
-    await onAdd();
-    setBusy(false);
-  }
   return (
     <div className="row still">
       <div className="fill">
@@ -113,7 +109,7 @@ function RegistryRow({ model, saved, onAdd }: { model: RegistryModel; saved: boo
           {t('models.registryAddedLabel')}
         </span>
       ) : (
-        <Button size="small" icon="plus" busy={busy} onClick={add}>
+        <Button size="small" icon="plus" busy={busy} onClick={() => whileBusy(setBusy, onAdd)}>
           {t('models.registryAddButton')}
         </Button>
       )}

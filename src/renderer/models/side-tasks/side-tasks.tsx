@@ -1,5 +1,6 @@
 import { useCallback, useState } from 'react';
 import type { AuxiliaryTaskConfig } from '../../../shared/models/auxiliary-tasks.ts';
+import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Button, Card, IconButton, LoadFailure, Skeleton, toast } from '../../ui/index.ts';
 import { useOpening } from '../use-opening.ts';
@@ -18,10 +19,11 @@ export function SideTasks({ profile, visible }: { profile: string; visible: bool
   if (!tasks.value) return <Skeleton />;
 
   async function resetAll() {
-    setResetting(true);
-    const done = await window.ostrelAPI.resetAuxiliaryConfig(profile).catch(() => false); // Told like a refusal.
-    await tasks.reload();
-    setResetting(false);
+    const done = await whileBusy(setResetting, async () => {
+      const isReset = await window.ostrelAPI.resetAuxiliaryConfig(profile).catch(() => false); // Told like a refusal.
+      await tasks.reload();
+      return isReset;
+    });
     toast(t(done ? 'constants.auxiliaryResetSuccess' : 'setup.saveFailed'), {
       id: 'side-tasks',
       tone: done ? 'ok' : 'bad',

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { CredentialPoolEntry } from '../../../shared/models/model-change.ts';
+import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { BrandLogo, isVisibleProviderEntry, PROVIDERS, providerLabelKey } from '../../providers/index.ts';
 import { Button, Form, Input, LoadFailure, SecretInput, Select, SubmitButton, toast } from '../../ui/index.ts';
@@ -32,10 +33,7 @@ export function CredentialPool({ profile, pool }: CredentialPoolProps) {
 
   async function handleRemovePoolKey(from: string, entry: CredentialPoolEntry, { detail }: { detail: number }) {
     if (removing || detail > 1) return; // The second press of a double one would meet the row that has moved up.
-    setRemoving(true);
-    await removePoolEntry(from, entry, profile).catch(sayFailed);
-    await pool.reload();
-    setRemoving(false);
+    await whileBusy(setRemoving, () => removePoolEntry(from, entry, profile).catch(sayFailed).then(pool.reload));
   }
 
   const groups = Object.entries(pool.value ?? {}).filter(([, entries]) => entries.length > 0);

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { SessionDeletionPreview } from '../../../shared/history/items.ts';
+import { whileBusy } from '../../../shared/while-busy.ts';
 import { type DeletionStatus, readPreview, type SessionDeletionRequest, sendDeletion } from './exchange.ts';
 
 export interface DeletionOptions {
@@ -54,10 +55,12 @@ export function useDeletion(options: DeletionOptions) {
 
   async function confirm(): Promise<void> {
     if (!step.preview || inFlight.current || !options.current()) return;
-    inFlight.current = true;
+    const { preview } = step;
     setStep({ ...step, name: 'sending' });
-    const outcome = await sendDeletion(request, step.preview);
-    inFlight.current = false;
+    const mark = (busy: boolean) => {
+      inFlight.current = busy;
+    };
+    const outcome = await whileBusy(mark, () => sendDeletion(request, preview));
     const caller = latest.current;
     if (!caller?.current()) return;
     if (outcome === 'deleted') return caller.onDeleted(request.ids);

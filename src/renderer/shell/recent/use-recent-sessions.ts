@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { CachedSession } from '../../../shared/history/sessions.ts';
+import { whileBusy } from '../../../shared/while-busy.ts';
 import { refusalOf } from '../../refusal.ts';
 import { type SessionManagementController, withChange } from '../../sessions/index.ts';
 import { all, onWindowEvent } from '../../window-events.ts';
@@ -171,12 +172,9 @@ export function useRecentSessions(options: RecentSessionsOptions) {
 
   async function loadMore() {
     if (!open || !loaded.hasMore || loadingMore) return;
-    setLoadingMore(true);
     const before = changes.current;
-    const reply = await read(count, PAGE_SIZE).catch(() => undefined); // The next scroll tries again.
-    if (!alive.current) return;
-    setLoadingMore(false);
-    if (!reply || before !== changes.current) return;
+    const reply = await whileBusy(setLoadingMore, () => read(count, PAGE_SIZE)).catch(() => undefined); // The next scroll tries again.
+    if (!alive.current || !reply || before !== changes.current) return;
     setLoaded(({ sessions = [] }) => {
       const known = new Set(sessions.map(({ id }) => id));
       const more = reply.slice(0, PAGE_SIZE).filter(({ id }) => !known.has(id));

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { useState } from 'react';
 import type { ProfileSummary } from '../../../shared/engine/profiles.ts';
+import { whileBusy } from '../../../shared/while-busy.ts';
 import { switchEngineTo } from '../../agents/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Icon, type IconName, Menu, MenuDivider, MenuItem, MenuLabel, ProfileAvatar, Spinner } from '../../ui/index.ts';
@@ -45,9 +46,8 @@ export function ProfileSwitcher(props: ProfileSwitcherProps) {
   async function choose(profile: string) {
     if (switchingTo) return;
     setError('');
-    setSwitchingTo(profile);
-    const refusal = await switchEngineTo(profile);
-    setSwitchingTo(undefined);
+    const mark = (busy: boolean) => setSwitchingTo(busy ? profile : undefined);
+    const refusal = await whileBusy(mark, () => switchEngineTo(profile));
     if (refusal) return setError(refusal);
     setOpen(false);
     onSwitch(profile);

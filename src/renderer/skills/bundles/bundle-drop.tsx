@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { DropZone, Icon, Spinner } from '../../ui/index.ts';
 import { useLatest } from '../../use-latest.ts';
@@ -34,15 +35,15 @@ export function BundleDrop({ profile, onError, onImported }: BundleDropProps) {
     const archive = await choice.catch(() => ''); // there is no chooser for an engine elsewhere
     if (!archive || !isStillWanted()) return;
     const isCurrent = beginImport();
-    setBusy(true);
     onError(undefined);
-    const error = await install(archive, isCurrent).catch(
-      (failure) => t('extensions.installFailed') + failureText(rejection(failure)),
-    );
-    if (!isCurrent()) return;
-    if (error) onError(error);
-    else await onImported();
-    setBusy(false);
+    await whileBusy(setBusy, async () => {
+      const error = await install(archive, isCurrent).catch(
+        (failure) => t('extensions.installFailed') + failureText(rejection(failure)),
+      );
+      if (!isCurrent()) return;
+      if (error) onError(error);
+      else await onImported();
+    });
   }
 
   return (

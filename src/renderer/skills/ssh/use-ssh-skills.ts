@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { InstalledSkill, ShippedSkill } from '../../../shared/skills/records.ts';
+import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { toast } from '../../ui/index.ts';
 import { failureText, rejection } from '../failure-text.ts';
@@ -21,10 +22,9 @@ export function useSshSkills(profile: string, revision: string) {
     [profile, revision],
   );
   const load = useCallback(async () => {
-    setLoading(true);
     setError('');
-    await Promise.all([loadInstalled(), api.listBundledSkills(revision).then(setOffered)]).catch(fail);
-    setLoading(false);
+    const read = () => Promise.all([loadInstalled(), api.listBundledSkills(revision).then(setOffered)]);
+    await whileBusy(setLoading, read).catch(fail);
   }, [loadInstalled, revision, fail]);
   useEffect(() => void load(), [load]);
 
@@ -36,15 +36,16 @@ export function useSshSkills(profile: string, revision: string) {
   }
 
   /** Answers why it failed. */
-  async function change(name: string, request: Promise<{ success: boolean; error?: string }>, failureKey: string) {
-    setUnderWay(name);
-    setError('');
-    const reply = await request.catch((failure) => ({ success: false, ...rejection(failure) }));
-    const reason = reply.success ? '' : reply.error ? failureText({ error: reply.error }) : t(failureKey);
-    setError(reason);
-    if (reply.success) await loadInstalled().catch(fail);
-    setUnderWay(undefined);
-    return reason;
+  function change(name: string, request: Promise<{ success: boolean; error?: string }>, failureKey: string) {
+    const mark = (busy: boolean) => setUnderWay(busy ? name : undefined);
+    return whileBusy(mark, async () => {
+      setError('');
+      const reply = await request.catch((failure) => ({ success: false, ...rejection(failure) }));
+      const reason = reply.success ? '' : reply.error ? failureText({ error: reply.error }) : t(failureKey);
+      setError(reason);
+      if (reply.success) await loadInstalled().catch(fail);
+      return reason;
+    });
   }
 
   const install = (name: string) => change(name, api.installSkill(name, profile, revision), 'skills.installFailed');

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { ManagedSkill } from '../../../shared/boxes/managed-skill-view.ts';
+import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Field, FormDialog, Input } from '../../ui/index.ts';
 import { useLatest } from '../../use-latest.ts';
@@ -27,14 +28,12 @@ export function CopyDialog({ skill, context, onClose, onCopied }: CopyDialogProp
 
   async function copy(): Promise<void> {
     const isCurrent = begin();
-    setBusy(true);
     setErrorKey(undefined);
     // A request that fails is told like any other failed copy.
-    const reply: { ok: boolean; code?: string } = await window.ostrelAPI
-      .copyIntranetSkill(skill.id, name.trim(), context)
-      .catch(() => ({ ok: false }));
+    const reply: { ok: boolean; code?: string } = await whileBusy(setBusy, () =>
+      window.ostrelAPI.copyIntranetSkill(skill.id, name.trim(), context),
+    ).catch(() => ({ ok: false }));
     if (!isCurrent()) return;
-    setBusy(false);
     if (reply.ok) onCopied();
     else setErrorKey(REFUSALS.get(reply.code ?? '') ?? 'skills.managedCopyFailed');
   }

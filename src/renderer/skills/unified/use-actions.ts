@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react';
 import type { BundleInstallResult, SkillCliResult } from '../../../shared/skills/outcomes.ts';
+import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { toast } from '../../ui/index.ts';
 import { useLatest } from '../../use-latest.ts';
@@ -35,10 +36,16 @@ export function useActions(profile: string, afterSuccess: () => Promise<void>) {
 
   async function run(action: Action): Promise<void> {
     if (isRunning.current) return;
-    isRunning.current = true;
+    const mark = (now: boolean) => {
+      isRunning.current = now;
+      setBusy(now ? action : undefined);
+    };
+    await whileBusy(mark, () => perform(action));
+  }
+
+  async function perform(action: Action): Promise<void> {
     const isCurrent = begin();
     const place = isImport(action) ? 'importError' : 'error';
-    setBusy(action);
     say({ canUseInstalled: false, error: undefined, [place]: undefined });
     const reply = await action.request().catch((failure) => ({ success: false as const, ...rejection(failure) }));
     if (!isCurrent()) return;
@@ -53,8 +60,6 @@ export function useActions(profile: string, afterSuccess: () => Promise<void>) {
     } else {
       say({ [place]: failureText(reply) });
     }
-    isRunning.current = false;
-    setBusy(undefined);
   }
 
   return { busy, run, messages, say };

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import { type ManagedSkillView, managedSkillView } from '../../../shared/boxes/managed-skill-view.ts';
+import { whileBusy } from '../../../shared/while-busy.ts';
 import { useLatest } from '../../use-latest.ts';
 
 const POLL_MS = 500;
@@ -30,11 +31,11 @@ export function useManaged(profile: string): [ManagedSkillView, read: () => Prom
 
   useEffect(() => {
     let isReading = false;
+    const mark = (busy: boolean) => {
+      isReading = busy;
+    };
     async function tick(): Promise<void> {
-      if (isReading) return;
-      isReading = true;
-      await read();
-      isReading = false;
+      if (!isReading) await whileBusy(mark, read);
     }
     void tick();
     const timer = setInterval(tick, POLL_MS);

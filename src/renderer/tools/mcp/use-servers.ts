@@ -1,5 +1,6 @@
 import { useCallback, useState } from 'react';
 import { MCP_SCOPE_CHANGED, type McpResult } from '../../../shared/engine/mcp.ts';
+import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { useLoaded } from '../../use-loaded.ts';
@@ -35,12 +36,14 @@ export function useMcpServers(profile: string) {
   }
 
   async function change({ name, send, failedKey }: McpChange): Promise<McpOutcome> {
-    setBusy(name);
-    const result = await send(listing.value?.scope ?? '').catch(
-      (error): McpResult => ({ success: false, error: refusalOf(error) }),
-    );
-    await listing.reload();
-    setBusy(undefined);
+    const mark = (now: boolean) => setBusy(now ? name : undefined);
+    const result = await whileBusy(mark, async () => {
+      const reply = await send(listing.value?.scope ?? '').catch(
+        (error): McpResult => ({ success: false, error: refusalOf(error) }),
+      );
+      await listing.reload();
+      return reply;
+    });
     return result.success ? result : { ...result, failure: explain(result.error ?? '', failedKey, name) };
   }
 

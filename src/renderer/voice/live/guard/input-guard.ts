@@ -1,4 +1,5 @@
 import { LIVE_RATE, type LiveGuardDecision } from '../../../../shared/voice/live.ts';
+import { whileBusy } from '../../../../shared/while-busy.ts';
 import { closeContext, stopTracks } from '../../audio/microphone.ts';
 import { say } from '../../words.ts';
 import liveGuardCapture from './capture.worklet.ts?worker&url';
@@ -74,11 +75,14 @@ function guardIn(
     if (waiting.length >= MOST_WAITING || cursor - context.currentTime > MOST_AHEAD_SECONDS)
       return warn(say('guard.behind'));
     waiting.push({ pcm: data.pcm, said: dialogue() });
-    if (!reviewing) void reviewInOrder();
+    if (!reviewing) void whileBusy(markReviewing, reviewInOrder);
   };
 
+  function markReviewing(busy: boolean): void {
+    reviewing = busy;
+  }
+
   async function reviewInOrder(): Promise<void> {
-    reviewing = true;
     for (let next = waiting.shift(); next; next = waiting.shift()) {
       const asked = generation;
       const decision = await review(next.pcm, next.said).catch(() => 'unavailable'); // told below
@@ -87,7 +91,6 @@ function guardIn(
       if (decision === 'allow') replay(next.pcm);
       else warn(say(`guard.${decision}`));
     }
-    reviewing = false;
   }
 
   function replay(pcm: ArrayBuffer): void {
