@@ -552,8 +552,9 @@ describe('deletion', () => {
     expect(await page['delete-sessions'](['b'])).toEqual({ requested: 1, deleted: 1 });
   });
 
-  test('what an interrupted deletion left beside the store goes with the next look at the list', async () => {
+  test('is done though the rest can’t be erased yet, which goes with the next look at the list', async () => {
     engine.session('talk');
+    engine.message(engine.session('task'), 'user', 'secret');
     await page['record-session-background-exchange']('talk', {
       taskId: 'task',
       question: 'secret',
@@ -564,8 +565,8 @@ describe('deletion', () => {
     const kept = readFileSync(sidecar);
     rmSync(sidecar);
     mkdirSync(sidecar);
-    await expect(page['delete-session']('talk')).rejects.toThrow('background sidecar');
-    expect(rowsOf('talk')).toBe(0);
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    expect(await page['delete-sessions'](['talk'])).toEqual({ requested: 1, deleted: 1 });
     rmdirSync(sidecar);
     writeFileSync(sidecar, kept);
     await titles();
@@ -573,6 +574,7 @@ describe('deletion', () => {
     const db = new DatabaseSync(sidecar);
     expect(db.prepare('SELECT count(*) AS n FROM desktop_session_background_exchanges').get()?.n).toBe(0);
     db.close();
+    expect([rowsOf('talk'), rowsOf('task')]).toEqual([0, 0]);
   });
 });
 

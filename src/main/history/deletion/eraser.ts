@@ -1,11 +1,12 @@
 import { clearStagedAttachments } from '../../attachments/index.ts';
-import { deleteProfileSessionBackgroundExchanges } from '../overlays/index.ts';
-import { getDbConnection, storePath } from '../store.ts';
+import { deleteProfileSessionBackgroundExchanges, loadAnsweredBackgroundTaskIds } from '../overlays/index.ts';
+import { getDbConnection, inTransaction, storePath } from '../store.ts';
+import { deleteSessionRows, readHelperSessions } from './delete-rows.ts';
 import { eraseFromCopies } from './erase-copies.ts';
 import { eraseFiles } from './erase-files.ts';
 import { emptyLog, eraseMessages, mergeTextIndexes } from './erase-store.ts';
 import { createSlices, type Slices } from './slices.ts';
-import { forgetDeletedSessions, readDeletedSessions } from './unfinished.ts';
+import { forgetDeletedSessions, noteDeletedSessions, readDeletedSessions } from './unfinished.ts';
 
 const TASK_OWNERS_AT_ONCE = 1000;
 
@@ -47,6 +48,7 @@ function createEraser() {
 }
 
 async function eraseContents(slices: Slices, profile: string): Promise<string[]> {
+  await deleteForgottenTasks(slices, profile);
   const ids = readDeletedSessions(slices.reader());
   const beside = eraseBesideStore(ids, profile);
   const files = eraseFiles(slices, ids, profile);
@@ -55,6 +57,20 @@ async function eraseContents(slices: Slices, profile: string): Promise<string[]>
   await eraseMessages(slices, ids);
   await Promise.all([beside, files]);
   return ids;
+}
+
+/** Those of background tasks that the deletion itself couldn't find, since the record of them was out of reach. */
+async function deleteForgottenTasks(slices: Slices, profile: string): Promise<void> {
+  const known = readDeletedSessions(slices.reader());
+  const tasks = loadAnsweredBackgroundTaskIds(known, profile).filter((id) => !known.includes(id));
+  if (tasks.length === 0) return;
+  await slices.write((db) =>
+    inTransaction(db, 'write', () => {
+      const sessions = [...tasks, ...readHelperSessions(db, tasks)];
+      deleteSessionRows(db, sessions);
+      noteDeletedSessions(db, sessions);
+    }),
+  );
 }
 
 /** The answers of background tasks, and the files that were staged. */

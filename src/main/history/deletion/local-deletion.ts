@@ -60,11 +60,17 @@ export function createLocalDeletion(
     const db = getDbConnection(false, profile);
     if (!db && plan) throw new Error('session-deletion-scope-changed');
     if (!db && hasStore(profile)) throw new Error('session-deletion-ownership-unavailable');
-    const deleted = db ? await commitWhenFree(ids, profile, plan) : { conversations: 0, sessions: ids };
-    await removeFromLists(deleted.sessions, profile);
-    const erased = db ? eraseDeleted(profile) : eraseBesideStore(ids, profile);
+    if (!db) {
+      await removeFromLists(ids, profile);
+      await eraseBesideStore(ids, profile);
+      return { requested: ids.length, deleted: 0 };
+    }
+    const { conversations, sessions } = await commitWhenFree(ids, profile, plan);
+    // They are gone. What fails from here on is made up for at the next look at the list.
+    await removeFromLists(sessions, profile).catch((error) => console.warn('[sessions] still listed:', error));
+    const erased = eraseDeleted(profile).catch(() => {}); // Its round tells the log.
     await Promise.race([erased, wait(ERASING_AWAITED_MS, undefined, { ref: false })]);
-    return { requested: ids.length, deleted: deleted.conversations };
+    return { requested: ids.length, deleted: conversations };
   }
 
   return { localSessionDeletionOwnership, previewLocalSessionDeletion, deleteSessions };

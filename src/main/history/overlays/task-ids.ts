@@ -47,7 +47,7 @@ export function loadAnsweredBackgroundTaskIds(parentIds: readonly string[], prof
       .all(JSON.stringify(parentIds))
       .map((row) => textOf(row.task_id));
   } catch {
-    return []; // The deletion of the answers themselves, which follows, tells of a sidecar that can't be used.
+    return []; // The eraser asks again, until the answers themselves are gone.
   } finally {
     sidecar?.close();
   }
