@@ -53,7 +53,7 @@ export async function createUser() {
     for (const stream of [started.stdout, started.stderr])
       stream.setEncoding('utf8').on('data', (text) => (output += text));
     const exit = new Promise<number | null>((resolve) => started.on('exit', resolve));
-    exit.then(() => running.delete(started));
+    void exit.then(() => running.delete(started));
     return { process: started, exit, output: () => output };
   }
 

@@ -62,7 +62,7 @@ export function createPlatform(options: PlatformOptions): Platform {
       host.armed.catch((error) => {
         if (error instanceof BrowserTooOld) explainFailedStart(error, output); // else the window closed meanwhile
       });
-      host.browser.ended.then((code) => {
+      void host.browser.ended.then((code) => {
         if (code !== 0) console.error('[platform] The browser failed:', code ?? 'killed', output);
       });
       return host;

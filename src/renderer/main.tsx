@@ -6,7 +6,7 @@ import { AccountStartup } from './shell/start/account-startup.tsx';
 import { keepEarlyAnnouncement } from './shell/start/announcement.tsx';
 
 keepEarlyAnnouncement();
-adoptSavedLocale();
+void adoptSavedLocale();
 // The document's own splash stands meanwhile. Not awaited at the top: the language's file may import from this one.
 void fetchTexts().then(render);
 

@@ -21,11 +21,11 @@ test('each answer counts once for its page, until it ends or the page is gone', 
   const { begin, end, count } = chatWork();
   const [one, other] = [page(), page()];
   expect(begin.fromPage(one.caller, 'run')).toBe(true);
-  begin.fromPage(one.caller, 'run');
-  begin.fromPage(other.caller, 'run');
+  void begin.fromPage(one.caller, 'run');
+  void begin.fromPage(other.caller, 'run');
   expect(count()).toBe(2);
-  end.fromPage(one.caller, 'run');
-  end.fromPage(one.caller, 'never begun');
+  void end.fromPage(one.caller, 'run');
+  void end.fromPage(one.caller, 'never begun');
   expect(count()).toBe(1);
   other.happens('left');
   expect(count()).toBe(0);

@@ -49,7 +49,7 @@ export class BrowserTooOld extends Error {}
 export async function startHost(options: HostOptions): Promise<Host> {
   const browser = launchBrowser(options.program, options.flags, options.onErrorOutput);
   const first = Promise.withResolvers<PageTarget>();
-  browser.ended.then((code) => first.reject(new BrowserEnded(code)));
+  void browser.ended.then((code) => first.reject(new BrowserEnded(code)));
   let expected: PromiseWithResolvers<PageTarget> | undefined;
   let main: string | undefined;
   const windows = new Set<string>();
@@ -118,7 +118,7 @@ export async function startHost(options: HostOptions): Promise<Host> {
         awaited.reject(new Error('The browser opened no window'));
       };
       const timer = setTimeout(giveUp, OPENS_WITHIN_MS);
-      browser.ended.then(giveUp);
+      void browser.ended.then(giveUp);
       return awaited.promise.finally(() => clearTimeout(timer));
     },
   };

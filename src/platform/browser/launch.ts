@@ -26,7 +26,7 @@ export function launchBrowser(program: string, flags: string[], onErrorOutput: (
     });
     child.once('exit', resolve);
   });
-  ended.then(connection.end);
+  void ended.then(connection.end);
   return {
     ...connection,
     ended,

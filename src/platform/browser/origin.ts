@@ -86,7 +86,7 @@ export function serveOrigin(browser: Connection, { folder, allowsDocument }: Ori
   }
 
   browser.on(({ method, params }) => {
-    if (method === 'Fetch.requestPaused') answer(params);
+    if (method === 'Fetch.requestPaused') void answer(params);
   });
   browser.tell('Fetch.enable', {
     patterns: [{ urlPattern: `${ORIGIN}/*` }, { urlPattern: '*', resourceType: 'Document' }],

@@ -14,11 +14,11 @@ export interface PageTarget extends Pick<Connection, 'send' | 'tell'> {
 
 export function pageTarget(browser: Connection & { ended: Promise<unknown> }, session: string, id: string): PageTarget {
   const closed = Promise.withResolvers<void>();
-  browser.ended.then(() => closed.resolve());
+  void browser.ended.then(() => closed.resolve());
   const off = browser.on(({ method, params }) => {
     if (method === 'Target.detachedFromTarget' && params.sessionId === session) closed.resolve();
   });
-  closed.promise.then(off);
+  void closed.promise.then(off);
   return {
     id,
     closed: closed.promise,
@@ -29,7 +29,7 @@ export function pageTarget(browser: Connection & { ended: Promise<unknown> }, se
       const stop = browser.on((event) => {
         if (event.sessionId === session) listener(event);
       });
-      closed.promise.then(stop);
+      void closed.promise.then(stop);
       return stop;
     },
   };

@@ -8,7 +8,7 @@ import type { DialogCommand } from './dialog-command.ts';
  */
 export async function chooseWithSystem(choice: Choice, closed?: Promise<void>): Promise<string | null | undefined> {
   const end = new AbortController();
-  closed?.then(() => end.abort());
+  void closed?.then(() => end.abort());
   for (const command of chooserCommands(choice, process.platform)) {
     const path = await run(command, end.signal);
     if (path !== undefined) return path;

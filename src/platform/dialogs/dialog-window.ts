@@ -56,7 +56,7 @@ async function openOver(page: PageTarget, path: string, { width, height }: Dialo
 
 async function askIn(window: PageTarget, { script, onAsk }: DialogWindow): Promise<unknown> {
   const answer = Promise.withResolvers<unknown>();
-  window.closed.then(() => answer.resolve(null));
+  void window.closed.then(() => answer.resolve(null));
   window.on(async ({ method, params }) => {
     if (method !== 'Runtime.bindingCalled' || params.name !== TELL) return;
     const message = JSON.parse(params.payload);

@@ -28,7 +28,7 @@ export function connectWire(line: (text: string) => void): Omit<Page, 'args' | '
         calls.delete(message.id);
         break;
       case 'fetch':
-        fetchAnswer(message.id, message.paths);
+        void fetchAnswer(message.id, message.paths);
         break;
       case 'event':
         for (const listener of [...(listeners.get(message.channel) ?? [])]) tell(listener, message.values);

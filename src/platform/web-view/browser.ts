@@ -94,8 +94,8 @@ export async function startViewBrowser({ userData, switches, scale, cookies, all
         .send('Target.createTarget', { url: 'about:blank', newWindow: true, browserContextId })
         .then(({ targetId }) => own.set(targetId, resolve), reject);
       making.add(made);
-      made.then(() => making.delete(made));
-      browser.ended.then(() => reject(new Error('The browser is gone')));
+      void made.then(() => making.delete(made));
+      void browser.ended.then(() => reject(new Error('The browser is gone')));
       return promise;
     },
     closePage: (page: PageTarget) => browser.tell('Target.closeTarget', { targetId: page.id }),

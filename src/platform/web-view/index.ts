@@ -49,7 +49,7 @@ export function createWebViews(app: Surroundings): WebViews {
     const ready = running.then(async (browser) => {
       const page = await browser.openPage();
       entry.page = page;
-      closed.promise.then(() => browser.closePage(page));
+      void closed.promise.then(() => browser.closePage(page));
       page.closed.then(() => entry.onEvent({ type: 'gone' }));
       return driveView(page, entry);
     });

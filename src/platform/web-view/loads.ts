@@ -11,7 +11,7 @@ export function followLoads(page: PageTarget, { allows, onEvent }: WebViewOption
   let address = '';
   let isLoading = false;
   let overdue: NodeJS.Timeout | undefined;
-  page.closed.then(() => clearTimeout(overdue));
+  void page.closed.then(() => clearTimeout(overdue));
 
   /** A document of the same site comes in the old one's process, and so never while a script loops there. */
   function leaveFor(url: string, ...how: Parameters<PageTarget['tell']>): void {

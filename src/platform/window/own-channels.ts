@@ -20,7 +20,7 @@ export function listenToPage(requests: Requests, { current, shape, onColour, onK
     if (!window) return;
     window.focused = focused === true;
     // A blocked window that was clicked would otherwise hide the dialog it waits for.
-    if (focused) window.host.then((host) => host.cover?.tell('Page.bringToFront'));
+    if (focused) void window.host.then((host) => host.cover?.tell('Page.bringToFront'));
   });
   requests.listen(OWN.resized, () => {
     // Closing the window while it is resized leaves nothing to correct.
@@ -32,7 +32,7 @@ export function listenToPage(requests: Requests, { current, shape, onColour, onK
   requests.listen(OWN.key, (from, name: unknown) => onKey(String(name), from.window));
   requests.listen(OWN.edit, (_, command: unknown) => {
     const press = { type: 'rawKeyDown', commands: [String(command)] };
-    current()?.host.then((host) => host.page.tell('Input.dispatchKeyEvent', press));
+    void current()?.host.then((host) => host.page.tell('Input.dispatchKeyEvent', press));
   });
   requests.handle(OWN.path, async (_, id: unknown) => {
     const host = await current()?.host;

@@ -56,7 +56,7 @@ export function createPageDocument({ window, number, registry, deliver, offer }:
   function receive(message: FromPage): void {
     switch (message.t) {
       case 'call':
-        answer(message);
+        void answer(message);
         break;
       case 'send':
         registry.send(message.channel, document, message.values);

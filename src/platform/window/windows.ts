@@ -33,7 +33,7 @@ export function createWindows({ startHost, registry, preload, onAllClosed }: Win
   function prepare(): Promise<Host> {
     host ??= startHost().then(
       (started) => {
-        started.page.closed.then(async () => {
+        void started.page.closed.then(async () => {
           forget();
           onAllClosed();
           await started.browser.close(); // ends windows of ours that are still open, and on macOS the browser itself

@@ -63,7 +63,7 @@ function NewBoardDialog({ board, onClose }: { board: BoardState; onClose(): void
     if (!result.success) return setError(result.error || t('kanban.errCreateBoard'));
     onClose();
     board.remember(slug.trim());
-    board.loadAll();
+    void board.loadAll();
   }
 
   return (

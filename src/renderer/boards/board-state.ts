@@ -77,12 +77,15 @@ export function createBoardState(profile: string) {
   function loadAll(): Promise<void> {
     revision += 1;
     loading ??= (async () => {
-      for (let asked = -1; asked !== revision; ) {
-        asked = revision;
-        const found = await read();
-        if (asked === revision) change(found);
+      try {
+        for (let asked = -1; asked !== revision; ) {
+          asked = revision;
+          const found = await read();
+          if (asked === revision) change(found);
+        }
+      } finally {
+        loading = undefined;
       }
-      loading = undefined;
     })();
     return loading;
   }
@@ -125,12 +128,12 @@ export function createBoardState(profile: string) {
 
     showArchived(showArchived: boolean): void {
       change({ showArchived });
-      loadAll();
+      void loadAll();
     },
 
     showDetail(detailTaskId?: string): void {
       change({ detailTaskId, detail: undefined });
-      if (detailTaskId) loadAll();
+      if (detailTaskId) void loadAll();
     },
   };
 }

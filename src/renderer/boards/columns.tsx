@@ -75,7 +75,7 @@ export function Columns({
             }}
             onDrop={() => {
               onDrag();
-              if (takes) actions?.handleMove(dragged, status);
+              if (takes) void actions?.handleMove(dragged, status);
             }}
           >
             <h2>

@@ -31,7 +31,7 @@ export function NewTaskDialog({ board, onClose }: { board: BoardState; onClose()
     const result = await answerOf(window.ostrelAPI.kanbanCreateTask(input, board.profile));
     if (!result.success) return setError(result.error || t('kanban.errCreateTask'));
     onClose();
-    board.loadAll();
+    void board.loadAll();
   }
 
   return (

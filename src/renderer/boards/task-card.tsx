@@ -27,7 +27,7 @@ export function TaskCard({ task, actions, busy, open, onOpen, onDrag }: TaskCard
     if (!event.altKey || !['ArrowLeft', 'ArrowRight'].includes(event.key)) return;
     event.preventDefault();
     const to = columnBeside(task.status, (event.key === 'ArrowRight') === (directionOf(locale) === 'ltr') ? 1 : -1);
-    if (to && !busy) actions?.handleMove(task, to);
+    if (to && !busy) void actions?.handleMove(task, to);
   }
 
   return (

@@ -72,7 +72,7 @@ export function useTaskActions({ act, say, profile, store, showDetail }: BoardSt
           onClose={() => setBlocking(undefined)}
           onSubmit={() => {
             setBlocking(undefined);
-            perform('block', blocking.task, blocking.reason.trim() || undefined);
+            void perform('block', blocking.task, blocking.reason.trim() || undefined);
           }}
         >
           <Field label={t('kanban.blockReasonPrompt')}>

@@ -22,7 +22,7 @@ export function useBackendSelfCheck(): BackendSelfCheck | null {
       api.onConnectionConfigChanged(read),
       api.onRootContextInvalidated(() => replace(null)),
     ];
-    read();
+    void read();
     return () => {
       revision += 1;
       for (const off of subscriptions) off();

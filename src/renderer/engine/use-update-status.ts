@@ -31,7 +31,7 @@ export function useBackendUpdateStatus() {
     const offProgress = window.ostrelAPI.onBackendUpdateProgress((progress) =>
       setDetailKey((before) => progressKey(progress) ?? before),
     );
-    read(events.current);
+    void read(events.current);
     return () => {
       offStatus();
       offProgress();

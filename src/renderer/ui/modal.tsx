@@ -89,7 +89,7 @@ export function AppModal(props: AppModalProps) {
     if (open || !present) return;
     let current = true;
     const playing = scrim.current?.getAnimations?.({ subtree: true }) ?? [];
-    Promise.allSettled(playing.map((animation) => animation.finished)).then(() => current && leave());
+    void Promise.allSettled(playing.map((animation) => animation.finished)).then(() => current && leave());
     return () => {
       current = false;
     };

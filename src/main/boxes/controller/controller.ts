@@ -112,7 +112,9 @@ export function createBoxes(deps: BoxesDeps) {
       onReport: (result) => takeReport(it.state, result),
     });
     if (!box) return;
-    await new Promise<void>((modelsReady) => void synchronize(it, {}, modelsReady).then(modelsReady));
+    await new Promise<void>((modelsReady, failed) => {
+      synchronize(it, {}, modelsReady).then(modelsReady, failed);
+    });
     void it.usage.report();
   }
 

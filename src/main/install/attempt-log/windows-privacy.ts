@@ -76,7 +76,7 @@ export function createWindowsPrivacy(start: typeof execFile = execFile): Windows
     child.stdin?.end();
     child.on('error', () => {
       running = false;
-      if (child.pid === undefined) answered.promise.then(outcome.resolve);
+      if (child.pid === undefined) void answered.promise.then(outcome.resolve);
     });
     child.on('close', async (code, signal) => {
       running = false;

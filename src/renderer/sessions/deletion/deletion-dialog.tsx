@@ -69,7 +69,7 @@ export function SessionDeletionDialog({ onCancel, blocked = false, ...options }:
         onSubmit={(event) => {
           event.preventDefault();
           event.stopPropagation();
-          if (ready) confirm();
+          if (ready) void confirm();
         }}
       >
         {request.kind !== 'bulk' && request.title && <strong dir="auto">{request.title}</strong>}

@@ -47,7 +47,9 @@ export function useDeletion(options: DeletionOptions) {
     if (!checking) return;
     let wanted = true;
     // After a refusal the fresh preview itself shows what has changed, and asks for consent anew.
-    readPreview(refused ? { ...request, folders: undefined } : request).then((answer) => wanted && checked(answer));
+    void readPreview(refused ? { ...request, folders: undefined } : request).then(
+      (answer) => wanted && checked(answer),
+    );
     return () => {
       wanted = false;
     };

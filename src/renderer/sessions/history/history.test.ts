@@ -97,7 +97,7 @@ test('a move that reads back otherwise, and a rename that its owner didn’t liv
   await management.moveToProject(target('s0'), '/work');
   management.beginRename(target('s0'));
   management.setRenameValue('Late');
-  management.confirmRename();
+  void management.confirmRename();
   end();
   saving.resolve();
   await settle();

@@ -32,7 +32,7 @@ export function createHistory(management: SessionManagementController) {
     const hasNewRows = known !== undefined && now.some(({ id }) => !known.has(id));
     const checked = withChanges(next, { checking: next.checking || hasNewRows });
     store.set(withChanges(checked, { selection: pruned(checked) }));
-    if (hasNewRows) readOwnership();
+    if (hasNewRows) void readOwnership();
   }
 
   async function readOwnership(): Promise<void> {
@@ -47,7 +47,7 @@ export function createHistory(management: SessionManagementController) {
 
   function doubtOwnership(): void {
     change({ checking: true });
-    readOwnership();
+    void readOwnership();
   }
 
   function applyChange(done: SessionManagementChange): void {
@@ -58,14 +58,14 @@ export function createHistory(management: SessionManagementController) {
     if (done.kind === 'folder') doubtOwnership();
     // Reads under way would bring the old rows back.
     search(undefined, { quietly: true });
-    loadSessions();
+    void loadSessions();
   }
 
   /** The dialog is shown until the returned function is called. */
   function show(): () => void {
     const lookAgain = (read: () => Promise<void>) => {
-      read().then(management.followPins);
-      readOwnership();
+      void read().then(management.followPins);
+      void readOwnership();
     };
     const refresh = () => lookAgain(refreshSessions);
     lookAgain(loadSessions);
@@ -94,7 +94,7 @@ export function createHistory(management: SessionManagementController) {
     changeSourceFilter(source: SourceFilter): void {
       if (source === get().source) return;
       change({ ...FIRST_PAGE, source, hits: [] });
-      loadSessions();
+      void loadSessions();
       search();
     },
     changeOwnershipFilter: (ownershipFilter: OwnershipFilter, project = '') => change({ ownershipFilter, project }),
@@ -109,7 +109,7 @@ export function createHistory(management: SessionManagementController) {
     reconcileDeletionScope(resultUnknown = false): void {
       doubtOwnership();
       if (!resultUnknown) return;
-      loadSessions();
+      void loadSessions();
       search();
     },
   };

@@ -33,7 +33,7 @@ interface RowContent {
 function openMenu(history: History, id: string, place: MenuPlace): void {
   const { rows, hits, ownership, upgradeRequired } = history.get();
   const row = rows.find((it) => it.id === id);
-  history.management.openAt({
+  void history.management.openAt({
     id,
     title: (row ?? hits.find((it) => it.id === id))?.title ?? '',
     deletionFolders: ownership.get(id)?.projectFolders ?? null,

@@ -113,7 +113,7 @@ export function createSessionManagement(owner: SessionOwner, pins: Pins, tabs: O
   function togglePin(target: MenuTarget): void {
     setPin(target.id, !pins.get().has(target.id));
     returnFocus(target);
-    followPins();
+    void followPins();
   }
 
   /** Reads the pinned conversations, and moves the pin of one that was compressed to the session it goes on in. */

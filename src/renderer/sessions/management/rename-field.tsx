@@ -41,7 +41,7 @@ export function RenameField({
           if (event.key === 'Escape') management.cancelRename();
           if (event.key !== 'Enter') return;
           event.preventDefault(); // The row gets the focus back, and must not take this key for a press.
-          management.confirmRename();
+          void management.confirmRename();
         }}
       />
       {rename?.error && (

@@ -70,7 +70,7 @@ export function createWorkspace() {
   function show(page: string): void {
     if (page === view().page) return;
     change({ page, visited: view().visited.includes(page) ? view().visited : [...view().visited, page] });
-    reloadProfiles();
+    void reloadProfiles();
   }
 
   function goTo(page: string): void {
@@ -112,7 +112,7 @@ export function createWorkspace() {
   function setActiveProfile(activeProfile: string): void {
     if (activeProfile === view().activeProfile) return;
     change({ activeProfile });
-    reloadProfiles();
+    void reloadProfiles();
   }
 
   const tabs = createChatTabs({
@@ -205,8 +205,8 @@ export function createWorkspace() {
       onWindowEvent('auth:changed', renew),
       onWindowEvent('backup-imported', ({ detail }) => void tabs.handleHistoryReplaced(detail)),
     );
-    readConnection();
-    adoptEngineProfile();
+    void readConnection();
+    void adoptEngineProfile();
     return off;
   }
 

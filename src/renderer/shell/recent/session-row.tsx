@@ -46,7 +46,7 @@ export const SessionRow = memo(function SessionRow({ row, time, loading, onSelec
       onOpen={() => onSelect(id, row)}
       onMenu={(place) => {
         const list = place.opener.closest<HTMLElement>('.scroll');
-        props.management.openAt({ id, title: row.title, contextFolder, place, list, origin: 'sidebar' });
+        void props.management.openAt({ id, title: row.title, contextFolder, place, list, origin: 'sidebar' });
       }}
     />
   );

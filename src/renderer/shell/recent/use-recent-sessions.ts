@@ -99,7 +99,7 @@ export function useRecentSessions(options: RecentSessionsOptions) {
     if (!current()) return;
     // An empty cache says nothing yet: the store may be long, or unreadable.
     if (reply?.length) show(reply, PAGE_SIZE);
-    management.followPins();
+    void management.followPins();
     await sync(current);
   });
 
@@ -147,7 +147,7 @@ export function useRecentSessions(options: RecentSessionsOptions) {
     if (!open || !unlisted) return;
     let wanted = true;
     // One look after the other, since a later sync would drop the answer of an earlier one.
-    (async () => {
+    void (async () => {
       for (const pause of LOOKS_FOR_NEW_MS) {
         await new Promise((resolve) => setTimeout(resolve, pause));
         if (wanted) await sync(() => alive.current).catch(() => {}); // The next look tries again.

@@ -103,7 +103,7 @@ export function ProfileSwitcher(props: ProfileSwitcherProps) {
           key={profile.id}
           onSelect={(event) => {
             event.preventDefault();
-            choose(profile.id);
+            void choose(profile.id);
           }}
         >
           <ProfileLine profile={profile} busy={profile.id === switchingTo} />

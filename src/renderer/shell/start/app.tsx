@@ -85,8 +85,8 @@ export default function App() {
   }, []);
 
   useEffect(() => {
-    runInstallCheck();
-    loadLayout();
+    void runInstallCheck();
+    loadLayout().catch(() => {}); // Drawing it tells of a failure.
   }, [runInstallCheck]);
 
   useEffect(
@@ -100,12 +100,12 @@ export default function App() {
   const recheck = () => {
     setTrouble(undefined);
     setScreen('splash');
-    runInstallCheck(true);
+    void runInstallCheck(true);
   };
 
   function handleInstallComplete() {
     setTrouble(undefined);
-    runInstallCheck();
+    void runInstallCheck();
   }
 
   function handleInstallFailed(failure: InstallFailure) {

@@ -24,7 +24,7 @@ export function LoginGate({ onDone, onBack }: LoginGateProps) {
 
   useEffect(() => {
     const api = window.ostrelAPI;
-    Promise.allSettled([api.relayManagedLoginRequired()]).then(() => setRelayAnswered(true));
+    void Promise.allSettled([api.relayManagedLoginRequired()]).then(() => setRelayAnswered(true));
     api
       .dataRootStatus()
       // An organisation's root is never used without its login.

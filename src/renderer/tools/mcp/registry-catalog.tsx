@@ -69,7 +69,7 @@ function Offer({ item, profile, list, onInstall }: CatalogProps & { item: Regist
     const selection = { id: item.id, digest: value?.digest };
     async function send(scope: string) {
       const result = await window.ostrelAPI.installRegistryItem('mcps', selection, profile, scope);
-      if (result.error === MCP_ENTRY_CHANGED) reload();
+      if (result.error === MCP_ENTRY_CHANGED) void reload();
       return result;
     }
     setFailed(Boolean(await onInstall({ name: item.id, send })));

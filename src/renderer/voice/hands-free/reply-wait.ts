@@ -40,7 +40,7 @@ export function createVoiceTurn(chat: () => ChatView, onReplyComplete: (reply: s
       return new Promise((resolve, reject) => {
         const own = { baselineId: lastReply()?.id, end: resolve };
         pending = own;
-        sent.catch(reject).then(() => {
+        void sent.catch(reject).then(() => {
           if (pending !== own) return;
           // One that never ran, held back by an outage for instance, has no end to wait for.
           wasAtWork = true;
