@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { writeFirstConfig } from '../peers/model/checkout.ts';
 import { dist } from '../scripts/build.ts';
 import { installEngine } from '../scripts/engine-payload.ts';
-import { findProcess } from '../src/main/processes/index.ts';
+import { listProcesses } from '../src/main/processes/process-table.ts';
 import { digest } from '../src/main/shared-files/index.ts';
 import { createUser, freePort } from './application.ts';
 import { engineProcessesIn } from './machine.ts';
@@ -93,11 +93,8 @@ test('a new engine takes over from all that ran on the old one, and from nothing
   await page.getByText(/你自己的文件已移至/).waitFor();
 
   expect(await page.evaluate(() => ostrelAPI.getEngineRef())).toBe('v0.9.9');
-  expect([left.signalCode, await findProcess(oldGateway?.pid ?? 0), stranger.signalCode]).toEqual([
-    'SIGKILL',
-    undefined,
-    null,
-  ]);
+  expect([left.signalCode, stranger.signalCode]).toEqual(['SIGKILL', null]);
+  expect((await listProcesses())?.map((row) => row.pid)).not.toContain(oldGateway?.pid);
   expect(gateways()).toHaveLength(1);
   const kept = (await readdir(user.home)).filter((name) => name.startsWith('ostrel-agent.'));
   expect(await Promise.all(kept.map((name) => readdir(join(user.home, name))))).toEqual([['notes.txt']]);

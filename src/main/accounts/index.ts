@@ -65,6 +65,12 @@ export const {
   sessionRecoveryReason,
 } = sessions;
 
+const transitions = createAccountTransitions({
+  dataRootsActive,
+  invalidate: invalidateRootEpoch,
+  updateInFlight: isBackendUpdateInFlight,
+});
+
 /** Changes of the login and of the data root, one at a time. */
 export const {
   rootTransition,
@@ -73,12 +79,7 @@ export const {
   authBusy,
   withAuthMutation,
   registerIdentitySwitchProof,
-  consumeIdentitySwitchProof,
-} = createAccountTransitions({
-  dataRootsActive,
-  invalidate: invalidateRootEpoch,
-  updateInFlight: isBackendUpdateInFlight,
-});
+} = transitions;
 
 /** Whether anything may act on the active root's data. */
 export const {
@@ -86,7 +87,6 @@ export const {
   invalidateRootOwnerCache,
   isRootLocked,
   isRootLockedFast,
-  currentRootIsAccountOwned,
   rootUnavailable,
   dataRootStatus,
 } = createRootLock({
@@ -101,19 +101,11 @@ export const {
 });
 
 export const { installRootLockIpcGuard, captureOrgSwitchControlCompletion, captureAuthDeleteControlCompletion } =
-  createRootLockGuard({ captureRootLease, consumeSwitchProof: consumeIdentitySwitchProof });
+  createRootLockGuard({ captureRootLease, consumeSwitchProof: transitions.consumeIdentitySwitchProof });
 
 /** The maker's identity service. */
-export const {
-  telemetryHeaders,
-  callIdentityService,
-  sendCode,
-  verifyCode,
-  bindInstall,
-  fetchMe,
-  logout,
-  deleteAccount,
-} = createIdentityClient(() => desktop?.app.version);
+export const { telemetryHeaders, sendCode, verifyCode, bindInstall, fetchMe, logout, deleteAccount } =
+  createIdentityClient(() => desktop?.app.version);
 
 export const {
   getLoginPolicy,

@@ -1,6 +1,7 @@
 import { describe, expect, test, vi } from 'vitest';
 import type { Caller, Requests } from '../../platform/types.ts';
-import { createRootContext, type RootOwner, type RootState } from '../roots/index.ts';
+import type { RootOwner, RootState } from '../roots/index.ts';
+import { createRootContext } from '../roots/root-context.ts';
 import { createRootLock, type RootLockParts } from './root-lock.ts';
 import { createRootLockGuard, LOCK_ALLOWED_CHANNELS } from './root-lock-guard.ts';
 

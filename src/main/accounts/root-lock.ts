@@ -50,8 +50,6 @@ export function createRootLock(parts: RootLockParts) {
     return account === undefined || parts.sessionNeedsRecovery() || !parts.sessionFileExists();
   }
 
-  const currentRootIsAccountOwned = () => typeof requiredAccount() === 'string';
-
   /** The predicate behind every guarded request and every lease that a request captures. */
   function rootUnavailable(): boolean {
     const state = parts.dataRootsActive() ? parts.rootState() : null;
@@ -82,7 +80,6 @@ export function createRootLock(parts: RootLockParts) {
     invalidateRootOwnerCache,
     isRootLocked,
     isRootLockedFast,
-    currentRootIsAccountOwned,
     rootUnavailable,
     dataRootStatus,
   };

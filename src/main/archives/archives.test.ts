@@ -6,7 +6,9 @@ import { gzipSync } from 'node:zlib';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { type Packed, packTar, packZip } from '../../../scripts/pack.ts';
 import { entrySegments } from './entry-path.ts';
-import { type ExtractOptions, extractArchive, extractToTemp, tree, treeDigest } from './index.ts';
+import { extractArchive } from './extract.ts';
+import { extractToTemp, tree, treeDigest } from './index.ts';
+import type { ExtractOptions } from './writer.ts';
 
 let folder: string;
 beforeEach(async () => {

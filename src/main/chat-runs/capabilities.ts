@@ -1,6 +1,6 @@
 import { enginePlace } from '../engine-state/index.ts';
 import { capabilityCacheKey, chatApiReadyProbe } from '../gateway/index.ts';
-import { field, readSmallJson } from '../processes/index.ts';
+import { readSmallJson } from '../processes/index.ts';
 import { reachApi } from './api.ts';
 
 const CAPABILITIES_CACHE_MS = 60_000;
@@ -27,6 +27,3 @@ export function createApiCapabilities() {
     }
   };
 }
-
-export const boolFeature = (capabilities: unknown, name: string) =>
-  field(field(capabilities, 'features'), name) === true;

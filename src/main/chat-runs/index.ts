@@ -28,5 +28,3 @@ export const createChatRuns = ({
     sendMessage: tellingTheBox(captureModelRequest, createSendMessage(getApiCapabilities, getPrivateServerClient)),
     notices: createNotices(notify, getMainWindow),
   });
-
-export { boolFeature } from './capabilities.ts';

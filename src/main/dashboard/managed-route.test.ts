@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { installEngine } from '../../../scripts/engine-payload.ts';
 import { provideSecureStorage, saveSessionForAccount } from '../accounts/index.ts';
-import { forgetRelayToken, setRelayToken } from '../cloud/index.ts';
 import { openProfile, RELAY } from '../cloud/profile.fixture.ts';
+import { forgetRelayToken, setRelayToken } from '../cloud/relay.ts';
 import { createGatewayHandlers } from '../gateway/index.ts';
 import { createDashboards, type Dashboards } from './dashboards.ts';
 

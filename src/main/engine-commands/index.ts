@@ -1,8 +1,9 @@
 import { createEngineCommandHandlers } from './handlers.ts';
 import { createProviderSignIn } from './provider-sign-in.ts';
 
-export const { runOstrelAuthLogin, cancelOstrelAuthLogin } = createProviderSignIn();
-export const engineCommandHandlers = createEngineCommandHandlers({ cancelOstrelAuthLogin });
+const providerSignIn = createProviderSignIn();
+export const { runOstrelAuthLogin } = providerSignIn;
+export const engineCommandHandlers = createEngineCommandHandlers(providerSignIn);
 
 export { createProviderSignInHandlers } from './provider-sign-in-handler.ts';
 export { exportSession } from './session-export.ts';

@@ -35,7 +35,7 @@ export { inspectContextAccounts } from './model/context-accounts.ts';
 export { contextLookupEndpoint, libraryContextEndpoint, providerContextRouteKey } from './model/context-endpoint.ts';
 export { reconcileLibraryDefaultWindow, reconcileProviderContextWindows } from './model/context-windows.ts';
 export { customEndpointKeyResolvable, getModelConfig, getModelContextLengthOverride } from './model/model-config.ts';
-export { boundPersonalEnvKey, type PersonalBindingPlan, planPersonalBinding } from './model/personal-binding.ts';
+export { type PersonalBindingPlan, planPersonalBinding } from './model/personal-binding.ts';
 export { providerAccounts, routeNamesProvider } from './model/provider-accounts.ts';
 export { editModelRoute, effectiveBaseUrl, type NewModelConfig, setModelConfig } from './model/set-model-config.ts';
 export { deleteProfile, setActiveProfile } from './profiles/active-profile.ts';
@@ -73,8 +73,6 @@ export {
   editScalar,
   getConfigValue,
   readConfigDocument,
-  setConfigBoolean,
-  setConfigNumber,
   setConfigValue,
 } from './settings/config-file.ts';
 export { recoverConfigYaml } from './settings/config-recovery.ts';
@@ -83,7 +81,6 @@ export {
   changeDesktopConfig,
   type DesktopConfig,
   readDesktopConfig,
-  writeDesktopConfig,
 } from './settings/desktop-config.ts';
 export { editedEnvText, readEnv, setEnvValue, setEnvValues } from './settings/env-file.ts';
 export { type EnvValues, envStatements, parseEnv, withEnvValues } from './settings/env-text.ts';
@@ -94,7 +91,6 @@ export {
   getPlatformEnabled,
   PLATFORM_RULES,
   platformSwitchesOf,
-  setPlatformEnabled,
 } from './settings/platform-switches.ts';
 export { addProxyVariables, findSystemProxyWith, loadSystemProxy } from './settings/proxy.ts';
 export {

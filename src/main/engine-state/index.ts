@@ -14,7 +14,6 @@ export const {
   isProfileRuntimeTransitioning,
   whenProfileRuntimeSettled,
   ownsProfileRuntimeTransition,
-  runtimeTransitionLeaseMatchesProfile,
   assertProfileRuntimeStartAllowed,
 } = createRuntimeTransitions();
 

@@ -17,5 +17,4 @@ test('of two changes for one profile, one gets the lease and the other is told a
   first?.release();
   expect(transitions.ownsProfileRuntimeTransition(second, 'work')).toBe(true);
   expect(transitions.ownsProfileRuntimeTransition(first, 'work')).toBe(false);
-  expect(first && transitions.runtimeTransitionLeaseMatchesProfile(first, 'work')).toBe(true);
 });

@@ -13,7 +13,6 @@ export interface RuntimeTransitionLease {
 export function createRuntimeTransitions() {
   const held = new Map<string, RuntimeTransitionLease>();
   const releases = new Map<string, Promise<void>>();
-  const takenFor = new WeakMap<RuntimeTransitionLease, string>();
 
   /** Null when somebody else holds the profile. */
   function beginProfileRuntimeTransition(profile?: string | null): RuntimeTransitionLease | null {
@@ -28,7 +27,6 @@ export function createRuntimeTransitions() {
     };
     held.set(key, lease);
     releases.set(key, released.promise);
-    takenFor.set(lease, key);
     return lease;
   }
 
@@ -40,11 +38,6 @@ export function createRuntimeTransitions() {
   /** True while this very lease holds the profile. */
   function ownsProfileRuntimeTransition(lease: RuntimeTransitionLease | null | undefined, profile?: string | null) {
     return !!lease && held.get(profileKey(profile)) === lease;
-  }
-
-  /** Whether the lease was taken for the profile, released or not. */
-  function runtimeTransitionLeaseMatchesProfile(lease: RuntimeTransitionLease, profile?: string | null): boolean {
-    return takenFor.get(lease) === profileKey(profile);
   }
 
   /** Asked by everything that starts an engine process. */
@@ -59,7 +52,6 @@ export function createRuntimeTransitions() {
     isProfileRuntimeTransitioning,
     whenProfileRuntimeSettled,
     ownsProfileRuntimeTransition,
-    runtimeTransitionLeaseMatchesProfile,
     assertProfileRuntimeStartAllowed,
   };
 }

@@ -52,7 +52,6 @@ export function createApiAvailability(probe: GatewayOwnershipProbe) {
     chatApiReadyProbe,
     setApiCacheFor,
     startHealthPolling,
-    isApiReady: () => apiServerAvailable === true,
     invalidateApiCacheFor: (profile: string) => setApiCacheFor(profile, false),
     notifyProfileSwitched(): void {
       apiServerAvailable = undefined;

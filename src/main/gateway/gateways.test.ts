@@ -279,16 +279,6 @@ describe('stopping and restarting', () => {
     expect(read(OWNER).port).toBe(port + 7);
   });
 
-  test('by the engine’s own command, also one that this run did not start', async () => {
-    await start();
-    for (const _ of ['started here', 'left by the command']) {
-      const { pid } = read(PID);
-      expect(await gateways.restartGatewayViaCli('work')).toBe(true);
-      expect(read(OWNER).gatewayPid).toBe(read(PID).pid);
-      expect(read(PID).pid).not.toBe(pid);
-    }
-  });
-
   test('before an installation, a profile without a trace is done, and one with a damaged record is not', async () => {
     await squatter();
     const stop = () => gateways.stopGatewayAndWaitResult('work', 500, 100, { forInstall: true });

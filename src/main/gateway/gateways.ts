@@ -1,6 +1,6 @@
 import { type GatewayOwnershipProbe, gatewayOwnershipProbe, type InventoryBudget } from '../processes/index.ts';
 import { profileOrActive } from '../profile-paths/index.ts';
-import { gatewayRuntimeIdentity, isManagedRuntimeRunning, managedRuntimeNeedsRelayRestart } from './managed-runtime.ts';
+import { isManagedRuntimeRunning, managedRuntimeNeedsRelayRestart } from './managed-runtime.ts';
 import { stopGatewaysOfOtherRoots } from './other-roots.ts';
 import { claimGatewayOwnership, isGatewayRunning } from './ownership/vacancy.ts';
 import * as profiles from './profiles.ts';
@@ -8,7 +8,7 @@ import * as restart from './restart.ts';
 import { hasActiveRootGatewayWork } from './root-work.ts';
 import { createGatewayRun, type GatewayRun } from './run.ts';
 import { startGateway, startGatewayDetailed } from './start/index.ts';
-import { stopGateway, stopGatewayAndWait, stopGatewayAndWaitResult } from './stop.ts';
+import { stopGatewayAndWait, stopGatewayAndWaitResult } from './stop.ts';
 
 /** The gateways as one run of the application sees them. Wherever a profile is left out, the active one is meant. */
 export function createGateways(probe: GatewayOwnershipProbe = gatewayOwnershipProbe) {
@@ -43,19 +43,13 @@ export function createGateways(probe: GatewayOwnershipProbe = gatewayOwnershipPr
     queueGatewayRestart: ofProfile(restart.restartGateway),
     restartGatewayIfRunning: ofProfile(restart.restartGatewayIfRunning),
     whenGatewayQueueIsEmpty: ofRun(restart.whenGatewayQueueIsEmpty),
-    restartGatewayViaCli: ofProfile(restart.restartGatewayViaCli),
     queueGatewayStop: ofProfile(restart.queueGatewayStop),
     queueModelConfigForeignPortStop: ofProfile(restart.queueModelConfigForeignPortStop),
-    stopGateway: ofProfile(stopGateway),
     stopGatewayAndWait: ofProfile(stopGatewayAndWait),
     stopGatewayAndWaitResult: ofProfile(stopGatewayAndWaitResult),
-    stopAllGateways(): void {
-      for (const profile of profiles.listLocalGatewayProfiles(run)) stopGateway(run, profile, true);
-    },
 
     claimGatewayOwnership: ofProfile(claimGatewayOwnership),
     isGatewayRunning: ofProfile(isGatewayRunning),
-    gatewayRuntimeIdentity: ofProfile(gatewayRuntimeIdentity),
     isManagedRuntimeRunning: ofProfile(isManagedRuntimeRunning),
     managedRuntimeNeedsRelayRestart: ofProfile(managedRuntimeNeedsRelayRestart),
     runningGatewayProfiles: ofRun(profiles.runningGatewayProfiles),
@@ -69,14 +63,6 @@ export function createGateways(probe: GatewayOwnershipProbe = gatewayOwnershipPr
     hasActiveRootGatewayWork: ofRun(hasActiveRootGatewayWork),
     stopGatewaysOfOtherRoots: ofRun(stopGatewaysOfOtherRoots),
     backendInstallExclusivityResult,
-    async backendInstallIsExclusive(
-      onResult?: (result: Awaited<ReturnType<typeof backendInstallExclusivityResult>>) => void,
-      budget?: InventoryBudget,
-    ): Promise<boolean> {
-      const result = await backendInstallExclusivityResult(budget);
-      onResult?.(result);
-      return result.clean;
-    },
   };
 }
 

@@ -13,18 +13,14 @@ export const {
   restartGateway,
   restartGatewayIfRunning,
   whenGatewayQueueIsEmpty,
-  restartGatewayViaCli,
   queueGatewayRestart,
   queueGatewayStop,
   queueModelConfigForeignPortStop,
-  stopGateway,
   stopGatewayAndWait,
   stopGatewayAndWaitResult,
-  stopAllGateways,
   claimGatewayOwnership,
   isGatewayRunning,
   runningGatewayProfiles,
-  gatewayRuntimeIdentity,
   isManagedRuntimeRunning,
   runningManagedRuntimeProfiles,
   managedRuntimeNeedsRelayRestart,
@@ -40,18 +36,11 @@ export const {
   hasActiveRootGatewayWork,
   stopGatewaysOfOtherRoots,
   backendInstallExclusivityResult,
-  backendInstallIsExclusive,
 } = gateways;
 
 /** Whether a chat may use the API. */
-export const {
-  chatApiReadyProbe,
-  isApiReady,
-  setApiCacheFor,
-  notifyProfileSwitched,
-  ensureInitialized,
-  stopHealthPolling,
-} = gateways;
+export const { chatApiReadyProbe, setApiCacheFor, notifyProfileSwitched, ensureInitialized, stopHealthPolling } =
+  gateways;
 
 /** Whoever starts a profile's private server enters it here: it is then stopped and asked with the gateway. */
 export const { privateServerClients, privateServerByProfile } = gateways;

@@ -8,7 +8,6 @@ import {
 } from '../engine-state/index.ts';
 import { canSpawnGateway } from './command.ts';
 import { isGatewayRunning } from './ownership/vacancy.ts';
-import { restartGatewayViaCliOnce } from './restart-command.ts';
 import { type GatewayRun, logGatewayError, messageOf } from './run.ts';
 import { GATEWAY_STARTUP_TIMEOUT_MS, isHeldByAnother, startGatewayDetailed } from './start/index.ts';
 import { markGatewayRestartFailed, stopGatewayAndWait } from './stop.ts';
@@ -118,14 +117,6 @@ export async function whenGatewayQueueIsEmpty(run: GatewayRun): Promise<void> {
   const underWay = Promise.allSettled([...run.settingRestarts, run.gatewayRestartQueueTail]);
   await Promise.race([underWay, wait(QUIT_PATIENCE_MS, undefined, { ref: false })]);
 }
-
-/** A restart by the engine's own command. */
-export const restartGatewayViaCli = (
-  run: GatewayRun,
-  profile: string,
-  timeoutMs = GATEWAY_STARTUP_TIMEOUT_MS,
-  pollMs = 250,
-) => queueRestart(run, profile, () => restartGatewayViaCliOnce(run, profile, timeoutMs, pollMs));
 
 export async function queueGatewayStop(run: GatewayRun, profile: string, timeoutMs = 5000, pollMs = 100) {
   return isRemoteMode() || queueStop(run, profile, () => stopGatewayAndWait(run, profile, timeoutMs, pollMs));

@@ -72,12 +72,6 @@ export async function stopGatewayAndWait(...stop: Parameters<typeof stopGatewayA
   return result.clean;
 }
 
-/** For those who don't wait. Without `force`, a gateway that this run neither started nor adopted is left alone. */
-export function stopGateway(run: GatewayRun, profile: string, force = false): void {
-  if (!force && !run.appStartedProfiles.has(profile)) return;
-  stopGatewayAndWait(run, profile).catch((error) => logGatewayError(profile, `Stop failed: ${error}`));
-}
-
 async function proveAndRetire(stop: Stop): Promise<GatewayStopResult> {
   const { run, profile, desktopInventoryBudget: budget } = stop;
   const refuse = ({ code, portConflict }: Pick<GatewayOwnershipResult, 'code' | 'portConflict'>) => {

@@ -1,5 +1,5 @@
+import type { Call } from '../../bridge/channel.ts';
 import type { historyChannels } from '../../bridge/channels/history.ts';
-import type { Call } from '../../bridge/index.ts';
 import type { ConnectionConfig } from '../../shared/engine/connection.ts';
 import { createHistoryHandlers } from './handlers.ts';
 

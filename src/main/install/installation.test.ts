@@ -21,7 +21,7 @@ import type { Caller } from '../../platform/types.ts';
 import type { BackendUpdateStatus } from '../../shared/engine/update.ts';
 import { runOstrelBackup, runOstrelImport } from '../backup/backup.ts';
 import { runOstrelDoctor } from '../diagnostics/reports.ts';
-import { findProcess } from '../processes/index.ts';
+import { listProcesses } from '../processes/process-table.ts';
 import { locateArtifact } from '../roots/index.ts';
 import { digest } from '../shared-files/index.ts';
 import { createInstallation } from './installation.ts';
@@ -276,7 +276,7 @@ test('quitting ends the installer, and is no failed attempt', async () => {
   await vi.waitUntil(() => existsSync(join(folder, 'home/pid')) && pid(), 60_000);
   await abandonReplacement();
   await pass;
-  expect(await findProcess(Number(pid()))).toBeUndefined();
+  expect((await listProcesses())?.map((row) => row.pid)).not.toContain(Number(pid()));
   const { attempts, lastError } = JSON.parse(readFileSync(join(folder, 'home/.update-state.json'), 'utf8'));
   expect([attempts, lastError]).toEqual([0, undefined]);
 });

@@ -23,7 +23,6 @@ export {
   normalizeContextLength,
   readModels,
   resolveLibraryModelEntry,
-  writeModels,
 } from './library.ts';
 export { listModels } from './listing.ts';
 export { type CatalogEntry, ensureCatalogModels, ensureManagedModel } from './managed-rows.ts';

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SavedModel } from '../../shared/models/saved-model.ts';
-import { changeModels, normalizeSavedModel, readModels, resolveLibraryModelEntry, writeModels } from './library.ts';
+import { changeModels, normalizeSavedModel, readModels, resolveLibraryModelEntry } from './library.ts';
 
 let home: string;
 beforeEach(() => {
@@ -63,7 +63,7 @@ test.each(['[{"id": "a"', '{"a": 1}'])('a damaged library stays beside the new o
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   writeFileSync(join(home, 'models.json'), damaged);
   const rows = [row({}) as SavedModel];
-  writeModels(rows);
+  changeModels(() => rows);
   expect(readModels()).toEqual(rows);
   expect(readFileSync(String(warn.mock.lastCall?.at(-1)), 'utf8')).toBe(damaged);
 });
@@ -71,7 +71,7 @@ test.each(['[{"id": "a"', '{"a": 1}'])('a damaged library stays beside the new o
 test('a library that can not be opened is never replaced', () => {
   mkdirSync(join(home, 'models.json'));
   expect(readModels()).toEqual([]);
-  expect(() => writeModels([])).toThrow();
+  expect(() => changeModels(() => [])).toThrow();
   expect(readdirSync(home)).toEqual(['models.json']);
 });
 

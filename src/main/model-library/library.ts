@@ -60,11 +60,6 @@ export function changeModels(change: (rows: SavedModel[]) => readonly SavedModel
   });
 }
 
-/** Replaces the saved models. Rows that come from an earlier read undo what was saved since: see `changeModels`. */
-export function writeModels(rows: readonly SavedModel[]): void {
-  changeModels(() => rows);
-}
-
 /** The saved model that a route was chosen from; among several the one with the route's endpoint, else the first. */
 export function resolveLibraryModelEntry(provider: string, model: string, baseUrl: string): SavedModel | undefined {
   const rows = readModels().filter((row) => row.provider === provider && row.model === model);

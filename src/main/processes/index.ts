@@ -6,7 +6,6 @@ export {
   type DesktopInventoryResult,
   type InventoryBudget,
   type InventoryCause,
-  nativeDesktopInstances,
 } from './inventory/index.ts';
 export { collectDescendants } from './kill-tree.ts';
 export { differsByClockChange } from './linux-process.ts';
@@ -19,6 +18,5 @@ export {
   type ProcessMark,
 } from './ownership-probe.ts';
 export { pace } from './pace.ts';
-export { pidIsAlive } from './process-image.ts';
-export { findProcess } from './process-table.ts';
+export { pidIsAlive } from './pid-is-alive.ts';
 export { runProbe } from './run-probe.ts';

@@ -1,7 +1,7 @@
 /** What psutil would tell of a process on Linux, without the cost of starting Python. */
 import { readFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { pidIsAlive } from './process-image.ts';
+import { pidIsAlive } from './pid-is-alive.ts';
 import { parseProcStat } from './process-table.ts';
 
 /** The system counts in hundredths of a second since the boot. */

@@ -13,13 +13,6 @@ export function listProcesses(): Promise<ProcessRow[] | null> {
   return process.platform === 'linux' ? listFromProc() : listFromPs();
 }
 
-/** The running process with this pid, if there is one; null when the processes can't be listed. */
-export async function findProcess(pid: number): Promise<ProcessRow | null | undefined> {
-  if (process.platform === 'linux') return readStat(pid);
-  const listed = await listProcesses();
-  return listed ? listed.find((row) => row.pid === pid) : null;
-}
-
 async function listFromProc(): Promise<ProcessRow[] | null> {
   try {
     const pids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));

@@ -10,7 +10,7 @@ import { collectDescendants, killChatWorkers, orchestrateWorkerKill, type Proces
 import { nativeLinuxListeningPids } from './linux-listeners.ts';
 import { parseLsofListenerPids, parseNetstatListenerPids, probeGatewayListeningPids } from './listeners.ts';
 import { createOwnershipProbe, type GatewayOwnershipProbe, inspectAccountBrowserProcess } from './ownership-probe.ts';
-import { findProcess, type ProcessRow, parseProcStat, parsePsOutput } from './process-table.ts';
+import { listProcesses, type ProcessRow, parseProcStat, parsePsOutput } from './process-table.ts';
 
 /** Processes that end as told: at SIGTERM, at SIGKILL, or never. */
 function machine(rows: ProcessRow[], ends: Record<number, 'SIGTERM' | 'SIGKILL' | 'never'> = {}) {
@@ -75,9 +75,10 @@ describe('ending a server with its workers', () => {
     const shell = spawn('sh', ['-c', stubborn], { stdio: ['ignore', 'pipe', 'ignore'] });
     await once(shell.stdout, 'data');
     const pid = shell.pid ?? 0;
-    expect(await findProcess(pid)).toMatchObject({ pid, ppid: process.pid });
+    const found = async () => (await listProcesses())?.filter((row) => row.pid === pid);
+    expect(await found()).toMatchObject([{ ppid: process.pid }]);
     expect(await endProcessTrees(() => [pid])).toEqual({ clean: true });
-    expect(await findProcess(pid)).toBeUndefined();
+    expect(await found()).toEqual([]);
   });
 });
 

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { setTimeout as wait } from 'node:timers/promises';
-import { pidIsAlive } from './process-image.ts';
+import { pidIsAlive } from './pid-is-alive.ts';
 
 export interface WindowsKillOptions {
   /** Ends one tree; resolves to whether it could. */

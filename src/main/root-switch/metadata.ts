@@ -21,8 +21,6 @@ export function requireRootState(): RootState {
   return state;
 }
 
-export type RootMetadataTransaction = ReturnType<typeof rootMetadataTransaction>;
-
 /** Writes of owner, pointer and marker files that can be taken back together. Each throws when it didn't take effect. */
 export function rootMetadataTransaction() {
   const undo: (() => boolean)[] = [];

@@ -1,6 +1,6 @@
 import { existsSync, lstatSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { accountRootFor, guestRootFor, sameDir } from './identity.ts';
+import { guestRootFor, sameDir } from './identity.ts';
 import {
   keepDamagedOwnerFile,
   OWNER_FILE,
@@ -58,13 +58,4 @@ export function linkSharedProgram(root: string, installRoot: string, platform = 
     symlinkSync(target, link, platform === 'win32' ? 'junction' : 'dir');
     return true;
   });
-}
-
-/** The root of that account: the install root if it is the account's, else its folder among the accounts. */
-export function findAccountRoot(installRoot: string, accountId: string): string | null {
-  const owned = [installRoot, accountRootFor(installRoot, accountId)].find((root) => {
-    const owner = readOwner(root);
-    return typeof owner === 'object' && owner?.kind === 'account' && owner.accountId === accountId;
-  });
-  return owned ?? null;
 }

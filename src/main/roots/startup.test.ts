@@ -13,7 +13,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { ensureRoot, findAccountRoot, linkSharedProgram } from './create-root.ts';
+import { ensureRoot, linkSharedProgram } from './create-root.ts';
 import { defaultOstrelHome } from './engine-home.ts';
 import { accountRootFor, guestRootFor } from './identity.ts';
 import { killedAtStep } from './killed-at-step.fixture.ts';
@@ -56,7 +56,6 @@ test('each launch opens the root of whoever is signed in, with the shared engine
   const first = launch();
   expect(first.env).toEqual({ QUORVEL_BOOT_OSTREL_HOME: '', QUORVEL_INSTALL_HOME: installRoot, OSTREL_HOME: root });
   expect(readlinkSync(join(root, 'ostrel-agent'))).toBe(join(installRoot, 'ostrel-agent'));
-  expect(findAccountRoot(installRoot, '7')).toBe(root);
 
   rmSync(join(root, SESSION_FILE_NAME));
   const relaunched = launch(first.env);

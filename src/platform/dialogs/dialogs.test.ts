@@ -1,7 +1,7 @@
 import { mkdirSync, realpathSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startTrial, type Trial } from '../testing/trial.ts';
+import { startTrial, type Trial } from '../testing/trial.fixture.ts';
 
 let trial: Trial;
 beforeAll(async () => {

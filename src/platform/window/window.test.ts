@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { MODIFIER, startTrial, type Trial } from '../testing/trial.ts';
+import { MODIFIER, startTrial, type Trial } from '../testing/trial.fixture.ts';
 import type { Caller, Port } from '../types.ts';
 
 let trial: Trial;

@@ -162,11 +162,6 @@ export function isAssistantTerminalLocal(row: ChatMessage): row is BubbleMessage
   return isAssistantError(row) || isAssistantInterrupted(row);
 }
 
-export function lastAgentBubble(rows: readonly ChatMessage[]): { id: string; content: string } | null {
-  const row = rows.findLast((row) => isBubbleMessage(row) && row.role === 'agent');
-  return row && isBubbleMessage(row) ? { id: row.id, content: row.content } : null;
-}
-
 /** A bubble's words, without what stands for its attachments in a stored prompt. */
 export const captionOf = (row: BubbleMessage): string =>
   (row.historyFiles ?? row.historyImages)?.caption ?? row.content;

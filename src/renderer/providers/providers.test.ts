@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
-import { PROVIDER_ENV_KEYS } from '../../shared/models/providers.ts';
+import { LOCAL_PRESETS, PROVIDER_ENV_KEYS } from '../../shared/models/providers.ts';
 import { t } from '../i18n/index.ts';
-import { LOCAL_PRESETS, OPENAI_COMPATIBLE_BASE_URLS, PROVIDERS, SETTINGS_SECTIONS } from './index.ts';
+import { PROVIDERS, SETTINGS_SECTIONS } from './index.ts';
+import { OPENAI_COMPATIBLE_BASE_URLS } from './providers.ts';
 
 test('every provider and preset has an address where one is needed, and a single entry', () => {
   const values = PROVIDERS.options.map(({ value }) => value);

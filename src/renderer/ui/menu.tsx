@@ -70,29 +70,6 @@ export function MenuItem({ icon, note, danger, className, children, ...rest }: M
   );
 }
 
-export interface MenuChoiceProps {
-  value: string | undefined;
-  onChange(value: string): void;
-  options: readonly { value: string; label: string; note?: ReactNode; disabled?: boolean }[];
-}
-
-/** One of several: the chosen one has a tick. */
-export function MenuChoice({ value, onChange, options }: MenuChoiceProps) {
-  return (
-    <DropdownMenu.RadioGroup value={value} onValueChange={onChange}>
-      {options.map((option) => (
-        <DropdownMenu.RadioItem key={option.value} value={option.value} disabled={option.disabled} className="row">
-          <span className="fill">{option.label}</span>
-          {option.note && <span className="note faint">{option.note}</span>}
-          <DropdownMenu.ItemIndicator asChild>
-            <Icon name="check" />
-          </DropdownMenu.ItemIndicator>
-        </DropdownMenu.RadioItem>
-      ))}
-    </DropdownMenu.RadioGroup>
-  );
-}
-
 /** A second menu that opens beside its row. */
 export function SubMenu({ icon, label, children }: { icon?: IconName; label: string; children: ReactNode }) {
   return (

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { contextFileTruncationFallbackText } from './context-file-warning.ts';
+import { parseContextFileTruncation } from './context-file-warning.ts';
 import { fileToolTarget } from './file-tool-target.ts';
 import { chatToolEventFromPayload, engineToolEvent } from './tool-event.ts';
 
@@ -51,10 +51,9 @@ test.each<[unknown, string | undefined]>([
   expect(fileToolTarget('terminal', args)).toBeUndefined();
 });
 
-test('warnings of a file that is too long are replaced, and nothing else', () => {
+test('the warning of a context file that is too long is read, and nothing else', () => {
   const warning = 'note: Context file AGENTS.md TRUNCATED: 25000 chars exceeds limit of 20000 …';
-  expect(contextFileTruncationFallbackText(`Hi\r\n${warning}\nBye`)).toMatch(
-    /^Hi\r\n.*AGENTS\.md.*25,000.*20,000.*\nBye$/,
-  );
-  expect(contextFileTruncationFallbackText('Hi\nBye')).toBeUndefined();
+  const truncation = { filename: 'AGENTS.md', actualChars: 25000, limitChars: 20000 };
+  expect(parseContextFileTruncation(warning)).toEqual(truncation);
+  expect(parseContextFileTruncation('Context file AGENTS.md')).toBeUndefined();
 });

@@ -158,13 +158,6 @@ export interface SessionDeletionResult {
   deleted: number;
 }
 
-/** Message of the error with which a deletion, or a folder change during one, is refused. */
-export type SessionDeletionError =
-  | 'session-deletion-scope-changed'
-  | 'session-deletion-project-confirmation-required'
-  | 'session-deletion-ownership-unavailable'
-  | 'session-deletion-in-progress';
-
 /** Where the reading of a conversation from its end has come to. To be handed back as it is. */
 export interface HistoryCursor {
   /** The oldest message that was read, and its time. */

@@ -53,7 +53,6 @@ export function createIdentityClient(appVersion: () => string | undefined) {
 
   return {
     telemetryHeaders,
-    callIdentityService,
     sendCode: (phone: string, consent: boolean) =>
       callIdentityService('/auth/otp', { method: 'POST', body: { phone, consent } }),
     verifyCode: (phone: string, code: string) =>

@@ -6,7 +6,7 @@ import type { AppWindow, Caller } from '../../../platform/types.ts';
 import type { Dashboards } from '../../dashboard/index.ts';
 import { listRootRetirementGatewayProfiles } from '../../gateway/index.ts';
 import { isFormerBoxRoute } from '../../model-library/index.ts';
-import { validateChatReadiness } from '../../models/index.ts';
+import { validateChatReadiness } from '../../models/chat-readiness.ts';
 import { useTestHome } from '../../profile-paths/home.fixture.ts';
 import { createProfile } from '../../profiles/index.ts';
 import { loopbackAddress, runningBox } from '../office.fixture.ts';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { useTestHome } from '../../profile-paths/home.fixture.ts';
 import { parseYaml, publishIfUnchanged } from '../../shared-files/index.ts';
-import { boundPersonalEnvKey, planPersonalBinding } from './personal-binding.ts';
+import { planPersonalBinding } from './personal-binding.ts';
 
 const home = useTestHome();
 const input = { provider: 'custom', baseUrl: 'https://api.deepseek.com/v1/', model: ' chat ', key: 'sk' };
@@ -13,8 +13,6 @@ test('a new provider is named after its host, and its key stays out of the file'
   expect(plan.content).toMatch(/^# mine\nmodel: x\n/);
   expect(plan.content).not.toContain('sk');
   expect(publishIfUnchanged(plan.configFile, plan.before, plan.content)).toBe(true);
-  expect(boundPersonalEnvKey(plan.provider, 'https://API.deepseek.com/v1')).toBe(plan.keyEnv);
-  expect(boundPersonalEnvKey(plan.provider, 'https://other.example')).toBeUndefined();
 });
 
 test('the same provider again keeps what the user wrote, and loses its clear key to the new one', () => {

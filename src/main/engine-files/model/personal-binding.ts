@@ -11,7 +11,6 @@ import {
   settledBytes,
   sharedText,
 } from '../../shared-files/index.ts';
-import { readConfigDocument } from '../settings/config-file.ts';
 
 /** A change of the profile's `config.yaml` that is still to be published. */
 export interface PersonalBindingPlan {
@@ -22,25 +21,6 @@ export interface PersonalBindingPlan {
   provider: string;
   /** Where the key belongs in `.env`; it never gets into `content`. */
   keyEnv: string;
-}
-
-/** The `.env` key of a provider that the user named and bound to this endpoint; nothing when none is, or several are. */
-export function boundPersonalEnvKey(provider: string, baseUrl: string, profile?: string | null): string | undefined {
-  if (!provider.startsWith('custom:') || !baseUrl) return undefined;
-  const name = providerNameKey(provider);
-  const rows = customProviders(profile);
-  const [row, ...others] = Array.isArray(rows) ? rows.filter((it) => isNamed(it, name)) : [];
-  if (!row || others.length > 0 || !isSameEndpoint(row.base_url, baseUrl)) return undefined;
-  const key = personalEnvKeyForUrl(name, baseUrl);
-  return row.key_env === key ? key : undefined;
-}
-
-function customProviders(profile: string | null | undefined): unknown {
-  try {
-    return readConfigDocument(profile).custom_providers;
-  } catch {
-    return undefined; // A file that can't be opened binds nothing.
-  }
 }
 
 /** Plans the `custom_providers` row of a provider of the user's own. Throws what the user is to read. */

@@ -84,6 +84,3 @@ export function editScalar(config: YamlSession, key: string, value: string | num
   if (Array.isArray(old) || isMapping(old)) throw new EngineFileError('yaml-no-scalar', { file, key });
   config.set(key, value);
 }
-
-export const setConfigNumber: (key: string, value: number, profile?: string | null) => void = setConfigValue;
-export const setConfigBoolean: (key: string, value: boolean, profile?: string | null) => void = setConfigValue;

@@ -25,11 +25,6 @@ export function readDesktopConfig(): DesktopConfig {
   return { ...read(configFile()) };
 }
 
-/** Replaces the settings whole. To change some of them, use `changeDesktopConfig`. */
-export function writeDesktopConfig(config: DesktopConfig): void {
-  changeDesktopConfig(() => config);
-}
-
 /** Changes the settings as they stand in the file now, so that two writers don't undo each other. */
 export function changeDesktopConfig(change: (config: DesktopConfig) => DesktopConfig): void {
   const file = configFile();

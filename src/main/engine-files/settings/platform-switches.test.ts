@@ -1,9 +1,12 @@
 import { existsSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { useTestHome } from '../../profile-paths/home.fixture.ts';
-import { getPlatformEnabled, setPlatformEnabled } from './platform-switches.ts';
+import { editConfig } from './config-file.ts';
+import { editPlatformSwitch, getPlatformEnabled } from './platform-switches.ts';
 
 const home = useTestHome();
+const switchSlack = (enabled: boolean) =>
+  editConfig(null, (config) => editPlatformSwitch(config, 'slack', enabled), { create: true });
 
 test.each<[name: string, before: string, enabled: boolean, after: string]>([
   ['no block, off', 'a: 1', false, 'a: 1\nslack:\n  enabled: false'],
@@ -22,15 +25,14 @@ test.each<[name: string, before: string, enabled: boolean, after: string]>([
   ['lines that end in CR LF', 'slack:\r\n  x: 1\r\n  enabled: false\r\nb: 1\r\n', true, 'slack:\r\n  x: 1\r\nb: 1\r\n'],
 ])('%s', (_, before, enabled, after) => {
   home.write('config.yaml', before);
-  setPlatformEnabled('slack', enabled);
+  switchSlack(enabled);
   expect(home.read('config.yaml')).toBe(after);
 });
 
-test('without a file only switching off makes one, and unknown platforms change nothing', () => {
-  setPlatformEnabled('slack', true);
-  setPlatformEnabled('carrier-pigeon', false);
+test('without a file only switching off makes one', () => {
+  switchSlack(true);
   expect(existsSync(home.path('config.yaml'))).toBe(false);
-  setPlatformEnabled('slack', false);
+  switchSlack(false);
   expect(home.read('config.yaml')).toBe('slack:\n  enabled: false\n');
 });
 

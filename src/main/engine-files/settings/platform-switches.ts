@@ -1,6 +1,6 @@
 import { MESSAGING_PLATFORM_CATALOG } from '../../../shared/messaging/catalog.ts';
 import { atPath, isMapping, type YamlNode, type YamlSession } from '../../shared-files/index.ts';
-import { editConfig, readConfig } from './config-file.ts';
+import { readConfig } from './config-file.ts';
 import { readEnv } from './env-file.ts';
 import type { EnvValues } from './env-text.ts';
 
@@ -35,14 +35,10 @@ export function platformSwitchesOf(env: EnvValues, written: (configKey: string) 
   );
 }
 
-/** Switching off writes the switch; switching on takes it away, so that the engine's own rule decides again. */
-export function setPlatformEnabled(platform: string, enabled: boolean, profile?: string | null): void {
-  if (!Object.hasOwn(PLATFORM_RULES, platform)) return;
-  const key = PLATFORM_RULES[platform]?.configKey ?? platform;
-  editConfig(profile, (config) => setSwitch(config, key, enabled), { create: !enabled });
-}
-
-/** The switch in an open `config.yaml`. For a platform without a credential only the switch can say that it is on. */
+/**
+ * The switch in an open `config.yaml`. Switching off writes it; switching on takes it away, so that the engine's own rule
+ * decides again. For a platform without a credential only the switch can say that it is on.
+ */
 export function editPlatformSwitch(config: YamlSession, platform: string, enabled: boolean): void {
   const { envKey, configKey = platform } = PLATFORM_RULES[platform] ?? {};
   if (envKey) setSwitch(config, configKey, enabled);

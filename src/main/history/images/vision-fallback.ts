@@ -24,9 +24,6 @@ export function extractLeadingVisionImageFallback(content: string): VisionFallba
   return { content: before, imagePath };
 }
 
-export const stripLeadingVisionImageFallback = (content: string): string =>
-  extractLeadingVisionImageFallback(content).content;
-
 /** The text without the "[screenshot]" and "[image]" marks at its end. */
 export function stripTrailingImagePlaceholders(text: string): string {
   let rest = text.trimEnd();

@@ -4,12 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { RunFailure } from '../run-failure.ts';
 import { openAttempt } from './attempt.ts';
-import {
-  captureInstallEventRecorder,
-  captureOutputRecorder,
-  recordInstallEvent,
-  withBackendInstallLog,
-} from './index.ts';
+import { captureInstallEventRecorder, captureOutputRecorder, withBackendInstallLog } from './index.ts';
 
 let logRoot: string;
 const causes: string[] = [];
@@ -40,9 +35,9 @@ function records() {
 test('a failed run leaves a private record of what happened', async () => {
   const failure = new RunFailure('installer-failed');
   const run = withBackendInstallLog(options(), async () => {
-    recordInstallEvent('stage', { step: 2, password: 'x' });
-    recordInstallEvent('stage', { step: 9 });
     const record = captureInstallEventRecorder();
+    record('stage', { step: 2, password: 'x' });
+    record('stage', { step: 9 });
     await new Promise((resolve) => setTimeout(resolve));
     record('exit', { code: 1, signal: null });
     throw failure;
@@ -68,7 +63,7 @@ test('a flood of output is cut, and the end is still told', async () => {
   await withBackendInstallLog(options(), () => {
     const record = captureOutputRecorder();
     for (let line = 0; line < 400; line++) record('output', { stream: 'stdout', text: 'x'.repeat(1000) });
-    recordInstallEvent('exit', { code: 0, signal: null });
+    captureInstallEventRecorder()('exit', { code: 0, signal: null });
   });
   const written = records();
   expect(written.map(({ event }) => event).slice(-3)).toEqual(['truncated', 'exit', 'terminal']);

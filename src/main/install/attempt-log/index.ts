@@ -26,10 +26,7 @@ export async function withBackendInstallLog<T>(options: InstallLogOptions, body:
   });
 }
 
-export const recordInstallEvent: InstallEventRecorder = (event, fields = {}) =>
-  active.getStore()?.event(event, vetFields(fields));
-
-/** For callbacks that may run outside the run's context. */
+/** Records what happens in the present run, also from callbacks outside of its context. */
 export function captureInstallEventRecorder(): InstallEventRecorder {
   const attempt = active.getStore();
   return (event, fields = {}) => attempt?.event(event, vetFields(fields));

@@ -7,13 +7,7 @@ import { linuxInstances } from './linux.ts';
 import { posixInstances } from './posix.ts';
 import type { InventoryRun } from './run.ts';
 import { type InventoryTimer, inventoryTimer } from './timer.ts';
-import type {
-  DesktopInstance,
-  DesktopInventoryResult,
-  InventoryBudget,
-  InventoryMachine,
-  InventoryObservation,
-} from './types.ts';
+import type { DesktopInventoryResult, InventoryBudget, InventoryMachine, InventoryObservation } from './types.ts';
 import { windowsInstances } from './windows.ts';
 
 export type { DesktopInstance, DesktopInventoryResult, InventoryBudget, InventoryCause } from './types.ts';
@@ -47,9 +41,6 @@ export async function nativeDesktopInventoryResult(
   }
   return result;
 }
-
-export const nativeDesktopInstances = async (budget?: InventoryBudget): Promise<DesktopInstance[] | null> =>
-  (await nativeDesktopInventoryResult(budget)).instances;
 
 const installAllowance = (remainingMs: number) =>
   Number.isFinite(remainingMs) ? Math.min(Math.max(remainingMs, 0), INSTALL_INVENTORY_BUDGET_MS) : 0;

@@ -1,6 +1,6 @@
 import { fieldsOf } from '../../../shared/record.ts';
 import { valueAt } from './document.ts';
-import { atPath, parseNodes, type YamlNode, type YamlPath } from './nodes.ts';
+import { atPath, type YamlNode, type YamlPath } from './nodes.ts';
 
 /**
  * The scalar at the path as text, the way it is written: 010 stays "010". Nothing when the node is missing, null or no
@@ -11,10 +11,6 @@ export function scalarText(root: YamlNode | undefined, path: YamlPath): string |
   if (node?.kind === 'scalar') return node.value === null ? undefined : node.text;
   const value = valueAt(root?.value, path);
   return ['string', 'number', 'boolean'].includes(typeof value) ? String(value) : undefined;
-}
-
-export function readYamlScalar(text: string, path: YamlPath): string | undefined {
-  return scalarText(parseNodes(text), path);
 }
 
 /** The paths of every key with this name, in the order of the document. */

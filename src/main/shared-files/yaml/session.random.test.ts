@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { parseYaml } from './document.ts';
 import { lineEnd } from './lines.ts';
 import { atPath, parseNodes, type YamlPath } from './nodes.ts';
-import { createRandom, pathsIn, randomDocument, randomValue } from './random-document.ts';
+import { createRandom, pathsIn, randomDocument, randomValue } from './random-document.fixture.ts';
 import { openYaml } from './session.ts';
 
 /** QUORVEL_YAML_DOCUMENTS=10000 makes a long run of it. */

@@ -4,7 +4,8 @@ import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
 import { DraftRuntime } from '../drafts/index.ts';
 import type { ChatAttachment } from '../rows/index.ts';
-import { ChatInput, type ChatInputProps, type ComposerHandle } from './index.ts';
+import { ChatInput, type ChatInputProps } from './chat-input.tsx';
+import type { ComposerHandle } from './index.ts';
 
 const openSettings = vi.hoisted(() => vi.fn());
 vi.mock('../../settings/index.ts', () => ({ useSettingsModal: () => ({ openSettings }) }));

@@ -9,8 +9,8 @@ import {
   createTranscript,
   type DashboardTransportView,
   type RedirectOutcome,
-  type SendResult,
 } from '../transport/index.ts';
+import type { SendResult } from '../transport/types.ts';
 import { type ChatActionDeps, createChatActions } from './actions.ts';
 import { createPageStore } from './state.ts';
 

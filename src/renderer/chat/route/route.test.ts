@@ -5,7 +5,9 @@ import type { ModelConfig } from '../../../shared/models/model-route.ts';
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { ChatRunActivity } from '../runs/index.ts';
-import { chatRoute, useModelConfig, useSessionRoute } from './index.ts';
+import { chatRoute } from './chat-route.ts';
+import { useModelConfig } from './use-model-config.ts';
+import { useSessionRoute } from './use-session-route.ts';
 
 const own: SessionModelOverride = { provider: 'custom', model: 'org/mine', baseUrl: 'http://127.0.0.1/v1' };
 const settle = () => act(async () => {});

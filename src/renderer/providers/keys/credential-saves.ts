@@ -1,7 +1,6 @@
 const QUIET_MS = 400;
 
 export type CredentialValues = Readonly<Record<string, string>>;
-export type CredentialSaveQueue = ReturnType<typeof createCredentialSaves>;
 
 /** Stores keys as they are typed: after a pause, one at a time, and only those that differ from what is stored. */
 export function createCredentialSaves(save: (key: string, value: string) => Promise<boolean>) {

@@ -1,7 +1,8 @@
 import { act, render, screen } from '@testing-library/react';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { RUN_FAILURES } from '../../../shared/engine/update.ts';
-import { loadLocale, readKey } from '../../../shared/i18n/index.ts';
+import { loadLocale } from '../../../shared/i18n/index.ts';
+import { readKey } from '../../../shared/i18n/translate.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
 import App from './app.tsx';

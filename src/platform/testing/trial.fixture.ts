@@ -5,7 +5,7 @@ import { evaluate, type PageTarget } from '../browser/page-target.ts';
 import { createPlatform } from '../index.ts';
 import type { AppWindow, Platform, WindowEvents } from '../types.ts';
 import type { OpenWindow } from '../window/open-window.ts';
-import { builtPreload } from './preload.ts';
+import { builtPreload } from './preload.fixture.ts';
 
 /** A real window with a page of the trial's own, unseen, used as a person would. */
 export interface Trial {
