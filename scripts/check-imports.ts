@@ -1,29 +1,48 @@
-/** Holds the direction of imports, the subsystems' doors, and that no files need each other in a circle, even for types. */
+/** Holds the direction of imports, the subsystems' doors, that no files need each other in a circle, even for types, and that every export has a use. */
 import { globSync, readFileSync } from 'node:fs';
 import { join, posix, sep } from 'node:path';
-import { type Import, importCircles, importFault } from './imports/rules.ts';
+import { readModule } from './imports/module-text.ts';
+import { type Import, importCircles, importFault, isForTests } from './imports/rules.ts';
+import { unusedExports } from './imports/unused.ts';
 
+/** What waits for its first caller. */
+const AHEAD = ['createGatewayPrompts'];
 const SOURCES = join(import.meta.dirname, '../src');
 // Enough for formatted code, and the formatter has run before this.
 const STATEMENT = /^(?:import|export)(?: type)?\s(?:[\w\s{},*$]+\sfrom\s)?'(\.[^'?]+)[^']*';/gm;
 const ON_DEMAND = /\bimport\(\s*'(\.[^']+)'/g;
 
-function importsOf(from: string): Import[] {
-  const text = readFileSync(join(SOURCES, from), 'utf8');
-  const found = (path = '', eager: boolean) => ({ from, to: posix.join(posix.dirname(from), path), eager });
+function importsOf(from: string, text: string): Import[] {
+  const found = (path = '', eager = false) => ({ from, to: posix.join(posix.dirname(from), path), eager });
   return [
     ...text.matchAll(STATEMENT).map(([, path]) => found(path, true)),
     ...text.matchAll(ON_DEMAND).map(([, path]) => found(path, false)),
   ];
 }
 
-const imports = globSync('**/*.{ts,tsx}', { cwd: SOURCES }).flatMap((file) => importsOf(file.replaceAll(sep, '/')));
+const read = (pattern: string) =>
+  globSync(pattern, { cwd: SOURCES }).map((file): [file: string, text: string] => [
+    file.replaceAll(sep, '/'),
+    readFileSync(join(SOURCES, file), 'utf8'),
+  ]);
+const sources = read('**/*.{ts,tsx}');
+const around = read('../{*.config,{peers,scripts,tests}/**/*}.ts');
+const imports = sources.flatMap(([file, text]) => importsOf(file, text));
+const modules = new Map(
+  [...sources, ...around].map(([path, text]) => {
+    const file = posix.join('src', path);
+    return [file, readModule(file, text)];
+  }),
+);
 const faults = [
   ...imports.flatMap((one) => {
     const fault = importFault(one);
     return fault ? [`src/${one.from} imports ${one.to}: ${fault}`] : [];
   }),
   ...importCircles(imports).map((circle) => `A circle: ${circle.join(' → ')}`),
+  ...unusedExports(modules, (file) => isForTests(file) || /^(peers|tests)\//.test(file))
+    .filter(({ name }) => !AHEAD.includes(name))
+    .map(({ file, name }) => `${file} exports ${name}, which at most a test takes from there`),
 ];
 for (const fault of faults) console.error(fault);
 if (faults.length > 0) process.exitCode = 1;

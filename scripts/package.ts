@@ -19,7 +19,7 @@ import { control, HOME, LAUNCHER, MENU_ENTRY, POSTINST, POSTRM } from './package
 const UNBUNDLED = ['node_modules/ws', 'node_modules/@napi-rs/keyring*'];
 
 /** The settings without which the online edition can't work. */
-export function missingSettings(settings: BuildSettings): string[] {
+function missingSettings(settings: BuildSettings): string[] {
   const given = {
     mirrors: settings.mirrors.length === 2,
     serviceHost: URL.parse(settings.serviceHost)?.hostname.endsWith('.example') === false,

@@ -24,7 +24,7 @@ export type Service = { name: string; displayName?: string; secretEnv?: string[]
     }
 );
 
-export interface Model {
+interface Model {
   groupKey: string;
   displayName: string;
   /** Chooses how the practice model behaves. */

@@ -1,6 +1,6 @@
 import type { InvitationStatus, MemberStatus, OrgRole } from '../../src/shared/organizations/records.ts';
 
-export interface Organization {
+interface Organization {
   id: string;
   name: string;
   /** What is left to spend. */

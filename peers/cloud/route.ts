@@ -1,7 +1,7 @@
 import type { IncomingHttpHeaders, ServerResponse } from 'node:http';
 import type { Account, Records } from './records.ts';
 
-export interface Asked {
+interface Asked {
   records: Records;
   body: Record<string, unknown>;
   /** What stood at the `:names` of the route's path. */
@@ -14,7 +14,7 @@ export interface Asked {
 }
 
 export type Answer = { status?: number; body: unknown } | undefined;
-export type Route = (asked: Asked) => Answer | Promise<Answer>;
+type Route = (asked: Asked) => Answer | Promise<Answer>;
 
 /** By method and path, such as "GET /orgs/:id". A path lies below the identity API unless it begins with "/quorvel/". */
 export type Routes = Record<string, Route>;

@@ -6,7 +6,7 @@ import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
-export type Event = { type: string; session_id?: string; payload: Record<string, unknown> };
+type Event = { type: string; session_id?: string; payload: Record<string, unknown> };
 
 export interface Engine {
   port: number;

@@ -30,7 +30,7 @@ const GROUND_FLOOR = [
 /** The first module of each process loads its parts one by one, in an order that matters. */
 const ENTRIES = ['main/main.ts', 'renderer/main.tsx'];
 
-const isForTests = (file: string) => /\.(test|fixture)\.tsx?$/.test(file);
+export const isForTests = (file: string) => /\.(test|fixture)\.tsx?$/.test(file);
 
 /** Whether `room` stands on this one, which therefore must not know it. */
 function standsOn(ground = '', room = ''): boolean {

@@ -15,7 +15,7 @@ export interface FromPage<Args extends unknown[], Result> {
   fromPage(caller: Caller, ...args: Args): Result | Promise<Result>;
 }
 
-export type Handler<C> =
+type Handler<C> =
   C extends Call<infer Args, infer Result>
     ? ((...args: Args) => Result | Promise<Result>) | FromPage<Args, Result>
     : never;

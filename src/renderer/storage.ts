@@ -16,7 +16,7 @@ export function writeItem(key: string, value: string): void {
 }
 
 /** Names the data root that this window belongs to. */
-export function currentRootTag(): string | undefined {
+function currentRootTag(): string | undefined {
   return window.ostrelAPI?.dataRootTag;
 }
 

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { refusalOf } from './refusal.ts';
 import { useLatest } from './use-latest.ts';
 
-export interface Loaded<Value> {
+interface Loaded<Value> {
   /** The last answer; it stays when a later reading fails. */
   value?: Value;
   /** What the last reading's failure said; undefined when it didn't fail. */

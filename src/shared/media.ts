@@ -1,5 +1,5 @@
 /** Where a picture or a file of a conversation lies. Only "embedded" and "local" ones may be touched unasked. */
-export type MediaPlace = 'embedded' | 'web' | 'network' | 'local';
+type MediaPlace = 'embedded' | 'web' | 'network' | 'local';
 
 /** Shares of other machines, as Windows, file addresses and the automounter write them. Looking at one signs in there. */
 const NETWORK_PATH = /^(?:[\\/]{2}|[\\/]+net[\\/]|file:[\\/]{2}(?![\\/][^\\/]))/i;

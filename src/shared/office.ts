@@ -1,4 +1,4 @@
-export type OfficeFailureCode =
+type OfficeFailureCode =
   | 'no-repository'
   | 'tool-not-run'
   | 'tool-failed'

@@ -10,7 +10,7 @@ export interface Sends {
 export type Send = <C extends keyof Sends>(channel: C, ...values: Sends[C]) => void;
 
 /** Two-way lines, each with what the page opens it with. */
-export interface Lines {
+interface Lines {
   'web-preview': [scale: number];
   'realtime-voice:output-call': [call: OutputCallRequest];
 }

@@ -116,11 +116,8 @@ export const {
   markLoginGateCompleted,
 } = createLoginGate(() => enginePaths.OSTREL_HOME);
 
-export { isIdentityUrl, resolveIdentityAuthority } from './identity/authority.ts';
 export { authAvailable, installId } from './identity/client.ts';
 export { bearer, requestJson, type ServiceRequest } from './identity/request.ts';
 export { completeIdentityPick, readIdentityPick, stageIdentityPick } from './identity-pick.ts';
 export { decideCloudLoginGate } from './login-gate.ts';
-export { LOCK_ALLOWED_CHANNELS, ROOT_LOCKED_ERROR } from './root-lock-guard.ts';
-export type { AuthSessionRecord } from './session-record.ts';
-export type { PersistedSessionRead, PreparedSessionCommit, SessionRecoveryReason } from './session-store.ts';
+export type { PreparedSessionCommit } from './session-store.ts';

@@ -3,7 +3,7 @@ import type { RootLease } from '../roots/index.ts';
 import { staleDeleteAcknowledgement, staleOrgSwitchAcknowledgement } from './stale-replies.ts';
 
 /** The page recognises this word in the message of a failed call. */
-export const ROOT_LOCKED_ERROR = 'root-locked';
+const ROOT_LOCKED_ERROR = 'root-locked';
 
 /** Served whatever the lock says: how to sign in, how to get out, and what the lock screen itself needs. */
 export const LOCK_ALLOWED_CHANNELS: ReadonlySet<string> = new Set([
@@ -24,9 +24,9 @@ export const LOCK_ALLOWED_CHANNELS: ReadonlySet<string> = new Set([
 ]);
 
 /** Wraps the reply of a handler that changes the root itself, so that the guard judges it by its own rules. */
-export type ControlCompletion = (reply: unknown) => object;
+type ControlCompletion = (reply: unknown) => object;
 
-export interface RootLockGuardParts {
+interface RootLockGuardParts {
   captureRootLease: (locked: () => boolean) => RootLease;
   /** Whether the switch that was given the operation vouches for this reply. */
   consumeSwitchProof: (reply: unknown, operation: object) => boolean | undefined;

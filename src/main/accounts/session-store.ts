@@ -5,21 +5,21 @@ import { type ExpectedSource, prepareFileReplacement, type StagedFileChange } fr
 import { type AuthSessionRecord, parseSessionRecord, sessionRecordFor } from './session-record.ts';
 
 /** Why a session file that exists can't be used. Such a file is never taken for "signed out", and never thrown away. */
-export type SessionRecoveryReason = Exclude<RecoveryReason, 'identity-io-unknown'>;
+type SessionRecoveryReason = Exclude<RecoveryReason, 'identity-io-unknown'>;
 
-export type PersistedSessionRead =
+type PersistedSessionRead =
   | { status: 'missing' | 'invalid' }
   | { status: 'unknown'; reason: SessionRecoveryReason }
   | { status: 'read'; record: AuthSessionRecord };
 
-export type SessionInspection =
+type SessionInspection =
   Exclude<PersistedSessionRead, { status: 'read' }> | { status: 'verified' | 'identity-mismatch' };
 
 export type PreparedSessionCommit =
   | { ok: false; error: 'session-persist-failed' }
   | { ok: true; publish(): boolean; finalize(): boolean; rollback(): boolean };
 
-export interface SessionStoreParts {
+interface SessionStoreParts {
   /** The session file of the active data root. */
   activeFile: () => string;
   secrets: Secrets;

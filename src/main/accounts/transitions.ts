@@ -1,12 +1,12 @@
 import type { RootLease } from '../roots/index.ts';
 
-export interface TransitionParts {
+interface TransitionParts {
   dataRootsActive: () => boolean;
   invalidate: () => void;
   updateInFlight: () => boolean;
 }
 
-export interface SwitchBusy {
+interface SwitchBusy {
   ok: false;
   error: 'switch-busy';
 }

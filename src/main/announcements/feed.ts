@@ -4,7 +4,7 @@ import { fetchFeed } from '../network/index.ts';
 const MAX_TEXT_LEN = 500;
 const LEVELS = ['success', 'warning', 'error'] as const;
 
-export interface Announcement {
+interface Announcement {
   id: string;
   text: string;
   level: (typeof LEVELS)[number] | 'info';

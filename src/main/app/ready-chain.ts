@@ -24,7 +24,7 @@ import type { StageLog } from './stages.ts';
 /** The window and the first chat come first. */
 const LOCKSTEP_DELAY_MS = 6000;
 
-export interface ReadyChainParts {
+interface ReadyChainParts {
   platform: Platform;
   stages: StageLog;
   quitting(): boolean;

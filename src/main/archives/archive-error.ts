@@ -1,4 +1,4 @@
-export type ArchiveFault =
+type ArchiveFault =
   'archive-unsafe-entry' | 'archive-too-large' | 'archive-too-many-files' | 'archive-damaged' | 'archive-cancelled';
 
 /** Why an archive was refused. What fails on our own disk stays the system's error. */

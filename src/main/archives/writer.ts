@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { ArchiveError } from './archive-error.ts';
 import { entrySegments } from './entry-path.ts';
 
-export const MOST_BYTES = 1 << 30;
+const MOST_BYTES = 1 << 30;
 export const MOST_FILES = 10_000;
 
 export interface ExtractOptions {

@@ -5,7 +5,7 @@ import { captureRootLease } from '../roots/index.ts';
 import { runOstrelBackup, runOstrelImport } from './backup.ts';
 import { checkOpenClawExists, runClawMigrate } from './openclaw.ts';
 
-export interface BackupDeps {
+interface BackupDeps {
   /** True while nobody may act on the data root. */
   rootUnavailable(): boolean;
   runtimes: EngineRuntimes;

@@ -20,7 +20,7 @@ export async function runningBox(serial = 'B1', more: Partial<Box> = {}): Promis
 }
 
 /** Every file below a folder, by path. */
-export function filesIn(root: string): Record<string, string> {
+function filesIn(root: string): Record<string, string> {
   const entries = readdirSync(root, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
   const paths = entries
     .map(({ parentPath, name }) => join(parentPath, name))

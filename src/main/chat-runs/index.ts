@@ -7,14 +7,14 @@ import { createNotices } from './notice.ts';
 import { createSendMessage } from './send.ts';
 import type { PrivateClients } from './transports/terminal-stream.ts';
 
-export interface ChatRunsDeps extends Pick<ChatRunsParts, 'captureContext'> {
+interface ChatRunsDeps extends Pick<ChatRunsParts, 'captureContext'> {
   getPrivateServerClient: PrivateClients;
   captureModelRequest: CaptureModelRequest;
   notify: System['notify'];
   getMainWindow(): AppWindow | null | undefined;
 }
 
-export const getApiCapabilities = createApiCapabilities();
+const getApiCapabilities = createApiCapabilities();
 
 export const createChatRuns = ({
   captureContext,

@@ -2,7 +2,7 @@ import { recordedGatewayPid, setApiCacheFor, startGatewayWithRecovery } from '..
 import { sendMessageViaCli } from './transports/command-line.ts';
 import { type ChatStreamCallbacks, type Transport, type Turn, TurnFailure } from './turn.ts';
 
-export const isLocalApiTransportError = (text: string) =>
+const isLocalApiTransportError = (text: string) =>
   /^API request failed:.*(\b(ECONNREFUSED|ECONNRESET|ETIMEDOUT|EPIPE)\b|socket hang up)/is.test(text);
 
 /** After a failure the gateway is brought back. The turn is sent once more only where it can't have run the first time. */

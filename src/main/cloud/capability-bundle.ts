@@ -21,7 +21,7 @@ const CAPABILITY_NAMES = [
   'QUORVEL_MANAGED_ENDPOINT',
 ];
 
-export interface BundleInput {
+interface BundleInput {
   profile?: string;
   endpoint: string;
   /** The placeholder where there is none. */

@@ -16,7 +16,7 @@ export interface ManagedRuntimeIdentity {
 }
 
 /** Holds the user's keys: it stays in memory, and never reaches a file or a log. */
-export interface DirectRuntimeIdentity {
+interface DirectRuntimeIdentity {
   kind: 'direct';
   profile: string;
   provider: string;

@@ -47,7 +47,7 @@ function inject(apply: Apply, [env, profile, override]: Parameters<Apply>): Runt
   return snapshot;
 }
 
-export function applyRelayRuntimeSnapshot(
+function applyRelayRuntimeSnapshot(
   env: NodeJS.ProcessEnv,
   profile?: string,
   override?: ManagedRouteOverride,
@@ -79,7 +79,7 @@ export function applyRelayRuntimeSnapshot(
   return { givenRelayToken: null, runtimeIdentity: directRuntimeIdentity(env, profile, override) };
 }
 
-export function applyDashboardRuntimeSnapshot(
+function applyDashboardRuntimeSnapshot(
   env: NodeJS.ProcessEnv,
   profile?: string,
   override?: ManagedRouteOverride,

@@ -1,6 +1,6 @@
 import { profileOrActive } from '../profile-paths/index.ts';
 
-export interface GivenRelayTokensParts {
+interface GivenRelayTokensParts {
   relayFlagIsOff: () => boolean;
   /** The relay token that a process started now would get. */
   relayTokenToGive: () => string;

@@ -12,19 +12,13 @@ export { catalogDefaultSettlement, chooseFirstModel, type FirstModelOutcome } fr
 export { completeFirstInstallConfig, reserveFirstInstallConfig } from './default-model/reservation.ts';
 export { hasFirstModelState } from './default-model/state.ts';
 export { refreshAndReconcileWithdrawnDefaultModel } from './default-model/withdrawn.ts';
-export {
-  type RelayEnv,
-  rawRelayEnv,
-  seedRelayEndpoints,
-  strictHttpsEndpoint,
-} from './endpoints.ts';
-export { injectManagedEnvironmentPrelude, revealManagedDashscopeKey } from './environment-prelude.ts';
+export { rawRelayEnv, seedRelayEndpoints, strictHttpsEndpoint } from './endpoints.ts';
+export { revealManagedDashscopeKey } from './environment-prelude.ts';
 export {
   injectDashboardRuntimeSnapshot,
   injectManagedRuntimeSnapshot,
   type RuntimeSnapshot,
 } from './environment-snapshot.ts';
-export { relayProfileKey } from './given-relay-tokens.ts';
 export { relayHandlers } from './handlers.ts';
 export { managedLoginRequired, onManagedLoginRequiredChange, setManagedLoginRequired } from './login-required.ts';
 export { onModelCatalogChanged } from './models-change.ts';
@@ -35,14 +29,7 @@ export {
   ORG_RUNTIME_POLICY_UNAVAILABLE,
   requireOrgRuntimeCapability,
 } from './org-policy.ts';
-export { hasPersonalDeepseekKey } from './personal-key.ts';
-export {
-  holdProvisioningUntil,
-  onLoginRefused,
-  type ProvisionOutcome,
-  provisionForStart,
-  provisionOnStartup,
-} from './provisioning/pass.ts';
+export { holdProvisioningUntil, onLoginRefused, provisionForStart, provisionOnStartup } from './provisioning/pass.ts';
 export { alignRoute, leaveRelayIfDue } from './provisioning/route.ts';
 export {
   forgetGivenRelayToken,
@@ -51,22 +38,15 @@ export {
   getRelayToken,
   givenRelayTokenIsStale,
   givenRelayTokenOf,
-  knowsGivenRelayToken,
   recordGivenRelayToken,
-  refreshRelayFlag,
-  relayEnv,
-  relayFlagIsOff,
-  relayTokenAllowedInCurrentRoot,
-  setRelayToken,
 } from './relay.ts';
 export { RELAY_TOKEN_PLACEHOLDER } from './relay-token.ts';
 export { deleteSavedRelayToken } from './relay-token-file.ts';
-export { gatewayRelayBillingActive, mayUseManagedCloudChat, relayManagedLoginRequired } from './relay-use.ts';
-export { managedRelayEnv, modelRouteUsesManagedRelay, profileUsesManagedRelay } from './route-decision.ts';
+export { mayUseManagedCloudChat } from './relay-use.ts';
+export { managedRelayEnv, modelRouteUsesManagedRelay } from './route-decision.ts';
 export {
   hasValidManagedDefaultSelection,
   type ManagedRouteOverride,
-  type ManagedRouteProof,
   managedDefaultProofForClone,
   managedDefaultSelectionProof,
   managedRouteProof,

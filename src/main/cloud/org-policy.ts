@@ -5,7 +5,7 @@ import { captureRootLease, getRootState, type RootLease } from '../roots/index.t
 export const ORG_RUNTIME_POLICY_CAPABILITY = 'org-fixed-payment-v1';
 export const ORG_RUNTIME_POLICY_UNAVAILABLE = 'org-runtime-policy-unavailable';
 
-export interface OrgRuntimeContext {
+interface OrgRuntimeContext {
   accountId: string;
   orgId: string;
 }

@@ -8,7 +8,7 @@ import { createFileOnce, getRootState } from '../roots/index.ts';
 const KEY_BYTES = 32;
 
 /** What a fingerprint is of; the same value under another label gives another fingerprint. */
-export type FingerprintLabel =
+type FingerprintLabel =
   | 'quorvel-managed-endpoint'
   | 'quorvel-managed-account'
   | 'quorvel-managed-environment'

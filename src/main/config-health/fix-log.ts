@@ -6,7 +6,7 @@ import { enginePaths } from '../profile-paths/index.ts';
 import { isMissing } from '../roots/index.ts';
 import { parseJson } from '../shared-files/index.ts';
 
-export const configFixLogPath = () => join(enginePaths.OSTREL_HOME, 'logs', 'config-fixes.log');
+const configFixLogPath = () => join(enginePaths.OSTREL_HOME, 'logs', 'config-fixes.log');
 
 /** Enough to tell two keys apart, and nothing at all of a short one. */
 export const maskKey = (value: string) => (value.length < 16 ? '***' : `***${value.slice(-4)}`);

@@ -4,7 +4,7 @@ import { profilePaths } from '../profile-paths/index.ts';
 import { NOT_PRINTABLE_ASCII, type Say } from './checks.ts';
 
 /** A value that a fix puts into the profile's `.env`, and what the log says of it. */
-export interface FixWrite extends Pick<ConfigFixRecord, 'from' | 'to'> {
+interface FixWrite extends Pick<ConfigFixRecord, 'from' | 'to'> {
   key: string;
   value: string;
 }

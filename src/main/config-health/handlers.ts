@@ -9,7 +9,7 @@ import type { Say } from './checks.ts';
 import { appendConfigFixLog, maskKey, readConfigFixLog } from './fix-log.ts';
 import { FIXES, type FixPlan } from './fixes.ts';
 
-export interface ConfigHealthDeps {
+interface ConfigHealthDeps {
   getAppLocale(): string;
   /** A fix has written the profile's `.env`, which its processes read only when they start. */
   keysChanged(profile: string): Promise<unknown>;

@@ -9,7 +9,7 @@ import { createDashboardStart, dashboardRuntimeIdentityNeedsRestart, type StartP
 import { getDashboardStatus } from './status.ts';
 import { createDashboardStop } from './stop.ts';
 
-export interface DashboardsOptions extends Pick<StartParts, 'relayTokenArrived'> {
+interface DashboardsOptions extends Pick<StartParts, 'relayTokenArrived'> {
   /** Folder of what ships beside the application; it tells the genuine engine from a changed one. */
   resources?: string;
   readyLimitMs?: number;

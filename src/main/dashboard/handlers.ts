@@ -18,7 +18,7 @@ import { normalizeOverride, withStoredManagedRoute } from './model-override.ts';
 /** Longer than a switch may take. */
 const SWITCH_WAIT_MS = 70_000;
 
-export interface DashboardHandlersDeps {
+interface DashboardHandlersDeps {
   dashboards: Dashboards;
   rootUnavailable(): boolean;
   getMainWindow(): AppWindow | null | undefined;

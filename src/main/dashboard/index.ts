@@ -4,4 +4,3 @@ export { endRootWork, markRootWork, markServer } from './leftover.ts';
 export { type PrivateServerClient, waitForEngineEvent } from './private/client.ts';
 export { profileCommandEnv } from './private/environment.ts';
 export { dashboardWsUrl, probeDashboardWebSocket } from './requests.ts';
-export type { DashboardStopScope } from './stop.ts';

@@ -20,7 +20,7 @@ export interface LaunchParts {
   readyLimitMs: number;
 }
 
-export interface Launch {
+interface Launch {
   key: string;
   port: number;
   override: ManagedRouteOverride | undefined;

@@ -3,7 +3,7 @@ import { profileOrActive } from '../profile-paths/index.ts';
 import { type DashboardRegistry, dashboardProcessHasExited, type ManagedDashboard } from './registry.ts';
 
 /** A profile is "default" or a name; an absent one is the active profile. */
-export type DashboardStopScope =
+type DashboardStopScope =
   { kind: 'all' } | { kind: 'profile'; profile?: string } | { kind: 'profiles'; profiles: readonly string[] };
 
 export function createDashboardStop(registry: DashboardRegistry) {

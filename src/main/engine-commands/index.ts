@@ -6,4 +6,3 @@ export const { runOstrelAuthLogin } = providerSignIn;
 export const engineCommandHandlers = createEngineCommandHandlers(providerSignIn);
 
 export { createProviderSignInHandlers } from './provider-sign-in-handler.ts';
-export { exportSession } from './session-export.ts';

@@ -3,7 +3,7 @@ import type { Handlers } from '../../bridge/index.ts';
 import type { Caller, System } from '../../platform/types.ts';
 import { type createProviderSignIn, detectDeviceCode } from './provider-sign-in.ts';
 
-export interface ProviderSignInDeps {
+interface ProviderSignInDeps {
   runOstrelAuthLogin: ReturnType<typeof createProviderSignIn>['runOstrelAuthLogin'];
   /** Holds while the data root stays as it is now. */
   captureLease(): () => boolean;

@@ -4,7 +4,7 @@ import { engineEnvironment, ostrelCliArgs, stripAnsi } from '../engine-files/ind
 import { HIDDEN_SUBPROCESS_OPTIONS } from '../processes/index.ts';
 import { enginePaths } from '../profile-paths/index.ts';
 
-export type ProviderSignInResult = { success: true } | { success: false; error: string };
+type ProviderSignInResult = { success: true } | { success: false; error: string };
 
 const LAST_OUTPUT_MS = 300;
 

@@ -2,13 +2,13 @@ import { runEngineCommand } from '../engine-files/index.ts';
 
 const SESSION_EXPORT_FORMATS = ['md', 'html', 'jsonl'];
 
-export interface SessionExportRequest {
+interface SessionExportRequest {
   sessionId: string;
   outputDir: string;
   format?: string;
 }
 
-export type SessionExportResult = { ok: true } | { ok: false; error: string };
+type SessionExportResult = { ok: true } | { ok: false; error: string };
 
 /** The engine's words for an export, which never holds credentials; nothing when session or folder is missing. */
 export function buildSessionExportArgs({ sessionId, outputDir, format }: SessionExportRequest): string[] | undefined {

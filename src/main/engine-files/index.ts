@@ -12,13 +12,7 @@ export const createEngineFilesHandlers = (deps: Omit<EngineFilesDeps, 'getPublic
   createHandlers({ getPublicConnectionConfig, ...deps });
 
 export { getApiServerKey, resolveApiServerKeyWithSource } from './keys/api-server-key.ts';
-export {
-  authFilePath,
-  hasOAuthCredentials,
-  type PoolCredential,
-  parseAuthFile,
-  readAuthFile,
-} from './keys/auth-file.ts';
+export { authFilePath, hasOAuthCredentials, parseAuthFile, readAuthFile } from './keys/auth-file.ts';
 export { loadCommandSecrets, resolvedSecretMap } from './keys/command-secrets.ts';
 export {
   addCredentialPoolEntry,
@@ -35,7 +29,7 @@ export { inspectContextAccounts } from './model/context-accounts.ts';
 export { contextLookupEndpoint, libraryContextEndpoint, providerContextRouteKey } from './model/context-endpoint.ts';
 export { reconcileLibraryDefaultWindow, reconcileProviderContextWindows } from './model/context-windows.ts';
 export { customEndpointKeyResolvable, getModelConfig, getModelContextLengthOverride } from './model/model-config.ts';
-export { type PersonalBindingPlan, planPersonalBinding } from './model/personal-binding.ts';
+export { planPersonalBinding } from './model/personal-binding.ts';
 export { providerAccounts, routeNamesProvider } from './model/provider-accounts.ts';
 export { editModelRoute, effectiveBaseUrl, type NewModelConfig, setModelConfig } from './model/set-model-config.ts';
 export { deleteProfile, setActiveProfile } from './profiles/active-profile.ts';
@@ -77,28 +71,14 @@ export {
 } from './settings/config-file.ts';
 export { recoverConfigYaml } from './settings/config-recovery.ts';
 export { resolveConnectionApiKeyUpdate } from './settings/connection-settings.ts';
-export {
-  changeDesktopConfig,
-  type DesktopConfig,
-  readDesktopConfig,
-} from './settings/desktop-config.ts';
+export { changeDesktopConfig, readDesktopConfig } from './settings/desktop-config.ts';
 export { editedEnvText, readEnv, setEnvValue, setEnvValues } from './settings/env-file.ts';
 export { type EnvValues, envStatements, parseEnv, withEnvValues } from './settings/env-text.ts';
 export { findFileFaults } from './settings/file-faults.ts';
 export { isPlatformEnvKey } from './settings/messenger-keys.ts';
-export {
-  editPlatformSwitch,
-  getPlatformEnabled,
-  PLATFORM_RULES,
-  platformSwitchesOf,
-} from './settings/platform-switches.ts';
+export { editPlatformSwitch, getPlatformEnabled, platformSwitchesOf } from './settings/platform-switches.ts';
 export { addProxyVariables, findSystemProxyWith, loadSystemProxy } from './settings/proxy.ts';
-export {
-  getChineseReasoningEnabled,
-  keepReasoningPreferenceIn,
-  setChineseReasoningEnabled,
-  syncChineseReasoningPrompt,
-} from './settings/reasoning-language.ts';
+export { keepReasoningPreferenceIn } from './settings/reasoning-language.ts';
 export {
   getReasoningOverrides,
   reasoningOverrideForModel,

@@ -28,7 +28,6 @@ import { getActiveProfileNameSync } from '../profile-paths/index.ts';
 import { createLoginRenewal } from './login.ts';
 import { createRenewals } from './renewal.ts';
 
-export type { RenewalResult } from './renewal.ts';
 export type EngineRenewal = ReturnType<typeof createEngineRenewal>;
 
 /** `isCarryingTurn` tells of the turns on the legacy road, which no dashboard knows of. */

@@ -6,9 +6,9 @@ import {
 } from '../engine-state/index.ts';
 
 /** "waiting": a chat is at work, and the renewal follows by itself. */
-export type RenewalResult = 'renewed' | 'waiting' | 'failed';
+type RenewalResult = 'renewed' | 'waiting' | 'failed';
 
-export interface RenewalParts {
+interface RenewalParts {
   /** Rejects when the server doesn't say. */
   isAtWork(profile: string): Promise<boolean>;
   /** Runs under the profile's lease, which it frees before it starts anything. False when something resisted. */

@@ -12,7 +12,7 @@ const NO_SANDBOX = '--no-sandbox';
 export type FallbackReason = (typeof FALLBACK_REASONS)[number];
 
 /** What one start leaves for the next. "booting" is still there when it ended before its window was shown. */
-export interface SandboxMarker {
+interface SandboxMarker {
   state: (typeof STATES)[number];
   reason?: FallbackReason;
   /** Of the application, when the fallback began. */
@@ -22,14 +22,14 @@ export interface SandboxMarker {
   bootAborts?: number;
 }
 
-export interface SandboxLaunch {
+interface SandboxLaunch {
   platform: NodeJS.Platform;
   argv: string[];
   env: NodeJS.ProcessEnv;
   version: string;
 }
 
-export interface SandboxDecision {
+interface SandboxDecision {
   /** Run without the sandbox. */
   enable: boolean;
   reason: 'already-enabled' | 'sticky-fallback' | 'reprobe-failed' | 'boot-loop' | null;
@@ -38,7 +38,7 @@ export interface SandboxDecision {
 
 export const isSwitchedOn = (value = '') => ['1', 'true', 'yes', 'on'].includes(value.trim().toLowerCase());
 
-export const alreadyHasNoSandbox = (argv: string[], env: NodeJS.ProcessEnv) =>
+const alreadyHasNoSandbox = (argv: string[], env: NodeJS.ProcessEnv) =>
   argv.includes(NO_SANDBOX) || isSwitchedOn(env.QUORVEL_DISABLE_SANDBOX);
 
 /** Null without a valid state; any other field that makes no sense is dropped. */

@@ -26,7 +26,7 @@ export function getApiUrl(profile?: string, { readOnly = false } = {}): string {
 const bearer = (key: string): Record<string, string> => (key ? { Authorization: `Bearer ${key}` } : {});
 
 /** Without a remote address requests go to the local port, which the remote engine's key isn't meant for. */
-export function getRemoteAuthHeader(): Record<string, string> {
+function getRemoteAuthHeader(): Record<string, string> {
   const { mode, remoteUrl, apiKey } = getConnectionConfig();
   return bearer(mode === 'remote' && remoteUrl.trim() ? apiKey : '');
 }

@@ -2,12 +2,12 @@ import type { ManagedRouteOverride, RuntimeCredentialIdentity } from '../cloud/i
 import { gatewayIdentityEnvironment } from './environment.ts';
 
 /** Whether a running engine has other credentials than it should, and in what they differ. */
-export interface IdentityChangePlan {
+interface IdentityChangePlan {
   changed: boolean;
   reasons: string[];
 }
 
-export function isRuntimeCredentialIdentity(value: unknown): value is RuntimeCredentialIdentity {
+function isRuntimeCredentialIdentity(value: unknown): value is RuntimeCredentialIdentity {
   const kind = typeof value === 'object' && value !== null && 'kind' in value ? value.kind : undefined;
   return kind === 'quorvel-managed' || kind === 'direct';
 }

@@ -48,33 +48,16 @@ export const { privateServerClients, privateServerByProfile } = gateways;
 export const createGatewayHandlers = (deps: GatewayHandlersDeps) => createHandlers(gateways, deps);
 
 export { readApiGatewayActivity } from './api-activity.ts';
-export {
-  answersHealth,
-  capabilityCacheKey,
-  getApiAuthHeaders,
-  getApiUrl,
-  getRemoteAuthHeader,
-  isApiServerReady,
-} from './api-address.ts';
-export { ensureApiServerConfig } from './api-server-setup.ts';
+export { answersHealth, capabilityCacheKey, getApiAuthHeaders, getApiUrl, isApiServerReady } from './api-address.ts';
 export { gatewayCliCommandArgs } from './command.ts';
 export {
   buildGatewayEnv,
-  buildGatewayEnvSnapshot,
   type EnvironmentSnapshot,
   gatewayIdentityEnvironment,
   turnCommandEnvironment,
 } from './environment.ts';
-export {
-  type IdentityChangePlan,
-  isRuntimeCredentialIdentity,
-  planAgainstLiveIdentity,
-  planGatewaySpawnIdentityChange,
-} from './identity-change.ts';
-export { requireInstalledOrgGatewayCapability } from './org-capability.ts';
-export type { GatewayOwnershipResult } from './ownership/result.ts';
-export { allocateFreePort, getExistingProfilePort, getProfilePort } from './ports.ts';
+export { planAgainstLiveIdentity, planGatewaySpawnIdentityChange } from './identity-change.ts';
+export { getProfilePort } from './ports.ts';
 export { createGatewayPrompts } from './prompts.ts';
 export { recordedGatewayPid } from './records/pid-record.ts';
-export type { PrivateServerLifecycle, PrivateServerRuntime } from './run.ts';
-export type { GatewayStopOptions, GatewayStopResult } from './stop.ts';
+export type { GatewayStopResult } from './stop.ts';

@@ -15,7 +15,7 @@ export async function isManagedRuntimeRunning(run: GatewayRun, profile: string):
 }
 
 /** What the profile's gateway was given, as far as this run or its owner record can tell. */
-export const gatewayRuntimeIdentity = (run: GatewayRun, profile: string) =>
+const gatewayRuntimeIdentity = (run: GatewayRun, profile: string) =>
   run.gatewayProcesses.get(profile)?.runtimeIdentity ?? gatewayOwnerRuntimeIdentity(profile);
 
 /** True when one of the two runs with other credentials than it would get now, or with unknown ones. */

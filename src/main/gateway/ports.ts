@@ -55,7 +55,7 @@ export function getExistingProfilePort(profile?: string | null): number {
 }
 
 /** The first port of the range that no other profile has; the default one when all are taken, and the start then refuses. */
-export function allocateFreePort(profile: string): number {
+function allocateFreePort(profile: string): number {
   const taken = portsInUse(profile);
   for (let port = rangeStart(); port <= rangeEnd(); port++) if (!taken.has(port)) return port;
   return defaultPort();

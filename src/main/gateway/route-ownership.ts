@@ -53,7 +53,7 @@ function expectedIdentity(profile: string, asked: OwnershipRoute): RuntimeCreden
  * A managed route reaches the page without its endpoint; here the saved model behind it is found again. Other routes
  * stay as they are; nothing for a managed one that no saved model proves.
  */
-export function expandSanitizedManagedOwnershipRoute(
+function expandSanitizedManagedOwnershipRoute(
   profile: string,
   asked: OwnershipRoute,
 ): ManagedRouteOverride | undefined {

@@ -18,7 +18,7 @@ export interface GatewayChild {
 }
 
 /** What stopping and watching need of the client of a profile's private server. */
-export interface PrivateServerLifecycle {
+interface PrivateServerLifecycle {
   stop(): void;
   cancelPendingStart(): void;
   hasActiveLifecycle(): boolean;
@@ -26,11 +26,11 @@ export interface PrivateServerLifecycle {
   needsRelayRestart(): boolean;
 }
 
-export interface PrivateServerRuntime extends RuntimeSnapshot {
+interface PrivateServerRuntime extends RuntimeSnapshot {
   proc: ChildProcess;
 }
 
-export interface QueuedRestart {
+interface QueuedRestart {
   outcome: Promise<boolean>;
   /** Whether one more request may count on this restart. */
   serves(lease: unknown, stillWanted: unknown): boolean;

@@ -85,7 +85,7 @@ export async function trackGatewayChild(
   if (typeof start === 'number') child.launcherStart = start;
 }
 
-export const exitText = (profile: string, code: number | null, signal: string | null) =>
+const exitText = (profile: string, code: number | null, signal: string | null) =>
   `exited with code ${code}${signal ? ` (signal: ${signal})` : ''}. Check ${gatewayLogPath(profile)} for details.`;
 
 /** A late call for a child that has a successor leaves the successor alone. */

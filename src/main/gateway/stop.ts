@@ -29,7 +29,7 @@ export interface GatewayStopResult {
   portConflict?: number;
 }
 
-export interface GatewayStopOptions {
+interface GatewayStopOptions {
   /** The engine is about to be replaced: a profile without any trace of a gateway is done at once. */
   forInstall?: boolean;
   desktopInventoryBudget?: InventoryBudget;

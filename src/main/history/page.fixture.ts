@@ -12,7 +12,7 @@ export type HistoryPage = {
     : never;
 };
 
-export interface PageOptions {
+interface PageOptions {
   connection?: Partial<ConnectionConfig>;
   /** Whether previews of deletions still hold. */
   isCurrent?: () => boolean;

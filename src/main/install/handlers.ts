@@ -14,7 +14,7 @@ import { readInstalledBackendRef } from './replacement/stamp.ts';
 import type { createSelfCheck } from './self-check/index.ts';
 import { checkInstallStatus } from './status.ts';
 
-export interface HandlerParts {
+interface HandlerParts {
   /** The per-user data folder. */
   userData: string;
   rootUnavailable(): boolean;

@@ -13,7 +13,7 @@ import type { EngineRuntimes } from './replacement/runtimes.ts';
 import { seedEngineHome } from './seeding/index.ts';
 import { createSelfCheck } from './self-check/index.ts';
 
-export interface InstallDeps {
+interface InstallDeps {
   /** Folder of the files that ship beside the application. */
   resources: string;
   /** The per-user data folder. */

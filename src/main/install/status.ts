@@ -6,7 +6,7 @@ import { enginePaths, getActiveProfileNameSync, profilePaths } from '../profile-
 import { hasApiKey } from './has-credential.ts';
 import { backendProgramPresent, programIncomplete } from './program.ts';
 
-export interface StatusParts {
+interface StatusParts {
   selfCheck: { recentlyVerified(): boolean; recoveryEvidence(): RecoveryEvidence | undefined };
   getBackendSelfCheck(): BackendSelfCheck;
 }

@@ -16,7 +16,7 @@ type Obstacle =
 export type LegacyMigrationResult =
   { kind: 'not-applicable' | 'migrated-restarting' } | { kind: 'recovery-required'; reason: Obstacle };
 
-export interface MigrationSteps extends SnapshotSource {
+interface MigrationSteps extends SnapshotSource {
   recover(cipher: Uint8Array): Promise<LegacyCandidate>;
   prove(token: string): ReturnType<typeof fetchMe>;
   commit(token: string, accountId: string, snapshot: Snapshot): Promise<{ ok: boolean }>;

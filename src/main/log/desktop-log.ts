@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { inspect } from 'node:util';
 import { maskSecrets } from './mask-secrets.ts';
 
-export type LogLevel = 'debug' | 'info' | 'warn' | 'error';
+type LogLevel = 'debug' | 'info' | 'warn' | 'error';
 
 /** Beyond this size the log moves to `desktop.log.1`, in place of the one before. */
 const MAX_BYTES = 4 * 1024 * 1024;

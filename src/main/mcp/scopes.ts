@@ -3,7 +3,7 @@ import { MCP_SCOPE_CHANGED, type McpResult } from '../../shared/engine/mcp.ts';
 import { profileKey } from '../profile-paths/index.ts';
 import type { McpServers } from './servers.ts';
 
-export interface McpScope {
+interface McpScope {
   profile: string;
   servers: McpServers;
   current(): boolean;

@@ -2,4 +2,3 @@
 export { createMedia } from './handlers.ts';
 export { openWithoutRunning } from './open.ts';
 export { pruneFolder } from './prune.ts';
-export { mediaFileExists, readMediaAsDataUrl } from './read.ts';

@@ -34,7 +34,7 @@ export function memoryOfTexts(
 }
 
 /** The entries with their places in the file; an empty place has no entry, and its number is not given away. */
-export function parseMemoryEntries(text: string): MemoryEntry[] {
+function parseMemoryEntries(text: string): MemoryEntry[] {
   return text
     .replaceAll('\r\n', '\n')
     .split(ENTRY_DELIMITER)
@@ -42,7 +42,7 @@ export function parseMemoryEntries(text: string): MemoryEntry[] {
     .filter(({ content }) => content !== '');
 }
 
-export function serializeEntries(entries: readonly Pick<MemoryEntry, 'content'>[]): string {
+function serializeEntries(entries: readonly Pick<MemoryEntry, 'content'>[]): string {
   return entries.map(({ content }) => content).join(ENTRY_DELIMITER);
 }
 

@@ -7,8 +7,8 @@ import { profileHome, profilePaths } from '../profile-paths/index.ts';
 import { changeSharedFile, fileBytes } from '../shared-files/index.ts';
 import { memoryEntryAt, memoryOfTexts, withMemoryEntry, withNewMemoryEntry } from './memory-text.ts';
 
-export const memoryPath = (profile?: string | null) => join(profileHome(profile), 'memories', 'MEMORY.md');
-export const userPath = (profile?: string | null) => join(profileHome(profile), 'memories', 'USER.md');
+const memoryPath = (profile?: string | null) => join(profileHome(profile), 'memories', 'MEMORY.md');
+const userPath = (profile?: string | null) => join(profileHome(profile), 'memories', 'USER.md');
 
 /** What the agent remembers, and what it knows of the user. */
 export function readMemory(profile?: string | null): AgentMemory {
@@ -45,7 +45,7 @@ export function writeUserProfile(content: string, profile?: string | null, read?
 }
 
 /** How much the profile has talked; both counts are 0 when its store is missing or can't be read. */
-export function getSessionStats(profile?: string | null): AgentMemory['stats'] {
+function getSessionStats(profile?: string | null): AgentMemory['stats'] {
   const file = profilePaths(profile).stateDb;
   if (!existsSync(file)) return { totalSessions: 0, totalMessages: 0 };
   let store: DatabaseSync | undefined;

@@ -19,7 +19,7 @@ import { runnersIn } from './runner.ts';
 import { listSshPlatforms, updateSshPlatform } from './ssh.ts';
 import { startWeixinQrLogin, type WeixinQrSession } from './weixin-qr.ts';
 
-export interface MessagingDeps {
+interface MessagingDeps {
   resources: string;
   send: SendEvent;
   /** Holds while the data root stays the same. */

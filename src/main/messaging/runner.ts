@@ -7,7 +7,7 @@ import { enginePaths } from '../profile-paths/index.ts';
 
 const RUNNERS = { 'weixin-qr': 'weixin_qr_runner.py', pairing: 'pairing_runner.py' };
 
-export interface Runner {
+interface Runner {
   /** The exit code, null after a signal; rejects when it couldn't be started. */
   closed: Promise<number | null>;
   end(): void;

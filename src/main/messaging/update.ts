@@ -8,14 +8,14 @@ import type { MessagingPlatformUpdate } from '../../shared/messaging/records.ts'
 import { isYes } from './platform-list.ts';
 
 /** Each fails by throwing. */
-export interface PlatformWriters {
+interface PlatformWriters {
   /** All of them or none: half a set of credentials is of no use. */
   setVariables(values: Record<string, string>): unknown;
   setEnabled(id: string, enabled: boolean): unknown;
   setToolset(id: string, toolset: string, enabled: boolean): unknown;
 }
 
-export function validateMessagingPlatformUpdate(
+function validateMessagingPlatformUpdate(
   id: string,
   { env = {}, enabled, toolsets = {} }: MessagingPlatformUpdate,
 ): void {

@@ -7,7 +7,7 @@ import { readConfigDocument } from '../engine-files/index.ts';
 import { enginePaths, profileHome, profileKey } from '../profile-paths/index.ts';
 
 /** What the library needs to know of the last synchronisation with a box. */
-export interface PublishedModels {
+interface PublishedModels {
   contextId?: string | null;
   profile?: string;
   snapshot?: {

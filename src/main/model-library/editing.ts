@@ -11,7 +11,7 @@ import { writeModelsWithContextWindow } from './context-windows/write.ts';
 import { changeModels, libraryIdentity, normalizeContextLength, readStoredModels, withRow } from './library.ts';
 import { ensureLibrary } from './seeding.ts';
 
-export interface NewModel extends CheckedRoute {
+interface NewModel extends CheckedRoute {
   name: string;
   contextLength?: number | null;
   supportsVision?: boolean | null;

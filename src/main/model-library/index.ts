@@ -4,7 +4,6 @@ export {
   isFormerBoxRoute,
   isOwnedBoxProviderAlias,
   listBoxModels,
-  type PublishedModels,
   readableBoxModels,
 } from './box-rows.ts';
 export {
@@ -17,7 +16,6 @@ export { prepareLibraryModelContextWindow } from './context-windows/write.ts';
 export { addModel, removeModel, updateModel } from './editing.ts';
 export { effectiveModelRoute } from './effective-route.ts';
 export {
-  changeModels,
   dedupeSavedModels,
   libraryIdentity,
   normalizeContextLength,
@@ -26,4 +24,4 @@ export {
 } from './library.ts';
 export { listModels } from './listing.ts';
 export { type CatalogEntry, ensureCatalogModels, ensureManagedModel } from './managed-rows.ts';
-export { DEFAULT_MODELS, matchesShippedModelRoute } from './shipped.ts';
+export { DEFAULT_MODELS } from './shipped.ts';

@@ -41,7 +41,7 @@ export function seedDefaults(profile?: string, relayEndpoint = ''): SavedModel[]
 }
 
 /** The entries of `custom_providers` that name a model and an address, in the order of the file. */
-export function loadCustomProviders(profile?: string): CustomProvider[] {
+function loadCustomProviders(profile?: string): CustomProvider[] {
   const listed = readConfigDocument(profile).custom_providers;
   const text = (value: unknown) => (['string', 'number'].includes(typeof value) ? String(value).trim() : '');
   return listOf(listed)

@@ -4,7 +4,7 @@ import { isRemoteMode } from '../engine-state/index.ts';
 import { isPrivateOrLoopbackRoute, validateModelRouteBaseUrl } from '../models/index.ts';
 import { getArtifactCapabilities } from '../roots/index.ts';
 
-export function hasNoModelSelection(profile: string): boolean {
+function hasNoModelSelection(profile: string): boolean {
   const { provider, model, baseUrl } = getModelConfig(profile);
   return !model.trim() && !baseUrl.trim() && ['', 'auto'].includes(provider.trim().toLowerCase());
 }

@@ -34,7 +34,7 @@ export function validateModelRouteBaseUrl(provider: string, baseUrl: string, con
 }
 
 /** Scheme, host and port; null for whatever isn't a web address. */
-export function secureOrigin(text: string): string | null {
+function secureOrigin(text: string): string | null {
   const url = URL.parse(text);
   const host = url?.hostname.toLowerCase().replace(/\.$/, '');
   if (!url || !host || !['https:', 'http:'].includes(url.protocol)) return null;
@@ -57,7 +57,7 @@ export function namedCustomBaseUrl({ custom_providers: listed, providers }: Fiel
   return null;
 }
 
-export function providerSlug(name: string): string {
+function providerSlug(name: string): string {
   return name
     .trim()
     .toLowerCase()
@@ -78,6 +78,6 @@ export function isPrivateOrLoopbackRoute(text: string): boolean {
 }
 
 /** Whether this is the managed relay that is built in, to the letter. */
-export function isExactManagedDeepSeekRoute(url: string): boolean {
+function isExactManagedDeepSeekRoute(url: string): boolean {
   return strictHttpsEndpoint(url) === strictHttpsEndpoint(QUORVEL_NEWAPI_BASE_URL_DEFAULT);
 }

@@ -11,7 +11,7 @@ import {
 } from '../model-library/index.ts';
 import { profileOrActive } from '../profile-paths/index.ts';
 
-export interface ContextAccountDeps {
+interface ContextAccountDeps {
   /** Holds while the data root and the connection stay as they are now. */
   captureContext(): () => boolean;
   libraryChanged(): void;

@@ -13,7 +13,7 @@ import { profileOrActive as named } from '../profile-paths/index.ts';
 import { createContextAccountHandlers } from './context-account-handlers.ts';
 import { createModelDiscovery } from './discovery/discovery.ts';
 
-export interface LibraryHandlersDeps {
+interface LibraryHandlersDeps {
   send: SendEvent;
   /** Knows what the box calls itself and its models. */
   boxStatus?(): BoxStatus;

@@ -11,7 +11,7 @@ import { configuredRelay } from './managed-endpoint.ts';
 import { getNearestLineageSessionRouteRecord, getSessionRouteRecord } from './session-record.ts';
 
 /** What may be known of an old conversation's route, the surest first. */
-export interface MigrationSources {
+interface MigrationSources {
   desktopComplete?: SessionRouteRecord | null;
   agentDurable?: SessionRouteRecord | null;
   /** Counts only when it is the only one. */
@@ -19,9 +19,9 @@ export interface MigrationSources {
   lineage?: SessionRouteRecord | null;
 }
 
-export type Migration = { status: 'pinned'; record: SessionRouteRecord } | { status: 'model-selection-required' };
+type Migration = { status: 'pinned'; record: SessionRouteRecord } | { status: 'model-selection-required' };
 
-export function migrateSessionRoute(sources: MigrationSources): Migration {
+function migrateSessionRoute(sources: MigrationSources): Migration {
   const { desktopComplete, agentDurable, libraryMatches, lineage } = sources;
   const only = libraryMatches.length === 1 ? libraryMatches[0] : undefined;
   const record = desktopComplete ?? agentDurable ?? only ?? lineage;
@@ -53,7 +53,7 @@ export function resolveLocalSessionRouteMigration(
 }
 
 /** The route that a saved model stands for; null when its address can't be trusted with the provider's key. */
-export function migrationRecordFromLibrary(
+function migrationRecordFromLibrary(
   sessionId: string,
   row: SavedModel,
   managedEndpoint: string,
@@ -91,7 +91,7 @@ export function migrationRecordFromLibrary(
 }
 
 /** Whether an address may carry a key at all: encrypted, or inside the private network, and with nobody's name in it. */
-export function safeLibraryRouteBaseUrl(text: string): boolean {
+function safeLibraryRouteBaseUrl(text: string): boolean {
   if (!text) return true;
   const url = URL.parse(text);
   if (!url || url.username || url.password) return false;

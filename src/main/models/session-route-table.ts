@@ -16,7 +16,7 @@ const LATER_COLUMNS = {
 };
 
 /** A conversation's route as it is stored: schema 1 is what the user picked, schema 2 what the engine proved. */
-export interface StoredRoute {
+interface StoredRoute {
   session_id: string;
   provider: string;
   model: string;
@@ -56,7 +56,7 @@ export function deleteRoute(store: DatabaseSync, sessionId: string): void {
 }
 
 /** Creates the table in the engine's store, or gives an earlier release's table what it lacks. */
-export function ensureTable(store: DatabaseSync): void {
+function ensureTable(store: DatabaseSync): void {
   const present = columns(store);
   const later = Object.entries(LATER_COLUMNS).map(([name, type]) => `${name} ${type}`);
   if (present.size === 0) {

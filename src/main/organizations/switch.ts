@@ -41,11 +41,7 @@ export async function admitSwitch(parts: SwitchParts, request: unknown): Promise
   }
 }
 
-export async function switchWorkIdentity(
-  parts: SwitchParts,
-  request: unknown,
-  operation?: object,
-): Promise<OrgSwitchReply> {
+async function switchWorkIdentity(parts: SwitchParts, request: unknown, operation?: object): Promise<OrgSwitchReply> {
   const early = obstacle(parts);
   if (early) return refused(early);
   if (!isSwitchRequest(request)) return refused('invalid-input');

@@ -1,7 +1,7 @@
 import { type KillOptions, orchestrateWorkerKill, psProcessOps } from './kill-tree.ts';
 import { killWindowsProcessTrees, taskkill } from './windows-kill.ts';
 
-export interface EndOptions extends KillOptions {
+interface EndOptions extends KillOptions {
   /** Asked for each root just before the first signal: false leaves it alone, and all below it. */
   stillMeant?(pid: number): Promise<boolean>;
   /** Windows: the processes whose end counts, when they are more than the roots. */

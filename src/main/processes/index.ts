@@ -1,12 +1,7 @@
 /** Finding, proving and ending processes. Knows nothing of what they are for. */
 export { endProcessTrees } from './end-tree.ts';
 export { HIDDEN_SUBPROCESS_OPTIONS } from './hidden-console.ts';
-export {
-  createInstallDesktopInventoryBudget,
-  type DesktopInventoryResult,
-  type InventoryBudget,
-  type InventoryCause,
-} from './inventory/index.ts';
+export { createInstallDesktopInventoryBudget, type InventoryBudget } from './inventory/index.ts';
 export { collectDescendants } from './kill-tree.ts';
 export { differsByClockChange } from './linux-process.ts';
 export { type Fetch, field, loopbackOrigin, readCounts, readSmallJson } from './local-answer.ts';

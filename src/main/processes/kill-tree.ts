@@ -26,7 +26,7 @@ export interface KillOptions {
   maxWaitMs?: number;
 }
 
-export interface WorkerKill {
+interface WorkerKill {
   getDashboardPids(): readonly number[];
   /** The owner's own way to stop them; called once, whatever the listing gave. */
   stopDashboards(): void;

@@ -4,7 +4,7 @@ import { setImmediate as letOthersRun } from 'node:timers/promises';
 
 const LISTENING = '0A';
 
-export interface ListenerSearch {
+interface ListenerSearch {
   /** When this process holds every listening socket, nobody else is looked at: others could only have them from it. */
   likely?: number;
   limitMs?: number;

@@ -17,9 +17,9 @@ import {
 } from './ownership-python.ts';
 
 /** When a process was created, in hundredths of a second since 1970; "dead" when it is proved gone; null when unknown. */
-export type ProcessStartIdentity = number | 'dead' | null;
+type ProcessStartIdentity = number | 'dead' | null;
 
-export interface GatewayProcessNode {
+interface GatewayProcessNode {
   pid: number;
   parent: number;
   startTime: number;
@@ -115,7 +115,7 @@ function parsed(answer: string | null): unknown {
 export const gatewayOwnershipProbe = createOwnershipProbe();
 
 /** A process with its arguments, proved to be one and the same at both ends of the look at it. */
-export type ProcessSnapshot = { start: number; argv: string[] } | 'dead' | null;
+type ProcessSnapshot = { start: number; argv: string[] } | 'dead' | null;
 
 /** One deadline may serve for many processes. */
 export async function inspectAccountBrowserProcess(

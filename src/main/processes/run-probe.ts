@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
 import { HIDDEN_SUBPROCESS_OPTIONS } from './hidden-console.ts';
 
-export interface ProbeOutput {
+interface ProbeOutput {
   /** Null when the program could not be run, or not in time. */
   status: number | null;
   stdout: Buffer;

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { setTimeout as wait } from 'node:timers/promises';
 import { pidIsAlive } from './pid-is-alive.ts';
 
-export interface WindowsKillOptions {
+interface WindowsKillOptions {
   /** Ends one tree; resolves to whether it could. */
   killRoot?(pid: number): Promise<boolean>;
   /** The roots whose end counts; all of them when absent. */

@@ -56,7 +56,7 @@ export function assertProfileExists(profile?: string | null): void {
   if (!profileExists(profile)) throw new Error('profile-not-found');
 }
 
-export interface ProfilePaths {
+interface ProfilePaths {
   home: string;
   configFile: string;
   envFile: string;

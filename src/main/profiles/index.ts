@@ -1,6 +1,5 @@
 /** A profile's life: made, prepared, made active, deleted. Its files are read and written by `engine-files`. */
 
 export { createProfile } from './create.ts';
-export { type BootstrapOptions, bootstrapDefaultProvider } from './first-run/bootstrap.ts';
 export { bootstrapFirstInstallModel, migrateProfiles } from './first-run/start.ts';
 export { createProfileHandlers } from './handlers.ts';

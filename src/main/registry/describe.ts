@@ -10,7 +10,7 @@ import type {
 import { fieldsOf, listOf } from '../../shared/record.ts';
 import type { McpConnection } from '../mcp/index.ts';
 
-export type RegistryManifest = Record<string, unknown>;
+type RegistryManifest = Record<string, unknown>;
 
 export const SINGULAR = { skills: 'skill', mcps: 'mcp', agents: 'agent', workflows: 'workflow' } as const;
 

@@ -2,7 +2,7 @@ import { BUILD_SETTINGS } from '../../shared/build-settings.ts';
 import { isMapping, parseJson } from '../shared-files/index.ts';
 import { checkedPath } from './paths.ts';
 
-export type RegistryAddresses = (typeof BUILD_SETTINGS)['registry'];
+type RegistryAddresses = (typeof BUILD_SETTINGS)['registry'];
 
 const TIME_LIMIT_MS = 20_000;
 const LARGEST_FILE = 16 * 1024 * 1024;

@@ -26,7 +26,7 @@ export class RemoteError extends Error {
 
 export const saysUnknownProfile = (said: string): boolean => /profile not found|unknown profile/i.test(said);
 
-export interface Rejection {
+interface Rejection {
   statusCode: number;
   /** The engine's own code, which also says that it wrote nothing. */
   rejectionCode?: string;

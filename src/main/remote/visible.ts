@@ -8,7 +8,7 @@ type HiddenIds = () => ReadonlySet<string>;
 const count = (value: number | undefined, otherwise: number): number =>
   Math.max(0, Math.trunc(value ?? otherwise) || 0);
 
-export interface VisiblePage<Row> {
+interface VisiblePage<Row> {
   hidden: HiddenIds;
   limit?: number;
   offset?: number;

@@ -40,5 +40,5 @@ export {
   type LegacySessionSnapshot,
   type RootSteps,
 } from './session-commit.ts';
-export { createSwitchDeps, type RootExit, type RootSwitchDeps, type RootSwitchRequest } from './switch-deps.ts';
+export { createSwitchDeps, type RootExit } from './switch-deps.ts';
 export { switchToAccountRoot, switchToOrgRoot } from './transitions.ts';

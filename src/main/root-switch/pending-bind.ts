@@ -8,7 +8,7 @@ import {
 import { enginePaths } from '../profile-paths/index.ts';
 import { getRootState, pointerText, readPointer, sameDir, writePointer } from '../roots/index.ts';
 
-export type PendingBindOutcome = 'none' | 'bound' | 'failed';
+type PendingBindOutcome = 'none' | 'bound' | 'failed';
 
 /** Binds the installation to the account, where a switch has left that to this launch. A failure leaves it to the next. */
 export async function completePendingRootBind(timeoutMs = 8000): Promise<PendingBindOutcome> {

@@ -29,7 +29,7 @@ export interface RootSteps {
   rollbackRoot?(): unknown;
 }
 
-export interface SessionCommit extends RootSteps {
+interface SessionCommit extends RootSteps {
   token: string;
   accountId: string;
   snapshot?: LegacySessionSnapshot;

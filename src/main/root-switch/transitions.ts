@@ -94,7 +94,7 @@ export async function switchToOrgRoot(
   return switchToAccountRoot(request, deps, operation);
 }
 
-export interface RootRestartDeps extends RootExit {
+interface RootRestartDeps extends RootExit {
   /** Asked before and after the processes are stopped. */
   isCurrent(): boolean;
   commitAfterRetirement?(): boolean;

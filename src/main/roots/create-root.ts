@@ -12,7 +12,7 @@ import {
 } from './owner-file.ts';
 
 /** What every data root shares with the install root: the engine's program and its models. */
-export const SHARED_PROGRAM_ENTRIES = ['ostrel-agent', 'node', 'bin', 'lsp', 'git', 'models'] as const;
+const SHARED_PROGRAM_ENTRIES = ['ostrel-agent', 'node', 'bin', 'lsp', 'git', 'models'] as const;
 
 /** Creates the root if needed, makes sure that it is the claimant's own, and links the engine into it. */
 export function ensureRoot(

@@ -8,7 +8,7 @@ export interface ArtifactCapabilities {
   offlineResourcesReady: boolean;
 }
 
-export interface ArtifactFolders {
+interface ArtifactFolders {
   /** Holds the application's package.json with its distribution record. */
   application: string;
   /** Holds what ships beside the application. */

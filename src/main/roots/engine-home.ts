@@ -13,7 +13,7 @@ export const thisMachine = (): Machine => ({ platform: process.platform, home: h
 
 const HOME_SIGNS = ['ostrel-agent', 'gateway.pid', 'config.yaml', 'active_profile', '.env'];
 
-export const looksLikeOstrelHome = (dir: string) => HOME_SIGNS.some((sign) => existsSync(join(dir, sign)));
+const looksLikeOstrelHome = (dir: string) => HOME_SIGNS.some((sign) => existsSync(join(dir, sign)));
 
 /** Where the engine lives when nobody said otherwise. */
 export function defaultOstrelHome({ platform, home, env }: Machine = thisMachine()): string {

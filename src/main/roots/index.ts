@@ -31,33 +31,23 @@ export const {
   markInstallationDefaultApplied,
 } = createInstallationOrigin();
 
-export {
-  ensureGuestRoot,
-  ensureRoot,
-  linkSharedProgram,
-  SHARED_PROGRAM_ENTRIES,
-} from './create-root.ts';
+export { ensureGuestRoot, ensureRoot, linkSharedProgram } from './create-root.ts';
 export {
   type ArtifactCapabilities,
   getArtifactCapabilities,
   locateArtifact,
   shippedResources,
 } from './distribution.ts';
-export { defaultOstrelHome, ostrelHomeOverrideFile, readOstrelHomeOverride } from './engine-home.ts';
-export { createFileOnce, isDiskFull, isMissing, type Presence, presence, replaceFile, stageFile } from './files.ts';
+export { ostrelHomeOverrideFile } from './engine-home.ts';
+export { createFileOnce, isDiskFull, isMissing, presence, replaceFile, stageFile } from './files.ts';
 export {
-  accountDirName,
   accountRootFor,
   accountsBaseFor,
-  guestRootFor,
-  isAccountsChild,
   normalizeAccountId,
   normalizeOrgId,
-  orgDirName,
   orgRootFor,
   sameDir,
 } from './identity.ts';
-export type { InstallationClaim, InstallationMachine } from './installation-origin.ts';
 export { type MakerMirrors, readMakerMirrors } from './maker-mirrors.ts';
 export {
   type ClaimSource,
@@ -66,7 +56,6 @@ export {
   ownerAccountId,
   ownerKey,
   ownerText,
-  type RootClaimant,
   type RootOwner,
   RootOwnerError,
   type RootOwnerRecord,
@@ -74,15 +63,6 @@ export {
   writeOrgOwnerIfAbsent,
   writeOwnerIfAbsent,
 } from './owner-file.ts';
-export {
-  clearPointer,
-  POINTER_FILE,
-  pointerText,
-  RootMetadataUnavailable,
-  type RootPointerRecord,
-  readPointer,
-  writePointer,
-} from './pointer-file.ts';
-export type { RecoveryReason, RootContext, RootDecision, RootLease, RootState } from './root-context.ts';
-export { createRootContext } from './root-context.ts';
+export { POINTER_FILE, pointerText, type RootPointerRecord, readPointer, writePointer } from './pointer-file.ts';
+export type { RecoveryReason, RootLease, RootState } from './root-context.ts';
 export { SESSION_FILE_NAME } from './startup.ts';

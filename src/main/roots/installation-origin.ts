@@ -17,7 +17,7 @@ export interface InstallationMachine {
 }
 
 /** True: this launch belongs to a new installation, claimed for this root. Null: nobody can tell. Only true enables anything. */
-export type InstallationClaim = boolean | null;
+type InstallationClaim = boolean | null;
 
 /** Whether this launch is the first of a new installation: the installer's receipt, and our claim beside it, say so. */
 export function createInstallationOrigin() {

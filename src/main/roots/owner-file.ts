@@ -6,10 +6,10 @@ import { createFileOnce, isMissing } from './files.ts';
 import { isStrictAccountId, normalizeAccountId, normalizeOrgId, orgDirName } from './identity.ts';
 
 export const OWNER_FILE = '.quorvel-root-owner.json';
-export const CLAIM_SOURCES = ['session', 'install-binding', 'first-login', 'created'] as const;
+const CLAIM_SOURCES = ['session', 'install-binding', 'first-login', 'created'] as const;
 export type ClaimSource = (typeof CLAIM_SOURCES)[number];
 
-export interface AccountOwner {
+interface AccountOwner {
   v: 1;
   kind: 'account';
   accountId: string;
@@ -17,13 +17,13 @@ export interface AccountOwner {
   claimedBy: ClaimSource;
 }
 
-export interface GuestOwner {
+interface GuestOwner {
   v: 1;
   kind: 'guest';
   claimedAt: string;
 }
 
-export interface OrgOwner {
+interface OrgOwner {
   v: 2;
   kind: 'org';
   accountId: string;
@@ -83,7 +83,7 @@ export function keepDamagedOwnerFile(root: string): void {
 }
 
 /** The content of a root's record file, whatever it holds. */
-export type Stored = Record<string, unknown>;
+type Stored = Record<string, unknown>;
 
 /** The ids of an organisation record, or null when it isn't a valid one. The active-root pointer has the same core. */
 export function parseOrgIdentity(stored: Stored): { accountId: string; orgId: string } | null {

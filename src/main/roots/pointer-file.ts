@@ -7,7 +7,7 @@ import { parseOrgIdentity } from './owner-file.ts';
 /** Inside the per-user data folder: the data root that the next launch should open. */
 export const POINTER_FILE = 'quorvel-active-root.json';
 
-export interface AccountPointer {
+interface AccountPointer {
   v: 1;
   root: string;
   kind: 'account';
@@ -17,14 +17,14 @@ export interface AccountPointer {
   legacyRoot?: string;
 }
 
-export interface GuestPointer {
+interface GuestPointer {
   v: 1;
   root: string;
   kind: 'guest';
   legacyRoot?: string;
 }
 
-export interface OrgPointer {
+interface OrgPointer {
   v: 2;
   kind: 'org';
   root: string;

@@ -24,7 +24,7 @@ export function resolveLegacyRoot(inputs: InstallRootInputs): string {
   return isAccountsChild(given) ? fromPointer || override || defaultHome : given;
 }
 
-export interface StartupInputs {
+interface StartupInputs {
   installRoot: string;
   pointer: RootPointerRecord | null;
   disabled: boolean;

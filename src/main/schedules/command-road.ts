@@ -6,7 +6,7 @@ import { jobProvesRoute, routeArgs } from './route.ts';
 
 const COMMAND_LIMIT_MS = 15_000;
 
-export interface CronCommandLine {
+interface CronCommandLine {
   /** Names the road in a failure. */
   name: 'Local' | 'SSH';
   /** Runs the engine's command line for the profile; a limit of 0 is none. */

@@ -5,7 +5,7 @@ const text = (value: unknown) => textOf(value) || null;
 const texts = (value: unknown) => [value || []].flat().map(String);
 
 /** A job of the engine's store or API; nothing for one without an id. */
-export function normalizeJob(record: unknown): CronJob | undefined {
+function normalizeJob(record: unknown): CronJob | undefined {
   const job = fieldsOf(record);
   if (!job.id) return undefined;
   const enabled = job.enabled !== false;

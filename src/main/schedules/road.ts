@@ -1,7 +1,7 @@
 import type { CronJob, CronResult } from '../../shared/engine/schedules.ts';
 import type { ModelRoute } from '../../shared/models/model-route.ts';
 
-export interface NewJob {
+interface NewJob {
   schedule: string;
   prompt?: string;
   name?: string;

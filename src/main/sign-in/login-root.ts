@@ -15,7 +15,7 @@ export interface LoginRootInput {
   verifiedPreviousAccountId: string | null;
 }
 
-export type LoginRootDecision =
+type LoginRootDecision =
   | { action: 'stay' }
   | { action: 'claim'; claimedBy: ClaimSource }
   | { action: 'switch'; target: string }

@@ -6,7 +6,7 @@ import { enginePaths } from '../profile-paths/index.ts';
 import { accountRootFor, ownerAccountId, readOwner, SESSION_FILE_NAME, sameDir } from '../roots/index.ts';
 
 /** The account's installations as the service names them; undefined when it can't be asked. */
-export type AskInstalls = () => Promise<readonly string[] | undefined>;
+type AskInstalls = () => Promise<readonly string[] | undefined>;
 
 export async function installsOf(token: string): ReturnType<AskInstalls> {
   const { ok, data } = await fetchMe(token);

@@ -16,14 +16,14 @@ import { type HeldLogin, isHeldLoginCurrent, resolveAccountId } from './held-log
 import { decideLoginRoot } from './login-root.ts';
 import { findOwnRoot, installsOf } from './own-root.ts';
 
-export interface FreshLogin {
+interface FreshLogin {
   token: string;
   /** Null when the service left it out. */
   accountId: string | null;
 }
 
 /** Either the sign-in has ended with `reply`, or it goes on in the active root. */
-export type LoginRouting = { reply: AuthVerifyReply } | ({ accountId: string } & RootSteps);
+type LoginRouting = { reply: AuthVerifyReply } | ({ accountId: string } & RootSteps);
 
 const refused = (error: string): LoginRouting => ({ reply: { ok: false, error } });
 

@@ -19,7 +19,7 @@ import { validateBundle } from './reading/unpacked-bundle.ts';
 import { failureOf } from './refusal.ts';
 import { currentSkillEnvironment, type SkillTarget } from './target.ts';
 
-export interface SkillDeps {
+interface SkillDeps {
   resources: string;
   dialogs: Pick<Dialogs, 'file' | 'folder'>;
   getAppLocale(): string;

@@ -10,7 +10,7 @@ export function serviceAddress(packaged: boolean, env = process.env): string {
   return isNear ? `${named.origin}/v1` : OFFICIAL_ENDPOINT;
 }
 
-export interface ServiceRequest {
+interface ServiceRequest {
   key: string;
   /** A record is sent as JSON. */
   body: FormData | object;

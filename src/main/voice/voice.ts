@@ -15,7 +15,7 @@ import { httpSpeaker, localSpeaker, sshSpeaker } from './local/speakers.ts';
 import { type FindSpeaker, speakText, supportsSpeechOutput } from './local/speech-output.ts';
 import { serviceAddress } from './service.ts';
 
-export interface VoiceDeps {
+interface VoiceDeps {
   platform: Platform;
   dashboards: Dashboards;
   rootUnavailable(): boolean;

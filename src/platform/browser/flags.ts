@@ -22,7 +22,7 @@ const ALWAYS = [
   `--gaia-url=${NOWHERE}`,
 ];
 
-export interface Start {
+interface Start {
   profile: string;
   firstPage: string;
   /** No window on any screen; for tests. */

@@ -12,7 +12,7 @@ interface AppParts {
   openSecrets(): Promise<void>;
 }
 
-export interface AppWithEvents extends App {
+interface AppWithEvents extends App {
   readonly switches: ReadonlyMap<string, string | undefined>;
   allWindowsClosed(): void;
   childGone(child: { type: string; exitCode: number }): void;

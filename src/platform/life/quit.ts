@@ -1,4 +1,4 @@
-export interface Quit {
+interface Quit {
   /** Asks the listeners; ends the application when none of them holds it back. */
   request(): void;
   listen(listener: (request: { hold(): void }) => void): void;

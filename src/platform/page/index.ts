@@ -7,8 +7,6 @@ import { followPointer } from './menu.ts';
 import { reportWindowState } from './state.ts';
 import type { Page } from './types.ts';
 
-export type { Page } from './types.ts';
-
 /** Connects the page with the main process. For the preload, once; it only ever runs in the top frame of our own page. */
 export function connectPage(): Page {
   const shared = globalThis as unknown as Record<string, PageStart | undefined>;

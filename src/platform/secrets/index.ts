@@ -3,7 +3,7 @@ import { seal, unseal } from './seal.ts';
 
 export { keyFromKeyring } from './keyring.ts';
 
-export interface OpenableSecrets extends Secrets {
+interface OpenableSecrets extends Secrets {
   /** Never fails: without a key the storage stays unavailable. */
   open(): Promise<void>;
 }

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 
 /** A proxy setting as the systems keep it: one proxy for a scheme, and hosts that go without. */
-export interface ProxySetting {
+interface ProxySetting {
   /** "PROXY host:port" and the like, '' for none. */
   route: string;
   except: string[];

@@ -9,7 +9,7 @@ import { NoBrowser, profileFolder } from '../browser/main-browser.ts';
 import { type PageTarget, pageTarget } from '../browser/page-target.ts';
 import { leftoverBrowser, leftoverEnded } from '../browser/profile.ts';
 
-export interface ViewBrowserOptions {
+interface ViewBrowserOptions {
   userData: string;
   switches: ReadonlyMap<string, string | undefined>;
   scale: number;

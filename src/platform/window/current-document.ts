@@ -6,7 +6,7 @@ import { BINDING, RECEIVER } from '../wire/messages.ts';
 import { createPageDocument, type PageDocument } from './page-document.ts';
 import type { Registry } from './requests.ts';
 
-export interface CurrentDocument {
+interface CurrentDocument {
   /** None before the page loads, between two loads, and after a crash. */
   readonly loaded: PageDocument | undefined;
   /** Takes the page's events: which scripts it runs, and what they say. */

@@ -3,7 +3,7 @@ import { evaluate } from '../browser/page-target.ts';
 import type { AppWindow, Menus } from '../types.ts';
 import { RECEIVER } from '../wire/messages.ts';
 
-export interface MenusWithKeys extends Menus {
+interface MenusWithKeys extends Menus {
   press(key: string, window: AppWindow): void;
 }
 

@@ -1,7 +1,7 @@
 import { ORIGIN } from '../browser/origin.ts';
 import { BINDING, START } from '../wire/messages.ts';
 
-export interface PreloadOptions {
+interface PreloadOptions {
   /** Text of the built script. */
   script: string;
   args: Record<string, string | boolean>;

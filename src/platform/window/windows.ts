@@ -10,7 +10,7 @@ interface WindowsOptions {
   onAllClosed(): void;
 }
 
-export interface WindowsOwner {
+interface WindowsOwner {
   windows: Windows;
   /** Starts the browser now; `open` then finds it running. */
   prepare(): void;

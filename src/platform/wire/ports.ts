@@ -1,7 +1,7 @@
 import type { Port } from '../types.ts';
 import type { PortMessage } from './messages.ts';
 
-export interface Ports {
+interface Ports {
   open(id: number): Port;
   receive(message: PortMessage): void;
   /** The other side is gone: every port hears its end. */

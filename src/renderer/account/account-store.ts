@@ -3,7 +3,7 @@ import { createStore, useStore } from '../store.ts';
 import { all, type Off, onWindowEvent } from '../window-events.ts';
 import { type BalanceYuan, balanceIn } from './balance.ts';
 
-export interface AccountReadSnapshot {
+interface AccountReadSnapshot {
   identity?: WorkIdentity;
   organizationName?: string;
   /** Absent until it is read, and under an organisation's identity. */
@@ -86,7 +86,7 @@ async function nameOf(orgId: string | undefined): Promise<string | undefined> {
 
 const account = createAccountStore();
 
-export const refreshAccountRead = account.refresh;
+const refreshAccountRead = account.refresh;
 
 const idle = createStore(UNREAD);
 

@@ -1,7 +1,6 @@
 /** The maker's account: signing in and out, who is signed in, the balance, and the work identity. */
 
-export { refreshAccountRead, useAccountRead } from './account-store.ts';
-export { balanceIn, balancePromptState, LOW_BALANCE_YUAN, resolveLowBalanceYuan, yuanText } from './balance.ts';
+export { balanceIn, balancePromptState, LOW_BALANCE_YUAN, resolveLowBalanceYuan } from './balance.ts';
 export { accountPortConflictHint } from './error-texts.ts';
 export { OrgIdentityPane } from './organization/pane.tsx';
 export { type IdentityPick, useIdentityPick } from './organization/pick.ts';

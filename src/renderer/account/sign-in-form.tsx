@@ -5,7 +5,7 @@ import { signInErrorText } from './error-texts.ts';
 import type { SignIn } from './use-sign-in.ts';
 import './account.css';
 
-export interface SignInFormProps {
+interface SignInFormProps {
   signIn: SignIn;
   /** How it goes on after a sign-in. */
   note?: string;

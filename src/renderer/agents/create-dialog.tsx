@@ -6,7 +6,7 @@ import { refusalOf } from '../refusal.ts';
 import { Check, Field, FormDialog, Input, Select } from '../ui/index.ts';
 import { explain } from './refusals.ts';
 
-export interface CreateDialogProps {
+interface CreateDialogProps {
   open: boolean;
   profiles: readonly ProfileSummary[];
   /** Offered first as the source of a clone. */

@@ -3,7 +3,7 @@ import { getProfileId, type ProfileSummary } from '../../shared/engine/profiles.
 import { useI18n } from '../i18n/index.ts';
 import { Badge, Button, type Column, IconButton, ProfileAvatar, Spinner, Table } from '../ui/index.ts';
 
-export interface ProfileTableProps {
+interface ProfileTableProps {
   profiles: readonly ProfileSummary[];
   activeProfile: string;
   starting?: string;
@@ -12,7 +12,7 @@ export interface ProfileTableProps {
   onEdit(profile: ProfileSummary): void;
 }
 
-export function providerLabel(provider: string | undefined, t: (key: string) => string): string {
+function providerLabel(provider: string | undefined, t: (key: string) => string): string {
   if (!provider || provider === 'auto') return t('agents.auto');
   return provider === 'custom' ? t('agents.local') : provider.charAt(0).toUpperCase() + provider.slice(1);
 }

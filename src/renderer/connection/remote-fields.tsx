@@ -1,12 +1,12 @@
 import { useI18n } from '../i18n/index.ts';
 import { Field, Input, SecretInput } from '../ui/index.ts';
 
-export interface RemoteForm {
+interface RemoteForm {
   url: string;
   key: string;
 }
 
-export interface RemoteFieldsProps {
+interface RemoteFieldsProps {
   value: RemoteForm;
   onChange(value: RemoteForm): void;
   /** What is wrong with the address. */

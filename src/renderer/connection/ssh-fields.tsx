@@ -3,7 +3,7 @@ import { useI18n } from '../i18n/index.ts';
 import { Field, Input } from '../ui/index.ts';
 import type { SshErrors, SshForm } from './ssh-form.ts';
 
-export interface SshFieldsProps {
+interface SshFieldsProps {
   value: SshForm;
   onChange(value: SshForm): void;
   errors?: SshErrors;

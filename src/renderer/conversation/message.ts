@@ -153,7 +153,7 @@ export function isAssistantError(row: ChatMessage): row is BubbleMessage {
   return isBubbleMessage(row) && row.role === 'agent' && Boolean(row.error);
 }
 
-export function isAssistantInterrupted(row: ChatMessage): row is BubbleMessage {
+function isAssistantInterrupted(row: ChatMessage): row is BubbleMessage {
   return isBubbleMessage(row) && row.role === 'agent' && row.interrupted === true;
 }
 

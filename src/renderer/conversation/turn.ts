@@ -28,7 +28,7 @@ export interface ActiveTurnRef {
   current: ChatTurn | null;
 }
 
-export type TurnPrefix =
+type TurnPrefix =
   | 'user'
   | 'user-btw'
   | 'user-redirect'

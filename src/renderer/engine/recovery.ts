@@ -2,7 +2,7 @@ import type { LocalBackendFailure } from '../../shared/engine/local-failure.ts';
 
 const isLocal = async () => (await window.ostrelAPI.getConnectionConfig()).mode === 'local';
 
-export const verifyBackendInstallation = (force = false) => window.ostrelAPI.verifyInstall(force);
+const verifyBackendInstallation = (force = false) => window.ostrelAPI.verifyInstall(force);
 
 /** True only when the failing profile's engine provably lacks a component. */
 export async function confirmLocalBackendRecovery(failure: LocalBackendFailure, expectedBackendRoot?: string) {

@@ -6,7 +6,7 @@ import { ServerKeyDialog } from './server-key-dialog.tsx';
 import { useHealthReport } from './use-report.ts';
 import './health.css';
 
-export interface ConfigHealthBannerProps {
+interface ConfigHealthBannerProps {
   profile?: string;
   /** False while its chat is hidden. */
   active?: boolean;

@@ -17,7 +17,7 @@ const TABS = [
   ['soul', 'soul.title'],
 ] as const;
 
-export interface MemoryProps {
+interface MemoryProps {
   profile: string;
   /** Names the engine: what is typed for one is never offered to another. */
   connection: string;

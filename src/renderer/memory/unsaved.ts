@@ -1,7 +1,7 @@
 import { createStore, useStore } from '../store.ts';
 
 /** A text that was typed and isn't saved yet. */
-export interface Unsaved {
+interface Unsaved {
   text: string;
   /** What stood there when the typing began; undefined for something new. */
   read?: string;

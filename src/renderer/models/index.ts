@@ -1,2 +1,2 @@
 /** The page for providers, saved models and side tasks. */
-export { Providers, type ProvidersProps } from './page.tsx';
+export { Providers } from './page.tsx';

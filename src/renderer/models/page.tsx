@@ -26,7 +26,7 @@ const TABS = {
 };
 type Tab = keyof typeof TABS;
 
-export interface ProvidersProps {
+interface ProvidersProps {
   profile: string;
   visible: boolean;
   /** The engine runs on this machine. */

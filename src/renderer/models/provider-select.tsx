@@ -3,7 +3,7 @@ import { useI18n } from '../i18n/index.ts';
 import { boundProviderName, isVisibleProviderEntry, PROVIDERS, SUPPORTED_PROVIDER_IDS } from '../providers/index.ts';
 import { Select } from '../ui/index.ts';
 
-export interface ProviderSelectProps {
+interface ProviderSelectProps {
   value: string;
   onChange(provider: string): void;
   /** The key of what "auto" means here. */

@@ -22,7 +22,7 @@ export const boundProviderName = (provider: string) => /^custom:(.*)/.exec(provi
 
 export const isCompatibleProvider = (provider: string) => Object.hasOwn(OPENAI_COMPATIBLE_BASE_URLS, provider);
 
-export function localPresetForProvider(provider: string): ServerPreset | null {
+function localPresetForProvider(provider: string): ServerPreset | null {
   return LOCAL_PRESETS.find(({ id, group }) => id === provider && group === 'local') ?? null;
 }
 

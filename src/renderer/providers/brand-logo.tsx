@@ -3,7 +3,7 @@ import { ProfileAvatar } from '../ui/index.ts';
 import { boundProviderName } from './addresses.ts';
 import { providerLabelKey } from './offered.ts';
 
-export interface BrandLogoProps {
+interface BrandLogoProps {
   /** A provider's id, or the name of its key. */
   provider: string;
   size?: number;

@@ -1,6 +1,5 @@
 /** What the interface knows of model providers: the choices it offers, the credentials they need, and the editor of a route. */
-export { type CredentialField, type CredentialSection, SETTINGS_SECTIONS } from '../../shared/engine/credentials.ts';
-export { LOCAL_PRESETS } from '../../shared/models/providers.ts';
+export { type CredentialSection, SETTINGS_SECTIONS } from '../../shared/engine/credentials.ts';
 export {
   addressAfterChoice,
   boundProviderName,
@@ -20,7 +19,6 @@ export {
 export { detectProviderFromUrl } from './detection.ts';
 export { goToProviders, type ProvidersErrand, providersErrand } from './go-to-providers.ts';
 export { KeyField } from './keys/key-field.tsx';
-export type { ProfileKeys } from './keys/profile-keys.ts';
 export { ModelField } from './model-field.tsx';
 export {
   isVisibleCredentialEntry,
@@ -29,17 +27,11 @@ export {
   SUPPORTED_PROVIDER_IDS,
 } from './offered.ts';
 export { withOwnKey } from './own-key.ts';
-export {
-  OAUTH_PROVIDERS,
-  OPENAI_COMPATIBLE_BASE_URLS,
-  PROVIDER_CARDS,
-  PROVIDERS,
-  type ProviderCard,
-} from './providers.ts';
+export { OAUTH_PROVIDERS, PROVIDERS } from './providers.ts';
 export { showsAddress } from './route/draft.ts';
 export type { RouteEditor } from './route/editor.ts';
 export { RouteFields, RouteNotice } from './route/route-fields.tsx';
 export { useRouteEditor } from './route/use-route-editor.ts';
 export { modelSwitchFailureText } from './switch-texts.ts';
-export { type DiscoveredModels, useDiscoveredModels } from './use-discovered-models.ts';
+export { useDiscoveredModels } from './use-discovered-models.ts';
 export { useModelCatalogRefresh } from './use-model-catalog-refresh.ts';

@@ -3,7 +3,7 @@ import { useI18n } from '../i18n/index.ts';
 import { Field, IconButton, SuggestInput } from '../ui/index.ts';
 import { type DiscoveredModels, type DiscoveryQuery, useDiscoveredModels } from './use-discovered-models.ts';
 
-export interface ModelFieldProps {
+interface ModelFieldProps {
   label: string;
   placeholder: string;
   value: string;

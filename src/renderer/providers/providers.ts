@@ -1,7 +1,7 @@
 import { MODEL_PROVIDER_CATALOG } from '../../shared/models/provider-catalog.ts';
 
 /** A provider as the user chooses it. `name` is a key of the texts, or the name itself. */
-export interface ProviderCard {
+interface ProviderCard {
   id: string;
   name: string;
 }

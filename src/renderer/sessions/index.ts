@@ -1,7 +1,6 @@
 /** Managing stored conversations: the history of all chats, the menu of one, and deleting. */
 
 export { SessionDeletionDialog } from './deletion/deletion-dialog.tsx';
-export type { SessionDeletionRequest } from './deletion/exchange.ts';
 export { HISTORY_DIALOG_ID, Sessions, type SessionsProps } from './history/sessions.tsx';
 export { withChange } from './management/changes.ts';
 export type { SessionManagementController } from './management/controller.ts';

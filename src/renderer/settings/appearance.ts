@@ -18,19 +18,19 @@ export const FONT_OPTIONS = [
   { value: 'system', labelKey: 'settings.font.system' },
 ] as const;
 
-export const DEFAULT_FONT = 'manrope';
+const DEFAULT_FONT = 'manrope';
 
 /** "system" follows the light or dark appearance of the desktop. */
 export type ThemeChoice = 'system' | (typeof THEMES)[number]['id'];
-export type FontChoice = (typeof FONT_OPTIONS)[number]['value'];
+type FontChoice = (typeof FONT_OPTIONS)[number]['value'];
 
-export interface Appearance {
+interface Appearance {
   readonly theme: ThemeChoice;
   readonly font: FontChoice;
   readonly rounded: boolean;
 }
 
-export function isKnownFont(value: unknown): value is FontChoice {
+function isKnownFont(value: unknown): value is FontChoice {
   return FONT_OPTIONS.some((font) => font.value === value);
 }
 

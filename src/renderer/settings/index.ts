@@ -1,6 +1,6 @@
 export type { AccountSections } from './account-sections.ts';
 export { BoxUnreadDot, useBoxUnread } from './box/unread.tsx';
-export { type CloseInterceptor, useSettingsCloseGuard } from './close-guard.ts';
+export { useSettingsCloseGuard } from './close-guard.ts';
 export { DesktopUpdateRow } from './desktop-update/sidebar-row.tsx';
 export { ArtifactDistributionContext, useArtifactDistribution } from './distribution.ts';
 export { PaneHeading } from './pane-heading.tsx';

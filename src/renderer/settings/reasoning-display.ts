@@ -5,13 +5,13 @@ import { onWindowEvent, raise } from '../window-events.ts';
 const STORAGE_KEY = 'quorvel.reasoningDisplay';
 
 export const REASONING_DISPLAY_MODES = ['expanded', 'collapsed', 'hidden'] as const;
-export type ReasoningDisplayMode = (typeof REASONING_DISPLAY_MODES)[number];
+type ReasoningDisplayMode = (typeof REASONING_DISPLAY_MODES)[number];
 
 /** What counts where nothing can be stored. */
 let fallback: ReasoningDisplayMode = 'collapsed';
 
 /** How this device shows a model's thoughts, for all profiles. */
-export function readReasoningDisplay(): ReasoningDisplayMode {
+function readReasoningDisplay(): ReasoningDisplayMode {
   const stored = readItem(STORAGE_KEY);
   return REASONING_DISPLAY_MODES.find((mode) => mode === stored) ?? fallback;
 }

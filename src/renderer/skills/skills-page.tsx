@@ -6,7 +6,7 @@ import { failureText, rejection } from './failure-text.ts';
 import { SshSkills } from './ssh/ssh-skills.tsx';
 import { UnifiedSkills } from './unified/unified-skills.tsx';
 
-export interface SkillsPageProps {
+interface SkillsPageProps {
   profile: string;
   visible: boolean;
   /** Another number each time that the managed skills are asked for. */

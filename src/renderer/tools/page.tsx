@@ -28,7 +28,7 @@ const ICONS: Record<string, IconName> = {
   todo: 'check',
 };
 
-export interface ToolsProps {
+interface ToolsProps {
   profile: string;
   visible: boolean;
   onBrowseMcps(): void;

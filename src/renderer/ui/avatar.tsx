@@ -1,6 +1,6 @@
 import { classes } from './classes.ts';
 
-export interface ProfileAvatarProps {
+interface ProfileAvatarProps {
   name: string;
   /** The profile's own colour and picture, if it has them. */
   color?: string;

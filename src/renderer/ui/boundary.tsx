@@ -17,7 +17,7 @@ export function DrawingFailure({ again }: { again(): void }) {
   );
 }
 
-export interface BoundaryProps {
+interface BoundaryProps {
   /** For a bar or a column: a failure is then one line, in a box of this class that holds the children's place. */
   slim?: string;
   children: ReactNode;

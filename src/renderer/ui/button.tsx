@@ -27,7 +27,7 @@ export function Button({ kind, size, icon, busy, className, children, onClick, .
   );
 }
 
-export interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children'> {
+interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children'> {
   icon: IconName;
   /** What the button does: its name for screen readers, and its hint for all others. */
   label: string;

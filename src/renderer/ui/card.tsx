@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { classes } from './classes.ts';
 import { Icon, type IconName } from './icon.tsx';
 
-export interface CardProps {
+interface CardProps {
   title: ReactNode;
   icon?: IconName;
   /** Badges and buttons at the end of the title's line. */

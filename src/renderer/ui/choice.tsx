@@ -4,7 +4,7 @@ import { classes } from './classes.ts';
 import { useFieldGroup } from './field.tsx';
 import { moveFocus } from './focus.ts';
 
-export interface ChoiceProps<Value extends string> {
+interface ChoiceProps<Value extends string> {
   value: Value;
   onChange(value: NoInfer<Value>): void;
   options: readonly { value: Value; label: ReactNode; className?: string; disabled?: boolean }[];

@@ -19,7 +19,7 @@ export function menuPlace(event: MouseEvent<HTMLElement> | KeyboardEvent<HTMLEle
   return { x: opener.matches(':dir(rtl)') ? box.right : box.left, y: box.bottom, opener };
 }
 
-export interface MenuAtProps {
+interface MenuAtProps {
   place: MenuPlace;
   /** What it is the menu of, for screen readers. */
   label: string;
@@ -64,7 +64,7 @@ export function MenuAt({ place, label, onClose, children }: MenuAtProps) {
   );
 }
 
-export interface ContextMenuProps {
+interface ContextMenuProps {
   label: string;
   /** `MenuItem`s and their kin. */
   items: ReactNode;

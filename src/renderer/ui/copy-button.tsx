@@ -5,7 +5,7 @@ import { toast } from './toast.tsx';
 
 const SAID_MS = 1500;
 
-export interface CopyButtonProps {
+interface CopyButtonProps {
   text: string;
   /** What it copies, where "Copy" says too little. */
   label?: string;

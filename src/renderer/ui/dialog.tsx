@@ -3,7 +3,7 @@ import { Button, IconButton } from './button.tsx';
 import { Icon } from './icon.tsx';
 import { AppModal, AppModalDescription, AppModalTitle } from './modal.tsx';
 
-export interface DialogProps {
+interface DialogProps {
   open: boolean;
   onClose(): void;
   title: string;
@@ -30,7 +30,7 @@ export function Dialog({ open, onClose, title, closeLabel, children, footer, cla
   );
 }
 
-export interface ConfirmDialogProps {
+interface ConfirmDialogProps {
   open: boolean;
   title: string;
   /** What happens can't be undone. */

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { classes } from './classes.ts';
 import { Icon } from './icon.tsx';
 
-export interface DisclosureProps {
+interface DisclosureProps {
   summary: ReactNode;
   /** Stands at the end of the summary's line, and is no part of its button. */
   actions?: ReactNode;

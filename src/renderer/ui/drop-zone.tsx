@@ -1,7 +1,7 @@
 import { type DragEvent, type ReactNode, useState } from 'react';
 import { classes } from './classes.ts';
 
-export interface DropZoneProps {
+interface DropZoneProps {
   /** Gets what was dropped; it must be read before the first `await`. */
   onDrop(files: File[], transfer: DataTransfer): void;
   disabled?: boolean;

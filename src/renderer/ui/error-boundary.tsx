@@ -1,6 +1,6 @@
 import { Component, type ReactNode } from 'react';
 
-export interface ErrorBoundaryProps {
+interface ErrorBoundaryProps {
   /** Stands in for what failed to draw; `again` draws it anew. */
   fallback(again: () => void): ReactNode;
   onFailure?(): void;

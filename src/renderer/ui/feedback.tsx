@@ -13,7 +13,7 @@ export function Spinner({ label }: { label?: string }) {
   return label ? <span className="spinner" role="status" aria-label={label} /> : <span className="spinner" />;
 }
 
-export interface BannerProps {
+interface BannerProps {
   tone?: Tone;
   /** Buttons that deal with it. */
   actions?: ReactNode;
@@ -40,7 +40,7 @@ export function Banner({ tone = 'info', actions, reveal, className, children }: 
   );
 }
 
-export interface EmptyProps {
+interface EmptyProps {
   icon: IconName;
   title: string;
   children?: ReactNode;
@@ -62,7 +62,7 @@ export function Badge({ tone, children }: { tone?: Exclude<Tone, 'info'> | 'acce
   return <span className={classes('badge', tone)}>{children}</span>;
 }
 
-export interface ProgressProps {
+interface ProgressProps {
   label: string;
   value: number;
   max?: number;

@@ -11,7 +11,7 @@ interface FieldParts {
 
 const FieldContext = createContext<FieldParts | null>(null);
 
-export interface FieldProps {
+interface FieldProps {
   label: ReactNode;
   help?: ReactNode;
   error?: ReactNode;
@@ -81,7 +81,7 @@ export function TextArea({ className, ...rest }: ComponentProps<'textarea'>) {
   return <textarea {...useFieldControl()} {...rest} className={classes('input', className)} />;
 }
 
-export interface SwitchProps extends Omit<ComponentProps<'input'>, 'onChange' | 'type'> {
+interface SwitchProps extends Omit<ComponentProps<'input'>, 'onChange' | 'type'> {
   checked: boolean;
   onChange(checked: boolean): void;
 }

@@ -5,7 +5,7 @@ import { Banner } from './feedback.tsx';
 import { useSubmission } from './form.tsx';
 import { AppModal, AppModalTitle } from './modal.tsx';
 
-export interface FormDialogProps {
+interface FormDialogProps {
   open: boolean;
   onClose(): void;
   title: string;

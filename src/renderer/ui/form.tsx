@@ -51,7 +51,7 @@ export function useSubmission(submit: () => unknown) {
 
 const BusyContext = createContext(false);
 
-export interface FormProps extends Omit<ComponentProps<'form'>, 'onSubmit' | 'ref'> {
+interface FormProps extends Omit<ComponentProps<'form'>, 'onSubmit' | 'ref'> {
   /** Checks and saves, and sets the `error` of each `Field` that is wrong. It isn't called again until it has ended. */
   onSubmit(): unknown;
 }

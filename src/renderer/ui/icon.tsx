@@ -3,7 +3,7 @@ import { createElement } from 'react';
 import { classes } from './classes.ts';
 import { type Shape, shapes } from './shapes.ts';
 
-export interface IconProps extends ComponentProps<'svg'> {
+interface IconProps extends ComponentProps<'svg'> {
   size?: number;
   strokeWidth?: number;
   /** Keeps the line as thick on the screen as `strokeWidth` says, whatever the size. */

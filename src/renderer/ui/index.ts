@@ -23,13 +23,13 @@ export { InputGroup, type InputGroupProps, SearchInput, SecretInput } from './in
 export { KEEPS_FOCUS } from './keeps-focus.ts';
 export { shortcut } from './keys.ts';
 export { Menu, MenuDivider, MenuItem, MenuLabel, SubMenu } from './menu.tsx';
-export { AppModal, AppModalBlockedContext, AppModalDescription, AppModalTitle } from './modal.tsx';
+export { AppModal, AppModalBlockedContext, AppModalTitle } from './modal.tsx';
 export { PageFrame } from './page-frame.tsx';
 export { Pager } from './pager.tsx';
 export { Popover } from './popover.tsx';
 export { Select } from './select.tsx';
 export { SidePanel } from './side-panel.tsx';
-export { SuggestInput, type Suggestion } from './suggest-input.tsx';
+export { SuggestInput } from './suggest-input.tsx';
 export { type Column, Table } from './table.tsx';
 export { dismissToast, Toasts, toast } from './toast.tsx';
 export { Tooltips } from './tooltips.tsx';

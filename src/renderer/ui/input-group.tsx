@@ -33,7 +33,7 @@ export function InputGroup({ icon, start, end, ...rest }: InputGroupProps) {
   );
 }
 
-export interface SearchInputProps extends Omit<InputGroupProps, 'value' | 'onChange'> {
+interface SearchInputProps extends Omit<InputGroupProps, 'value' | 'onChange'> {
   value: string;
   onChange(value: string): void;
   /** Its name and placeholder; needed outside a `Field`. */

@@ -4,7 +4,7 @@ import { classes } from './classes.ts';
 import { moveFocus } from './focus.ts';
 import { Icon, type IconName } from './icon.tsx';
 
-export interface MenuProps {
+interface MenuProps {
   /** The button that opens the menu. */
   trigger: ReactElement;
   open?: boolean;
@@ -47,7 +47,7 @@ export function Menu({ trigger, open, onOpenChange, side, className, children }:
   );
 }
 
-export interface MenuItemProps {
+interface MenuItemProps {
   icon?: IconName;
   /** A short second text at the end: a state, a key. */
   note?: ReactNode;

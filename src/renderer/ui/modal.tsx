@@ -12,7 +12,7 @@ export const AppModalBlockedContext = createContext(false);
 export const AppModalTitle = Dialog.Title;
 export const AppModalDescription = Dialog.Description;
 
-export interface AppModalProps {
+interface AppModalProps {
   open: boolean;
   /** The dialog asks to close: Escape, or a press beside it. The owner decides. */
   onOpenChange(open: boolean): void;

@@ -4,7 +4,7 @@ import { Tabs, type TabsProps } from './choice.tsx';
 import { classes } from './classes.ts';
 import { Skeleton } from './feedback.tsx';
 
-export interface PageFrameProps<Tab extends string> {
+interface PageFrameProps<Tab extends string> {
   title: string;
   /** One sentence on what the page is for. */
   description?: ReactNode;

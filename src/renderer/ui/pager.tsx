@@ -2,7 +2,7 @@ import { useI18n } from '../i18n/index.ts';
 import { Button } from './button.tsx';
 import { Select } from './select.tsx';
 
-export interface PagerProps {
+interface PagerProps {
   /** The first is 1. */
   page: number;
   pages: number;

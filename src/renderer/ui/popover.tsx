@@ -2,7 +2,7 @@ import { Popover as Radix } from 'radix-ui';
 import type { ReactElement, ReactNode } from 'react';
 import { classes } from './classes.ts';
 
-export interface PopoverProps {
+interface PopoverProps {
   trigger: ReactElement;
   /** Name for screen readers. */
   label: string;

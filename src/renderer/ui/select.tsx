@@ -12,7 +12,7 @@ addEventListener(
   true,
 );
 
-export interface SelectProps extends Omit<ComponentProps<'select'>, 'onChange'> {
+interface SelectProps extends Omit<ComponentProps<'select'>, 'onChange'> {
   onChange(value: string): void;
 }
 

@@ -3,7 +3,7 @@ import { useI18n } from '../i18n/index.ts';
 import { Boundary } from './boundary.tsx';
 import { classes } from './classes.ts';
 
-export interface SidePanelProps {
+interface SidePanelProps {
   /** Its name for screen readers. */
   label: string;
   width: number;

@@ -3,14 +3,14 @@ import { type KeyboardEvent, type ReactNode, useId, useRef, useState } from 'rea
 import { classes } from './classes.ts';
 import { InputGroup, type InputGroupProps } from './input-group.tsx';
 
-export interface Suggestion {
+interface Suggestion {
   value: string;
   /** Shown in place of the value. */
   label?: string;
   note?: ReactNode;
 }
 
-export interface SuggestInputProps extends Omit<InputGroupProps, 'value' | 'onChange'> {
+interface SuggestInputProps extends Omit<InputGroupProps, 'value' | 'onChange'> {
   value: string;
   onChange(value: string): void;
   suggestions: readonly (string | Suggestion)[];

@@ -11,7 +11,7 @@ export interface Column<Row> {
   ifWide?: boolean;
 }
 
-export interface TableProps<Row> {
+interface TableProps<Row> {
   /** What it lists, for screen readers. */
   label: string;
   columns: readonly Column<Row>[];

@@ -3,7 +3,7 @@ import { Button, IconButton } from './button.tsx';
 import { type Tone, toneIcons } from './feedback.tsx';
 import { Icon } from './icon.tsx';
 
-export interface ToastOptions {
+interface ToastOptions {
   /** A toast with the same id is replaced, not repeated. */
   id?: string;
   tone?: Tone;

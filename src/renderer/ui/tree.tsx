@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom';
 import { Icon } from './icon.tsx';
 import { placeRows, type TreeNode, type TreeRow, treeStep, visibleRows } from './tree-walk.ts';
 
-export interface TreeProps {
+interface TreeProps {
   label: string;
   nodes: readonly TreeNode[];
   /** The ids of the open branches. */

@@ -2,7 +2,7 @@ import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import { useI18n } from '../i18n/index.ts';
 import { ConfirmDialog } from './dialog.tsx';
 
-export interface Question {
+interface Question {
   title: string;
   text: ReactNode;
   confirmLabel: string;

@@ -1,5 +1,5 @@
 /** Dictation, hands-free talk and live calls in a chat. Only the two buttons load with the page; the rest at a press. */
-export type { VoiceHistoryWriter, VoiceHost, VoiceRow, WriteVoiceRows } from './host.ts';
+export type { VoiceHistoryWriter, VoiceRow, WriteVoiceRows } from './host.ts';
 export { mergeVoiceRows } from './merge-rows.ts';
 export type { VoiceSlots } from './use-voice.tsx';
 export { useVoice } from './use-voice.tsx';

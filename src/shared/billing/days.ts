@@ -12,9 +12,9 @@ export interface BillingDateRange {
   timeZone?: string;
 }
 
-export type RangePreset = 'today' | 'yesterday' | 'month' | 'last';
+type RangePreset = 'today' | 'yesterday' | 'month' | 'last';
 
-export function realDay(value: unknown): value is string {
+function realDay(value: unknown): value is string {
   if (typeof value !== 'string' || !/^\d{4}-\d\d-\d\d$/.test(value)) return false;
   return new Date(`${value}T00:00:00Z`).toJSON()?.startsWith(value) === true;
 }

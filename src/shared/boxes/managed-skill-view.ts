@@ -13,7 +13,7 @@ export interface ManagedSkillView {
 }
 
 /** What the view needs of the box's status. */
-export interface SharedSkillsStatus {
+interface SharedSkillsStatus {
   phase: string;
   profile: string;
   needsAddress: boolean;

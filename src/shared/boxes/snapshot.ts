@@ -1,12 +1,12 @@
 import type { BoxModelState } from './discovered-box.ts';
 
 /** "retained": this run didn't bring it, but what an earlier one brought still works. */
-export type BoxPartState = 'configured' | 'pending' | 'preparing' | 'partial' | 'retained' | 'unavailable' | 'conflict';
+type BoxPartState = 'configured' | 'pending' | 'preparing' | 'partial' | 'retained' | 'unavailable' | 'conflict';
 
-export type BoxMcpStage =
+type BoxMcpStage =
   'verifying' | 'downloading' | 'checking-runtime' | 'fetching-secrets' | 'awaiting-reply' | 'awaiting-adoption';
 
-export type BoxFeatureName = 'models' | 'video' | 'knowledgeBase' | 'skills';
+type BoxFeatureName = 'models' | 'video' | 'knowledgeBase' | 'skills';
 
 export interface BoxFeature {
   state: BoxPartState;

@@ -14,12 +14,12 @@ export interface ImageAttachment extends Attachment {
   originalSize?: number;
 }
 
-export interface TextAttachment extends Attachment {
+interface TextAttachment extends Attachment {
   kind: 'text-file';
   text: string;
 }
 
-export interface PathAttachment extends Attachment {
+interface PathAttachment extends Attachment {
   kind: 'path-ref' | 'folder-ref';
   /** Absolute path on this machine. */
   path: string;

@@ -1,5 +1,5 @@
 /** The engine left out the middle of a project's context file, because the file is too long. */
-export interface ContextFileTruncation {
+interface ContextFileTruncation {
   filename: string;
   actualChars: number;
   limitChars: number;

@@ -1,4 +1,4 @@
-import { ifText, isRecord, textOf } from '../record.ts';
+import { ifText, textOf } from '../record.ts';
 import { fileToolTarget } from './file-tool-target.ts';
 import { extractToolOutcome } from './tool-outcome.ts';
 
@@ -80,15 +80,6 @@ export function engineToolEvent(event: EngineEvent): ChatToolEvent | undefined {
     preview: previewText(payload) || undefined,
     result: (complete && asText(payload.result)) || undefined,
   });
-}
-
-/** The tool that an event of the API stream is about. */
-export const runToolName = (event: Payload): string => textOf(event.tool) || textOf(event.tool_name) || 'tool';
-
-/** What the engine says about a refused payment, when that is why a turn stopped. */
-export function billingBlockOf(event: { payload?: Payload }): Payload | undefined {
-  const billing = event.payload?.billing;
-  return isRecord(billing) ? billing : undefined;
 }
 
 const asText = (value: unknown): string =>

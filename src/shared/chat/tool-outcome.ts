@@ -1,7 +1,7 @@
 import { isRecord, jsonOf } from '../record.ts';
 
 /** Tools that report a failure only inside their result. */
-export const BROWSER_OUTCOME_TOOLS = [
+const BROWSER_OUTCOME_TOOLS = [
   'browser_navigate',
   'browser_snapshot',
   'browser_click',

@@ -65,7 +65,7 @@ interface OpenParams extends RouteParams {
   cols?: number;
 }
 
-export interface OpenedSession {
+interface OpenedSession {
   session_id?: string;
   stored_session_id?: string;
   info?: SessionInfo;

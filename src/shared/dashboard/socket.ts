@@ -37,14 +37,14 @@ export class DashboardConnectionClosedError extends Error {
 }
 
 /** Tells a request that never left from one that left and whose fate is unknown. */
-export interface DashboardSendBoundary {
+interface DashboardSendBoundary {
   /** Called just before the frame is written. Throws to keep it back. */
   beforeSend?(): void;
   /** The frame is on its way. */
   onSent(): void;
 }
 
-export interface DashboardSocketOptions {
+interface DashboardSocketOptions {
   onEvent?(event: DashboardNotification): void;
   /** The far side went away. Not called for a socket that this client closed or replaced itself. */
   onClose?(): void;
@@ -52,7 +52,7 @@ export interface DashboardSocketOptions {
   guard?(method: DashboardMethod, ended: boolean): void;
 }
 
-export interface RequestOptions {
+interface RequestOptions {
   timeoutMs?: number;
   boundary?: DashboardSendBoundary;
 }

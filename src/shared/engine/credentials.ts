@@ -1,7 +1,7 @@
 import { MODEL_PROVIDER_CATALOG } from '../models/provider-catalog.ts';
 
 /** One credential in the engine's `.env`, as the user fills it in. */
-export interface CredentialField {
+interface CredentialField {
   key: string;
   label: string;
   hint: string;

@@ -5,8 +5,8 @@ import { fieldsOf, jsonOf } from '../record.ts';
  * interface. Everything passes through the checks here; what isn't in a list is dropped, never handed on as free text.
  */
 
-export const UPDATE_PHASES = ['pre-install', 'post-install'] as const;
-export const UPDATE_COMPONENTS = [
+const UPDATE_PHASES = ['pre-install', 'post-install'] as const;
+const UPDATE_COMPONENTS = [
   'desktop-inventory',
   'dashboard-retirement',
   'gateway-retirement',
@@ -14,7 +14,7 @@ export const UPDATE_COMPONENTS = [
   'version-stamp',
   'engine-startup',
 ] as const;
-export const UPDATE_CAUSES = [
+const UPDATE_CAUSES = [
   'exclusive',
   'query-failed',
   'budget-exhausted',
@@ -49,7 +49,7 @@ export interface BackendUpdateDiagnostic {
   cause: (typeof UPDATE_CAUSES)[number];
 }
 
-export const CORE_ISSUE_CATEGORIES = [
+const CORE_ISSUE_CATEGORIES = [
   'missing_interpreter',
   'missing_entrypoint',
   'missing_helper',
@@ -79,7 +79,7 @@ export const CORE_ISSUE_CATEGORIES = [
   'probe_process_failure',
   'mixed_tree',
 ] as const;
-export const DIAGNOSTIC_ERRNOS = [
+const DIAGNOSTIC_ERRNOS = [
   'ENOENT',
   'EACCES',
   'EPERM',

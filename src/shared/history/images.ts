@@ -1,10 +1,10 @@
 /** A user message that ends in "@image:" lines, which the engine writes for the images sent with a prompt. */
-export interface HistoryImageEnvelope {
+interface HistoryImageEnvelope {
   caption: string;
   paths: string[];
 }
 
-export interface HistoryImageReferences {
+interface HistoryImageReferences {
   caption: string;
   count: number;
 }

@@ -61,13 +61,13 @@ export interface HistoryAssistantItem extends Omit<HistoryRow, 'timestamp'> {
   error?: string;
 }
 
-export interface HistoryReasoningItem extends HistoryRow {
+interface HistoryReasoningItem extends HistoryRow {
   kind: 'reasoning';
   assistantId: number;
   text: string;
 }
 
-export interface HistoryToolCallItem extends HistoryRow {
+interface HistoryToolCallItem extends HistoryRow {
   kind: 'tool_call';
   assistantId: number;
   /** Empty when the call has none. */
@@ -90,7 +90,7 @@ export interface HistoryToolResultItem extends HistoryRow {
   attachments?: ChatAttachment[];
 }
 
-export interface HistoryNoticeItem extends HistoryRow {
+interface HistoryNoticeItem extends HistoryRow {
   kind: 'context_compaction' | 'process_notification';
   content: string;
 }

@@ -54,7 +54,7 @@ export interface SessionSearchResult {
 
 export type SessionSearchScope = 'scheduled' | 'channels' | 'other';
 export type SessionListScope = SessionSearchScope | 'desktop_user' | 'sidebar' | 'history' | 'automation';
-export type SessionSourceGroup = 'desktop' | 'scheduled' | 'channels' | 'other' | 'unknown';
+type SessionSourceGroup = 'desktop' | 'scheduled' | 'channels' | 'other' | 'unknown';
 
 /** Messaging platforms, as the engine's gateway names them. */
 export const SESSION_CHANNEL_SOURCES: readonly string[] = [

@@ -14,4 +14,4 @@ export {
 } from './locales.ts';
 export { t } from './main-texts.ts';
 export { isLocaleLoaded, loadLocale, lookUp, translate } from './resources.ts';
-export { readKey, type UiCatalog, type Values } from './translate.ts';
+export type { UiCatalog, Values } from './translate.ts';

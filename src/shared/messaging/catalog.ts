@@ -11,7 +11,7 @@ export interface PlatformVariable {
   is_password: boolean;
 }
 
-export interface PlatformDefinition {
+interface PlatformDefinition {
   id: string;
   name: string;
   description: string;

@@ -30,7 +30,7 @@ export interface MessagingPlatformUpdate {
   toolsets?: Record<string, boolean>;
 }
 
-export type PlatformStatus = 'disabled' | 'needsSetup' | 'connected' | 'error' | 'ready' | 'configured';
+type PlatformStatus = 'disabled' | 'needsSetup' | 'connected' | 'error' | 'ready' | 'configured';
 
 export interface MessagingTestResult {
   ok: boolean;

@@ -16,7 +16,7 @@ export type ModelChangeStage =
   | 'dashboard-route-mismatch';
 
 /** What helps. */
-export type ModelChangeRecovery =
+type ModelChangeRecovery =
   | 'none'
   | 'retry'
   | 'retry-dashboard'

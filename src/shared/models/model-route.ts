@@ -1,5 +1,5 @@
 /** The engine's API modes. Comparison is exact; the empty text means that a route names none. */
-export const MODEL_API_MODES = [
+const MODEL_API_MODES = [
   'chat_completions',
   'codex_responses',
   'anthropic_messages',
@@ -20,7 +20,7 @@ export interface ModelRoute {
 }
 
 /** Two routes are the same exactly when all four texts agree. */
-export interface ModelRouteIdentity extends ModelRoute {
+interface ModelRouteIdentity extends ModelRoute {
   apiMode: '' | ModelApiMode;
 }
 

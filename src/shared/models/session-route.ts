@@ -37,7 +37,7 @@ export interface SessionModelOverride extends CheckedRoute {
   supportsVision?: boolean;
 }
 
-export type DiagnosticEndpoint =
+type DiagnosticEndpoint =
   | { present: false }
   | { present: true; value: string }
   | { present: true; invalid: true; length: number }
@@ -71,7 +71,7 @@ export function diagnosticEndpoint(url: string | null | undefined): DiagnosticEn
   };
 }
 
-export interface DiagnosticSessionRoute {
+interface DiagnosticSessionRoute {
   provider: string | undefined;
   model: string | undefined;
   baseUrl: DiagnosticEndpoint;

@@ -4,7 +4,7 @@ import { isRecord, jsonOf } from '../record.ts';
 type Translate = (key: string, values?: Record<string, string>) => string;
 
 /** The key of each known reason's text. */
-export const ORG_REASON_TEXT: ReadonlyMap<unknown, string> = new Map([
+const ORG_REASON_TEXT: ReadonlyMap<unknown, string> = new Map([
   ['org-closed', 'organization.reasons.closed'],
   ['membership-suspended', 'organization.reasons.suspended'],
   ['membership-left', 'organization.reasons.left'],

@@ -31,7 +31,7 @@ export const LIVE_RATE = 24_000;
 
 export type VoiceStatus = 'ready' | 'missing-key';
 
-export interface OfferFailure {
+interface OfferFailure {
   error:
     | 'noAccount'
     | 'superseded'

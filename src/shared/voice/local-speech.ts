@@ -14,9 +14,9 @@ export interface SpeechFailure {
   detail?: string;
 }
 
-export const STT_REQUEST_MAX_BYTES = 10_000_000;
+const STT_REQUEST_MAX_BYTES = 10_000_000;
 
-export class SttPayloadTooLargeError extends Error {
+class SttPayloadTooLargeError extends Error {
   override name = 'SttPayloadTooLargeError';
   readonly requestBytes: number;
   constructor(requestBytes: number) {

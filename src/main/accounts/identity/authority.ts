@@ -3,7 +3,7 @@ import { QUORVEL_IDENTITY_URL_DEFAULT } from '../../../shared/cloud-service.ts';
 import { readEnv } from '../../engine-files/index.ts';
 import { profilePaths } from '../../profile-paths/index.ts';
 
-export type IdentityAuthority =
+type IdentityAuthority =
   { ok: true; identityUrl: string } | { ok: false; error: 'identity-config-unreadable' | 'identity-config-invalid' };
 
 const LOOPBACK = /^(localhost|127(\.\d+){3}|\[::1\])$/;

@@ -7,7 +7,7 @@ import { bearer, requestJson, type ServiceRequest } from './request.ts';
 /** Names this installation to the service; empty before the first run has made one. */
 export const installId = (profile?: string) => readEnv(profile).QUORVEL_INSTALL_ID?.trim() ?? '';
 
-export const distSource = () => (process.env.QUORVEL_DIST_SOURCE?.trim() || 'direct').slice(0, 64);
+const distSource = () => (process.env.QUORVEL_DIST_SOURCE?.trim() || 'direct').slice(0, 64);
 
 const isOnline = () => getArtifactCapabilities().distribution === 'online';
 

@@ -26,7 +26,7 @@ export interface DiscoveryOptions {
   onUpdate?: (rows: DiscoveredBox[]) => void;
 }
 
-export interface DiscoveryResult {
+interface DiscoveryResult {
   status: 'disabled' | 'invalid-address' | 'cancelled' | 'found' | 'not-found';
   boxes: ProbedBox[];
   /** The box to synchronise with. */

@@ -1,6 +1,6 @@
 import { isIPv4 } from 'node:net';
 
-export interface InterfaceAddress {
+interface InterfaceAddress {
   family: string;
   address: string;
   netmask: string;

@@ -13,13 +13,13 @@ export interface ProbedBox {
   announcement?: BoxAnnounce;
 }
 
-export interface ProbeOptions {
+interface ProbeOptions {
   deviceId?: string;
   signal?: AbortSignal;
   timeoutMs?: number;
 }
 
-export type ProbeResult = { hello: BoxHello } | { failure: 'unreachable' | 'incompatible' };
+type ProbeResult = { hello: BoxHello } | { failure: 'unreachable' | 'incompatible' };
 
 type Outcome = 'success' | 'transport-error' | 'http-error' | 'body-read-error' | 'json-invalid' | 'hello-invalid';
 

@@ -14,7 +14,7 @@ import {
   usableAddresses,
 } from './networks.ts';
 
-export interface UdpSweep {
+interface UdpSweep {
   interfaces: Interfaces;
   unicastInterfaces: Interfaces;
   signal?: AbortSignal;

@@ -13,7 +13,7 @@ import type { BoxMcpPackage } from '../wire/mcp-servers.ts';
 import { addressOfOrigin, boxOrigin, MAX_ARCHIVE_BYTES, MAX_EXPANSION } from '../wire/protocol.ts';
 import { bindingDigest, CacheMismatch, findInCache, type McpPackageBinding } from './cache.ts';
 
-export interface McpPackageRequest {
+interface McpPackageRequest {
   artifact: Artifact;
   identityRoot: string;
   /** The box's origin. */
@@ -29,7 +29,7 @@ export interface McpPackageRequest {
   current: () => boolean;
 }
 
-export type McpPackageResult =
+type McpPackageResult =
   | { status: 'ready'; prepared: PreparedMcpPackage }
   | { status: 'failed'; code: 'mcp-package-invalid' | 'mcp-runtime-missing' }
   | { status: 'disabled' | 'cancelled' };

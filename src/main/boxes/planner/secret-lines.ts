@@ -24,7 +24,7 @@ const LITERAL_ASSIGNMENT = /^(?:export\s+)?[A-Za-z_]\w*\s*=\s*(?:"[^\\"$]*"|'[^\
 const linesOf = (env: string): string[] => env.match(/[^\n]*\n|[^\n]+/g) ?? [];
 
 /** The variable that a line defines. */
-export const keyOf = (line: string) => /^\s*(?:export\s+)?([A-Za-z_]\w*)\s*=/.exec(line)?.[1];
+const keyOf = (line: string) => /^\s*(?:export\s+)?([A-Za-z_]\w*)\s*=/.exec(line)?.[1];
 
 /** The records whose lines are still as they were written. Throws "mcp-config-failed" for a damaged record. */
 export function provenOwners(env: string, owners: readonly SecretOwner[] = []): SecretOwner[] {

@@ -9,7 +9,7 @@ import { renamedSkill } from './front-matter.ts';
 import { readState, type SharedSkillEntry, skillsFolder } from './state.ts';
 import { MAX_SKILL_BYTES } from './update.ts';
 
-export interface SkillCopyOptions {
+interface SkillCopyOptions {
   root: string;
   target: SkillTarget;
   boxSerialNumber: string;
@@ -19,7 +19,7 @@ export interface SkillCopyOptions {
 type SkillCopyFailure =
   'invalid-skill-copy' | 'stopped' | 'skill-not-found' | 'skill-name-conflict' | 'skill-copy-failed';
 
-export type SkillCopyResult = { ok: true } | { ok: false; code: SkillCopyFailure };
+type SkillCopyResult = { ok: true } | { ok: false; code: SkillCopyFailure };
 
 const NAME = /^[a-z0-9][a-z0-9-]{0,79}$/;
 

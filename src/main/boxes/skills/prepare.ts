@@ -17,7 +17,7 @@ import { newStageName, type SkillMove, type SkillUpdate, skillPlaces, stageFolde
 
 const DOWNLOAD_TIMEOUT_MS = 60_000;
 
-export interface SkillSyncRequest {
+interface SkillSyncRequest {
   artifact: Artifact;
   identityRoot: string;
   /** The box's origin. */

@@ -41,7 +41,7 @@ export interface ProfilePlace {
   profileDir: string;
 }
 
-export interface FileChange {
+interface FileChange {
   file: string;
   before: FileImage;
   after: Uint8Array;

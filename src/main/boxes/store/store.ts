@@ -15,7 +15,7 @@ import { check } from '../wire/fields.ts';
 import { buildCandidate, type Changes, type ManagedApplyInput, type StoreRejection } from './candidate.ts';
 import { configJournalFile, publishChanges, recoverChanges } from './journal.ts';
 
-export interface StoreResult<Status extends string> {
+interface StoreResult<Status extends string> {
   status: Status | 'disabled' | 'blocked' | 'recovery-required' | 'unchanged';
   plan?: ManagedPlan;
   rejection?: StoreRejection;

@@ -9,7 +9,7 @@ import type { BoxSyncRequest, BoxSyncResult } from './types.ts';
 
 /** What comes after the models. */
 export const BACKGROUND_PARTS = ['video', 'knowledgeBase', 'skills'] as const;
-export type BackgroundPart = (typeof BACKGROUND_PARTS)[number];
+type BackgroundPart = (typeof BACKGROUND_PARTS)[number];
 
 /** The box as it stood once its models were in place, and what of an earlier run still worked then. */
 export interface AfterModels {

@@ -13,7 +13,7 @@ import { boxOrigin } from '../wire/protocol.ts';
 import type { ReadBox } from './read-box.ts';
 import { partsServedBy, type Run } from './run.ts';
 
-export interface PreparedServices {
+interface PreparedServices {
   prepared: PreparedMcpPackage[];
   deferredMcp: McpDeferral[];
   secrets: BoxSecrets;

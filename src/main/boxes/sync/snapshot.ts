@@ -11,7 +11,7 @@ import type { BoxHello } from '../wire/hello.ts';
 import type { BoxMcpServer } from '../wire/mcp-servers.ts';
 import { addressOfOrigin, BOX_CLIENT_VERSION, older } from '../wire/protocol.ts';
 
-export interface SnapshotSource {
+interface SnapshotSource {
   hello: BoxHello;
   address: string;
   plan: Pick<ManagedPlan, 'manifest' | 'issues'>;

@@ -4,7 +4,7 @@ import type { DeviceBox } from '../../box-manifest/index.ts';
 import type { Artifact } from '../distribution.ts';
 import type { ManagedConfigSession, SessionStatus } from '../session/types.ts';
 
-export type SyncProgress = 'discovering' | 'reading' | 'applying' | 'preparing';
+type SyncProgress = 'discovering' | 'reading' | 'applying' | 'preparing';
 
 /** What the callbacks are handed is theirs to keep: the run never changes it afterwards. */
 export interface BoxSyncRequest {

@@ -3,7 +3,7 @@ import { open } from 'node:fs/promises';
 import { check } from './fields.ts';
 import { askBox, type BoxRequest, isSuccess } from './http.ts';
 
-export interface ArchiveDownload extends BoxRequest {
+interface ArchiveDownload extends BoxRequest {
   /** As the box announced them. */
   bytes: number;
   sha256: string;

@@ -10,7 +10,7 @@ const STATUSES = ['reserved', 'pending', 'applied', 'abandoned'] as const;
  * How far the choice of the default profile's first model has come: "reserved" by an installation that runs, "pending"
  * after it, and then for good "applied", or "abandoned" because somebody else has chosen.
  */
-export interface FirstInstallModelState {
+interface FirstInstallModelState {
   status: (typeof STATUSES)[number];
   /** Of the `model` block. The rest of the file doesn't count: the application itself writes there meanwhile. */
   modelDigest: string;

@@ -22,7 +22,7 @@ import { fetchToken, fetchWithRetries } from './fetch-token.ts';
 import { provisionForOrg } from './org-token.ts';
 import { alignRoute } from './route.ts';
 
-export interface ProvisionOutcome {
+interface ProvisionOutcome {
   /** The signed-in account's token is what new engine processes get. */
   ok: boolean;
   /** The profile's route was rewritten: processes that run still have the old one. */

@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
 import { type Fetch, field, loopbackOrigin, readCounts, readSmallJson } from '../../processes/index.ts';
 
-export interface DesktopServeConnection {
+interface DesktopServeConnection {
   baseUrl: string;
   token: string;
   /** The process that serves. */

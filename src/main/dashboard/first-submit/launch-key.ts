@@ -8,7 +8,7 @@ export interface EngineStartupFiles {
   files: { path: string; size: number; sha256: string }[];
 }
 
-export const DESKTOP_INITIATOR_ENV = 'QUORVEL_DESKTOP_INITIATOR_KEY';
+const DESKTOP_INITIATOR_ENV = 'QUORVEL_DESKTOP_INITIATOR_KEY';
 /** Any of these could put other code in the place of the engine's. */
 const PYTHON_IMPORT_OVERRIDES = ['PYTHONHOME', 'PYTHONPATH', 'PYTHONSAFEPATH', 'PYTHONPYCACHEPREFIX'];
 

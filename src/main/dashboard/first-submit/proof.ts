@@ -19,7 +19,7 @@ export function isDesktopFirstSubmitClaim(value: unknown): value is DesktopFirst
 }
 
 /** The server that a proof is for, and the key that only it and this process have. */
-export interface ProofOwner {
+interface ProofOwner {
   profile: string;
   identity: string;
   key: Buffer;

@@ -9,7 +9,7 @@ const STOPPED = 'Quorvel dashboard gateway stream stopped';
 export const BLOCKED_BY_SHUTDOWN = 'Quorvel dashboard gateway start is blocked by shutdown';
 
 /** The processes behind a client. */
-export interface PrivateServerHost {
+interface PrivateServerHost {
   /** Does all that takes time before a start; what it gives starts the process at once. */
   prepare(): Promise<() => ManagedDashboard>;
   prove(server: ManagedDashboard): Promise<void>;

@@ -6,7 +6,7 @@ import { enginePaths, profileHome, profileOrActive } from '../../profile-paths/i
 import { markRootWork } from '../leftover.ts';
 
 /** The environment of an engine process that works for one profile alone, and the credentials that it is given. */
-export function profileEnvSnapshot(profile?: string): EnvironmentSnapshot {
+function profileEnvSnapshot(profile?: string): EnvironmentSnapshot {
   const name = profileOrActive(profile);
   const { OSTREL_REPO } = enginePaths;
   const env: NodeJS.ProcessEnv = {

@@ -1,9 +1,9 @@
 import { getConfigValue } from '../settings/config-file.ts';
 import { readEnv } from '../settings/env-file.ts';
 
-export type ApiServerKeySource = 'envProfile' | 'envDefault' | 'configTopLevelProfile' | 'apiServerTokenProfile';
+type ApiServerKeySource = 'envProfile' | 'envDefault' | 'configTopLevelProfile' | 'apiServerTokenProfile';
 
-export interface ApiServerKey {
+interface ApiServerKey {
   key: string;
   source: ApiServerKeySource;
 }

@@ -3,7 +3,7 @@ import { getActiveProfileNameSync, profilePaths } from '../../profile-paths/inde
 import { createCachedReader, parseJsonObject } from '../../shared-files/index.ts';
 
 /** One credential that the engine may use for a provider, as the profile's `auth.json` keeps it. */
-export interface PoolCredential {
+interface PoolCredential {
   id: string;
   label: string;
   auth_type: string;

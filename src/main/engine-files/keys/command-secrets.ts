@@ -12,7 +12,7 @@ const MAX_OUTPUT_BYTES = 1_048_576;
 /** A vault that was locked may be open by now; but one that hangs must not cost every message its three seconds. */
 const RETRY_AFTER_MS = 30_000;
 
-export interface CommandSecrets {
+interface CommandSecrets {
   values: EnvValues;
   /** Why the command gave nothing. What it printed is never told: it may hold a key. */
   failure?: 'not-a-list' | 'not-started' | 'timeout' | 'too-much-output' | 'failed';

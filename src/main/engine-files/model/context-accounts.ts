@@ -7,7 +7,7 @@ import { type ContextRoute, contextLookupEndpoint, libraryContextEndpoint } from
 import { isBoxOwned, parseContextConfig } from './context-windows.ts';
 import { isEnabled, type ProviderAccount, providerAccounts, routeNamesProvider } from './provider-accounts.ts';
 
-export interface ContextAccounts {
+interface ContextAccounts {
   /** Several accounts have the saved model's endpoint, so the user has to say which one is meant. */
   shared: boolean;
   apiMode?: string;

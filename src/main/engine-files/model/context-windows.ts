@@ -115,7 +115,7 @@ function reconcileWindow(text: string, place: WindowPlace, selectedId?: string):
 }
 
 /** Who wrote a window and how long it was; nothing for a marker of another place. */
-export function readContextWindowOwner(marker: unknown, binding: string): { id: string; tokens: number } | undefined {
+function readContextWindowOwner(marker: unknown, binding: string): { id: string; tokens: number } | undefined {
   if (typeof marker !== 'string') return undefined;
   let parts: unknown;
   try {

@@ -13,7 +13,7 @@ import {
 } from '../../shared-files/index.ts';
 
 /** A change of the profile's `config.yaml` that is still to be published. */
-export interface PersonalBindingPlan {
+interface PersonalBindingPlan {
   configFile: string;
   /** The file that was planned on. Publish with `publishIfUnchanged`, so that nobody's change in between is lost. */
   before: FileImage;

@@ -13,7 +13,7 @@ import {
   valueAt,
 } from '../../shared-files/index.ts';
 
-export type ConfigRecovery = { status: 'unchanged' | 'refused' } | { status: 'recovered'; backupPath: string };
+type ConfigRecovery = { status: 'unchanged' | 'refused' } | { status: 'recovered'; backupPath: string };
 
 const REFUSED: ConfigRecovery = { status: 'refused' };
 const HEADER = /^model_catalog:[ \t]*(?:#.*)?\r?\n?$/;
@@ -40,7 +40,7 @@ export function recoverConfigYaml(file: string): ConfigRecovery {
 }
 
 /** The text without the doubled lines; nothing unless they held the very same value, so that nothing is lost. */
-export function recoveryCandidate(text: string): string | undefined {
+function recoveryCandidate(text: string): string | undefined {
   const lines = text.split(/(?<=\n)/);
   const headers = lines.flatMap((line, at) => (HEADER.test(line) ? at : []));
   if (headers.length !== 1) return undefined;

@@ -14,7 +14,7 @@ const BROKEN = /(?:[^=#\r\n]*=[^\S\r\n]*(?:'(?:\\'|[^'])*'|"(?:\\"|[^"])*"))?[^\
 const ESCAPES: Record<string, string> = { a: '\x07', b: '\b', f: '\f', n: '\n', r: '\r', t: '\t', v: '\v' };
 
 /** An assignment with all its lines, a comment, a blank line, or a line that the engine skips as broken. */
-export interface EnvStatement {
+interface EnvStatement {
   source: string;
   /** Counted from 1. */
   line: number;

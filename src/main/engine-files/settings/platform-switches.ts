@@ -5,14 +5,14 @@ import { readEnv } from './env-file.ts';
 import type { EnvValues } from './env-text.ts';
 
 /** For each messaging platform the `.env` key without which the engine can't connect it. */
-export const PLATFORM_RULES: Readonly<Record<string, { envKey?: string; configKey?: string }>> = Object.fromEntries(
+const PLATFORM_RULES: Readonly<Record<string, { envKey?: string; configKey?: string }>> = Object.fromEntries(
   MESSAGING_PLATFORM_CATALOG.map(({ id, credential }) => [id, { envKey: credential }]),
 );
 
 const TRUTHY_VALUES = ['true', '1', 'yes', 'on'];
 
 /** What the platform's own block in `config.yaml` says; nothing when it leaves the choice to the engine. */
-export function readPlatformOverride(config: YamlNode | undefined, configKey: string): boolean | undefined {
+function readPlatformOverride(config: YamlNode | undefined, configKey: string): boolean | undefined {
   const value = atPath(config, [configKey, 'enabled'])?.value;
   return typeof value === 'boolean' ? value : undefined;
 }

@@ -2,7 +2,7 @@ const LOOPBACK = ['127.0.0.1', 'localhost', '::1', '[::1]'];
 const NAMES = ['http_proxy', 'https_proxy', 'all_proxy'] as const;
 
 /** What the desktop's own settings say: proxies by scheme ('' for none), and hosts that go without. */
-export interface SystemProxy {
+interface SystemProxy {
   http: string;
   https: string;
   direct: string[];

@@ -3,7 +3,7 @@ import { isMapping, valueAt } from '../../shared-files/index.ts';
 import { readConfigDocument } from './config-file.ts';
 
 /** How hard a model thinks, where the profile says so for that model alone. */
-export interface ReasoningOverride {
+interface ReasoningOverride {
   model: string;
   level: ReasoningLevel;
 }

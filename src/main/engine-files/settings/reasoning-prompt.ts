@@ -10,7 +10,7 @@ const OWNER = ['agent', ownerKey];
 type Prompt = string | string[] | null | undefined;
 
 /** The marker's proof that the application added the instruction, and what it takes to undo that. */
-export interface Ownership {
+interface Ownership {
   digest: string;
   original: 'missing' | 'null' | 'text' | 'list';
   separator: string;
@@ -40,7 +40,7 @@ export function project(text: string, binding: string, enabled: boolean): string
   return config.text();
 }
 
-export function readOwnership(raw: unknown, binding: string): Ownership {
+function readOwnership(raw: unknown, binding: string): Ownership {
   const items = typeof raw === 'string' ? parseJson(raw) : undefined;
   if (!Array.isArray(items) || items.length !== 6) throw new Error('ownership');
   const [version, owner, state, digest, original, separator] = items;

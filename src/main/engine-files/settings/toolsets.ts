@@ -45,7 +45,7 @@ export const setMessagingPlatformToolsetEnabled = (
 ) => setPlatformToolsetEnabled(platform, toolset, enabled, profile, DEFAULT_MESSAGING_PLATFORM_TOOLSETS);
 
 /** True when `config.yaml` now says so. A platform without a list starts from `defaults`. */
-export function setPlatformToolsetEnabled(
+function setPlatformToolsetEnabled(
   platform: string,
   toolset: string,
   enabled: boolean,

@@ -7,9 +7,9 @@ import {
 } from '../records/pid-record.ts';
 
 /** "gone": the process has ended, or the pid is proved to be another's by now. */
-export type ProcessState = 'live' | 'gone' | 'unknown';
+type ProcessState = 'live' | 'gone' | 'unknown';
 
-export type RecordedGateway = { state: 'none'; entry?: undefined } | { state: ProcessState; entry: GatewayPidEntry };
+type RecordedGateway = { state: 'none'; entry?: undefined } | { state: ProcessState; entry: GatewayPidEntry };
 
 /** What has become of the process that the profile's `gateway.pid` names. Says nothing of who owns it. */
 export async function lookAtRecordedGateway(probe: GatewayOwnershipProbe, profile: string): Promise<RecordedGateway> {

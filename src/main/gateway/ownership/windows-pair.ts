@@ -6,7 +6,7 @@ import { gatewayArguments, realInterpreter } from '../command.ts';
 import { type GatewayPidRecord, sameOwnershipPath } from '../records/pid-record.ts';
 
 /** What is known of the launcher from elsewhere. An inherited one has outlived its parent. */
-export interface LauncherAnchor {
+interface LauncherAnchor {
   pid: number;
   parent?: number;
   startTime: number;

@@ -44,7 +44,7 @@ export function parseGatewayPidText(path: string, text: string): GatewayPidEntry
   return { path, pid, raw, ...(isWhole && { record: { pid, kind, argv, start_time, ostrel_home } }) };
 }
 
-export function parseGatewayPidFile(path: string): GatewayPidEntry | undefined {
+function parseGatewayPidFile(path: string): GatewayPidEntry | undefined {
   try {
     return parseGatewayPidText(path, readFileSync(path, 'utf8'));
   } catch {
@@ -76,7 +76,7 @@ export function gatewayRecordProfileMatches({ argv }: { argv: readonly string[] 
 }
 
 /** The form in which paths are compared. */
-export function canonicalOwnershipPath(path: string, platform: NodeJS.Platform = process.platform): string {
+function canonicalOwnershipPath(path: string, platform: NodeJS.Platform = process.platform): string {
   return platform === 'win32' ? resolve(path).toLowerCase() : resolve(path);
 }
 

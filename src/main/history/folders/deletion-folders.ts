@@ -39,7 +39,7 @@ export function readHttpSessionContextFolders(
   return folders;
 }
 
-export function readLegacyProfileFolders(sessionIds: readonly string[], profile: string): Map<string, string> {
+function readLegacyProfileFolders(sessionIds: readonly string[], profile: string): Map<string, string> {
   const path = profilePaths(profile).stateDb;
   if (!isOwnFile(path)) return new Map();
   const db = openOrRefuse(path);

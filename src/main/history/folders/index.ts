@@ -7,7 +7,7 @@ export {
   writeInheritedFolder,
 } from './local-folders.ts';
 export { getRecentSessionContextFolders } from './recent-folders.ts';
-export { lockSessionContextFolders, type RemoteKind, type SessionFolderScope } from './reservations.ts';
+export { lockSessionContextFolders, type SessionFolderScope } from './reservations.ts';
 export {
   clearDeletedHttpSessionContextFolders,
   getTargetSessionContextFolder,

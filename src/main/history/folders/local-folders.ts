@@ -8,7 +8,7 @@ export function getSessionContextFolder(sessionId: string, profile?: string): st
   return getSessionContextFolders([sessionId], profile).get(sessionId) ?? null;
 }
 
-export function getSessionContextFolders(sessionIds: readonly string[], profile?: string): Map<string, string> {
+function getSessionContextFolders(sessionIds: readonly string[], profile?: string): Map<string, string> {
   const db = sessionIds.length > 0 ? getDbConnection(true, profile) : null;
   return db ? readSessionContextFolders(db, sessionIds) : new Map();
 }

@@ -62,7 +62,7 @@ export function clearDeletedHttpSessionContextFolders(sessionIds: readonly strin
 }
 
 /** Null when it is to be read and doesn't exist. Close it after use. */
-export function openTargetFolderDb(file: string, readOnly: boolean, kind: RemoteKind): Store | null {
+function openTargetFolderDb(file: string, readOnly: boolean, kind: RemoteKind): Store | null {
   const exists = targetExists(file, kind);
   if (readOnly && !exists) return null;
   if (!readOnly) mkdirSync(targetDirectory(kind), { recursive: true, mode: 0o700 });

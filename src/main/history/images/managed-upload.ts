@@ -43,7 +43,7 @@ export async function readManagedUpload(path: string, id: string): Promise<Image
 }
 
 /** Whether the file's first bytes are those of its type. */
-export function matchesImageFormat(bytes: Buffer, mime: string): boolean {
+function matchesImageFormat(bytes: Buffer, mime: string): boolean {
   const text = (from: number, to: number) => bytes.toString('latin1', from, to);
   switch (mime) {
     case 'image/png':

@@ -1,7 +1,7 @@
 const REFERENCE = /\[image attached at:/gi;
 const PLACEHOLDER_AT_END = /\[(?:screenshot|image)\]$/i;
 
-export interface VisionFallback {
+interface VisionFallback {
   /** The user's own text. */
   content: string;
   /** '' when the engine put no reference in place of an image. */

@@ -1,7 +1,7 @@
 import { fileToolTarget } from '../../../shared/chat/file-tool-target.ts';
 import { fieldsOf, jsonOf, textOf } from '../../../shared/record.ts';
 
-export interface ParsedToolCall {
+interface ParsedToolCall {
   /** Empty when the call has none. */
   callId: string;
   name: string;

@@ -32,8 +32,7 @@ export function deleteSessionContinuation(db: Store, sessionIds: readonly string
 }
 
 /** Items of the five kinds with members of the right types; everything else is left out. */
-export const normalizeContinuationItems = (items: readonly unknown[]): ContinuationItem[] =>
-  items.flatMap(normalizeItem);
+const normalizeContinuationItems = (items: readonly unknown[]): ContinuationItem[] => items.flatMap(normalizeItem);
 
 function normalizeItem(value: unknown): ContinuationItem[] {
   const item = fieldsOf(value);

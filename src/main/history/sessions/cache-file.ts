@@ -7,7 +7,7 @@ import { readCacheText, writeCacheText } from './cache-text.ts';
 /** The file only spares the next start its wait for the first sync, so it may lag behind. */
 const WRITE_AFTER_MS = 5 * 60_000;
 
-export interface SessionCache {
+interface SessionCache {
   /** In order of activity, the latest first. Replaced, never changed in place. */
   readonly sessions: readonly CachedSession[];
   /** Counts at once, and reaches the file some time later. */

@@ -7,7 +7,7 @@ function knowsSegments(db: Store): boolean {
   return COMPRESSION_DELETION_COLUMNS.every((column) => columns.has(column));
 }
 
-export interface Segment {
+interface Segment {
   id: string;
   title: string | null;
 }

@@ -1,7 +1,7 @@
 import { HISTORY_CONTENT_PAGE_CHARS } from '../../../shared/history/pages.ts';
 
 /** What stands before a JSON list of parts in a message's content: U+0000 and "json:". */
-export const STRUCTURED_CONTENT_PREFIX_HEX = '006A736F6E3A';
+const STRUCTURED_CONTENT_PREFIX_HEX = '006A736F6E3A';
 
 /** One more than a page, which tells whether more follows. */
 export const WINDOW_CHARS = HISTORY_CONTENT_PAGE_CHARS + 1;

@@ -4,8 +4,6 @@ import { systemLocale } from '../../../shared/i18n/index.ts';
 import { openPasswordBridge, type PasswordBridge } from './bridge.ts';
 import { sudoAccepts } from './sudo.ts';
 
-export type { PasswordBridge } from './bridge.ts';
-
 export interface AdministratorAccess {
   /** Asks for the password, unless sudo needs none. `stop` forgets it. */
   precacheSudoCredentials(parentWindow?: AppWindow): Promise<{ cancelled: boolean; ok: boolean; stop(): void }>;

@@ -3,7 +3,6 @@ import { fixedBackendUpdateDiagnostic } from '../../../shared/engine/diagnostics
 import { type Attempt, type InstallLogOptions, openAttempt } from './attempt.ts';
 import { vetFields } from './vetting.ts';
 
-export type { InstallLogOptions } from './attempt.ts';
 export type InstallEventRecorder = (event: string, fields?: Record<string, unknown>) => void;
 
 /** The attempt travels with the run's asynchronous context, so that two runs never write into each other's log. */

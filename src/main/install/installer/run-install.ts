@@ -29,7 +29,7 @@ export interface InstallRunParts {
   observeInstallerDiagnostics(lease: RootLease): void;
 }
 
-export interface InstallRun {
+interface InstallRun {
   onProgress: (progress: InstallProgress) => void;
   /** Whoever has to give an administrator's password gives it over this window. */
   parentWindow?: AppWindow | undefined;

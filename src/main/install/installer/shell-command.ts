@@ -7,7 +7,7 @@ import type { InstallSource } from './source.ts';
 export const NO_SCRIPT_CODE = 86;
 export const NO_CURL_CODE = 87;
 
-export interface ShellInstall {
+interface ShellInstall {
   source: InstallSource;
   release: EngineRelease;
   /** The root that holds the engine's program, and the program's folder. */

@@ -31,7 +31,7 @@ export function windowsInstallCommand({ source, release, updateOnly }: WindowsIn
 }
 
 /** The PowerShell lines that put the installer's text into `$script`. */
-export function windowsInstallerSourceLines(source: InstallSource, release: EngineRelease): string[] {
+function windowsInstallerSourceLines(source: InstallSource, release: EngineRelease): string[] {
   if (source.kind === 'offline') {
     return [
       'try {',

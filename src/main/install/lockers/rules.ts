@@ -10,7 +10,7 @@ export interface ProcessRow {
   started: string;
 }
 
-export interface Installation {
+interface Installation {
   platform: NodeJS.Platform;
   /** The folders of the install home that hold programs. */
   objects: string[];
@@ -25,7 +25,7 @@ const FIRST_TOKEN = /^\s*(?:"[^"]*"|\S+)\s+/;
 const AS_MODULE = /^-m\s+ostrel_cli\.main\s+/;
 
 /** Whether the engine's command line was told to be a server, rather than to do something for a person. */
-export function runtimeCommand(text: string | undefined): boolean {
+function runtimeCommand(text: string | undefined): boolean {
   const words = text?.trim().split(/\s+/) ?? [];
   const named = words[0] === '-p' || words[0] === '--profile';
   if (named && !PROFILE_NAME.test(words[1] ?? '')) return false;

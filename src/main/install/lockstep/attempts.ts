@@ -8,7 +8,7 @@ import { safeWriteFile } from '../../shared-files/index.ts';
 const MAX_BACKEND_ATTEMPTS = 2;
 
 /** The automatic updates to one version that haven't led to it. */
-export interface Attempts {
+interface Attempts {
   attempts: number;
   /** Absent while an attempt runs, and after one during which the application was killed. */
   lastError?: RunFailureCode;

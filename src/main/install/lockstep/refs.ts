@@ -1,4 +1,4 @@
-export type LockstepAction = 'none' | 'update' | 'warn-backend-newer';
+type LockstepAction = 'none' | 'update' | 'warn-backend-newer';
 
 /** What to do about the installed engine. Refs that differ only after their numbers are replaced, in either direction. */
 export function decideLockstep(embedded: string, installed: string | null): LockstepAction {
@@ -7,7 +7,7 @@ export function decideLockstep(embedded: string, installed: string | null): Lock
   return compareRefs(installed, embedded) > 0 ? 'warn-backend-newer' : 'update';
 }
 
-export function compareRefs(a: string, b: string): number {
+function compareRefs(a: string, b: string): number {
   const [left, right] = [numbersOf(a), numbersOf(b)];
   for (let part = 0; part < Math.max(left.length, right.length); part++) {
     const difference = (left[part] ?? 0) - (right[part] ?? 0);

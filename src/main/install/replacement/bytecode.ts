@@ -6,7 +6,7 @@ import { noticeOf, type Tell } from './notices.ts';
 
 const NOT_WALKED = ['node_modules', '.git'];
 
-export interface PycachePurge {
+interface PycachePurge {
   removed: number;
   survived: string[];
 }

@@ -37,7 +37,7 @@ export interface ReplacementParts extends InstallRunParts {
   clearVersionCache(): void;
 }
 
-export interface ReplacementRun {
+interface ReplacementRun {
   onProgress: Tell;
   parentWindow?: AppWindow | undefined;
   /** Ends when the data root changes hands, or the application ends. */

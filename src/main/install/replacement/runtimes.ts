@@ -7,7 +7,7 @@ import type { StartAfterReplacement } from './proof.ts';
 type Phase = BackendUpdateDiagnostic['phase'];
 type Cause = BackendUpdateDiagnostic['cause'];
 
-export interface StopResult {
+interface StopResult {
   clean: boolean;
   cause?: Cause;
 }

@@ -12,14 +12,14 @@ const ROOM_LEFT = 256 << 20;
 /** All pages in one step, and so under one read transaction; in several, each write of the engine would begin it anew. */
 const ALL_PAGES = 2 ** 31 - 1;
 
-export interface StateDbCheck {
+interface StateDbCheck {
   exists: boolean;
   size: number;
   headerOk: boolean;
   message: string;
 }
 
-export type EmergencyBackup = { backedUp: true; stamp: string; path: string } | { backedUp: false; reason: string };
+type EmergencyBackup = { backedUp: true; stamp: string; path: string } | { backedUp: false; reason: string };
 
 /** Copies the default profile's conversations before any engine process is stopped. Never fails a run. */
 export async function guardStateDbBeforeKill(phase: '安装/修复' | '更新'): Promise<void> {
@@ -36,7 +36,7 @@ export async function guardStateDbBeforeKill(phase: '安装/修复' | '更新'):
   }
 }
 
-export function checkStateDb(home: string): StateDbCheck {
+function checkStateDb(home: string): StateDbCheck {
   const file = join(home, 'state.db');
   if (!existsSync(file))
     return { exists: false, size: 0, headerOk: false, message: 'state.db 不存在(全新安装尚未建库)' };

@@ -14,7 +14,7 @@ const UNVERIFIED = [
   'persists, run `ostrel update` in a terminal for detailed diagnostics.',
 ].join('\n');
 
-export type VenvScan =
+type VenvScan =
   | { kind: 'clear' | 'blocked'; result: { blocked: boolean; processes: unknown[] } }
   | { kind: 'probe-failure'; error: string };
 
@@ -34,7 +34,7 @@ export async function warnVenvBlockers(tell: Tell, platform = process.platform):
   }
 }
 
-export async function scanVenvBlockers(root: string, platform = process.platform): Promise<VenvScan> {
+async function scanVenvBlockers(root: string, platform = process.platform): Promise<VenvScan> {
   const python = join(root, 'venv', platform === 'win32' ? 'Scripts/python.exe' : 'bin/python3');
   if (!existsSync(python)) return failure('venv python not found');
   const options = { ...HIDDEN_SUBPROCESS_OPTIONS, cwd: root, timeout: SCAN_TIMEOUT_MS };

@@ -11,7 +11,7 @@ import {
 } from '../../skills/index.ts';
 import { retireFactoryDefaults } from './retirement.ts';
 
-export interface FactoryBundles {
+interface FactoryBundles {
   /** A gateway that runs still has what was there before. */
   needsRestart: boolean;
   error?: string;

@@ -12,7 +12,7 @@ import { matches, plainPath } from './factory-files.ts';
  * What the old factory files looked like: `{version}` under a bundle's name, the digests of its files under a tree's
  * path, one digest under an alias file's path, and `{urls, tokenSha256}` under `MCP_ENTRY`.
  */
-export type RetirementManifest = Record<string, unknown>;
+type RetirementManifest = Record<string, unknown>;
 
 const ARCHIVE = '.quorvel-retired-v072';
 const MCP_ENTRY = 'mcp_servers/zub';

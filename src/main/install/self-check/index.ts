@@ -16,7 +16,7 @@ const DEPENDENCY_CHECK_BUDGET_MS = 60_000;
 /** Findings that a variable of the application may have caused. */
 const ENVIRONMENT_ISSUES = ['wrong_environment', 'foreign_distribution', 'foreign_module', 'unproven_module_origin'];
 
-export interface SelfCheckParts {
+interface SelfCheckParts {
   /** Folders that may hold the dependency checker, the application's own first. */
   resourceFolders: string[];
   setBackendSelfCheck: ReturnType<typeof createSelfCheckRecord>['setBackendSelfCheck'];

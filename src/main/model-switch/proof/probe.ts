@@ -11,7 +11,7 @@ export type ProbeClient = Pick<
   'request' | 'eventStreamGeneration' | 'findRecentEvent' | 'onEvent'
 >;
 
-export interface Probe {
+interface Probe {
   profile: string;
   route: ModelRoute;
   managedExpected: boolean;

@@ -1,6 +1,6 @@
 import type { ModelRoute } from '../../../shared/models/model-route.ts';
 
-export type ProofStage = 'transport' | 'session-create' | 'session-info';
+type ProofStage = 'transport' | 'session-create' | 'session-info';
 
 /** What the engine said when it was asked to open a conversation on a route. The caller compares. */
 export interface DashboardRouteProof {

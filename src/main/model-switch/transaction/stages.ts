@@ -1,6 +1,6 @@
 import type { ModelChangeStage } from '../../../shared/models/model-change.ts';
 
-export type StageResult<Value> =
+type StageResult<Value> =
   | { kind: 'done'; value: Value }
   | { kind: 'failed'; error: unknown }
   /** The operation goes on; `settled` never rejects. */

@@ -10,7 +10,7 @@ import { type InventoryTimer, inventoryTimer } from './timer.ts';
 import type { DesktopInventoryResult, InventoryBudget, InventoryMachine, InventoryObservation } from './types.ts';
 import { windowsInstances } from './windows.ts';
 
-export type { DesktopInstance, DesktopInventoryResult, InventoryBudget, InventoryCause } from './types.ts';
+export type { DesktopInstance, DesktopInventoryResult, InventoryBudget } from './types.ts';
 
 /** What one inventory may take by itself, and all inventories of one phase of an installation together. */
 const BUDGET_MS = 425;
@@ -77,7 +77,7 @@ function thisMachine(): InventoryMachine {
 }
 
 /** Ships beside the application, for a Windows without WMIC; null when it isn't there. */
-export function windowsProcessInventoryScript(resources = shippedResources()): string | null {
+function windowsProcessInventoryScript(resources = shippedResources()): string | null {
   const script = resources && join(resources, 'windows-process-inventory.wsf');
   return script && existsSync(script) ? script : null;
 }

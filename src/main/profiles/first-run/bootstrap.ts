@@ -26,7 +26,7 @@ import {
   pinSttLanguage,
 } from './pins.ts';
 
-export interface BootstrapOptions {
+interface BootstrapOptions {
   /** The model in the file is the factory's, not the user's. */
   replaceFactoryConfig?: boolean;
   /** Somebody else writes the managed default route, later. */

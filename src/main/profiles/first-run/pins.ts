@@ -7,16 +7,16 @@ import { QUORVEL_TTS_COMMANDS } from './speech-command.ts';
 
 export type Pin = (config: YamlSession) => void;
 
-export const QUORVEL_TTS_PROVIDER = 'quorvel-local-zh';
-export const QUORVEL_STT_PROVIDER = 'local_command';
-export const QUORVEL_STT_LANGUAGE = 'zh';
-export const QUORVEL_AGENT_MAX_TURNS = 150;
+const QUORVEL_TTS_PROVIDER = 'quorvel-local-zh';
+const QUORVEL_STT_PROVIDER = 'local_command';
+const QUORVEL_STT_LANGUAGE = 'zh';
+const QUORVEL_AGENT_MAX_TURNS = 150;
 
 /** They send the text off the machine. */
 const EGRESSING_TTS_PROVIDERS = ['edge', 'openai', 'elevenlabs', 'gemini', 'xai', 'mistral', 'deepinfra'];
 
 /** Hidden from the engine's catalog of models. */
-export const QUORVEL_EXCLUDED_PROVIDERS = [
+const QUORVEL_EXCLUDED_PROVIDERS = [
   'vusk',
   'openai-api',
   'openai-codex',

@@ -20,7 +20,7 @@ export interface FarSocket {
 }
 
 /** What the page gets in their place. */
-export interface NearSocket {
+interface NearSocket {
   baseUrl: string;
   wsUrl: string;
   token: string;

@@ -9,8 +9,7 @@ import type { FarSocket, PassThrough } from './pass-through.ts';
 
 const PROBE_MS = 5000;
 
-export const dashboardStatusRequiresOAuth = (status: unknown): boolean =>
-  isRecord(status) && status.auth_required === true;
+const dashboardStatusRequiresOAuth = (status: unknown): boolean => isRecord(status) && status.auth_required === true;
 
 /**
  * Resolves when the engine's dashboard would carry a chat of this profile; fails with a `RemoteError` that says why
@@ -38,7 +37,7 @@ export function notRunning(error: unknown, supported = true): DashboardStatus {
   return { supported, running: false, error: (error as Error).message, errorCode };
 }
 
-export interface FarDashboard extends Pick<FarSocket, 'leadsThere'> {
+interface FarDashboard extends Pick<FarSocket, 'leadsThere'> {
   config: RemoteRequestConfig;
   mode: 'remote' | 'ssh';
   /** False once the connection is another one. */

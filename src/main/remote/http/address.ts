@@ -2,7 +2,7 @@ import type { RemoteChatTransport } from '../../../shared/engine/connection.ts';
 import { normaliseRemoteUrl } from '../../../shared/engine/remote-url.ts';
 import { RemoteError } from '../failure.ts';
 
-export type RemoteService = 'dashboard' | 'api-server';
+type RemoteService = 'dashboard' | 'api-server';
 
 /** Where a request goes. It holds the key, so it never leaves the main process. */
 export interface RemoteRequestConfig {

@@ -7,7 +7,7 @@ import { RemoteError } from '../failure.ts';
 /** A long conversation with its pictures fits; a server that never stops talking doesn't. */
 const MAX_REPLY_BYTES = 128 << 20;
 
-export interface Exchange {
+interface Exchange {
   url: URL;
   method: string;
   headers: Record<string, string | number>;

@@ -3,7 +3,7 @@ import { type RemoteRequestConfig, remoteRestService } from './address.ts';
 import { remoteRequestJson } from './request.ts';
 import { type Fields, trimmed } from './values.ts';
 
-export async function remoteStatus(config: RemoteRequestConfig): Promise<Fields> {
+async function remoteStatus(config: RemoteRequestConfig): Promise<Fields> {
   const path = remoteRestService(config) === 'api-server' ? '/health' : '/api/status';
   return fieldsOf(await remoteRequestJson(config, path, { timeoutMs: 30_000 }));
 }

@@ -19,7 +19,7 @@ interface Gateway extends GatewaySettings {
 /** The address and the key that belong together. */
 export type SshTarget = RemoteRequestConfig & Pick<Gateway, 'awaitsRestart'> & { profile: string };
 
-export interface SshGatewayOptions {
+interface SshGatewayOptions {
   /** That of a default profile which names none. */
   remotePort: number;
   /** Where the default profile's forwarding listens, if that port is free. */

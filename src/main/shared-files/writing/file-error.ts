@@ -1,7 +1,7 @@
 import { DEFAULT_ACTIVE_LOCALE, t } from '../../../shared/i18n/index.ts';
 import { YamlFault, type YamlFaultCode } from '../yaml/fault.ts';
 
-export type FileErrorCode =
+type FileErrorCode =
   | YamlFaultCode
   | 'yaml-no-scalar'
   | 'env-unreadable'
@@ -15,7 +15,7 @@ export type FileErrorCode =
   | 'file-unreadable'
   | 'file-not-utf8';
 
-export interface FilePlace {
+interface FilePlace {
   file: string;
   /** Counted from 1. */
   line?: number;

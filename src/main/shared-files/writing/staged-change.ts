@@ -22,7 +22,7 @@ export interface StagedFileChange {
   rollback(): boolean;
 }
 
-export interface ReplacementOptions {
+interface ReplacementOptions {
   /** Asked about the bytes as they were read back from the disk. */
   verify?: (written: Uint8Array) => boolean;
   expected?: ExpectedSource;

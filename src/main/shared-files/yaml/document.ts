@@ -15,7 +15,7 @@ const engineSchema = YAML11_SCHEMA.withTags(
   }),
 );
 
-export interface ParsedYaml {
+interface ParsedYaml {
   /** Null for a text without a document. */
   value: unknown;
   events: Event[];

@@ -1,12 +1,12 @@
 /** Documents as people write them: every style of YAML, a comment on nearly every line, no two alike. For tests. */
 import type { YamlPath } from './nodes.ts';
 
-export interface RandomDocument {
+interface RandomDocument {
   text: string;
   value: Record<string, unknown>;
 }
 
-export type Random = ReturnType<typeof createRandom>;
+type Random = ReturnType<typeof createRandom>;
 
 export function createRandom(seed: number) {
   let state = seed;

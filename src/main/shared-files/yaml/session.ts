@@ -7,7 +7,7 @@ import { rewrite } from './rewrite.ts';
 import { scalarText } from './scalars.ts';
 
 /** A list of keys and indexes, or a text that is cut at its dots. A key with a dot in it needs the list. */
-export type SettingPath = YamlPath | string;
+type SettingPath = YamlPath | string;
 
 /** Any number of changes to one YAML text, which is parsed once and proved once. All refusals are `YamlFault`s. */
 export interface YamlSession {

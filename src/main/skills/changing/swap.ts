@@ -21,7 +21,7 @@ export interface Move {
   staged?: string;
 }
 
-export interface Swap {
+interface Swap {
   moves: Move[];
   enable?: string[];
   disable?: string[];

@@ -4,7 +4,7 @@ import { isMapping, parseYaml } from '../../shared-files/index.ts';
 
 export const DEFAULT_VERSION = '1.0.0';
 
-export type SkillFacts = Omit<InstalledSkill, 'category' | 'path'>;
+type SkillFacts = Omit<InstalledSkill, 'category' | 'path'>;
 type Fields = Record<string, unknown>;
 
 /** The fields of a YAML text, none when it is no mapping; nothing when it is no YAML. */

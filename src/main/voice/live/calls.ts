@@ -20,7 +20,7 @@ import { amountOf, createLiveCallUsage } from './usage.ts';
 
 const FIGURES = ['count', 'p95Ms', 'maxMs', 'matched', 'unmatched'];
 
-export interface LiveCallDeps extends LiveAccess, Pick<System, 'proxyFor'> {
+interface LiveCallDeps extends LiveAccess, Pick<System, 'proxyFor'> {
   service: string;
 }
 

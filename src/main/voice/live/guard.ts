@@ -25,7 +25,7 @@ interface LiveGuardRecord {
   dispose(): void;
 }
 
-export interface GuardDeps extends LiveAccess {
+interface GuardDeps extends LiveAccess {
   service: string;
   isolatedLiveCandidate(): boolean;
   /** Asks the user whether utterances may be judged at their cost. */

@@ -16,7 +16,7 @@ export type KeyRefusal =
   | 'provider-disabled'
   | 'owned-key-unavailable';
 
-export interface KeySources {
+interface KeySources {
   config: Readonly<Row>;
   /** The profile's value of an environment name. */
   lookUp(name: string): string;

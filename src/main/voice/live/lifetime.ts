@@ -1,6 +1,6 @@
 const DRAIN_MS = 5000;
 
-export interface LifetimeActions {
+interface LifetimeActions {
   /** The call is no longer active. */
   stop(reason: string): void;
   /** Asks the service to close the session. */

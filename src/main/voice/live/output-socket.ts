@@ -8,7 +8,7 @@ const OBSERVED: unknown[] = ['session.delegation.created', 'response.event', 'se
 const MAX_FRAME_MS = 2000;
 const CHARACTERS_PER_MS = 64;
 
-export interface LiveOutput {
+interface LiveOutput {
   service: string;
   key: string;
   sessionId: string;

@@ -8,7 +8,7 @@ import { preparationScript, previouslyInstalled, recogniserPresent, supported } 
 const KEPT_ERRORS = 2048;
 const FAILURE = /sensevoice preparation failed: ([A-Za-z]+) *(\d{3})?/;
 
-export interface PreparationDeps {
+interface PreparationDeps {
   /** Such as "darwin-arm64". */
   platformKey: string;
   isOnline(): boolean;

@@ -5,7 +5,7 @@ import { accountPortConflictHint } from '../error-texts.ts';
 import { Waiting } from '../waiting.tsx';
 import { type IdentitiesView, mayAct, maySwitch, type SwitchRefusal } from './identities.ts';
 
-export interface NoticeProps {
+interface NoticeProps {
   view: IdentitiesView;
   onRetry(): void;
   onBack(): void;

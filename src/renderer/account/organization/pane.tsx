@@ -10,7 +10,7 @@ import { InvitationRow, OrgRow, PersonalRow } from './rows.tsx';
 import '../account.css';
 
 /** The choice that follows a sign-in. */
-export interface IdentitySelection {
+interface IdentitySelection {
   ticket: string;
   /** Never rejects. */
   onContinue(): Promise<void>;

@@ -3,7 +3,7 @@ import { createStore, useStore } from '../../store.ts';
 import { all, onWindowEvent } from '../../window-events.ts';
 import { answerOf } from './identities.ts';
 
-export interface PickView {
+interface PickView {
   /** While there is one, the user has to choose. */
   ticket?: string;
   error?: 'unreadable' | 'notCompleted';

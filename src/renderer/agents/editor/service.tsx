@@ -4,12 +4,12 @@ import { ErrorBoundary } from '../../ui/index.ts';
 
 const ProfileModal = lazy(() => import('./profile-modal.tsx'));
 
-export interface ProfileModalService {
+interface ProfileModalService {
   openProfile(name: string): void;
   closeProfile(): void;
 }
 
-export interface ProfileModalProviderProps {
+interface ProfileModalProviderProps {
   profiles: readonly ProfileSummary[];
   reload(): unknown;
   /** Closes the profile's tabs and deletes it. Never rejects. */

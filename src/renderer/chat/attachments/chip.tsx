@@ -5,7 +5,7 @@ import { Icon, IconButton } from '../../ui/index.ts';
 import { Lightbox, useMediaContextMenu } from '../media/index.ts';
 import './attachments.css';
 
-export interface AttachmentChipProps {
+interface AttachmentChipProps {
   attachment: ChatAttachment;
   onRemove?: () => void;
   /** The thumbnail could not be drawn. */

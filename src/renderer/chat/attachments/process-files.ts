@@ -14,7 +14,7 @@ import type { AttachmentError } from './errors.ts';
 import { PastedText } from './pasted-text.ts';
 import { decodeText, isTextFile } from './text-file.ts';
 
-export interface ProcessOptions {
+interface ProcessOptions {
   sessionId?: string | null;
   /** The engine runs on another machine, and can't read this one's paths. */
   remoteMode?: boolean;

@@ -22,7 +22,7 @@ const engineCommand = (name: string, description: string): SlashCommandDef => ({
 });
 
 /** Of a name that stands twice the first counts; an alias never hides a command, and always leads to one. */
-export function agentCommandsFromCatalog({ pairs, categories = [], canon = {} }: CommandCatalog) {
+function agentCommandsFromCatalog({ pairs, categories = [], canon = {} }: CommandCatalog) {
   const commands = new Map<string, SlashCommandDef>();
   for (const [given, description] of pairs ?? categories.flatMap((category) => category.pairs ?? [])) {
     const name = normalizeName(given);

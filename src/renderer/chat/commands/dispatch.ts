@@ -5,7 +5,7 @@ import type { ParsedCommand } from './parse.ts';
 import type { SlashContext } from './types.ts';
 
 /** "prompt": the command stands for a prompt, which goes to the model with the attachments. */
-export type SlashCommandResult =
+type SlashCommandResult =
   | { type: 'handled'; output?: string }
   | { type: 'error'; message: string }
   | { type: 'prompt'; prompt: string; output?: string };

@@ -7,7 +7,7 @@ import { handleSlashCommand } from './dispatch.ts';
 import type { ParsedCommand } from './parse.ts';
 import type { CommandHost } from './types.ts';
 
-export interface CommandDeps {
+interface CommandDeps {
   transcript: Transcript;
   turnUnderWay(): ChatTurn | null;
   catalog: CatalogSource;

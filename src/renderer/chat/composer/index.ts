@@ -1,4 +1,3 @@
-export { ChatInput, type ChatInputProps, type CommandMenuPlace } from './chat-input.tsx';
-export type { ContextUsage } from './context-gauge.tsx';
+export { ChatInput, type CommandMenuPlace } from './chat-input.tsx';
 export type { ComposerHandle } from './handle.ts';
 export { readinessText } from './readiness-text.ts';

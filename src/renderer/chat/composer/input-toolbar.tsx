@@ -12,7 +12,7 @@ import { useI18n } from '../../i18n/index.ts';
 import { IconButton } from '../../ui/index.ts';
 import { lacksRoomAbove, measureLayout, type ToolbarLayout } from './toolbar-layout.ts';
 
-export interface InputToolbarProps {
+interface InputToolbarProps {
   attachment: ReactNode;
   model: ReactNode;
   /** Folded away where room is short; stays mounted all the while. */

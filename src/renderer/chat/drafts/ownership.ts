@@ -1,7 +1,7 @@
 import type { ChatAttachment } from '../../../shared/chat/attachment.ts';
 
 /** A draft belongs to one run, under one profile, under one engine connection. */
-export interface DraftOwner {
+interface DraftOwner {
   runId: string;
   profile: string;
   connectionGeneration: number;

@@ -5,7 +5,7 @@ import { createStore } from '../../store.ts';
 import { all, onWindowEvent } from '../../window-events.ts';
 import { readManagedRelayFlag } from '../readiness/index.ts';
 
-export interface Balance {
+interface Balance {
   /** This user's chats are billed through the managed relay. */
   eligible: boolean;
   dismissed: boolean;

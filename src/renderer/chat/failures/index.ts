@@ -19,10 +19,8 @@ export {
 export {
   adviceFor,
   describeAttachmentError,
-  describeAuthError,
   formatErrorMessage,
   isAttachmentContextLimitError,
-  isByokConflict,
   noteTurnFailure,
   type TurnErrorContext,
 } from './turn-errors.ts';

@@ -43,7 +43,7 @@ export function isAttachmentContextLimitError(error: string): boolean {
 }
 
 /** What a refusal over credentials, balance or provider means for the user; nothing for any other failure. */
-export function describeAuthError(error: string | undefined, context: TurnErrorContext): string | undefined {
+function describeAuthError(error: string | undefined, context: TurnErrorContext): string | undefined {
   const text = error?.trim();
   if (!text) return undefined;
   if (isByokConflict(text)) return t('errors.keyConflict');
@@ -79,7 +79,7 @@ export function refusedProvider(error: string): string | undefined {
 }
 
 /** A personal key met an endpoint that only managed credentials may use, or the other way round. */
-export function isByokConflict(error: string): boolean {
+function isByokConflict(error: string): boolean {
   return (
     error.includes(BYOK_CONFLICT_CODE) ||
     error.includes('A Quorvel managed credential cannot be used with an external provider endpoint')

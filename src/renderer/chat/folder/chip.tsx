@@ -6,7 +6,7 @@ import './folder.css';
 
 const MOST_RECENT = 20;
 
-export interface ContextFolderChipProps {
+interface ContextFolderChipProps {
   contextFolder: string | null;
   worktreeVisible: boolean;
   onPickFolder(): void;

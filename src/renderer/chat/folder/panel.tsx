@@ -24,7 +24,7 @@ const MIN_PANEL_WIDTH = 220;
 const WIDTH_STORAGE_KEY = 'ostrel:worktreePanelWidth';
 const REVEAL_LABELS: Record<string, string> = { win32: 'showInExplorer', darwin: 'showInFinder' };
 
-export interface WorktreePanelProps {
+interface WorktreePanelProps {
   /** For another folder, mount another panel. */
   folderPath: string;
   /** Any change of it asks for a new reading. */

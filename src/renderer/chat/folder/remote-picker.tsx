@@ -4,7 +4,7 @@ import { useI18n } from '../../i18n/index.ts';
 import { Banner, Button, Field, FormDialog, IconButton, InputGroup, Skeleton, Tree } from '../../ui/index.ts';
 import { childPath, isAbsolutePath, parentPath } from './paths.ts';
 
-export interface RemoteFolderPickerProps {
+interface RemoteFolderPickerProps {
   initialPath: string | null;
   onCancel(): void;
   onSelect(path: string): void;

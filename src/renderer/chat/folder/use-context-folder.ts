@@ -22,7 +22,7 @@ interface FolderState {
   known: boolean;
 }
 
-export interface ContextFolderInput {
+interface ContextFolderInput {
   profile: string;
   activity: ChatRunActivity;
   initialSessionId: string | null;

@@ -3,7 +3,7 @@ import { AppModal, AppModalTitle, Button, IconButton } from '../../ui/index.ts';
 import { useMediaContextMenu, useSaveMedia } from './use-media-menu.ts';
 import './media.css';
 
-export interface LightboxProps {
+interface LightboxProps {
   /** What the page can draw of it. */
   shown: string;
   /** Where it came from. */

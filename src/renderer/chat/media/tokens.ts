@@ -16,7 +16,7 @@ export interface MediaSegment {
   start: number;
 }
 
-export type ContentSegment = { type: 'text'; value: string; start: number } | MediaSegment;
+type ContentSegment = { type: 'text'; value: string; start: number } | MediaSegment;
 
 const IMAGE_EXT = /\.(?:png|jpe?g|gif|webp|svg|bmp|avif)$/i;
 /** What people are handed as a result. Source files are talked about all the time, and stay text. */

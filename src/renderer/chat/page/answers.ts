@@ -4,7 +4,7 @@ import type { ComposerHandle } from '../composer/index.ts';
 import type { ChatAttachment } from '../rows/index.ts';
 import type { AnswerOutcome, DashboardChatTransport, LegacyRoad } from '../transport/index.ts';
 
-export interface AnswerDeps {
+interface AnswerDeps {
   composer(): ComposerHandle | null;
   transport(): Pick<DashboardChatTransport, 'answerQuestion' | 'view'>;
   legacy: LegacyRoad;

@@ -26,7 +26,7 @@ import { usePanels } from './use-panels.tsx';
 import './page.css';
 import { raise } from '../../window-events.ts';
 
-export interface ChatProps extends ChatPageProps {
+interface ChatProps extends ChatPageProps {
   /** The tab is the chosen one. */
   active: boolean;
   /** It is, and the window shows the chat. */

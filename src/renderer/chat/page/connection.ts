@@ -12,7 +12,7 @@ export interface ChatConnection {
 const UNREAD: ChatConnection = { loaded: false, mode: 'local', preference: 'auto' };
 const UNREADABLE: ChatConnection = { loaded: true, mode: 'ssh', preference: 'legacy' };
 
-export function chatConnectionOf(config: Partial<PublicConnectionConfig> & { mode: ConnectionMode }): ChatConnection {
+function chatConnectionOf(config: Partial<PublicConnectionConfig> & { mode: ConnectionMode }): ChatConnection {
   const { mode, remoteChatTransport = 'auto', sshChatTransport = 'auto' } = config;
   const preferences = { local: 'auto', remote: remoteChatTransport, ssh: sshChatTransport } as const;
   return { loaded: true, mode, preference: preferences[mode] };

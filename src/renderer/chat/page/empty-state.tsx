@@ -2,7 +2,7 @@ import { useI18n } from '../../i18n/index.ts';
 import { Banner, Button } from '../../ui/index.ts';
 import { ScenarioStarters } from '../scenarios/index.ts';
 
-export interface ChatEmptyStateProps {
+interface ChatEmptyStateProps {
   /** Without an id, all of them are asked for. */
   onOpenWorkScenarios(scenarioId?: string): void;
   onOpenModelSetup(): void;

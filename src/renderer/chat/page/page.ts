@@ -16,7 +16,7 @@ import { createPageStore } from './state.ts';
 import { isInTurn, type Work, workOf } from './work.ts';
 
 /** What changes around a page while its work goes on. */
-export interface Surroundings {
+interface Surroundings {
   transport: DashboardChatTransport;
   /** The connection's settings have been read, so that messages know their way. */
   connected: boolean;
@@ -31,7 +31,7 @@ export interface Surroundings {
   managedRelay: { readonly current: boolean };
 }
 
-export interface PageInit {
+interface PageInit {
   runId: string;
   activity: ChatRunActivity;
   initialMessages?: readonly ChatMessage[];

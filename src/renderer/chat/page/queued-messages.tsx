@@ -2,7 +2,7 @@ import { useI18n } from '../../i18n/index.ts';
 import { Button, Icon, IconButton, Spinner } from '../../ui/index.ts';
 import { type QueueView, queuedText } from '../requests/index.ts';
 
-export interface QueuedMessagesProps {
+interface QueuedMessagesProps {
   queue: QueueView;
   /** It won't go on by itself. */
   blocked: boolean;

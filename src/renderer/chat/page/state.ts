@@ -3,7 +3,7 @@ import type { AgentStatus, ChatUsage } from '../transport/index.ts';
 import { type ProgressLine, progressAfterStatus, toolProgress } from './progress.ts';
 
 /** What one chat page knows besides its rows. */
-export interface PageState {
+interface PageState {
   /** A turn of this tab is running. */
   readonly loading: boolean;
   /** The conversation's stored id. */

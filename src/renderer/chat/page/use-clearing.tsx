@@ -7,7 +7,7 @@ import type { ChatModel } from '../route/index.ts';
 import type { ChatTabs } from '../tabs/tabs.ts';
 import type { ChatPage } from './page.ts';
 
-export interface ClearingInput {
+interface ClearingInput {
   page: ChatPage;
   model: ChatModel;
   tabs: ChatTabs;

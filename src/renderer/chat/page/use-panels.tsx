@@ -13,7 +13,7 @@ import type { DashboardChatTransport, Transcript } from '../transport/index.ts';
 import { inspectionRequest, useWebPreview, WebPreviewPanel } from '../web-preview/index.ts';
 import type { ChatPage } from './page.ts';
 
-export interface PanelsInput {
+interface PanelsInput {
   page: ChatPage;
   folder: ContextFolder;
   transport: DashboardChatTransport;

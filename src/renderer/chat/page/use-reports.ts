@@ -4,7 +4,7 @@ import { type ChatRunActivity, tabTitle } from '../runs/index.ts';
 import type { ChatTabs } from '../tabs/tabs.ts';
 import type { ChatPage } from './page.ts';
 
-export interface Reported {
+interface Reported {
   runId: string;
   tabs: ChatTabs;
   activity: ChatRunActivity;

@@ -15,7 +15,7 @@ export type Work =
   | 'queued'
   | 'none';
 
-export interface WorkSigns {
+interface WorkSigns {
   /** A turn of this tab runs, on either road. */
   loading: boolean;
   /** The legacy road's turn asks something. */

@@ -2,7 +2,7 @@ import { useI18n } from '../../i18n/index.ts';
 import { Button } from '../../ui/index.ts';
 import { useOneAtATime } from '../use-one-at-a-time.ts';
 
-export interface ApprovalProps {
+interface ApprovalProps {
   text: string;
   onApprove: () => Promise<void>;
   onDeny: () => Promise<void>;

@@ -8,7 +8,7 @@ import './questions.css';
 /** Tells the engine to go on and decide by itself. */
 const SKIP_ANSWER = '';
 
-export interface ClarifyCardProps {
+interface ClarifyCardProps {
   msg: ClarifyMessage;
   /** False when the answer didn't get through. Whoever takes it closes the question's row. */
   onAnswer(requestId: string, answer: string): Promise<boolean>;

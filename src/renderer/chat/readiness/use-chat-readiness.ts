@@ -19,7 +19,7 @@ export interface ChatReadinessResult {
   unconfigured?: boolean;
 }
 
-export interface ChatReadinessInput extends ModelRoute {
+interface ChatReadinessInput extends ModelRoute {
   profile?: string;
   /** The conversation's own route. */
   modelOverride?: ModelRoute;

@@ -3,7 +3,7 @@ import { ContinuousChatBusyError } from '../failures/index.ts';
 import { type ChatAttachment, type ChatTurn, createTurn } from '../rows/index.ts';
 import type { Stop } from '../transport/index.ts';
 
-export interface InterjectionDeps {
+interface InterjectionDeps {
   /** A test whether the chat, its model and its connection are still those of now; nothing when no work may begin. */
   lease(): (() => boolean) | undefined;
   /** Null when nobody knows. */

@@ -10,20 +10,20 @@ import type { ChatAttachment } from '../rows/index.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
 import { makeOwnedRequest, type OwnedRequest } from './request.ts';
 
-export type PauseReason = 'model-outage' | 'session-resume';
+type PauseReason = 'model-outage' | 'session-resume';
 
 /** What a request sends itself with. The result says when an outage of the model kept it back. */
 export type Send = () => Promise<ModelOutageNotSubmitted | undefined>;
 
 /** What the queue must know of the page at the moment it looks. */
-export interface QueueConditions {
+interface QueueConditions {
   /** The model is in outage. */
   outage: boolean;
   /** A turn runs, a question waits, the engine is being updated: anything that must be over first. */
   occupied: boolean;
 }
 
-export interface QueueDeps {
+interface QueueDeps {
   activity: ChatRunActivity;
   conditions(): QueueConditions;
   /** Sends a waiting message that has come to its turn. */

@@ -20,7 +20,7 @@ export interface SendOptions {
   turn?: ChatTurn;
 }
 
-export interface SubmissionDeps {
+interface SubmissionDeps {
   queue: RequestQueue;
   activity: ChatRunActivity;
   page(): {

@@ -11,7 +11,7 @@ import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
 
 /** The route that a chat runs on, and its model's name for people. */
-export interface ChatRoute extends SessionModelOverride {
+interface ChatRoute extends SessionModelOverride {
   displayName: string;
 }
 

@@ -19,7 +19,7 @@ export function contextWindowForModel(model = ''): number {
   return CONTEXT_WINDOWS.find(([name]) => name.test(model))?.[1] ?? DEFAULT_CONTEXT_WINDOW;
 }
 
-export type AccountHint = 'select' | 'link' | 'unavailable';
+type AccountHint = 'select' | 'link' | 'unavailable';
 
 /** What helps when the window that the user set can't apply, because several accounts share the route's endpoint. */
 export function accountHintOf(

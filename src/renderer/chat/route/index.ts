@@ -1,8 +1,6 @@
-export { chatRoute, effectiveOverrideBaseUrl, isNamedRoute } from './chat-route.ts';
+export { isNamedRoute } from './chat-route.ts';
 export { ModelPicker } from './picker/model-picker.tsx';
 export { createSwitchBarrier } from './switch-barrier.ts';
 export { useFastMode } from './thinking/settings.ts';
 export { ThinkingControls } from './thinking/thinking-controls.tsx';
 export { type ChatModel, useChatModel } from './use-chat-model.ts';
-export { useModelConfig } from './use-model-config.ts';
-export { useSessionRoute } from './use-session-route.ts';

@@ -9,7 +9,7 @@ import { useContextWindow } from './use-context-window.ts';
 import { useModelConfig } from './use-model-config.ts';
 import { useSessionRoute } from './use-session-route.ts';
 
-export interface ChatModelInput {
+interface ChatModelInput {
   profile: string;
   initialSessionId: string | null;
   sessionId: string | null;

@@ -1,15 +1,26 @@
 export type { ChatAttachment } from '../../../shared/chat/attachment.ts';
-export * from '../../conversation/index.ts';
+export {
+  type ActiveTurnRef,
+  activateTurn,
+  type BubbleMessage,
+  type ChatMessage,
+  type ChatTurn,
+  type ClarifyMessage,
+  type CorrectionStatus,
+  captionOf,
+  createTurn,
+  type GoalStatusMessage,
+  type ImageCountRecovery,
+  isAssistantError,
+  isBubbleMessage,
+  type NoticeMessage,
+  type ReasoningMessage,
+  type ToolCallMessage,
+  type ToolResultMessage,
+} from '../../conversation/index.ts';
 export { dbItemsToChatMessages } from './from-history.ts';
 export { reconcileAfterDbRefresh } from './merge/reconcile.ts';
 export { asideRow, endOfTurnRows, isAside } from './place.ts';
 export { QUESTION_TOOL, questionRow } from './questions.ts';
 export { allocateToolRowId, insertAt, toolEventArgs, upsertToolResultAfterCall } from './tools.ts';
-export {
-  activeTurnInsertIndex,
-  closeToolObservations,
-  findActiveAssistantIndex,
-  findActiveUserIndex,
-  markActiveTurnInterrupted,
-  withActiveAssistant,
-} from './turn-end.ts';
+export { closeToolObservations, markActiveTurnInterrupted, withActiveAssistant } from './turn-end.ts';

@@ -1,7 +1,7 @@
 import type { ChatMessage, ToolResultMessage } from '../../conversation/index.ts';
 
 /** What a live tool event says that its rows need. */
-export interface ToolRowEvent {
+interface ToolRowEvent {
   callId?: string;
   name?: string;
   args?: string;

@@ -11,12 +11,12 @@ import { allocateToolRowId, insertAt } from './tools.ts';
 type TurnKey = Pick<ChatTurn, 'turnId' | 'userId' | 'startIndex'>;
 
 /** Index of the turn's user row, -1 for none. */
-export function findActiveUserIndex(rows: readonly ChatMessage[], turn: TurnKey): number {
+function findActiveUserIndex(rows: readonly ChatMessage[], turn: TurnKey): number {
   return rows.findLastIndex((row) => row.id === turn.userId);
 }
 
 /** Index of the turn's latest agent bubble, -1 while it has none. */
-export function findActiveAssistantIndex(rows: readonly ChatMessage[], turn: TurnKey): number {
+function findActiveAssistantIndex(rows: readonly ChatMessage[], turn: TurnKey): number {
   const start = turnStart(rows, turn);
   for (let index = activeTurnInsertIndex(rows, turn) - 1; index >= start; index--) {
     const row = rows[index];
@@ -27,7 +27,7 @@ export function findActiveAssistantIndex(rows: readonly ChatMessage[], turn: Tur
 }
 
 /** Where a reply to the turn's question goes when it has no agent bubble: after all that belongs to the turn. */
-export function activeTurnInsertIndex(rows: readonly ChatMessage[], turn: TurnKey): number {
+function activeTurnInsertIndex(rows: readonly ChatMessage[], turn: TurnKey): number {
   return turnEnd(rows, turn, turnStart(rows, turn));
 }
 

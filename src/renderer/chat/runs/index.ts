@@ -7,7 +7,7 @@ export {
   type TabCloseWork,
   tabCloseDecision,
 } from './closing.ts';
-export { mountedChatRuns, RECENT_IDLE_CHAT_MOUNT_LIMIT, reconcileRecentRunIds } from './mounting.ts';
+export { mountedChatRuns, reconcileRecentRunIds } from './mounting.ts';
 export {
   type ChatRun,
   ChatRunActivity,
@@ -19,4 +19,4 @@ export {
   type StoredRows,
 } from './run.ts';
 export { tabTitle } from './tab-title.ts';
-export { openSessionRunTransition, type RunTransition, selectProfileRunTransition } from './transitions.ts';
+export { openSessionRunTransition, selectProfileRunTransition } from './transitions.ts';

@@ -1,7 +1,7 @@
 import type { ChatRun } from './run.ts';
 
 /** Idle tabs that keep a live page beside the active and the busy ones. */
-export const RECENT_IDLE_CHAT_MOUNT_LIMIT = 2;
+const RECENT_IDLE_CHAT_MOUNT_LIMIT = 2;
 
 /** The ids of existing runs, most recently active first. */
 export function reconcileRecentRunIds(

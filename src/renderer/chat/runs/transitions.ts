@@ -1,6 +1,6 @@
 import { type ChatRun, isScratchRun, mintRun, patchRun } from './run.ts';
 
-export interface RunTransition {
+interface RunTransition {
   activeRunId: string;
   runs: readonly ChatRun[];
 }

@@ -12,12 +12,12 @@ export const WORK_SCENARIO_ICONS = {
   folder: 'folder',
 } as const satisfies Record<string, IconName>;
 
-export interface WorkScenarioCategory {
+interface WorkScenarioCategory {
   id: string;
   labels: Record<CopyLanguage, string>;
 }
 
-export interface WorkScenario extends Record<CopyLanguage, WorkScenarioText> {
+interface WorkScenario extends Record<CopyLanguage, WorkScenarioText> {
   id: string;
   categoryId: string;
   icon: keyof typeof WORK_SCENARIO_ICONS;

@@ -8,7 +8,7 @@ import type { WorkScenarioRequest } from './types.ts';
 import { useFill } from './use-fill.ts';
 import './scenarios.css';
 
-export interface WorkScenariosSessionProps {
+interface WorkScenariosSessionProps {
   /** Hidden, it keeps the search and the edits. */
   visible: boolean;
   request: WorkScenarioRequest | null;

@@ -7,7 +7,7 @@ import type { ChatTabs } from './tabs.ts';
 import { useChatTabs } from './use-chat-tabs.ts';
 import './tabs.css';
 
-export interface ChatPaneProps {
+interface ChatPaneProps {
   tabs: ChatTabs;
   /** The window shows the chat. The pages work on when it doesn't. */
   shown: boolean;

@@ -1,6 +1,6 @@
 export { ChatTabBar } from './bar/chat-tab-bar.tsx';
 export { ChatPane } from './chat-pane.tsx';
 export { RestoreBanner } from './restore-banner.tsx';
-export { type ChatTabs, createChatTabs } from './tabs.ts';
+export { createChatTabs } from './tabs.ts';
 export type { HistoryConnection } from './types.ts';
 export { useChatTabs } from './use-chat-tabs.ts';

@@ -1,19 +1,9 @@
 export type { RedirectOutcome } from '../../../shared/chat/legacy-road.ts';
-export { createLegacyRoad, type LegacyRoad, type LegacyRoadDeps } from './legacy/road.ts';
+export { createLegacyRoad, type LegacyRoad } from './legacy/road.ts';
 export { useChatIPC } from './legacy/use-chat-ipc.ts';
 export { type AgentStatus, agentStatusProgressText, isCompactionStatus } from './payloads/status.ts';
 export type { ChatUsage } from './payloads/usage.ts';
 export { dashboardChatEnabledForConnection } from './preference.ts';
-export { createTranscript, type Rows, type Transcript, useTranscript } from './transcript.ts';
-export type {
-  AnswerOutcome,
-  ContextFolderResult,
-  DashboardChatTransport,
-  DashboardTransportOptions,
-  DashboardTransportView,
-  RunActivity,
-  SendResult,
-  SlashOutcome,
-  Stop,
-} from './types.ts';
+export { createTranscript, type Transcript, useTranscript } from './transcript.ts';
+export type { AnswerOutcome, DashboardChatTransport, DashboardTransportView, SlashOutcome, Stop } from './types.ts';
 export { useDashboardChatTransport } from './use-dashboard-chat-transport.ts';

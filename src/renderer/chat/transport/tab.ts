@@ -11,7 +11,7 @@ import { activeTurn, isWorking, NO_TURNS, report, rowsBelow, type Turns } from '
 import type { DashboardTransportOptions, DashboardTransportView } from './types.ts';
 
 /** What holds for one runtime session of the engine. Whoever leaves the session replaces the whole record. */
-export interface RuntimeSession {
+interface RuntimeSession {
   /** Null until the engine has opened one. */
   readonly id: string | null;
   /** What the engine can do (`desktop_contract`). */
@@ -45,7 +45,7 @@ export interface RuntimeSession {
   readonly ended: Map<string, EndedTurn>;
 }
 
-export interface EndedTurn {
+interface EndedTurn {
   /** Its last row, after which news of its goal go. */
   anchorId?: string;
   goalShown?: boolean;
@@ -67,7 +67,7 @@ export function runtimeSession(id: string | null = null): RuntimeSession {
 }
 
 /** What the engine waits for the user to answer. */
-export interface Asking {
+interface Asking {
   /** Request id of a question. */
   readonly question: string | null;
   readonly approval: { readonly sessionId: string; readonly text: string } | null;

@@ -19,7 +19,7 @@ import { createTab, endOfBegunRows, runtimeSession, type Tab } from './tab.ts';
 import { NO_TURNS, notBegun, resumeQueue, stop } from './turns.ts';
 import type { DashboardTransportActions, DashboardTransportOptions } from './types.ts';
 
-export interface Transport extends DashboardTransportActions {
+interface Transport extends DashboardTransportActions {
   /** Takes the page's present values and acts on what changed. */
   update(options: DashboardTransportOptions): void;
   close(): void;

@@ -1,7 +1,7 @@
 import type { ChatTurn } from '../rows/index.ts';
 
 /** The turn that the engine works on. What the engine streams belongs to it, whatever the user does meanwhile. */
-export interface Execution {
+interface Execution {
   readonly turn: ChatTurn;
   /** The engine began it by itself, for instance when a background process ended. */
   readonly engineOwn: boolean;

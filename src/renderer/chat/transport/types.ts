@@ -12,7 +12,7 @@ import type { AgentStatus } from './payloads/status.ts';
 import type { ChatUsage } from './payloads/usage.ts';
 import type { Transcript } from './transcript.ts';
 
-export type RunActivity = Pick<ChatRunActivity, 'closing' | 'backgroundClosed' | 'claim'>;
+type RunActivity = Pick<ChatRunActivity, 'closing' | 'backgroundClosed' | 'claim'>;
 
 /** What the page gives its transport on every render. */
 export interface DashboardTransportOptions extends SessionModelOverride {

@@ -4,7 +4,7 @@ const LONGEST_MARKUP = 20_000;
 const VOID_ELEMENTS = new Set('area base br col embed hr img input link meta param source track wbr'.split(' '));
 
 /** One node a line, indented. Parsed in a template: nothing loads there, and a table's row keeps its tags. */
-export function prettyPrintHTML(html: string): string {
+function prettyPrintHTML(html: string): string {
   const template = document.createElement('template');
   template.innerHTML = html;
   return (

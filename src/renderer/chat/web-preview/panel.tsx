@@ -13,7 +13,7 @@ import './web-preview.css';
 const MIN_PANEL_WIDTH = 320;
 const WIDTH_STORAGE_KEY = 'ostrel:webPreviewWidth';
 
-export interface WebPreviewPanelProps {
+interface WebPreviewPanelProps {
   /** Each new record sends the page there. */
   destination: { url: string };
   inSight: boolean;

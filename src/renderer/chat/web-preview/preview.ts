@@ -9,7 +9,7 @@ import {
   RESULT_MARKER,
 } from './inspector.ts';
 
-export interface PreviewState {
+interface PreviewState {
   currentUrl: string;
   inputUrl: string;
   isLoading: boolean;

@@ -20,7 +20,7 @@ import {
 } from './form.ts';
 import { saveModel } from './save-model.ts';
 
-export interface ModelEditorProps {
+interface ModelEditorProps {
   open: boolean;
   profile: string;
   /** The engine runs on this machine. One elsewhere keeps a model's route only. */

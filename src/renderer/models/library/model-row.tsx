@@ -5,7 +5,7 @@ import { useI18n } from '../../i18n/index.ts';
 import { BrandLogo, boxProviderLabel, providerLabelKey } from '../../providers/index.ts';
 import { Badge, Button, classes, IconButton } from '../../ui/index.ts';
 
-export interface ModelRowProps {
+interface ModelRowProps {
   row: ListedModel;
   isDefault: boolean;
   /** The question whether to delete it is open. */

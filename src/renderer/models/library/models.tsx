@@ -9,7 +9,7 @@ import { RegistryPicker } from './registry-picker.tsx';
 import { filterRows, groupRows, isRowOf, providerCounts, type RowGroup } from './rows.ts';
 import type { Library } from './use-library.ts';
 
-export interface ModelsProps {
+interface ModelsProps {
   profile: string;
   library: Library;
   onEdit(row: ListedModel): void;

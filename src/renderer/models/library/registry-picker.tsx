@@ -10,7 +10,7 @@ import { addFromRegistry, firstModels, isSaved, matchingProviders } from './regi
 /** A registry lists thousands, and drawing them all at each keystroke would stall the search. */
 const MODELS_AT_ONCE = 100;
 
-export interface RegistryPickerProps {
+interface RegistryPickerProps {
   open: boolean;
   profile: string;
   rows: readonly SavedModel[];

@@ -1,7 +1,7 @@
 import type { AuxSlot } from '../../../shared/models/auxiliary-tasks.ts';
 import type { IconName } from '../../ui/index.ts';
 
-export interface TaskLabel {
+interface TaskLabel {
   name: string;
   hint: string;
   icon: IconName;

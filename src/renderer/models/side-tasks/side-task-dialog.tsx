@@ -7,7 +7,7 @@ import { Field, FormDialog, Input } from '../../ui/index.ts';
 import { ProviderSelect } from '../provider-select.tsx';
 import { TASK_LABELS } from './labels.ts';
 
-export interface SideTaskDialogProps {
+interface SideTaskDialogProps {
   open: boolean;
   config: AuxiliaryTaskConfig;
   profile: string;

@@ -9,7 +9,7 @@ import { maskedSecret, removePoolEntry, secretOf } from './pool-entries.ts';
 
 const CHOICES = PROVIDERS.options.filter(({ value }) => value !== 'auto' && isVisibleProviderEntry(value));
 
-export interface CredentialPoolProps {
+interface CredentialPoolProps {
   profile: string;
   pool: Reading<Record<string, CredentialPoolEntry[]>>;
 }

@@ -4,7 +4,7 @@ import { useStore } from '../../store.ts';
 import { Banner, Button, Dialog, Spinner } from '../../ui/index.ts';
 import type { ProviderSignIn } from './provider-sign-in.ts';
 
-export interface OAuthLoginModalProps {
+interface OAuthLoginModalProps {
   open: boolean;
   providerLabel: string;
   signIn: ProviderSignIn;

@@ -1,7 +1,7 @@
 import { refusalOf } from '../../refusal.ts';
 import { createStore } from '../../store.ts';
 
-export interface ProviderSignInState {
+interface ProviderSignInState {
   status: 'running' | 'success' | 'error';
   /** All that the engine has printed. */
   log: string;

@@ -8,7 +8,7 @@ import { ToolKeys } from './key-sections.tsx';
 import { OwnKeys } from './own-keys.tsx';
 import { ROUTE_EDITOR_ID, RouteSection, showRouteEditor } from './route-section.tsx';
 
-export interface SourcesProps {
+interface SourcesProps {
   editor: RouteEditor;
   visible: boolean;
   /** The engine runs on this machine, as the account's credential and a provider's sign-in need it. */

@@ -7,7 +7,7 @@ import './key-field.css';
 
 const MARK_MS = 2000;
 
-export interface KeyFieldProps extends Pick<InputGroupProps, 'placeholder' | 'name' | 'disabled'> {
+interface KeyFieldProps extends Pick<InputGroupProps, 'placeholder' | 'name' | 'disabled'> {
   keys: ProfileKeys;
   /** Its name in `.env`. */
   variable: string;

@@ -6,7 +6,7 @@ import {
 import type { RoutePlan } from './plan.ts';
 
 export type CommitFailure = 'saveFailed' | 'librarySaveFailed' | 'defaultUnconfirmed' | 'selectionChanged';
-export type CommitOutcome = { ok: true; route: ModelConfig } | { ok: false; code: CommitFailure };
+type CommitOutcome = { ok: true; route: ModelConfig } | { ok: false; code: CommitFailure };
 
 const agree = (one: ModelConfig, other: ModelConfig) =>
   modelRouteIdentityMatches(one, other) && (one.apiMode === undefined) === (other.apiMode === undefined);

@@ -13,7 +13,7 @@ import {
 } from './draft.ts';
 import { planRoute } from './plan.ts';
 
-export interface RouteEditorState {
+interface RouteEditorState {
   status: 'loading' | 'ready' | 'unreadable';
   active: ActiveRoute;
   draft: RouteDraft;

@@ -13,7 +13,7 @@ import {
   staysAtServer,
 } from './draft.ts';
 
-export interface RouteEdit {
+interface RouteEdit {
   draft: RouteDraft;
   active: ActiveRoute;
   library: readonly SavedModel[];

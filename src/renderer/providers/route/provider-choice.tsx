@@ -12,7 +12,7 @@ const PRESET_GROUPS = [
   ['remote', 'setup.remoteGroupLabel'],
 ] as const;
 
-export interface ProviderChoiceProps {
+interface ProviderChoiceProps {
   draft: RouteDraft;
   onChoose(provider: string): void;
   error?: string;

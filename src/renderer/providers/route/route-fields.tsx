@@ -10,7 +10,7 @@ import type { RouteEditor } from './editor.ts';
 import { ProviderChoice } from './provider-choice.tsx';
 import './route.css';
 
-export interface RouteFieldsProps {
+interface RouteFieldsProps {
   editor: RouteEditor;
   /** No provider is asked for its models while the fields can't be seen. */
   visible?: boolean;

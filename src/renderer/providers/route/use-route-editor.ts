@@ -1,7 +1,7 @@
 import { useEffect, useMemo } from 'react';
 import { createRouteEditor, type RouteEditor } from './editor.ts';
 
-export interface RouteEditorOptions {
+interface RouteEditorOptions {
   profile: string;
   /** The engine runs on this machine. */
   local?: boolean;

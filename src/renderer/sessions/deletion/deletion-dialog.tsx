@@ -6,7 +6,7 @@ import { projectLabel } from '../project-labels.ts';
 import { type DeletionOptions, useDeletion } from './use-deletion.ts';
 import './deletion.css';
 
-export interface SessionDeletionDialogProps extends DeletionOptions {
+interface SessionDeletionDialogProps extends DeletionOptions {
   onCancel(): void;
   /** The conversation is at work: the dialog shows what would go, but can't be confirmed. */
   blocked?: boolean;

@@ -8,7 +8,7 @@ import { isPending } from './selection.ts';
 import { displayed, isSearching, matchesOwnership } from './state.ts';
 import { formatTime, groupSessions } from './times.ts';
 
-export interface FoundProps extends HistoryPartProps {
+interface FoundProps extends HistoryPartProps {
   currentSessionId: string | null;
   onOpen(id: string): void;
 }

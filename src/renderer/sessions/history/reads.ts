@@ -8,7 +8,7 @@ const SYNC_AWAITED_MS = 150;
 /** A search result under the name that lists have for its id. */
 export type Hit = SessionSearchResult & { id: string };
 
-export interface Page {
+interface Page {
   rows: CachedSession[];
   hasMore: boolean;
 }

@@ -10,7 +10,7 @@ export const isPending = (state: HistoryState): boolean =>
   state.checking || (isSearching(state) ? state.search : state.list) === 'loading';
 
 /** The rows in view whose ownership is verified. */
-export function selectable(state: HistoryState): Map<string, SessionDeletionOwnership> {
+function selectable(state: HistoryState): Map<string, SessionDeletionOwnership> {
   const rows = new Map<string, SessionDeletionOwnership>();
   for (const { id } of displayed(state)) {
     const owner = state.ownership.get(id);

@@ -1,6 +1,6 @@
 import { type CachedSession, sessionActivityTime } from '../../../shared/history/sessions.ts';
 
-export type Period = 'today' | 'yesterday' | 'thisWeek' | 'earlier';
+type Period = 'today' | 'yesterday' | 'thisWeek' | 'earlier';
 
 /** The rows under the day of their last activity, by which they are sorted. "This week" is the last seven days. */
 export function groupSessions(rows: readonly CachedSession[], now: Date): [Period, CachedSession[]][] {

@@ -4,7 +4,7 @@ import type { SessionDeletionRequest } from '../deletion/exchange.ts';
 import { deletionOwnership } from '../deletion/ownership.ts';
 import type { SessionManagementController } from './controller.ts';
 
-export interface ManagedDeletionProps {
+interface ManagedDeletionProps {
   management: SessionManagementController;
   request: SessionDeletionRequest;
   onScopeChanged?(resultUnknown?: boolean): void;

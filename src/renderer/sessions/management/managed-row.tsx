@@ -6,7 +6,7 @@ import { RenameField } from './rename-field.tsx';
 import type { Origin } from './types.ts';
 import './management.css';
 
-export interface ManagedRowProps {
+interface ManagedRowProps {
   management: SessionManagementController;
   origin: Origin;
   id: string;

@@ -6,7 +6,7 @@ import type { OpenSessions, SessionOwner } from './types.ts';
 
 const Context = createContext<SessionManagementController | null>(null);
 
-export interface SessionManagementProviderProps extends SessionOwner {
+interface SessionManagementProviderProps extends SessionOwner {
   tabs: OpenSessions;
   children: ReactNode;
 }

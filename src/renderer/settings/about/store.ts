@@ -11,8 +11,8 @@ const REPORTS = {
   dump: { ask: () => window.ostrelAPI.runOstrelDump(), failure: 'settingsPanes.dumpFailed' },
 };
 
-export type ReportName = keyof typeof REPORTS;
-export interface Report {
+type ReportName = keyof typeof REPORTS;
+interface Report {
   running?: boolean;
   text?: string;
   failure?: Outcome;

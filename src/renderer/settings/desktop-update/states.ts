@@ -1,6 +1,6 @@
 import type { Values } from '../../../shared/i18n/index.ts';
 
-export type DesktopUpdateState = keyof typeof DESKTOP_UPDATE_STATES;
+type DesktopUpdateState = keyof typeof DESKTOP_UPDATE_STATES;
 
 export interface DesktopUpdate {
   state: DesktopUpdateState;
@@ -11,7 +11,7 @@ export interface DesktopUpdate {
   manualDownloadUrl?: string;
 }
 
-export interface StateLook {
+interface StateLook {
   /** The text of the button in the settings, and what it does; it waits without an action. */
   button: string;
   action?: 'check' | 'act';

@@ -9,7 +9,7 @@ import { MemoryPage } from './memory-page.tsx';
 import { ProvidersPage } from './providers-page.tsx';
 import { ToolsPage } from './tools-page.tsx';
 
-export interface PageProps {
+interface PageProps {
   profile: string;
   /** The page is in front; hidden ones keep what they hold. */
   visible: boolean;

@@ -11,10 +11,10 @@ const FOLDERS_CLOSED_KEY = rootScopedKey('ostrel.sidebar.closedProjectFolders');
 
 export type SectionName = keyof typeof SECTION_KEYS;
 
-export const readStoredOpen = (section: SectionName) => readItem(SECTION_KEYS[section]) !== 'false';
+const readStoredOpen = (section: SectionName) => readItem(SECTION_KEYS[section]) !== 'false';
 
 /** Of a damaged list everything is open again. */
-export const readStoredClosedFolders = (): Set<string> =>
+const readStoredClosedFolders = (): Set<string> =>
   new Set(textsOf(jsonOf(readItem(FOLDERS_CLOSED_KEY))).filter(Boolean));
 
 /** Which parts of the list are folded; kept from one start to the next. */

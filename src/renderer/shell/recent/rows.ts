@@ -29,13 +29,13 @@ export function sameSessions(one: readonly SidebarSessionRow[], other: readonly 
   );
 }
 
-export interface ProjectGroup {
+interface ProjectGroup {
   path: string;
   name: string;
   sessions: SidebarSessionRow[];
 }
 
-export interface SessionSections {
+interface SessionSections {
   pinned: SidebarSessionRow[];
   projects: ProjectGroup[];
   chats: SidebarSessionRow[];

@@ -6,7 +6,7 @@ import { Spinner } from '../../ui/index.ts';
 import type { SidebarSessionRow } from './rows.ts';
 import { fullTime } from './time.ts';
 
-export interface SessionRowProps {
+interface SessionRowProps {
   management: SessionManagementController;
   row: SidebarSessionRow;
   time?: string;

@@ -17,7 +17,7 @@ const THROTTLE_MS = 5_000;
 /** When a conversation that answers is looked for, as long as the list lacks it: the engine stores it with its first prompt. */
 const LOOKS_FOR_NEW_MS = [0, 300, 1_000, 2_500, 5_000, 10_000, 20_000];
 
-export interface RecentSessionsOptions {
+interface RecentSessionsOptions {
   /** Nothing is read while the list can't be seen. */
   open: boolean;
   management: SessionManagementController;

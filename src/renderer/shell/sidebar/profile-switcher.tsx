@@ -6,7 +6,7 @@ import { switchEngineTo } from '../../agents/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Icon, type IconName, Menu, MenuDivider, MenuItem, MenuLabel, ProfileAvatar, Spinner } from '../../ui/index.ts';
 
-export interface ProfileSwitcherProps {
+interface ProfileSwitcherProps {
   activeProfile: string;
   profiles: readonly ProfileSummary[];
   reload(): void;

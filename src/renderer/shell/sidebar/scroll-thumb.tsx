@@ -10,9 +10,7 @@ interface Thumb {
 }
 
 /** Where the thumb of a list stands; nothing for a list that fits. */
-export function thumbOf(
-  box: Pick<HTMLElement, 'scrollTop' | 'scrollHeight' | 'clientHeight'>,
-): Omit<Thumb, 'visible'> | null {
+function thumbOf(box: Pick<HTMLElement, 'scrollTop' | 'scrollHeight' | 'clientHeight'>): Omit<Thumb, 'visible'> | null {
   const { scrollTop, scrollHeight: content, clientHeight: track } = box;
   if (content <= track + 1) return null;
   const height = Math.max(MIN_HEIGHT, Math.round((track / content) * track));

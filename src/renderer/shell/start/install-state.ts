@@ -2,7 +2,7 @@ import type { InstallProgress } from '../../../bridge/channels/install.ts';
 import type { RunNotice, RunStage } from '../../../shared/engine/update.ts';
 
 /** One of the installer's seven steps, or what the application does around them. */
-export type InstallStep = RunStage | number;
+type InstallStep = RunStage | number;
 
 /** What the screen knows of a run. */
 export interface InstallState {

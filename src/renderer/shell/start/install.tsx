@@ -11,7 +11,7 @@ import { NOT_BEGUN, withProgress } from './install-state.ts';
 import { InstallSteps } from './install-steps.tsx';
 import { QuitQuestion } from './quit-question.tsx';
 
-export interface InstallProps {
+interface InstallProps {
   /** For a repair: may still refuse when the user has confirmed. */
   onBeforeConfirm?(target: InstallTarget | undefined): Promise<boolean>;
   onConfirmed?(): void;

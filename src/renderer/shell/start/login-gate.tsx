@@ -7,7 +7,7 @@ import { OstrelLogo } from './logo.tsx';
 /** Long enough to read that the model service is changing over. */
 const SWITCHING_NOTE_MS = 1500;
 
-export interface LoginGateProps {
+interface LoginGateProps {
   /** Signed in, or skipped. */
   onDone(): void;
   /** For the recovery screen: the gate then leads back instead of being skipped. */

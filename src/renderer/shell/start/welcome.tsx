@@ -10,7 +10,7 @@ import { ManualInstall, useManualInstallCommand } from './manual-install.tsx';
 import { RemoteView, useRemoteAttempt } from './welcome-remote.tsx';
 import { SshView, useSshAttempt } from './welcome-ssh.tsx';
 
-export interface WelcomeProps {
+interface WelcomeProps {
   /** Why the last attempt led nowhere, what the installer itself said of it, and all that it wrote. */
   error?: string;
   detail?: string;

@@ -9,7 +9,7 @@ export function SourceBadge({ source }: { source: BundleSource }) {
   return <Badge>{t(source === 'user' ? 'extensions.badgeUser' : 'extensions.badgeFactory')}</Badge>;
 }
 
-export interface BundleDialogProps {
+interface BundleDialogProps {
   bundle: BundleMarker;
   profile: string;
   onClose(): void;

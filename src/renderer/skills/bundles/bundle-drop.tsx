@@ -5,7 +5,7 @@ import { DropZone, Icon, Spinner } from '../../ui/index.ts';
 import { useLatest } from '../../use-latest.ts';
 import { failureText, problemsText, rejection } from '../failure-text.ts';
 
-export interface BundleDropProps {
+interface BundleDropProps {
   profile: string;
   onError(text: string | undefined): void;
   onImported(): Promise<void>;

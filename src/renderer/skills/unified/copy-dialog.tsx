@@ -11,7 +11,7 @@ const REFUSALS = new Map([
   ['invalid-skill-copy', 'skills.managedCopyInvalid'],
 ]);
 
-export interface CopyDialogProps {
+interface CopyDialogProps {
   skill: ManagedSkill;
   context: string;
   onClose(): void;

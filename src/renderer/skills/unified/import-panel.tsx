@@ -1,7 +1,7 @@
 import { useI18n } from '../../i18n/index.ts';
 import { Button, DropZone, Spinner } from '../../ui/index.ts';
 
-export interface ImportPanelProps {
+interface ImportPanelProps {
   disabled: boolean;
   importing: boolean;
   error?: string;

@@ -68,7 +68,7 @@ export function ManagedSkillRow({ row, onCopy }: { row: ManagedRow; onCopy?(): v
   return <Row skill={row} hint={row.hint} badges={<Badge>{t('skills.sourceManagedReadonly')}</Badge>} menu={copy} />;
 }
 
-export interface InstalledSkillRowProps {
+interface InstalledSkillRowProps {
   row: InstalledRow;
   busy?: Action;
   onUpdate(update: PlazaCatalogItem): void;
@@ -117,7 +117,7 @@ export function InstalledSkillRow({ row, busy, onUpdate, onDescribe, onRemove }:
   return <Row skill={skill} hint={hint} badges={badges} button={button} menu={menu} />;
 }
 
-export interface CuratedRowProps {
+interface CuratedRowProps {
   item: PlazaCatalogItem;
   /** Until the installed skills are known, nobody can say where it would go. */
   place: 'awaited' | 'unknown' | 'known';

@@ -7,7 +7,7 @@ const WORDS = {
   curated: { label: 'skills.curated', uncounted: 'skills.availableTab' },
 };
 
-export interface SectionProps {
+interface SectionProps {
   kind: keyof typeof WORDS;
   count: Count;
   searching: boolean;

@@ -22,7 +22,7 @@ export interface View {
   importOpen: boolean;
 }
 
-export interface ShownSkillsProps {
+interface ShownSkillsProps {
   profile: string;
   revision: string;
   view: View;

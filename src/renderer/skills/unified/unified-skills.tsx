@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { Source } from './lists.ts';
 import { ShownSkills, type View } from './shown-skills.tsx';
 
-export interface UnifiedSkillsProps {
+interface UnifiedSkillsProps {
   profile: string;
   revision: string;
   visible: boolean;

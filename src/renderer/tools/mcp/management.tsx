@@ -20,7 +20,7 @@ import { ServerRow } from './server-row.tsx';
 import { type McpChange, useMcpServers } from './use-servers.ts';
 import './mcp.css';
 
-export interface McpManagementProps {
+interface McpManagementProps {
   profile: string;
   profileLabel: string;
   /** The public registry installs on this machine only. */

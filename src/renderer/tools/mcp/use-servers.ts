@@ -12,7 +12,7 @@ export interface McpChange {
   failedKey: string;
 }
 
-export type McpOutcome = McpResult & { failure?: string };
+type McpOutcome = McpResult & { failure?: string };
 
 /** The registry's installer refuses in English sentences. */
 const REGISTRY_REFUSALS = [

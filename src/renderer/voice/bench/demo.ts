@@ -5,7 +5,7 @@ import { say } from '../words.ts';
 
 const AUDIBLE = 0.016;
 
-export interface DemoDeps {
+interface DemoDeps {
   samples: Promise<Uint8Array[]>;
   /** Else the clips are the call's input. */
   throughSpeakers: boolean;

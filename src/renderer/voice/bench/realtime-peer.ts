@@ -3,7 +3,7 @@ import type { HistoryLine, LiveVoice } from '../../../shared/voice/live.ts';
 import { startPeer } from '../live/peer/peer.ts';
 import type { CallEvent, Line, LivePeerOptions, Protocol } from '../live/peer/protocol.ts';
 
-export interface RealtimeOptions {
+interface RealtimeOptions {
   /** Replayed into the conversation before the microphone opens. */
   history: readonly HistoryLine[];
   voice: LiveVoice;
@@ -14,7 +14,7 @@ export interface RealtimeOptions {
 export const startRealtimeDevPeer = (options: LivePeerOptions & RealtimeOptions) =>
   startPeer(options, (line) => realtimeProtocol(line, options));
 
-export function realtimeProtocol(line: Line, { history, voice, onContextReady, onEvent }: RealtimeOptions): Protocol {
+function realtimeProtocol(line: Line, { history, voice, onContextReady, onEvent }: RealtimeOptions): Protocol {
   const items = history.map(({ role, text }) => ({
     type: 'message',
     id: `ctx_${crypto.randomUUID().replaceAll('-', '').slice(0, 24)}`,

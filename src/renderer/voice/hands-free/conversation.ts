@@ -1,9 +1,9 @@
 import { createStore } from '../../store.ts';
 import { isVoiceStopCommand } from './phrases.ts';
 
-export type ConversationState = 'idle' | 'listening' | 'thinking' | 'speaking';
+type ConversationState = 'idle' | 'listening' | 'thinking' | 'speaking';
 
-export interface VoiceConversationDeps {
+interface VoiceConversationDeps {
   /** Gives the agent's reply, if one came. */
   send(text: string): Promise<string | null>;
   speak(text: string): Promise<unknown>;

@@ -15,7 +15,7 @@ const UTTERANCE_SILENCE_MS = 1250;
 const UTTERANCE_MAX_MS = 30_000;
 
 /** "restart": nothing was said for a while, and what was recorded of that can go. */
-export type Detection = 'speech' | 'end' | 'restart' | undefined;
+type Detection = 'speech' | 'end' | 'restart' | undefined;
 
 /** One for as long as the microphone is open: the noise floor outlives each utterance. */
 export function createSpeechDetector(): (level: number, now: number, playing: boolean) => Detection {

@@ -29,7 +29,7 @@ export interface CallState {
   saveState: SaveState;
 }
 
-export interface CallDeps {
+interface CallDeps {
   host(): VoiceHost;
   account: VoiceAccount;
   setup: LiveSetup;

@@ -14,7 +14,7 @@ const storedChoices = (): CallChoices => ({
   inputMode: readItem(KEYS.inputMode) === 'normal' ? 'normal' : 'guard',
 });
 
-export interface CallFormProps {
+interface CallFormProps {
   blocked: boolean;
   hasChatText: boolean;
   onBack(): void;

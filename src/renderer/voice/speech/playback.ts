@@ -4,7 +4,7 @@ import { t } from '../../i18n/index.ts';
 import { say } from '../words.ts';
 import { sanitizeTextForSpeech } from './sanitize.ts';
 
-export interface PlaybackOptions {
+interface PlaybackOptions {
   profile?: string;
   onError?(text: string): void;
 }

@@ -21,7 +21,7 @@ const READ_BACK_MS = 5000;
 const READ_BACK_PAUSE_MS = 250;
 
 /** An engine is given a managed route only when it carries the same capability set as this application. */
-export async function assertRemoteManagedRuntimeOwner(
+async function assertRemoteManagedRuntimeOwner(
   config: RemoteRequestConfig,
   slot: ManagedSlot,
 ): Promise<RouteOwnershipEvidence> {

@@ -80,7 +80,7 @@ export async function commitHttpSessionDeletion(
 }
 
 /** One item for each id, in their order; several ids may name the same chain, but no two chains share a session. */
-export function parseItems(value: unknown, ids: readonly string[]): Chains {
+function parseItems(value: unknown, ids: readonly string[]): Chains {
   if (!Array.isArray(value) || value.length !== ids.length) throw unavailable();
   const chainOf = new Map<string, string>();
   const rows: FarPlan['rows'] = [];

@@ -22,7 +22,7 @@ const SUMMARIES_AT_ONCE = 5;
 const SNIPPET_CHARS = 500;
 const SOURCES = { channels: SESSION_CHANNEL_SOURCES, other: SESSION_TERMINAL_SOURCES };
 
-export interface RemoteSearch {
+interface RemoteSearch {
   query: string;
   limit: number;
   scope?: SessionSearchScope;

@@ -69,7 +69,7 @@ interface Row extends Pick<SessionSummary, 'id' | 'source' | 'startedAt' | 'ende
   words?: string | null;
 }
 
-export interface ListPage {
+interface ListPage {
   limit: number;
   offset?: number;
   scope?: SessionListScope;

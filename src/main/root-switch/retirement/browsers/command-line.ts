@@ -27,7 +27,7 @@ export const browserImage = (path: string) =>
 export const browserOrHelperImage = (path: string) => browserImage(path) || HELPER.test(baseName(path));
 
 /** The option's value, when it is given exactly once and isn't empty. */
-export function option(argv: readonly string[], name: string): string | null {
+function option(argv: readonly string[], name: string): string | null {
   const values = argv.flatMap((word, index) => {
     if (index === 0) return [];
     if (word === name) return [argv[index + 1] ?? ''];

@@ -25,7 +25,7 @@ async function outputOf(command: string, words: string[], deadline: number): Pro
   return ran.stdout.toString().replace(/^\uFEFF/, '');
 }
 
-export function parseWindowsInventory(output: string): Listed[] {
+function parseWindowsInventory(output: string): Listed[] {
   const rows: Record<string, unknown>[] = JSON.parse(output);
   return rows
     .map(({ ProcessId: pid, ParentProcessId: ppid, Name: image, CommandLine }) => {
@@ -36,7 +36,7 @@ export function parseWindowsInventory(output: string): Listed[] {
     .filter(({ pid }) => pid > 0);
 }
 
-export function parsePsInventory(images: string, commandLines: string): Listed[] {
+function parsePsInventory(images: string, commandLines: string): Listed[] {
   const fields = (output: string, form: RegExp) =>
     output
       .split('\n')

@@ -5,7 +5,7 @@ import type { SessionModelOverride } from '../../../../shared/models/session-rou
 import { effectiveOverrideBaseUrl } from '../chat-route.ts';
 import type { ModelGroup, ModelOption } from '../model-groups.ts';
 
-export function samePickerRoute(one: SessionModelOverride, other: SessionModelOverride): boolean {
+function samePickerRoute(one: SessionModelOverride, other: SessionModelOverride): boolean {
   // A default names the vendor's address where its saved model names none; for a managed provider none means the relay.
   const endpoint = ({ provider, baseUrl }: SessionModelOverride) =>
     managedProviderSlot(provider)
@@ -31,7 +31,7 @@ export function searchGroups(groups: readonly ModelGroup[], search: string): Mod
     .filter(({ models }) => models.length > 0);
 }
 
-export type TypedChoice =
+type TypedChoice =
   { kind: 'saved'; option: ModelOption } | { kind: 'ask-account' } | { kind: 'new'; route: SessionModelOverride };
 
 /** What a model's name means when the user types it. Between accounts nothing is guessed: one of them pays. */

@@ -9,7 +9,7 @@ import { type Detail, ModelDetail, placeDetail } from './model-detail.tsx';
 import { ModelRow, UnverifiedChoice } from './model-row.tsx';
 import { sourceLabel } from './source.ts';
 
-export interface ModelListProps {
+interface ModelListProps {
   route: SessionModelOverride;
   current: ModelOption | undefined;
   modelGroups: readonly ModelGroup[];

@@ -10,7 +10,7 @@ import { ModelList } from './model-list.tsx';
 import { pickerSource } from './source.ts';
 import './picker.css';
 
-export interface ModelPickerProps {
+interface ModelPickerProps {
   /** Its tab is the one in view. */
   active: boolean;
   switching: boolean;

@@ -2,7 +2,7 @@ import { isApiMode, type ModelApiMode } from '../../../../shared/models/model-ro
 import type { ModelOption } from '../model-groups.ts';
 
 /** Where a choice's endpoint lies, and how it is spoken to. */
-export interface PickerSource {
+interface PickerSource {
   kind: 'managed' | 'local' | 'custom' | 'unknown';
   /** Host and port. */
   endpoint: string;

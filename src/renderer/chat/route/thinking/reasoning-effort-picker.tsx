@@ -7,7 +7,7 @@ import './thinking.css';
 
 const LEVELS: readonly ReasoningLevel[] = ['auto', 'none', 'low', 'medium', 'high', 'xhigh'];
 
-export interface ReasoningEffortPickerProps {
+interface ReasoningEffortPickerProps {
   value: ReasoningLevel;
   /** Rejects when the level wasn't saved. */
   onChange(level: ReasoningLevel): Promise<void>;

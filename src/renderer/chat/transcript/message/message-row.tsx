@@ -11,7 +11,7 @@ import { asksForApproval, bubbleText } from './bubble-text.ts';
 import { ErrorBox } from './error-box.tsx';
 import { Time } from './time.tsx';
 
-export interface MessageRowProps {
+interface MessageRowProps {
   msg: BubbleMessage;
   isLast: boolean;
   isLoading: boolean;

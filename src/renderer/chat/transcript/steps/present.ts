@@ -7,7 +7,7 @@ import { type StepState, stepReason, stepState, type ToolStep } from './tool-ste
 type Translate = (key: string, values?: Record<string, unknown>) => string;
 
 /** A step in the user's words. */
-export interface ToolStepView {
+interface ToolStepView {
   step: ToolStep;
   action: string;
   icon: IconName;

@@ -42,7 +42,7 @@ const REFUSALS = [
 /** The gateway went away under the request, which it may have carried out. */
 const BROKEN_OFF = /^API request failed\b.*\b(?:ECONNRESET|EPIPE|socket hang up)\b/;
 
-export interface LegacyRoadDeps {
+interface LegacyRoadDeps {
   runId: string;
   transcript: Transcript;
   /** How the chat stands now. */

@@ -1,7 +1,7 @@
 import { finiteNumber, type Payload, trimmedText } from './text.ts';
 
 /** Something the agent wants the user to notice, shown apart from the conversation. */
-export interface AgentNotice {
+interface AgentNotice {
   id: string;
   text: string;
   level: 'error' | 'warning' | 'success' | 'info';

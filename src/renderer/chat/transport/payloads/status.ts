@@ -8,7 +8,7 @@ export interface AgentStatus {
   text: string;
 }
 
-export type GoalStatus = 'paused' | 'done' | 'waiting' | 'continuing';
+type GoalStatus = 'paused' | 'done' | 'waiting' | 'continuing';
 
 export function parseAgentStatus(status: Payload): AgentStatus | undefined {
   const kind = trimmedText(status, 'kind') || 'status';

@@ -19,7 +19,7 @@ export interface ChatUsage {
 }
 
 /** What one turn reports. */
-export type TurnUsage = Omit<ChatUsage, 'cost' | 'cacheReadTokens' | 'cacheWriteTokens'>;
+type TurnUsage = Omit<ChatUsage, 'cost' | 'cacheReadTokens' | 'cacheWriteTokens'>;
 
 export function usageFromPayload(payload: Payload): TurnUsage | null {
   const usage = fieldsOf(payload.usage);

@@ -6,7 +6,7 @@ import type { Rows } from '../transcript.ts';
 export const DONE = { pending: false, sealed: true };
 
 /** A finished piece of an answer that goes on after it. */
-export interface InterimAssistant {
+interface InterimAssistant {
   text: string;
   alreadyStreamed: boolean;
 }

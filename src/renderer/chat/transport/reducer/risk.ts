@@ -3,7 +3,7 @@ import { type Payload, readText, trimmedText } from '../payloads/text.ts';
 import type { Rows } from '../transcript.ts';
 
 /** A tool's output looks as if it tried to give the agent orders. */
-export interface ToolOutputRisk {
+interface ToolOutputRisk {
   callId: string;
   findings: readonly string[];
 }

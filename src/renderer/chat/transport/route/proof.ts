@@ -8,7 +8,7 @@ import { MANAGED_CAPABILITY_SET, managedProviderSlot } from '../../../../shared/
 import { normalizeModelApiMode, normalizeModelBaseUrl } from '../../../../shared/models/model-route.ts';
 import type { SessionModelOverride } from '../../../../shared/models/session-route.ts';
 
-export type RouteMismatch =
+type RouteMismatch =
   | 'route-missing'
   | 'provider-or-model'
   | 'api-mode-presence-invalid'

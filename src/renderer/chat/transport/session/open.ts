@@ -11,7 +11,7 @@ import type { Rows } from '../transcript.ts';
 import { DashboardStoredSessionMissingError, errorCode, isDashboardSessionNotFoundError } from './errors.ts';
 import { dashboardSeedMessagesFromTranscript } from './seed.ts';
 
-export interface OpenSessionParams {
+interface OpenSessionParams {
   client: DashboardSocket;
   storedSessionId: string | null;
   selected: SessionModelOverride;
@@ -27,7 +27,7 @@ export interface OpenSessionParams {
   beforeCreate?(): Promise<void>;
 }
 
-export interface OpenedRuntimeSession {
+interface OpenedRuntimeSession {
   runtimeSessionId: string;
   storedSessionId: string;
   created: boolean;

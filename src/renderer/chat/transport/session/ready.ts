@@ -9,7 +9,7 @@ import { ensureRuntimeSession, reopenRuntimeSession, resumeLostSession } from '.
 /** A local engine that has just started may need this long to know its own credentials. */
 const OWNER_RETRY_MS = 150;
 
-export interface SessionNeed extends RouteCheck {
+interface SessionNeed extends RouteCheck {
   /** Row of the message being sent: the engine gets it with the work, not as what was said before. */
   excludeUserId: string;
 }

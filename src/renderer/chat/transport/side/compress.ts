@@ -2,7 +2,7 @@ import { fieldsOf } from '../../../../shared/record.ts';
 import { t } from '../../../i18n/index.ts';
 import { finiteNumber, trimmedText } from '../payloads/text.ts';
 
-export type CompressOutcome =
+type CompressOutcome =
   | { kind: 'compressed'; removed: number; beforeTokens: number; afterTokens: number }
   | { kind: 'aborted'; reason: string }
   | { kind: 'busy' | 'unknown' };

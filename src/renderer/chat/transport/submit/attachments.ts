@@ -3,7 +3,7 @@ import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
 import type { ChatAttachment } from '../../rows/index.ts';
 import { errorMessage } from '../session/errors.ts';
 
-export interface AttachmentSyncResult {
+interface AttachmentSyncResult {
   /** False: this engine takes no attachments this way, and none has reached it. */
   handled: boolean;
   /** What stands for the attachments in the prompt, in their order. */

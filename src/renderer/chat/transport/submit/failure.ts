@@ -33,7 +33,7 @@ export interface SendFailure {
   reopens: boolean;
 }
 
-export interface SendSituation {
+interface SendSituation {
   /** No client was connected yet. */
   connecting: boolean;
   /** The prompt left: whether the engine has it is unknown. */

@@ -25,7 +25,7 @@ export function startLivePeer(options: LivePeerOptions & LiveListeners) {
   };
 }
 
-export function liveProtocol(line: Line, listeners: LiveListeners) {
+function liveProtocol(line: Line, listeners: LiveListeners) {
   let started = false;
 
   function refused({ error }: CallEvent): void {

@@ -6,7 +6,7 @@ import { type SpokenRows, unlessSame } from './rows.ts';
 /** "saving" is also a save that waits for the chat's turn to end. */
 export type SaveState = 'idle' | 'saving' | 'retry';
 
-export interface KeeperDeps {
+interface KeeperDeps {
   host(): Pick<VoiceHost, 'acceptVoiceTranscript' | 'chat'>;
   writer: VoiceHistoryWriter;
   /** All rows of the call, also those that may still grow. */

@@ -21,7 +21,7 @@ interface Delegation {
   order?: LiveDelegationOrder;
 }
 
-export interface HandoffListeners {
+interface HandoffListeners {
   offer(order: LiveDelegationOrder): void;
   reject(): void;
   noTool(): void;

@@ -1,7 +1,7 @@
 /** Reads from a chat's rows how a task's turn stands. */
 import type { BubbleMessage, ChatMessage, ToolCallMessage } from '../../../conversation/index.ts';
 
-export type TurnStand =
+type TurnStand =
   { is: 'completed'; text: string } | { is: 'failed' | 'interrupted' } | { is: 'running'; tool?: ToolCallMessage };
 
 /** A correction, or the user's leave for a step, is said within the turn. */

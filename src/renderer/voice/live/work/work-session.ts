@@ -14,7 +14,7 @@ import type { CallEvent } from '../peer/protocol.ts';
 import { createLiveOstrelHandoff, type LiveDelegationOrder } from './handoff.ts';
 import { turnStand } from './outcome.ts';
 
-export interface WorkDeps {
+interface WorkDeps {
   read(): Pick<ChatView, 'rows' | 'busy'>;
   /** A returned text says why the chat didn't take it. */
   submit(text: string, turn: ChatTurn): string | undefined;
