@@ -1,6 +1,8 @@
+import { once } from 'node:events';
 import { chmodSync, chownSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sshProfileHome, sshRunEngine } from '../src/main/remote/ssh/engine-command.ts';
 import { sshChangeFile, sshSetEnvValues } from '../src/main/remote/ssh/files.ts';
 import { createSshGateways, type SshTarget } from '../src/main/remote/ssh/gateway.ts';
@@ -29,6 +31,19 @@ describe.skipIf(!hasSshd)('the line to an SSH host', { timeout: 90_000 }, () => 
     const texts = Array.from({ length: 30 }, (_, index) => `'"$(${index}) 🌹`);
     const echo = 'import json, sys\nprint(json.dumps(json.load(sys.stdin.buffer)))';
     expect(await Promise.all(texts.map((text) => line.python(echo, text)))).toEqual(texts);
+  });
+
+  test('does not lend the host the user’s keys, whatever they set for their own logins', async () => {
+    const [path, config] = ['agent', 'config'].map((name) => join(host.home, '..', name)) as [string, string];
+    const agent = createServer((asked) => asked.destroy()).listen(path);
+    await once(agent, 'listening');
+    onTestFinished(() => void agent.close());
+    const settings = readFileSync(config, 'utf8').replace(
+      'IdentityAgent none',
+      `IdentityAgent ${path}\nForwardAgent yes`,
+    );
+    writeFileSync(config, settings);
+    expect(await line.python('import json, os\nprint(json.dumps("SSH_AUTH_SOCK" in os.environ))')).toBe(false);
   });
 
   test('says why it leads nowhere', async () => {

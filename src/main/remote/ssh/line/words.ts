@@ -20,6 +20,9 @@ const OPTIONS = [
   'ControlPersist=no',
   // One that the user's configuration names for their own logins would have every command refused.
   'RemoteCommand=none',
+  // The line stays open all day, and whoever rules the host could use the user's keys and screen as long.
+  'ForwardAgent=no',
+  'ForwardX11=no',
 ];
 
 /** A name that `ssh`, or a ProxyCommand of the user's, can't take for an option or a command. */
