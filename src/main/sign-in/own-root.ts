@@ -1,9 +1,9 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fetchMe, readPersistedSession } from '../accounts/index.ts';
 import { parseEnv } from '../engine-files/index.ts';
 import { enginePaths } from '../profile-paths/index.ts';
 import { accountRootFor, ownerAccountId, readOwner, SESSION_FILE_NAME, sameDir } from '../roots/index.ts';
+import { fileBytes } from '../shared-files/index.ts';
 
 /** The account's installations as the service names them; undefined when it can't be asked. */
 type AskInstalls = () => Promise<readonly string[] | undefined>;
@@ -39,10 +39,18 @@ export async function findOwnRoot(
   if (sealedFor) return sealedFor === accountId ? { root: installRoot } : null;
 
   // Each root has an id of its own, which only a sign-in to that root binds to an account.
-  const text = await readFile(join(installRoot, '.env'), 'utf8').catch(() => ''); // without it there is no proof
-  const id = parseEnv(text).QUORVEL_INSTALL_ID?.trim();
+  const id = parseEnv(textOf(join(installRoot, '.env'))).QUORVEL_INSTALL_ID?.trim();
   if (!id) return null;
   const installs = await askInstalls();
   if (!installs) return 'undecided';
   return installs.includes(id) ? { root: installRoot } : null;
+}
+
+/** Empty when it can't be read: without it there is no proof. */
+function textOf(file: string): string {
+  try {
+    return fileBytes(file)?.toString() ?? '';
+  } catch {
+    return '';
+  }
 }

@@ -1,5 +1,6 @@
-import { readFileSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { isMissing } from '../../roots/index.ts';
+import { readWholeFile } from './whole-file.ts';
 
 /** Longer than the tick of a file system's clock: two contents of the same tick can look like one. */
 const TICK_MS = 50;
@@ -15,7 +16,7 @@ export function createCachedReader<T>(parse: (text: string | undefined) => T): (
     const cached = known.get(file);
     if (cached?.stamp === stamp) return cached.value;
     const mayChangeUnseen = Date.now() - changedAt < TICK_MS;
-    const value = parse(stamp === '' ? undefined : readFileSync(file, 'utf8'));
+    const value = parse(stamp === '' ? undefined : readWholeFile(file).toString());
     if (mayChangeUnseen) known.delete(file);
     else known.set(file, { stamp, value });
     return value;

@@ -15,6 +15,8 @@ import { pidIsAlive } from '../../processes/index.ts';
 import { isMissing, stageFile } from '../../roots/index.ts';
 import { digest } from './digest.ts';
 import { EngineFileError } from './file-error.ts';
+import { pause } from './pause.ts';
+import { readWholeFile } from './whole-file.ts';
 import { alone } from './write-lock.ts';
 
 /** The complete bytes of a file, or nothing when it doesn't exist. */
@@ -22,7 +24,7 @@ export type FileImage = Uint8Array | undefined;
 
 export function fileBytes(file: string): Buffer | undefined {
   try {
-    return readFileSync(file);
+    return readWholeFile(file);
   } catch (error) {
     if (isMissing(error)) return undefined;
     throw error;
@@ -38,11 +40,6 @@ const ownWrites = new Map<string, string>();
 
 export function isOwnWrite(file: string, bytes: Buffer): boolean {
   return ownWrites.get(linkTarget(file)) === digest(bytes);
-}
-
-/** Holds the thread: reading, changing and publishing a file is one step, which no other request may get into. */
-export function pause(ms: number): void {
-  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 }
 
 /** A rename asks only the folder for leave, so it would replace a file that its owner has protected. */

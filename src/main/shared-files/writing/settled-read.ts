@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs';
 import { EngineFileError } from './file-error.ts';
-import { type FileImage, fileBytes, isOwnWrite, pause, sameImage } from './publish.ts';
+import { pause } from './pause.ts';
+import { type FileImage, fileBytes, isOwnWrite, sameImage } from './publish.ts';
 
 /** A program that saves in place leaves the file empty or cut for up to some 30 ms. */
 const BETWEEN_READINGS_MS = 40;
