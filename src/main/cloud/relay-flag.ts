@@ -1,9 +1,11 @@
 import { readFileSync } from 'node:fs';
+import { readAtMost } from '../network/index.ts';
 import { replaceFile } from '../roots/index.ts';
 
 type Flag = 'on' | 'off';
 
 const TIMEOUT_MS = 3000;
+const LARGEST_REPLY = 1 << 16;
 
 /** Whether the maker has the relay switched on. `file` keeps the last answer of the identity service. */
 export function createRelayFlag(file: () => string) {
@@ -43,10 +45,11 @@ export function createRelayFlag(file: () => string) {
 async function ask(address: string): Promise<Flag | undefined> {
   try {
     const response = await fetch(address, { signal: AbortSignal.timeout(TIMEOUT_MS) });
-    const answer = (await response.json()) as { relay?: unknown } | null;
+    const reply = await readAtMost(response, LARGEST_REPLY);
+    const answer = JSON.parse(new TextDecoder().decode(reply)) as { relay?: unknown } | null;
     return response.ok && (answer?.relay === 'on' || answer?.relay === 'off') ? answer.relay : undefined;
   } catch {
-    // Offline, too slow, or not the service.
+    // Offline, too slow or too large, or not the service.
     return undefined;
   }
 }

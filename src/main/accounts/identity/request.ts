@@ -1,6 +1,10 @@
 import type { IdentityApiResult } from '../../../shared/account.ts';
 import { fieldsOf, isRecord, jsonOf } from '../../../shared/record.ts';
+import { readAtMost } from '../../network/index.ts';
 import { isIdentityUrl } from './authority.ts';
+
+/** Far above a year's bills or the largest catalog. */
+const LARGEST_REPLY = 8 << 20;
 
 export interface ServiceRequest {
   method?: 'GET' | 'POST' | 'DELETE';
@@ -26,7 +30,9 @@ export async function requestJson(base: string, path: string, request: ServiceRe
       signal: AbortSignal.timeout(timeoutMs),
     });
     const { ok, status } = response;
-    const data = fieldsOf(jsonOf(await response.text()));
+    const reply = await readAtMost(response, LARGEST_REPLY);
+    if (!reply) throw new Error('too large a reply', { cause: { code: 'reply-too-large' } });
+    const data = fieldsOf(jsonOf(new TextDecoder().decode(reply)));
     return { ok, status, data, ...(!ok && typeof data.error === 'string' && { error: data.error }) };
   } catch (error) {
     if (logTag) console.error(`${logTag} request failed:`, path, kindOf(error));
