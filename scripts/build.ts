@@ -21,7 +21,7 @@ export const root = fileURLToPath(new URL('..', import.meta.url));
 export const dist = join(root, 'dist');
 
 /** How Node starts the main process: bundled, so that a start doesn't grow with the number of files. */
-export const mainProcess = ['--enable-source-maps', join(dist, 'main/main.js')];
+export const mainProcess = ['--use-system-ca', '--enable-source-maps', join(dist, 'main/main.js')];
 
 export type Distribution = 'offline' | 'online';
 

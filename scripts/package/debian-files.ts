@@ -52,7 +52,7 @@ if [ "$1" = purge ]; then rm -rf /var/lib/quorvel; fi
 `;
 
 export const LAUNCHER = `#!/bin/sh
-exec ${HOME}/quorvel --enable-source-maps ${HOME}/dist/main/main.js "$@"
+exec ${HOME}/quorvel --use-system-ca --enable-source-maps ${HOME}/dist/main/main.js "$@"
 `;
 
 export const MENU_ENTRY = `[Desktop Entry]

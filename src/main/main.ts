@@ -13,6 +13,7 @@ import { PREVIEW_WINDOW, previewUserData, realtimeVoiceDevMode } from './voice/b
 if (isLegacyHelperInvocation(process.argv)) await runLegacySessionHelper(); // ends the process
 await predecessorGone();
 keepLoopbackDirect();
+process.env.NODE_USE_SYSTEM_CA ??= '1'; // as for ourselves: tool servers and the office are behind the same proxy
 assertCommercialBundleEndpoints();
 
 /** Right from the sources and from the bundle, which both lie two folders deep. */
