@@ -31,7 +31,7 @@ export interface Application {
 export async function createUser() {
   const folder = await mkdtemp(join(tmpdir(), 'quorvel-user-'));
   const ports = await reservePorts();
-  // Applications of one executable refuse each other their gateways, and tests run side by side.
+  // The engine isn't replaced while another application of the same executable runs, and tests run side by side.
   const programs = await mkdtemp(join(dist, 'user-'));
   const runtime = namedRuntime(programs);
   const running = new Set<ChildProcess>();

@@ -25,7 +25,8 @@ test('a profile’s gateway starts with the switch, outlives the application, is
   const openMenu = ({ page }: typeof first) => page.getByRole('button', { name: /^管理/ }).click();
   await openMenu(first);
   await first.page.getByRole('menuitem', { name: /work/ }).click();
-  await expect.poll(owner).toMatchObject({ port: user.apiPort + 1 });
+  await expect.poll(() => owner().gatewayPid).toBeGreaterThan(0);
+  expect(owner().port).toBe(user.apiPort + 1);
   expect((await fetch(`http://127.0.0.1:${owner().port}/health`)).status).toBe(200);
   await openMenu(first);
   await first.page.getByRole('img', { name: '网关运行中' }).waitFor();

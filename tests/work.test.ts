@@ -275,6 +275,7 @@ test('platforms by the engine’s own route: the same record, and a change that 
   await app.page.evaluate(([url = '', key]) => ostrelAPI.setConnectionConfig('remote', url, key), [address, key]);
   expect(await app.page.evaluate(() => ostrelAPI.getMessagingPlatforms('default'))).toEqual({
     ...here,
+    gatewayPort: undefined,
     source: 'remote-api',
   });
 

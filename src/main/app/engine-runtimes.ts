@@ -26,8 +26,8 @@ export function engineRuntimes(dashboards: ReturnType<typeof createDashboards>):
     },
     gatewayProfiles,
     isGatewayRunning,
-    async stopGateway(profile, desktopInventoryBudget) {
-      const options = { forInstall: true, desktopInventoryBudget };
+    async stopGateway(profile) {
+      const options = { forInstall: true };
       const { clean, cause } = await stopGatewayAndWaitResult(profile, GATEWAY_STOP_MS, POLL_MS, options);
       return { clean, cause: cause === 'retired' ? 'retirement-unverified' : cause };
     },

@@ -165,12 +165,16 @@ test.each([
   expect(transport).toHaveBeenCalledTimes(attempts);
 });
 
-test('with a stranger on the port the command line carries the turn, and the stranger sees neither key nor prompt', async () => {
+test('with strangers on all ports the command line carries the turn, and they see neither key nor prompt', async () => {
   const seen: string[] = [];
-  const stranger = createServer(({ url, headers }, answer) =>
-    answer.end(void seen.push(`${url} ${headers.authorization}`)),
+  vi.stubEnv('OSTREL_DESKTOP_PORT_RANGE_END', '1');
+  const strangers = [ports.first, ports.first + 1].map((port) =>
+    createServer(({ url, headers }, answer) => answer.end(void seen.push(`${url} ${headers.authorization}`))).listen(
+      port,
+      '127.0.0.1',
+    ),
   );
-  await once(stranger.listen(ports.first, '127.0.0.1'), 'listening');
+  await Promise.all(strangers.map((stranger) => once(stranger, 'listening')));
   try {
     expect((await send('!tool', { files: [note] })).response).toContain('two lines');
     expect(sendMessageViaCli).toHaveBeenCalledOnce();
@@ -184,7 +188,7 @@ test('with a stranger on the port the command line carries the turn, and the str
     await slow;
     await expect.poll(() => engineProcessesIn(folder), { timeout: 10_000 }).toEqual([]);
   } finally {
-    stranger.close();
+    for (const stranger of strangers) stranger.close();
   }
 });
 

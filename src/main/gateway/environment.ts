@@ -17,8 +17,10 @@ export function buildGatewayEnvSnapshot(profile: string): EnvironmentSnapshot {
   const env = engineEnvironment();
   env.OSTREL_MODELS_DEV_CACHE_TTL ??= String(MODELS_DEV_CACHE_TTL_SECONDS);
   env.API_SERVER_ENABLED = 'true';
+  const snapshot = withCredentials(env, profile);
+  // Whatever the profile's own settings say: on another port it would never be proved to be ours.
   env.API_SERVER_PORT = String(getProfilePort(profile));
-  return withCredentials(env, profile);
+  return snapshot;
 }
 
 export const buildGatewayEnv = (profile: string): NodeJS.ProcessEnv => buildGatewayEnvSnapshot(profile).env;

@@ -46,6 +46,7 @@ function enterNewRoot(): void {
   mkdirSync(profileHome('work'), { recursive: true });
 }
 
+const POLL = { timeout: 20_000 };
 const [PID, OWNER] = ['gateway.pid', 'gateway.desktop-owner.json'];
 const file = (name: string) => join(profileHome('work'), name);
 const read = (name: string) => JSON.parse(readFileSync(file(name), 'utf8'));
@@ -137,16 +138,6 @@ describe('starting', () => {
       expect(await gateways.stopGatewayAndWaitResult('work')).toEqual({ clean: false, cause });
       writeFileSync(file(name), before);
     }
-    for (const [others, cause] of [
-      [null, 'probe-timeout'],
-      [[{ pid: 1, startTime: 1 }], 'other-desktop-alive'],
-    ] as const) {
-      const watchful = createGateways({
-        ...gatewayOwnershipProbe,
-        getOtherDesktopInstances: async () => others && [...others],
-      });
-      expect(await watchful.stopGatewayAndWaitResult('work')).toEqual({ clean: false, cause });
-    }
     expect(running()).toEqual([pid]);
 
     // A record without the profile is proved by the live command line; a set clock moves every start alike.
@@ -156,20 +147,57 @@ describe('starting', () => {
     expect(await gateways.claimGatewayOwnership('work')).toEqual({ controllable: true, code: 'owned', pid });
   });
 
-  test('a stranger on the port is left alone and told nothing', async () => {
+  test('a stranger on the port is left alone and told nothing: the gateway takes the next one', async () => {
+    const port = ports.first + 1;
+    writeFileSync(file('config.yaml'), `platforms: {api_server: {extra: {port: ${port}}}}\n`);
     const { pid, heard } = await squatter();
-    expect(await start()).toMatchObject({ success: false, code: 'port-owner-mismatch' });
     expect(await gateways.chatApiReadyProbe('work')).toBe(false);
-    expect(await gateways.stopGatewayAndWaitResult('work', 500, 100, { describePortConflict: true })).toEqual({
-      clean: false,
-      cause: 'port-owner-mismatch',
-      portConflict: getProfilePort('work'),
-    });
-    const claim = await gateways.claimGatewayOwnership('work', { forModelConfig: true });
-    expect(claim).toEqual({ controllable: true, code: 'foreign-port-occupied' });
-    expect(await gateways.queueModelConfigForeignPortStop('work')).toBe(true);
+    expect(await gateways.claimGatewayOwnership('work')).toEqual({ controllable: true, code: 'not-running' });
+    expect(await start()).toMatchObject({ success: true });
+    expect(read(OWNER).port).toBe(port + 1);
+    expect(await gateways.chatApiReadyProbe('work')).toBe(true);
+    expect(await gateways.restartGateway('work')).toBe(true);
+    expect(await gateways.stopGatewayAndWaitResult('work')).toEqual({ clean: true, cause: 'retired' });
     expect(pidIsAlive(pid)).toBe(true);
     expect(heard()).not.toMatch(/authorization/i);
+  });
+
+  test('the default gateway returns to its own port once that is free; an engine of another home is a stranger', async () => {
+    const portOf = () => JSON.parse(readFileSync(join(enginePaths.OSTREL_HOME, OWNER), 'utf8')).port;
+    const startDefault = () => gateways.startGatewayDetailed('default');
+    const elsewhere = {
+      ...process.env,
+      OSTREL_HOME: mkdtempSync(join(folder, 'own-')),
+      API_SERVER_PORT: `${ports.first}`,
+    };
+    const engine = spawn(enginePaths.OSTREL_PYTHON, gatewayArguments('default'), { env: elsewhere, stdio: 'ignore' });
+    await expect.poll(() => gatewayOwnershipProbe.getListeningPids(ports.first), POLL).toEqual([engine.pid]);
+    writeFileSync(
+      join(enginePaths.OSTREL_HOME, 'config.yaml'),
+      `platforms: {api_server: {extra: {port: ${ports.first}}}}\n`,
+    );
+    expect(await startDefault()).toMatchObject({ success: true });
+    expect([portOf(), getProfilePort()]).toEqual([ports.first + 1, ports.first + 1]);
+    expect(getProfilePort('work')).toBe(ports.first + 2);
+    expect(await createGateways().chatApiReadyProbe('default')).toBe(true);
+
+    engine.kill();
+    await once(engine, 'exit');
+    expect(await gateways.restartGateway('default')).toBe(true);
+    expect(portOf()).toBe(ports.first);
+  });
+
+  test('of two applications on one root the first has the gateway, and keeps it', async () => {
+    const runs = [gateways, createGateways()];
+    const results = await Promise.all(runs.map((run) => run.startGatewayDetailed('work')));
+    expect(results.map(({ success }) => success).sort()).toEqual([false, true]);
+    const [first, second] = results[0]?.success ? runs : runs.toReversed();
+    expect(await first?.restartGateway('work')).toBe(true);
+    expect(await second?.startGatewayDetailed('work')).toMatchObject({ running: true, code: 'owner-alive' });
+    expect(await second?.restartGateway('work')).toBe(false);
+    expect(running()).toEqual([read(PID).pid]);
+    expect(await first?.queueGatewayStop('work')).toBe(true);
+    expect(await second?.startGatewayDetailed('work')).toMatchObject({ success: true });
   });
 
   test('a record whose pid is another program’s by now is no gateway', async () => {

@@ -44,7 +44,6 @@ export function createGateways(probe: GatewayOwnershipProbe = gatewayOwnershipPr
     restartGatewayIfRunning: ofProfile(restart.restartGatewayIfRunning),
     whenGatewayQueueIsEmpty: ofRun(restart.whenGatewayQueueIsEmpty),
     queueGatewayStop: ofProfile(restart.queueGatewayStop),
-    queueModelConfigForeignPortStop: ofProfile(restart.queueModelConfigForeignPortStop),
     stopGatewayAndWait: ofProfile(stopGatewayAndWait),
     stopGatewayAndWaitResult: ofProfile(stopGatewayAndWaitResult),
 

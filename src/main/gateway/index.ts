@@ -15,7 +15,6 @@ export const {
   whenGatewayQueueIsEmpty,
   queueGatewayRestart,
   queueGatewayStop,
-  queueModelConfigForeignPortStop,
   stopGatewayAndWait,
   stopGatewayAndWaitResult,
   claimGatewayOwnership,

@@ -4,7 +4,7 @@ import { endProcessTrees } from '../processes/index.ts';
 import { isMissing } from '../roots/index.ts';
 import { livingOwnerRefusal } from './ownership/owner.ts';
 import { gatewayState } from './ownership/recorded-gateway.ts';
-import { readGatewayOwnerSidecar, SIDECAR_FILE } from './records/owner-sidecar.ts';
+import { NOT_STARTED_YET, readGatewayOwnerSidecar, SIDECAR_FILE } from './records/owner-sidecar.ts';
 import { PID_FILE, parseGatewayPidText, sameOwnershipPath } from './records/pid-record.ts';
 import type { GatewayRun } from './run.ts';
 
@@ -78,7 +78,8 @@ async function examineHome({ probe }: GatewayRun, { profile, folder }: Home): Pr
 
   // An instance with another user-data folder may be at work in that root.
   const { sidecar } = readGatewayOwnerSidecar(join(folder, SIDECAR_FILE));
-  const owner = sidecar?.gatewayPid === pid ? await livingOwnerRefusal(probe, sidecar) : undefined;
+  const isMeant = sidecar && [pid, NOT_STARTED_YET.pid].includes(sidecar.gatewayPid);
+  const owner = isMeant && (await livingOwnerRefusal(probe, sidecar));
   if (owner) return owner === 'owner-alive' ? 'nothing' : 'unverified';
   return { pid, isStillThere: async () => (await look()) === 'live' };
 }

@@ -122,11 +122,6 @@ export async function queueGatewayStop(run: GatewayRun, profile: string, timeout
   return isRemoteMode() || queueStop(run, profile, () => stopGatewayAndWait(run, profile, timeoutMs, pollMs));
 }
 
-export async function queueModelConfigForeignPortStop(run: GatewayRun, profile: string) {
-  const stop = () => stopGatewayAndWait(run, profile, 5000, 100, { modelConfigForeignPort: true });
-  return !isRemoteMode() && queueStop(run, profile, stop);
-}
-
 function queueStop(run: GatewayRun, profile: string, stop: () => Promise<boolean>): Promise<boolean> {
   // Whoever asks for a restart after this stop wants a gateway in the end: the restart before it doesn't leave one.
   const restart = run.gatewayRestartByProfile.get(profile);

@@ -8,7 +8,6 @@ import { enginePaths, profileHome } from '../profile-paths/index.ts';
 import { gatewayCliCommandArgs } from './command.ts';
 import { buildGatewayEnvSnapshot, type EnvironmentSnapshot } from './environment.ts';
 import { removeCurrentGatewayOwnerSidecar } from './ownership/owner.ts';
-import { getProfilePort, notePort } from './ports.ts';
 import { type GatewayChild, type GatewayRun, logGatewayError } from './run.ts';
 
 export const gatewayLogPath = (profile: string) => join(profileHome(profile), 'gateway-stderr.log');
@@ -22,7 +21,6 @@ export async function prepareGatewaySpawn(run: GatewayRun, profile: string): Pro
   const snapshot = buildGatewayEnvSnapshot(profile);
   addCommandSecrets(snapshot.env, profile);
   addProxyVariables(snapshot.env, profile);
-  notePort(profile, getProfilePort(profile));
   await pace();
   return snapshot;
 }

@@ -2,19 +2,13 @@ import { lstatSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { GatewayOwnershipCode } from '../../shared/engine/gateway.ts';
 import { isRemoteMode } from '../engine-state/index.ts';
-import { endProcessTrees, type InventoryBudget } from '../processes/index.ts';
+import { endProcessTrees } from '../processes/index.ts';
 import { answersHealth, localApiUrl } from './api-address.ts';
 import { candidateMatchesGateway } from './ownership/candidate.ts';
 import { inspectGatewayOwnership } from './ownership/inspect.ts';
-import { currentDesktopExclusivityFailure } from './ownership/owner.ts';
 import { lookAtRecordedGateway, mayBeRunning } from './ownership/recorded-gateway.ts';
 import type { GatewayOwnershipResult } from './ownership/result.ts';
-import {
-  isGatewayRunning,
-  prepareGatewayVacancy,
-  retirementLauncherExited,
-  unrelatedGatewayPortListener,
-} from './ownership/vacancy.ts';
+import { isGatewayRunning, prepareGatewayVacancy, retirementLauncherExited } from './ownership/vacancy.ts';
 import { getProfilePort } from './ports.ts';
 import { gatewayOwnerSidecarPath, readGatewayOwnerSidecar } from './records/owner-sidecar.ts';
 import { gatewayPidPath, readPidFileEntry } from './records/pid-record.ts';
@@ -26,16 +20,13 @@ export interface GatewayStopResult {
   /** True only when the gateway is proved gone. */
   clean: boolean;
   cause: 'retired' | 'retirement-unverified' | GatewayOwnershipCode;
+  /** With "port-owner-mismatch". */
   portConflict?: number;
 }
 
 interface GatewayStopOptions {
   /** The engine is about to be replaced: a profile without any trace of a gateway is done at once. */
   forInstall?: boolean;
-  desktopInventoryBudget?: InventoryBudget;
-  /** A change of the model goes on while a stranger holds the profile's port. */
-  modelConfigForeignPort?: boolean;
-  describePortConflict?: boolean;
   onResult?(result: GatewayStopResult): void;
 }
 
@@ -73,18 +64,18 @@ export async function stopGatewayAndWait(...stop: Parameters<typeof stopGatewayA
 }
 
 async function proveAndRetire(stop: Stop): Promise<GatewayStopResult> {
-  const { run, profile, desktopInventoryBudget: budget } = stop;
-  const refuse = ({ code, portConflict }: Pick<GatewayOwnershipResult, 'code' | 'portConflict'>) => {
+  const { run, profile } = stop;
+  const refuse = ({ code }: GatewayOwnershipResult) => {
     logGatewayError(profile, `Refusing stop: ${code}`);
-    return { clean: false, cause: code, ...(portConflict && { portConflict }) };
+    return {
+      clean: false,
+      cause: code,
+      ...(code === 'port-owner-mismatch' && { portConflict: getProfilePort(profile) }),
+    };
   };
 
-  const shared = await currentDesktopExclusivityFailure(run, budget);
-  if (shared) return refuse({ code: shared });
-
   if (mayBeRunning(await lookAtRecordedGateway(run.probe, profile))) {
-    const options = { allowAdoption: true, desktopExclusivityProven: true };
-    const ownership = await inspectGatewayOwnership(run, profile, options);
+    const ownership = await inspectGatewayOwnership(run, profile, { allowAdoption: true });
     if (ownership.inheritedLauncher) run.pendingRetirementLaunchers.set(profile, ownership.inheritedLauncher);
     if (ownership.controllable) return retire(stop, ownership);
     if (ownership.code !== 'not-running') return refuse(ownership);
@@ -94,8 +85,7 @@ async function proveAndRetire(stop: Stop): Promise<GatewayStopResult> {
   if (liveChild(run, profile)) return retire(stop); // still on its way up
   const untraced = stop.forInstall && withoutAnyTrace(run, profile);
   if (untraced) return untraced;
-  if (stop.modelConfigForeignPort && (await unrelatedGatewayPortListener(run, profile))) return retire(stop, 'foreign');
-  const vacancy = await prepareGatewayVacancy(run, profile, budget, stop.describePortConflict);
+  const vacancy = await prepareGatewayVacancy(run, profile);
   return vacancy.controllable ? retire(stop) : refuse(vacancy);
 }
 
@@ -115,10 +105,9 @@ function withoutAnyTrace(run: GatewayRun, profile: string): GatewayStopResult | 
   return RETIRED;
 }
 
-/** `onPort` is the proof of the recorded gateway, or says that a stranger listens there. */
-async function retire(stop: Stop, onPort?: GatewayOwnershipResult | 'foreign'): Promise<GatewayStopResult> {
+/** `ownership` is the proof of the recorded gateway, if there is one. */
+async function retire(stop: Stop, ownership?: GatewayOwnershipResult): Promise<GatewayStopResult> {
   const { run, profile, timeoutMs, pollMs } = stop;
-  const ownership = onPort === 'foreign' ? undefined : onPort;
   const child = liveChild(run, profile);
   const isPair = run.platform === 'win32' && child && ownership && child.proc.pid !== ownership.pid;
   if (isPair && !(await candidateMatchesGateway(run, profile, child, ownership))) return DRIFTED;
@@ -143,8 +132,8 @@ async function retire(stop: Stop, onPort?: GatewayOwnershipResult | 'foreign'): 
 
   if (run.privateServerByProfile.get(profile) === server) run.privateServerByProfile.delete(profile);
   if (run.privateServerClients.get(profile) === client) run.privateServerClients.delete(profile);
-  const stranger = onPort === 'foreign' && (await unrelatedGatewayPortListener(run, profile));
-  if (!stranger && !(await waitForApiServerStopped(port, timeoutMs, pollMs))) return notRetired(run, profile);
+  // Where no gateway was proved to listen, whoever answers is a stranger.
+  if (ownership && !(await waitForApiServerStopped(port, timeoutMs, pollMs))) return notRetired(run, profile);
 
   const left = await lookAtRecordedGateway(run.probe, profile);
   if (left.state === 'gone') removeGatewayPidCas(left.entry);

@@ -23,13 +23,14 @@ export async function listLocalPlatforms(profile = 'default'): Promise<Messaging
     ? await readFile(join(profileHome(profile), 'gateway_state.json'), 'utf8').catch(() => '')
     : '';
   const states = platformStatesIn(parseJson(written));
-  return buildMessagingPlatforms(
+  const list = buildMessagingPlatforms(
     readEnv(profile),
     getPlatformEnabled(profile),
     running,
     getPlatformToolsets(profile),
     states,
   );
+  return running ? { ...list, gatewayPort: getProfilePort(profile) } : list;
 }
 
 export async function updateLocalPlatform(

@@ -24,8 +24,7 @@ export async function syncManagedRelayAfterModelChange(
   transition: ConvergenceTransition,
   onStage: (stage: ModelChangeStage) => void,
 ): Promise<DashboardRouteProof> {
-  const { target, spawnIdentityChanged, gatewayRestartRequired, apiPortOccupiedByForeign, runtimeTransitionLease } =
-    transition;
+  const { target, spawnIdentityChanged, gatewayRestartRequired, runtimeTransitionLease } = transition;
   // Nothing starts while the lease is held.
   runtimeTransitionLease.release();
   const relayActive = deps.managedRelayActive(profile);
@@ -36,7 +35,7 @@ export async function syncManagedRelayAfterModelChange(
     onStage('managed-provision');
     if (!(await deps.provisionAfterChange(profile))) throw new Error('managed-credential-workers-not-clean');
   }
-  if (!apiPortOccupiedByForeign && (gatewayRestartRequired || isAwaited)) {
+  if (gatewayRestartRequired || isAwaited) {
     onStage('gateway-restart');
     if (!(await deps.restartGatewayOrStop(profile))) throw new Error('model-environment-gateway-not-converged');
     deps.gatewaysAwaitingRestart.delete(profile);

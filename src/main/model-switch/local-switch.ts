@@ -10,7 +10,6 @@ import {
   isGatewayRunning,
   isManagedRuntimeRunning,
   queueGatewayStop,
-  queueModelConfigForeignPortStop,
 } from '../gateway/index.ts';
 import { isOwnedBoxProviderAlias } from '../model-library/index.ts';
 import { captureRootLease } from '../roots/index.ts';
@@ -55,7 +54,7 @@ export function createLocalSwitch(dashboards: Dashboards, renewal: EngineRenewal
       canWriteConfig,
       writeConfig: () => writeTarget(plan.target, profile),
       readConfig: () => getModelConfig(profile),
-      claimGatewayOwnership: () => claimGatewayOwnership(profile, { forModelConfig: true }),
+      claimGatewayOwnership: () => claimGatewayOwnership(profile),
       async whatRuns() {
         if (await isGatewayRunning(profile)) return 'gateway';
         return (await isManagedRuntimeRunning(profile)) ? 'private-server' : 'nothing';
@@ -65,7 +64,6 @@ export function createLocalSwitch(dashboards: Dashboards, renewal: EngineRenewal
         if (await isGatewayRunning(profile)) gatewaysAwaitingRestart.add(profile);
         return queueGatewayStop(profile);
       },
-      stopForeignPortRuntime: () => queueModelConfigForeignPortStop(profile),
       converge: (transition, onStage) =>
         syncManagedRelayAfterModelChange(
           relayDeps({ timeoutMs: PROOF_REQUEST_MS, deadline }),

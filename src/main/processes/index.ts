@@ -1,5 +1,6 @@
 /** Finding, proving and ending processes. Knows nothing of what they are for. */
 export { endProcessTrees } from './end-tree.ts';
+export { canListen } from './free-port.ts';
 export { HIDDEN_SUBPROCESS_OPTIONS } from './hidden-console.ts';
 export { createInstallDesktopInventoryBudget, type InventoryBudget } from './inventory/index.ts';
 export { collectDescendants } from './kill-tree.ts';

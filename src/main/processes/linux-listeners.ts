@@ -4,6 +4,9 @@ import { setImmediate as letOthersRun } from 'node:timers/promises';
 
 const LISTENING = '0A';
 
+/** In a list of listeners, a process whose files we may not see: another user's, mostly. Nothing can signal this number. */
+export const HIDDEN_PROCESS = Number.NaN;
+
 interface ListenerSearch {
   /** When this process holds every listening socket, nobody else is looked at: others could only have them from it. */
   likely?: number;
@@ -36,8 +39,7 @@ export async function nativeLinuxListeningPids(
       if (held.size > 0) pids.push(Number(pid));
       found = found.union(held);
     }
-    // A socket that nobody seems to hold belongs to another user's process.
-    return found.size === wanted.size ? pids : null;
+    return found.size === wanted.size ? pids : [...pids, HIDDEN_PROCESS];
   } catch {
     return null; // unreadable, of another form, or too slow: all mean that nothing is known
   }

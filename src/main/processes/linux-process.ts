@@ -30,6 +30,16 @@ export async function linuxCommandLine(pid: number): Promise<string[] | null> {
   }
 }
 
+/** What the process was started with; empty when it wasn't given the variable. */
+export async function linuxVariable(pid: number, name: string): Promise<string | null> {
+  try {
+    const given = (await readFile(`/proc/${pid}/environ`, 'utf8')).split('\0');
+    return given.find((line) => line.startsWith(`${name}=`))?.slice(name.length + 1) ?? '';
+  } catch {
+    return null; // ended meanwhile, or hidden
+  }
+}
+
 /** Linux works the boot's time out from the clock, in whole seconds: when the clock is set, every start moves by those. */
 export const differsByClockChange = (start: number, recorded: number, platform: NodeJS.Platform = process.platform) =>
   platform === 'linux' && (start - recorded) % 100 === 0;

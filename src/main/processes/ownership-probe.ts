@@ -5,10 +5,11 @@ import {
   type InventoryBudget,
   nativeDesktopInventoryResult,
 } from './inventory/index.ts';
-import { linuxCommandLine, linuxStartIdentity } from './linux-process.ts';
+import { linuxCommandLine, linuxStartIdentity, linuxVariable } from './linux-process.ts';
 import { probeGatewayListeningPids } from './listeners.ts';
 import {
   COMMAND_LINE,
+  ENGINE_HOME,
   type OwnershipPython,
   PROBE_MS,
   PROCESS_PAIR,
@@ -61,6 +62,8 @@ export interface GatewayOwnershipProbe {
   getOtherDesktopInstances(budget?: InventoryBudget): Promise<DesktopInstance[] | null>;
   getDesktopInventoryResult(budget?: InventoryBudget): Promise<DesktopInventoryResult>;
   getProcessCommandLine(pid: number, budgetMs?: number): Promise<string[] | null>;
+  /** The `OSTREL_HOME` that the process was started with; empty when it had none. */
+  getEngineHome(pid: number, budgetMs?: number): Promise<string | null>;
 }
 
 export function createOwnershipProbe(
@@ -100,6 +103,11 @@ export function createOwnershipProbe(
       if (platform === 'linux') return linuxCommandLine(pid);
       const words = parsed(await runPython(COMMAND_LINE, [String(pid)], budgetMs));
       return Array.isArray(words) && words.every((word) => typeof word === 'string') ? words : null;
+    },
+    async getEngineHome(pid, budgetMs) {
+      if (platform === 'linux') return linuxVariable(pid, 'OSTREL_HOME');
+      const home = parsed(await runPython(ENGINE_HOME, [String(pid)], budgetMs));
+      return typeof home === 'string' ? home : null;
     },
   };
 }

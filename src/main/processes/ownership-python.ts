@@ -37,6 +37,15 @@ except Exception:
     print("null")
 `;
 
+/** Prints the engine's home as the process was told it, as JSON; empty when it wasn't. */
+export const ENGINE_HOME = `
+import json, psutil, sys
+try:
+    print(json.dumps(psutil.Process(int(sys.argv[1])).environ().get("OSTREL_HOME", "")))
+except Exception:
+    print("null")
+`;
+
 /** Windows: describes a launcher and the process that it started, and proves by a second look that they were both there. */
 export const PROCESS_PAIR = `
 import ctypes, json, os, psutil, sys

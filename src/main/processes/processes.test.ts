@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { endProcessTrees } from './end-tree.ts';
 import { collectDescendants, killChatWorkers, orchestrateWorkerKill, type ProcessOps } from './kill-tree.ts';
-import { nativeLinuxListeningPids } from './linux-listeners.ts';
+import { HIDDEN_PROCESS, nativeLinuxListeningPids } from './linux-listeners.ts';
 import { parseLsofListenerPids, parseNetstatListenerPids, probeGatewayListeningPids } from './listeners.ts';
 import { createOwnershipProbe, type GatewayOwnershipProbe, inspectAccountBrowserProcess } from './ownership-probe.ts';
 import { listProcesses, type ProcessRow, parseProcStat, parsePsOutput } from './process-table.ts';
@@ -108,14 +108,14 @@ describe('who listens on a port', () => {
   );
   test('other systems say nothing', async () => expect(await probeGatewayListeningPids(80, 'aix')).toBeNull());
 
-  test('a machine without IPv6, and a socket that belongs to nobody', async () => {
+  test('a machine without IPv6, and a socket whose holder is hidden', async () => {
     const proc = mkdtempSync(join(tmpdir(), 'quorvel-proc-'));
     mkdirSync(join(proc, 'net'));
     mkdirSync(join(proc, '77/fd'), { recursive: true });
     expect(await nativeLinuxListeningPids(80, { proc })).toBeNull();
     const socket = '0: 0100007F:0050 00000000:0000 0A 0 0 0 0 0 1234 1';
     writeFileSync(join(proc, 'net/tcp'), `  sl  local_address rem_address\n   ${socket}\n`);
-    expect(await nativeLinuxListeningPids(80, { proc })).toBeNull();
+    expect(await nativeLinuxListeningPids(80, { proc })).toEqual([HIDDEN_PROCESS]);
     symlinkSync('socket:[1234]', join(proc, '77/fd/3'));
     expect(await nativeLinuxListeningPids(80, { proc })).toEqual([77]);
     expect(await nativeLinuxListeningPids(81, { proc })).toEqual([]);

@@ -38,7 +38,7 @@ export {
   locateArtifact,
   shippedResources,
 } from './distribution.ts';
-export { ostrelHomeOverrideFile } from './engine-home.ts';
+export { defaultOstrelHome, ostrelHomeOverrideFile } from './engine-home.ts';
 export { createFileOnce, isDiskFull, isMissing, presence, replaceFile, stageFile } from './files.ts';
 export {
   accountRootFor,

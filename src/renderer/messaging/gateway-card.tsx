@@ -9,13 +9,14 @@ interface GatewayCardProps {
   profile: string;
   /** Absent while they aren't known. */
   running?: boolean;
+  port?: number;
   hasKey?: boolean;
   /** One on an SSH host is restarted only when the user asks. */
   isLocal: boolean;
   reload(): Promise<void>;
 }
 
-export function GatewayCard({ profile, running, hasKey, isLocal, reload }: GatewayCardProps) {
+export function GatewayCard({ profile, running, port, hasKey, isLocal, reload }: GatewayCardProps) {
   const { t } = useI18n();
   const api = window.ostrelAPI;
   const [busy, setBusy] = useState<string>();
@@ -60,7 +61,8 @@ export function GatewayCard({ profile, running, hasKey, isLocal, reload }: Gatew
               <Badge tone={running && !busy ? 'ok' : undefined}>
                 {t(busy ? 'gateway.working' : running ? 'gateway.running' : 'gateway.stopped')}
               </Badge>
-            )}
+            )}{' '}
+            {port && !busy && <small className="soft">{t('gateway.port', { port })}</small>}
             <span className="note soft">{t(isLocal ? 'gateway.configHint' : 'remote.ssh.gatewayHint')}</span>
           </span>
           {(running || busy === 'restart') && button('restart', 'gateway.restart')}

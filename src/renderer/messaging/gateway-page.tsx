@@ -16,6 +16,7 @@ const REFRESH_MS = 4000;
 
 interface GatewayView {
   platforms?: MessagingPlatform[];
+  port?: number;
   hasKey?: boolean;
   isLocal?: boolean;
   error?: string;
@@ -24,7 +25,7 @@ interface GatewayView {
 export function GatewayPage({ profile, visible }: { profile: string; visible: boolean }) {
   const { t } = useI18n();
   const api = window.ostrelAPI;
-  const [{ platforms, hasKey, isLocal = false, error }, setView] = useState<GatewayView>({});
+  const [{ platforms, port, hasKey, isLocal = false, error }, setView] = useState<GatewayView>({});
   const [search, setSearch] = useState('');
   const [dialog, setDialog] = useState<{ kind: PlatformDialogKind; id: string }>();
   const newest = useRef(0);
@@ -38,6 +39,7 @@ export function GatewayPage({ profile, visible }: { profile: string; visible: bo
     ]).then(
       ([list, key, { mode }]) => ({
         platforms: list.platforms,
+        port: list.gatewayPort,
         hasKey: key?.hasKey,
         isLocal: mode === 'local',
         error: undefined,
@@ -84,6 +86,7 @@ export function GatewayPage({ profile, visible }: { profile: string; visible: bo
       <GatewayCard
         profile={profile}
         running={platforms?.[0]?.gateway_running}
+        port={port}
         hasKey={hasKey}
         isLocal={isLocal}
         reload={reload}

@@ -4,7 +4,6 @@ import { failureText, type Translate } from './words.ts';
 const CAUSES: Record<string, string> = {
   'port-owner-mismatch': 'portTaken',
   'owner-alive': 'otherQuorvel',
-  'other-desktop-alive': 'otherQuorvel',
   'health-timeout': 'silent',
   'probe-timeout': 'tryAgain',
   'adoption-race': 'tryAgain',

@@ -9,7 +9,6 @@ type Failure = Pick<ModelRuntimeTransactionOutcome, 'code' | 'configState' | 'ru
 /** Texts that need no stage to be understood. */
 const BY_CODE: Readonly<Record<string, string>> = {
   'gateway-port-owner-mismatch': 'portOwner',
-  'gateway-other-desktop-alive': 'duplicateInstance',
   'gateway-owner-alive': 'duplicateInstance',
   'worker-stop-failed': 'workersDirty',
   'runtime-workers-not-clean': 'workersDirty',

@@ -3,7 +3,6 @@ export type GatewayOwnershipCode =
   | 'owned'
   | 'legacy-adopted'
   | 'not-running'
-  | 'foreign-port-occupied'
   | 'pid-record-invalid'
   | 'home-mismatch'
   | 'profile-mismatch'
@@ -13,7 +12,6 @@ export type GatewayOwnershipCode =
   | 'ownership-drift'
   | 'owner-unknown'
   | 'owner-alive'
-  | 'other-desktop-alive'
   | 'adoption-race';
 
 export interface GatewayStartResult {

@@ -21,6 +21,8 @@ export interface MessagingPlatformList {
   platforms: MessagingPlatform[];
   editable: boolean;
   source: 'desktop' | 'remote-api';
+  /** Where this machine's gateway listens, while it runs. */
+  gatewayPort?: number;
 }
 
 export interface MessagingPlatformUpdate {

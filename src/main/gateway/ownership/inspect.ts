@@ -21,12 +21,7 @@ import {
 import { writeGatewayOwnerCas } from '../records/swap.ts';
 import { type GatewayChild, type GatewayRun, liveChild } from '../run.ts';
 import { candidateMatchesRuntime, type DiagnosticPhase } from './candidate.ts';
-import {
-  belongsToThisRun,
-  currentDesktopExclusivityFailure,
-  currentDesktopOwnershipIdentity,
-  livingOwnerRefusal,
-} from './owner.ts';
+import { belongsToThisRun, currentDesktopOwnershipIdentity, livingOwnerRefusal } from './owner.ts';
 import { gatewayState, isOnlyListener, lookAtRecordedGateway } from './recorded-gateway.ts';
 import { type GatewayOwnershipResult, refused } from './result.ts';
 import { gatewayProcessPairMismatch } from './windows-pair.ts';
@@ -34,8 +29,6 @@ import { gatewayProcessPairMismatch } from './windows-pair.ts';
 export interface InspectionOptions {
   /** A gateway without a living owner becomes this run's. */
   allowAdoption?: boolean;
-  /** The caller has just seen that no other instance runs. */
-  desktopExclusivityProven?: boolean;
   /** The process that has to be the gateway. */
   candidate?: GatewayChild;
   diagnosticPhase?: DiagnosticPhase;
@@ -128,7 +121,7 @@ async function proveCommandLine({ run, place, record }: Inspection): Promise<Pro
 }
 
 async function settleOwner(inspection: Inspection): Promise<GatewayOwnershipCode> {
-  const { run, place, record, raw, sidecar, allowAdoption, desktopExclusivityProven } = inspection;
+  const { run, place, record, raw, sidecar, allowAdoption } = inspection;
   const identity = await currentDesktopOwnershipIdentity(run);
   if (!identity) return 'probe-timeout';
   if (raw && !sidecar) return 'ownership-drift';
@@ -140,9 +133,7 @@ async function settleOwner(inspection: Inspection): Promise<GatewayOwnershipCode
   }
 
   const ours = belongsToThisRun(run, sidecar);
-  const refusal =
-    (sidecar && !ours ? await livingOwnerRefusal(run.probe, sidecar) : undefined) ??
-    (desktopExclusivityProven ? undefined : await currentDesktopExclusivityFailure(run));
+  const refusal = sidecar && !ours && (await livingOwnerRefusal(run.probe, sidecar));
   if (refusal) return refusal;
 
   const path = gatewayOwnerSidecarPath(place.profile);

@@ -1,11 +1,15 @@
 /** Which run of the application a gateway belongs to. */
 import { basename } from 'node:path';
+import type { GatewayOwnershipCode } from '../../../shared/engine/gateway.ts';
 import type { RuntimeCredentialIdentity } from '../../cloud/index.ts';
-import { differsByClockChange, type GatewayOwnershipProbe, type InventoryBudget } from '../../processes/index.ts';
+import { differsByClockChange, type GatewayOwnershipProbe } from '../../processes/index.ts';
 import {
   type DesktopOwnershipIdentity,
   type GatewayOwnerSidecar,
+  type GatewayPlace,
   gatewayOwnerSidecarPath,
+  NOT_STARTED_YET,
+  newGatewayOwnerSidecar,
   readGatewayOwnerSidecar,
 } from '../records/owner-sidecar.ts';
 import { removeGatewayOwnerCas, writeGatewayOwnerCas } from '../records/swap.ts';
@@ -35,14 +39,18 @@ export async function livingOwnerRefusal(
   return basename(argv[0] ?? '') === basename(process.execPath) ? 'owner-alive' : undefined;
 }
 
-/** Nothing when no other instance of the application runs. */
-export async function currentDesktopExclusivityFailure(
-  { probe }: GatewayRun,
-  budget?: InventoryBudget,
-): Promise<'probe-timeout' | 'other-desktop-alive' | undefined> {
-  const others = await probe.getOtherDesktopInstances(budget);
-  if (!others) return 'probe-timeout';
-  return others.length > 0 ? 'other-desktop-alive' : undefined;
+/**
+ * Writes down, before anything is started, that this run is about to: of two applications on one data root the first
+ * then has the gateway, and a later run knows the port of one that it left on its way up.
+ */
+export async function reserveGateway(run: GatewayRun, place: GatewayPlace): Promise<GatewayOwnershipCode | undefined> {
+  const owner = await currentDesktopOwnershipIdentity(run);
+  if (!owner) return 'probe-timeout';
+  const path = gatewayOwnerSidecarPath(place.profile);
+  const { raw } = readGatewayOwnerSidecar(path);
+  const isFree = !raw?.trim();
+  const reservation = newGatewayOwnerSidecar(owner, NOT_STARTED_YET, place);
+  return isFree && writeGatewayOwnerCas(path, reservation, raw) === 'written' ? undefined : 'adoption-race';
 }
 
 /** So that a later run knows which managed credentials the gateway holds. True when there is nothing to record, too. */
@@ -64,12 +72,13 @@ export function gatewayOwnerRuntimeIdentity(profile: string): RuntimeCredentialI
   return sidecar?.version === 2 ? sidecar.runtimeIdentity : undefined;
 }
 
-/** Removes the sidecar if this run wrote it, and for that gateway. */
+/** Removes the sidecar if this run wrote it, and for that gateway or for one that it was about to start. */
 export function removeCurrentGatewayOwnerSidecar(run: GatewayRun, profile: string, gatewayPid: number | undefined) {
   try {
     const path = gatewayOwnerSidecarPath(profile);
     const { raw, sidecar } = readGatewayOwnerSidecar(path);
-    if (raw && belongsToThisRun(run, sidecar) && sidecar?.gatewayPid === gatewayPid) removeGatewayOwnerCas(path, raw);
+    const isMeant = sidecar && [gatewayPid, NOT_STARTED_YET.pid].includes(sidecar.gatewayPid);
+    if (raw && isMeant && belongsToThisRun(run, sidecar)) removeGatewayOwnerCas(path, raw);
   } catch {
     // One that can't be read stays; the next start says so.
   }

@@ -20,8 +20,6 @@ export async function lookAtRecordedGateway(probe: GatewayOwnershipProbe, profil
 
 export const mayBeRunning = ({ state }: RecordedGateway) => state === 'live' || state === 'unknown';
 
-export const SPEAKS_OF_THE_ENGINE = /ostrel|quorvel|gateway/i;
-
 /** The engine leaves its record behind, and after a reboot the pid in it is often another program's. */
 export async function gatewayState(
   probe: GatewayOwnershipProbe,

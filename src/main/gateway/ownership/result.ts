@@ -8,8 +8,6 @@ export interface GatewayOwnershipResult {
   pid?: number;
   /** Windows: the launcher of a gateway that an earlier run started. */
   inheritedLauncher?: ProcessMark;
-  /** The profile's port, when a program that has nothing to do with the engine holds it. */
-  portConflict?: number;
 }
 
 export const refused = (code: GatewayOwnershipCode, pid?: number): GatewayOwnershipResult => ({

@@ -33,6 +33,9 @@ export interface GatewayPlace {
   port: number;
 }
 
+/** Stands in a sidecar for a gateway that is about to be started. */
+export const NOT_STARTED_YET = { pid: 0, start_time: 0 };
+
 export const SIDECAR_FILE = 'gateway.desktop-owner.json';
 
 export const gatewayOwnerSidecarPath = (profile: string) => join(profileHome(profile), SIDECAR_FILE);
@@ -85,7 +88,7 @@ export function sidecarMatchesGateway(
 
 export function newGatewayOwnerSidecar(
   owner: DesktopOwnershipIdentity,
-  record: GatewayPidRecord,
+  record: Pick<GatewayPidRecord, 'pid' | 'start_time'>,
   { profile, home, port }: GatewayPlace,
 ): GatewayOwnerSidecar {
   return {

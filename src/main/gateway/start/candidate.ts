@@ -1,4 +1,4 @@
-import type { GatewayStartResult } from '../../../shared/engine/gateway.ts';
+import type { GatewayOwnershipCode, GatewayStartResult } from '../../../shared/engine/gateway.ts';
 import { isRelaunchPending } from '../../accounts/index.ts';
 import { currentOrgRuntimeContext, managedRelayEnv, ORG_RUNTIME_POLICY_UNAVAILABLE } from '../../cloud/index.ts';
 import {
@@ -8,14 +8,17 @@ import {
   ownsProfileRuntimeTransition,
   type RuntimeTransitionLease,
 } from '../../engine-state/index.ts';
-import { enginePaths, profileExists } from '../../profile-paths/index.ts';
+import { enginePaths, profileExists, profileHome } from '../../profile-paths/index.ts';
 import { canSpawnGateway, getGatewaySpawnError } from '../command.ts';
 import { requireInstalledOrgGatewayCapability } from '../org-capability.ts';
 import { candidateMatchesGateway } from '../ownership/candidate.ts';
 import { inspectGatewayOwnership } from '../ownership/inspect.ts';
+import { removeCurrentGatewayOwnerSidecar, reserveGateway } from '../ownership/owner.ts';
 import { isGatewayRunning, prepareGatewayVacancy } from '../ownership/vacancy.ts';
+import { getProfilePort } from '../ports.ts';
 import { type GatewayChild, type GatewayRun, liveChild, logGatewayError, messageOf } from '../run.ts';
 import { gatewayLogPath, prepareGatewaySpawn, spawnGatewayCommand, trackGatewayChild } from '../spawn.ts';
+import { settlePort } from './port.ts';
 
 /** With a `candidate`, a process was started and has yet to prove itself. */
 export type InitiatedStart = GatewayStartResult & { candidate?: GatewayChild };
@@ -49,14 +52,37 @@ export async function startGatewayCandidateDetailed(
   if (adopted) return adopted;
 
   if (!canSpawnGateway()) return failedStart(getGatewaySpawnError() ?? '');
-  const { controllable, code } = await prepareGatewayVacancy(run, profile);
-  if (!controllable) {
+  // Preparing writes into the profile's home, and would bring a deleted profile back.
+  if (!profileExists(profile)) return failedStart('profile-not-found');
+  const code = await whyNoVacancy(run, profile);
+  if (code) {
     const running = code === 'port-owner-mismatch';
     return failedStart(`Gateway start ownership preflight failed: ${code}`, { running, code });
   }
-  // Preparing writes into the profile's home, and would bring a deleted profile back.
-  if (!profileExists(profile)) return failedStart('profile-not-found');
+  let started: InitiatedStart | undefined;
+  try {
+    started = await startProcess(run, profile, orgPays, lease);
+    return started;
+  } finally {
+    if (!started?.success) removeCurrentGatewayOwnerSidecar(run, profile, undefined);
+  }
+}
 
+/** Nothing once the profile is this run's to start a gateway for. */
+async function whyNoVacancy(run: GatewayRun, profile: string): Promise<GatewayOwnershipCode | undefined> {
+  const taken = await settlePort(run, profile);
+  if (taken) return taken;
+  const { controllable, code } = await prepareGatewayVacancy(run, profile, { isPortSettled: true });
+  if (!controllable) return code;
+  return reserveGateway(run, { profile, home: profileHome(profile), port: getProfilePort(profile) });
+}
+
+async function startProcess(
+  run: GatewayRun,
+  profile: string,
+  orgPays: boolean,
+  lease?: RuntimeTransitionLease | null,
+): Promise<InitiatedStart> {
   const snapshot = await prepareGatewaySpawn(run, profile);
   const late = refusal(profile, lease);
   if (late) return late;

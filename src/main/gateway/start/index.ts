@@ -1,9 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { GatewayStartResult } from '../../../shared/engine/gateway.ts';
 import type { RuntimeTransitionLease } from '../../engine-state/index.ts';
+import { whoHolds } from '../ownership/port-holder.ts';
 import { lookAtRecordedGateway } from '../ownership/recorded-gateway.ts';
 import { getProfilePort } from '../ports.ts';
-import { gatewayRecordProfileMatches } from '../records/pid-record.ts';
 import { type GatewayRun, logGatewayError, messageOf } from '../run.ts';
 import { type InitiatedStart, startGatewayCandidateDetailed } from './candidate.ts';
 import { awaitRunningGateway, establishGatewayStartCandidate, type Patience } from './establish.ts';
@@ -89,10 +89,5 @@ async function isHalfWayUp(run: GatewayRun, profile: string): Promise<boolean> {
 }
 
 /** A reason to look again, and no proof of anything. On a busy machine the search for the listener may run out of time. */
-async function mayListenAsGateway({ probe }: GatewayRun, profile: string): Promise<boolean> {
-  const listeners = await probe.getListeningPids(getProfilePort(profile));
-  if (!listeners) return true;
-  const [listener] = listeners;
-  const argv = listener !== undefined && (await probe.getProcessCommandLine(listener));
-  return !!argv && gatewayRecordProfileMatches({ argv }, profile);
-}
+const mayListenAsGateway = async (run: GatewayRun, profile: string): Promise<boolean> =>
+  ['ours', 'unknown'].includes(await whoHolds(run, profile, getProfilePort(profile)));

@@ -22,7 +22,7 @@ export interface EngineRuntimes {
   /** The profiles that have a gateway, or a record of one. `complete` is false when some couldn't be looked at. */
   gatewayProfiles(): { profiles: string[]; complete: boolean };
   isGatewayRunning(profile: string): Promise<boolean>;
-  stopGateway(profile: string, budget?: InventoryBudget): Promise<StopResult>;
+  stopGateway(profile: string): Promise<StopResult>;
   /** Also starts one that doesn't run. Whether it came up. */
   restartGateway(profile: string): Promise<boolean>;
 }
@@ -55,7 +55,7 @@ export async function stopTrackedBackendRuntimes(runtimes: EngineRuntimes, phase
   const unverified = (): StopResult => ({ clean: false }); // a stop that throws says no more than that
   const [dashboards, ...gateways] = await Promise.all([
     runtimes.stopDashboards().catch(unverified),
-    ...profiles.map((profile) => runtimes.stopGateway(profile, budget).catch(unverified)),
+    ...profiles.map((profile) => runtimes.stopGateway(profile).catch(unverified)),
   ]);
   judge('dashboard-retirement', dashboards);
   for (const stop of gateways) judge('gateway-retirement', stop);

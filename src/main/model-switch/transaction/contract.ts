@@ -22,7 +22,6 @@ export interface ConvergenceTransition {
   target: ModelConfig;
   spawnIdentityChanged: boolean;
   gatewayRestartRequired: boolean;
-  apiPortOccupiedByForeign: boolean;
   runtimeTransitionLease: RuntimeTransitionLease;
 }
 
@@ -36,8 +35,6 @@ export interface ModelRuntimeTransactionDeps {
   whatRuns(): Promise<'gateway' | 'private-server' | 'nothing'>;
   stopDashboardAndKillWorkers(): Promise<{ clean: boolean }>;
   stopGateway(): Promise<boolean>;
-  /** The same while a stranger holds the gateway's port. */
-  stopForeignPortRuntime(): Promise<boolean>;
   converge(transition: ConvergenceTransition, onStage: (stage: ModelChangeStage) => void): Promise<DashboardRouteProof>;
   isOwnedProviderAlias?: OwnedAliasTest;
 }

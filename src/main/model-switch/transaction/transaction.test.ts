@@ -40,7 +40,6 @@ async function change(more: Deps = {}, given: Partial<ModelRuntimeTransactionInp
       whatRuns: async () => 'gateway',
       stopDashboardAndKillWorkers: step('workers', { clean: true }),
       stopGateway: step('gateway', true),
-      stopForeignPortRuntime: step('private', true),
       readConfig: () => saved,
       writeConfig() {
         steps.push('write');
@@ -63,13 +62,6 @@ test.each<[string, Deps, Partial<ModelRuntimeTransactionInput>, steps: string, c
   ['another endpoint', {}, {}, 'workers gateway write restart', 'ok'],
   ["the chats' keys stay", {}, { dashboardIdentityChanged: false }, 'gateway write restart', 'ok'],
   ['only the private server ran', { whatRuns: async () => 'private-server' }, {}, 'workers gateway write prove', 'ok'],
-  [
-    'a stranger on the port',
-    { ...claims('foreign-port-occupied', true), whatRuns: async () => 'private-server' },
-    {},
-    'workers private write prove',
-    'ok-gateway-port-occupied',
-  ],
   ['the model alone', {}, SAME, 'write prove', 'ok'],
   ['the saved route', {}, { ...SAME, before: target }, '', 'unchanged'],
   ['the saved route, never proved', {}, { ...SAME, before: target, unfinished: true }, 'prove', 'ok'],

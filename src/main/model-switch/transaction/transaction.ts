@@ -43,7 +43,7 @@ export async function executeModelRuntimeTransaction(
 ): Promise<Outcome> {
   const { profile, before, target, spawnIdentityChanged: restarts } = input;
   const stages = createStages(input.foregroundDeadlineMs);
-  const found = { saved: null as ModelConfig | null, gatewayRan: false, foreignPort: false };
+  const found = { saved: null as ModelConfig | null, gatewayRan: false };
 
   async function readSaved(): Promise<Ending | undefined> {
     const read = await stages.waitForForeground('readback', deps.readConfig);
@@ -78,11 +78,7 @@ export async function executeModelRuntimeTransaction(
       .claimGatewayOwnership()
       .catch(() => ({ controllable: false, code: 'ownership-probe-failed' }));
     if (!claim.controllable)
-      return refused(
-        claim.code,
-        ['other-desktop-alive', 'owner-alive'].includes(claim.code) ? 'close-other-desktop' : undefined,
-      );
-    found.foreignPort = claim.code === 'foreign-port-occupied';
+      return refused(claim.code, claim.code === 'owner-alive' ? 'close-other-desktop' : undefined);
     const running = await deps.whatRuns().catch(() => undefined);
     if (!running) return refused('status-failed');
     found.gatewayRan = running === 'gateway';
@@ -94,10 +90,7 @@ export async function executeModelRuntimeTransaction(
         return ending('worker-stop-failed', 'worker-stop', 'conflicted', 'restart-desktop');
     }
     if (running === 'nothing') return undefined;
-    const stop = await stages.waitForForeground(
-      'gateway-stop',
-      found.foreignPort ? deps.stopForeignPortRuntime : deps.stopGateway,
-    );
+    const stop = await stages.waitForForeground('gateway-stop', deps.stopGateway);
     if (stop.kind === 'late') return timedOut('gateway-stop', stop.settled);
     if (stop.kind === 'done' && stop.value) return undefined;
     return ending('gateway-stop-failed', 'gateway-stop', 'conflicted', 'inspect-gateway-owner');
@@ -122,8 +115,7 @@ export async function executeModelRuntimeTransaction(
     const transition = {
       target,
       spawnIdentityChanged: restarts,
-      gatewayRestartRequired: found.gatewayRan && !found.foreignPort,
-      apiPortOccupiedByForeign: found.foreignPort,
+      gatewayRestartRequired: found.gatewayRan,
       runtimeTransitionLease: lease,
     };
     const result = await stages.waitForForeground(restarts ? 'managed-provision' : 'dashboard-ready', () =>
@@ -142,8 +134,7 @@ export async function executeModelRuntimeTransaction(
     };
     // Judged again after the last wait: the process that answered may have been replaced meanwhile.
     const failure = judge() ?? (await readBack(restarts ? 'converged' : 'pending')) ?? checkManagedDefault() ?? judge();
-    const code = found.foreignPort ? 'ok-gateway-port-occupied' : 'ok';
-    return failure ?? { ...ending(code, restarts ? 'readback' : 'dashboard-ready', 'converged', 'none'), ok: true };
+    return failure ?? { ...ending('ok', restarts ? 'readback' : 'dashboard-ready', 'converged', 'none'), ok: true };
   }
 
   async function run(): Promise<Ending> {

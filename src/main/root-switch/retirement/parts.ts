@@ -20,8 +20,7 @@ export const retirementParts = (dashboards: Dashboards): RetirementParts => ({
   forgetRelayToken,
   gatewayProfiles: listRootRetirementGatewayProfiles,
   gatewayState: gatewayRootRetirementState,
-  stopGateway: (profile, describePortConflict) =>
-    stopGatewayAndWaitResult(profile, GATEWAY_STOP_MS, POLL_MS, { describePortConflict }),
+  stopGateway: (profile) => stopGatewayAndWaitResult(profile, GATEWAY_STOP_MS, POLL_MS),
   stopDashboards: () => dashboards.stopDashboardAndKillWorkers({ kind: 'all' }),
   stopCommands: endRootWork,
   // Whoever only needs the engines at rest stays in the root, and keeps the office.

@@ -7,7 +7,7 @@ export interface RetirementParts {
   forgetRelayToken(): void;
   gatewayProfiles(): string[];
   gatewayState(profile: string): 'pending' | 'tracked' | 'none';
-  stopGateway(profile: string, describePortConflict: boolean): Promise<GatewayStopResult>;
+  stopGateway(profile: string): Promise<GatewayStopResult>;
   stopDashboards(): Promise<{ clean: boolean }>;
   /** Jobs that were run by hand, and the workers of boards. */
   stopCommands(): Promise<{ clean: boolean }>;
@@ -72,7 +72,7 @@ export async function retireRootRuntimes(
     const state = parts.gatewayState(profile);
     if (state === 'pending') return { clean: false, cause: 'api-start-pending' };
     if (state === 'none') return { clean: true, cause: 'no-runtime' };
-    const { clean, cause, portConflict } = await parts.stopGateway(profile, onPortConflict !== undefined);
+    const { clean, cause, portConflict } = await parts.stopGateway(profile);
     if (!clean && cause === 'port-owner-mismatch' && isPort(portConflict)) conflicts.push(portConflict);
     return { clean, cause };
   }

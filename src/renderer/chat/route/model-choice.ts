@@ -59,8 +59,6 @@ export function createModelChoice(chat: () => ChoosingChat) {
     );
     // What went wrong takes a while to read, and the user may have looked away.
     if (!outcome?.ok) toast(modelSwitchFailureText(outcome, t), { id, tone: 'bad', durationMs: null });
-    else if (outcome.code === 'ok-gateway-port-occupied')
-      toast(t('chat.modelSwitch.gatewayPortOccupiedSaved'), { id, tone: 'warn', durationMs: null });
     else toast(t('modelChoice.done', { model }), { id, tone: 'ok' });
   }
 

@@ -333,8 +333,6 @@ export const chatEn = {
       'The model is still switching. You can keep editing, but sending is paused until the runtime is ready.',
     portOwner:
       'Another process owns the gateway port. Nothing was changed; close that process or inspect the gateway owner, then retry.',
-    gatewayPortOccupiedSaved:
-      'The default model was saved. Another program occupies the API gateway port, so the gateway was not started. Free the port before starting it.',
     duplicateInstance:
       'Another Quorvel window owns this gateway. Close the other instance, then retry the model switch.',
     workersDirty: 'The previous model workers did not stop cleanly. Restart Quorvel before switching again.',

@@ -486,7 +486,6 @@ export const chatZh = {
     sshNewSessionsOnly: '新的地址和协议只用于新聊天。',
     blockingInput: '模型还在切换。你可以继续编辑，切换完成后才能发送。',
     portOwner: '网关端口被其他程序占用，没有做任何更改。请关闭该程序后重试。',
-    gatewayPortOccupiedSaved: '默认模型已保存。API 网关的端口被其他程序占用，网关没有启动。请先释放端口。',
     duplicateInstance: '另一个 Quorvel 窗口正在使用这个网关。请关闭它，再切换模型。',
     workersDirty: '之前的模型进程没有完全停止。请重启 Quorvel 后再切换。',
     timeout: '模型切换停在 {{stage}}，还没有完成。请先不要发送；{{recovery}}。',
