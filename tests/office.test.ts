@@ -62,7 +62,14 @@ test('the office is set up and started, outlives Quorvel, and is stopped by the 
   await expect.poll(() => first.page.evaluate(() => ostrelAPI.kavrinGetWsUrl())).toContain(`:${ports[1]}`);
   expect(await first.page.evaluate(() => ostrelAPI.kavrinSetWsUrl('ws://here\nNODE_OPTIONS=x'))).toBe(false);
   expect(readFileSync(`${settings}.invalid`, 'utf8')).toBe('{ damaged');
-  await first.page.locator('.sheet:visible > header button').last().click();
+
+  const start = () => first.page.locator('.sheet:visible > header button').last().click();
+  const stranger = createServer(() => expect.fail('somebody speaks to the stranger')).listen(ports[1], '127.0.0.1');
+  await once(stranger, 'listening');
+  await start();
+  await first.page.getByText(`端口 ${ports[1]} 被其他程序占用`).waitFor();
+  await new Promise((resolve) => stranger.close(resolve));
+  await start();
   await officeShows(first.page);
   await first.quit();
 

@@ -23,6 +23,7 @@ import { setupKavrin } from './setup.ts';
 
 const READY_MS = 45_000;
 const POLL_MS = 1000;
+const LISTENS_POLL_MS = 200;
 
 interface OfficeParts {
   packaged: boolean;
@@ -34,20 +35,20 @@ interface OfficeParts {
 type Question = () => Promise<boolean>;
 
 const adapterPort = async () => adapterPortFromWsUrl(await getKavrinWsUrl());
-const bothAnswer = async () =>
-  (await probeHttp(`http://127.0.0.1:${await getKavrinPort()}/office`, POLL_MS)) &&
-  probeTcp(await adapterPort(), POLL_MS);
+const pageAnswers = async () => probeHttp(`http://127.0.0.1:${await getKavrinPort()}/office`, POLL_MS);
 
 function createPrograms() {
   const server = createOfficeProgram({
     name: 'kavrin-dev',
     script: ['server/index', '--dev'],
+    port: getKavrinPort,
     variables: async () => ({ PORT: String(await getKavrinPort()) }),
     exitFailure: (code, { PORT = '' }) => ({ code: 'server-exited', values: { code, port: PORT } }),
   });
   const adapter = createOfficeProgram({
     name: 'kavrin-adapter',
     script: ['server/quorvel-gateway-adapter'],
+    port: adapterPort,
     variables: async () => ({ OSTREL_ADAPTER_PORT: String(await adapterPort()) }),
     exitFailure: (code) => ({ code: 'adapter-exited', values: { code } }),
   });
@@ -93,8 +94,26 @@ export function createOfficeHandlers({
   async function startAll(profile?: string): Promise<KavrinResult> {
     if (!isInstalled()) return failed('not-installed');
     await writeKavrinSettings(profile);
-    if (!(await server.start())) return failed('server-not-started', { port: await getKavrinPort() });
-    return (await adapter.start()) ? { success: true } : failed('adapter-not-started');
+    const taken = (await adapter.takenPort()) ?? (await server.takenPort());
+    if (taken) return failed('port-taken', { port: taken });
+    if (!(await startAdapter())) {
+      const { code, values } = (await adapter.error()) ?? { code: 'adapter-not-started' as const };
+      await adapter.stop();
+      return failed(code, values);
+    }
+    if (await server.start()) return { success: true };
+    return failed('server-not-started', { port: await getKavrinPort() });
+  }
+
+  /** The server shows the engine's key to whoever listens for the adapter, so it starts only once that is the adapter. */
+  async function startAdapter(): Promise<boolean> {
+    if (!(await adapter.start())) return false;
+    const end = Date.now() + READY_MS;
+    while (!(await adapter.hasPort())) {
+      if (Date.now() >= end || !(await adapter.isRunning())) return false;
+      await wait(LISTENS_POLL_MS);
+    }
+    return true;
   }
 
   /** What didn't come up is stopped again. The wait ends early once `mayCome` is false. */
@@ -110,7 +129,8 @@ export function createOfficeHandlers({
 
   function startLocalStack(profile?: string): Promise<KavrinResult> {
     if (isInstalled()) startGateway(profile);
-    return startUntilReady(profile, bothAnswer, bothRun);
+    const isReady = async () => (await server.hasPort()) && (await adapter.hasPort()) && pageAnswers();
+    return startUntilReady(profile, isReady, bothRun);
   }
 
   /** The line stays open after a failure: the chats travel on it, too. */
@@ -154,9 +174,9 @@ export function createOfficeHandlers({
       'kavrin-set-ws-url': setKavrinWsUrl,
       'kavrin-stop-all': stopAll,
       'kavrin-get-logs': getKavrinLogs,
-      'kavrin-start-dev': server.start,
+      'kavrin-start-dev': async () => (await startAdapter()) && server.start(),
       'kavrin-stop-dev': server.stop,
-      'kavrin-start-adapter': adapter.start,
+      'kavrin-start-adapter': startAdapter,
       'kavrin-stop-adapter': adapter.stop,
     },
     local: { 'kavrin-start-all': startLocalStack },

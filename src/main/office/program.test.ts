@@ -1,7 +1,10 @@
+import { once } from 'node:events';
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { freePort } from '../../../tests/machine.ts';
 import { probeTcp } from './probes.ts';
 import { createOfficeProgram } from './program.ts';
 
@@ -28,11 +31,14 @@ const WORKER = `require('net').createServer().listen(0, '127.0.0.1', function ()
 setTimeout(process.exit, 60_000);`;
 const SERVER = `require('child_process').spawn(process.execPath, ['-e', process.env.WORKER], { stdio: 'inherit' })`;
 
+const ownPort = await freePort();
+
 test.runIf(process.platform === 'linux')('a program that dies leaves no worker behind at its port', async () => {
   home.OSTREL_HOME = await mkdtemp(join(tmpdir(), 'quorvel-office-'));
   const program = createOfficeProgram({
     name: 'server',
     script: ['-e', SERVER],
+    port: async () => ownPort,
     variables: async () => ({ WORKER }),
     exitFailure: () => ({ code: 'server-exited' }),
   });
@@ -45,3 +51,28 @@ test.runIf(process.platform === 'linux')('a program that dies leaves no worker b
   process.kill(Number(await readFile(join(home.OSTREL_HOME, 'server.pid'), 'utf8')), 'SIGKILL');
   await expect.poll(() => probeTcp(port, 5000)).toBe(false);
 });
+
+test.runIf(process.platform === 'linux')(
+  'only a port that it has with nobody else, itself or by a worker, is its own',
+  async () => {
+    home.OSTREL_HOME = await mkdtemp(join(tmpdir(), 'quorvel-office-'));
+    const port = await freePort();
+    const program = createOfficeProgram({
+      name: 'adapter',
+      script: ['-e', SERVER],
+      port: async () => port,
+      variables: async () => ({ WORKER: WORKER.replace('listen(0', `listen(${port}`) }),
+      exitFailure: () => ({ code: 'adapter-exited' }),
+    });
+    onTestFinished(() => program.stop().then(() => rm(home.OSTREL_HOME, { recursive: true })));
+    const stranger = createServer().listen(port, '127.0.0.2');
+    await once(stranger, 'listening');
+    expect([await program.start(), await program.takenPort()]).toEqual([false, port]);
+    await new Promise((resolve) => stranger.close(resolve));
+    expect(await program.start()).toBe(true);
+    await expect.poll(program.hasPort, { timeout: 10_000 }).toBe(true);
+    await once(stranger.listen(port, '127.0.0.2'), 'listening');
+    expect(await program.hasPort()).toBe(false);
+    stranger.close();
+  },
+);

@@ -2,7 +2,13 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { open, rm } from 'node:fs/promises';
 import type { OfficeFailure } from '../../shared/office.ts';
 import { getApiServerKey, stripAnsi } from '../engine-files/index.ts';
-import { endProcessTrees, gatewayOwnershipProbe } from '../processes/index.ts';
+import {
+  canListen,
+  collectDescendants,
+  endProcessTrees,
+  gatewayOwnershipProbe,
+  listProcesses,
+} from '../processes/index.ts';
 import { safeWriteFile } from '../shared-files/index.ts';
 import { createCommandInvocation } from './invocation.ts';
 import { inEngineHome, isInstalled, officeFolder, textOf } from './settings.ts';
@@ -14,6 +20,8 @@ interface ProgramOptions {
   /** Of its files in the engine's home. */
   name: string;
   script: string[];
+  /** Where it listens. */
+  port(): Promise<number>;
   variables(): Promise<Record<string, string>>;
   exitFailure(code: number | string, variables: Record<string, string>): OfficeFailure;
 }
@@ -46,7 +54,7 @@ function endGroupOf({ pid }: ChildProcess): void {
 }
 
 /** One of the office's two programs. It outlives Quorvel, so it writes to files: a pipe would end it at its next line. */
-export function createOfficeProgram({ name, script, variables, exitFailure }: ProgramOptions) {
+export function createOfficeProgram({ name, script, port, variables, exitFailure }: ProgramOptions) {
   const file = (ending: 'pid' | 'started' | 'log' | 'errors') => inEngineHome(`${name}.${ending}`);
   /** Started in this run and not stopped since: only then are its complaints news. */
   let child: ChildProcess | undefined;
@@ -72,9 +80,27 @@ export function createOfficeProgram({ name, script, variables, exitFailure }: Pr
     return undefined;
   }
 
+  /** While it doesn't run itself: the port, when somebody else listens there. */
+  async function takenPort(): Promise<number | undefined> {
+    if (await provedPid()) return undefined;
+    const wanted = await port();
+    // Some systems name only the user's own programs, and `localhost` has two addresses.
+    const listeners = await gatewayOwnershipProbe.getListeningPids(wanted);
+    return listeners?.length || !(await canListen(wanted)) ? wanted : undefined;
+  }
+
+  /** Whether it listens at its port, with its workers and nobody else. */
+  async function hasPort(): Promise<boolean> {
+    const pid = await inTurn(provedPid);
+    const listeners = pid && (await gatewayOwnershipProbe.getListeningPids(await port(), pid));
+    if (!pid || !listeners || listeners.length === 0) return false;
+    const own = [pid, ...collectDescendants([pid], (await listProcesses()) ?? [])];
+    return listeners.every((listener) => own.includes(listener));
+  }
+
   async function start(): Promise<boolean> {
     if (await provedPid()) return true;
-    if (!isInstalled()) return false;
+    if (!isInstalled() || (await takenPort())) return false;
     const own = await variables();
     const env = { ...toolEnvironment(), OSTREL_API_KEY: getApiServerKey(), ...own };
     const { command, args, ...options } = createCommandInvocation(await resolveCommand('node'), script);
@@ -121,6 +147,8 @@ export function createOfficeProgram({ name, script, variables, exitFailure }: Pr
   return {
     start: () => inTurn(start),
     stop: () => inTurn(stop),
+    takenPort: () => inTurn(takenPort),
+    hasPort,
     isRunning: async () => (await inTurn(provedPid)) !== undefined,
     log: async () => ((await tailOf(file('log'))) + (await tailOf(file('errors')))).slice(-LOG_LENGTH),
     error,

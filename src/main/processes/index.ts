@@ -15,4 +15,5 @@ export {
 } from './ownership-probe.ts';
 export { pace } from './pace.ts';
 export { pidIsAlive } from './pid-is-alive.ts';
+export { listProcesses } from './process-table.ts';
 export { runProbe } from './run-probe.ts';

@@ -64,6 +64,7 @@ export const officeEn = {
     'tool-not-run': 'Failed to run {{tool}}: {{reason}}',
     'tool-failed': '{{task}} failed (exit code {{code}})',
     'not-installed': 'Kavrin is not installed. Please install it first.',
+    'port-taken': 'Another program uses port {{port}}. Close that program, or choose another port.',
     'server-not-started': 'Failed to start dev server on port {{port}}',
     'adapter-not-started': 'Failed to start Quorvel adapter',
     'server-exited': 'Dev server exited with code {{code}}. Check if port {{port}} is available.',

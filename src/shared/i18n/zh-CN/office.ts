@@ -59,6 +59,7 @@ export const officeZh = {
     'tool-not-run': '无法运行 {{tool}}：{{reason}}',
     'tool-failed': '{{task}} 执行失败（退出码 {{code}}）',
     'not-installed': '尚未安装 Kavrin，请先安装。',
+    'port-taken': '端口 {{port}} 被其他程序占用。请关闭那个程序，或换一个端口。',
     'server-not-started': '无法在端口 {{port}} 启动开发服务器',
     'adapter-not-started': '无法启动 Quorvel 适配器',
     'server-exited': '开发服务器已退出（退出码 {{code}}）。请检查端口 {{port}} 是否可用。',
