@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { SavedModel } from '../../shared/models/saved-model.ts';
 import { changeModels, libraryExists, readStoredModels } from './library.ts';
 import { ensureLibrary, seedDefaults } from './seeding.ts';
-import { matchesShippedModelRoute, shippedRows } from './shipped.ts';
+import { matchesShippedModelRoute, routeIdentity, shippedRows } from './shipped.ts';
 
 /** One model of the managed catalogue. */
 export type CatalogEntry = Pick<
@@ -44,11 +44,19 @@ export function ensureManagedModel(relayEndpoint = ''): void {
 export function ensureCatalogModels(entries: readonly CatalogEntry[]): void {
   ensureLibrary();
   changeIfDifferent((rows) => {
+    // The first row of each route counts; one that names an API mode is the user's own.
+    const places = new Map<string, number>();
+    const note = (row: SavedModel, index: number) => {
+      const identity = routeIdentity(row);
+      if (row.apiMode === undefined && !places.has(identity)) places.set(identity, index);
+    };
+    rows.forEach(note);
     for (const entry of entries) {
       const { name, provider, model, baseUrl } = entry;
-      const index = rows.findIndex((row) => matchesShippedModelRoute(row, entry));
+      const index = places.get(routeIdentity(entry)) ?? rows.length;
       const row = rows[index] ?? { id: randomUUID(), name, provider, model, baseUrl, createdAt: Date.now() };
-      rows[index < 0 ? rows.length : index] = following(row, entry);
+      rows[index] = following(row, entry);
+      note(row, index);
     }
     return rows;
   });

@@ -1,6 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { DEEPSEEK_MODEL } from '../../shared/models/managed-default.ts';
-import { isSameModelAndEndpoint, type ModelRoute } from '../../shared/models/model-route.ts';
+import {
+  isSameModelAndEndpoint,
+  type ModelRoute,
+  normalizedModelRouteIdentity,
+} from '../../shared/models/model-route.ts';
 import type { SavedModel } from '../../shared/models/saved-model.ts';
 import { getArtifactCapabilities } from '../roots/index.ts';
 
@@ -22,6 +26,10 @@ export function shippedRows(relayEndpoint: string): SavedModel[] {
     createdAt: Date.now(),
   }));
 }
+
+/** Two routes with the same text lead to the same model at the same endpoint. */
+export const routeIdentity = ({ provider, model, baseUrl }: ModelRoute): string =>
+  JSON.stringify(normalizedModelRouteIdentity({ provider, model, baseUrl }));
 
 /** A row that names an API mode, even an empty one, is the user's own. */
 export function matchesShippedModelRoute(row: SavedModel, shipped: ModelRoute): boolean {

@@ -103,3 +103,24 @@ test('an outage stops a chat, and a withdrawn model gets the default as a sugges
     suggestedModel: { provider: 'zai', model: GLM.model, baseUrl: RELAY },
   });
 });
+
+test.each([
+  ['openai', 'https://keys.example/v1', false],
+  ['openai', 'https://api.openai.com/v1', true],
+  ['custom', 'https://keys.example/v1', false],
+  ['zai', RELAY, true],
+])('a row of %s at %s gets into the library: %s', async (provider, baseUrl, taken) => {
+  using _profile = openProfile();
+  expect(await refresh([GLM, { name: 'Odd', provider, model: 'odd', baseUrl }])).toBe('fresh');
+  expect(listed('odd') !== undefined).toBe(taken);
+});
+
+test('a catalog of 8,000 rows is taken in and listed in a moment', async () => {
+  using _profile = openProfile();
+  const rows = Array.from({ length: 8000 }, (_, index) => ({ ...GLM, name: `GLM ${index}`, model: `glm-${index}` }));
+  const begun = performance.now();
+  await refresh(rows);
+  await refresh(rows);
+  expect(listed('glm-7999')).toMatchObject({ name: 'GLM 7999', managedCatalogCurrent: true });
+  expect(performance.now() - begun).toBeLessThan(5000);
+});

@@ -1,5 +1,6 @@
 import { managedProviderSlot } from '../../../shared/models/managed-route.ts';
 import { normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
+import { isProvidersAddress } from '../../../shared/models/providers.ts';
 import type { CatalogEntry } from '../../model-library/index.ts';
 import type { CatalogModel } from './document.ts';
 
@@ -23,10 +24,22 @@ export function isSameManagedModel(one: NamedModel, other: NamedModel): boolean 
 export const rowsAbout = (named: NamedModel, models: readonly CatalogModel[], relay: string) =>
   models.filter((row) => isSameManagedModel(row, named) && isAtRelay(row, relay));
 
+/** For looking up many: which row the relay serves a model by. */
+export function servingRows(models: readonly CatalogModel[], relay: string) {
+  const keyOf = ({ provider, model }: NamedModel) => JSON.stringify([managedProviderSlot(provider), model]);
+  const served = models.filter((row) => !row.disabled && managedProviderSlot(row.provider) && isAtRelay(row, relay));
+  const rows = new Map(served.reverse().map((row) => [keyOf(row), row])); // the first of several counts
+  return (named: NamedModel) => rows.get(keyOf(named));
+}
+
+/** Anywhere else the row would carry a key of the user's to whoever listens there. */
+const isWhereItBelongs = (row: CatalogModel, relay: string) =>
+  isAtRelay(row, relay) || isProvidersAddress(row.provider, row.baseUrl);
+
 /** The saved models that the catalog's rows stand for. */
 export function libraryEntriesOf(models: readonly CatalogModel[], relay: string): CatalogEntry[] {
   return models
-    .filter((row) => !row.disabled)
+    .filter((row) => !row.disabled && isWhereItBelongs(row, relay))
     .map((row) => {
       const { name, provider, model, badge, description, promotionText } = row;
       const slot = managedProviderSlot(provider);

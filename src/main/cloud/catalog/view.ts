@@ -6,7 +6,7 @@ import { type ManagedRouteProof, proveManagedModelLibraryRoute } from '../route-
 import { readModelCatalog } from './cache.ts';
 import { localCatalogContext } from './context.ts';
 import type { CatalogModel } from './document.ts';
-import { rowsAbout } from './rows.ts';
+import { servingRows } from './rows.ts';
 
 /** A profile's saved models as the catalog sees them now. The library itself keeps its names and its rows. */
 export function listLocalCatalogModels(profile: string): ListedModel[] {
@@ -15,15 +15,24 @@ export function listLocalCatalogModels(profile: string): ListedModel[] {
   const models = context && readModelCatalog(context);
   if (!context || !models) return rows;
 
+  const servingRow = servingRows(models, context.managedBaseUrl);
   const judged = rows.map((row) => {
     const proof = proveManagedModelLibraryRoute(row, profile, context.managedBaseUrl);
-    const serving = proof ? rowsAbout(proof, models, proof.endpoint).find(({ disabled }) => !disabled) : undefined;
-    return { row, proof, serving };
+    return { row, proof, serving: proof ? servingRow(proof) : undefined };
   });
-  const current = judged.filter(({ serving }) => serving).map(({ row }) => row);
+  const current = Map.groupBy(
+    judged.filter(({ serving }) => serving).map(({ row }) => row),
+    nameAndProvider,
+  );
+  const hasOwnKey = new Map<string, boolean>();
+  function mayUseOwnKey(row: ListedModel, proof: ManagedRouteProof): boolean {
+    const known = hasOwnKey.get(row.provider) ?? mayUsePersonalCredential(row, proof);
+    hasOwnKey.set(row.provider, known);
+    return known;
+  }
   return judged.map(({ row, proof, serving }) => {
-    if (!proof) return withSuggestions(row, current);
-    if (mayUsePersonalCredential(row, proof)) return serving ? { ...row, managedCatalogCurrent: true } : row;
+    if (!proof) return withSuggestions(row, current.get(nameAndProvider(row)));
+    if (mayUseOwnKey(row, proof)) return serving ? { ...row, managedCatalogCurrent: true } : row;
     return serving ? asServed(row, serving) : { ...row, catalogAvailable: false };
   });
 }
@@ -34,11 +43,11 @@ function asServed(row: ListedModel, serving: CatalogModel): ListedModel {
   return { ...row, ...told, catalogAvailable: true, managedCatalogCurrent: true };
 }
 
+const nameAndProvider = ({ name, provider }: ListedModel) => JSON.stringify([name, provider]);
+
 /** An old row that has the name of a managed model is most likely its predecessor. */
-function withSuggestions(row: ListedModel, current: readonly ListedModel[]): ListedModel {
-  const ids = current
-    .filter(({ name, provider, model }) => name === row.name && provider === row.provider && model !== row.model)
-    .map(({ id }) => id);
+function withSuggestions(row: ListedModel, namesakes: readonly ListedModel[] = []): ListedModel {
+  const ids = namesakes.filter(({ model }) => model !== row.model).map(({ id }) => id);
   if (row.baseUrl?.trim() || ids.length === 0) return row;
   return { ...row, managedSourceUnverified: true, suggestedManagedRecordIds: ids };
 }
