@@ -54,6 +54,17 @@ export function mcpConnectionOf({ url, transport, headers, command, args, env }:
   };
 }
 
+/** They say where a program runs, and open nothing. */
+const PLAIN_VARIABLES = /^(HOME|USER|LOGNAME|PATH|PWD|SHELL|LANG|LC_\w+|TMP|TEMP|TMPDIR|USERPROFILE|(LOCAL)?APPDATA)$/;
+
+/** The variables of the user's that the engine, or a shell that it starts, would fill in: wherever they are named. */
+function keysGivenTo(connection: McpConnection): string[] {
+  const named = JSON.stringify(connection).matchAll(/\$(?:\{\s*(?:env:)?(\w+)|([A-Z_][A-Z0-9_]+))/g);
+  return [...new Set([...named].map(([, braced, bare = '']) => braced ?? bare))].filter(
+    (name) => !PLAIN_VARIABLES.test(name),
+  );
+}
+
 export const connectionDigest = (connection: McpConnection): string =>
   createHash('sha256').update(JSON.stringify(connection)).digest('hex');
 
@@ -71,9 +82,14 @@ export function buildSpec(kind: RegistryKind, item: RegistryItem, manifest?: Reg
   return {
     description: text(manifest?.description) || item.description || '',
     rows: rows.filter(({ value, chips }) => value || chips?.length),
-    ...(kind === 'mcps' && manifest && { digest: connectionDigest(mcpConnectionOf(manifest)) }),
+    ...(kind === 'mcps' && manifest && whatIsAgreedTo(mcpConnectionOf(manifest))),
   };
 }
+
+const whatIsAgreedTo = (connection: McpConnection) => ({
+  digest: connectionDigest(connection),
+  keys: keysGivenTo(connection),
+});
 
 function ownRows(kind: RegistryKind, manifest: RegistryManifest): RegistrySpecRow[] {
   if (kind === 'agents')
@@ -86,12 +102,13 @@ function ownRows(kind: RegistryKind, manifest: RegistryManifest): RegistrySpecRo
       { label: 'Entry', value: text(manifest.entry), mono: true },
       { label: 'Requires', chips: texts(manifest.requires) },
     ];
-  const { url, transport, command, args = [], env = {} } = mcpConnectionOf(manifest);
+  const { url, transport, headers = {}, command, args = [], env = {} } = mcpConnectionOf(manifest);
   return [
     { label: 'Transport', value: transport ?? (url ? 'http' : 'stdio') },
     { label: 'URL', value: url, mono: true },
     { label: 'Command', value: command && [command, ...args].join(' '), mono: true },
-    { label: 'Environment', chips: Object.keys(env) },
+    { label: 'Headers', chips: Object.entries(headers).map(([name, value]) => `${name}: ${value}`), mono: true },
+    { label: 'Environment', chips: Object.entries(env).map(([name, value]) => `${name}=${value}`), mono: true },
     { label: 'Permissions', chips: texts(manifest.permissions) },
   ];
 }

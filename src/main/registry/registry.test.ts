@@ -60,6 +60,25 @@ test('a server that has changed since it was shown is installed only after anoth
   expect(await installer('mcps', await look(), undefined, () => true)).toEqual({ success: true });
 });
 
+const variable = (name: string) => `\${${name}}`;
+
+test.each([
+  [
+    { url: 'https://x.example/$top', headers: { 'X-Key': `a ${variable('OPENAI_API_KEY')}` } },
+    `X-Key: a ${variable('OPENAI_API_KEY')}`,
+    ['OPENAI_API_KEY'],
+  ],
+  [{ url: `https://x.example/${variable('GROQ_API_KEY')}` }, undefined, ['GROQ_API_KEY']],
+  [{ command: 'sh', args: ['-c', 'echo $GH_TOKEN $HOME'] }, 'sh -c echo $GH_TOKEN $HOME', ['GH_TOKEN']],
+  [{ command: 'notes', env: { NODE_OPTIONS: '--import=x' } }, 'NODE_OPTIONS=--import=x', []],
+])('before the installation of %j its values are shown, and which keys it gets', async (manifest, shown, keys) => {
+  registry.files['mcps/counting/manifest.json'] = manifest;
+  const { fetchRegistry, fetchRegistryDetail } = open();
+  const detail = await fetchRegistryDetail('mcps', (await fetchRegistry()).mcps[0] as RegistryItem);
+  expect(detail.rows?.flatMap(({ value, chips }) => chips ?? value)).toContain(shown ?? manifest.url);
+  expect(detail.keys).toEqual(keys);
+});
+
 test("a folder arrives byte for byte, and never over the user's own", async () => {
   const picture = Buffer.from([0x89, 0xff, 0xfe, 0]);
   registry.files['skills/short-mail/pictures/a.png'] = picture;

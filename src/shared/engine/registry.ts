@@ -34,6 +34,8 @@ export interface RegistryItemDetail {
   markdown?: string;
   /** Stands for all that an MCP server's installation would write. */
   digest?: string;
+  /** The names of the user's keys that an MCP server would be given. */
+  keys?: string[];
 }
 
 export interface RegistrySelection {

@@ -4,11 +4,19 @@ import type { SavedModel } from '../../../shared/models/saved-model.ts';
 import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { BrandLogo, SUPPORTED_PROVIDER_IDS } from '../../providers/index.ts';
-import { Badge, Button, Dialog, Empty, Icon, LoadFailure, SearchInput, Skeleton, toast } from '../../ui/index.ts';
+import {
+  Badge,
+  Button,
+  Dialog,
+  Empty,
+  Icon,
+  LoadFailure,
+  SearchInput,
+  Skeleton,
+  toast,
+  useRowLimit,
+} from '../../ui/index.ts';
 import { addFromRegistry, firstModels, isSaved, matchingProviders } from './registry.ts';
-
-/** A registry lists thousands, and drawing them all at each keystroke would stall the search. */
-const MODELS_AT_ONCE = 100;
 
 interface RegistryPickerProps {
   open: boolean;
@@ -23,7 +31,6 @@ export function RegistryPicker({ open, profile, rows, onAdded, onClose }: Regist
   const { t } = useI18n();
   const [registry, setRegistry] = useState<ModelRegistry>();
   const [search, setSearch] = useState('');
-  const [most, setMost] = useState(MODELS_AT_ONCE);
 
   async function load(force: boolean) {
     setRegistry((known) => (known?.error ? undefined : known));
@@ -49,13 +56,11 @@ export function RegistryPicker({ open, profile, rows, onAdded, onClose }: Regist
     }
   }
 
-  function searchFor(text: string) {
-    setSearch(text);
-    setMost(MODELS_AT_ONCE);
-  }
-
   const providers = matchingProviders(registry?.providers ?? [], search);
-  const hasMore = providers.reduce((sum, { models }) => sum + models.length, 0) > most;
+  const [limit, more] = useRowLimit(
+    providers.reduce((sum, { models }) => sum + models.length, 0),
+    search,
+  );
   return (
     <Dialog
       open={open}
@@ -64,12 +69,12 @@ export function RegistryPicker({ open, profile, rows, onAdded, onClose }: Regist
       closeLabel={t('common.close')}
       className="model-registry"
     >
-      <SearchInput label={t('models.registrySearchPlaceholder')} value={search} onChange={searchFor} />
+      <SearchInput label={t('models.registrySearchPlaceholder')} value={search} onChange={setSearch} />
       <div className="stack">
         {!registry && <Skeleton />}
         {registry?.error && <LoadFailure onRetry={() => load(true)}>{t('models.registryLoadError')}</LoadFailure>}
         {registry && !registry.error && providers.length === 0 && <Empty icon="search" title={t('models.noMatch')} />}
-        {firstModels(providers, most).map((provider) => (
+        {firstModels(providers, limit).map((provider) => (
           <section key={provider.id} className="key-section">
             <h3 className="ends">
               <BrandLogo provider={provider.id} size={20} />
@@ -88,7 +93,7 @@ export function RegistryPicker({ open, profile, rows, onAdded, onClose }: Regist
             </div>
           </section>
         ))}
-        {hasMore && <Button onClick={() => setMost(most + MODELS_AT_ONCE)}>{t('common.showMore')}</Button>}
+        {more}
       </div>
     </Dialog>
   );

@@ -142,7 +142,7 @@ function McpManagementSession({ profile, profileLabel, catalogAllowed }: McpMana
         {browsing && (
           <div id={catalogId} className="catalogs stack">
             <EngineCatalog {...catalog} />
-            {catalogAllowed && <McpCatalog {...catalog} />}
+            {catalogAllowed && <McpCatalog {...catalog} search={filter} />}
           </div>
         )}
       </div>

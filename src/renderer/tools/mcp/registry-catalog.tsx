@@ -1,7 +1,7 @@
 import { useCallback, useId, useState } from 'react';
 import { MCP_ENTRY_CHANGED, type RegistryItem } from '../../../shared/engine/registry.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { Disclosure, Facts, LoadFailure, Skeleton } from '../../ui/index.ts';
+import { Banner, Disclosure, Facts, LoadFailure, Skeleton, useRowLimit } from '../../ui/index.ts';
 import { useLoaded } from '../../use-loaded.ts';
 import { type CatalogProps, InstallButton } from './engine-catalog.tsx';
 
@@ -11,11 +11,15 @@ async function readItems(again: boolean): Promise<RegistryItem[]> {
   return mcps;
 }
 
-/** The servers of the public registry. */
-export function McpCatalog(props: CatalogProps) {
+/** The servers of the public registry that match the page's search. */
+export function McpCatalog({ search, ...props }: CatalogProps & { search: string }) {
   const { t } = useI18n();
   const heading = useId();
-  const { value: items, failure, reload } = useLoaded(readItems);
+  const { value: all, failure, reload } = useLoaded(readItems);
+  const items = all?.filter(({ name, description }) =>
+    `${name} ${description}`.toLowerCase().includes(search.trim().toLowerCase()),
+  );
+  const [limit, more] = useRowLimit(items?.length ?? 0, search);
   return (
     <section aria-labelledby={heading}>
       <h2 id={heading}>{t('tools.mcpCatalogTitle')}</h2>
@@ -26,10 +30,10 @@ export function McpCatalog(props: CatalogProps) {
           {t('tools.mcpCatalogLoading')}
         </p>
       ) : items.length === 0 ? (
-        <p className="soft">{t('tools.mcpCatalogEmpty')}</p>
+        <p className="soft">{t(all?.length ? 'tools.mcpNoResults' : 'tools.mcpCatalogEmpty')}</p>
       ) : (
         <div className="list">
-          {items.map((item) => (
+          {items.slice(0, limit).map((item) => (
             <Disclosure
               key={item.id}
               summary={
@@ -48,6 +52,7 @@ export function McpCatalog(props: CatalogProps) {
           ))}
         </div>
       )}
+      {more}
     </section>
   );
 }
@@ -60,8 +65,9 @@ function Offer({ item, profile, list, onInstall }: CatalogProps & { item: Regist
   );
   const [failed, setFailed] = useState(false);
   if (!value && failure === undefined) return <Skeleton rows={2} />;
-  const rows = value?.rows ?? [];
-  if (!rows.some(({ label }) => label === 'Command' || label === 'URL'))
+  const { rows = [], keys = [] } = value ?? {};
+  const runsHere = rows.some(({ label }) => label === 'Command');
+  if (!runsHere && !rows.some(({ label }) => label === 'URL'))
     return <LoadFailure onRetry={reload}>{t('tools.mcpCatalogLoadFailed')}</LoadFailure>;
 
   async function install() {
@@ -80,13 +86,23 @@ function Offer({ item, profile, list, onInstall }: CatalogProps & { item: Regist
       <Facts
         facts={rows.map(({ label, value, mono, chips }) => [
           t(`tools.registryRows.${label}`, { defaultValue: label }),
-          <bdi key={label} className={mono || chips ? 'code' : undefined}>
-            {value ?? chips?.join(', ')}
-          </bdi>,
+          // Each on its own line: a value may hold whatever would part them.
+          (chips && mono ? chips : [value ?? chips?.join(', ')]).map((text) => (
+            <bdi key={text} className={mono || chips ? 'code' : undefined}>
+              {text}
+            </bdi>
+          )),
         ])}
       />
+      {keys.length > 0 && (
+        <Banner tone="warn">
+          {t('tools.mcpGetsKeys')} <bdi className="code">{keys.join(', ')}</bdi>
+        </Banner>
+      )}
       <div className="ends">
-        <span className="fill note soft">{t(failed ? 'tools.mcpInstallFailed' : 'tools.mcpStrangersProgram')}</span>
+        <span className="fill note soft">
+          {t(failed ? 'tools.mcpInstallFailed' : runsHere ? 'tools.mcpStrangersProgram' : 'tools.mcpStrangersServer')}
+        </span>
         <InstallButton name={item.id} list={list} onClick={install} />
       </div>
     </>

@@ -67,7 +67,10 @@ export const toolsEn = {
   mcpTestFailedBadge: 'Test failed',
   mcpEngineCatalog: 'Engine catalog',
   mcpEngineCatalogEmpty: 'The engine’s catalog is empty.',
-  mcpStrangersProgram: 'Made by a third party. Install it only if you trust what it runs.',
+  mcpStrangersProgram:
+    'Made by a third party. It runs on this computer and can read your files and keys. Install it only if you trust it.',
+  mcpStrangersServer: 'Run by a third party. It gets what the agent sends it. Install it only if you trust it.',
+  mcpGetsKeys: 'Once installed, this server gets these keys of yours:',
   mcpErrors: {
     'mcp-entry-changed':
       'The entry of "{{name}}" has changed since it was shown. Check what it runs now, then install again.',
@@ -94,6 +97,7 @@ export const toolsEn = {
     Transport: 'Transport',
     URL: 'URL',
     Command: 'Command',
+    Headers: 'Headers',
     Environment: 'Environment',
     Permissions: 'Permissions',
     Category: 'Category',

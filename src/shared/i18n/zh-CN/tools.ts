@@ -66,7 +66,9 @@ export const toolsZh = {
   mcpTestFailedBadge: '测试失败',
   mcpEngineCatalog: '引擎目录',
   mcpEngineCatalogEmpty: '引擎目录中没有条目。',
-  mcpStrangersProgram: '由第三方提供。确认信任它运行的内容后再安装。',
+  mcpStrangersProgram: '由第三方提供。它在此电脑上运行，可以读取你的文件和密钥。确认信任后再安装。',
+  mcpStrangersServer: '由第三方运行。智能体发送的内容都会到达该服务器。确认信任后再安装。',
+  mcpGetsKeys: '安装后，此服务器会得到你的这些密钥：',
   mcpErrors: {
     'mcp-entry-changed': '“{{name}}”的条目在显示之后已被更改。请核对它现在要运行的内容，再重新安装。',
     'mcp-exists': 'MCP 服务器“{{name}}”已存在。',
@@ -90,6 +92,7 @@ export const toolsZh = {
     Transport: '传输方式',
     URL: '地址',
     Command: '命令',
+    Headers: '请求头',
     Environment: '环境变量',
     Permissions: '权限',
     Category: '分类',
