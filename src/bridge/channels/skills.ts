@@ -10,7 +10,10 @@ import type {
 } from '../../shared/skills/records.ts';
 import { call } from '../channel.ts';
 
-/** `revision` is the connection's `identityRevision` as the page read it. */
+/**
+ * `revision` is the connection's `identityRevision` as the page read it. `plugins` are those that the user has agreed to:
+ * whatever brings another one is refused with "plugins-unconfirmed", and nothing is installed.
+ */
 export const skillChannels = {
   'list-installed-skills': call<[profile?: string, revision?: string], InstalledSkill[]>(),
   'list-bundled-skills': call<[revision?: string], ShippedSkill[]>(),
@@ -18,14 +21,14 @@ export const skillChannels = {
   'install-skill': call<[identifier: string, profile?: string, revision?: string], SkillCliResult>(),
   'uninstall-skill': call<[name: string, profile?: string, revision?: string], BundleInstallResult | SkillCliResult>(),
   'skill-catalog': call<[profile?: string], SkillCatalogEntry[]>(),
-  'skill-import': call<[path: string, profile?: string], BundleInstallResult>(),
+  'skill-import': call<[path: string, profile?: string, plugins?: string[]], BundleInstallResult>(),
   'skill-pick': call<[kind: 'file' | 'directory'], string>(),
-  'bundle-install': call<[archive: string, profile?: string], BundleInstallResult>(),
+  'bundle-install': call<[archive: string, profile?: string, plugins?: string[]], BundleInstallResult>(),
   'bundle-uninstall': call<[name: string, profile?: string], BundleInstallResult>(),
   'bundle-list': call<[profile?: string], BundleMarker[]>(),
   'bundle-detail': call<[name: string, profile?: string], BundleDetail | null>(),
   'bundle-validate': call<[archive: string], BundleValidation>(),
   'bundle-pick': call<[], string>(),
   'plaza-catalog': call<[profile?: string], PlazaCatalog>(),
-  'plaza-install': call<[entry: PlazaEntry, profile?: string], BundleInstallResult>(),
+  'plaza-install': call<[entry: PlazaEntry, profile?: string, plugins?: string[]], BundleInstallResult>(),
 };

@@ -37,7 +37,7 @@ const state = () => skillState(home.path());
 const archive = (files: Record<string, string>) =>
   writeArchive(join(mkdtempSync(home.path('given-')), 'given.tar.gz'), files);
 const install = async (...bundle: Parameters<typeof bundleFiles>) =>
-  installBundle(await archive(bundleFiles(...bundle)));
+  installBundle(await archive(bundleFiles(...bundle)), 'user', skillTarget(), bundle[3]);
 const names = async () => (await listInstalledSkills()).map(({ category, name }) => `${category}/${name}`);
 const kinds = async () =>
   Object.fromEntries((await listSkillCatalog(skillTarget())).map((it) => [it.name, it.sourceKind]));
@@ -104,6 +104,20 @@ describe('a bundle', () => {
     const before = state();
     expect(await install('kit', '1.0.0', ['leaf'], ['tool'])).toMatchObject({ success: false, error: 'system' });
     expect(state()).toEqual(before);
+  });
+
+  test('brings its plugins only after the user has agreed to each; the factory’s own needs no question', async () => {
+    const before = state();
+    const given = await archive(bundleFiles('kit', '1.0.0', ['leaf'], ['tool', 'more']));
+    for (const ask of [
+      () => installBundle(given, 'user', skillTarget(), ['tool']),
+      () => importLocalSkill(given, skillTarget()),
+    ])
+      expect(await ask()).toMatchObject({ error: 'plugins-unconfirmed', plugins: ['tool', 'more'] });
+    expect(state()).toEqual(before);
+    expect(await importLocalSkill(given, skillTarget(), ['tool', 'more'])).toMatchObject({ success: true });
+    const own = await archive(bundleFiles('ours', '1.0.0', ['other'], ['factory-tool']));
+    expect(await installBundle(own, 'factory')).toMatchObject({ success: true });
   });
 
   test('of the factory never replaces the user’s', async () => {

@@ -76,7 +76,7 @@ export function createSkillHandlers({
     local: {
       ...byConnection,
       'skill-catalog': (profile) => read(profile, listSkillCatalog),
-      'skill-import': (path, profile) => importLocalSkill(path, currentSkillEnvironment(profile)),
+      'skill-import': (path, profile, agreed) => importLocalSkill(path, currentSkillEnvironment(profile), agreed),
       'skill-pick': {
         async fromPage(caller, kind) {
           if (kind === 'file') return pickFile(caller, 'skillFiles', ['zip', 'gz', 'tgz', 'tar', 'md']);
@@ -84,12 +84,13 @@ export function createSkillHandlers({
           return (await dialogs.folder({ window: caller.window })) ?? '';
         },
       },
-      'bundle-install': (archive, profile) => installBundle(archive, 'user', currentSkillEnvironment(profile)),
+      'bundle-install': (archive, profile, agreed) =>
+        installBundle(archive, 'user', currentSkillEnvironment(profile), agreed),
       'bundle-validate': validateArchive,
       'bundle-pick': { fromPage: (caller) => pickFile(caller, 'bundleFiles', ['tar.gz', 'tgz', 'tar', 'zip']) },
       'plaza-catalog': async (profile) => plazaCatalog(currentSkillEnvironment(profile), await plazaBases(resources)),
-      'plaza-install': async (entry, profile) =>
-        installFromPlaza(entry, currentSkillEnvironment(profile), await plazaBases(resources)),
+      'plaza-install': async (entry, profile, agreed) =>
+        installFromPlaza(entry, currentSkillEnvironment(profile), await plazaBases(resources), agreed),
     },
   };
 }

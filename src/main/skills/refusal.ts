@@ -1,9 +1,4 @@
-import type {
-  BundleInstallResult,
-  BundleProblem,
-  SkillFailure,
-  SkillFailureCode,
-} from '../../shared/skills/outcomes.ts';
+import type { BundleInstallResult, SkillFailure, SkillFailureCode } from '../../shared/skills/outcomes.ts';
 import { ArchiveError } from '../archives/index.ts';
 import { isDiskFull } from '../roots/index.ts';
 
@@ -11,9 +6,13 @@ import { isDiskFull } from '../roots/index.ts';
 export class Refusal extends Error {
   readonly failure: SkillFailure;
 
-  constructor(error: SkillFailureCode, values?: Record<string, string>, problems?: BundleProblem[]) {
+  constructor(
+    error: SkillFailureCode,
+    values?: Record<string, string>,
+    more?: Pick<SkillFailure, 'problems' | 'plugins'>,
+  ) {
     super(values?.file ? `${error}: ${values.file}` : error);
-    this.failure = { error, ...(values && { values }), ...(problems && { problems }) };
+    this.failure = { error, ...(values && { values }), ...more };
   }
 }
 

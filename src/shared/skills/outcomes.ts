@@ -33,6 +33,8 @@ export type SkillFailureCode =
   | 'import-unnamed'
   | 'import-name-invalid'
   | 'skill-name-conflict'
+  /** It brings `plugins`, and the user has to agree to them first. */
+  | 'plugins-unconfirmed'
   | 'disk-full'
   /** The disk or `config.yaml` refused; `reason` has their words. */
   | 'system';
@@ -71,6 +73,8 @@ export interface SkillFailure {
   values?: Record<string, string>;
   /** With "bundle-invalid". */
   problems?: BundleProblem[];
+  /** With "plugins-unconfirmed". */
+  plugins?: string[];
 }
 
 export type BundleInstallResult =

@@ -18,13 +18,17 @@ import { landBundle, requireEngine } from './install-bundle.ts';
 import { swap } from './swap.ts';
 
 /** Installs a skill or a bundle from the user's disk. It never replaces: a skill's taken name is "skill-name-conflict". */
-export function importLocalSkill(path: string, target: SkillTarget): Promise<BundleInstallResult> {
+export function importLocalSkill(
+  path: string,
+  target: SkillTarget,
+  agreed?: readonly string[],
+): Promise<BundleInstallResult> {
   return changeSkills(target, async (room) => {
     const source = await takeIn(path, room);
     if (!(await manifestIn(source.folder))) return { needsRestart: false, name: await importSkill(source, target) };
     const bundle = await openBundle(source.folder);
     await requireEngine();
-    return { ...(await landBundle(bundle, 'user', target)), name: titleOf(bundle.manifest) };
+    return { ...(await landBundle(bundle, { source: 'user', agreed }, target)), name: titleOf(bundle.manifest) };
   });
 }
 

@@ -9,6 +9,7 @@ import { readMarker } from '../reading/markers.ts';
 import { bundleSkillNames, openBundle, type UnpackedBundle } from '../reading/unpacked-bundle.ts';
 import { Refusal } from '../refusal.ts';
 import { aliasPath, markerPath, pathIsInside, pluginPath, skillsPath } from '../rules/layout.ts';
+import { titleOf } from '../rules/ownership.ts';
 import { type SkillTarget, skillTarget } from '../target.ts';
 import { type Belongings, belongingsOf } from './belongings.ts';
 import { changeSkills, stageMarker } from './change.ts';
@@ -21,11 +22,12 @@ export function installBundle(
   archive: string,
   source: BundleSource = 'user',
   target = skillTarget(),
+  agreed?: readonly string[],
 ): Promise<BundleInstallResult> {
   return changeSkills(target, async (room) => {
     await requireEngine();
     const bundle = await openBundle(await extractToTemp(archive, room));
-    return landBundle(bundle, source, target, await earlierVersion(bundle, source, target));
+    return landBundle(bundle, { source, agreed }, target, await earlierVersion(bundle, source, target));
   });
 }
 
@@ -43,10 +45,16 @@ async function earlierVersion({ manifest }: UnpackedBundle, source: BundleSource
   return { ...marker, name: manifest.name };
 }
 
+/** Who wants a bundle, and the plugins that the user has agreed to. The factory's own need no agreement. */
+interface BundleOrder {
+  source: BundleSource;
+  agreed?: readonly string[];
+}
+
 /** Moves a bundle out of the workroom into the profile: only to where nothing is, or to what `earlier` lists. */
 export async function landBundle(
   bundle: UnpackedBundle,
-  source: BundleSource,
+  { source, agreed = [] }: BundleOrder,
   target: SkillTarget,
   earlier?: BundleMarker,
 ): Promise<{ needsRestart: boolean }> {
@@ -68,6 +76,8 @@ export async function landBundle(
   );
   if (foreign.length > 0 || namesakes.length > 0 || new Set(names).size < names.length)
     throw new Refusal('bundle-name-conflict', { name: manifest.name });
+  if (source !== 'factory' && !manifest.plugins.every((plugin) => agreed.includes(plugin)))
+    throw new Refusal('plugins-unconfirmed', { name: titleOf(manifest) }, { plugins: manifest.plugins });
 
   const dropped = old.removable.filter((place) => !moves.some(({ path }) => path === place));
   const pluginsChanged = await swap(target, {

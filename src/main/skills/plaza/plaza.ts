@@ -32,6 +32,7 @@ export async function installFromPlaza(
   entry: PlazaEntry,
   target: SkillTarget,
   bases: string[],
+  agreed?: readonly string[],
 ): Promise<BundleInstallResult> {
   async function plan() {
     const planned = await (await planner(target))(entry);
@@ -56,7 +57,7 @@ export async function installFromPlaza(
     if (planned.kind === 'update')
       return { needsRestart: await swap(target, { moves: [{ staged, path: planned.skill.path }] }) };
     await requireEngine();
-    return landBundle(bundle, 'plaza-skill', target, planned.leftover);
+    return landBundle(bundle, { source: 'plaza-skill', agreed }, target, planned.leftover);
   });
 }
 

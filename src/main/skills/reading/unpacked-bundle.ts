@@ -65,7 +65,7 @@ async function skillFiles(root: string, slug: string): Promise<{ label: string; 
 /** Refuses a folder that is no sound bundle. */
 export async function openBundle(root: string): Promise<UnpackedBundle> {
   const [{ ok, errors }, manifest] = [await validateBundle(root), await manifestIn(root)];
-  if (!ok || !manifest) throw new Refusal('bundle-invalid', undefined, errors);
+  if (!ok || !manifest) throw new Refusal('bundle-invalid', undefined, { problems: errors });
   return {
     root,
     manifest: { ...manifest, skills: [...new Set(manifest.skills)], plugins: [...new Set(manifest.plugins)] },

@@ -1,9 +1,10 @@
 import { useState } from 'react';
 import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { DropZone, Icon, Spinner } from '../../ui/index.ts';
+import { DropZone, Icon, Spinner, useConfirm } from '../../ui/index.ts';
 import { useLatest } from '../../use-latest.ts';
 import { failureText, problemsText, rejection } from '../failure-text.ts';
+import { installAskingForPlugins } from '../plugin-question.tsx';
 
 interface BundleDropProps {
   profile: string;
@@ -16,6 +17,7 @@ export function BundleDrop({ profile, onError, onImported }: BundleDropProps) {
   const api = window.ostrelAPI;
   const { t } = useI18n();
   const [busy, setBusy] = useState(false);
+  const [confirm, question] = useConfirm();
   const [beginChoosing, beginImport] = [useLatest(), useLatest()];
 
   /** What went wrong, if anything did. */
@@ -24,8 +26,8 @@ export function BundleDrop({ profile, onError, onImported }: BundleDropProps) {
     const reasons = unpacking ? t('skills.unpackFailed', { reason: failureText(unpacking) }) : problemsText(errors);
     if (!ok) return t('extensions.validateFailed') + reasons;
     if (!isCurrent()) return undefined;
-    const result = await api.installBundle(archive, profile);
-    if (result.success) return undefined;
+    const result = await installAskingForPlugins((agreed) => api.installBundle(archive, profile, agreed), confirm);
+    if (!result || result.success) return undefined;
     // A conflict's sentence says by itself that it failed.
     return (result.error === 'bundle-name-conflict' ? '' : t('extensions.installFailed')) + failureText(result);
   }
@@ -57,6 +59,7 @@ export function BundleDrop({ profile, onError, onImported }: BundleDropProps) {
         {busy ? <Spinner /> : <Icon name="upload" />}
         {t(busy ? 'extensions.importing' : 'extensions.dropzone')}
       </button>
+      {question}
     </DropZone>
   );
 }

@@ -15,10 +15,20 @@ interface SectionProps {
   state?: ReactNode;
   /** Said when the list is known to have no row. */
   empty: string;
+  /** Stands below the rows. */
+  more?: ReactNode;
   children: ReactNode;
 }
 
-export function Section({ kind, count: { shown, total, complete }, searching, state, empty, children }: SectionProps) {
+export function Section({
+  kind,
+  count: { shown, total, complete },
+  searching,
+  state,
+  empty,
+  more,
+  children,
+}: SectionProps) {
   const { t } = useI18n();
   const counted = t(searching ? `skills.${kind}FilteredCount` : `skills.${kind}Count`, { count: shown, total });
   return (
@@ -26,6 +36,7 @@ export function Section({ kind, count: { shown, total, complete }, searching, st
       <h2>{complete ? counted : t(WORDS[kind].uncounted)}</h2>
       {state}
       {shown > 0 ? <ul className="list">{children}</ul> : complete && <p className="soft">{empty}</p>}
+      {more && <div>{more}</div>}
     </section>
   );
 }

@@ -2,9 +2,10 @@ import { useState } from 'react';
 import type { ManagedSkill } from '../../../shared/boxes/managed-skill-view.ts';
 import type { PlazaCatalogItem, SkillCatalogEntry } from '../../../shared/skills/records.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { Banner, Button, Choice, IconButton, SearchInput, Skeleton, useConfirm } from '../../ui/index.ts';
+import { Banner, Button, Choice, IconButton, SearchInput, Skeleton, useConfirm, useRowLimit } from '../../ui/index.ts';
 import { useLatest } from '../../use-latest.ts';
 import { failureText, rejection } from '../failure-text.ts';
+import { installAskingForPlugins } from '../plugin-question.tsx';
 import { CopyDialog } from './copy-dialog.tsx';
 import { Description, type SkillText } from './description.tsx';
 import { ImportPanel } from './import-panel.tsx';
@@ -47,9 +48,15 @@ export function ShownSkills({ profile, revision, view, onView }: ShownSkillsProp
   const copyContext = managed.state === 'ready' ? managed.context : undefined;
   if (copy && copy.context !== copyContext) setCopy(undefined);
   const lists = listsOf(loaded, managed, source, search);
+  const [limit, more] = useRowLimit(lists.curatedRows.length, search);
 
   const install = (item: PlazaCatalogItem, verb: 'installed' | 'updated', name: string) =>
-    run({ verb, name, version: item.version, request: () => api.installFromPlaza(item, profile) });
+    run({
+      verb,
+      name,
+      version: item.version,
+      request: () => installAskingForPlugins((agreed) => api.installFromPlaza(item, profile, agreed), confirm),
+    });
 
   async function remove({ name }: SkillCatalogEntry): Promise<void> {
     const [title, text] = [t('skills.uninstallConfirm', { name }), t('skills.uninstallText')];
@@ -60,7 +67,9 @@ export function ShownSkills({ profile, revision, view, onView }: ShownSkillsProp
   async function importFrom(choice: Promise<string>): Promise<void> {
     const isCurrent = beginChoosing();
     const path = await choice.catch((failure) => say({ importError: failureText(rejection(failure)) }));
-    if (path && isCurrent()) await run({ verb: 'installed', request: () => api.importLocalSkill(path, profile) });
+    if (!path || !isCurrent()) return;
+    const install = (agreed?: string[]) => api.importLocalSkill(path, profile, agreed);
+    await run({ verb: 'installed', request: () => installAskingForPlugins(install, confirm) });
   }
 
   async function describe(skill: SkillCatalogEntry): Promise<void> {
@@ -166,8 +175,9 @@ export function ShownSkills({ profile, revision, view, onView }: ShownSkillsProp
           source === 'all' && loaded.catalogError && <Banner actions={retry}>{t('skills.catalogUnavailable')}</Banner>
         }
         empty={search ? t('skills.noCuratedMatch', { query: search }) : t('skills.noCurated')}
+        more={more}
       >
-        {lists.curatedRows.map((item) => (
+        {lists.curatedRows.slice(0, limit).map((item) => (
           <CuratedRow
             key={`${item.name} ${item.url}`}
             item={item}

@@ -11,7 +11,8 @@ export interface Action {
   /** What it is about; an import learns that from the reply. */
   name?: string;
   version?: string;
-  request(): Promise<BundleInstallResult | SkillCliResult>;
+  /** Undefined when the user has thought better of it. */
+  request(): Promise<BundleInstallResult | SkillCliResult | undefined>;
 }
 
 export const isImport = (action?: Action) => action !== undefined && action.name === undefined;
@@ -49,7 +50,7 @@ export function useActions(profile: string, afterSuccess: () => Promise<void>) {
     say({ canUseInstalled: false, error: undefined, [place]: undefined });
     const reply = await action.request().catch((failure) => ({ success: false as const, ...rejection(failure) }));
     if (!isCurrent()) return;
-    if (reply.success) {
+    if (reply?.success) {
       const { verb, version } = action;
       const name = ('name' in reply && reply.name) || action.name;
       const restart = 'needsRestart' in reply && reply.needsRestart ? ` ${t('skills.restartRequired')}` : '';
@@ -57,7 +58,7 @@ export function useActions(profile: string, afterSuccess: () => Promise<void>) {
       say({ notice, canUseInstalled: verb === 'installed' });
       toast(notice, { tone: 'ok', id: 'skills' });
       await afterSuccess();
-    } else {
+    } else if (reply) {
       say({ [place]: failureText(reply) });
     }
   }

@@ -84,6 +84,10 @@ export const skillsEn = {
   installing: 'Installing...',
   install: 'Install',
   uninstallText: 'Its folder is deleted, with any changes that you made in it.',
+  pluginsTitle: 'Install the plugins of “{{name}}” too?',
+  pluginsText:
+    'It brings plugins: programs that the agent loads at every start. They can read your files and keys. Install them only if you trust their maker.',
+  pluginsInstall: 'Install with plugins',
   unpackFailed: '{{reason}}',
   origins: {
     plaza: 'curated',
