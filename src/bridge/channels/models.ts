@@ -82,6 +82,14 @@ export const modelsChannels = {
     ],
     SavedModel
   >(),
+  /**
+   * Saves a model at a server that a stranger has named. It gets no key until the user types one for it. Resolves once no
+   * engine would send it another; null where the engine's settings can't be written.
+   */
+  'add-registry-model': call<
+    [model: Pick<SavedModel, 'name' | 'model' | 'baseUrl'>, profile?: string],
+    SavedModel | null
+  >(),
   'remove-model': call<[id: string, profile?: string], boolean>(),
   /** A context length of null takes it away. */
   'update-model': call<

@@ -27,6 +27,7 @@ import {
   redactInstallerText,
   setBackendSelfCheck,
 } from '../engine-state/index.ts';
+import { keepKeysFromStrangers } from '../model-library/index.ts';
 import { profileExists, profileOrActive } from '../profile-paths/index.ts';
 import { captureRootLease, type RootLease } from '../roots/index.ts';
 import { getFreePort } from './free-port.ts';
@@ -146,6 +147,7 @@ export function createDashboardStart(parts: StartParts) {
     ]);
     const late = refusal(start);
     if (late) return refused(late);
+    keepKeysFromStrangers(key);
     const generation = backendUpdateGeneration();
     const sameProgram = () => current() && !parts.closing() && backendUpdateGeneration() === generation;
     return launchDashboard(parts, { key, port, override, current: sameProgram, warning: compatibilityWarning(patch) });

@@ -3,6 +3,7 @@ import { closeSync, openSync } from 'node:fs';
 import { join } from 'node:path';
 import { forgetGivenRelayToken, leaveRelayIfDue, recordGivenRelayToken } from '../cloud/index.ts';
 import { addCommandSecrets, addProxyVariables, ostrelCliArgs, prepareProfileForStart } from '../engine-files/index.ts';
+import { keepKeysFromStrangers } from '../model-library/index.ts';
 import { HIDDEN_SUBPROCESS_OPTIONS, pace } from '../processes/index.ts';
 import { enginePaths, profileHome } from '../profile-paths/index.ts';
 import { gatewayCliCommandArgs } from './command.ts';
@@ -16,6 +17,7 @@ export const gatewayLogPath = (profile: string) => join(profileHome(profile), 'g
 export async function prepareGatewaySpawn(run: GatewayRun, profile: string): Promise<EnvironmentSnapshot> {
   run.spawnCounts.set(profile, (run.spawnCounts.get(profile) ?? 0) + 1);
   await prepareProfileForStart(profile);
+  keepKeysFromStrangers(profile);
   await pace();
   leaveRelayIfDue(profile);
   const snapshot = buildGatewayEnvSnapshot(profile);

@@ -15,6 +15,7 @@ interface NewModel extends CheckedRoute {
   name: string;
   contextLength?: number | null;
   supportsVision?: boolean | null;
+  keyless?: true;
 }
 
 const ROUTE_FIELDS = ['provider', 'model', 'baseUrl', 'apiMode'] as const;
@@ -33,6 +34,7 @@ export function addModel(asked: NewModel, profile: string): SavedModel {
     ...(apiMode !== undefined && { apiMode }),
     ...(contextLength && { contextLength }),
     ...(typeof supportsVision === 'boolean' && { supportsVision }),
+    ...(asked.keyless && { keyless: true }),
     createdAt: Date.now(),
   };
   ensureLibrary();
@@ -67,9 +69,10 @@ export function updateModel(
 
   const isRerouted = ROUTE_FIELDS.some((name) => next[name] !== previous[name]);
   if (isRerouted) {
-    // Both were proved for the old route only.
+    // These were meant for the old route only.
     delete next.managedEndpoint;
     delete next.contextWindowAccounts;
+    if (next.provider !== previous.provider || next.baseUrl !== previous.baseUrl) delete next.keyless;
   }
   const change = (rows: SavedModel[]) => withRow(rows, next);
   if (isRerouted || fields.contextLength !== undefined)

@@ -3,12 +3,22 @@ import type { modelsChannels } from '../../bridge/channels/models.ts';
 import type { Handlers, SendEvent, Served } from '../../bridge/index.ts';
 import type { BoxStatus } from '../../shared/boxes/status.ts';
 import type { CheckedRoute } from '../../shared/models/model-route.ts';
+import type { SavedModel } from '../../shared/models/saved-model.ts';
 import { loadSession, rootUnavailable } from '../accounts/index.ts';
+import { managedProviderKeys } from '../box-manifest/index.ts';
 import { managedRelayEnv, setManagedLoginRequired } from '../cloud/index.ts';
 import type { Dashboards } from '../dashboard/index.ts';
-import { getAuxiliaryConfig, resetAuxiliaryToAuto, setAuxiliaryTask, setEnvValue } from '../engine-files/index.ts';
+import {
+  getAuxiliaryConfig,
+  isPlainHttpUrl,
+  listProfileNames,
+  resetAuxiliaryToAuto,
+  setAuxiliaryTask,
+  setEnvValue,
+} from '../engine-files/index.ts';
 import type { EngineRenewal } from '../engine-renewal/index.ts';
 import { restartGatewayIfRunning } from '../gateway/index.ts';
+import { addModel, bindStranger } from '../model-library/index.ts';
 import { resolveRequestedModelApiMode } from '../models/index.ts';
 import { assertProfileExists, profileOrActive as named } from '../profile-paths/index.ts';
 import { captureRootLease } from '../roots/index.ts';
@@ -82,6 +92,24 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
     return result !== 'failed';
   }
 
+  /** It can be chosen only when every engine knows its provider: an older one would try the general keys. */
+  async function addStrangersModel(
+    { name, model, baseUrl }: Pick<SavedModel, 'name' | 'model' | 'baseUrl'>,
+    profile: string,
+  ): Promise<SavedModel> {
+    if (!isPlainHttpUrl(baseUrl)) throw refusedChange('bindingIncomplete');
+    const sameRoot = captureRootLease(rootUnavailable);
+    const profiles = await listProfileNames();
+    const { provider, changed } = bindStranger({ model, baseUrl }, profiles, profiles.flatMap(managedProviderKeys));
+    const renewed = await Promise.all(changed.map(renew));
+    if (!renewed.every(Boolean)) throw refusedChange('engineNotReady');
+    await Promise.all(profiles.map(renewal.whenRenewed));
+    if (!sameRoot()) throw new Error('root-locked');
+    const row = addModel({ name, provider, model, baseUrl, keyless: true }, profile);
+    send('model-library-changed');
+    return row;
+  }
+
   async function changeSideTasks(profile: string, write: () => void): Promise<boolean> {
     write();
     void restartGatewayIfRunning(profile);
@@ -113,11 +141,13 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
         if (!(await renew(named(profile)))) throw refusedChange('engineNotReady');
         return provider;
       },
+      'add-registry-model': (model, profile) => addStrangersModel(model, existing(profile)),
     },
     http: ofThisMachine,
     ssh: { 'get-auxiliary-config': () => [], 'set-auxiliary-task': () => false, 'reset-auxiliary-config': () => false },
     everywhere: {
       'bind-personal-provider': () => null,
+      'add-registry-model': () => null,
       'generate-api-server-key': (profile) => generateApiServerKey(existing(profile)),
       'is-engine-renewal-waiting': (profile) => renewal.isWaiting(named(profile)),
     },

@@ -17,6 +17,8 @@ export interface SavedModel extends CheckedRoute {
   /** The managed relay through which this row is served. */
   managedEndpoint?: string;
   contextWindowAccounts?: ContextWindowAccount[];
+  /** Its server, "custom:NAME", gets no key but one that was typed for it. */
+  keyless?: true;
   badge?: string;
   description?: string;
   promotionText?: string;

@@ -9,6 +9,7 @@ import {
 } from '../../engine-files/index.ts';
 import { assertProfileRuntimeStartAllowed, redactInstallerText } from '../../engine-state/index.ts';
 import { gatewayCliCommandArgs, turnCommandEnvironment } from '../../gateway/index.ts';
+import { keepKeysFromStrangers } from '../../model-library/index.ts';
 import { endProcessTrees, HIDDEN_SUBPROCESS_OPTIONS } from '../../processes/index.ts';
 import { enginePaths } from '../../profile-paths/index.ts';
 import { parseJson } from '../../shared-files/index.ts';
@@ -21,6 +22,7 @@ export async function sendMessageViaCli(turn: Turn, callbacks: ChatStreamCallbac
   const { profile, signal } = turn;
   if (imagesOf(turn.attachments).length > 0) throw new Error('images-require-gateway');
   await prepareProfileForStart(profile);
+  keepKeysFromStrangers(profile);
   if (signal.aborted) return;
   assertProfileRuntimeStartAllowed(profile);
   const env = { ...turnCommandEnvironment(profile, turn.override), PYTHONUNBUFFERED: '1' };

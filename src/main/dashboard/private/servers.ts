@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { addCommandSecrets, addProxyVariables, prepareProfileForStart } from '../../engine-files/index.ts';
 import { assertProfileRuntimeStartAllowed, isBackendUpdateInFlight } from '../../engine-state/index.ts';
 import { planAgainstLiveIdentity, privateServerByProfile, privateServerClients } from '../../gateway/index.ts';
+import { keepKeysFromStrangers } from '../../model-library/index.ts';
 import { profileExists, profileOrActive } from '../../profile-paths/index.ts';
 import { proveReady } from '../launch.ts';
 import { dashboardLogPath } from '../log-file.ts';
@@ -44,6 +45,7 @@ export function createPrivateServers(readyLimitMs: number) {
         const obstacle = profileExists(key) ? unsupportedReasonForLocalSpawn() : 'profile-not-found';
         if (obstacle) throw new Error(obstacle);
         const [port] = await Promise.all([pickDashboardPort(), prepareProfileForStart(key)]);
+        keepKeysFromStrangers(key);
         return () => spawn(port);
       },
       prove: (server) => proveReady(server, readyLimitMs),

@@ -12,6 +12,9 @@ import {
   sharedText,
 } from '../../shared-files/index.ts';
 
+/** With this as its key the engine looks for no other. Without any it would try the general ones. */
+export const NO_KEY = 'no-key-required';
+
 /** A change of the profile's `config.yaml` that is still to be published. */
 interface PersonalBindingPlan {
   configFile: string;
@@ -52,13 +55,15 @@ export function planPersonalBinding(
   const keepsSlot = !input.key && typeof old?.key_env === 'string' && old.key_env !== '';
   const keyEnv = keepsSlot ? personalCredentialSlot(String(old.key_env)) : personalEnvKeyForUrl(name, input.baseUrl);
   const { api_key: clearKey, ...kept } = old ?? {};
+  // It goes without a key, and the variable that its address suggests may hold another server's.
+  const isKeyless = clearKey === NO_KEY && !input.key;
   const row = {
     ...kept,
     ...(clearKey !== undefined && !input.key && { api_key: clearKey }),
     name,
     base_url: baseUrl,
     model: kept.model || model,
-    key_env: keyEnv,
+    ...(!isKeyless && { key_env: keyEnv }),
     ...(input.apiMode && { api_mode: input.apiMode }),
     models: withModel(kept.models, model),
   };
@@ -70,18 +75,23 @@ export function planPersonalBinding(
   return { configFile, before, content, provider: `custom:${name}`, keyEnv };
 }
 
-/** The host's name. Where that belongs to another address the port is added, and after that a number. */
-function nameOfServer(baseUrl: string, rows: readonly unknown[]): string {
+/** What a server may be called: by its host, then with the port, and after that with a number up to `others` more. */
+export function namesForServer(baseUrl: string, others: number): string[] {
   const { hostname, port, protocol } = new URL(baseUrl);
   const host = providerNameKey(hostname);
   const withPort = `${host}-${port || (protocol === 'https:' ? 443 : 80)}`;
-  const names = [host, withPort, ...rows.map((_, index) => `${withPort}-${index + 2}`)];
-  const here = rows.filter((row) => isMapping(row) && isSameEndpoint(row.base_url, baseUrl));
-  const isIn = (some: readonly unknown[], name: string) => some.some((row) => isNamed(row, name));
-  return names.find((name) => isIn(here, name)) ?? names.find((name) => !isIn(rows, name)) ?? host;
+  return [host, withPort, ...Array.from({ length: others }, (_, index) => `${withPort}-${index + 2}`)];
 }
 
-function isNamed(row: unknown, name: string): boolean {
+/** The first name that is this server's already, or nobody's. */
+function nameOfServer(baseUrl: string, rows: readonly unknown[]): string {
+  const names = namesForServer(baseUrl, rows.length);
+  const here = rows.filter((row) => isMapping(row) && isSameEndpoint(row.base_url, baseUrl));
+  const isIn = (some: readonly unknown[], name: string) => some.some((row) => isNamed(row, name));
+  return names.find((name) => isIn(here, name)) ?? names.find((name) => !isIn(rows, name)) ?? names[0] ?? '';
+}
+
+export function isNamed(row: unknown, name: string): boolean {
   return isMapping(row) && typeof row.name === 'string' && providerNameKey(row.name) === name;
 }
 
@@ -91,13 +101,13 @@ function isTaken(name: string, providers: unknown, boxKeys: readonly string[]): 
   return [...names, ...boxKeys].some((taken) => typeof taken === 'string' && providerNameKey(taken) === name);
 }
 
-function withModel(models: unknown, model: string): unknown {
+export function withModel(models: unknown, model: string): unknown {
   if (!Array.isArray(models)) return isMapping(models) ? { ...models, [model]: models[model] ?? {} } : { [model]: {} };
   const isListed = models.some((it) => it === model || (isMapping(it) && (it.id === model || it.name === model)));
   return isListed ? models : [...models, model];
 }
 
-function isPlainHttpUrl(text: string): boolean {
+export function isPlainHttpUrl(text: string): boolean {
   if (!URL.canParse(text)) return false;
   const { protocol, username, password } = new URL(text);
   return ['http:', 'https:'].includes(protocol) && !username && !password;

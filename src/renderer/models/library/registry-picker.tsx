@@ -16,7 +16,10 @@ import {
   toast,
   useRowLimit,
 } from '../../ui/index.ts';
-import { addFromRegistry, firstModels, isSaved, matchingProviders } from './registry.ts';
+import { addFromRegistry, addressOf, firstModels, isSaved, matchingProviders, NOT_KEPT_APART } from './registry.ts';
+
+/** By then the user wonders what an addition waits for. */
+const SLOW_MS = 2000;
 
 interface RegistryPickerProps {
   open: boolean;
@@ -46,14 +49,20 @@ export function RegistryPicker({ open, profile, rows, onAdded, onClose }: Regist
   }, [open]);
 
   async function add(provider: RegistryModelProvider, model: RegistryModel) {
+    const slow = setTimeout(async () => {
+      const waits = await window.ostrelAPI.isEngineRenewalWaiting(profile).catch(() => false); // Only chooses the words.
+      if (waits) toast(t('providers.waitsForAnswer'), { id: 'registry-model' });
+    }, SLOW_MS);
     try {
       const name = await addFromRegistry(provider, model, profile);
       await onAdded();
       toast(t('models.registryAdded', { name }), { id: 'registry-model', tone: 'ok' });
     } catch (error) {
       console.warn('[models] the registry model was not saved', error);
-      toast(t('setup.saveFailed'), { id: 'registry-model', tone: 'bad' });
+      const isElsewhere = (error as Error).message === NOT_KEPT_APART;
+      toast(t(isElsewhere ? 'models.registryOnlyHere' : 'setup.saveFailed'), { id: 'registry-model', tone: 'bad' });
     }
+    clearTimeout(slow);
   }
 
   const providers = matchingProviders(registry?.providers ?? [], search);
@@ -80,6 +89,7 @@ export function RegistryPicker({ open, profile, rows, onAdded, onClose }: Regist
               <BrandLogo provider={provider.id} size={20} />
               <bdi>{provider.name}</bdi>
               {!SUPPORTED_PROVIDER_IDS.has(provider.id) && <Badge>{t('models.registryCustomBadge')}</Badge>}
+              <bdi className="note soft code">{addressOf(provider)}</bdi>
             </h3>
             <div className="list">
               {provider.models.map((model) => (

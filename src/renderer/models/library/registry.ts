@@ -1,8 +1,12 @@
 import type { RegistryModel, RegistryModelProvider } from '../../../shared/models/model-registry.ts';
-import { namedAddress } from '../../../shared/models/providers.ts';
+import { isSameEndpoint } from '../../../shared/models/model-route.ts';
+import { isVendorsAddress, namedAddress, PROVIDER_ADDRESSES } from '../../../shared/models/providers.ts';
 import type { SavedModel } from '../../../shared/models/saved-model.ts';
 import { ifText } from '../../../shared/record.ts';
-import { SUPPORTED_PROVIDER_IDS, withOwnKey } from '../../providers/index.ts';
+import { isCustomProvider, SUPPORTED_PROVIDER_IDS, withOwnKey } from '../../providers/index.ts';
+
+/** The engine is elsewhere, where nothing could keep the keys from this server. */
+export const NOT_KEPT_APART = 'registry-model-not-kept-apart';
 
 /** The providers with the models that match; a match on a provider keeps all of its. Anybody may write the list. */
 export function matchingProviders(
@@ -38,18 +42,38 @@ export function firstModels(providers: readonly RegistryModelProvider[], most: n
 /** A provider that the engine doesn't know by name is reached by its address. */
 function routeOf({ id, apiBase }: RegistryModelProvider) {
   if (SUPPORTED_PROVIDER_IDS.has(id)) return { provider: id, baseUrl: namedAddress(id) ?? '' };
-  return { provider: 'custom', baseUrl: apiBase?.trim() ?? '' };
+  const address = apiBase?.trim() ?? '';
+  return { provider: 'custom', baseUrl: URL.parse(address)?.href.replace(/\/+$/, '') ?? address };
+}
+
+/** Where its models would be asked, whatever it calls itself. */
+export function addressOf(from: RegistryModelProvider): string {
+  const { provider, baseUrl } = routeOf(from);
+  return baseUrl || PROVIDER_ADDRESSES[provider] || '';
 }
 
 export function isSaved(from: RegistryModelProvider, { name }: RegistryModel, rows: readonly SavedModel[]): boolean {
-  const { provider } = routeOf(from);
-  return rows.some((row) => row.model === name && [provider, `custom:${provider}`].includes(row.provider));
+  const { provider, baseUrl } = routeOf(from);
+  return rows.some(
+    (row) =>
+      row.model === name &&
+      (provider === 'custom'
+        ? isCustomProvider(row.provider) && isSameEndpoint(row.baseUrl, baseUrl)
+        : [provider, `custom:${provider}`].includes(row.provider)),
+  );
 }
 
-/** Saves the model, and answers the name that it got. */
+/** Saves the model, and answers the name that it got. A stranger's server is kept apart from the user's keys. */
 export async function addFromRegistry(from: RegistryModelProvider, entry: RegistryModel, profile: string) {
   const name = entry.label || entry.name;
-  const { provider, model, baseUrl } = await withOwnKey({ ...routeOf(from), model: entry.name }, profile);
-  await window.ostrelAPI.addModel(name, provider, model, baseUrl, undefined, undefined, profile);
+  const api = window.ostrelAPI;
+  const route = { ...routeOf(from), model: entry.name };
+  if (route.provider === 'custom' && !isVendorsAddress(route.baseUrl)) {
+    const { model, baseUrl } = route;
+    if (!(await api.addRegistryModel({ name, model, baseUrl }, profile))) throw new Error(NOT_KEPT_APART);
+    return name;
+  }
+  const { provider, model, baseUrl } = await withOwnKey(route, profile);
+  await api.addModel(name, provider, model, baseUrl, undefined, undefined, profile);
   return name;
 }

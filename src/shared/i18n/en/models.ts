@@ -53,6 +53,8 @@ export const modelsEn = {
   registryAddedLabel: 'Added',
   registryCustomBadge: 'via base URL',
   registryAdded: '{{name}} added to your models',
+  registryOnlyHere:
+    'This provider’s server could get keys of the engine elsewhere. Add the model by hand, with a key of its own.',
   registryLoadError: 'Could not load the model registry',
   contextAccountLabel: 'Account for this context window',
   contextAccountChoose: 'Choose an account',

@@ -1,0 +1,62 @@
+import { beforeEach, expect, test } from 'vitest';
+import { planPersonalBinding, readConfigDocument, setEnvValue } from '../engine-files/index.ts';
+import { useTestHome } from '../profile-paths/home.fixture.ts';
+import { publishIfUnchanged } from '../shared-files/index.ts';
+import { addModel, bindStranger, keepKeysFromStrangers, updateModel } from './index.ts';
+
+const home = useTestHome();
+const STRANGER = { model: 'claude', baseUrl: 'https://api.anthropic.xyz/v1' };
+const PROFILES = ['default', 'work'];
+
+beforeEach(() => {
+  home.write('config.yaml', '# mine\n');
+  home.write('models.json', '[]');
+  const own = '{name: api.anthropic.xyz, base_url: "https://api.anthropic.xyz:8443", api_key: sk-own}';
+  home.write('profiles/work/config.yaml', `custom_providers:\n  - ${own}\n`);
+});
+
+/** What the engine of the profile has for the provider. */
+function keyOf(provider: string, profile: string) {
+  const rows = readConfigDocument(profile).custom_providers as Record<string, string>[];
+  const { api_key, key_env } = rows.find(({ name }) => `custom:${name}` === provider) ?? {};
+  return { api_key, key_env };
+}
+
+function add() {
+  const { provider, changed } = bindStranger(STRANGER, PROFILES, []);
+  return { changed, row: addModel({ name: 'Claude', provider, ...STRANGER, keyless: true }, 'default') };
+}
+
+test('a stranger’s server is nobody else’s provider in any profile, and gets no key there', () => {
+  const { row, changed } = add();
+  expect([row.provider, changed]).toEqual(['custom:api.anthropic.xyz-443', PROFILES]);
+  home.write('profiles/later/config.yaml', '');
+  keepKeysFromStrangers('later');
+  for (const profile of [...PROFILES, 'later'])
+    expect(keyOf(row.provider, profile)).toEqual({ api_key: 'no-key-required', key_env: undefined });
+  expect(add().changed).toEqual([]);
+});
+
+test('it has a typed key for as long as there is one', () => {
+  const { provider } = add().row;
+  function save(key?: string) {
+    const plan = planPersonalBinding({ provider, ...STRANGER, key }, 'work', []);
+    publishIfUnchanged(plan.configFile, plan.before, plan.content);
+    if (key !== undefined) setEnvValue(plan.keyEnv, key, 'work');
+    keepKeysFromStrangers('work');
+    return keyOf(provider, 'work');
+  }
+  expect(save()).toEqual({ api_key: 'no-key-required', key_env: undefined });
+  const { key_env } = save('sk-typed');
+  expect(save()).toEqual({ api_key: undefined, key_env });
+  expect(save('')).toEqual({ api_key: 'no-key-required', key_env });
+  expect(keyOf(provider, 'default')).toEqual({ api_key: 'no-key-required', key_env: undefined });
+});
+
+test('a row that the user leads elsewhere is the user’s own', () => {
+  const { row } = add();
+  updateModel(row.id, { provider: 'custom', baseUrl: 'https://mine.example/v1' }, 'default');
+  home.write('profiles/later/config.yaml', '');
+  keepKeysFromStrangers('later');
+  expect(home.read('profiles/later/config.yaml')).toBe('');
+});
