@@ -154,6 +154,10 @@ test('a bundle is installed, opened, refused over the user’s own, upgraded thr
   await open('Bundles');
   await sees('Bundled with app');
   await pick('click to choose a file', await kit('1.0.0', ['one', 'two'], ['old']));
+  await press('Cancel', page.getByRole('alertdialog').filter({ hasText: 'old' }));
+  expect(existsSync(inHome('plugins'))).toBe(false);
+  await drop(await kit('1.0.0', ['one', 'two'], ['old']));
+  await press('Install with plugins');
   await press('kit');
   await sees('The old plugin');
   await page.keyboard.press('Escape');
@@ -167,6 +171,7 @@ test('a bundle is installed, opened, refused over the user’s own, upgraded thr
   const upgrade = await kit('2.0.0', ['one', ...Array.from({ length: 400 }, (_, index) => `more-${index}`)], ['new']);
   const watcher = watch(inHome('skills/kit'), (_, name) => name?.startsWith('more-') && app.process.kill('SIGKILL'));
   await drop(upgrade);
+  await press('Install with plugins');
   await new Promise((resolve) => app.process.on('exit', resolve));
   watcher.close();
   const wasFinished = !existsSync(inHome('.quorvel-skill-change/journal.json'));
@@ -176,6 +181,7 @@ test('a bundle is installed, opened, refused over the user’s own, upgraded thr
 
   await open('Bundles');
   await drop(await kit('3.0.0', ['one', 'three'], ['new']));
+  await press('Install with plugins');
   await sees('v3.0.0');
   expect(readdirSync(inHome('plugins'))).toEqual(['new']);
   await press('kit');
