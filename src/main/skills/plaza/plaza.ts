@@ -1,12 +1,12 @@
 import { writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { BundleInstallResult } from '../../../shared/skills/outcomes.ts';
 import type { PlazaCatalog, PlazaEntry } from '../../../shared/skills/records.ts';
 import { extractToTemp } from '../../archives/index.ts';
 import { changeSkills, inTurn } from '../changing/change.ts';
 import { landBundle, requireEngine } from '../changing/install-bundle.ts';
 import { swap } from '../changing/swap.ts';
-import { isTaken } from '../disk.ts';
+import { isTaken, namesIn } from '../disk.ts';
 import { isSkillFolder, listInstalledSkills } from '../reading/installed.ts';
 import { readClaims } from '../reading/markers.ts';
 import { openBundle } from '../reading/unpacked-bundle.ts';
@@ -65,10 +65,14 @@ export async function installFromPlaza(
 async function planner(target: SkillTarget): Promise<(entry: PlazaEntry) => Promise<PlazaPlan>> {
   const { home } = target;
   const [installed, claims] = [await listInstalledSkills(target.profile, true), await readClaims(target, true)];
+  // The disk is asked only about the few names that something there may have, in whatever case.
+  const present = [...(await namesIn(skillsPath(home))), ...(await namesIn(dirname(markerPath(home, 'any'))))];
+  const names = new Set(present.map((name) => name.replace(/\.json$/i, '').toLowerCase()));
   return async (entry) => {
     const skill = plazaInstalledTarget(entry, home, installed, claims);
     if (skill) return { kind: 'update', skill };
     if (!isSlug(entry.name) || installed.some(({ name }) => name === entry.name)) return { kind: 'blocked' };
+    if (!names.has(entry.name)) return { kind: 'install' };
     const leftover = claims.find(({ marker }) => marker.name === entry.name && marker.source === 'plaza-skill')?.marker;
     if (leftover && !(await isTaken(skillsPath(home, entry.name, entry.name)))) return { kind: 'install', leftover };
     const isInTheWay = (await isTaken(markerPath(home, entry.name))) || (await isTaken(skillsPath(home, entry.name)));
