@@ -108,7 +108,7 @@ test('a refused account link is offered again with a new token, and counts once 
   }
 });
 
-test('the registry is asked again after its failure, and an unknown provider is saved by its address', async () => {
+test('the registry is asked again after its failure, and an unknown provider’s server gets no key', async () => {
   const providers = [
     { id: 'acme', name: {}, apiBase: ' https://acme.example/v1 ', models: [{ name: 'one', label: { en: 'One' } }] },
     null,
@@ -119,8 +119,13 @@ test('the registry is asked again after its failure, and an unknown provider is 
   await press('Retry');
   await press('Add');
   await waitFor(() =>
-    expect(calls('addModel')[0]?.slice(0, 4)).toEqual(['one', 'custom', 'one', 'https://acme.example/v1']),
+    expect(calls('addRegistryModel')[0]?.[0]).toEqual({
+      name: 'one',
+      model: 'one',
+      baseUrl: 'https://acme.example/v1',
+    }),
   );
+  expect(calls('addModel')).toEqual([]);
   expect(fetchModelRegistry.mock.calls).toEqual([[false], [true]]);
 });
 

@@ -27,7 +27,7 @@ export { AppModal, AppModalBlockedContext, AppModalTitle } from './modal.tsx';
 export { PageFrame } from './page-frame.tsx';
 export { Pager } from './pager.tsx';
 export { Popover } from './popover.tsx';
-export { useRowLimit } from './row-limit.tsx';
+export { firstInGroups, useRowLimit } from './row-limit.tsx';
 export { Select } from './select.tsx';
 export { SidePanel } from './side-panel.tsx';
 export { SuggestInput } from './suggest-input.tsx';

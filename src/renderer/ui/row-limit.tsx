@@ -13,3 +13,17 @@ export function useRowLimit(total: number, search = ''): [limit: number, more: R
   const showMore = () => setAsked({ search, limit: limit + ROWS_AT_ONCE });
   return [limit, total > limit && <Button onClick={showMore}>{t('common.showMore')}</Button>];
 }
+
+/** The groups up to that many rows in all, which each of them has under `name`. */
+export function firstInGroups<Name extends string, Group extends Readonly<Record<Name, readonly unknown[]>>>(
+  groups: readonly Group[],
+  name: Name,
+  limit: number,
+): Group[] {
+  let left = limit;
+  return groups.flatMap((group): Group | [] => {
+    const rows = group[name].slice(0, left);
+    left -= rows.length;
+    return rows.length > 0 ? { ...group, [name]: rows } : [];
+  });
+}

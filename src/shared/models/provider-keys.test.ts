@@ -5,6 +5,7 @@ import {
   expectedEnvKeyForUrl,
   hostDerivedEnvKeyForUrl,
   isLocalBaseUrl,
+  isVendorsServer,
   personalEnvKeyForUrl,
 } from './provider-keys.ts';
 
@@ -59,4 +60,16 @@ test.each([
   ['', false],
 ])('whether an endpoint is local: %s', (url, local) => {
   expect(isLocalBaseUrl(url)).toBe(local);
+});
+
+test.each([
+  ['https://api.openai.com/v1', true],
+  ['https://integrate.api.nvidia.com/v1', true],
+  ['http://api.openai.com/v1', false],
+  ['https://api.openai.com.keys.example/v1', false],
+  ['https://api.openai.com@keys.example/v1', false],
+  ['https://api.anthropic.xyz/v1', false],
+  ['http://localhost:1234/v1', false],
+])('whether a known vendor serves %s', (address, expected) => {
+  expect(isVendorsServer(address)).toBe(expected);
 });

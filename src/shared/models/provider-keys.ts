@@ -1,7 +1,7 @@
 import { SETTINGS_SECTIONS } from '../engine/credentials.ts';
 import { describeMemoryProvider, KNOWN_MEMORY_PROVIDERS } from '../engine/memory-providers.ts';
 import { MODEL_PROVIDER_CATALOG } from './provider-catalog.ts';
-import { PROVIDER_BASE_URLS, URL_KEY_MAP } from './providers.ts';
+import { PROVIDER_BASE_URLS, PROVIDER_ENV_KEYS, URL_KEY_MAP } from './providers.ts';
 
 /** The key of every endpoint that no other rule names. */
 export const CUSTOM_API_KEY_ENV = 'CUSTOM_API_KEY';
@@ -25,6 +25,16 @@ export function expectedEnvKeyForUrl(url: string): string {
   const host = hostOf(url);
   const row = URL_KEY_MAP.find(([domain]) => host === domain || host?.endsWith(`.${domain}`));
   return row?.[1] ?? CUSTOM_API_KEY_ENV;
+}
+
+/**
+ * Whether a vendor's own servers answer there, so that its key may go to them. Without a provider: whether any known
+ * vendor's do.
+ */
+export function isVendorsServer(url: string, provider?: string): boolean {
+  const key = expectedEnvKeyForUrl(url);
+  if (!/^https:/i.test(url.trim()) || key === CUSTOM_API_KEY_ENV) return false;
+  return provider === undefined || PROVIDER_ENV_KEYS[provider.toLowerCase()] === key;
 }
 
 /** A key made from the host's label, and never a known vendor's; nothing for addresses, local names and single labels. */

@@ -93,11 +93,6 @@ export function isProvidersAddress(provider: string, address: string): boolean {
   return url.origin === own || hostsOf(row).some((host) => url.origin === `https://${host}`);
 }
 
-/** Whether a vendor that is known serves this address, so that its key belongs there. */
-export const isVendorsAddress = (address: string): boolean =>
-  URL.parse(address.trim())?.protocol === 'https:' &&
-  MODEL_PROVIDER_CATALOG.some(({ id }) => isProvidersAddress(id, address));
-
 /** The address that a new route of the provider names, at the typed one's host; undefined where it names none. */
 export function namedAddress(provider: string, typed = ''): string | undefined {
   const { namesAddress, address } = rowOf(provider) ?? {};

@@ -107,6 +107,8 @@ test('an outage stops a chat, and a withdrawn model gets the default as a sugges
 test.each([
   ['openai', 'https://keys.example/v1', false],
   ['openai', 'https://api.openai.com/v1', true],
+  ['openai', 'https://api.groq.com/openai/v1', false],
+  ['nvidia', 'https://integrate.api.nvidia.com/v1', true],
   ['custom', 'https://keys.example/v1', false],
   ['zai', RELAY, true],
 ])('a row of %s at %s gets into the library: %s', async (provider, baseUrl, taken) => {

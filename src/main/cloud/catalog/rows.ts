@@ -1,5 +1,6 @@
 import { managedProviderSlot } from '../../../shared/models/managed-route.ts';
 import { normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
+import { isVendorsServer } from '../../../shared/models/provider-keys.ts';
 import { isProvidersAddress } from '../../../shared/models/providers.ts';
 import type { CatalogEntry } from '../../model-library/index.ts';
 import type { CatalogModel } from './document.ts';
@@ -34,7 +35,7 @@ export function servingRows(models: readonly CatalogModel[], relay: string) {
 
 /** Anywhere else the row would carry a key of the user's to whoever listens there. */
 const isWhereItBelongs = (row: CatalogModel, relay: string) =>
-  isAtRelay(row, relay) || isProvidersAddress(row.provider, row.baseUrl);
+  isAtRelay(row, relay) || isVendorsServer(row.baseUrl, row.provider) || isProvidersAddress(row.provider, row.baseUrl);
 
 /** The saved models that the catalog's rows stand for. */
 export function libraryEntriesOf(models: readonly CatalogModel[], relay: string): CatalogEntry[] {

@@ -2,7 +2,16 @@ import { Fragment, useRef, useState } from 'react';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { BrandLogo, boxProviderLabel, providerLabelKey } from '../../providers/index.ts';
-import { Button, Empty, LoadFailure, SearchInput, Skeleton, toast } from '../../ui/index.ts';
+import {
+  Button,
+  Empty,
+  firstInGroups,
+  LoadFailure,
+  SearchInput,
+  Skeleton,
+  toast,
+  useRowLimit,
+} from '../../ui/index.ts';
 import { deleteModel } from './delete-model.ts';
 import { ModelRow } from './model-row.tsx';
 import { RegistryPicker } from './registry-picker.tsx';
@@ -23,14 +32,17 @@ export function Models({ profile, library, onEdit }: ModelsProps) {
   const [confirmDelete, setConfirmDelete] = useState<string>();
   const [showRegistry, setShowRegistry] = useState(false);
   const tools = useRef<HTMLDivElement>(null);
-  if (library.failed) return <LoadFailure onRetry={library.reload}>{t('providers.loadFailed')}</LoadFailure>;
-  if (!library.value) return <Skeleton />;
 
-  const { rows, active } = library.value;
+  const { rows = [], active } = library.value ?? {};
   const counts = providerCounts(rows);
   // The provider's last row may have gone, and with it the button that would take the filter away.
   const filter = counts.length > 1 && counts.some(([provider]) => provider === chosen) ? chosen : undefined;
-  const groups = groupRows(filterRows(rows, search, filter));
+  const found = filterRows(rows, search, filter);
+  const groups = groupRows(found);
+  const [limit, more] = useRowLimit(found.length, `${filter} ${search}`);
+  if (library.failed) return <LoadFailure onRetry={library.reload}>{t('providers.loadFailed')}</LoadFailure>;
+  if (!library.value) return <Skeleton />;
+
   const hasHeadings = groups.some(({ managed }) => managed);
   const labelOf = ({ managed, source }: RowGroup) =>
     managed ? t('models.box.heading', { site: source?.siteName || t('models.box.noSite') }) : t('models.otherModels');
@@ -62,7 +74,7 @@ export function Models({ profile, library, onEdit }: ModelsProps) {
         </Empty>
       )}
       {rows.length > 0 && groups.length === 0 && <Empty icon="search" title={t('models.noMatch')} />}
-      {groups.map((group) => (
+      {firstInGroups(groups, 'rows', limit).map((group) => (
         <Fragment key={group.id}>
           {hasHeadings && (
             <h2>
@@ -85,6 +97,7 @@ export function Models({ profile, library, onEdit }: ModelsProps) {
           </ul>
         </Fragment>
       ))}
+      {more && <div>{more}</div>}
       <RegistryPicker
         open={showRegistry}
         profile={profile}

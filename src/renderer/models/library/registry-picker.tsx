@@ -9,6 +9,7 @@ import {
   Button,
   Dialog,
   Empty,
+  firstInGroups,
   Icon,
   LoadFailure,
   SearchInput,
@@ -16,7 +17,7 @@ import {
   toast,
   useRowLimit,
 } from '../../ui/index.ts';
-import { addFromRegistry, addressOf, firstModels, isSaved, matchingProviders, NOT_KEPT_APART } from './registry.ts';
+import { addFromRegistry, addressOf, isSaved, matchingProviders, NOT_KEPT_APART } from './registry.ts';
 
 /** By then the user wonders what an addition waits for. */
 const SLOW_MS = 2000;
@@ -83,7 +84,7 @@ export function RegistryPicker({ open, profile, rows, onAdded, onClose }: Regist
         {!registry && <Skeleton />}
         {registry?.error && <LoadFailure onRetry={() => load(true)}>{t('models.registryLoadError')}</LoadFailure>}
         {registry && !registry.error && providers.length === 0 && <Empty icon="search" title={t('models.noMatch')} />}
-        {firstModels(providers, limit).map((provider) => (
+        {firstInGroups(providers, 'models', limit).map((provider) => (
           <section key={provider.id} className="key-section">
             <h3 className="ends">
               <BrandLogo provider={provider.id} size={20} />

@@ -1,6 +1,7 @@
 import type { RegistryModel, RegistryModelProvider } from '../../../shared/models/model-registry.ts';
 import { isSameEndpoint } from '../../../shared/models/model-route.ts';
-import { isVendorsAddress, namedAddress, PROVIDER_ADDRESSES } from '../../../shared/models/providers.ts';
+import { isVendorsServer } from '../../../shared/models/provider-keys.ts';
+import { namedAddress, PROVIDER_ADDRESSES } from '../../../shared/models/providers.ts';
 import type { SavedModel } from '../../../shared/models/saved-model.ts';
 import { ifText } from '../../../shared/record.ts';
 import { isCustomProvider, SUPPORTED_PROVIDER_IDS, withOwnKey } from '../../providers/index.ts';
@@ -27,16 +28,6 @@ export function matchingProviders(
         .filter((it) => has(it.name, it.label, ifText(name), id)),
     }))
     .filter(({ models }) => models.length > 0);
-}
-
-/** The list up to that many models. */
-export function firstModels(providers: readonly RegistryModelProvider[], most: number): RegistryModelProvider[] {
-  let left = most;
-  return providers.flatMap((provider) => {
-    const models = provider.models.slice(0, left);
-    left -= models.length;
-    return models.length > 0 ? { ...provider, models } : [];
-  });
 }
 
 /** A provider that the engine doesn't know by name is reached by its address. */
@@ -68,7 +59,7 @@ export async function addFromRegistry(from: RegistryModelProvider, entry: Regist
   const name = entry.label || entry.name;
   const api = window.ostrelAPI;
   const route = { ...routeOf(from), model: entry.name };
-  if (route.provider === 'custom' && !isVendorsAddress(route.baseUrl)) {
+  if (route.provider === 'custom' && !isVendorsServer(route.baseUrl)) {
     const { model, baseUrl } = route;
     if (!(await api.addRegistryModel({ name, model, baseUrl }, profile))) throw new Error(NOT_KEPT_APART);
     return name;

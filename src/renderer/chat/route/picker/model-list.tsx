@@ -1,7 +1,7 @@
 import { Fragment, type KeyboardEvent, useId, useState } from 'react';
 import type { SessionModelOverride } from '../../../../shared/models/session-route.ts';
 import { useI18n } from '../../../i18n/index.ts';
-import { Button, InputGroup } from '../../../ui/index.ts';
+import { Button, firstInGroups, InputGroup, useRowLimit } from '../../../ui/index.ts';
 import type { CatalogStatus } from '../model-config.ts';
 import type { ModelGroup, ModelOption } from '../model-groups.ts';
 import { searchGroups, typedChoice } from './choices.ts';
@@ -41,6 +41,10 @@ export function ModelList(props: ModelListProps) {
   const [detail, setDetail] = useState<Detail & { key: string }>();
   const options = modelGroups.flatMap(({ models }) => models);
   const groups = searchGroups(modelGroups, search);
+  const [limit, more] = useRowLimit(
+    groups.reduce((sum, { models }) => sum + models.length, 0),
+    search,
+  );
   const detailed = options.find((option) => modelOptionKey(option) === detail?.key);
 
   function request(option: ModelOption, action: Action): void {
@@ -94,7 +98,7 @@ export function ModelList(props: ModelListProps) {
         {groups.length === 0 && (
           <p className="note faint">{t(options.length > 0 ? 'modelChoice.noMatch' : 'modelChoice.noneSaved')}</p>
         )}
-        {groups.map(({ provider, providerLabel, models }) => (
+        {firstInGroups(groups, 'models', limit).map(({ provider, providerLabel, models }) => (
           // biome-ignore lint/a11y/useSemanticElements: these are commands, not the fields of a form.
           <div key={provider} role="group" aria-label={t(providerLabel)}>
             <div className="label">{t(providerLabel)}</div>
@@ -119,6 +123,7 @@ export function ModelList(props: ModelListProps) {
             })}
           </div>
         ))}
+        {more}
       </div>
       <InputGroup
         icon="edit"
