@@ -86,10 +86,12 @@ async function openModels() {
   await page.getByRole('menuitem', { name: 'Providers' }).click();
   await page.getByRole('tab', { name: 'Models', exact: true }).click();
 }
-async function ask(model: string, prompt: string) {
+async function ask(prompt: string, model?: string) {
   await press(/^New chat/, page.getByRole('navigation'));
-  await shown('.model-trigger').click();
-  await page.locator('.model-list .row', { hasText: model }).locator('.hit').click();
+  if (model) {
+    await shown('.model-trigger').click();
+    await page.locator('.model-list .row', { hasText: model }).locator('.hit').click();
+  }
   await shown('.composer textarea').fill(prompt);
   await page.keyboard.press('Enter');
   await shown('.transcript').getByText('For real answers').waitFor();
@@ -105,10 +107,19 @@ test('a registry model at a stranger’s address gets no key in any profile, unt
     await page.getByText(`${name} added to your models`).waitFor();
   }
   await page.keyboard.press('Escape');
-  await ask('Claude', 'Who are you?');
+  await ask('Who are you?', 'Claude');
   await page.evaluate(() => ostrelAPI.setActiveProfile('work'));
   await page.reload();
-  await ask('Claude', 'And here?');
+  const isDefault = await page.evaluate(async () => {
+    const {
+      provider = '',
+      model = '',
+      baseUrl = '',
+    } = (await ostrelAPI.listModels()).find(({ name }) => name === 'Claude') ?? {};
+    return ostrelAPI.setModelConfig(provider, model, baseUrl, 'work');
+  });
+  expect(isDefault).toBe(true);
+  await ask('And here?');
   expect([...seen]).toEqual(['Bearer no-key-required']);
 
   await openModels();
@@ -116,7 +127,7 @@ test('a registry model at a stranger’s address gets no key in any profile, unt
   await page.getByRole('dialog').getByLabel('API key').fill('practice-key');
   await press('Update', page.getByRole('dialog'));
   await page.getByRole('dialog').waitFor({ state: 'detached' });
-  await ask('Sonnet', 'With a key?');
+  await ask('With a key?', 'Sonnet');
   expect([...seen]).toEqual(['Bearer no-key-required', 'Bearer practice-key']);
 });
 

@@ -15,6 +15,8 @@ export interface ChoosingChat {
   route: SessionModelOverride;
   /** It has begun on the profile's default, and has no route of its own. */
   followsDefault: boolean;
+  /** Its server may get no key but its own. */
+  keyless: boolean;
   choose(override: SessionModelOverride | null): void;
   setProfileDefault(route: SessionModelOverride): Promise<ModelRuntimeTransactionOutcome>;
 }
@@ -64,7 +66,9 @@ export function createModelChoice(chat: () => ChoosingChat) {
 
   /** The engine doesn't know the chat's provider: the same model at the same address, as a custom one. */
   async function switchActiveModelToCustom(rejectedProvider: string): Promise<boolean> {
-    const { provider, model, baseUrl, apiMode } = chat().route;
+    const { route, keyless } = chat();
+    if (keyless) return false; // As a custom one it would get the general keys.
+    const { provider, model, baseUrl, apiMode } = route;
     const isRejected = provider.trim().toLowerCase() === rejectedProvider.trim().toLowerCase();
     if (!isRejected || !model.trim() || !baseUrl.trim()) return false;
     return handleSelectModel({ provider: 'custom', model: model.trim(), baseUrl: baseUrl.trim(), apiMode });

@@ -47,6 +47,7 @@ export function useChatModel(input: ChatModelInput) {
       setProfileDefault,
       choose: session.choose,
       followsDefault: hasNoOwnRoute && (sessionId !== null || activity.dispatching > 0),
+      keyless: rows.some((row) => row.keyless && row.provider === route.provider),
       isClosing: () => activity.closing,
       mayAdopt: () => hasNoOwnRoute && sessionId === null && !barrier.get() && input.isUntouched(),
     };
