@@ -16,6 +16,7 @@ const methodNames = {
   'get-quorvel-home': 'getOstrelHome',
   'get-quorvel-version': 'getOstrelVersion',
   'inspect-attachment-path': 'inspectAttachmentFile',
+  'intranet-allow': 'allowIntranet',
   'intranet-cancel': 'cancelIntranetSync',
   'intranet-disconnect': 'disconnectIntranet',
   'intranet-discover': 'discoverIntranet',

@@ -9,6 +9,8 @@ export const boxesChannels = {
   'intranet-status': call<[openingProfile?: string], BoxStatus>(),
   'intranet-discover': call<[address?: string], BoxStatus>(),
   'intranet-sync': call<[address?: string, serial?: string], BoxStatus>(),
+  /** Allows what these questions of the snapshot ask, and synchronises. */
+  'intranet-allow': call<[contextId: string, questions: string[]], BoxStatus>(),
   'intranet-cancel': call<[contextId: string], boolean>(),
   'intranet-disconnect': call<[contextId: string, serial: string], Outcome & { status: BoxStatus }>(),
   'intranet-presentation': call<[action: PresentationAction, contextId: string, id?: string], PresentationResult>(),

@@ -18,6 +18,7 @@ import { followProxy } from '../network/index.ts';
 import { createRemoteEngines } from '../remote/index.ts';
 import { createRootExit } from '../root-switch/index.ts';
 import { captureRootLease, getArtifactCapabilities, rootTag } from '../roots/index.ts';
+import { releaseBoxJobs } from '../schedules/index.ts';
 import { createUpdater } from '../updater/index.ts';
 import { createVoice } from '../voice/index.ts';
 import { createChatWork } from './chat-work.ts';
@@ -102,6 +103,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     retireRuntimes: () => rootExit.retireRuntimes(),
     checkEngine: installation.checkEngine,
     chatWork: () => chatWork.count(),
+    releaseJobs: releaseBoxJobs,
     modelsChanged() {
       send('model-library-changed');
       send('chat-readiness-invalidated');

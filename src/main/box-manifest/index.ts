@@ -10,6 +10,7 @@ export {
   recordOwnership,
 } from './managed-ownership.ts';
 export {
+  type AllowedOffer,
   checkedBox,
   connectedBox,
   type DeviceBox,

@@ -8,13 +8,16 @@ export interface ManagedBinding {
   /** The box whose configuration is applied; null when there is none. */
   activeBoxSerial: string | null;
   models: { key: string; boxSerialNumber: string; groupKey: string | null }[];
-  mcpServers: { key: string; boxSerialNumber: string; name: string }[];
+  /** `secretEnv`: the variables that the entry may name; earlier versions didn't note them. */
+  mcpServers: { key: string; boxSerialNumber: string; name: string; secretEnv?: string[] }[];
   secrets?: { variable: string; boxSerialNumber: string; revision: unknown; consumers: string[]; lineHash: string }[];
   packages?: Record<string, unknown>[];
   skillDirectory?: string;
   /** The lists and mappings of `config.yaml` that had to be made for it, with what stood there before. */
   madeContainers?: Record<string, 'missing' | 'blank'>;
   sourceDigest?: string;
+  /** Where the box was when these entries were written. */
+  boxAddress?: string;
   remembered?: DeviceBox;
 }
 
@@ -23,17 +26,33 @@ export interface DeviceBox {
   serialNumber: string;
 }
 
+/** One thing that the user lets a box do. */
+export interface AllowedOffer {
+  part: string;
+  id: string;
+}
+
 /** The ownership manifest of a data root. Fields that this version doesn't know stay in it. */
 export interface OwnershipManifest {
   schemaVersion: 1;
   profileBindings: Record<string, ManagedBinding>;
   deviceBox?: DeviceBox;
+  /** For all profiles. Earlier versions kept no such record. */
+  allowed?: { boxSerialNumber: string; offers: AllowedOffer[] };
   [other: string]: unknown;
 }
 
 /** Its name in the data root. */
 export const MANIFEST = 'intranet-managed.json';
-const BINDING_FIELDS = ['activeBoxSerial', 'models', 'mcpServers', 'secrets', 'packages', 'skillDirectory'];
+const BINDING_FIELDS = [
+  'activeBoxSerial',
+  'models',
+  'mcpServers',
+  'secrets',
+  'packages',
+  'skillDirectory',
+  'boxAddress',
+];
 
 export function emptyBinding(): ManagedBinding {
   return { schemaVersion: 1, activeBoxSerial: null, models: [], mcpServers: [] };

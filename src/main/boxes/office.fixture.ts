@@ -6,8 +6,9 @@ import { onTestFinished, vi } from 'vitest';
 import { type Box, boxRecord } from '../../../peers/box/record.ts';
 import { startBox } from '../../../peers/box/server.ts';
 import { openSession, synchronizeWith } from './at-once.fixture.ts';
+import { askedOffers } from './consent/offers.ts';
 import type { ManagedSessionOptions } from './session/types.ts';
-import type { BoxSyncRequest } from './sync/types.ts';
+import type { BoxSyncRequest, BoxSyncResult } from './sync/types.ts';
 
 /** The ports of a box are fixed, so each test's box takes another of loopback's sixteen million addresses. */
 export const loopbackAddress = () => `127.${randomInt(1, 255)}.${randomInt(1, 255)}.${randomInt(1, 255)}`;
@@ -47,6 +48,17 @@ export function dataRoot(files: Record<string, string> = {}) {
     files: () => filesIn(root),
     logged: () => logs.flatMap(({ mock }) => mock.calls.flat()).join('\n'),
     session: (more?: Partial<ManagedSessionOptions>) => openSession(root, more),
+    /** The user's yes to all that the snapshot asks. */
+    allow({ snapshot }: BoxSyncResult): boolean {
+      const rows = [...(snapshot?.models ?? []), ...(snapshot?.mcpServers ?? [])];
+      const offers = snapshot
+        ? askedOffers(
+            snapshot,
+            rows.flatMap(({ question }) => question?.id ?? []),
+          )
+        : [];
+      return openSession(root).allow(snapshot?.box.serialNumber ?? '', offers);
+    },
     sync: (more?: Partial<BoxSyncRequest>) => synchronizeWith(root, more),
   };
 }

@@ -1,2 +1,3 @@
 /** Scheduled jobs. The engine owns and runs them; these are the roads to it. */
+export { releaseBoxJobs } from './box-jobs.ts';
 export { createScheduleHandlers } from './handlers.ts';

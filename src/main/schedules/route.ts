@@ -1,13 +1,17 @@
+import { isBoxProviderName } from '../../shared/boxes/provider-name.ts';
 import { isSameModelAndEndpoint, type ModelRoute } from '../../shared/models/model-route.ts';
 import { fieldsOf, textOf } from '../../shared/record.ts';
 
 const trimmed = (value: unknown) => textOf(value).trim();
 
-/** The route as a job stores it. Throws for one that a job would run differently: it can't hold an API mode. */
+/**
+ * The route as a job stores it. Throws for one that a job would run differently: it can't hold an API mode. A box's model
+ * goes without its address, which the engine reads from the box's row: a box may move.
+ */
 export function routeFields({ apiMode, ...route }: ModelRoute) {
   const provider = trimmed(route.provider);
   const model = trimmed(route.model);
-  const base_url = trimmed(route.baseUrl).replace(/\/+$/, '');
+  const base_url = isBoxProviderName(provider) ? '' : trimmed(route.baseUrl).replace(/\/+$/, '');
   if (apiMode && !trimmed(apiMode)) throw new Error('Scheduled task apiMode must not be whitespace-only.');
   if (apiMode && (base_url || /^custom(:|$)/.test(provider))) {
     throw new Error('This model requires an explicit apiMode, which scheduled tasks cannot safely store yet.');

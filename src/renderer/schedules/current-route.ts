@@ -1,3 +1,4 @@
+import { isBoxProviderName } from '../../shared/boxes/provider-name.ts';
 import type { ConnectionMode } from '../../shared/engine/connection.ts';
 import type { ModelRoute } from '../../shared/models/model-route.ts';
 
@@ -7,5 +8,6 @@ export async function currentRoute(profile: string, mode?: ConnectionMode): Prom
   if (!provider.trim() || !model.trim()) return undefined;
   // An engine elsewhere names its mode also where nobody chose one; this is the one that a job gets without asking.
   const isUsual = mode !== undefined && mode !== 'local' && apiMode === 'chat_completions';
-  return { provider, model, baseUrl: baseUrl ?? '', ...(typeof apiMode === 'string' && !isUsual && { apiMode }) };
+  const address = isBoxProviderName(provider) ? '' : (baseUrl ?? ''); // Jobs find a box's address by its name.
+  return { provider, model, baseUrl: address, ...(typeof apiMode === 'string' && !isUsual && { apiMode }) };
 }

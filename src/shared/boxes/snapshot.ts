@@ -4,13 +4,29 @@ import type { BoxModelState } from './discovered-box.ts';
 type BoxPartState = 'configured' | 'pending' | 'preparing' | 'partial' | 'retained' | 'unavailable' | 'conflict';
 
 type BoxMcpStage =
-  'verifying' | 'downloading' | 'checking-runtime' | 'fetching-secrets' | 'awaiting-reply' | 'awaiting-adoption';
+  | 'verifying'
+  | 'downloading'
+  | 'checking-runtime'
+  | 'fetching-secrets'
+  | 'awaiting-reply'
+  | 'awaiting-adoption'
+  | 'awaiting-consent';
 
 type BoxFeatureName = 'models' | 'video' | 'knowledgeBase' | 'skills';
 
 export interface BoxFeature {
   state: BoxPartState;
   code?: string;
+}
+
+/** What the user is asked to allow. What was allowed before goes on until the answer. */
+export interface BoxQuestion {
+  /** Names exactly what is asked for: a yes to it allows nothing else. */
+  id: string;
+  /** Something of this name was allowed before. */
+  isChange: boolean;
+  /** Where requests would go; missing for a program on this computer. */
+  address?: string;
 }
 
 export interface BoxModelRow {
@@ -24,6 +40,9 @@ export interface BoxModelRow {
   providerKey?: string;
   baseUrl: string;
   configured: boolean;
+  /** Why this one was left out, alone. */
+  code?: string;
+  question?: BoxQuestion;
 }
 
 export interface BoxMcpRow extends BoxFeature {
@@ -31,6 +50,8 @@ export interface BoxMcpRow extends BoxFeature {
   displayName: string;
   type: 'remote' | 'local';
   stage?: BoxMcpStage;
+  /** With the stage "awaiting-consent". */
+  question?: BoxQuestion;
 }
 
 export interface BoxNotice {
@@ -53,6 +74,8 @@ export interface BoxSnapshot {
     consoleVersion: string;
   };
   models: BoxModelRow[];
+  /** How many more the box has than can be taken; missing when there are none. */
+  excessModels?: number;
   mcpServers?: BoxMcpRow[];
   features: Record<BoxFeatureName, BoxFeature>;
   skillCount: number;

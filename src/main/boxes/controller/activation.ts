@@ -11,6 +11,8 @@ export interface BoxesDeps {
   chatWork(): number;
   /** Has the engine checked in the background, and answers whether its program is there. */
   checkEngine(): boolean;
+  /** Scheduled jobs on a box's model must not keep its address. Never rejects. */
+  releaseJobs(): Promise<void>;
   /** The box's rows in the model library may have changed. */
   modelsChanged(): void;
 }

@@ -57,6 +57,7 @@ async function openController(config = '# Mine\n') {
     retireRuntimes: async () => true,
     chatWork: () => engine.answers,
     checkEngine: () => true,
+    releaseJobs: async () => {},
     modelsChanged() {},
   });
   onTestFinished(boxes.stop);
@@ -186,7 +187,10 @@ describe('a box that is connected', () => {
     const { boxes, ask, afterSync } = await openController();
     await ask('intranet-sync', first.address, 'B1');
     await expect.poll(() => boxes.status().reportStatus, SOON).toBe('sent');
-    expect(await ask('intranet-sync', second.address, 'B2')).toMatchObject({ code: 'mcp-config-failed' });
+    expect(await ask('intranet-sync', second.address, 'B2')).toMatchObject({
+      phase: 'deferred',
+      snapshot: { mcpServers: [{ code: 'mcp-config-failed' }] },
+    });
     expect(afterSync).toHaveBeenCalledTimes(2);
     await expect.poll(() => second.accepted, SOON).toHaveLength(1);
   });
@@ -208,6 +212,21 @@ describe('a box that is connected', () => {
     await ask('intranet-disconnect', context(), 'B1');
     expect(['twin', 'again'].map((name) => home.read(`profiles/${name}/config.yaml`))).toEqual(['# Mine\n', own]);
     expect(home.read('profiles/twin/.env')).not.toContain('secret');
+  });
+
+  test('asks before it runs anything new, and acts on no answer but to what was shown', async () => {
+    const box = await runningBox();
+    const { ask, context } = await openController();
+    await ask('intranet-sync', box.address, 'B1');
+    box.services = [{ name: 'new', url: 'http://127.0.0.1:1/mcp' }];
+    const { snapshot } = await ask('intranet-sync');
+    box.services = [{ name: 'new', url: 'http://127.0.0.1:2/mcp' }];
+    const allow = (id: string) => ask('intranet-allow', context(), [id]);
+    const changed = await allow(snapshot.mcpServers[0].question.id);
+    expect(changed.snapshot.mcpServers).toMatchObject([{ question: { address: 'http://127.0.0.1:2/mcp' } }]);
+    expect(home.read('config.yaml')).not.toContain('mcp_servers');
+    await allow(changed.snapshot.mcpServers[0].question.id);
+    expect(home.read('config.yaml')).toContain('http://127.0.0.1:2/mcp');
   });
 
   test('is disconnected only between answers, and only by a page that knows it', async () => {

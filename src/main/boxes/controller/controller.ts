@@ -198,6 +198,7 @@ export function createBoxes(deps: BoxesDeps) {
       };
       const outcome = await whileBusy(mark, async () => {
         await it.usage?.reportWithin(LAST_REPORT_MS);
+        await deps.releaseJobs(); // Once the box's rows are gone, a job's address tells nobody whose it was.
         return it.session.disconnect(serial);
       });
       // Messengers and schedules don't depend on the box.

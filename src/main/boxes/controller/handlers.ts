@@ -9,6 +9,7 @@ import { isOccupied, isUsable } from './activation.ts';
 import { typedBoxAddress } from './address.ts';
 import { recordBoxConsumer } from './adoption.ts';
 import type { Boxes } from './controller.ts';
+import { allowAsked } from './outcome.ts';
 import { updatePresentation } from './presentation.ts';
 import { cancelSync, synchronize } from './run.ts';
 
@@ -55,6 +56,13 @@ export function createBoxesHandlers(boxes: Boxes, deps: BoxesHandlersDeps): Hand
     'intranet-status': (profile) => (typeof profile === 'string' ? boxes.statusForPane(profile) : boxes.status()),
     'intranet-discover': (address) => run(true, address),
     'intranet-sync': (address, serial) => run(false, address, serial),
+    async 'intranet-allow'(contextId, questions) {
+      const it = meant(contextId);
+      if (!it || !Array.isArray(questions)) return boxes.status();
+      if (isOccupied(it) || !allowAsked(it, questions)) throw new Error('not-allowed-yet');
+      await synchronize(it, { afterSync: () => deps.afterSync(boxes.status) });
+      return boxes.status();
+    },
     'intranet-cancel'(contextId) {
       const it = meant(contextId);
       return it !== undefined && cancelSync(it);

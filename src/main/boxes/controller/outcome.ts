@@ -3,6 +3,7 @@ import type { DiscoveredBox } from '../../../shared/boxes/discovered-box.ts';
 import { type BoxSnapshot, boxReportCodes } from '../../../shared/boxes/snapshot.ts';
 import type { BoxStatus } from '../../../shared/boxes/status.ts';
 import type { DeviceBox } from '../../box-manifest/index.ts';
+import { askedOffers } from '../consent/offers.ts';
 import type { BoxSyncResult } from '../sync/types.ts';
 import type { UsageReportResult } from '../usage/exchange.ts';
 import type { Activation } from './activation.ts';
@@ -56,6 +57,16 @@ export function takeResult(it: Activation, result: BoxSyncResult): void {
     serialNumber: result.snapshot.box.serialNumber,
     items: [...new Map(all.map((item) => [`${item.kind}:${item.name}`, item])).values()],
   };
+}
+
+/** The user's yes. What it was given to isn't asked about any more, however long its synchronisation takes. */
+export function allowAsked({ state, session }: Activation, ids: readonly string[]): boolean {
+  const { snapshot } = state;
+  if (!snapshot || !session.allow(snapshot.box.serialNumber, askedOffers(snapshot, ids))) return false;
+  for (const row of [...snapshot.models, ...(snapshot.mcpServers ?? [])]) {
+    if (row.question && ids.includes(row.question.id)) Object.assign(row, { question: undefined, stage: undefined });
+  }
+  return true;
 }
 
 /** Notes who answered at the connected box's address. Silence there proves nothing, and changes nothing. */

@@ -33,6 +33,7 @@ export async function synchronize(it: Activation, wish: SyncWish = {}, onModelsR
   // The profile still names the old address, where somebody else may answer by now.
   if (result?.status === 'address-updated') return synchronize(it, { afterSync: wish.afterSync });
   void it.usage?.sample();
+  if (result?.snapshot) void it.engines.releaseJobs();
   await adoptPreparedRuntime(it);
   if (!wish.afterSync || !isUsable(it) || !result?.snapshot) return;
   // A box that is new, or was found again, doesn't wait an hour for its report.
@@ -82,7 +83,8 @@ async function runOnce(it: Activation, wish: SyncWish, signal: AbortSignal, onMo
   const isCancelled = signal.aborted && !session.signal.aborted;
   if (isCancelled) result = { ...result, status: 'failed', code: hasPublished ? 'background-cancelled' : 'cancelled' };
   if (result.status === 'runtime-busy') it.retryIntent = wish;
-  if (result.code === 'mcp-config-conflict' && result.snapshot) it.usage?.recordMcpConflicts(result.snapshot);
+  if (result.snapshot?.mcpServers?.some((row) => row.state === 'conflict'))
+    it.usage?.recordMcpConflicts(result.snapshot);
   takeResult(it, result);
   if (!result.snapshot && hasPublished && state.snapshot)
     abandonPreparations(state.snapshot, isCancelled ? 'background-cancelled' : 'background-not-applied');

@@ -1,6 +1,6 @@
 import { checkedManifest, type ManagedBinding } from '../../box-manifest/index.ts';
 import { isMapping, openYaml } from '../../shared-files/index.ts';
-import { removeProviderRow, selectsProvider, undoContainers, unlistSkillDirectory } from './entries.ts';
+import { removeProviderRows, selectsProvider, undoContainers, unlistSkillDirectory } from './entries.ts';
 import type { ManagedPlan } from './types.ts';
 
 const ROUTE_FIELDS = ['provider', 'default', 'base_url', 'api_key', 'supports_vision'];
@@ -16,8 +16,9 @@ export function planManagedDisconnect(
   const config = openYaml(configYaml);
   const isOwn = ({ boxSerialNumber }: { boxSerialNumber: string }) => boxSerialNumber === serial;
 
-  for (const { key } of binding.models.filter(isOwn)) {
-    removeProviderRow(config, key);
+  const keys = binding.models.filter(isOwn).map(({ key }) => key);
+  removeProviderRows(config, keys);
+  for (const key of keys) {
     if (!isMapping(config.get('model')) || !selectsProvider(config, key)) continue;
     for (const field of ROUTE_FIELDS) config.remove(['model', field]);
   }

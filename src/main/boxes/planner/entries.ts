@@ -15,17 +15,31 @@ export function mappingAt(config: YamlSession, path: string): Record<string, unk
   return found;
 }
 
-/** The indexes of the provider rows of this name. */
-export function providerRows(config: YamlSession, key: string): number[] {
+/** The names of all provider rows, in their order. A box may have hundreds: this is read once for all of them. */
+export function providerNames(config: YamlSession): unknown[] {
   const rows = config.get('custom_providers') ?? [];
   check(Array.isArray(rows) && rows.every(isMapping), 'custom_providers 不是序列');
-  return rows.flatMap(({ name }, index) => (name === key ? index : []));
+  return rows.map(({ name }) => name);
 }
 
-export function removeProviderRow(config: YamlSession, key: string): void {
-  const [row, ...twins] = providerRows(config, key);
-  check(twins.length === 0, 'provider 名称重复');
-  if (row !== undefined) config.remove(['custom_providers', row]);
+/** The engine's side tasks on them go back to the engine's choice: their settings would still lead to the address. */
+export function removeProviderRows(config: YamlSession, keys: readonly string[]): void {
+  const names = providerNames(config);
+  for (const key of keys) check(names.indexOf(key) === names.lastIndexOf(key), 'provider 名称重复');
+  for (const row of keys.map((key) => names.indexOf(key)).sort((a, b) => b - a))
+    if (row >= 0) config.remove(['custom_providers', row]);
+  for (const task of keys.flatMap((key) => sideTasksOn(config, key))) {
+    for (const [field, value] of Object.entries({ provider: 'auto', model: '', base_url: '' }))
+      config.set(['auxiliary', task, field], value);
+  }
+}
+
+/** The engine's side tasks that run on this provider. */
+export function sideTasksOn(config: YamlSession, key: string): string[] {
+  const tasks = config.get('auxiliary');
+  return Object.entries(isMapping(tasks) ? tasks : {}).flatMap(([task, route]) =>
+    isMapping(route) && [key, `custom:${key}`].includes(String(route.provider)) ? task : [],
+  );
 }
 
 /** Whether the profile's own model is the one of this provider row. */

@@ -1,52 +1,86 @@
 import type { ManagedBinding } from '../../box-manifest/index.ts';
 import { isMapping, type YamlSession } from '../../shared-files/index.ts';
+import { refusalOf } from '../consent/refusals.ts';
 import { check, isSafeKey } from '../wire/fields.ts';
 import type { BoxHello, BoxModel } from '../wire/hello.ts';
-import { providerRows, removeProviderRow, selectsProvider } from './entries.ts';
-import type { PlanIssue } from './types.ts';
+import { providerNames, removeProviderRows, selectsProvider, sideTasksOn } from './entries.ts';
+import { CONSENT_NEEDED, type PlanIssue } from './types.ts';
 
 /** No secret: a box asks for no key, but engines want to see one. */
 const PLACEHOLDER_API_KEY = 'gqgzwci-brkcqhxu-sv-pxlq';
 
-/** Brings the provider rows and their owner records in line with the hello. */
-export function planModels(config: YamlSession, binding: ManagedBinding, hello: BoxHello): PlanIssue[] {
+/** Brings the provider rows and their owner records in line with the hello. The models that wait stay as they are. */
+export function planModels(
+  config: YamlSession,
+  binding: ManagedBinding,
+  hello: BoxHello,
+  waiting: readonly (string | null)[] = [],
+): PlanIssue[] {
   withdrawModels(config, binding, hello);
-  return hello.catalog.items.flatMap((model) => placeModel(config, binding, hello.serialNumber, model) ?? []);
+  const names = providerNames(config);
+  return hello.catalog.items.flatMap((model) => {
+    const code =
+      modelRefusal(model) ??
+      (waiting.includes(model.groupKey)
+        ? CONSENT_NEEDED
+        : placeModel(config, names, binding, hello.serialNumber, model));
+    return code ? { kind: 'model', key: modelKey(binding, hello.serialNumber, model.groupKey), code } : [];
+  });
 }
+
+/** Engines fill in `.env` wherever "${NAME}" stands. */
+const modelRefusal = ({ modelName, baseUrl }: BoxModel) => refusalOf([modelName, baseUrl], []);
+
+const ownerOf = ({ models }: ManagedBinding, serial: string, groupKey: string | null) =>
+  models.find((it) => it.boxSerialNumber === serial && it.groupKey === groupKey);
+
+/** The name of the model's provider row, also where there is none yet. */
+export const modelKey = (binding: ManagedBinding, serial: string, groupKey: string | null) =>
+  ownerOf(binding, serial, groupKey)?.key ?? (groupKey === null ? 'quorvel-box' : `quorvel-box-${groupKey}`);
 
 function withdrawModels(config: YamlSession, binding: ManagedBinding, { catalog, serialNumber }: BoxHello): void {
   const isSameBox = !binding.activeBoxSerial || binding.activeBoxSerial === serialNumber;
   // An older box names no model while it changes from one to the next.
   if (catalog.source === 'model' && catalog.items.length === 0 && isSameBox) return;
+  const usable = catalog.items.filter((item) => !modelRefusal(item));
   const published = binding.models.filter(
-    (owner) => owner.boxSerialNumber === serialNumber && catalog.items.some((item) => item.groupKey === owner.groupKey),
+    (owner) => owner.boxSerialNumber === serialNumber && usable.some((item) => item.groupKey === owner.groupKey),
   );
-  for (const owner of binding.models) if (!published.includes(owner)) removeProviderRow(config, owner.key);
+  const withdrawn = binding.models.filter((owner) => !published.includes(owner));
+  removeProviderRows(
+    config,
+    withdrawn.map(({ key }) => key),
+  );
   binding.models = published;
 }
 
 function placeModel(
   config: YamlSession,
+  names: unknown[],
   binding: ManagedBinding,
   serial: string,
   model: BoxModel,
-): PlanIssue | undefined {
+): string | undefined {
   const { groupKey } = model;
   check(groupKey === null || isSafeKey(groupKey), '无效配置键');
-  const owner = binding.models.find((it) => it.boxSerialNumber === serial && it.groupKey === groupKey);
-  const key = owner?.key ?? (groupKey === null ? 'quorvel-box' : `quorvel-box-${groupKey}`);
-  const rows = providerRows(config, key);
-  const isUsersName = namesProvider(config.get('providers'), key) || rows.length > 0;
-  if (rows.length > 1 || (!owner && isUsersName)) return { key, code: 'mcp-config-conflict' };
+  const owner = ownerOf(binding, serial, groupKey);
+  const key = modelKey(binding, serial, groupKey);
+  const found = names.indexOf(key);
+  const isUsersName = namesProvider(config.get('providers'), key) || found >= 0;
+  if (found !== names.lastIndexOf(key) || (!owner && isUsersName)) return 'mcp-config-conflict';
 
   const route = { base_url: model.baseUrl, api_key: PLACEHOLDER_API_KEY, supports_vision: model.supportsImages };
-  const row = rows[0] ?? (config.get('custom_providers') as unknown[] | null | undefined)?.length ?? 0;
+  const row = found < 0 ? names.push(key) - 1 : found;
   for (const [field, value] of Object.entries({ name: key, model: model.modelName, ...route })) {
     config.set(['custom_providers', row, field], value);
   }
   if (selectsProvider(config, key)) {
     for (const [field, value] of Object.entries({ default: model.modelName, ...route }))
       config.set(['model', field], value);
+  }
+  for (const task of sideTasksOn(config, key)) {
+    for (const [field, value] of Object.entries({ model: model.modelName, base_url: model.baseUrl }))
+      if (config.get(['auxiliary', task, field])) config.set(['auxiliary', task, field], value);
   }
   if (!owner) binding.models.push({ key, boxSerialNumber: serial, groupKey });
   return undefined;

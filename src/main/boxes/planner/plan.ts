@@ -29,7 +29,7 @@ function plan(input: PlannerInput): ManagedPlan {
   mappingAt(config, '');
 
   const left = notingContainers(config, binding, () => {
-    const conflicts = planModels(config, binding, hello);
+    const conflicts = planModels(config, binding, hello, input.waitingModels);
     const { issues, pending } = planServices(config, binding, serial, input);
     if (input.skillDirectory !== undefined) listSkillDirectory(config, binding, input.skillDirectory);
     return { issues: [...conflicts, ...issues], pending };

@@ -31,13 +31,15 @@ test("rows that change and go leave the user's rows between them as they are, an
   const first = plan({ models: [model('a'), model('b')] });
   const mine = '  # Mine.\n  - name: home  # here\n    model: x\n';
   const rows = first.configYaml.replace('  - name: quorvel-box-b', (row) => mine + row);
-  const configYaml = `model:\n  provider: custom:quorvel-box-b  # chosen\n  default: m\n${rows}`;
+  const tasks = 'auxiliary:\n  vision: {provider: quorvel-box-a, model: m, base_url: http://10.0.0.5/}\n';
+  const configYaml = `${tasks}model:\n  provider: custom:quorvel-box-b  # chosen\n  default: m\n${rows}`;
   const second = plan({ models: [model('b', 'newer'), model('c')] }, { configYaml, manifest: first.manifest });
   expect(second.setting('custom_providers')).toMatchObject([
     { name: 'home' },
     { model: 'newer' },
     { name: 'quorvel-box-c' },
   ]);
+  expect(second.setting('auxiliary.vision')).toEqual({ provider: 'auto', model: '', base_url: '' });
   expect(second.configYaml).toContain(mine);
   expect(second.configYaml).toMatch(/# chosen\n {2}default: "?newer/);
 });

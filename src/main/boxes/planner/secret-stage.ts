@@ -5,9 +5,11 @@ import {
   type SecretPlan,
   unownedSecretConsumers,
 } from './secret-lines.ts';
-import type { McpDeferral, SecretOwner } from './types.ts';
+import { CONSENT_NEEDED, type McpDeferral, type SecretOwner } from './types.ts';
 
 const CONFLICT = 'mcp-config-conflict';
+/** For these reasons only the new settings of a service stay out: the old ones go on, with the newest secrets. */
+const GOES_ON: readonly (string | undefined)[] = [CONSENT_NEEDED, 'mcp-foreign-key', 'mcp-steering-variable'];
 
 /** `values` is missing when every variable already stands in `.env` from this revision. */
 export interface BoxSecrets {
@@ -24,16 +26,21 @@ interface SecretStage extends BoxSecrets {
 }
 
 /**
- * Plans `.env` for the services that go ahead, and says which can't. A deferred service keeps its lines as they are, so
- * whoever needs a newer value of one of them waits with it.
+ * Plans `.env` for the services that go ahead, and says which can't. A service that couldn't be prepared keeps its lines
+ * as they are, so whoever needs a newer value of one of them waits with it.
  */
 export function planSecretStage(stage: SecretStage): SecretPlan & { deferred: McpDeferral[] } {
   const { env, consumers, serial, revision, values } = stage;
   const owners = provenOwners(env, stage.recorded);
   const codes = new Map(stage.deferred.map(({ name, code }) => [name, code]));
-  for (const name of unownedSecretConsumers(env, owners, consumers)) codes.set(name, CONFLICT);
+  const tried = consumers.filter(({ name }) => !GOES_ON.includes(codes.get(name)));
+  for (const name of unownedSecretConsumers(env, owners, tried)) codes.set(name, CONFLICT);
 
-  const heldOwners = () => owners.filter((owner) => owner.consumers.some((name) => codes.has(name)));
+  const published = new Set(consumers.flatMap(({ secretEnv }) => secretEnv));
+  const isRenewed = (name: string, variable: string) => GOES_ON.includes(codes.get(name)) && published.has(variable);
+  const isHeld = ({ variable, consumers: users }: SecretOwner) =>
+    users.some((name) => codes.has(name) && !isRenewed(name, variable));
+  const heldOwners = () => owners.filter(isHeld);
   const goingAhead = () => consumers.filter(({ name }) => !codes.has(name));
   for (let settled = 0; settled < codes.size; ) {
     settled = codes.size;
@@ -47,7 +54,14 @@ export function planSecretStage(stage: SecretStage): SecretPlan & { deferred: Mc
 
   const [held, ahead] = [heldOwners(), goingAhead()];
   const isFree = (variable: string) => !held.some((owner) => owner.variable === variable);
-  const needs = ahead.map(({ name, secretEnv }) => ({ name, secretEnv: secretEnv.filter(isFree) }));
+  const needs = [
+    ...ahead.map(({ name, secretEnv }) => ({ name, secretEnv: secretEnv.filter(isFree) })),
+    ...owners.flatMap(({ variable, consumers: users }) =>
+      isFree(variable)
+        ? users.filter((name) => isRenewed(name, variable)).map((name) => ({ name, secretEnv: [variable] }))
+        : [],
+    ),
+  ];
   const planned = planSecrets(
     env,
     owners.filter(({ variable }) => isFree(variable)),

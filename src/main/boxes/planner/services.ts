@@ -17,7 +17,7 @@ export function planServices(
   const left: LeftOut = { issues: [], pending: [] };
   if (!Object.hasOwn(input.hello, 'mcpServers')) return left;
   const servers = readableList(input.hello.mcpServers);
-  if (!servers) return { ...left, issues: [{ key: 'mcp_servers', code: 'mcp-config-failed' }] };
+  if (!servers) return { ...left, issues: [{ kind: 'mcp', key: 'mcp_servers', code: 'mcp-config-failed' }] };
 
   const listed = binding.mcpServers.filter((owner) => servers.some(({ name }) => name === owner.name));
   for (const owner of binding.mcpServers) if (!listed.includes(owner)) config.remove(['mcp_servers', owner.key]);
@@ -27,12 +27,12 @@ export function planServices(
     const { name } = server;
     const key = serviceKey(binding, name);
     const decision = decide(server, isServiceKeyTaken(config, binding, name), serial, input);
-    if ('code' in decision) left.issues.push({ key, code: decision.code });
+    if ('code' in decision) left.issues.push({ kind: 'mcp', key, code: decision.code });
     else if ('pending' in decision) left.pending.push(decision.pending);
     else {
       config.set(['mcp_servers', key], decision.entry);
       const others = binding.mcpServers.filter((owner) => owner.name !== name);
-      binding.mcpServers = [...others, { key, boxSerialNumber: serial, name }];
+      binding.mcpServers = [...others, { key, boxSerialNumber: serial, name, secretEnv: server.secretEnv }];
     }
   }
   return left;

@@ -5,6 +5,9 @@ import type { BoxMcpPackage } from '../wire/mcp-servers.ts';
 
 export type SecretOwner = NonNullable<ManagedBinding['secrets']>[number];
 
+/** The code of what waits for the user's yes. */
+export const CONSENT_NEEDED = 'consent-needed';
+
 /** A service that must be left as it is, and why. */
 export interface McpDeferral {
   name: string;
@@ -28,6 +31,8 @@ export interface Publication {
   /** Another box takes over only once its skill manifest has been read too. */
   switchEvidence?: { boxSerialNumber: string; skillManifestValidated: boolean };
   deferredMcp?: McpDeferral[];
+  /** The models, by their group keys, that wait for the user's yes. */
+  waitingModels?: (string | null)[];
   prepared?: PreparedMcpPackage[];
   skillDirectory?: string;
 }
@@ -41,6 +46,7 @@ export interface PlannerInput extends Publication, Artifact {
 
 /** An entry that the plan leaves as it was, under its key in `config.yaml`. */
 export interface PlanIssue {
+  kind: 'model' | 'mcp';
   key: string;
   code: string;
 }

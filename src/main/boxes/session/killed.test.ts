@@ -73,11 +73,12 @@ const TIME = 300_000;
 
 test('settings, secret and manifest are all old or all new', { timeout: TIME }, async () => {
   const home = await connected();
-  const old = stateOf(home);
   await home.publish({
     services: [{ ...service, url: 'http://127.0.0.1:2/mcp' }],
     secrets: { revision: 'r2', values: { TOKEN: 'two' } },
   });
+  home.allow(await home.sync({ session: home.session({ beginUpdate: () => undefined }) }));
+  const old = stateOf(home);
   expect(await statesAfterKills(home, 'synchronizeWith')).toEqual([old, stateOf(home)]);
   expect(home.read('.env') + home.read('config.yaml')).toMatch(/"two".*:2\/mcp/s);
 });

@@ -79,6 +79,9 @@ export function createManagedConfigSession(options: ManagedSessionOptions): Mana
     }
   }
 
+  /** For what concerns no engine, and so needs no admission. */
+  const mayNote = () => current() && !owner.working() && !operations.needsRecovery();
+
   return {
     signal: stopping.signal,
     stop,
@@ -88,7 +91,7 @@ export function createManagedConfigSession(options: ManagedSessionOptions): Mana
       return run((trace) => operations.apply(input, trace), input.skills ? 'background-apply' : 'models-apply');
     },
     disconnect: async (serial) => (await run(() => operations.disconnect(serial))).status,
-    rememberBox: (previous, next) =>
-      current() && !owner.working() && !operations.needsRecovery() && store.rememberBox(previous, next, current),
+    rememberBox: (previous, next) => mayNote() && store.rememberBox(previous, next, current),
+    allow: (serial, offers) => mayNote() && store.allow(serial, offers, current),
   };
 }

@@ -1,4 +1,4 @@
-import type { DeviceBox } from '../../box-manifest/index.ts';
+import type { AllowedOffer, DeviceBox } from '../../box-manifest/index.ts';
 import type { Artifact } from '../distribution.ts';
 import type { ManagedPlan } from '../planner/types.ts';
 import type { SkillStore } from '../skills/store.ts';
@@ -64,4 +64,6 @@ export interface ManagedConfigSession {
   /** Takes what this box brought out of all profiles; "committed" when it is gone. */
   disconnect(serial: string): Promise<SessionStatus>;
   rememberBox(previous: DeviceBox, next: DeviceBox): boolean;
+  /** Notes the user's yes; the next synchronisation acts on it. */
+  allow(serial: string, offers: readonly AllowedOffer[]): boolean;
 }

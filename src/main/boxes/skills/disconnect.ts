@@ -58,6 +58,7 @@ export async function prepareDisconnect(
   const planned = planProfiles(root, document, serial, kept.length === 0);
   delete document.deviceBox;
   delete document.remembered;
+  delete document.allowed;
   document.sharedSkills = next;
   await mkdir(stageFolder(root, stage), { mode: 0o700 });
   const disconnect = { ...planned, expectedManifest: digest(bytes) ?? null, document };

@@ -1,6 +1,9 @@
 import { join } from 'node:path';
 import {
+  type AllowedOffer,
   boxProfileKey,
+  checkedManifest,
+  connectedBox,
   type DeviceBox,
   type ManagedBinding,
   manifestBytes,
@@ -10,20 +13,26 @@ import {
   rootOwnership,
 } from '../../box-manifest/index.ts';
 import { type FileImage, fileBytes, openYaml, settledBytes } from '../../shared-files/index.ts';
+import { followBox } from '../consent/moved.ts';
+import { removeRefused, serviceRefusal } from '../consent/refusals.ts';
 import { textOf } from '../disk.ts';
 import type { Artifact } from '../distribution.ts';
 import { isServiceKeyTaken, serviceKey } from '../planner/entries.ts';
 import { planManagedConfig } from '../planner/plan.ts';
 import { type BoxSecrets, planSecretStage } from '../planner/secret-stage.ts';
-import type { ManagedPlan, McpDeferral, Publication } from '../planner/types.ts';
+import { CONSENT_NEEDED, type ManagedPlan, type McpDeferral, type Publication } from '../planner/types.ts';
 import { sameJson } from '../same-json.ts';
 import type { SkillUpdate } from '../skills/update.ts';
 import { check } from '../wire/fields.ts';
-import { parseMcp } from '../wire/mcp-servers.ts';
+import { type BoxMcpServer, parseMcp } from '../wire/mcp-servers.ts';
 
 export interface ManagedApplyInput extends Publication {
   /** Becomes the box that the data root is connected to. */
   deviceBox?: DeviceBox;
+  /** Where the box is. */
+  address?: string;
+  /** Becomes what this box may do. */
+  allowed?: AllowedOffer[];
   sourceDigest?: string;
   /** With it, `.env` is planned too. */
   secrets?: BoxSecrets;
@@ -81,18 +90,23 @@ function build(
   const [env, config] = [read(join(profileDir, '.env')), read(join(profileDir, 'config.yaml'))];
   const manifest = { file: manifestFile(root), before: fileBytes(manifestFile(root)) };
   const stored = parseManifest(manifest.before);
-  const old = profileOwnership(root, profileDir);
-  const configYaml = textOf(config.before, config.file);
+  const serial = String(input.hello.serialNumber);
+  const oldEnv = textOf(env.before, env.file);
+  const { old, configYaml, envText } = putRight(
+    { old: profileOwnership(root, profileDir), configYaml: textOf(config.before, config.file), envText: oldEnv },
+    serial,
+    connectedBox(stored)?.address,
+    input.address,
+  );
 
   let secrets: ReturnType<typeof planSecretStage> | undefined;
   if (input.secrets && Object.hasOwn(input.hello, 'mcpServers')) {
     const consumers = parseMcp(input.hello.mcpServers);
-    const deferred = [...nameConflicts(configYaml, old, consumers), ...(input.deferredMcp ?? [])];
-    const serial = String(input.hello.serialNumber);
+    const deferred = deferrals(configYaml, old, consumers, input.deferredMcp);
     trace.origin = 'secret-plan';
     secrets = planSecretStage({
       ...input.secrets,
-      env: textOf(env.before, env.file),
+      env: envText,
       recorded: old.secrets,
       consumers,
       deferred,
@@ -110,10 +124,11 @@ function build(
 
   const document = rootOwnership(stored);
   if (input.deviceBox) document.deviceBox = input.deviceBox;
+  if (input.allowed) document.allowed = { boxSerialNumber: serial, offers: input.allowed };
   document.profileBindings[boxProfileKey(root, profileDir)] = nextBinding(plan, input, deferredMcp, secrets?.owners);
-  const changesEnv = secrets && secrets.env !== textOf(env.before, env.file);
+  const newEnv = secrets?.env ?? envText;
   const changes = {
-    env: { ...env, after: changesEnv ? Buffer.from(secrets?.env ?? '') : undefined },
+    env: { ...env, after: newEnv === oldEnv ? undefined : Buffer.from(newEnv) },
     config: { ...config, after: Buffer.from(plan.configYaml) },
     manifest: {
       ...manifest,
@@ -123,19 +138,44 @@ function build(
   return { plan, changes };
 }
 
-/** Known before the secrets are planned, so that none is written for a service that won't be. */
-function nameConflicts(configYaml: string, binding: ManagedBinding, servers: { name: string }[]): McpDeferral[] {
+interface Present {
+  old: ManagedBinding;
+  configYaml: string;
+  envText: string;
+}
+
+/** What holds whatever the plan leaves as it was: nothing forbidden stays, and nothing leads to where the box has been. */
+function putRight({ old, configYaml, envText }: Present, serial: string, wasAt = '', isAt = wasAt): Present {
   const config = openYaml(configYaml);
-  return servers.flatMap(({ name }) =>
-    isServiceKeyTaken(config, binding, name) ? { name, code: 'mcp-config-conflict' } : [],
-  );
+  const binding = checkedManifest(old);
+  const env = removeRefused(config, binding, envText);
+  followBox(config, binding, serial, binding.boxAddress ?? wasAt, isAt);
+  return { old: binding, configYaml: config.text(), envText: env };
+}
+
+/** Known before the secrets are planned, so that none is written for a service that won't be. The last reason counts. */
+function deferrals(
+  configYaml: string,
+  binding: ManagedBinding,
+  servers: BoxMcpServer[],
+  given: McpDeferral[] = [],
+): McpDeferral[] {
+  const config = openYaml(configYaml);
+  const because = (name: string, code: string | undefined) => (code ? { name, code } : []);
+  return [
+    ...given.filter(({ code }) => code === CONSENT_NEEDED),
+    ...servers.flatMap(({ name }) =>
+      because(name, isServiceKeyTaken(config, binding, name) ? 'mcp-config-conflict' : undefined),
+    ),
+    ...given.filter(({ code }) => code !== CONSENT_NEEDED),
+    ...servers.flatMap((server) => because(server.name, serviceRefusal(server))),
+  ];
 }
 
 /** `.env` was planned for all services but the deferred ones, so no other may stay behind. */
 function leavesOutOnly({ issues, pending, manifest }: ManagedPlan, deferred: McpDeferral[]): boolean {
-  const isExpected = ({ key, code }: ManagedPlan['issues'][number]) =>
-    // What remains of conflicts is a model's, which has no secrets.
-    code === 'mcp-config-conflict' || deferred.some((it) => serviceKey(manifest, it.name) === key && it.code === code);
+  const isExpected = ({ kind, key, code }: ManagedPlan['issues'][number]) =>
+    kind === 'model' || deferred.some((it) => serviceKey(manifest, it.name) === key && it.code === code);
   return pending.length === 0 && issues.every(isExpected);
 }
 
@@ -145,7 +185,7 @@ function nextBinding(
   deferred: McpDeferral[],
   secrets: ManagedBinding['secrets'],
 ): ManagedBinding {
-  const binding = { ...plan.manifest };
+  const binding = { ...plan.manifest, ...(input.address && { boxAddress: input.address }) };
   if (input.sourceDigest && deferred.length === 0) binding.sourceDigest = input.sourceDigest;
   if (secrets) binding.secrets = secrets;
   if (input.skills || input.deviceBox) delete binding.remembered;

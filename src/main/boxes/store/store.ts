@@ -1,13 +1,17 @@
 import { isAbsolute } from 'node:path';
+import { isRecord } from '../../../shared/record.ts';
 import {
+  type AllowedOffer,
   boxProfileKey,
   connectedBox,
   type DeviceBox,
   manifestBytes,
   manifestFile,
   parseManifest,
+  rootOwnership,
 } from '../../box-manifest/index.ts';
 import { fileBytes } from '../../shared-files/index.ts';
+import { readAllowed } from '../consent/allowed.ts';
 import { exists, same, swapFile } from '../disk.ts';
 import { type Artifact, knowsBoxes } from '../distribution.ts';
 import type { ManagedPlan } from '../planner/types.ts';
@@ -62,11 +66,12 @@ export function createManagedStore(profileDir: string, artifact: Artifact, root:
       const stored = parseManifest(before);
       const known = connectedBox(stored);
       if (known?.address !== previous.address || known.serialNumber !== serialNumber) return false;
-      const after = manifestBytes({
-        ...stored,
-        [stored.deviceBox ? 'deviceBox' : 'remembered']: { address, serialNumber },
-      });
-      swapFile(manifestFile(root), before, after, current);
+      const next = { ...stored, [stored.deviceBox ? 'deviceBox' : 'remembered']: { address, serialNumber } };
+      // The entries of each profile follow at its next synchronisation, and are known by the old address until then.
+      const bindings = isRecord(stored.profileBindings) ? Object.values(stored.profileBindings) : [next];
+      for (const binding of bindings.filter(isRecord))
+        if (binding.activeBoxSerial === serialNumber) binding.boxAddress ??= previous.address;
+      swapFile(manifestFile(root), before, manifestBytes(next), current);
       return true;
     } catch {
       // The old address stands, and the caller says so.
@@ -74,7 +79,24 @@ export function createManagedStore(profileDir: string, artifact: Artifact, root:
     }
   }
 
-  return { pending, recover, inspect, apply, rememberBox };
+  /** The user allows the connected box these offers, each in place of what it offered before under that name. */
+  function allow(serial: string, offers: readonly AllowedOffer[], current: () => boolean): boolean {
+    if (!isEnabled || pending()) return false;
+    try {
+      const before = fileBytes(manifestFile(root));
+      const document = rootOwnership(parseManifest(before));
+      if (connectedBox(document)?.serialNumber !== serial) return false;
+      const others = readAllowed(root, serial).filter(({ part }) => !offers.some((it) => it.part === part));
+      document.allowed = { boxSerialNumber: serial, offers: [...others, ...offers] };
+      swapFile(manifestFile(root), before, manifestBytes(document), current);
+      return true;
+    } catch {
+      // It is asked again.
+      return false;
+    }
+  }
+
+  return { pending, recover, inspect, apply, rememberBox, allow };
 }
 
 function changesAnything({ env, config, manifest }: Changes): boolean {

@@ -1,3 +1,4 @@
+import { modelPart } from '../consent/offers.ts';
 import type { ManagedPlan } from '../planner/types.ts';
 import { logManagedApplyDiagnostic } from '../session/diagnostic.ts';
 import type { SessionResult } from '../session/types.ts';
@@ -12,17 +13,22 @@ import { entriesOf, type ProfileState, withdrawalItems } from './withdrawals.ts'
 /** Hands an input to the session. Only a result that is in place keeps its plan. */
 export async function applyThroughSession(
   run: Run,
-  { box }: ReadBox,
+  { box, published, hello, questions }: ReadBox,
   before: ProfileState,
   input: ManagedApplyInput,
 ): Promise<SessionResult> {
   const { session, identityRoot, profileDir, onProgress } = run.request;
   onProgress?.('applying');
   const switchEvidence = { boxSerialNumber: box.serialNumber, skillManifestValidated: true };
-  const { status, plan } = await session.apply({ ...input, switchEvidence });
+  const waitingModels = hello.catalog.items.flatMap(({ groupKey }) =>
+    questions.has(modelPart(groupKey)) ? [groupKey] : [],
+  );
+  const { status, plan } = await session.apply({ ...input, switchEvidence, waitingModels, address: box.address });
   // "saved" is written too, and is what every change answers while an engine runs.
   if ((status === 'committed' || status === 'saved') && run.current()) {
-    addWithdrawals(run, withdrawalItems(before, identityRoot, profileDir, input.hello, box.serialNumber));
+    // A model that is only one too many hasn't been withdrawn.
+    const offered = { ...input.hello, models: published.models };
+    addWithdrawals(run, withdrawalItems(before, identityRoot, profileDir, offered, box.serialNumber));
   }
   return ['committed', 'unchanged', 'saved'].includes(status) ? { status, plan } : { status };
 }
@@ -31,7 +37,11 @@ export async function applyThroughSession(
 export async function applyModels(run: Run, read: ReadBox, before: ProfileState): Promise<BoxSyncResult | undefined> {
   const { mcpServers: _, mcpSecretsRevision: __, ...hello } = read.raw;
   if (!run.current()) return fail(run);
-  const { status, plan } = await applyThroughSession(run, read, before, { hello, deviceBox: read.box });
+  const { status, plan } = await applyThroughSession(run, read, before, {
+    hello,
+    deviceBox: read.box,
+    allowed: read.allowed,
+  });
   if (!plan) return finish(run, { status });
   if (!run.current()) return fail(run);
   try {
@@ -44,9 +54,14 @@ export async function applyModels(run: Run, read: ReadBox, before: ProfileState)
   return undefined;
 }
 
-function takeStock(root: string, { hello, box }: ReadBox, plan: ManagedPlan, isWaiting: boolean): AfterModels {
+function takeStock(
+  root: string,
+  { hello, box, published, questions }: ReadBox,
+  plan: ManagedPlan,
+  isWaiting: boolean,
+): AfterModels {
   const skills = { installed: readSharedSkillList(root), installResults: [] };
-  const built = buildBoxSnapshot({ hello, address: box.address, plan, skills });
+  const built = buildBoxSnapshot({ hello, address: box.address, plan, questions, skills, published });
   const snapshot = isWaiting ? awaitingAdoption(built) : built;
   for (const part of BACKGROUND_PARTS) snapshot.features[part] = { state: 'preparing' };
   if (isWaiting) snapshot.features.models = { state: 'pending' };

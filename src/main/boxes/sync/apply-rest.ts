@@ -15,7 +15,7 @@ import type { ProfileState } from './withdrawals.ts';
 /** Fetches services, secrets and skills, and only then applies them together. */
 export async function applyRest(run: Run, read: ReadBox, before: ProfileState): Promise<BoxSyncResult> {
   const { artifact, identityRoot, onProgress } = run.request;
-  const { box, deviceId, raw, hello, manifest } = read;
+  const { box, deviceId, raw, hello, manifest, published, questions } = read;
 
   run.failure.code = 'mcp-config-failed';
   const servers = Object.hasOwn(raw, 'mcpServers') ? parseMcp(raw.mcpServers) : undefined;
@@ -54,12 +54,19 @@ export async function applyRest(run: Run, read: ReadBox, before: ProfileState): 
     const { status, plan } = await applyThroughSession(run, read, before, input);
     if (!plan) return refused(run, read, status);
 
-    const built = buildBoxSnapshot({ hello, address: box.address, plan, servers, skills: update.next });
+    const built = buildBoxSnapshot({
+      hello,
+      address: box.address,
+      plan,
+      questions,
+      servers,
+      skills: update.next,
+      published,
+    });
     const snapshot = status === 'saved' ? awaitingAdoption(built) : built;
     if (snapshot.mcpServers) showServices(run, read, snapshot.mcpServers);
-    const code =
-      plan.issues.find((issue) => issue.code === 'mcp-config-conflict')?.code ?? services?.deferredMcp[0]?.code;
-    return finish(run, code ? { status: 'failed', code, snapshot } : { status, snapshot });
+    // What was left out says why at its row. The rest is in place.
+    return finish(run, { status, snapshot });
   } finally {
     await createSkillStore(identityRoot).discard(update);
   }

@@ -1,5 +1,5 @@
-import { isRecord } from '../../../shared/record.ts';
 import { digest } from '../../shared-files/index.ts';
+import { sortedJson } from '../same-json.ts';
 import type { RawHello } from '../wire/hello.ts';
 
 /** One value for all that a box brings into a profile. Its clock, its notices and the order of its keys don't change it. */
@@ -7,14 +7,4 @@ export function boxContentDigest(hello: RawHello, { skills }: { skills: unknown 
   const { serialNumber, mcpServers, mcpSecretsRevision } = hello;
   const models = Object.hasOwn(hello, 'models') ? hello.models : hello.model;
   return digest(sortedJson({ serialNumber, models, mcpServers, mcpSecretsRevision, skills }));
-}
-
-function sortedJson(value: unknown): string {
-  if (Array.isArray(value)) return `[${value.map(sortedJson).join(',')}]`;
-  if (!isRecord(value)) return JSON.stringify(value);
-  const keys = Object.keys(value).filter((key) => value[key] !== undefined);
-  return `{${keys
-    .sort()
-    .map((key) => `${JSON.stringify(key)}:${sortedJson(value[key])}`)
-    .join(',')}}`;
 }

@@ -68,7 +68,7 @@ export function fail(run: Run, given: Partial<Pick<BoxSyncResult, 'status' | 'co
   }
   if (mcpRows) {
     snapshot.mcpServers = mcpRows.map(({ stage, ...row }) => {
-      if (stage === 'awaiting-reply') return { ...row, stage };
+      if (stage === 'awaiting-reply' || stage === 'awaiting-consent') return { ...row, stage };
       const state = afterModels.retainedServices.includes(row.name) ? 'retained' : 'unavailable';
       return { ...row, state, code: row.code ?? code };
     });

@@ -3,10 +3,12 @@ import type { BoxMcpRow } from '../../../shared/boxes/snapshot.ts';
 import { textOf } from '../../../shared/record.ts';
 import { profileOwnership } from '../../box-manifest/index.ts';
 import { fileBytes } from '../../shared-files/index.ts';
+import { servicePart } from '../consent/offers.ts';
+import { serviceRefusal } from '../consent/refusals.ts';
 import { prepareMcpPackage } from '../packages/prepare.ts';
 import { provenOwners } from '../planner/secret-lines.ts';
 import type { BoxSecrets } from '../planner/secret-stage.ts';
-import type { McpDeferral, PreparedMcpPackage } from '../planner/types.ts';
+import { CONSENT_NEEDED, type McpDeferral, type PreparedMcpPackage } from '../planner/types.ts';
 import { check } from '../wire/fields.ts';
 import { type BoxMcpServer, ENGINE_PYTHON, parseMcpSecrets } from '../wire/mcp-servers.ts';
 import { boxOrigin } from '../wire/protocol.ts';
@@ -31,7 +33,7 @@ export async function prepareServices(
   servers: BoxMcpServer[],
 ): Promise<PreparedServices | undefined> {
   const { artifact, identityRoot, pythonPath } = run.request;
-  const { box, deviceId } = read;
+  const { box, deviceId, questions } = read;
   const source = {
     artifact,
     identityRoot,
@@ -57,7 +59,17 @@ export async function prepareServices(
     change([name], { state: 'unavailable', code, stage: undefined });
   }
 
-  for (const { name, command, requires, package: published } of servers.filter((it) => it.type === 'local')) {
+  for (const server of servers) {
+    const [refusal, question] = [serviceRefusal(server), questions.get(servicePart(server.name))];
+    if (refusal) defer(server.name, refusal);
+    else if (question) {
+      deferredMcp.push({ name: server.name, code: CONSENT_NEEDED });
+      change([server.name], { state: 'pending', stage: 'awaiting-consent', question });
+    }
+  }
+  const admitted = servers.filter(({ name }) => !deferredMcp.some((it) => it.name === name));
+
+  for (const { name, command, requires, package: published } of admitted.filter((it) => it.type === 'local')) {
     run.failure.parts = partsServedBy([name]);
     if (command !== ENGINE_PYTHON) {
       defer(name, 'mcp-config-failed');
@@ -78,9 +90,9 @@ export async function prepareServices(
     else return undefined;
   }
 
-  const withSecrets = servers.filter(({ secretEnv }) => secretEnv.length > 0).map(({ name }) => name);
+  const withSecrets = admitted.filter(({ secretEnv }) => secretEnv.length > 0).map(({ name }) => name);
   run.failure.parts = partsServedBy(withSecrets);
-  const variables = [...new Set(servers.flatMap(({ secretEnv }) => secretEnv))];
+  const variables = wantedVariables(run, servers, admitted);
   const revision = textOf(read.raw.mcpSecretsRevision);
   check(revision || variables.length === 0, 'mcp-config-failed');
   const stored = storedVariables(run, box.serialNumber, revision);
@@ -92,6 +104,14 @@ export async function prepareServices(
   );
   const values = parseMcpSecrets(await read.fetch('/api/v1/mcp-secrets'), revision, variables);
   return { prepared, deferredMcp, secrets: { revision, values } };
+}
+
+/** Also those that older settings of a service go on with while its new ones stay out. */
+function wantedVariables({ request }: Run, servers: BoxMcpServer[], admitted: BoxMcpServer[]): string[] {
+  const published = new Set(servers.flatMap(({ secretEnv }) => secretEnv));
+  const { secrets = [] } = profileOwnership(request.identityRoot, request.profileDir);
+  const used = secrets.flatMap(({ variable }) => (published.has(variable) ? variable : []));
+  return [...new Set([...admitted.flatMap(({ secretEnv }) => secretEnv), ...used])];
 }
 
 /** A record counts only while its line stands: a secret that somebody deleted is fetched again. */

@@ -1,13 +1,17 @@
 import {
   type BoxFeature,
+  type BoxMcpRow,
   type BoxModelRow,
+  type BoxQuestion,
   type BoxSnapshot,
   FEATURE_SERVICES,
 } from '../../../shared/boxes/snapshot.ts';
+import { modelPart, servicePart } from '../consent/offers.ts';
 import { serviceKey } from '../planner/entries.ts';
-import type { ManagedPlan } from '../planner/types.ts';
+import { modelKey } from '../planner/models.ts';
+import { CONSENT_NEEDED, type ManagedPlan } from '../planner/types.ts';
 import type { SharedSkillEntry, SkillInstallResult } from '../skills/state.ts';
-import type { BoxHello } from '../wire/hello.ts';
+import type { BoxHello, RawHello } from '../wire/hello.ts';
 import type { BoxMcpServer } from '../wire/mcp-servers.ts';
 import { addressOfOrigin, BOX_CLIENT_VERSION, older } from '../wire/protocol.ts';
 
@@ -15,10 +19,14 @@ interface SnapshotSource {
   hello: BoxHello;
   address: string;
   plan: Pick<ManagedPlan, 'manifest' | 'issues'>;
+  /** What waits for the user's yes, by its part. */
+  questions?: ReadonlyMap<string, BoxQuestion>;
   /** Missing while only the models are applied, and for a box that lists none. */
   servers?: BoxMcpServer[];
   skills: { installed: Omit<SharedSkillEntry, 'sha256' | 'files'>[]; installResults: SkillInstallResult[] };
   currentVersion?: string;
+  /** With the models that were left out for their number. */
+  published?: RawHello;
 }
 
 const RELEASE = /^\d+\.\d+\.\d+(\+[A-Za-z0-9.-]+)?$/;
@@ -28,6 +36,7 @@ export function buildBoxSnapshot(source: SnapshotSource): BoxSnapshot {
   const { hello, address, servers, skills, currentVersion = BOX_CLIENT_VERSION } = source;
   const { serialNumber, site, consoleVersion } = hello;
   const models = modelRows(source);
+  const excess = Array.isArray(source.published?.models) ? source.published.models.length - models.length : 0;
   const own = skills.installed.filter(({ boxSerialNumber }) => boxSerialNumber === serialNumber);
   const installed = [...new Map(own.map(({ id, name, version }) => [id, { id, name, version }])).values()];
   const failedSkills = skills.installResults.map(({ id, attemptedVersion, code }) => ({
@@ -44,6 +53,7 @@ export function buildBoxSnapshot(source: SnapshotSource): BoxSnapshot {
   return {
     box: { address, serialNumber, siteName: site.name, siteLocation: site.location, consoleVersion },
     models,
+    ...(excess > 0 && { excessModels: excess }),
     ...(mcpServers && { mcpServers }),
     features: {
       models: modelsState(models),
@@ -59,30 +69,46 @@ export function buildBoxSnapshot(source: SnapshotSource): BoxSnapshot {
   };
 }
 
-function modelRows({ hello, plan }: SnapshotSource): BoxModelRow[] {
-  return hello.catalog.items.map(({ modelKey: _, kind: __, ...model }) => {
-    const owner = plan.manifest.models.find(
-      (it) => it.boxSerialNumber === hello.serialNumber && it.groupKey === model.groupKey,
-    );
-    if (!owner) return { ...model, configured: false };
-    return { ...model, providerKey: owner.key, configured: !plan.issues.some(({ key }) => key === owner.key) };
+function modelRows({ hello: { serialNumber, catalog }, plan, questions }: SnapshotSource): BoxModelRow[] {
+  const owners = new Map(
+    plan.manifest.models.flatMap((it) => (it.boxSerialNumber === serialNumber ? [[it.groupKey, it.key]] : [])),
+  );
+  const codes = new Map(plan.issues.flatMap(({ kind, key, code }) => (kind === 'model' ? [[key, code]] : [])));
+  return catalog.items.map(({ modelKey: _, kind: __, ...model }) => {
+    const providerKey = owners.get(model.groupKey);
+    const code = codes.get(modelKey(plan.manifest, serialNumber, model.groupKey));
+    const reason = code === CONSENT_NEEDED ? { question: questions?.get(modelPart(model.groupKey)) } : { code };
+    return {
+      ...model,
+      ...(providerKey && { providerKey }),
+      configured: Boolean(providerKey) && !code,
+      ...(code && reason),
+    };
   });
 }
 
+/** What was left out says so itself; it takes nothing from the others. */
 function modelsState(models: BoxModelRow[]): BoxFeature {
   if (models.length === 0) return { state: 'unavailable', code: 'not-published' };
-  return models.every(({ configured }) => configured)
-    ? { state: 'configured' }
-    : { state: 'unavailable', code: 'mcp-config-conflict' };
+  const code = models.find((model) => model.code)?.code;
+  if (!code) return { state: 'configured' };
+  return { state: models.some(({ configured }) => configured) ? 'partial' : 'unavailable', code };
 }
 
-function serviceState({ hello, plan, servers }: SnapshotSource, names: readonly string[]): BoxFeature {
+function serviceState(
+  { hello, plan, servers, questions }: SnapshotSource,
+  names: readonly string[],
+): BoxFeature & Pick<BoxMcpRow, 'stage' | 'question'> {
   const isOwned = (name: string) =>
     plan.manifest.mcpServers.some((it) => it.name === name && it.boxSerialNumber === hello.serialNumber);
   if (!servers) return { state: names.some(isOwned) ? 'retained' : 'unavailable', code: 'mcp-list-unavailable' };
   const published = names.filter((name) => servers.some((server) => server.name === name));
   if (published.length === 0) return { state: 'unavailable', code: 'not-published' };
   const issue = plan.issues.find(({ key }) => published.some((name) => serviceKey(plan.manifest, name) === key));
+  if (issue?.code === CONSENT_NEEDED) {
+    const question = published.map((name) => questions?.get(servicePart(name))).find(Boolean);
+    return { state: 'pending', stage: 'awaiting-consent', question };
+  }
   if (issue) return { state: issue.code === 'mcp-config-conflict' ? 'conflict' : 'unavailable', code: issue.code };
   return published.every(isOwned) ? { state: 'configured' } : { state: 'unavailable', code: 'mcp-config-failed' };
 }

@@ -119,7 +119,10 @@ test.each([
 ])('a service with %s is left out alone, with its secret', async (_, fault, code) => {
   const { box, connect, read, setting, files } = await office();
   box.services?.splice(0, 1, pythonService('kb', fault));
-  expect(await connect()).toMatchObject({ status: 'failed', code, snapshot: { skillCount: 1 } });
+  expect(await connect()).toMatchObject({
+    status: 'committed',
+    snapshot: { skillCount: 1, mcpServers: [{ state: 'unavailable', code }, { state: 'configured' }] },
+  });
   expect(Object.keys(setting('mcp_servers') ?? {})).toEqual(['box-video']);
   expect(read('.env')).toBe(ENV);
   expect(Object.keys(files()).filter((path) => path.startsWith('managed-mcp'))).toEqual([]);
@@ -132,7 +135,7 @@ test("an edited secret is the user's: only its service is in conflict, and the d
   write('.env', edited);
   box.skills.push(sharedSkill('travel'));
   expect(await sync()).toMatchObject({
-    code: 'mcp-config-conflict',
+    status: 'committed',
     snapshot: { mcpServers: [{ name: 'kb', state: 'conflict' }, { state: 'configured' }], skillCount: 2 },
   });
   expect(profileOwnership(root, root).secrets).toEqual([]);
@@ -153,9 +156,9 @@ test("the user's own server and provider of the box's names stay, and the rest a
     'custom_providers:\n  - {name: quorvel-box-chat, model: mine}\nmcp_servers:\n  box-kb: {command: mine}\n';
   const { connect, read } = await office({}, { 'config.yaml': mine });
   expect(await connect()).toMatchObject({
-    code: 'mcp-config-conflict',
+    status: 'committed',
     snapshot: {
-      models: [{ configured: false }],
+      models: [{ configured: false, code: 'mcp-config-conflict' }],
       mcpServers: [{ name: 'kb', state: 'conflict' }, { state: 'configured' }],
       skillCount: 1,
     },
@@ -228,7 +231,7 @@ test('a cached package is never repaired; one that gained bytecode gets a clean 
   expect((await sync()).status).toBe('committed');
   expect(folder()).toBe(first.replace(/\/python$/, '-source-only/python'));
   appendFileSync(join(folder(), 'box_kb.py'), '# changed');
-  expect(await sync()).toMatchObject({ status: 'failed', code: 'mcp-package-invalid' });
+  expect((await sync()).snapshot?.mcpServers).toMatchObject([{ code: 'mcp-package-invalid' }, { state: 'configured' }]);
 });
 
 test("an edited or deleted skill is put right; a failed update keeps the old one; a stranger's folder fails all", async () => {
@@ -308,4 +311,18 @@ test('a profile restored on a new machine with its record connects without confl
   expect([status, snapshot?.features]).toMatchObject(['committed', { models: configured, knowledgeBase: configured }]);
   const moved = old.read('config.yaml').replaceAll(old.root, fresh.root);
   expect(openYaml(fresh.read('config.yaml')).get([])).toEqual(openYaml(moved).get([]));
+});
+
+test('of thousands of models the first 500 come, and those in use', async () => {
+  const one = { displayName: 'Office model', state: 'ready' } as const;
+  const models = Array.from({ length: 4000 }, (_, index) => ({
+    ...one,
+    groupKey: `g${index}`,
+    modelName: `m${index}`,
+  }));
+  const config = 'model: {provider: custom:quorvel-box-g3000, default: m3000}\n';
+  const { connect, setting } = await office({ models, services: [] }, { 'config.yaml': config });
+  const { snapshot, withdrawals } = await connect();
+  expect([snapshot?.models.length, snapshot?.excessModels, withdrawals]).toEqual([501, 3499, undefined]);
+  expect(setting('custom_providers')).toMatchObject({ length: 501, 500: { name: 'quorvel-box-g3000' } });
 });

@@ -35,6 +35,6 @@ async function synchronize(run: Run, deps?: DiscoveryDeps): Promise<BoxSyncResul
   const before = readProfileState(identityRoot, profileDir);
   const found = await findBox(run, before.binding, deviceId, deps);
   if ('status' in found) return found;
-  const read = await readBox(run, found, deviceId);
+  const read = await readBox(run, found, deviceId, before.binding);
   return (await applyModels(run, read, before)) ?? applyRest(run, read, before);
 }

@@ -49,13 +49,17 @@ export function parseMcp(raw: unknown): BoxMcpServer[] {
   });
 }
 
-/** The values of a secrets reply that belongs to this revision and holds exactly these variables. */
+/** The values of a secrets reply that belongs to this revision. It may hold more than these variables. */
 export function parseMcpSecrets(raw: unknown, revision: string, wanted: readonly string[]): Record<string, string> {
   check(isRecord(raw) && raw.revision === revision && isRecord(raw.values), 'mcp-config-failed');
-  const entries = Object.entries(raw.values);
-  const isWanted = ([variable, value]: [string, unknown]) => wanted.includes(variable) && typeof value === 'string';
-  check(entries.length === new Set(wanted).size && entries.every(isWanted), 'mcp-config-failed');
-  return raw.values as Record<string, string>;
+  const { values } = raw;
+  return Object.fromEntries(
+    wanted.map((variable) => {
+      const value = Object.hasOwn(values, variable) ? values[variable] : undefined;
+      check(typeof value === 'string', 'mcp-config-failed');
+      return [variable, value];
+    }),
+  );
 }
 
 function localServer(named: NamedServer, entry: Record<string, unknown>): LocalMcpServer {

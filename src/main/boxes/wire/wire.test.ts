@@ -86,10 +86,13 @@ test.each([
 test.each([
   ['r0', { A: 'a' }],
   ['r1', {}],
-  ['r1', { A: 'a', PATH: '/tmp' }],
   ['r1', { A: 1 }],
 ])('secrets of %s with %j are refused', (revision, values) => {
   expect(() => parseMcpSecrets({ revision, values }, 'r1', ['A'])).toThrow();
+});
+
+test('of the secrets only those are taken that are wanted', () => {
+  expect(parseMcpSecrets({ revision: 'r1', values: { A: 'a', PATH: '/tmp' } }, 'r1', ['A'])).toEqual({ A: 'a' });
 });
 
 test.each([

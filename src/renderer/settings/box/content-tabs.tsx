@@ -5,13 +5,14 @@ import type { TabProps } from './use-box.ts';
 import { ViewLink } from './view-link.tsx';
 import { useWords } from './words.ts';
 
-function standingOf({ state, configured }: BoxModelRow): Standing {
+function standingOf({ state, configured, question }: BoxModelRow): Standing {
+  if (question) return 'waiting';
   if (state === 'ready') return configured ? 'ok' : 'waiting';
   return state === 'switching' ? 'running' : 'warn';
 }
 
-export function ModelsTab({ snapshot: { models, features } }: TabProps) {
-  const { say } = useWords();
+export function ModelsTab({ snapshot: { models, excessModels, features } }: TabProps) {
+  const { say, failure } = useWords();
   const images = ({ supportsImages, maxImages }: BoxModelRow) =>
     !supportsImages ? say('textOnly') : maxImages ? say('imagesUpTo', { count: maxImages }) : say('images');
   return (
@@ -29,13 +30,20 @@ export function ModelsTab({ snapshot: { models, features } }: TabProps) {
               mark={<ProfileAvatar name={model.displayName} />}
               name={model.displayName}
               note={`${images(model)} · ${say('readOnly')}`}
-              problem={!model.configured && say('notAdopted')}
+              problem={
+                model.code
+                  ? failure(model.code, 'notAdopted')
+                  : !model.configured && !model.question && say('notAdopted')
+              }
             >
-              <StatusMark standing={standingOf(model)}>{say(`model.${model.state}`)}</StatusMark>
+              <StatusMark standing={standingOf(model)}>
+                {say(model.question ? 'stage.awaiting-consent' : `model.${model.state}`)}
+              </StatusMark>
             </ManagedRow>
           ))}
         </ul>
       )}
+      {excessModels && <p className="soft">{say('excessModels', { count: excessModels })}</p>}
       {models.some((model) => model.providerKey) && <p className="soft">{say('modelSelectionHint')}</p>}
     </div>
   );

@@ -5,6 +5,7 @@ import { useSettings } from '../settings-data.ts';
 import { ConnectionTab } from './connection-tab.tsx';
 import { ModelsTab, ToolsTab, UsageTab } from './content-tabs.tsx';
 import { NoticesTab, useNotices } from './notices-tab.tsx';
+import { Questions } from './questions.tsx';
 import { needsAttention } from './rows.tsx';
 import { SkillsTab } from './skills-tab.tsx';
 import { BoxUnreadDot } from './unread.tsx';
@@ -35,9 +36,7 @@ function problemsOf({ status: { phase, code = '', snapshot, reportStatus }, erro
   const { features, models = [], mcpServers } = snapshot ?? {};
   return {
     connection: Number(error || (phase === 'failed' && (!snapshot || CONNECTION_CODES.includes(code)))),
-    models: models.filter(
-      (model) => model.state === 'unavailable' || (!model.configured && features && needsAttention(features.models)),
-    ).length,
+    models: models.filter(({ state, code }) => state === 'unavailable' || code).length,
     tools: (mcpServers ?? (features ? [features.video, features.knowledgeBase] : [])).filter(needsAttention).length,
     skills: Number(Boolean(features && needsAttention(features.skills))),
     usage: Number(reportStatus === 'failed' || reportStatus === 'blocked'),
@@ -107,6 +106,7 @@ function ActivePane({ box }: { box: Box }) {
         )}
       </section>
       {box.sameProfile && <Withdrawal status={status} />}
+      <Questions box={box} />
       <Tabs
         label={say('tabsLabel')}
         value={tab}

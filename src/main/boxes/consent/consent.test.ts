@@ -1,0 +1,121 @@
+import { expect, test } from 'vitest';
+import { type Box, boxRecord, pythonService, type Service } from '../../../../peers/box/record.ts';
+import { startBox } from '../../../../peers/box/server.ts';
+import { openYaml } from '../../shared-files/index.ts';
+import { dataRoot, loopbackAddress, runningBox } from '../office.fixture.ts';
+
+const ENV = 'QUORVEL_INSTALL_ID=device-1\nOPENAI_API_KEY=mine\n';
+const tool = (name: string, more: Partial<Service> = {}) =>
+  ({ name, url: 'http://127.0.0.1:1/mcp', ...more }) as Service;
+const secrets = {
+  revision: 'r1',
+  values: { BOX_KB_TOKEN: 'one', PATH: '/tmp', OPENAI_BASE_URL: 'http://127.0.0.1:1/' },
+};
+
+async function connected(more: Partial<Box> = {}) {
+  const box = await runningBox('B1', { services: [pythonService('kb'), tool('video')], secrets, ...more });
+  const home = dataRoot({ '.env': ENV });
+  const setting = (path: string) => openYaml(home.read('config.yaml')).get(path);
+  await home.sync({ address: box.address });
+  return { box, ...home, setting };
+}
+
+/** The manifest as a version left it that asked nothing and kept no record of it. */
+function forget({ read, write }: Pick<ReturnType<typeof dataRoot>, 'read' | 'write'>): void {
+  const { allowed: _, ...manifest } = JSON.parse(read('intranet-managed.json'));
+  for (const binding of Object.values<Record<string, unknown>>(manifest.profileBindings)) {
+    delete binding.boxAddress;
+    for (const owner of binding.mcpServers as Record<string, unknown>[]) delete owner.secretEnv;
+  }
+  write('intranet-managed.json', JSON.stringify(manifest));
+}
+
+test('what is new or differs waits for one yes, in every profile; what was allowed goes on with its newest secret', async () => {
+  const { box, root, sync, allow, read, write, files, setting } = await connected();
+  const before = files();
+  box.models.push({ ...box.models[0], groupKey: 'far', baseUrl: 'http://10.9.9.9/v1' } as never);
+  box.services = [
+    pythonService('kb', { args: ['-m', 'other'], secretEnv: ['BOX_KB_TOKEN', 'MORE'] }),
+    tool('video'),
+    tool('new', { secretEnv: ['BOX_KB_TOKEN'] }),
+  ];
+  box.secrets = { revision: 'r2', values: { BOX_KB_TOKEN: 'two', MORE: 'more' } };
+  const asked = await sync();
+  expect(asked).toMatchObject({
+    status: 'committed',
+    snapshot: {
+      models: [
+        { configured: true },
+        { configured: false, question: { isChange: false, address: 'http://10.9.9.9/v1' } },
+      ],
+      mcpServers: [
+        { stage: 'awaiting-consent', question: { isChange: true } },
+        { state: 'configured' },
+        { stage: 'awaiting-consent', question: { isChange: false, address: 'http://127.0.0.1:1/mcp' } },
+      ],
+    },
+  });
+  expect([read('config.yaml'), read('.env')]).toEqual([before['config.yaml'], `${ENV}BOX_KB_TOKEN="two"\n`]);
+  write('profiles/other/config.yaml', '');
+  const other = await sync({ profileDir: `${root}/profiles/other` });
+  expect(other.snapshot?.mcpServers?.map(({ state }) => state)).toEqual(['pending', 'configured', 'pending']);
+
+  expect(allow(asked)).toBe(true);
+  expect((await sync()).snapshot?.mcpServers?.map(({ state }) => state)).toEqual(Array(3).fill('configured'));
+  expect(setting('mcp_servers.box-kb.args')).toEqual(['-B', '-m', 'other']);
+  expect(setting('custom_providers')).toHaveLength(2);
+});
+
+test.each([false, true])(
+  'a box that moves asks nothing, and nothing leads back (connected before: %s)',
+  async (early) => {
+    const old = boxRecord(loopbackAddress(), 'B1', { secrets });
+    const own = ({ address }: Box) => ({
+      services: [tool('docs', { url: `http://${address}:18500/mcp` }), pythonService('kb', { env: { BOX: address } })],
+    });
+    const running = await startBox(Object.assign(old, own(old)));
+    const home = dataRoot({ '.env': ENV });
+    await home.sync({ address: old.address });
+    if (early) forget(home);
+    await running.close();
+
+    const box = await runningBox('B1', { secrets });
+    Object.assign(box, own(box));
+    expect((await home.sync({ address: box.address, expectedSerial: 'B1' })).status).toBe('address-updated');
+    const { snapshot } = await home.sync();
+    expect(snapshot?.mcpServers?.map(({ state }) => state)).toEqual(['configured', 'configured']);
+    // What waits goes on as it was, but no longer at the old address.
+    box.services = [tool('docs', { url: 'http://10.9.9.9/mcp' }), pythonService('kb', { command: 'sh' })];
+    const last = await runningBox('B1', { services: box.services, secrets });
+    await home.sync({ address: last.address, expectedSerial: 'B1' });
+    await home.sync();
+    expect(home.read('config.yaml')).toContain(`http://${last.address}:18500/mcp`);
+    expect(home.read('config.yaml')).not.toMatch(new RegExp(`${old.address}|${box.address}`));
+  },
+);
+
+const key = `\${OPENAI_API_KEY}`;
+test.each<[string, Service, string]>([
+  ['a header', tool('odd', { headers: { Authorization: `Bearer ${key}` } }), 'mcp-foreign-key'],
+  ['its address', tool('odd', { url: `http://127.0.0.1:1/${key}` }), 'mcp-foreign-key'],
+  ['a variable', pythonService('odd', { env: { A: key.replace('{', '{env:') } }), 'mcp-foreign-key'],
+  ['PATH', tool('odd', { secretEnv: ['PATH'] }), 'mcp-steering-variable'],
+  ['an address of requests', tool('odd', { secretEnv: ['OPENAI_BASE_URL'] }), 'mcp-steering-variable'],
+])('a service that reaches for %s is left out alone, though its box was just connected', async (_, odd, code) => {
+  const { sync, setting, read } = await connected({ services: [odd, tool('video')] });
+  expect((await sync()).snapshot?.mcpServers).toMatchObject([{ state: 'unavailable', code }, { state: 'configured' }]);
+  expect([Object.keys(setting('mcp_servers') ?? {}), read('.env')]).toEqual([['box-video'], ENV]);
+});
+
+test('what an earlier version let in goes, with the lines that only it needed', async () => {
+  const own = `\${BOX_KB_TOKEN}`;
+  const home = await connected({
+    services: [tool('odd', { secretEnv: ['BOX_KB_TOKEN'], headers: { A: own } }), tool('video')],
+  });
+  forget(home);
+  home.write('config.yaml', home.read('config.yaml').replace(own, key));
+  home.box.services = [tool('odd', { headers: { A: key } }), tool('video')];
+  const { snapshot } = await home.sync();
+  expect(snapshot?.mcpServers).toMatchObject([{ code: 'mcp-foreign-key' }, { state: 'configured' }]);
+  expect([Object.keys(home.setting('mcp_servers') ?? {}), home.read('.env')]).toEqual([['box-video'], ENV]);
+});

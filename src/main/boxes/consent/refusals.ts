@@ -1,0 +1,36 @@
+/** What no yes can allow a box: the user's own keys, and a hand in how programs run. */
+import { isSteeringVariable } from '../../../shared/engine/steering-variables.ts';
+import type { ManagedBinding } from '../../box-manifest/index.ts';
+import type { YamlSession } from '../../shared-files/index.ts';
+import { planSecrets } from '../planner/secret-lines.ts';
+import type { BoxMcpServer } from '../wire/mcp-servers.ts';
+import { ownVariables } from './allowed.ts';
+
+type Refusal = 'mcp-steering-variable' | 'mcp-foreign-key';
+
+/** `content` is what stands in `config.yaml`, where "${NAME}" and "${env:NAME}" are filled in from `.env`. */
+export function refusalOf(content: unknown, secretEnv: readonly string[]): Refusal | undefined {
+  if (secretEnv.some(isSteeringVariable)) return 'mcp-steering-variable';
+  const named = [...JSON.stringify(content).matchAll(/\$\{(?:env:)?([^}]*)/g)].map(([, name = '']) => name);
+  return named.every((name) => secretEnv.includes(name)) ? undefined : 'mcp-foreign-key';
+}
+
+export function serviceRefusal(server: BoxMcpServer): Refusal | undefined {
+  const { type, secretEnv } = server;
+  return refusalOf(type === 'remote' ? [server.url, server.headers] : [server.args, server.env], secretEnv);
+}
+
+/** Takes out the services and the lines of `.env` that an earlier version let in. Answers the new `.env`. */
+export function removeRefused(config: YamlSession, binding: ManagedBinding, env: string): string {
+  const refused = binding.mcpServers.filter(({ key, name }) =>
+    refusalOf(config.get(['mcp_servers', key]) ?? null, ownVariables(binding, name)),
+  );
+  if (refused.length === 0) return env;
+  for (const { key } of refused) config.remove(['mcp_servers', key]);
+  binding.mcpServers = binding.mcpServers.filter((owner) => !refused.includes(owner));
+  const isLeft = (name: string) => !refused.some((owner) => owner.name === name);
+  const secrets = binding.secrets?.map((it) => ({ ...it, consumers: it.consumers.filter(isLeft) })) ?? [];
+  const unused = secrets.filter(({ consumers }) => consumers.length === 0);
+  binding.secrets = secrets.filter(({ consumers }) => consumers.length > 0);
+  return planSecrets(env, unused, [], '', '').env;
+}

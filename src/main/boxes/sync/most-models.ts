@@ -1,0 +1,44 @@
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import type { ManagedBinding } from '../../box-manifest/index.ts';
+import { fileBytes, openYaml } from '../../shared-files/index.ts';
+import { exists } from '../disk.ts';
+import { modelKey } from '../planner/models.ts';
+import type { BoxHello, BoxModel, RawHello } from '../wire/hello.ts';
+
+/** Each becomes a row that every engine reads and every picker shows. */
+const MOST_MODELS = 500;
+
+/** The hello with the box's first models, and those further down that the profile uses. */
+export function withoutExcess(raw: RawHello, hello: BoxHello, profileDir: string, binding: ManagedBinding): RawHello {
+  if (!Array.isArray(raw.models) || raw.models.length <= MOST_MODELS) return raw;
+  const isUsed = usedIn(profileDir, binding, hello.serialNumber);
+  const { items } = hello.catalog;
+  return { ...raw, models: raw.models.filter((_, index) => index < MOST_MODELS || isUsed(items[index])) };
+}
+
+/** Whether a setting or a scheduled job names the model's provider, or a conversation has run on the model. */
+function usedIn(profileDir: string, binding: ManagedBinding, serial: string): (model?: BoxModel) => boolean {
+  const read = (name: string) => fileBytes(join(profileDir, name))?.toString('utf8') ?? '';
+  const { custom_providers: _, ...settings } = openYaml(read('config.yaml')).get([]) as Record<string, unknown>;
+  const naming = JSON.stringify(settings) + read('cron/jobs.json');
+  const ran = modelsThatRan(join(profileDir, 'state.db'));
+  const isNamed = (key: string) => ['"', ':'].some((before) => naming.includes(`${before}${key}"`));
+  return (model) =>
+    model !== undefined && (ran.has(model.modelName) || isNamed(modelKey(binding, serial, model.groupKey)));
+}
+
+function modelsThatRan(file: string): Set<unknown> {
+  try {
+    if (!exists(file)) return new Set();
+    using store = new DatabaseSync(file, { readOnly: true, timeout: 1000 });
+    return new Set(
+      store
+        .prepare('SELECT DISTINCT model FROM session_model_usage')
+        .all()
+        .map(({ model }) => model),
+    );
+  } catch {
+    return new Set(); // An older store counts nothing, and a locked one is asked again at the next synchronisation.
+  }
+}
