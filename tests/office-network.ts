@@ -46,9 +46,11 @@ export async function createOfficeNetwork() {
         inside(rack, process.execPath, join(root, 'peers/box/server.ts'), '--address', address, '--serial', serial),
       );
       return {
-        async change(news: Partial<Box>) {
+        /** Answers the paths that it was asked since the last change. */
+        async change(news: Partial<Box>): Promise<string[]> {
           box.stdin.write(`${JSON.stringify(news)}\n`);
-          await once(box.stdout, 'data');
+          const [paths] = await once(box.stdout, 'data');
+          return JSON.parse(String(paths));
         },
         stop: () => once(box.stdin.end() && box, 'exit'),
       };

@@ -4,7 +4,7 @@
  *     node peers/box/server.ts --address 127.0.0.2 --serial B1 [--furnished]        it ends with its standard input
  *
  * "--furnished" adds a Python service with its secret, and a skill. Each line of the input is a JSON object that is laid
- * over its record (record.ts), such as {"switches":{"cut":true}}, and is answered with "changed".
+ * over its record (record.ts), such as {"switches":{"cut":true}}, and is answered with the paths that it was asked since.
  */
 import { createSocket, type Socket } from 'node:dgram';
 import { once } from 'node:events';
@@ -103,7 +103,7 @@ if (import.meta.main) {
   console.log(`http://${address}:${HTTP_PORT}`);
   for await (const line of createInterface(process.stdin)) {
     Object.assign(box, JSON.parse(line));
-    console.log('changed');
+    console.log(JSON.stringify(box.requests.splice(0).map(({ path }) => path)));
   }
   process.exit();
 }

@@ -2,15 +2,16 @@
 import { isSteeringVariable } from '../../../shared/engine/steering-variables.ts';
 import type { ManagedBinding } from '../../box-manifest/index.ts';
 import type { YamlSession } from '../../shared-files/index.ts';
-import { planSecrets } from '../planner/secret-lines.ts';
+import { isVariableName, planSecrets } from '../planner/secret-lines.ts';
 import type { BoxMcpServer } from '../wire/mcp-servers.ts';
 import { ownVariables } from './allowed.ts';
 
-type Refusal = 'mcp-steering-variable' | 'mcp-foreign-key';
+type Refusal = 'mcp-steering-variable' | 'mcp-foreign-key' | 'mcp-config-failed';
 
 /** `content` is what stands in `config.yaml`, where "${NAME}" and "${env:NAME}" are filled in from `.env`. */
 export function refusalOf(content: unknown, secretEnv: readonly string[]): Refusal | undefined {
   if (secretEnv.some(isSteeringVariable)) return 'mcp-steering-variable';
+  if (!secretEnv.every(isVariableName)) return 'mcp-config-failed';
   const named = [...JSON.stringify(content).matchAll(/\$\{(?:env:)?([^}]*)/g)].map(([, name = '']) => name);
   return named.every((name) => secretEnv.includes(name)) ? undefined : 'mcp-foreign-key';
 }

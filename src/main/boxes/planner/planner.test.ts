@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { hello } from '../../../../peers/box/messages.ts';
 import { type Box, boxRecord, pythonService } from '../../../../peers/box/record.ts';
 import { emptyBinding } from '../../box-manifest/manifest.ts';
+import { parseEnv } from '../../engine-files/index.ts';
 import { openYaml } from '../../shared-files/index.ts';
 import { type LocalMcpServer, parseMcp } from '../wire/mcp-servers.ts';
 import { planManagedConfig } from './plan.ts';
@@ -92,15 +93,29 @@ test.each([
   expect([issues[0]?.code, setting('mcp_servers.box-kb')]).toEqual([code, code ? undefined : entry]);
 });
 
+test.each(['ab"c\\d', 'x"\nPATH="/tmp', '{"key": "-----BEGIN\\n"}\r\n', `\${OPENAI_API_KEY} '#'`, 'ends in \\'])(
+  'the secret %j is one line, and is read back the same',
+  (secret) => {
+    const { env, owners } = planSecrets('MINE=1', [], [{ name: 's', secretEnv: ['A'] }], 'B1', 'r1', { A: secret });
+    expect([parseEnv(env), env.split('\n').length]).toEqual([{ MINE: '1', A: secret }, 3]);
+    expect(planSecrets(env, owners, [], 'B1', 'r1').env).toBe('MINE=1\n');
+  },
+);
+
 test.each([
-  ['', 'A', 'x"\nPATH="/tmp'],
-  ['', 'A', `\${OPENAI_API_KEY}`],
-  ['', 'A=1\nB', 'x'],
-  ['MINE="left open\n', 'A', 'x'],
-])('after %j, %j = %j is not written', (env, variable, value) => {
-  expect(() => planSecrets(env, [], [{ name: 's', secretEnv: [variable] }], 'B1', 'r1', { [variable]: value })).toThrow(
-    'mcp-config-failed',
-  );
+  ['MINE="left open\n', 'secret'],
+  ['', 'no\0text'],
+])('after %j, the secret %j can’t be written: only its service waits', (env, secret) => {
+  const consumers = [
+    { name: 'needs', secretEnv: ['A'] },
+    { name: 'free', secretEnv: [] },
+  ];
+  const stage = { env, recorded: [], consumers, deferred: [], serial: 'B1', revision: 'r1', values: { A: secret } };
+  expect(planSecretStage(stage)).toEqual({
+    env,
+    owners: [],
+    deferred: [{ name: 'needs', code: 'mcp-secret-unwritable' }],
+  });
 });
 
 test('a deferred service holds its old secret, and those that share it wait with it', () => {

@@ -17,11 +17,12 @@ export interface SecretPlan {
 
 const FAILED = 'mcp-config-failed';
 const VARIABLE = /^[A-Za-z_]\w*$/;
-/** What would end the quotes, or be filled in when the file is read. */
-const UNWRITABLE = /[\0\r\n"\\]|\$\{.*\}/s;
+const ESCAPES: Record<string, string> = { '\n': '\\n', '\r': '\\r', '"': '\\"', '\\': '\\\\' };
 const LITERAL_ASSIGNMENT = /^(?:export\s+)?[A-Za-z_]\w*\s*=\s*(?:"[^\\"$]*"|'[^\\'$]*'|[^\\"'$#]*)(?:\s+#.*)?$/;
 
 const linesOf = (env: string): string[] => env.match(/[^\n]*\n|[^\n]+/g) ?? [];
+
+export const isVariableName = (name: string) => VARIABLE.test(name) && isSafeKey(name);
 
 /** The variable that a line defines. */
 const keyOf = (line: string) => /^\s*(?:export\s+)?([A-Za-z_]\w*)\s*=/.exec(line)?.[1];
@@ -68,10 +69,7 @@ export function planSecrets(
   values?: Readonly<Record<string, string>>,
 ): SecretPlan {
   const wanted = new Set(consumers.flatMap(({ secretEnv }) => secretEnv));
-  check(
-    [...wanted].every((variable) => VARIABLE.test(variable) && isSafeKey(variable)),
-    FAILED,
-  );
+  check([...wanted].every(isVariableName), FAILED);
   const old = new Map(provenOwners(env, recorded).map((owner) => [owner.variable, owner]));
   const isWithdrawn = (variable = '') => old.has(variable) && !wanted.has(variable);
   const lines = linesOf(env).filter((line) => !isWithdrawn(keyOf(line)));
@@ -100,9 +98,14 @@ export function planSecrets(
   return { env: lines.join(''), owners };
 }
 
+/** One line whatever the value holds, since the owner is known by it. Engines read back exactly the value. */
 function secretLine(variable: string, value: unknown): string {
-  check(typeof value === 'string' && !UNWRITABLE.test(value), FAILED);
-  return `${variable}="${value}"\n`;
+  check(typeof value === 'string' && !value.includes('\0'), FAILED);
+  const escaped = value.replace(/[\n\r"\\]/g, (mark) => ESCAPES[mark] ?? mark);
+  // No quote stops "${" from being filled in, but a variable without a name gives its default. A backslash before the
+  // closing quote would take the quote with it, however it is escaped.
+  const guarded = escaped.replaceAll('${', () => `\${:-$}{`) + (value.endsWith('\\') ? `\${:-}` : '');
+  return `${variable}="${guarded}"\n`;
 }
 
 /** Ends the last line, and answers the index after it. */

@@ -26,25 +26,42 @@ interface SecretStage extends BoxSecrets {
 }
 
 /**
+ * Plans `.env` as `planStage` does. Where a secret can't be written, or wouldn't be read, as below a quote that somebody
+ * left open, only the services that name one wait.
+ */
+export function planSecretStage(stage: SecretStage): SecretPlan & { deferred: McpDeferral[] } {
+  try {
+    return planStage(stage);
+  } catch (error) {
+    if (!stage.values) throw error;
+    const waiting = stage.consumers.filter(
+      ({ name, secretEnv }) => secretEnv.length > 0 && !stage.deferred.some((it) => it.name === name),
+    );
+    const deferred = waiting.map(({ name }) => ({ name, code: 'mcp-secret-unwritable' }));
+    return planStage({ ...stage, values: undefined, deferred: [...stage.deferred, ...deferred] });
+  }
+}
+
+/**
  * Plans `.env` for the services that go ahead, and says which can't. A service that couldn't be prepared keeps its lines
  * as they are, so whoever needs a newer value of one of them waits with it.
  */
-export function planSecretStage(stage: SecretStage): SecretPlan & { deferred: McpDeferral[] } {
+function planStage(stage: SecretStage): SecretPlan & { deferred: McpDeferral[] } {
   const { env, consumers, serial, revision, values } = stage;
   const owners = provenOwners(env, stage.recorded);
   const codes = new Map(stage.deferred.map(({ name, code }) => [name, code]));
   const tried = consumers.filter(({ name }) => !GOES_ON.includes(codes.get(name)));
   for (const name of unownedSecretConsumers(env, owners, tried)) codes.set(name, CONFLICT);
 
-  const published = new Set(consumers.flatMap(({ secretEnv }) => secretEnv));
-  const isRenewed = (name: string, variable: string) => GOES_ON.includes(codes.get(name)) && published.has(variable);
-  const isHeld = ({ variable, consumers: users }: SecretOwner) =>
-    users.some((name) => codes.has(name) && !isRenewed(name, variable));
-  const heldOwners = () => owners.filter(isHeld);
+  const isCurrent = (owner: SecretOwner) => owner.revision === revision && owner.boxSerialNumber === serial;
+  const isRenewed = (name: string, owner: SecretOwner) =>
+    GOES_ON.includes(codes.get(name)) && (values ? Object.hasOwn(values, owner.variable) : isCurrent(owner));
+  const heldOwners = () =>
+    owners.filter((owner) => owner.consumers.some((name) => codes.has(name) && !isRenewed(name, owner)));
   const goingAhead = () => consumers.filter(({ name }) => !codes.has(name));
   for (let settled = 0; settled < codes.size; ) {
     settled = codes.size;
-    const outdated = heldOwners().filter((owner) => owner.revision !== revision || owner.boxSerialNumber !== serial);
+    const outdated = heldOwners().filter((owner) => !isCurrent(owner));
     for (const { name, secretEnv } of goingAhead()) {
       const holders = outdated.filter(({ variable }) => secretEnv.includes(variable)).flatMap((it) => it.consumers);
       if (holders.length > 0)
@@ -56,11 +73,11 @@ export function planSecretStage(stage: SecretStage): SecretPlan & { deferred: Mc
   const isFree = (variable: string) => !held.some((owner) => owner.variable === variable);
   const needs = [
     ...ahead.map(({ name, secretEnv }) => ({ name, secretEnv: secretEnv.filter(isFree) })),
-    ...owners.flatMap(({ variable, consumers: users }) =>
-      isFree(variable)
-        ? users.filter((name) => isRenewed(name, variable)).map((name) => ({ name, secretEnv: [variable] }))
-        : [],
-    ),
+    ...owners
+      .filter(({ variable }) => isFree(variable))
+      .flatMap((owner) =>
+        owner.consumers.filter((name) => isRenewed(name, owner)).map((name) => ({ name, secretEnv: [owner.variable] })),
+      ),
   ];
   const planned = planSecrets(
     env,

@@ -94,7 +94,6 @@ export async function prepareServices(
   run.failure.parts = partsServedBy(withSecrets);
   const variables = wantedVariables(run, servers, admitted);
   const revision = textOf(read.raw.mcpSecretsRevision);
-  check(revision || variables.length === 0, 'mcp-config-failed');
   const stored = storedVariables(run, box.serialNumber, revision);
   if (variables.every((variable) => stored.includes(variable))) return { prepared, deferredMcp, secrets: { revision } };
 
@@ -102,8 +101,24 @@ export async function prepareServices(
     withSecrets.filter((name) => !deferredMcp.some((it) => it.name === name)),
     { stage: 'fetching-secrets' },
   );
-  const values = parseMcpSecrets(await read.fetch('/api/v1/mcp-secrets'), revision, variables);
-  return { prepared, deferredMcp, secrets: { revision, values } };
+  const values = await fetchSecrets(read, revision, variables);
+  check(run.current(), 'cancelled');
+  if (values) return { prepared, deferredMcp, secrets: { revision, values } };
+  for (const { name, secretEnv } of admitted) {
+    const isLeft = !deferredMcp.some((it) => it.name === name);
+    if (isLeft && !secretEnv.every((variable) => stored.includes(variable))) defer(name, 'mcp-secrets-unavailable');
+  }
+  return { prepared, deferredMcp, secrets: { revision } };
+}
+
+/** Nothing when the box doesn't give them out, which concerns only the services that need one. */
+async function fetchSecrets({ fetch }: ReadBox, revision: string, variables: string[]) {
+  if (!revision) return undefined;
+  try {
+    return parseMcpSecrets(await fetch('/api/v1/mcp-secrets'), revision, variables);
+  } catch {
+    return undefined; // Said at the services' rows.
+  }
 }
 
 /** Also those that older settings of a service go on with while its new ones stay out. */

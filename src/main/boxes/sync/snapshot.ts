@@ -109,7 +109,9 @@ function serviceState(
     const question = published.map((name) => questions?.get(servicePart(name))).find(Boolean);
     return { state: 'pending', stage: 'awaiting-consent', question };
   }
-  if (issue) return { state: issue.code === 'mcp-config-conflict' ? 'conflict' : 'unavailable', code: issue.code };
+  if (issue?.code === 'mcp-config-conflict') return { state: 'conflict', code: issue.code };
+  // Its earlier settings go on.
+  if (issue) return { state: published.some(isOwned) ? 'retained' : 'unavailable', code: issue.code };
   return published.every(isOwned) ? { state: 'configured' } : { state: 'unavailable', code: 'mcp-config-failed' };
 }
 

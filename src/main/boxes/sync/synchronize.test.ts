@@ -92,24 +92,21 @@ test.each<[Switches, string]>([
   expect(files()).toEqual(before);
 });
 
-test('an update that breaks off keeps what worked', async () => {
-  const { box, connect, sync, files } = await office();
+test('a box that keeps its secrets back costs only the service that needs one', async () => {
+  const { box, connect, sync, setting, read } = await office();
   await connect();
-  const before = files();
+  const env = read('.env');
   box.secrets = { revision: 'r2', values: { BOX_KB_TOKEN: 'new' } };
+  box.skills.push(sharedSkill('travel'));
   box.switches = { on: '/api/v1/mcp-secrets', cut: true };
   expect(await sync()).toMatchObject({
-    status: 'failed',
-    code: 'mcp-config-failed',
+    status: 'committed',
     snapshot: {
-      features: {
-        knowledgeBase: { state: 'retained', code: 'mcp-config-failed' },
-        skills: { state: 'retained', code: 'background-not-applied' },
-      },
-      mcpServers: [{ state: 'retained' }, { state: 'retained' }],
+      mcpServers: [{ state: 'retained', code: 'mcp-secrets-unavailable' }, { state: 'configured' }],
+      skillCount: 2,
     },
   });
-  expect(files()).toEqual(before);
+  expect([Object.keys(setting('mcp_servers') ?? {}), read('.env')]).toEqual([['box-kb', 'box-video'], env]);
 });
 
 test.each([

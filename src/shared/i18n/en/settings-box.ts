@@ -106,6 +106,9 @@ export const settingsBoxEn = {
     'mcp-foreign-key': 'It asks for keys that aren’t its own, so it was left out. Contact your administrator.',
     'mcp-steering-variable':
       'It would change how programs on this computer run, so it was left out. Contact your administrator.',
+    'mcp-secret-unwritable':
+      'Its keys can’t be stored. Look for a quotation mark without its partner among your own keys in the .env file.',
+    'mcp-secrets-unavailable': 'The appliance didn’t give out its keys. The earlier settings were kept.',
     'mcp-config-conflict': 'A setting of your own has the same name, and wasn’t overwritten.',
     'runtime-busy': 'Ready; takes effect when the running work ends',
     'runtime-background-busy': 'Ready; takes effect when the running work ends',

@@ -100,6 +100,8 @@ export const settingsBoxZh = {
     'not-published': '单位尚未提供这项服务。',
     'mcp-foreign-key': '它要用不属于它的密钥，已单独排除，请联系管理员。',
     'mcp-steering-variable': '它会改变本机程序的运行方式，已单独排除，请联系管理员。',
+    'mcp-secret-unwritable': '它的密钥无法保存。请检查 .env 文件里你自己的密钥，是否有引号没有成对。',
+    'mcp-secrets-unavailable': '一体机没有给出所需密钥，已保留原来的配置。',
     'mcp-config-conflict': '本机已有同名个人配置，未覆盖。',
     'runtime-busy': '已准备好，等后台任务结束后启用',
     'runtime-background-busy': '已准备好，等后台任务结束后启用',
