@@ -48,7 +48,7 @@ export interface BoxModelRow {
 export interface BoxMcpRow extends BoxFeature {
   name: string;
   displayName: string;
-  type: 'remote' | 'local';
+  type: 'remote' | 'local' | 'unknown';
   stage?: BoxMcpStage;
   /** With the stage "awaiting-consent". */
   question?: BoxQuestion;
@@ -63,6 +63,13 @@ export interface BoxNotice {
 }
 
 export type SkillFailureCode = 'sha256-mismatch' | 'unpack-failed' | 'incompatible-client';
+
+export interface FailedSkill {
+  id: string;
+  /** Empty where the box didn't give a proper one. */
+  version: string;
+  code: string;
+}
 
 /** What the last synchronisation saw of a box, and how much of it stands in the profile. */
 export interface BoxSnapshot {
@@ -81,8 +88,10 @@ export interface BoxSnapshot {
   skillCount: number;
   skills: { id: string; name: string; version: string }[];
   /** The skills that make the feature "partial"; missing when there are none. */
-  failedSkills?: { id: string; version: string; code: SkillFailureCode }[];
+  failedSkills?: FailedSkill[];
   notices: BoxNotice[];
+  /** How many more there are that can't be shown; missing when there are none. */
+  oddNotices?: number;
   client: {
     latestVersion: string | null;
     /** Only an address on the box itself. */

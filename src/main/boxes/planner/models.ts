@@ -3,6 +3,7 @@ import { isMapping, type YamlSession } from '../../shared-files/index.ts';
 import { refusalOf } from '../consent/refusals.ts';
 import { check, isSafeKey } from '../wire/fields.ts';
 import type { BoxHello, BoxModel } from '../wire/hello.ts';
+import { ENTRY_INVALID } from '../wire/odd-entries.ts';
 import { providerNames, removeProviderRows, selectsProvider, sideTasksOn } from './entries.ts';
 import { CONSENT_NEEDED, type PlanIssue } from './types.ts';
 
@@ -18,7 +19,10 @@ export function planModels(
 ): PlanIssue[] {
   withdrawModels(config, binding, hello);
   const names = providerNames(config);
-  return hello.catalog.items.flatMap((model) => {
+  const odd = hello.odd.models.flatMap(({ key }): PlanIssue | [] =>
+    key === undefined ? [] : { kind: 'model', key: modelKey(binding, hello.serialNumber, key), code: ENTRY_INVALID },
+  );
+  const issues = hello.catalog.items.flatMap((model): PlanIssue | [] => {
     const code =
       modelRefusal(model) ??
       (waiting.includes(model.groupKey)
@@ -26,6 +30,7 @@ export function planModels(
         : placeModel(config, names, binding, hello.serialNumber, model));
     return code ? { kind: 'model', key: modelKey(binding, hello.serialNumber, model.groupKey), code } : [];
   });
+  return [...issues, ...odd];
 }
 
 /** Engines fill in `.env` wherever "${NAME}" stands. */
@@ -38,13 +43,14 @@ const ownerOf = ({ models }: ManagedBinding, serial: string, groupKey: string | 
 export const modelKey = (binding: ManagedBinding, serial: string, groupKey: string | null) =>
   ownerOf(binding, serial, groupKey)?.key ?? (groupKey === null ? 'quorvel-box' : `quorvel-box-${groupKey}`);
 
-function withdrawModels(config: YamlSession, binding: ManagedBinding, { catalog, serialNumber }: BoxHello): void {
+function withdrawModels(config: YamlSession, binding: ManagedBinding, { catalog, odd, serialNumber }: BoxHello): void {
   const isSameBox = !binding.activeBoxSerial || binding.activeBoxSerial === serialNumber;
   // An older box names no model while it changes from one to the next.
   if (catalog.source === 'model' && catalog.items.length === 0 && isSameBox) return;
-  const usable = catalog.items.filter((item) => !modelRefusal(item));
+  const usable = catalog.items.filter((item) => !modelRefusal(item)).map(({ groupKey }) => groupKey);
+  const kept = new Set<unknown>([...usable, ...odd.models.flatMap(({ key }) => (key === undefined ? [] : [key]))]);
   const published = binding.models.filter(
-    (owner) => owner.boxSerialNumber === serialNumber && usable.some((item) => item.groupKey === owner.groupKey),
+    ({ boxSerialNumber, groupKey }) => boxSerialNumber === serialNumber && kept.has(groupKey),
   );
   const withdrawn = binding.models.filter((owner) => !published.includes(owner));
   removeProviderRows(

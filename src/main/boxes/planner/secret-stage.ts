@@ -1,3 +1,4 @@
+import { ENTRY_INVALID } from '../wire/odd-entries.ts';
 import {
   planSecrets,
   provenOwners,
@@ -9,7 +10,12 @@ import { CONSENT_NEEDED, type McpDeferral, type SecretOwner } from './types.ts';
 
 const CONFLICT = 'mcp-config-conflict';
 /** For these reasons only the new settings of a service stay out: the old ones go on, with the newest secrets. */
-const GOES_ON: readonly (string | undefined)[] = [CONSENT_NEEDED, 'mcp-foreign-key', 'mcp-steering-variable'];
+const GOES_ON: readonly (string | undefined)[] = [
+  CONSENT_NEEDED,
+  ENTRY_INVALID,
+  'mcp-foreign-key',
+  'mcp-steering-variable',
+];
 
 /** `values` is missing when every variable already stands in `.env` from this revision. */
 export interface BoxSecrets {

@@ -1,6 +1,7 @@
 import type { ManagedBinding } from '../../box-manifest/index.ts';
 import type { YamlSession } from '../../shared-files/index.ts';
-import { type BoxMcpServer, ENGINE_PYTHON, type LocalMcpServer, parseMcp } from '../wire/mcp-servers.ts';
+import { type BoxMcpServer, ENGINE_PYTHON, type LocalMcpServer, oddServers, parseMcp } from '../wire/mcp-servers.ts';
+import { ENTRY_INVALID } from '../wire/odd-entries.ts';
 import { isAbsoluteAnywhere, isServiceKeyTaken, serviceKey } from './entries.ts';
 import type { ManagedPlan, PendingService, PlannerInput, PreparedMcpPackage } from './types.ts';
 
@@ -19,7 +20,12 @@ export function planServices(
   const servers = readableList(input.hello.mcpServers);
   if (!servers) return { ...left, issues: [{ kind: 'mcp', key: 'mcp_servers', code: 'mcp-config-failed' }] };
 
-  const listed = binding.mcpServers.filter((owner) => servers.some(({ name }) => name === owner.name));
+  const odd = oddServers(input.hello.mcpServers).flatMap(({ key }) => key ?? []);
+  const names = new Set([...servers.map(({ name }) => name), ...odd]);
+  left.issues.push(
+    ...odd.map((name) => ({ kind: 'mcp' as const, key: serviceKey(binding, name), code: ENTRY_INVALID })),
+  );
+  const listed = binding.mcpServers.filter((owner) => names.has(owner.name));
   for (const owner of binding.mcpServers) if (!listed.includes(owner)) config.remove(['mcp_servers', owner.key]);
   binding.mcpServers = listed;
 

@@ -9,8 +9,9 @@ import { sameJson } from '../same-json.ts';
 import { downloadArchive } from '../wire/download.ts';
 import { check, isDeviceId } from '../wire/fields.ts';
 import { withTimeLimit } from '../wire/http.ts';
+import type { OddEntry } from '../wire/odd-entries.ts';
 import { addressOfOrigin, MAX_EXPANSION, older } from '../wire/protocol.ts';
-import { type BoxSkill, validateSkillManifest } from '../wire/skill-manifest.ts';
+import { type BoxSkill, readSkills, validateSkillManifest } from '../wire/skill-manifest.ts';
 import { skillName } from './front-matter.ts';
 import { readState, type SharedSkillEntry, type SharedSkillState, skillsFolder } from './state.ts';
 import { newStageName, type SkillMove, type SkillUpdate, skillPlaces, stageFolder, treeHash } from './update.ts';
@@ -48,14 +49,15 @@ export async function prepareSkillSync(request: SkillSyncRequest): Promise<Skill
 
   const stage = newStageName();
   try {
-    return await prepare({ ...request, current, address, stage }, manifest.skills);
+    const { usable, odd } = readSkills(manifest);
+    return await prepare({ ...request, current, address, stage }, usable, odd);
   } catch (error) {
     await removeScratch(stageFolder(root, stage));
     throw error;
   }
 }
 
-async function prepare(preparation: Preparation, skills: BoxSkill[]): Promise<SkillUpdate> {
+async function prepare(preparation: Preparation, skills: BoxSkill[], odd: OddEntry[]): Promise<SkillUpdate> {
   const { identityRoot: root, stage, boxSerialNumber, current } = preparation;
   const prior = readState(readManifest(root));
   const next: SharedSkillState = { observedAt: new Date().toISOString(), installed: [], installResults: [] };
@@ -93,8 +95,12 @@ async function prepare(preparation: Preparation, skills: BoxSkill[]): Promise<Sk
     }
   }
 
-  for (const { id } of prior?.installed ?? []) {
-    if (!skills.some((skill) => skill.id === id)) moves.push({ id, before: await onDisk(id), after: null });
+  for (const previous of prior?.installed ?? []) {
+    const { id } = previous;
+    if (skills.some((skill) => skill.id === id)) continue;
+    const isOdd = previous.boxSerialNumber === boxSerialNumber && odd.some(({ key }) => key === id);
+    if (isOdd) next.installed.push(previous);
+    else moves.push({ id, before: await onDisk(id), after: null });
   }
   // A synchronisation that finds nothing new writes nothing.
   if (prior && sameJson([prior.installed, prior.installResults], [next.installed, next.installResults]))

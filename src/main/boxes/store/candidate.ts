@@ -24,7 +24,8 @@ import { CONSENT_NEEDED, type ManagedPlan, type McpDeferral, type Publication } 
 import { sameJson } from '../same-json.ts';
 import type { SkillUpdate } from '../skills/update.ts';
 import { check } from '../wire/fields.ts';
-import { type BoxMcpServer, parseMcp } from '../wire/mcp-servers.ts';
+import { type BoxMcpServer, oddServers, parseMcp } from '../wire/mcp-servers.ts';
+import { ENTRY_INVALID } from '../wire/odd-entries.ts';
 
 export interface ManagedApplyInput extends Publication {
   /** Becomes the box that the data root is connected to. */
@@ -102,7 +103,10 @@ function build(
   let secrets: ReturnType<typeof planSecretStage> | undefined;
   if (input.secrets && Object.hasOwn(input.hello, 'mcpServers')) {
     const consumers = parseMcp(input.hello.mcpServers);
-    const deferred = deferrals(configYaml, old, consumers, input.deferredMcp);
+    const deferred = [
+      ...deferrals(configYaml, old, consumers, input.deferredMcp),
+      ...oddServers(input.hello.mcpServers).flatMap(({ key: name }) => (name ? { name, code: ENTRY_INVALID } : [])),
+    ];
     trace.origin = 'secret-plan';
     secrets = planSecretStage({
       ...input.secrets,

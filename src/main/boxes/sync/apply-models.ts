@@ -56,12 +56,12 @@ export async function applyModels(run: Run, read: ReadBox, before: ProfileState)
 
 function takeStock(
   root: string,
-  { hello, box, published, questions }: ReadBox,
+  { hello, box, excess, questions }: ReadBox,
   plan: ManagedPlan,
   isWaiting: boolean,
 ): AfterModels {
   const skills = { installed: readSharedSkillList(root), installResults: [] };
-  const built = buildBoxSnapshot({ hello, address: box.address, plan, questions, skills, published });
+  const built = buildBoxSnapshot({ hello, address: box.address, plan, questions, skills, excess });
   const snapshot = isWaiting ? awaitingAdoption(built) : built;
   for (const part of BACKGROUND_PARTS) snapshot.features[part] = { state: 'preparing' };
   if (isWaiting) snapshot.features.models = { state: 'pending' };

@@ -1,8 +1,9 @@
 import type { BoxMcpRow } from '../../../shared/boxes/snapshot.ts';
 import { prepareSkillSync } from '../skills/prepare.ts';
 import { createSkillStore } from '../skills/store.ts';
-import { parseMcp } from '../wire/mcp-servers.ts';
+import { oddServers, parseMcp } from '../wire/mcp-servers.ts';
 import { BOX_CLIENT_VERSION, boxOrigin } from '../wire/protocol.ts';
+import { readSkills } from '../wire/skill-manifest.ts';
 import { applyThroughSession } from './apply-models.ts';
 import { boxContentDigest } from './content-digest.ts';
 import type { ReadBox } from './read-box.ts';
@@ -15,7 +16,7 @@ import type { ProfileState } from './withdrawals.ts';
 /** Fetches services, secrets and skills, and only then applies them together. */
 export async function applyRest(run: Run, read: ReadBox, before: ProfileState): Promise<BoxSyncResult> {
   const { artifact, identityRoot, onProgress } = run.request;
-  const { box, deviceId, raw, hello, manifest, published, questions } = read;
+  const { box, deviceId, raw, hello, manifest, excess, questions } = read;
 
   run.failure.code = 'mcp-config-failed';
   const servers = Object.hasOwn(raw, 'mcpServers') ? parseMcp(raw.mcpServers) : undefined;
@@ -54,15 +55,9 @@ export async function applyRest(run: Run, read: ReadBox, before: ProfileState): 
     const { status, plan } = await applyThroughSession(run, read, before, input);
     if (!plan) return refused(run, read, status);
 
-    const built = buildBoxSnapshot({
-      hello,
-      address: box.address,
-      plan,
-      questions,
-      servers,
-      skills: update.next,
-      published,
-    });
+    const odd = { servers: servers ? oddServers(raw.mcpServers) : [], skills: readSkills(manifest).odd };
+    const source = { hello, address: box.address, plan, questions, servers, skills: update.next, excess, odd };
+    const built = buildBoxSnapshot(source);
     const snapshot = status === 'saved' ? awaitingAdoption(built) : built;
     if (snapshot.mcpServers) showServices(run, read, snapshot.mcpServers);
     // What was left out says why at its row. The rest is in place.

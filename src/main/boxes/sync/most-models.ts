@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { fieldsOf } from '../../../shared/record.ts';
 import type { ManagedBinding } from '../../box-manifest/index.ts';
 import { fileBytes, openYaml } from '../../shared-files/index.ts';
 import { exists } from '../disk.ts';
@@ -13,8 +14,11 @@ const MOST_MODELS = 500;
 export function withoutExcess(raw: RawHello, hello: BoxHello, profileDir: string, binding: ManagedBinding): RawHello {
   if (!Array.isArray(raw.models) || raw.models.length <= MOST_MODELS) return raw;
   const isUsed = usedIn(profileDir, binding, hello.serialNumber);
-  const { items } = hello.catalog;
-  return { ...raw, models: raw.models.filter((_, index) => index < MOST_MODELS || isUsed(items[index])) };
+  const known = new Map<unknown, BoxModel>(hello.catalog.items.map((item) => [item.groupKey, item]));
+  const models = raw.models.filter(
+    (entry, index) => index < MOST_MODELS || isUsed(known.get(fieldsOf(entry).groupKey)),
+  );
+  return { ...raw, models };
 }
 
 /** Whether a setting or a scheduled job names the model's provider, or a conversation has run on the model. */

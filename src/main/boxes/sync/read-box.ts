@@ -1,4 +1,5 @@
 import type { BoxQuestion } from '../../../shared/boxes/snapshot.ts';
+import { fieldsOf, listOf } from '../../../shared/record.ts';
 import { type AllowedOffer, type DeviceBox, type ManagedBinding, readSharedBox } from '../../box-manifest/index.ts';
 import { readAllowed } from '../consent/allowed.ts';
 import { publishedOffers, questionFor } from '../consent/offers.ts';
@@ -17,6 +18,8 @@ export interface ReadBox {
   published: RawHello;
   /** The same, but for models beyond any use. */
   raw: RawHello;
+  /** How many those are. */
+  excess: number;
   hello: BoxHello;
   manifest: BoxSkillManifest;
   allowed: AllowedOffer[];
@@ -42,11 +45,13 @@ export async function readBox(run: Run, box: DeviceBox, deviceId: string, bindin
   check(hello.serialNumber === box.serialNumber, 'manifest-invalid');
   const manifest = await fetch('/api/v1/skills/manifest');
   validateSkillManifest(manifest, hello.serialNumber);
+  const excess = listOf(fieldsOf(published).models).length - listOf(raw.models).length;
   return {
     box,
     deviceId,
     published: published as RawHello,
     raw,
+    excess,
     hello,
     manifest,
     fetch,

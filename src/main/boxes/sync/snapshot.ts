@@ -4,6 +4,7 @@ import {
   type BoxModelRow,
   type BoxQuestion,
   type BoxSnapshot,
+  type FailedSkill,
   FEATURE_SERVICES,
 } from '../../../shared/boxes/snapshot.ts';
 import { modelPart, servicePart } from '../consent/offers.ts';
@@ -11,8 +12,9 @@ import { serviceKey } from '../planner/entries.ts';
 import { modelKey } from '../planner/models.ts';
 import { CONSENT_NEEDED, type ManagedPlan } from '../planner/types.ts';
 import type { SharedSkillEntry, SkillInstallResult } from '../skills/state.ts';
-import type { BoxHello, RawHello } from '../wire/hello.ts';
+import type { BoxHello } from '../wire/hello.ts';
 import type { BoxMcpServer } from '../wire/mcp-servers.ts';
+import { ENTRY_INVALID, type OddEntry } from '../wire/odd-entries.ts';
 import { addressOfOrigin, BOX_CLIENT_VERSION, older } from '../wire/protocol.ts';
 
 interface SnapshotSource {
@@ -25,31 +27,34 @@ interface SnapshotSource {
   servers?: BoxMcpServer[];
   skills: { installed: Omit<SharedSkillEntry, 'sha256' | 'files'>[]; installResults: SkillInstallResult[] };
   currentVersion?: string;
-  /** With the models that were left out for their number. */
-  published?: RawHello;
+  /** How many models were left out for their number. */
+  excess?: number;
+  /** The entries of the other lists that can't be used. */
+  odd?: { servers: OddEntry[]; skills: OddEntry[] };
 }
 
 const RELEASE = /^\d+\.\d+\.\d+(\+[A-Za-z0-9.-]+)?$/;
 
 /** What the interface shows of a box. */
 export function buildBoxSnapshot(source: SnapshotSource): BoxSnapshot {
-  const { hello, address, servers, skills, currentVersion = BOX_CLIENT_VERSION } = source;
+  const { hello, address, servers, skills, odd, excess = 0, currentVersion = BOX_CLIENT_VERSION } = source;
   const { serialNumber, site, consoleVersion } = hello;
   const models = modelRows(source);
-  const excess = Array.isArray(source.published?.models) ? source.published.models.length - models.length : 0;
   const own = skills.installed.filter(({ boxSerialNumber }) => boxSerialNumber === serialNumber);
   const installed = [...new Map(own.map(({ id, name, version }) => [id, { id, name, version }])).values()];
-  const failedSkills = skills.installResults.map(({ id, attemptedVersion, code }) => ({
-    id,
-    version: attemptedVersion,
-    code,
-  }));
-  const mcpServers = servers?.map(({ name, displayName, type }) => ({
-    name,
-    displayName,
-    type,
-    ...serviceState(source, [name]),
-  }));
+  const failedSkills: FailedSkill[] = [
+    ...skills.installResults.map(({ id, attemptedVersion, code }) => ({ id, version: attemptedVersion, code })),
+    ...(odd?.skills.map(({ key, name }) => ({ id: key ?? name, version: '', code: ENTRY_INVALID })) ?? []),
+  ];
+  const mcpServers = servers && [
+    ...servers.map(({ name, displayName, type }) => ({ name, displayName, type, ...serviceState(source, [name]) })),
+    ...(odd?.servers.map(({ key, name }) => ({
+      name: key ?? name,
+      displayName: name,
+      type: 'unknown' as const,
+      ...(key ? serviceState(source, [key]) : { state: 'unavailable' as const, code: ENTRY_INVALID }),
+    })) ?? []),
+  ];
   return {
     box: { address, serialNumber, siteName: site.name, siteLocation: site.location, consoleVersion },
     models,
@@ -65,16 +70,25 @@ export function buildBoxSnapshot(source: SnapshotSource): BoxSnapshot {
     skills: installed,
     ...(failedSkills.length > 0 && { failedSkills }),
     notices: structuredClone(hello.notices),
+    ...(hello.odd.notices.length > 0 && { oddNotices: hello.odd.notices.length }),
     client: clientUpdate(hello.client, address, currentVersion),
   };
 }
 
-function modelRows({ hello: { serialNumber, catalog }, plan, questions }: SnapshotSource): BoxModelRow[] {
+function modelRows({ hello: { serialNumber, catalog, odd }, plan, questions }: SnapshotSource): BoxModelRow[] {
   const owners = new Map(
     plan.manifest.models.flatMap((it) => (it.boxSerialNumber === serialNumber ? [[it.groupKey, it.key]] : [])),
   );
   const codes = new Map(plan.issues.flatMap(({ kind, key, code }) => (kind === 'model' ? [[key, code]] : [])));
-  return catalog.items.map(({ modelKey: _, kind: __, ...model }) => {
+  const unusable = { state: 'unavailable', supportsImages: false, baseUrl: '', configured: false } as const;
+  const oddRows = odd.models.map(({ key, name }) => ({
+    ...unusable,
+    groupKey: key ?? null,
+    displayName: name,
+    modelName: name,
+    code: ENTRY_INVALID,
+  }));
+  const rows = catalog.items.map(({ modelKey: _, kind: __, ...model }) => {
     const providerKey = owners.get(model.groupKey);
     const code = codes.get(modelKey(plan.manifest, serialNumber, model.groupKey));
     const reason = code === CONSENT_NEEDED ? { question: questions?.get(modelPart(model.groupKey)) } : { code };
@@ -85,6 +99,7 @@ function modelRows({ hello: { serialNumber, catalog }, plan, questions }: Snapsh
       ...(code && reason),
     };
   });
+  return [...rows, ...oddRows];
 }
 
 /** What was left out says so itself; it takes nothing from the others. */
@@ -96,13 +111,15 @@ function modelsState(models: BoxModelRow[]): BoxFeature {
 }
 
 function serviceState(
-  { hello, plan, servers, questions }: SnapshotSource,
+  { hello, plan, servers, questions, odd }: SnapshotSource,
   names: readonly string[],
 ): BoxFeature & Pick<BoxMcpRow, 'stage' | 'question'> {
   const isOwned = (name: string) =>
     plan.manifest.mcpServers.some((it) => it.name === name && it.boxSerialNumber === hello.serialNumber);
   if (!servers) return { state: names.some(isOwned) ? 'retained' : 'unavailable', code: 'mcp-list-unavailable' };
-  const published = names.filter((name) => servers.some((server) => server.name === name));
+  const isListed = (name: string) =>
+    servers.some((server) => server.name === name) || odd?.servers.some(({ key }) => key === name);
+  const published = names.filter(isListed);
   if (published.length === 0) return { state: 'unavailable', code: 'not-published' };
   const issue = plan.issues.find(({ key }) => published.some((name) => serviceKey(plan.manifest, name) === key));
   if (issue?.code === CONSENT_NEEDED) {

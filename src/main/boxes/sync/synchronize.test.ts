@@ -310,6 +310,40 @@ test('a profile restored on a new machine with its record connects without confl
   expect(openYaml(fresh.read('config.yaml')).get([])).toEqual(openYaml(moved).get([]));
 });
 
+test('an odd entry costs only itself, and what it had brought stays', async () => {
+  const { box, connect, sync, files, read, setting } = await office();
+  await connect();
+  const odd = (entry: object) => entry as never;
+  const [, video] = box.services ?? [];
+  const [model] = box.models;
+  box.services = [odd({ name: 'kb', type: 'docker' }), odd(video ?? {}), odd({ name: 7 })];
+  box.models = [odd({ ...model, state: 'asleep' }), odd({ ...model, groupKey: 'words', kind: 'embedding' })];
+  box.skills = [sharedSkill('minutes', { version: '1.2' }), sharedSkill('travel')];
+  box.notices = [odd({ id: 'n', body: '', publishedAt: 'soon' })];
+  const { snapshot, withdrawals } = await sync();
+  expect([snapshot, withdrawals]).toMatchObject([
+    {
+      models: [{ groupKey: 'chat', code: 'entry-invalid' }],
+      mcpServers: [
+        { state: 'configured' },
+        { name: 'kb', state: 'retained', code: 'entry-invalid' },
+        { state: 'unavailable' },
+      ],
+      skills: [{ id: 'travel' }, { id: 'minutes', version: '1.0.0' }],
+      failedSkills: [{ id: 'minutes' }],
+      oddNotices: 1,
+    },
+    undefined,
+  ]);
+  expect([setting('custom_providers'), Object.keys(setting('mcp_servers') ?? {})]).toMatchObject([
+    [{ name: 'home' }, { name: 'quorvel-box-chat' }],
+    ['box-kb', 'box-video'],
+  ]);
+  expect(read('.env')).toContain(SECRET);
+  const before = files();
+  expect([(await sync()).status, files()]).toEqual(['unchanged', before]);
+});
+
 test('of thousands of models the first 500 come, and those in use', async () => {
   const one = { displayName: 'Office model', state: 'ready' } as const;
   const models = Array.from({ length: 4000 }, (_, index) => ({

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import type { WithdrawalItem } from '../../../shared/boxes/snapshot.ts';
-import { isRecord } from '../../../shared/record.ts';
+import { fieldsOf, isRecord } from '../../../shared/record.ts';
 import { type ManagedBinding, profileOwnership } from '../../box-manifest/index.ts';
 import { fileBytes, openYaml } from '../../shared-files/index.ts';
-import type { RawHello } from '../wire/hello.ts';
+import { isOtherKind, type RawHello } from '../wire/hello.ts';
 
 export interface ProfileState {
   binding: ManagedBinding;
@@ -27,7 +27,7 @@ export function withdrawalItems(
     const now = readProfileState(root, profileDir);
     const [was, is] = [entriesOf(before.configYaml), entriesOf(now.configYaml)];
     const isUnlisted = (list: unknown, field: string, value: unknown) =>
-      Array.isArray(list) && !list.some((it) => it[field] === value);
+      Array.isArray(list) && !list.some((it) => fieldsOf(it)[field] === value && !isOtherKind(it));
     const models = before.binding.models.flatMap(({ key, boxSerialNumber, groupKey }): WithdrawalItem | [] => {
       const row = was.provider(key);
       const isGone = row && !is.provider(key) && !now.binding.models.some((owner) => owner.key === key);

@@ -1,7 +1,8 @@
 import type { BoxModelState } from '../../../shared/boxes/discovered-box.ts';
 import type { BoxNotice } from '../../../shared/boxes/snapshot.ts';
-import { isRecord } from '../../../shared/record.ts';
+import { fieldsOf, ifText, isRecord } from '../../../shared/record.ts';
 import { check, isCount, isFilled, isHttpUrl, isOneOf } from './fields.ts';
+import { type OddEntry, readEach } from './odd-entries.ts';
 import { PRODUCT, PROTOCOL_VERSION } from './protocol.ts';
 
 /** A hello as it came, with the services that `parseHello` leaves to `parseMcp`. */
@@ -30,16 +31,20 @@ export interface BoxHello {
   catalog: { source: 'models'; items: BoxModel[] } | { source: 'model'; state: BoxModelState; items: BoxModel[] };
   client: { latestVersion: string | null; downloadUrl: string | null };
   notices: BoxNotice[];
+  /** The models and notices that can't be used. Models of another kind than chat aren't meant for this application. */
+  odd: { models: OddEntry[]; notices: OddEntry[] };
   device?: { blocked: boolean; reportIntervalSec: number };
 }
 
 const INVALID = 'hello 格式错误';
 
-/** One wrong field refuses the whole message. */
+/** One wrong field refuses the whole message, or the one entry of a list. */
 export function parseHello(raw: unknown): BoxHello {
   const hello = object(raw);
   check(hello.product === PRODUCT && hello.protocolVersion === PROTOCOL_VERSION, INVALID);
   const [site, client] = [object(hello.site), object(hello.client)];
+  const models = Object.hasOwn(hello, 'models') ? catalog(hello.models) : olderCatalog(hello.model);
+  const notices = readEach(list(hello.notices), 'id', (entry) => notice(object(entry)));
   return {
     product: PRODUCT,
     protocolVersion: PROTOCOL_VERSION,
@@ -47,28 +52,44 @@ export function parseHello(raw: unknown): BoxHello {
     consoleVersion: text(hello.consoleVersion),
     serverTime: text(hello.serverTime),
     site: { name: textOrNull(site.name), location: textOrNull(site.location) },
-    catalog: Object.hasOwn(hello, 'models') ? catalog(hello.models) : olderCatalog(hello.model),
+    catalog: models.catalog,
     client: {
       latestVersion: textOrNull(client.latestVersion),
       downloadUrl: client.downloadUrl === null ? null : url(client.downloadUrl),
     },
-    notices: objects(hello.notices).map(notice),
+    notices: notices.usable,
+    odd: { models: models.odd, notices: notices.odd },
     ...(hello.device !== undefined && { device: device(object(hello.device)) }),
   };
 }
 
-function catalog(models: unknown): BoxHello['catalog'] {
-  const items = objects(models).map((item) => model(item, state(item.state), text(item.groupKey)));
-  check(new Set(items.map(({ groupKey }) => groupKey)).size === items.length, INVALID);
-  return { source: 'models', items };
+interface ReadCatalog {
+  catalog: BoxHello['catalog'];
+  odd: OddEntry[];
 }
 
-function olderCatalog(raw: unknown): BoxHello['catalog'] {
+/** Such as an embedding model, which no chat can use. */
+export const isOtherKind = (entry: unknown) => !['chat', undefined].includes(ifText(fieldsOf(entry).kind));
+
+function catalog(models: unknown): ReadCatalog {
+  const chats = list(models).filter((entry) => !isOtherKind(entry));
+  const { usable, odd } = readEach(chats, 'groupKey', (entry) => {
+    const item = object(entry);
+    return model(item, state(item.state), text(item.groupKey));
+  });
+  return { catalog: { source: 'models', items: usable }, odd };
+}
+
+function olderCatalog(raw: unknown): ReadCatalog {
   const block = object(raw);
   const blockState = state(block.state);
   check(block.current !== null || blockState !== 'ready', INVALID);
-  const items = block.current === null ? [] : [model(object(block.current), blockState, null)];
-  return { source: 'model', state: blockState, items };
+  const current = [block.current].filter((entry) => entry !== null && !isOtherKind(entry));
+  const { usable, odd } = readEach(current, '', (entry) => model(object(entry), blockState, null));
+  return {
+    catalog: { source: 'model', state: blockState, items: usable },
+    odd: odd.map((entry) => ({ ...entry, key: null })),
+  };
 }
 
 function model(item: Record<string, unknown>, modelState: BoxModelState, groupKey: string | null): BoxModel {
@@ -106,7 +127,7 @@ function accepting<T>(fits: (value: unknown) => value is T): (value: unknown) =>
 }
 
 const object = accepting(isRecord);
-const objects = (value: unknown) => accepting(Array.isArray)(value).map(object);
+const list = (value: unknown): unknown[] => accepting(Array.isArray)(value);
 const text = accepting(isFilled);
 const textOrNull = accepting((value) => value === null || typeof value === 'string');
 const url = accepting(isHttpUrl);

@@ -1,5 +1,6 @@
 import { isRecord } from '../../../shared/record.ts';
 import { check, isCount, isFilled, isHttpUrl, isSafeKey, isSha256 } from './fields.ts';
+import { type OddEntry, readEach } from './odd-entries.ts';
 
 /** The only command that a box may name. It stands for the engine's own Python. */
 export const ENGINE_PYTHON = 'quorvel-python';
@@ -31,22 +32,26 @@ export interface LocalMcpServer extends NamedServer {
 export type BoxMcpServer =
   LocalMcpServer | (NamedServer & { type: 'remote'; url: string; headers: Record<string, string> });
 
-/** The `mcpServers` of a hello, in the box's order. */
-export function parseMcp(raw: unknown): BoxMcpServer[] {
+/** The usable ones of a hello's `mcpServers`, in the box's order. Throws where it is no list. */
+export const parseMcp = (raw: unknown): BoxMcpServer[] => readServers(raw).usable;
+
+/** The others: of a type that is new, or with a wrong field. */
+export const oddServers = (raw: unknown): OddEntry[] => readServers(raw).odd;
+
+function readServers(raw: unknown) {
   check(Array.isArray(raw), '无效 MCP 清单');
-  const names = new Set<string>();
-  return raw.map(record).map((entry) => {
-    const name = key(entry.name);
-    const displayName = entry.displayName === undefined ? name : text(entry.displayName);
-    check(!names.has(name), '重复 MCP');
-    names.add(name);
-    const named = { name, displayName, secretEnv: entry.secretEnv === undefined ? [] : texts(entry.secretEnv) };
-    if (entry.type === 'local') return localServer(named, entry);
-    check(entry.type === undefined || entry.type === 'remote', '未知 MCP 类型');
-    const url = text(entry.url);
-    check(isHttpUrl(url), '无效地址');
-    return { ...named, type: 'remote', url, headers: variables(entry.headers ?? {}) };
-  });
+  return readEach(raw, 'name', (entry) => parseServer(record(entry)));
+}
+
+function parseServer(entry: Record<string, unknown>): BoxMcpServer {
+  const name = key(entry.name);
+  const displayName = entry.displayName === undefined ? name : text(entry.displayName);
+  const named = { name, displayName, secretEnv: entry.secretEnv === undefined ? [] : texts(entry.secretEnv) };
+  if (entry.type === 'local') return localServer(named, entry);
+  check(entry.type === undefined || entry.type === 'remote', '未知 MCP 类型');
+  const url = text(entry.url);
+  check(isHttpUrl(url), '无效地址');
+  return { ...named, type: 'remote', url, headers: variables(entry.headers ?? {}) };
 }
 
 /** The values of a secrets reply that belongs to this revision. It may hold more than these variables. */

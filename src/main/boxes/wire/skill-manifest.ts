@@ -1,5 +1,6 @@
 import { isRecord } from '../../../shared/record.ts';
 import { check, isCount, isDate, isFilled, isSha256, isSkillId, isVersion } from './fields.ts';
+import { type OddEntry, readEach } from './odd-entries.ts';
 import { MAX_ARCHIVE_BYTES } from './protocol.ts';
 
 export interface BoxSkill {
@@ -16,15 +17,20 @@ export interface BoxSkill {
 export interface BoxSkillManifest {
   boxSerialNumber: string;
   generatedAt: string;
-  skills: BoxSkill[];
+  skills: unknown[];
 }
 
-/** Throws "manifest-invalid" unless it is the manifest of the box with this serial, right in every field. */
+/** Throws "manifest-invalid" unless it is the manifest of the box with this serial. Its skills are read one by one. */
 export function validateSkillManifest(raw: unknown, serial: string): asserts raw is BoxSkillManifest {
-  check(isRecord(raw) && raw.boxSerialNumber === serial && isDate(raw.generatedAt), 'manifest-invalid');
-  const { skills } = raw;
-  check(Array.isArray(skills) && skills.every(isSkill), 'manifest-invalid');
-  check(new Set(skills.map(({ id }) => id)).size === skills.length, 'manifest-invalid');
+  const isOurs = isRecord(raw) && raw.boxSerialNumber === serial && isDate(raw.generatedAt);
+  check(isOurs && Array.isArray(raw.skills), 'manifest-invalid');
+}
+
+export function readSkills({ skills }: BoxSkillManifest): { usable: BoxSkill[]; odd: OddEntry[] } {
+  return readEach(skills, 'id', (entry) => {
+    check(isSkill(entry), 'manifest-invalid');
+    return entry;
+  });
 }
 
 function isSkill(entry: unknown): entry is BoxSkill {

@@ -5,9 +5,9 @@ import { runningBox } from '../office.fixture.ts';
 import { announcement, discoverDatagram } from './datagrams.ts';
 import { parseHello } from './hello.ts';
 import { fetchBoxJson, HELLO_PATH } from './http.ts';
-import { parseMcp, parseMcpSecrets } from './mcp-servers.ts';
+import { oddServers, parseMcp, parseMcpSecrets } from './mcp-servers.ts';
 import { parseBoxAddress } from './protocol.ts';
-import { validateSkillManifest } from './skill-manifest.ts';
+import { readSkills, validateSkillManifest } from './skill-manifest.ts';
 
 const record = boxRecord('10.0.0.5', 'B1', {
   notices: [{ id: 'n', title: 'News', body: '', publishedAt: 'last week' }],
@@ -42,30 +42,42 @@ test.each([
   ['site.location', undefined],
   ['client.downloadUrl', undefined],
   ['models', null],
-  ['models.1', (box.hello(record).models as unknown[])[0]],
-  ['models.0.kind', 'video'],
-  ['models.0.maxImages', 2.5],
-  ['models.0.supportsImages', null],
-  ['models.0.baseUrl', 'http://user:word@10.0.0.5/v1'],
-  ['models.0.baseUrl', 'ftp://10.0.0.5/v1'],
-  ['notices.0.title', ''],
+  ['notices', undefined],
   ['device.reportIntervalSec', '60'],
 ])('a hello with %s = %j is refused', (path, value) => {
   expect(() => parseHello(withField(box.hello(record), path, value))).toThrow('hello 格式错误');
 });
 
 test.each([
-  ['1.name', 'kb', '重复 MCP'],
-  ['1.name', 'constructor', '无效配置键'],
-  ['1.displayName', null, '无效字符串'],
-  ['1.secretEnv', null, '无效列表'],
-  ['1.type', 'docker', '未知 MCP 类型'],
-  ['1.url', 'file:///etc/passwd', '无效地址'],
-  ['1.headers', { A: 1 }, '无效变量'],
-  ['0.requires', undefined, '无效列表'],
-  ['0.package.bytes', 0, '无效 MCP 包'],
-])('a list of services with %s = %j is refused', (path, value, message) => {
-  expect(() => parseMcp(withField(box.hello(record).mcpServers, path, value))).toThrow(message);
+  ['models.1', (box.hello(record).models as unknown[])[0]],
+  ['models.0.maxImages', 2.5],
+  ['models.0.supportsImages', null],
+  ['models.0.baseUrl', 'http://user:word@10.0.0.5/v1'],
+  ['models.0.baseUrl', 'ftp://10.0.0.5/v1'],
+  ['notices.0.title', ''],
+])('an entry with %s = %j is odd, and the others stay', (path, value) => {
+  const { odd } = parseHello(withField(box.hello(record), path, value));
+  expect([...odd.models, ...odd.notices]).toHaveLength(1);
+});
+
+test('a model of another kind is neither offered nor odd', () => {
+  const { catalog, odd } = parseHello(withField(box.hello(record), 'models.0.kind', 'embedding'));
+  expect([catalog.items, odd.models]).toEqual([[], []]);
+});
+
+test.each([
+  ['1.name', 'kb'],
+  ['1.name', 'constructor'],
+  ['1.displayName', null],
+  ['1.secretEnv', null],
+  ['1.type', 'docker'],
+  ['1.url', 'file:///etc/passwd'],
+  ['1.headers', { A: 1 }],
+  ['0.requires', undefined],
+  ['0.package.bytes', 0],
+])('a service with %s = %j is odd, and the other stays', (path, value) => {
+  const list = withField(box.hello(record).mcpServers, path, value);
+  expect([parseMcp(list), oddServers(list)]).toMatchObject([{ length: 1 }, { length: 1 }]);
 });
 
 test.each([
@@ -76,11 +88,18 @@ test.each([
   ['skills.0.minClientVersion', '1.0', false],
   ['skills.1', box.skillManifest(record).skills[0], false],
   ['skills', box.skillManifest({ ...record, skills: [sharedSkill('../up')] }).skills, false],
-  ['boxSerialNumber', 'B2', false],
-  ['generatedAt', 'lately', false],
-])('a skill manifest with %s = %j: valid %s', (path, value, isValid) => {
-  const validating = expect(() => validateSkillManifest(withField(box.skillManifest(record), path, value), 'B1'));
-  (isValid ? validating.not : validating).toThrow();
+])('a skill with %s = %j: valid %s', (path, value, isValid) => {
+  const manifest = withField(box.skillManifest(record), path, value);
+  validateSkillManifest(manifest, 'B1');
+  expect(readSkills(manifest).odd).toHaveLength(isValid ? 0 : 1);
+});
+
+test.each([
+  ['boxSerialNumber', 'B2'],
+  ['generatedAt', 'lately'],
+  ['skills', null],
+])('a skill manifest with %s = %j is refused', (path, value) => {
+  expect(() => validateSkillManifest(withField(box.skillManifest(record), path, value), 'B1')).toThrow();
 });
 
 test.each([

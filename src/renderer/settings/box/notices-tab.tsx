@@ -29,7 +29,7 @@ export function useNotices({ contextId, snapshot }: BoxStatus) {
 
 export function NoticesTab({
   box,
-  snapshot: { notices, client },
+  snapshot: { notices, oddNotices, client },
   unread,
   markRead,
 }: TabProps & ReturnType<typeof useNotices>) {
@@ -84,6 +84,7 @@ export function NoticesTab({
           ))}
         </section>
       )}
+      {oddNotices && <p className="soft">{say('oddNotices', { count: oddNotices })}</p>}
     </div>
   );
 }

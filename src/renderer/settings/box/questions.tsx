@@ -1,10 +1,10 @@
-import type { BoxQuestion, BoxSnapshot } from '../../../shared/boxes/snapshot.ts';
+import type { BoxMcpRow, BoxQuestion, BoxSnapshot } from '../../../shared/boxes/snapshot.ts';
 import { Banner, Button } from '../../ui/index.ts';
 import type { Box } from './use-box.ts';
 import { useWords } from './words.ts';
 
 interface Asked {
-  kind: 'model' | 'local' | 'remote';
+  kind: 'model' | BoxMcpRow['type'];
   name: string;
   question?: BoxQuestion;
 }

@@ -50,7 +50,7 @@ export function SkillsTab({ box, snapshot: { failedSkills = [] } }: TabProps) {
               key={`failed ${id}`}
               mark={book}
               name={id}
-              problem={`${version} · ${say(`skillFailure.${code}`)}`}
+              problem={`${version && `${version} · `}${say(`skillFailure.${code}`)}`}
             >
               <StatusMark standing="warn">{say('state.unavailable')}</StatusMark>
             </ManagedRow>

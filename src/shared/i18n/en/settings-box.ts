@@ -103,6 +103,7 @@ export const settingsBoxEn = {
     'mcp-config-failed': 'This couldn’t be set up. The earlier settings were kept; contact your administrator.',
     'mcp-list-unavailable': 'No list of services came. The earlier settings were kept.',
     'not-published': 'Your organization doesn’t offer this service yet.',
+    'entry-invalid': 'This version of the app doesn’t understand this entry. What was set up stays.',
     'mcp-foreign-key': 'It asks for keys that aren’t its own, so it was left out. Contact your administrator.',
     'mcp-steering-variable':
       'It would change how programs on this computer run, so it was left out. Contact your administrator.',
@@ -181,6 +182,7 @@ export const settingsBoxEn = {
   toolType: {
     local: 'Program on this computer',
     remote: 'Remote tool',
+    unknown: 'Unknown kind',
   },
   video: 'Video',
   knowledgeBase: 'Knowledge base',
@@ -194,6 +196,7 @@ export const settingsBoxEn = {
   skillFailure: {
     'sha256-mismatch': 'The download doesn’t match its checksum',
     'unpack-failed': 'It couldn’t be unpacked',
+    'entry-invalid': 'This version of the app doesn’t understand its entry',
     'incompatible-client': 'It needs a newer version of the app',
   },
   pendingDays: 'Days still to report',
@@ -220,6 +223,8 @@ export const settingsBoxEn = {
     'part-invalid': 'A part of the report has the wrong format.',
     'unknown-value': 'The appliance doesn’t know some of the values.',
   },
+  oddNotices_one: 'One more notice can’t be shown.',
+  oddNotices: '{{count}} more notices can’t be shown.',
   noNotices: 'No notices from your organization.',
   unread: 'Unread',
   read: 'Read',

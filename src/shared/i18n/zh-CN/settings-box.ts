@@ -98,6 +98,7 @@ export const settingsBoxZh = {
     'mcp-config-failed': '这项功能暂时没配好，已保留原来的配置，请联系管理员。',
     'mcp-list-unavailable': '未取得服务清单，已保留原配置。',
     'not-published': '单位尚未提供这项服务。',
+    'entry-invalid': '当前版本的应用无法识别这一项，已配好的内容保留。',
     'mcp-foreign-key': '它要用不属于它的密钥，已单独排除，请联系管理员。',
     'mcp-steering-variable': '它会改变本机程序的运行方式，已单独排除，请联系管理员。',
     'mcp-secret-unwritable': '它的密钥无法保存。请检查 .env 文件里你自己的密钥，是否有引号没有成对。',
@@ -173,6 +174,7 @@ export const settingsBoxZh = {
   toolType: {
     local: '本机程序',
     remote: '远程工具',
+    unknown: '未知类型',
   },
   video: '视频配置概况',
   knowledgeBase: '知识库配置概况',
@@ -186,6 +188,7 @@ export const settingsBoxZh = {
   skillFailure: {
     'sha256-mismatch': '程序包校验不一致',
     'unpack-failed': '程序包无法解压',
+    'entry-invalid': '当前版本的应用无法识别这一项',
     'incompatible-client': '需要更新的客户端版本',
   },
   pendingDays: '待补报天数',
@@ -212,6 +215,7 @@ export const settingsBoxZh = {
     'part-invalid': '部分上报内容格式不符合要求。',
     'unknown-value': '一体机不识别部分上报取值。',
   },
+  oddNotices: '另有 {{count}} 条通知无法显示。',
   noNotices: '暂无单位通知。',
   unread: '未读',
   read: '已读',
