@@ -44,6 +44,7 @@ test("whoever answers at a box's address gets only what was allowed, and no prom
   await expect.poll(() => read('config.yaml')).toMatch(/other.*box-new:/s);
   expect(read('config.yaml')).not.toContain('OPENAI_API_KEY');
   await expect.poll(() => read('cron/jobs.json')).not.toContain(box.address);
+  await expect.poll(() => page.getByRole('button', { name: 'Find', exact: true }).isEnabled()).toBe(true);
 
   const moved = await runningBox('B1', own);
   await connect(moved.address);

@@ -94,6 +94,22 @@ test.each([false, true])(
   },
 );
 
+test('a box that moves is followed in the profiles that nobody has open', async () => {
+  const old = boxRecord(loopbackAddress(), 'B1');
+  const running = await startBox(old);
+  const home = dataRoot({ 'profiles/work/config.yaml': '# Work\n' });
+  const work = `${home.root}/profiles/work`;
+  await home.sync({ address: old.address, profileDir: work });
+  await home.sync({ address: old.address });
+  await running.close();
+  const { address } = await runningBox('B1');
+  await home.sync({ address, expectedSerial: 'B1' });
+  await home.sync();
+  expect(await home.session().follow({ address, serialNumber: 'B1' })).toEqual([work]);
+  expect(home.read('profiles/work/config.yaml')).toContain(`http://${address}:18500/v1`);
+  expect(await home.session().follow({ address, serialNumber: 'B1' })).toEqual([]);
+});
+
 const key = `\${OPENAI_API_KEY}`;
 test.each<[string, Service, string]>([
   ['a header', tool('odd', { headers: { Authorization: `Bearer ${key}` } }), 'mcp-foreign-key'],

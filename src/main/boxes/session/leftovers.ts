@@ -5,7 +5,7 @@ import { exists, removeScratch, subfolders } from '../disk.ts';
 import { skillJournalFile } from '../skills/update.ts';
 import { configJournalFile } from '../store/journal.ts';
 
-const profileFolders = (root: string) => [
+export const profileFolders = (root: string) => [
   root,
   ...subfolders(join(root, 'profiles')).map((name) => join(root, 'profiles', name)),
 ];

@@ -1,9 +1,10 @@
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
+import { type DeviceBox, profileOwnership } from '../../box-manifest/index.ts';
 import { isLink } from '../disk.ts';
 import type { ManagedApplyInput } from '../store/candidate.ts';
 import { createManagedStore, type ManagedStore } from '../store/store.ts';
 import type { ApplyTrace } from './diagnostic.ts';
-import { foldersWithJournal, removeStaleStages } from './leftovers.ts';
+import { foldersWithJournal, profileFolders, removeStaleStages } from './leftovers.ts';
 import type { Admission, ManagedSessionOptions, SessionResult, SessionStatus } from './types.ts';
 
 /** The steps of a session's operations. Each wait is followed by the question whether the session still lives. */
@@ -113,5 +114,21 @@ export function createOperations(options: ManagedSessionOptions, store: ManagedS
     }
   }
 
-  return { start, apply, disconnect, needsRecovery };
+  /** Notes in `moved` the folders of the other profiles that named another address of this box. */
+  async function follow(box: DeviceBox, moved: string[]): Promise<SessionResult> {
+    if (hasLinkedProfiles() || needsRecovery()) return { status: 'blocked' };
+    const others = profileFolders(root).filter((folder) => resolve(folder) !== resolve(options.profileDir));
+    const stale = others.filter((folder) => {
+      const { activeBoxSerial, boxAddress } = profileOwnership(root, folder);
+      return activeBoxSerial === box.serialNumber && boxAddress !== box.address;
+    });
+    if (stale.length === 0) return { status: 'unchanged' };
+    return admitted(beginUpdate, async () => {
+      for (const folder of stale)
+        if (createManagedStore(folder, artifact, root).follow(box, current)) moved.push(folder);
+      return { status: 'committed' };
+    });
+  }
+
+  return { start, apply, disconnect, follow, needsRecovery };
 }

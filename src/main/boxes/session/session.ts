@@ -91,6 +91,11 @@ export function createManagedConfigSession(options: ManagedSessionOptions): Mana
       return run((trace) => operations.apply(input, trace), input.skills ? 'background-apply' : 'models-apply');
     },
     disconnect: async (serial) => (await run(() => operations.disconnect(serial))).status,
+    async follow(box) {
+      const moved: string[] = [];
+      await run(() => operations.follow(box, moved));
+      return moved;
+    },
     rememberBox: (previous, next) => mayNote() && store.rememberBox(previous, next, current),
     allow: (serial, offers) => mayNote() && store.allow(serial, offers, current),
   };

@@ -63,6 +63,8 @@ export interface ManagedConfigSession {
   apply(input: ManagedApplyInput): Promise<SessionResult>;
   /** Takes what this box brought out of all profiles; "committed" when it is gone. */
   disconnect(serial: string): Promise<SessionStatus>;
+  /** Brings what this box wrote into the other profiles to its present address. Answers the folders that changed. */
+  follow(box: DeviceBox): Promise<string[]>;
   rememberBox(previous: DeviceBox, next: DeviceBox): boolean;
   /** Notes the user's yes; the next synchronisation acts on it. */
   allow(serial: string, offers: readonly AllowedOffer[]): boolean;

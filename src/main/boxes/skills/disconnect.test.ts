@@ -53,6 +53,13 @@ test.each([
   expect(left).toEqual(['.env', 'config.yaml', 'intranet-managed.json']);
 });
 
+test('a skill whose files somebody took away is no obstacle', async () => {
+  const { root, session, files } = await connected({ 'config.yaml': '' });
+  rmSync(join(root, 'managed-skills/minutes/SKILL.md'));
+  expect(await session().disconnect('B1')).toBe('committed');
+  expect(Object.keys(files()).filter((path) => path.startsWith('managed-skills'))).toEqual([]);
+});
+
 test("all profiles go at once, a deleted one is no obstacle, and the box's model is no default any more", async () => {
   const config = 'model:\n  context_length: 9\n';
   const { root, session, read, write } = await connected({

@@ -67,9 +67,18 @@ export function skillPlaces(root: string, stage: string, id: string) {
 export const backupFile = (root: string, stage: string, index: number) =>
   join(stageFolder(root, stage), `file-${index}-before`);
 
+/** Of every folder that no skill comes in: one that was emptied, or whose files somebody linked. */
+const ODD_FOLDER = '0'.repeat(64);
+
 /** Null where nothing is. */
 export async function treeHash(path: string): Promise<string | null> {
-  return exists(path) ? treeDigest(await tree(path, MAX_SKILL_BYTES)) : null;
+  if (!exists(path)) return null;
+  try {
+    return treeDigest(await tree(path, MAX_SKILL_BYTES));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code) throw error; // It can't be read now.
+    return ODD_FOLDER;
+  }
 }
 
 export const isProfileKey = (profile: unknown) => typeof profile === 'string' && /^(?!\.\.?$)[\w.-]+$/.test(profile);

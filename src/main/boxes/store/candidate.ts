@@ -1,31 +1,16 @@
-import { join } from 'node:path';
-import {
-  type AllowedOffer,
-  boxProfileKey,
-  checkedManifest,
-  connectedBox,
-  type DeviceBox,
-  type ManagedBinding,
-  manifestBytes,
-  manifestFile,
-  parseManifest,
-  profileOwnership,
-  rootOwnership,
-} from '../../box-manifest/index.ts';
-import { type FileImage, fileBytes, openYaml, settledBytes } from '../../shared-files/index.ts';
-import { followBox } from '../consent/moved.ts';
-import { removeRefused, serviceRefusal } from '../consent/refusals.ts';
-import { textOf } from '../disk.ts';
+import type { AllowedOffer, DeviceBox, ManagedBinding } from '../../box-manifest/index.ts';
+import { openYaml } from '../../shared-files/index.ts';
+import { serviceRefusal } from '../consent/refusals.ts';
 import type { Artifact } from '../distribution.ts';
 import { isServiceKeyTaken, serviceKey } from '../planner/entries.ts';
 import { planManagedConfig } from '../planner/plan.ts';
 import { type BoxSecrets, planSecretStage } from '../planner/secret-stage.ts';
 import { CONSENT_NEEDED, type ManagedPlan, type McpDeferral, type Publication } from '../planner/types.ts';
-import { sameJson } from '../same-json.ts';
 import type { SkillUpdate } from '../skills/update.ts';
 import { check } from '../wire/fields.ts';
 import { type BoxMcpServer, oddServers, parseMcp } from '../wire/mcp-servers.ts';
 import { ENTRY_INVALID } from '../wire/odd-entries.ts';
+import { type Changes, type ProfilePlace, readPresent } from './present.ts';
 
 export interface ManagedApplyInput extends Publication {
   /** Becomes the box that the data root is connected to. */
@@ -46,24 +31,6 @@ export interface StoreRejection {
   code: 'mcp-config-conflict' | 'mcp-config-failed' | 'unknown';
 }
 
-export interface ProfilePlace {
-  root: string;
-  profileDir: string;
-}
-
-interface FileChange {
-  file: string;
-  before: FileImage;
-  after: Uint8Array;
-}
-
-/** `env.after` is missing when `.env` keeps its bytes. */
-export interface Changes {
-  env: Omit<FileChange, 'after'> & { after?: Uint8Array };
-  config: FileChange;
-  manifest: FileChange;
-}
-
 type Candidate = { plan?: ManagedPlan; rejection?: StoreRejection; changes?: Changes };
 
 /** Reads a profile's files and works out what they would become. Without `changes`, nothing may be written. */
@@ -82,79 +49,45 @@ export function buildCandidate(place: ProfilePlace, artifact: Artifact, input: M
 }
 
 function build(
-  { root, profileDir }: ProfilePlace,
+  place: ProfilePlace,
   { distribution }: Artifact,
   input: ManagedApplyInput,
   trace: Pick<StoreRejection, 'origin'>,
 ): Candidate {
-  const read = (file: string) => ({ file, before: settledBytes(file) });
-  const [env, config] = [read(join(profileDir, '.env')), read(join(profileDir, 'config.yaml'))];
-  const manifest = { file: manifestFile(root), before: fileBytes(manifestFile(root)) };
-  const stored = parseManifest(manifest.before);
   const serial = String(input.hello.serialNumber);
-  const oldEnv = textOf(env.before, env.file);
-  const { old, configYaml, envText } = putRight(
-    { old: profileOwnership(root, profileDir), configYaml: textOf(config.before, config.file), envText: oldEnv },
-    serial,
-    connectedBox(stored)?.address,
-    input.address,
-  );
+  const { texts, changesTo } = readPresent(place, serial, input.address);
+  const { configYaml, env, binding } = texts;
 
   let secrets: ReturnType<typeof planSecretStage> | undefined;
   if (input.secrets && Object.hasOwn(input.hello, 'mcpServers')) {
     const consumers = parseMcp(input.hello.mcpServers);
     const deferred = [
-      ...deferrals(configYaml, old, consumers, input.deferredMcp),
+      ...deferrals(configYaml, binding, consumers, input.deferredMcp),
       ...oddServers(input.hello.mcpServers).flatMap(({ key: name }) => (name ? { name, code: ENTRY_INVALID } : [])),
     ];
     trace.origin = 'secret-plan';
-    secrets = planSecretStage({
-      ...input.secrets,
-      env: envText,
-      recorded: old.secrets,
-      consumers,
-      deferred,
-      serial,
-    });
+    secrets = planSecretStage({ ...input.secrets, env, recorded: binding.secrets, consumers, deferred, serial });
   }
 
   const deferredMcp = secrets?.deferred ?? input.deferredMcp ?? [];
   const readySecrets = secrets?.owners.map(({ variable }) => variable);
-  const plan = planManagedConfig({ ...input, distribution, configYaml, manifest: old, deferredMcp, readySecrets });
+  const plan = planManagedConfig({ ...input, distribution, configYaml, manifest: binding, deferredMcp, readySecrets });
   if (plan.status !== 'planned') return { plan };
   trace.origin = 'plan-guard';
   if (secrets) check(leavesOutOnly(plan, deferredMcp), 'mcp-config-failed');
   trace.origin = 'candidate';
 
-  const document = rootOwnership(stored);
-  if (input.deviceBox) document.deviceBox = input.deviceBox;
-  if (input.allowed) document.allowed = { boxSerialNumber: serial, offers: input.allowed };
-  document.profileBindings[boxProfileKey(root, profileDir)] = nextBinding(plan, input, deferredMcp, secrets?.owners);
-  const newEnv = secrets?.env ?? envText;
-  const changes = {
-    env: { ...env, after: newEnv === oldEnv ? undefined : Buffer.from(newEnv) },
-    config: { ...config, after: Buffer.from(plan.configYaml) },
-    manifest: {
-      ...manifest,
-      after: manifest.before && sameJson(stored, document) ? manifest.before : manifestBytes(document),
-    },
+  const next = {
+    configYaml: plan.configYaml,
+    env: secrets?.env ?? env,
+    binding: nextBinding(plan, input, deferredMcp, secrets?.owners),
   };
-  return { plan, changes };
-}
-
-interface Present {
-  old: ManagedBinding;
-  configYaml: string;
-  envText: string;
-}
-
-/** What holds whatever the plan leaves as it was: nothing forbidden stays, and nothing leads to where the box has been. */
-function putRight({ old, configYaml, envText }: Present, serial: string, wasAt = '', isAt = wasAt): Present {
-  const config = openYaml(configYaml);
-  const binding = checkedManifest(old);
-  const env = removeRefused(config, binding, envText);
-  followBox(config, binding, serial, binding.boxAddress ?? wasAt, isAt);
-  return { old: binding, configYaml: config.text(), envText: env };
+  const { deviceBox, allowed } = input;
+  const document = {
+    ...(deviceBox && { deviceBox }),
+    ...(allowed && { allowed: { boxSerialNumber: serial, offers: allowed } }),
+  };
+  return { plan, changes: changesTo(next, document) };
 }
 
 /** Known before the secrets are planned, so that none is written for a service that won't be. The last reason counts. */
@@ -189,7 +122,7 @@ function nextBinding(
   deferred: McpDeferral[],
   secrets: ManagedBinding['secrets'],
 ): ManagedBinding {
-  const binding = { ...plan.manifest, ...(input.address && { boxAddress: input.address }) };
+  const binding = { ...plan.manifest };
   if (input.sourceDigest && deferred.length === 0) binding.sourceDigest = input.sourceDigest;
   if (secrets) binding.secrets = secrets;
   if (input.skills || input.deviceBox) delete binding.remembered;

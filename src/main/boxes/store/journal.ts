@@ -15,7 +15,7 @@ import {
 } from '../../shared-files/index.ts';
 import { decodeImage, encodeImage, flushFolders, holds, same, swapFile } from '../disk.ts';
 import { check, isDigest } from '../wire/fields.ts';
-import type { Changes, ProfilePlace } from './candidate.ts';
+import type { Changes, ProfilePlace } from './present.ts';
 
 export const configJournalFile = (profileDir: string) => join(profileDir, '.intranet-config-transaction.json');
 

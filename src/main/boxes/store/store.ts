@@ -8,6 +8,7 @@ import {
   manifestBytes,
   manifestFile,
   parseManifest,
+  profileOwnership,
   rootOwnership,
 } from '../../box-manifest/index.ts';
 import { fileBytes } from '../../shared-files/index.ts';
@@ -16,8 +17,9 @@ import { exists, same, swapFile } from '../disk.ts';
 import { type Artifact, knowsBoxes } from '../distribution.ts';
 import type { ManagedPlan } from '../planner/types.ts';
 import { check } from '../wire/fields.ts';
-import { buildCandidate, type Changes, type ManagedApplyInput, type StoreRejection } from './candidate.ts';
+import { buildCandidate, type ManagedApplyInput, type StoreRejection } from './candidate.ts';
 import { configJournalFile, publishChanges, recoverChanges } from './journal.ts';
+import { type Changes, readPresent } from './present.ts';
 
 interface StoreResult<Status extends string> {
   status: Status | 'disabled' | 'blocked' | 'recovery-required' | 'unchanged';
@@ -79,6 +81,14 @@ export function createManagedStore(profileDir: string, artifact: Artifact, root:
     }
   }
 
+  /** Brings what this box wrote here to its present address. True when something was changed. */
+  function follow({ address, serialNumber }: DeviceBox, current: () => boolean): boolean {
+    if (!isEnabled || pending() || profileOwnership(root, profileDir).activeBoxSerial !== serialNumber) return false;
+    const { texts, changesTo } = readPresent(place, serialNumber, address);
+    const changes = changesTo(texts);
+    return changesAnything(changes) && publishChanges(place, changes, current) === 'committed';
+  }
+
   /** The user allows the connected box these offers, each in place of what it offered before under that name. */
   function allow(serial: string, offers: readonly AllowedOffer[], current: () => boolean): boolean {
     if (!isEnabled || pending()) return false;
@@ -96,7 +106,7 @@ export function createManagedStore(profileDir: string, artifact: Artifact, root:
     }
   }
 
-  return { pending, recover, inspect, apply, rememberBox, allow };
+  return { pending, recover, inspect, apply, rememberBox, follow, allow };
 }
 
 function changesAnything({ env, config, manifest }: Changes): boolean {

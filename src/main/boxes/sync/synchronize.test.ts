@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
-import { appendFileSync, mkdirSync, rmSync } from 'node:fs';
+import { appendFileSync, linkSync, mkdirSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -235,7 +235,13 @@ test("an edited or deleted skill is put right; a failed update keeps the old one
   const { box, root, connect, sync, read, write } = await office({ services: [] });
   await connect();
   const [file, text] = ['managed-skills/minutes/SKILL.md', read('managed-skills/minutes/SKILL.md')];
-  for (const damage of [() => write(file, 'edited'), () => rmSync(join(root, 'managed-skills'), { recursive: true })]) {
+  const damages = [
+    () => write(file, 'edited'),
+    () => rmSync(join(root, 'managed-skills'), { recursive: true }),
+    () => rmSync(join(root, file)),
+    () => linkSync(join(root, file), join(root, 'backup')),
+  ];
+  for (const damage of damages) {
     damage();
     expect([(await sync()).status, read(file)]).toEqual(['committed', text]);
   }
