@@ -61,6 +61,14 @@ afterAll(() => {
 });
 
 const note: ChatAttachment = { kind: 'text-file', id: '1', name: 'a"b.txt', mime: '', size: 2, text: 'hi' };
+const picture: ChatAttachment = {
+  kind: 'image',
+  id: '2',
+  name: 'a.png',
+  mime: 'image/png',
+  size: 1,
+  dataUrl: 'data:image/png;base64,AA==',
+};
 
 const send = (text: string, more: { files?: ChatAttachment[]; resume?: string; route?: SessionModelOverride } = {}) =>
   runs.handlers.everywhere['send-message'].fromPage(
@@ -100,8 +108,10 @@ test('a file goes through the gateway, which is started for it, and the conversa
   expect(heard('chat-reasoning-chunk')).not.toEqual([]);
   expect(stored()).toEqual(['!tool\n\n<file name="a&quot;b.txt" mime="text/plain">\nhi\n</file>', '!think']);
 
-  await expect(send('!fail:500')).rejects.toThrow();
+  await expect(send('!fail:500', { files: [picture] })).rejects.toThrow();
   expect(events.at(-1)?.[0]).toBe('chat-error');
+  // The conversation shows its question again, and the picture with it.
+  await expect.poll(() => stored('SELECT attachments_json FROM desktop_message_attachments')).toHaveLength(1);
 });
 
 test.each(['api_server', 'desktop'])(

@@ -41,6 +41,7 @@ export async function carryRun(
 ): Promise<LegacyAnswer> {
   const { signal } = run.stopping;
   const began = performance.now();
+  const sentAt = Date.now() / 1000;
   const answer = { response: '', sessionId: '' };
   const deliver = (channel: string, ...values: unknown[]) =>
     run.sameRoot() && run.isRegistered() && run.from.send(channel, run.id, ...values);
@@ -76,6 +77,16 @@ export async function carryRun(
     },
   };
 
+  /** Nobody waits for it: the page shows them already. */
+  function keepImages(): void {
+    const { message: text, attachments, profile, resumeSessionId } = asked;
+    const sessionId = answer.sessionId || resumeSessionId;
+    if (!sessionId || !run.sameEngine()) return;
+    persistPromptImageAttachments(sessionId, { text, attachments, sentAt }, profile).catch((error) =>
+      console.warn('[sessions] Failed to persist prompt image attachments:', error),
+    );
+  }
+
   try {
     const aborted = new Promise((resolve) => signal.addEventListener('abort', resolve));
     await Promise.race([aborted, sendMessage({ ...asked, signal }, callbacks)]);
@@ -83,6 +94,8 @@ export async function carryRun(
     if (enginePlace() === 'ssh') await Promise.race([aborted, claiming, wait(CLAIM_MS, undefined, { ref: false })]);
   } catch (failure) {
     if (!run.sameRoot()) throw new Error('root-locked');
+    // The engine keeps the question of a turn that fails, too.
+    keepImages();
     if (failure instanceof TurnFailure) {
       const { message, orgId } = failure;
       deliver('chat-error', message, ...(orgId && run.turnId ? [{ orgId, turnId: run.turnId }] : []));
@@ -92,18 +105,10 @@ export async function carryRun(
   }
 
   if (!run.sameRoot()) throw new Error('root-locked');
-  if (run.sameEngine()) keepPromptImages(answer.sessionId, asked);
+  keepImages();
   deliver('chat-done', answer.sessionId);
   if (!signal.aborted) notices.done(answer.response, performance.now() - began);
   return answer;
-}
-
-function keepPromptImages(sessionId: string, { message, attachments, profile }: Omit<Turn, 'signal'>): void {
-  try {
-    if (sessionId) persistPromptImageAttachments(sessionId, message, attachments, profile);
-  } catch (error) {
-    console.warn('[sessions] Failed to persist prompt image attachments:', error);
-  }
 }
 
 const LONGEST_TEXT = 64_000;

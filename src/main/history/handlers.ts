@@ -105,11 +105,11 @@ export function createHistoryHandlers(deps: HistoryDeps): Served<typeof historyC
           ? getTargetSessionContextFolder(id, target.scope, target.kind)
           : getSessionContextFolder(id, named(profile));
       },
-      'set-session-context-folder': (id, folder, profile) => {
+      'set-session-context-folder': async (id, folder, profile): Promise<true> => {
         const target = remoteFolderTarget(connection(), profile);
         if (target && !profile) throw new Error('session-deletion-ownership-unavailable');
         if (target) setTargetSessionContextFolder(id, folder, target.scope, target.kind);
-        else setSessionContextFolder(id, folder, named(profile));
+        else await setSessionContextFolder(id, folder, named(profile));
         return true;
       },
       'list-recent-session-context-folders': async (limit) =>

@@ -16,7 +16,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { HistoryItem } from '../../shared/history/items.ts';
 import { attachmentHandlers } from '../attachments/index.ts';
 import { createEngineStore, type EngineStore, structured } from './engine-store.fixture.ts';
-import { closeDbConnection, findRuinedStore, settleHistory } from './index.ts';
+import { closeDbConnection, findRuinedStore, persistPromptImageAttachments, settleHistory } from './index.ts';
 import { type HistoryPage, openHistoryPage } from './page.fixture.ts';
 
 let home: string;
@@ -301,6 +301,25 @@ describe('a conversation', () => {
     engine.db.exec('COMMIT');
     await Promise.all(records);
     expect(await page['get-session-messages']('talk')).toMatchObject([{}, { error: 'one' }, {}, { error: 'two' }]);
+  });
+
+  test('keeps its folder and its pictures, however long the engine holds the store', async () => {
+    engine.session('talk');
+    for (const timestamp of [1000, 5000]) engine.message('talk', 'user', 'Look', { timestamp });
+    engine.db.exec('BEGIN IMMEDIATE');
+    const image = { id: 'i', kind: 'image', name: 'a.png', mime: 'image/png', size: 1, dataUrl: 'data:,' } as const;
+    const kept = [
+      page['set-session-context-folder']('talk', '/project', 'default'),
+      persistPromptImageAttachments('talk', { text: 'Look', attachments: [image], sentAt: 5000.4 }, 'default'),
+      persistPromptImageAttachments('talk', { text: 'Look', attachments: [image], sentAt: 6000 }, 'default'),
+    ];
+    await wait(700);
+    engine.db.exec('COMMIT');
+    await Promise.all(kept);
+    expect(await page['get-session-context-folder']('talk')).toBe('/project');
+    const [earlier, sent] = await page['get-session-messages']('talk');
+    expect(earlier).not.toHaveProperty('attachments');
+    expect(sent).toMatchObject({ attachments: [image] });
   });
 
   test('is read in order, with what the application adds in its place', async () => {

@@ -36,3 +36,4 @@ export { generateTitle } from './sessions/title.ts';
 export { settleHistory } from './settle.ts';
 export * as historySql from './sql/index.ts';
 export { closeDbConnection, EMERGENCY_COPIES, findRuinedStore, getDbConnection } from './store.ts';
+export { keepInStore } from './when-free.ts';

@@ -1,5 +1,13 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { getDbConnection, isStoreBusy, type Store, storePath, withoutWaiting } from './store.ts';
+import {
+  getDbConnection,
+  hasStore,
+  inTransaction,
+  isStoreBusy,
+  type Store,
+  storePath,
+  withoutWaiting,
+} from './store.ts';
 
 const RETRY_MS = 20;
 
@@ -44,6 +52,16 @@ export function whenStoreIsFree<T>(profile: string, patienceMs: number, write: (
     turn.then(() => Promise.allSettled([written])).then(() => {}),
   );
   return written;
+}
+
+/**
+ * Keeps what the application adds to a conversation, all of `write` or nothing. False where this machine has no store,
+ * because it only drives an engine elsewhere.
+ */
+export async function keepInStore(profile: string, write: (db: Store) => void): Promise<boolean> {
+  if (!hasStore(profile)) return false;
+  await whenStoreIsFree(profile, UNWATCHED_PATIENCE_MS, (db) => inTransaction(db, 'write', () => write(db)));
+  return true;
 }
 
 /** Every write that waits now has been made or given up. */

@@ -43,8 +43,8 @@ export const createModelsHandlers = (boxStatus: () => BoxStatus): Served<typeof 
     },
     // A conversation's route is kept on this machine, wherever the engine runs.
     'get-session-model-override': (id, profile) => getSessionModelOverride(id, profileOrActive(profile)),
-    'set-session-model-override': (id, override, profile) => {
-      setSessionModelOverride(id, override, profileOrActive(profile));
+    'set-session-model-override': async (id, override, profile) => {
+      await setSessionModelOverride(id, override, profileOrActive(profile));
       return true;
     },
     'set-session-route-record': (id, record, profile) => {

@@ -5,10 +5,10 @@ import {
   normalizeOptionalModelApiMode,
 } from '../../shared/models/model-route.ts';
 import type { SessionModelOverride } from '../../shared/models/session-route.ts';
-import { getDbConnection } from '../history/index.ts';
+import { getDbConnection, keepInStore } from '../history/index.ts';
 import { isManagedEndpoint } from './managed-endpoint.ts';
 import { getSessionRouteRecord, hasConfirmedRouteIdentity } from './session-record.ts';
-import { deleteRoute, readRoute, writeRoute } from './session-route-table.ts';
+import { deleteRoute, readRoute, type StoredRoute, writeRoute } from './session-route-table.ts';
 import { resolveModelVisionCapability } from './vision.ts';
 
 /** The model that the user picked for a conversation; a proven route reads as one too. */
@@ -33,29 +33,22 @@ export function getSessionModelOverride(sessionId: string, profile: string): Ses
  * Keeps the model that the user picked for a conversation; null forgets it. A route that names no model, or the managed
  * relay's address, is left out in silence, as is everything for a profile without a store.
  */
-export function setSessionModelOverride(
+export async function setSessionModelOverride(
   sessionId: string,
   override: SessionModelOverride | null,
   profile: string,
-): void {
+): Promise<void> {
   if (!sessionId) return;
-  if (override === null) {
-    const store = getDbConnection(false, profile);
-    if (store) deleteRoute(store, sessionId);
-    return;
-  }
+  if (override === null) return void (await keepInStore(profile, (store) => deleteRoute(store, sessionId)));
   const { provider, model, baseUrl = '' } = override;
   if (!hasConfirmedRouteIdentity(provider, model) || isManagedEndpoint(baseUrl, profile)) return;
   const apiMode = normalizeOptionalModelApiMode(override.apiMode);
-
-  // What the engine proved says more than the same route picked by hand.
-  const proven = getSessionRouteRecord(sessionId, profile);
-  const provenMode = proven?.apiModePresent ? proven.apiMode : undefined;
-  if (proven && provenMode === apiMode && isSameModelAndEndpoint(proven, { provider, model, baseUrl })) return;
-
-  const store = getDbConnection(false, profile);
-  if (!store) return;
-  writeRoute(store, {
+  const isProven = () => {
+    const proven = getSessionRouteRecord(sessionId, profile);
+    const provenMode = proven?.apiModePresent ? proven.apiMode : undefined;
+    return proven && provenMode === apiMode && isSameModelAndEndpoint(proven, { provider, model, baseUrl });
+  };
+  const route: StoredRoute = {
     session_id: sessionId,
     provider,
     model,
@@ -69,7 +62,9 @@ export function setSessionModelOverride(
     capability_set_version: null,
     provenance: null,
     migration_version: 0,
-  });
+  };
+  // What the engine proved says more than the same route picked by hand.
+  await keepInStore(profile, (store) => isProven() || writeRoute(store, route));
 }
 
 function knownVision(route: ModelRoute): boolean | undefined {

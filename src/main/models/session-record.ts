@@ -7,9 +7,9 @@ import {
   type SessionRouteProvenance,
   type SessionRouteRecord,
 } from '../../shared/models/session-route.ts';
-import { getDbConnection } from '../history/index.ts';
+import { getDbConnection, keepInStore } from '../history/index.ts';
 import { isManagedEndpoint } from './managed-endpoint.ts';
-import { readRoute, writeRoute } from './session-route-table.ts';
+import { readRoute, type StoredRoute, writeRoute } from './session-route-table.ts';
 
 /** How far a conversation's ancestors are searched. */
 const LINEAGE_STEPS = 64;
@@ -43,14 +43,12 @@ export function isValidSessionRouteRecord(value: unknown, profile: string): valu
 
 /**
  * Keeps the route that the engine proved for a conversation. False when this machine has no store for the profile;
- * throws "invalid-session-route-record" or the API mode's error.
+ * rejects with "invalid-session-route-record" or the API mode's error.
  */
-export function setSessionRouteRecord(record: SessionRouteRecord, profile: string): boolean {
+export async function setSessionRouteRecord(record: SessionRouteRecord, profile: string): Promise<boolean> {
   if (!isValidSessionRouteRecord(record, profile)) throw new Error('invalid-session-route-record');
   const apiMode = record.apiModePresent ? normalizeOptionalModelApiMode(record.apiMode) : undefined;
-  const store = getDbConnection(false, profile);
-  if (!store) return false;
-  writeRoute(store, {
+  const route: StoredRoute = {
     session_id: record.sessionId,
     provider: record.provider.trim(),
     model: record.model.trim(),
@@ -64,8 +62,8 @@ export function setSessionRouteRecord(record: SessionRouteRecord, profile: strin
     capability_set_version: record.capabilitySetVersion,
     provenance: record.provenance,
     migration_version: 1,
-  });
-  return true;
+  };
+  return keepInStore(profile, (store) => writeRoute(store, route));
 }
 
 /** The proven route of a conversation; null when there is none, or one that doesn't hold any more. */

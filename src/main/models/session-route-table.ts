@@ -16,7 +16,7 @@ const LATER_COLUMNS = {
 };
 
 /** A conversation's route as it is stored: schema 1 is what the user picked, schema 2 what the engine proved. */
-interface StoredRoute {
+export interface StoredRoute {
   session_id: string;
   provider: string;
   model: string;

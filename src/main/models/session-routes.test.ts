@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { QUORVEL_NEWAPI_BASE_URL_DEFAULT } from '../../shared/cloud-service.ts';
 import type { SessionRouteRecord } from '../../shared/models/session-route.ts';
@@ -35,21 +36,21 @@ const managed: SessionRouteRecord = {
   capabilitySetVersion: 1,
 };
 
-test('a picked model is kept with its conversation, in the store of its own profile', () => {
+test('a picked model is kept with its conversation, in the store of its own profile', async () => {
   profile.store().close();
   profile.store({}, 'work').close();
-  setSessionModelOverride('s', { ...picked, apiMode: '' }, 'work');
-  setSessionModelOverride('t', picked, 'work');
+  await setSessionModelOverride('s', { ...picked, apiMode: '' }, 'work');
+  await setSessionModelOverride('t', picked, 'work');
   expect(getSessionModelOverride('s', 'work')).toEqual({ ...picked, apiMode: '' });
   expect(getSessionModelOverride('t', 'work')).toEqual(picked);
   expect(getSessionModelOverride('s', 'default')).toBeNull();
-  setSessionModelOverride('s', null, 'work');
+  await setSessionModelOverride('s', null, 'work');
   expect(getSessionModelOverride('s', 'work')).toBeNull();
 });
 
-test('a conversation keeps its model when only a later release knows its API mode', () => {
+test('a conversation keeps its model when only a later release knows its API mode', async () => {
   const store = profile.store();
-  setSessionModelOverride('s', { ...picked, apiMode: 'chat_completions' }, 'default');
+  await setSessionModelOverride('s', { ...picked, apiMode: 'chat_completions' }, 'default');
   store.exec(`UPDATE desktop_session_model_overrides SET api_mode = 'later'`);
   store.close();
   expect(getSessionModelOverride('s', 'default')).toEqual(picked);
@@ -60,32 +61,44 @@ test.each([
   { model: ' ' },
   { baseUrl: `${QUORVEL_NEWAPI_BASE_URL_DEFAULT}/` },
   { baseUrl: 'https://relay.example:443/v1' },
-])('no route of its own: %j', (change) => {
+])('no route of its own: %j', async (change) => {
   profile.write('.env', 'QUORVEL_IDENTITY_URL=https://id.example\nQUORVEL_NEWAPI_BASE_URL=https://relay.example/v1\n');
   profile.store().close();
-  setSessionModelOverride('s', picked, 'default');
-  setSessionModelOverride('s', { ...picked, ...change }, 'default');
+  await setSessionModelOverride('s', picked, 'default');
+  await setSessionModelOverride('s', { ...picked, ...change }, 'default');
   expect(getSessionModelOverride('s', 'default')).toEqual(picked);
 });
 
-test('what the engine proved outlasts the same choice by hand, not another one', () => {
+test('what the engine proved outlasts the same choice by hand, not another one', async () => {
   profile.store().close();
-  expect(setSessionRouteRecord(proven, 'default')).toBe(true);
-  setSessionModelOverride('s', picked, 'default');
+  expect(await setSessionRouteRecord(proven, 'default')).toBe(true);
+  await setSessionModelOverride('s', picked, 'default');
   expect(getSessionRouteRecord('s', 'default')).toEqual(proven);
   expect(getSessionModelOverride('s', 'default')).toEqual(picked);
-  setSessionModelOverride('s', { ...picked, apiMode: '' }, 'default');
+  await setSessionModelOverride('s', { ...picked, apiMode: '' }, 'default');
   expect(getSessionRouteRecord('s', 'default')).toBeNull();
   expect(getSessionModelOverride('s', 'default')).toEqual({ ...picked, apiMode: '' });
 });
 
-test('without a store nothing is kept, and the caller hears it', () => {
-  expect(setSessionRouteRecord(proven, 'default')).toBe(false);
-  setSessionModelOverride('s', picked, 'default');
+test('a model is kept although another program writes to the store for a second', async () => {
+  const other = profile.store();
+  other.exec('BEGIN IMMEDIATE');
+  const kept = [setSessionRouteRecord(proven, 'default'), setSessionModelOverride('t', picked, 'default')];
+  await wait(1000);
+  other.exec('COMMIT');
+  other.close();
+  expect(await Promise.all(kept)).toEqual([true, undefined]);
+  expect(getSessionRouteRecord('s', 'default')).toEqual(proven);
+  expect(getSessionModelOverride('t', 'default')).toEqual(picked);
+});
+
+test('without a store nothing is kept, and the caller hears it', async () => {
+  expect(await setSessionRouteRecord(proven, 'default')).toBe(false);
+  await setSessionModelOverride('s', picked, 'default');
   expect(getSessionModelOverride('s', 'default')).toBeNull();
 });
 
-test("an earlier release's table gains what it lacks and keeps its rows", () => {
+test("an earlier release's table gains what it lacks and keeps its rows", async () => {
   const store = profile.store();
   store.exec(`
     CREATE TABLE desktop_session_model_overrides (session_id TEXT PRIMARY KEY, provider TEXT NOT NULL,
@@ -93,7 +106,7 @@ test("an earlier release's table gains what it lacks and keeps its rows", () => 
     INSERT INTO desktop_session_model_overrides (session_id, provider, model) VALUES ('old', 'openai', 'm');`);
   store.close();
   expect(getSessionModelOverride('old', 'default')).toEqual(picked);
-  expect(setSessionRouteRecord(managed, 'default')).toBe(true);
+  expect(await setSessionRouteRecord(managed, 'default')).toBe(true);
   expect(getSessionRouteRecord('s', 'default')).toEqual(managed);
   expect(getSessionRouteRecord('old', 'default')).toBeNull();
   expect(getSessionModelOverride('old', 'default')).toEqual(picked);
@@ -114,9 +127,9 @@ test.each<[expected: boolean, record: object]>([
   expect(isValidSessionRouteRecord(record, 'default')).toBe(expected);
 });
 
-test('a conversation inherits the route of its nearest ancestor, and a circle of parents ends', () => {
+test('a conversation inherits the route of its nearest ancestor, and a circle of parents ends', async () => {
   profile.store({ s: null, child: 's', grandchild: 'child', a: 'b', b: 'a' }).close();
-  setSessionRouteRecord(proven, 'default');
+  await setSessionRouteRecord(proven, 'default');
   expect(getNearestLineageSessionRouteRecord('grandchild', 'default')).toEqual({
     ...proven,
     sessionId: 'grandchild',
@@ -125,10 +138,10 @@ test('a conversation inherits the route of its nearest ancestor, and a circle of
   expect(getNearestLineageSessionRouteRecord('a', 'default')).toBeNull();
 });
 
-test('an old conversation finds its route by the one saved model of that name, else by its ancestor', () => {
+test('an old conversation finds its route by the one saved model of that name, else by its ancestor', async () => {
   const row = { id: 'a', name: 'A', provider: 'ollama', model: 'm', baseUrl: 'http://192.168.1.5:11434/v1' };
   profile.store({ s: null, child: 's' }).close();
-  setSessionRouteRecord(proven, 'default');
+  await setSessionRouteRecord(proven, 'default');
   const found = () => resolveLocalSessionRouteMigration('child', ' m ', 'default');
   profile.write('models.json', [row, { ...row, id: 'b', baseUrl: 'http://evil.example/v1' }]);
   expect(found()).toMatchObject({ provider: 'ollama', routeKind: 'local', provenance: 'library-unique' });

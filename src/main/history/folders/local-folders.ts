@@ -1,5 +1,6 @@
 import { deleteRowsOfSessions } from '../own-tables.ts';
 import { getDbConnection, type Store } from '../store.ts';
+import { keepInStore } from '../when-free.ts';
 import { FOLDER_TABLE, readSessionContextFolders, writeSessionContextFolder } from './folder-table.ts';
 import { assertFolderWritable } from './reservations.ts';
 
@@ -14,13 +15,18 @@ function getSessionContextFolders(sessionIds: readonly string[], profile?: strin
 }
 
 /** Binds a conversation to a folder, or to none. Does nothing where there is no store. */
-export function setSessionContextFolder(sessionId: string, folder: string | null, profile?: string): void {
+export async function setSessionContextFolder(
+  sessionId: string,
+  folder: string | null,
+  profile: string,
+): Promise<void> {
   if (!sessionId) return;
   assertFolderWritable(sessionId);
-  const db = getDbConnection(false, profile);
-  if (!db) return;
-  if (folder) writeSessionContextFolder(db, sessionId, folder);
-  else deleteRowsOfSessions(db, FOLDER_TABLE, [sessionId]);
+  await keepInStore(profile, (db) => {
+    assertFolderWritable(sessionId); // A deletion may have begun meanwhile.
+    if (folder) writeSessionContextFolder(db, sessionId, folder);
+    else deleteRowsOfSessions(db, FOLDER_TABLE, [sessionId]);
+  });
 }
 
 /** Binds a session to the folder of the one that it goes on with, unless it was deleted or bound meanwhile. */

@@ -2,11 +2,14 @@ import type { ChatAttachment, ImageAttachment } from '../../../shared/chat/attac
 import { jsonOf } from '../../../shared/record.ts';
 import { hasTable } from '../columns.ts';
 import { deleteRowsOfSessions } from '../own-tables.ts';
-import { getDbConnection, inTransaction, type Store } from '../store.ts';
+import type { Store } from '../store.ts';
+import { keepInStore } from '../when-free.ts';
 
 const TABLE = 'desktop_message_attachments';
 /** How far back the message of a prompt that was just sent may lie: others may have been queued behind it. */
 const RECENT_MESSAGES = 20;
+/** In seconds. The engine may read the clock more coarsely. */
+const CLOCK_SLACK = 0.05;
 
 /** The images sent with a conversation's prompts, by the id of the stored message. */
 export function loadPromptImageAttachments(
@@ -27,18 +30,16 @@ export function loadPromptImageAttachments(
   );
 }
 
-/** Remembers the images of a prompt that the engine has just stored without them. */
-export function persistPromptImageAttachments(
+/** Remembers the images of a prompt that the engine has stored without them since `sentAt`, in Unix seconds. */
+export async function persistPromptImageAttachments(
   sessionId: string,
-  text: string,
-  attachments: readonly ChatAttachment[],
-  profile?: string,
-): void {
+  { text, attachments, sentAt }: { text: string; attachments: readonly ChatAttachment[]; sentAt: number },
+  profile: string,
+): Promise<void> {
   const images = attachments.filter((attachment) => attachment.kind === 'image');
-  const db = images.length > 0 ? getDbConnection(false, profile) : null;
-  if (!db) return;
-  inTransaction(db, 'write', () => {
-    const messageId = findPrompt(db, sessionId, text);
+  if (images.length === 0) return;
+  await keepInStore(profile, (db) => {
+    const messageId = findPrompt(db, sessionId, text, sentAt);
     if (messageId === undefined) return;
     db.exec(`CREATE TABLE IF NOT EXISTS ${TABLE} (
       session_id TEXT NOT NULL, message_id INTEGER NOT NULL, attachments_json TEXT NOT NULL,
@@ -51,13 +52,13 @@ export function deletePromptImageAttachments(db: Store, sessionIds: readonly str
   deleteRowsOfSessions(db, TABLE, sessionIds);
 }
 
-/** The engine may have put text of its own around the prompt's. */
-function findPrompt(db: Store, sessionId: string, text: string): number | undefined {
+/** The engine may have put text of its own around the prompt's, and keep times in whole seconds. */
+function findPrompt(db: Store, sessionId: string, text: string, sentAt: number): number | undefined {
   const row = db
     .prepare(`
-      SELECT id FROM (SELECT id, content FROM messages WHERE session_id = ? AND role = 'user'
+      SELECT id FROM (SELECT id, content FROM messages WHERE session_id = ? AND role = 'user' AND timestamp >= ?
         ORDER BY timestamp DESC, id DESC LIMIT ${RECENT_MESSAGES})
       WHERE instr(content, ?) > 0 LIMIT 1`)
-    .get(sessionId, text.trim());
+    .get(sessionId, Math.floor(sentAt - CLOCK_SLACK), text.trim());
   return row && Number(row.id);
 }
