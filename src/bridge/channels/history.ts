@@ -31,6 +31,11 @@ export const historyChannels = {
   'get-session-message-content-page': call<[ref: HistoryContentRef, offset: number], HistoryContentPage>(),
   'record-session-continuation': call<[sessionId: string, items: ContinuationItem[], profile?: string], true>(),
   'record-session-local-error': call<[sessionId: string, record: LocalErrorRecord, profile?: string], true>(),
+  /** Forgets the failures of these prompts since then, in Unix seconds: the user has the prompts back. */
+  'withdraw-session-local-errors': call<
+    [sessionId: string, prompts: readonly string[], since: number, profile?: string],
+    boolean
+  >(),
   'record-session-background-exchange': call<
     [parentSessionId: string, exchange: BackgroundExchange, profile?: string],
     boolean

@@ -13,6 +13,7 @@ import { mcpChannels, registryChannels } from './mcp.ts';
 import { messagingChannels } from './messaging.ts';
 import { modelsChannels } from './models.ts';
 import { officeChannels } from './office.ts';
+import { outboxChannels } from './outbox.ts';
 import { profileChannels } from './profiles.ts';
 import { projectFileChannels } from './project-files.ts';
 import { remoteChannels } from './remote.ts';
@@ -36,6 +37,7 @@ export const requestChannels = {
   ...modelsChannels,
   ...registryChannels,
   ...officeChannels,
+  ...outboxChannels,
   ...profileChannels,
   ...projectFileChannels,
   ...remoteChannels,

@@ -52,7 +52,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
   const { app, dialogs, requests, system } = platform;
   const { send, openExternalUrl, connectionSaved, captureDeletionContext, mainWindow } = subsystems;
   const { dashboards, renewal, rootExit, managedModels, updater, remote, mcp, media } = subsystems;
-  const { installation, backupHandlers, chatRuns, chatWork, voice, messaging, boxes } = subsystems;
+  const { installation, backupHandlers, chatRuns, chatWork, voice, messaging, outbox, boxes } = subsystems;
   const { getMainWindow } = mainWindow;
 
   function profileSwitched(): void {
@@ -103,6 +103,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
     { everywhere: fallbacks.handlers },
     { everywhere: chatWork.handlers },
     chatRuns.handlers,
+    { everywhere: outbox.handlers },
     { everywhere: localeHandlers },
     { everywhere: attachmentHandlers },
     { everywhere: media.handlers },

@@ -7,7 +7,8 @@ import type { Subsystems } from './subsystems.ts';
 
 /** What a quit does, in its order. An update replaces the program, so it comes last. */
 export function quitSteps(platform: Platform, subsystems: Subsystems): CleanupStep[] {
-  const { chatRuns, dashboards, installation, boxes, media, messaging, remote, renewal, updater, voice } = subsystems;
+  const { chatRuns, dashboards, installation, boxes, media, messaging, outbox, remote, renewal, updater, voice } =
+    subsystems;
 
   /** Their end began some steps earlier; only here is it waited for. */
   async function dashboardsEnded(): Promise<void> {
@@ -20,6 +21,7 @@ export function quitSteps(platform: Platform, subsystems: Subsystems): CleanupSt
   }
 
   return [
+    { name: 'outbox', run: outbox.close },
     { name: 'speech-preparation', run: cancelLocalSpeechPreparation, awaited: true },
     { name: 'gpt-live', run: voice.finishLiveCallsOnQuit },
     { name: 'intranet-report', run: boxes.finish, awaited: true },

@@ -15,6 +15,7 @@ import { createMcp } from '../mcp/index.ts';
 import { createMedia } from '../media/index.ts';
 import { createMessaging } from '../messaging/index.ts';
 import { followProxy } from '../network/index.ts';
+import { createOutbox } from '../outbox/index.ts';
 import { createRemoteEngines } from '../remote/index.ts';
 import { createRootExit } from '../root-switch/index.ts';
 import { captureRootLease, getArtifactCapabilities, rootTag } from '../roots/index.ts';
@@ -97,6 +98,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     send,
     captureLease,
   });
+  const outbox = createOutbox();
   const boxes: Boxes = createBoxes({
     dashboards,
     rootUnavailable,
@@ -165,6 +167,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     chatWork,
     voice,
     messaging,
+    outbox,
     boxes,
   };
 }

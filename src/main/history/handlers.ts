@@ -26,10 +26,11 @@ import {
   persistSessionBackgroundTaskOwnership,
   persistSessionContinuation,
   persistSessionLocalError,
+  withdrawSessionLocalErrors,
 } from './overlays/index.ts';
 import { createCachedSessions, createSessionSearch, listSessions } from './sessions/index.ts';
 import { hasStore, type Store } from './store.ts';
-import { UNWATCHED_PATIENCE_MS, whenStoreIsFree } from './when-free.ts';
+import { keepInStore, UNWATCHED_PATIENCE_MS, whenStoreIsFree } from './when-free.ts';
 
 interface HistoryDeps {
   getAppLocale(): string;
@@ -93,6 +94,8 @@ export function createHistoryHandlers(deps: HistoryDeps): Served<typeof historyC
         keep(named(profile), (db) => persistSessionContinuation(db, id, items)),
       'record-session-local-error': (id, record, profile) =>
         keep(named(profile), (db) => persistSessionLocalError(db, id, record)),
+      'withdraw-session-local-errors': (id, prompts, since, profile) =>
+        keepInStore(named(profile), (db) => withdrawSessionLocalErrors(db, id, prompts, since)),
       'record-session-background-exchange': (id, exchange, profile) =>
         persistSessionBackgroundExchange(id, exchange, named(profile)),
       'record-session-background-task': (id, taskId, question, profile) =>

@@ -18,6 +18,8 @@ export interface ChatTurn {
   sentAt?: number;
   /** The engine took an image that was sent into a running turn. */
   onImageInterjectionAccepted?: () => void;
+  /** The engine has the prompt for good: whatever ends now, it is in the conversation. */
+  onTaken?: () => void;
   onVoiceReceipt?: (receipt: VoiceReceipt) => void;
   /** Binds a turn that a voice call submitted to its engine turn. */
   onVoiceExecution?: (correct: Corrector) => void;

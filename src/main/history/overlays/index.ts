@@ -1,6 +1,6 @@
 export { persistSessionContinuation } from './continuation.ts';
 export { deleteProfileSessionBackgroundExchanges, persistSessionBackgroundExchange } from './exchanges.ts';
-export { persistSessionLocalError } from './local-errors.ts';
+export { persistSessionLocalError, withdrawSessionLocalErrors } from './local-errors.ts';
 export type { SessionOverlays } from './session-overlays.ts';
 export { deleteSessionOverlays, loadSessionOverlays, mergeSessionOverlays } from './session-overlays.ts';
 export { loadAnsweredBackgroundTaskIds, loadProfileSessionBackgroundTaskIds } from './task-ids.ts';

@@ -39,6 +39,18 @@ export function persistSessionLocalError(
   });
 }
 
+/** Forgets what was recorded of these prompts since then, in Unix seconds. */
+export function withdrawSessionLocalErrors(
+  db: Store,
+  sessionId: string,
+  prompts: readonly string[],
+  since: number,
+): void {
+  if (!hasTable(db, ERROR_TABLE)) return;
+  db.prepare(`DELETE FROM ${ERROR_TABLE} WHERE session_id = ? AND created_at >= ?
+    AND user_content IN (SELECT value FROM json_each(?))`).run(sessionId, since, JSON.stringify(prompts));
+}
+
 export function loadSessionLocalErrors(db: Store, sessionId: string): SessionLocalError[] {
   if (!hasTable(db, ERROR_TABLE)) return [];
   return db

@@ -4,4 +4,4 @@ export {
   type DraftTarget,
   sameAttachments,
 } from './ownership.ts';
-export { type ConnectionScope, type DraftBinding, DraftRuntime, hasContent } from './runtime.ts';
+export { type ConnectionScope, type DraftBinding, DraftRuntime, hasContent, onEmptied } from './runtime.ts';

@@ -125,3 +125,13 @@ export class DraftRuntime {
 export function hasContent(draft: DraftSnapshot | undefined): boolean {
   return draft !== undefined && (draft.text !== '' || draft.attachments.length > 0);
 }
+
+/** Tells each time that the draft has lost all it held, until the returned function is called. */
+export function onEmptied({ read, subscribe }: DraftBinding, tell: () => void): () => void {
+  let held = hasContent(read());
+  return subscribe(() => {
+    const draft = read();
+    if (held && draft && !hasContent(draft)) tell();
+    held = hasContent(draft);
+  });
+}

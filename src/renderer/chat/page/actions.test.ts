@@ -57,6 +57,7 @@ function openPage(more: Partial<ChatActionDeps> = {}) {
     connected: async () => {},
     modelSettled: () => true,
     canStartModelRequest: () => true,
+    carry: () => {},
     enqueueMessage,
     ...more,
   });

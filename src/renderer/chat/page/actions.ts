@@ -48,6 +48,8 @@ export interface ChatActionDeps {
   canStartModelRequest(): boolean;
   /** Keeps a message for after the running turn. */
   enqueueMessage(text: string, attachments: readonly ChatAttachment[]): void;
+  /** The turn that carries a request. */
+  carry(requestId: string, turn: ChatTurn): void;
 }
 
 interface Outcome {
@@ -177,6 +179,7 @@ export function createChatActions(deps: ChatActionDeps) {
       ...userRow(given, typed ?? text, attachments),
       ...(typed !== undefined && { prompt: text }),
     });
+    if (options.requestId !== undefined) deps.carry(options.requestId, turn);
     return carryOut(turn, text, attachments, options);
   }
 

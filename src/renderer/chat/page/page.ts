@@ -4,6 +4,7 @@ import { all, onWindowEvent } from '../../window-events.ts';
 import { type CommandHost, createCatalogSource, createCommands } from '../commands/index.ts';
 import type { ComposerHandle } from '../composer/index.ts';
 import { assertModelHealthAvailable } from '../failures/index.ts';
+import type { Outbox } from '../outbox/index.ts';
 import { createRequestQueue, createSubmissions, interruptWithImage } from '../requests/index.ts';
 import { createSwitchBarrier } from '../route/index.ts';
 import type { ActiveTurnRef, ChatAttachment, ChatMessage } from '../rows/index.ts';
@@ -18,6 +19,8 @@ import { isInTurn, type Work, workOf } from './work.ts';
 /** What changes around a page while its work goes on. */
 interface Surroundings {
   transport: DashboardChatTransport;
+  /** The engine ends with Quorvel, and its answers with it. */
+  engineIsOurs: boolean;
   /** The connection's settings have been read, so that messages know their way. */
   connected: boolean;
   /** The model is in outage. */
@@ -33,6 +36,7 @@ interface Surroundings {
 
 interface PageInit {
   runId: string;
+  outbox: Outbox;
   activity: ChatRunActivity;
   initialMessages?: readonly ChatMessage[];
   initialSessionId: string | null;
@@ -41,7 +45,7 @@ interface PageInit {
 /** One chat tab at work: its rows, its queue, and what the user can do. Lives as long as its page. */
 export type ChatPage = ReturnType<typeof createPage>;
 
-export function createPage({ runId, activity, initialMessages, initialSessionId }: PageInit) {
+export function createPage({ runId, outbox, activity, initialMessages, initialSessionId }: PageInit) {
   const transcript = createTranscript(initialMessages);
   const store = createPageStore(initialSessionId);
   const activeTurn: ActiveTurnRef = { current: null };
@@ -96,6 +100,7 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
     modelSettled: modelBarrier.passed,
     canStartModelRequest: () => !around?.outage,
     enqueueMessage: (text, attachments) => void queue.enqueue(queue.make(text, attachments)),
+    carry: outbox.carry,
   });
 
   const catalog = createCatalogSource(activity, transport);
@@ -115,11 +120,12 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
 
   const queue = createRequestQueue({
     activity,
+    outbox,
     conditions() {
       const occupied = isInTurn(work()) || transport().view().queueParked || around?.backendUpdating === true;
       return { outage: around?.outage === true, occupied };
     },
-    send: ({ kind, text, attachments, directModelPrompt, typed, voiceTurn: turn }) =>
+    send: ({ requestId, kind, text, attachments, directModelPrompt, typed, voiceTurn: turn }) =>
       kind === 'background'
         ? commands.askAside(text)
         : actions.handleSend(text, attachments, {
@@ -128,6 +134,7 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
             directModelPrompt,
             typed,
             turn,
+            requestId,
           }),
     tell,
   });
@@ -149,6 +156,7 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
     },
     send: actions.handleSend,
     redirect: actions.handleRedirect,
+    joined: ({ requestId }) => outbox.join(requestId, now().engineIsOurs ? turnUnderWay() : null),
     answer: answers.answerByTyping,
     decide: actions.decide,
     ...commands,
@@ -161,11 +169,13 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
   });
 
   function handleSubmitOrQueue(text: string, attachments?: readonly ChatAttachment[]): Promise<void> {
+    outbox.releaseSeen();
     return submissions.handleSubmitOrQueue(text, attachments).finally(reservation.forget);
   }
 
   return {
     initialSessionId,
+    outbox,
     transcript,
     store,
     activeTurn,
@@ -192,12 +202,16 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
     answerQuestion: answers.answerOnCard,
 
     handleQuickAsk(text: string, attachments: readonly ChatAttachment[]): Promise<void> {
+      outbox.releaseSeen();
       follow.latest();
       return submissions.handleQuickAsk(text, attachments);
     },
 
-    interruptWithImage: (text: string, attachments: readonly ChatAttachment[]): Promise<boolean> =>
-      interruptWithImage(
+    async interruptWithImage(text: string, attachments: readonly ChatAttachment[]): Promise<boolean> {
+      outbox.releaseSeen();
+      const { requestId } = queue.make(text);
+      outbox.keep(requestId, { text, attachments });
+      const taken = await interruptWithImage(
         {
           lease() {
             const stand = () => JSON.stringify([queue.generation(), now().route]);
@@ -213,13 +227,22 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
           abort: actions.handleAbort,
           send(prompt, files, turn, typed) {
             follow.latest();
-            return actions.handleSend(prompt, files, { skipLoadingCheck: true, directModelPrompt: true, turn, typed });
+            return actions.handleSend(prompt, files, {
+              skipLoadingCheck: true,
+              directModelPrompt: true,
+              turn,
+              typed,
+              requestId,
+            });
           },
           tell,
         },
         text,
         attachments,
-      ),
+      );
+      outbox.sent(requestId);
+      return taken;
+    },
 
     /** The engine is started for its commands only in a chat that is new or in use, not in one that is just read. */
     requestCommandCatalog: () => void catalog.load(initialSessionId === null || activity.claimed),
@@ -229,6 +252,7 @@ export function createPage({ runId, activity, initialMessages, initialSessionId 
       if (store.get().loading) actions.handleAbort();
       queue.disown();
       queue.empty();
+      outbox.releaseAll();
       actions.changeIdentity();
       transport().reset();
       transcript.update(() => []);

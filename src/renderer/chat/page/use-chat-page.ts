@@ -3,7 +3,7 @@ import type { LocalBackendFailure } from '../../../shared/engine/local-failure.t
 import { t, useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
 import { toast } from '../../ui/index.ts';
-import { type DraftBinding, hasContent } from '../drafts/index.ts';
+import { type DraftBinding, hasContent, onEmptied } from '../drafts/index.ts';
 import { isFolderGone, useContextFolder } from '../folder/index.ts';
 import {
   type ChatReadinessResult,
@@ -44,7 +44,7 @@ export interface ChatPageProps {
 export function useChatPage(props: ChatPageProps) {
   const { tabs, runId, profile, activity, draftBinding, backgroundClosed, backendUpdateRunning } = props;
   const { t } = useI18n();
-  const [page] = useState(() => createPage(props));
+  const [page] = useState(() => createPage({ ...props, outbox: tabs.outboxOf(runId) }));
   const { store, queue, transcript } = page;
   const state = useStore(store);
   const waiting = useSyncExternalStore(queue.subscribe, queue.view);
@@ -133,6 +133,7 @@ export function useChatPage(props: ChatPageProps) {
   useLayoutEffect(() =>
     page.update({
       transport,
+      engineIsOurs: connection.mode === 'local',
       connected: connection.loaded,
       outage,
       backendUpdating: backendUpdateRunning,
@@ -170,9 +171,13 @@ export function useChatPage(props: ChatPageProps) {
 
   const wasLoading = useRef(false);
   useEffect(() => {
-    if (wasLoading.current && !state.loading) playFinishChime();
+    if (wasLoading.current && !state.loading) {
+      playFinishChime();
+      page.outbox.releaseEnded();
+    }
     wasLoading.current = state.loading;
-  }, [state.loading]);
+  }, [page, state.loading]);
+  useEffect(() => onEmptied(draftBinding, page.outbox.releaseSeen), [page, draftBinding]);
 
   return {
     page,

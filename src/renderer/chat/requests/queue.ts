@@ -6,9 +6,10 @@ import {
   type ModelOutageNotSubmitted,
   QueuedSessionResumeNotSubmittedError,
 } from '../failures/index.ts';
+import type { Outbox } from '../outbox/index.ts';
 import type { ChatAttachment } from '../rows/index.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
-import { makeOwnedRequest, type OwnedRequest } from './request.ts';
+import { makeOwnedRequest, type OwnedRequest, sendingOf } from './request.ts';
 
 type PauseReason = 'model-outage' | 'session-resume';
 
@@ -25,6 +26,7 @@ interface QueueConditions {
 
 interface QueueDeps {
   activity: ChatRunActivity;
+  outbox: Pick<Outbox, 'keep' | 'release' | 'sent'>;
   conditions(): QueueConditions;
   /** Sends a waiting message that has come to its turn. */
   send(request: OwnedRequest): ReturnType<Send>;
@@ -51,7 +53,7 @@ export interface QueueView {
  */
 export type RequestQueue = ReturnType<typeof createRequestQueue>;
 
-export function createRequestQueue({ activity, conditions, send, tell }: QueueDeps) {
+export function createRequestQueue({ activity, outbox, conditions, send, tell }: QueueDeps) {
   let entries: readonly OwnedRequest[] = [];
   let offered: readonly OwnedRequest[] = [];
   let pause: PauseReason | undefined;
@@ -62,9 +64,22 @@ export function createRequestQueue({ activity, conditions, send, tell }: QueueDe
   let timer: ReturnType<typeof setTimeout> | undefined;
   const view = createStore<QueueView>({ entries, offered, stuck: false, dispatching, owned });
 
-  const publish = () => view.set({ entries, offered, pause, stuck: isStuck(), dispatching, owned });
+  const publish = () =>
+    view.set({
+      entries,
+      offered: offered.filter((request) => !isQueued(request)),
+      pause,
+      stuck: isStuck(),
+      dispatching,
+      owned,
+    });
   const isStuck = () => pause !== undefined || entries[0]?.held === true;
   const isQueued = ({ requestId }: OwnedRequest) => entries.some((entry) => entry.requestId === requestId);
+
+  /** From now on it isn't lost, whatever ends. A voice call keeps its own words. */
+  function keep(request: OwnedRequest): void {
+    if (!request.voiceTurn) outbox.keep(request.requestId, sendingOf(request));
+  }
 
   /** Sends a request under the run's claim. Nothing is sent once the tab is closing. */
   async function runOwnedRequest(request: OwnedRequest, sending: Send): Promise<void> {
@@ -73,6 +88,7 @@ export function createRequestQueue({ activity, conditions, send, tell }: QueueDe
       return;
     }
     const begun = generation;
+    keep(request);
     activity.dispatching += 1;
     owned += 1;
     publish();
@@ -89,6 +105,8 @@ export function createRequestQueue({ activity, conditions, send, tell }: QueueDe
       }
     } finally {
       if (begun === generation && !isQueued(request)) request.voiceTurn?.onVoiceReceipt?.('unconfirmed');
+      if (isQueued(request)) keep(request);
+      else outbox.sent(request.requestId);
       activity.dispatching -= 1;
       owned -= 1;
       publish();
@@ -140,7 +158,10 @@ export function createRequestQueue({ activity, conditions, send, tell }: QueueDe
       await runOwnedRequest(head, () => send(head));
     } catch (error) {
       console.warn('[chat] a waiting message could not be sent', error);
-      if (begun === generation && !isQueued(head)) entries = [{ ...head, held: true }, ...entries];
+      if (begun === generation && !isQueued(head)) {
+        entries = [{ ...head, held: true }, ...entries];
+        keep(head);
+      }
     } finally {
       dispatching = false;
       publish();
@@ -161,13 +182,22 @@ export function createRequestQueue({ activity, conditions, send, tell }: QueueDe
     /** Puts a request at the end. False: the tab is closing, and the request was dropped. */
     enqueue(request: OwnedRequest): boolean {
       if (!activity.claim()) return false;
+      keep(request);
       entries = [...entries, request];
       publish();
       pump();
       return true;
     },
+    /** Keeps what the user wrote while it is found out what it stands for. What that gives is sent under the same id. */
+    async whileKept<T>(request: OwnedRequest, work: () => Promise<T | undefined>): Promise<T | undefined> {
+      keep(request);
+      const result = await work();
+      if (result === undefined) outbox.sent(request.requestId);
+      return result;
+    },
     /** Shows a request as waiting until `offer` has settled its fate. */
     async whileOffered(request: OwnedRequest, offer: Promise<void>): Promise<void> {
+      keep(request);
       offered = [...offered, request];
       publish();
       await offer.finally(() => {
@@ -177,11 +207,14 @@ export function createRequestQueue({ activity, conditions, send, tell }: QueueDe
     },
     /** Keeps a text whose fate is unknown until the user decides. */
     hold(request: OwnedRequest): void {
+      keep(request);
       entries = [...entries, { ...request, held: true }];
       publish();
     },
     handleRemoveQueued(index: number): void {
-      entries[index]?.voiceTurn?.onVoiceReceipt?.('not-submitted');
+      const removed = entries[index];
+      removed?.voiceTurn?.onVoiceReceipt?.('not-submitted');
+      if (removed) outbox.release(removed.requestId);
       entries = entries.toSpliced(index, 1);
       if (entries.length === 0 && pause === 'session-resume') pause = undefined;
       publish();
@@ -197,7 +230,10 @@ export function createRequestQueue({ activity, conditions, send, tell }: QueueDe
     },
     /** Drops what waits; voice calls hear that their tasks were not sent. */
     empty(): void {
-      for (const { voiceTurn } of entries) voiceTurn?.onVoiceReceipt?.('not-submitted');
+      for (const { requestId, voiceTurn } of entries) {
+        voiceTurn?.onVoiceReceipt?.('not-submitted');
+        outbox.release(requestId);
+      }
       entries = [];
       if (pause === 'session-resume') pause = undefined;
       publish();

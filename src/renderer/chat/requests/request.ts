@@ -1,4 +1,5 @@
 import { getLocale, t } from '../../i18n/index.ts';
+import type { Sending } from '../outbox/index.ts';
 import { type ChatAttachment, type ChatTurn, createTurn } from '../rows/index.ts';
 
 /** A prompt on its way out of a chat page, or waiting for its turn. */
@@ -32,6 +33,12 @@ export function makeOwnedRequest(
   attachments: readonly ChatAttachment[] = [],
 ): OwnedRequest {
   return { text, attachments, requestId: createTurn('request').turnId, order };
+}
+
+/** What the user gets back if the engine never has it, and by which prompt the engine's store knows it. */
+export function sendingOf({ text, typed, kind, attachments }: OwnedRequest): Sending {
+  const written = kind === 'background' ? `/btw ${text}` : (typed?.replace(/^💭 /, '/btw ') ?? text);
+  return { text: written, attachments, ...(written !== text && { prompt: text }) };
 }
 
 export function queuedText({ displayText, typed, voiceTurn, text }: OwnedRequest): string {

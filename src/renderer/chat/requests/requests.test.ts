@@ -1,14 +1,16 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { stubApi } from '../../api.fixture.ts';
 import {
   ContinuousChatBusyError,
   MODEL_OUTAGE_NOT_SUBMITTED,
   QueuedSessionResumeNotSubmittedError,
 } from '../failures/index.ts';
-import { createTurn } from '../rows/index.ts';
+import { createOutbox } from '../outbox/index.ts';
+import { type ChatTurn, createTurn } from '../rows/index.ts';
 import { ChatRunActivity } from '../runs/index.ts';
 import type { RedirectOutcome } from '../transport/index.ts';
 import { createRequestQueue } from './queue.ts';
-import { createSubmissions } from './submissions.ts';
+import { createSubmissions, type SendOptions } from './submissions.ts';
 
 /** A page whose engine takes one message at a time; `sent` is what reached it. */
 function createPage() {
@@ -21,12 +23,27 @@ function createPage() {
     redirect: 'unsupported' as RedirectOutcome,
     /** The next attempts fail with these, in order. */
     refuse: (...errors: unknown[]) => refusals.push(...errors),
+    begin: () => turn?.onTaken?.(),
     finishTurn() {
       page.loading = false;
+      if (turn) turn.status = 'completed';
+      outbox.releaseEnded();
       queue.pump();
     },
   };
-  async function send(text: string) {
+  /** What another start would find. */
+  const disk = new Map<string, string>();
+  stubApi({
+    keepMessage: ({ id, text }: { id: string; text: string }) => void disk.set(id, text),
+    releaseMessages(ids: string[]) {
+      for (const id of ids) disk.delete(id);
+    },
+  });
+  const outbox = createOutbox('run', () => ({ profile: 'default', sessionId: null }));
+  let turn: ChatTurn | null = null;
+  async function send(text: string, _files?: unknown, { requestId = '' }: SendOptions = {}) {
+    turn = createTurn('user');
+    outbox.carry(requestId, turn);
     const refusal = refusals.shift();
     if (refusal === MODEL_OUTAGE_NOT_SUBMITTED) return MODEL_OUTAGE_NOT_SUBMITTED;
     if (refusal) throw refusal;
@@ -37,8 +54,9 @@ function createPage() {
   const tell = (text: string) => void told.push(text);
   const queue = createRequestQueue({
     activity,
+    outbox,
     conditions: () => ({ outage: page.outage, occupied: page.loading || page.paused || page.asked }),
-    send: ({ text }) => send(text),
+    send: ({ text, requestId }) => send(text, [], { requestId }),
     tell,
   });
   const { handleSubmitOrQueue: submit, submitVoice } = createSubmissions({
@@ -51,11 +69,13 @@ function createPage() {
     askAside: async (question) => void sent.push(`aside ${question}`),
     send,
     redirect: async () => engine.redirect,
+    joined: ({ requestId }) => outbox.join(requestId, turn),
     onSubmit: () => {},
     tell,
   });
   const waiting = () => queue.view().entries.map((entry) => entry.text);
-  return { page, sent, told, activity, engine, queue, submit, submitVoice, waiting };
+  const onDisk = () => [...disk.values()];
+  return { page, sent, told, activity, engine, queue, submit, submitVoice, waiting, outbox, onDisk };
 }
 
 beforeEach(() => void vi.useFakeTimers());
@@ -275,4 +295,51 @@ test('in the middle of a turn a side question goes at once; with files it waits,
     ['one', 'aside why'],
     ['/btw what', 'its prompt', '/etc/hosts is wrong'],
   ]);
+});
+
+describe('a message is kept', () => {
+  test('until the engine has begun it, and those behind it until their turn', async () => {
+    const { submit, engine, onDisk, queue } = createPage();
+    await submit('one');
+    await submit('two');
+    await submit('three');
+    expect(onDisk()).toEqual(['one', 'two', 'three']);
+    engine.begin();
+    expect(onDisk()).toEqual(['two', 'three']);
+    queue.handleRemoveQueued(1);
+    engine.finishTurn();
+    await settle();
+    expect(onDisk()).toEqual(['two']);
+    engine.begin();
+    expect(onDisk()).toEqual([]);
+  });
+
+  test('through a refusal, an outage and a failure, until the user goes on', async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const { submit, engine, onDisk, queue, outbox } = createPage();
+    engine.refuse(new ContinuousChatBusyError(), MODEL_OUTAGE_NOT_SUBMITTED, new Error('broken'));
+    await submit('hello');
+    outbox.releaseSeen();
+    await settle(750);
+    outbox.releaseSeen();
+    queue.resumeBlockedQueue();
+    await settle();
+    outbox.releaseSeen();
+    expect([queue.view().stuck, onDisk()]).toEqual([true, ['hello']]);
+    queue.resumeBlockedQueue();
+    await settle();
+    engine.begin();
+    expect(onDisk()).toEqual([]);
+  });
+
+  test('as it was typed, while a command or the running turn takes it', async () => {
+    const { submit, engine, onDisk } = createPage();
+    await submit('one');
+    engine.begin();
+    await submit('/skill with words');
+    engine.redirect = 'redirected';
+    expect(onDisk()).toEqual(['/skill with words']);
+    await submit('/btw why');
+    expect(onDisk()).toEqual(['/skill with words']);
+  });
 });

@@ -18,6 +18,8 @@ export interface SendOptions {
   typed?: string;
   /** The turn to send it as. */
   turn?: ChatTurn;
+  /** Of the request that it is sent for. */
+  requestId?: string;
 }
 
 interface SubmissionDeps {
@@ -44,6 +46,8 @@ interface SubmissionDeps {
     options?: SendOptions,
   ): Promise<ModelOutageNotSubmitted | undefined>;
   redirect(text: string): Promise<RedirectOutcome>;
+  /** The running turn has taken the request's text. */
+  joined(request: OwnedRequest): void;
   /** False: the agent no longer waits for an answer. */
   answer(text: string, attachments: readonly ChatAttachment[]): Promise<boolean>;
   decide(decision: 'approve' | 'deny'): Promise<void>;
@@ -62,7 +66,9 @@ export function createSubmissions(deps: SubmissionDeps) {
 
   const isWaiting = () => queue.view().entries.length > 0 && !queue.view().stuck;
   const sendOwned = (request: OwnedRequest, options?: SendOptions) =>
-    queue.runOwnedRequest(request, () => send(request.text, request.attachments, options));
+    queue.runOwnedRequest(request, () =>
+      send(request.text, request.attachments, { ...options, requestId: request.requestId }),
+    );
 
   async function handleSubmitOrQueue(text: string, attachments: readonly ChatAttachment[] = []): Promise<void> {
     const { outage, paused, parked, asked } = page();
@@ -83,40 +89,44 @@ export function createSubmissions(deps: SubmissionDeps) {
   }
 
   async function runCommand(command: ParsedCommand, attachments: readonly ChatAttachment[]): Promise<void> {
-    const prompt = await deps.runCommand(command, attachments);
-    if (prompt !== undefined) await sendPrepared(prompt, attachments, command.rawInput);
+    const request = queue.make(command.rawInput, attachments);
+    const prompt = await queue.whileKept(request, () => deps.runCommand(command, attachments));
+    if (prompt !== undefined) await sendPrepared({ ...request, text: prompt, typed: command.rawInput });
   }
 
   /** A side question. With files, or on the legacy road, it needs a turn of its own. */
   async function handleQuickAsk(question: string, attachments: readonly ChatAttachment[] = []): Promise<void> {
     const typed = `💭 ${question}`;
-    if (attachments.length > 0 || !page().takesAsides) return sendPrepared(`/btw ${question}`, attachments, typed);
+    if (attachments.length > 0 || !page().takesAsides)
+      return sendPrepared({ ...queue.make(`/btw ${question}`, attachments), typed });
     return queue.runOwnedRequest({ ...queue.make(question), kind: 'background', typed }, () => deps.askAside(question));
   }
 
   /** A prompt that was made of what the user wrote never steers: it is sent now, or when its turn has come. */
-  async function sendPrepared(prompt: string, attachments: readonly ChatAttachment[], typed: string): Promise<void> {
-    const prepared = { directModelPrompt: true, typed };
-    const request = { ...queue.make(prompt, attachments), ...prepared };
+  async function sendPrepared(prepared: OwnedRequest & { typed: string }): Promise<void> {
+    const request = { ...prepared, directModelPrompt: true };
     if (page().inTurn || isWaiting() || queue.view().dispatching) queue.enqueue(request);
-    else await sendOwned(request, prepared);
+    else await sendOwned(request, { directModelPrompt: true, typed: request.typed });
   }
 
   function steerInOrder(text: string): Promise<void> {
-    steering = steering.then(() => steerOrQueue(text));
-    return queue.whileOffered(queue.make(text), steering);
+    const request = queue.make(text);
+    steering = steering.then(() => steerOrQueue(request));
+    return queue.whileOffered(request, steering);
   }
 
   /** Offers a text to the running turn; what the turn doesn't take is sent after it. */
-  async function steerOrQueue(text: string): Promise<void> {
+  async function steerOrQueue(request: OwnedRequest): Promise<void> {
+    const { text } = request;
     if (!activity.claim()) return;
     const since = queue.generation();
     const outcome = isWaiting() ? 'unsupported' : await redirect(text);
     if (since !== queue.generation() || activity.closing) return;
     const next = planAfterRedirect(outcome);
-    if (next === 'queue') queue.enqueue(queue.make(text));
+    if (next === 'done') deps.joined(request);
+    if (next === 'queue') queue.enqueue(request);
     if (next !== 'hold') return;
-    queue.hold({ ...queue.make(text), displayText: text + t('errors.receiptUnknownMark') });
+    queue.hold({ ...request, displayText: text + t('errors.receiptUnknownMark') });
     tell(t('errors.receiptUnknown'));
   }
 

@@ -56,7 +56,10 @@ export function createLeaving(
     const goesOn = decideClose(run).stop;
     run.activity.backgroundClosed = goesOn;
     run.activity.closing = !goesOn;
-    if (goesOn) state.drafts.closeRun(run.runId);
+    if (goesOn) {
+      state.drafts.closeRun(run.runId);
+      state.outboxOf(run.runId).releaseSeen();
+    }
     return goesOn ? [{ ...run, draftOccupied: false }] : [];
   }
 

@@ -35,6 +35,7 @@ export function createReports(
     if (sessionId && (sessionId !== run.sessionId || isOwn)) state.draftOf(run).bindSession(sessionId);
     if (sessionId === run.sessionId) return;
     state.patch(runId, { sessionId, sessionOwnerEpoch: sessionId ? epoch : undefined });
+    state.outboxOf(runId).moved();
   }
 
   /** With a source, the title is made of the first message; without one, the agent chose it. */

@@ -1,5 +1,6 @@
 import { createStore } from '../../store.ts';
 import { type DraftBinding, DraftRuntime, hasContent } from '../drafts/index.ts';
+import { createOutbox, type Outbox } from '../outbox/index.ts';
 import {
   type ChatRun,
   mintRun,
@@ -49,6 +50,7 @@ export function createTabsState(profile: string) {
   const stops = new Map<string, { readWork(): TabCloseWork; captureStop?(): StopWork | undefined }>();
   const inputFocus = createInputFocus(first.runId);
   const scrollPositions = new Map<string, ChatScrollPosition>();
+  const outboxes = new Map<string, Outbox>();
   const drafts = new DraftRuntime((runId, draftOccupied) => patch(runId, { draftOccupied }));
 
   function change(changes: Partial<TabsView>): void {
@@ -60,8 +62,11 @@ export function createTabsState(profile: string) {
       next.mounted = mountedChatRuns(runs, activeRunId, recentRunIds, new Set(before.mounted.map((run) => run.runId)));
     }
     store.set(next);
-    for (const { runId } of before.runs) {
+    for (const { runId, activity } of before.runs) {
       if (find(runId)) continue;
+      // What a tab sent that was closed to finish by itself is still to be carried out.
+      if (!activity.backgroundClosed) outboxes.get(runId)?.releaseAll();
+      outboxes.delete(runId);
       drafts.closeRun(runId);
       scrollPositions.delete(runId);
     }
@@ -75,6 +80,17 @@ export function createTabsState(profile: string) {
 
   const find = (runId: string) => store.get().runs.find((run) => run.runId === runId);
   const draftOf = (run: ChatRun): DraftBinding => drafts.bindRun(run.runId, run.profile);
+
+  /** What the tab has sent. It outlives the tab's page, as the draft does. */
+  function outboxOf(runId: string): Outbox {
+    const place = () => {
+      const { profile = 'default', sessionId = null } = find(runId) ?? {};
+      return { profile, sessionId };
+    };
+    const outbox = outboxes.get(runId) ?? createOutbox(runId, place);
+    outboxes.set(runId, outbox);
+    return outbox;
+  }
 
   /** The run with `draftOccupied` as the draft stands now: decisions on blank tabs and closing need it fresh. */
   function withDraftOccupancy(run: ChatRun): ChatRun {
@@ -93,6 +109,7 @@ export function createTabsState(profile: string) {
     patch,
     find,
     draftOf,
+    outboxOf,
     withDraftOccupancy,
     isMounted: (runId: string) => store.get().mounted.some((run) => run.runId === runId),
   };

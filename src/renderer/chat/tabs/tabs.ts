@@ -1,6 +1,7 @@
 import type { ConnectionScope } from '../drafts/index.ts';
 import type { ChatRun } from '../runs/index.ts';
 import { createClosing } from './closing.ts';
+import { createGivingBack } from './giving-back.ts';
 import { createLeaving } from './leaving.ts';
 import { createReports } from './reports.ts';
 import { createSelection } from './selection.ts';
@@ -14,7 +15,7 @@ export function createChatTabs(deps: ChatTabsDeps) {
   const state = createTabsState('default');
   const selection = createSelection(state, deps);
   const leaving = createLeaving(state, deps, selection);
-  const { view, subscribe, drafts, draftOf, scrollPositions } = state;
+  const { view, subscribe, drafts, draftOf, outboxOf, scrollPositions } = state;
   return {
     view,
     subscribe,
@@ -28,11 +29,13 @@ export function createChatTabs(deps: ChatTabsDeps) {
       },
     },
     draftOf,
+    outboxOf,
     scrollPositions,
     ...selection,
     ...createReports(state, deps, selection.handleActivateRun),
     ...leaving,
     ...createClosing(state, deps, leaving),
+    ...createGivingBack(state, deps, selection),
     /** The pages of these runs stand and have taken their first rows. */
     dropSeeds(mounted: readonly ChatRun[]): void {
       for (const { runId, seed } of mounted) {

@@ -161,6 +161,8 @@ export function createTab(options: DashboardTransportOptions): Tab {
       // Whoever ended it otherwise has said so already.
       if (left?.status === 'running' && left !== next.executing?.turn) left.status = 'completed';
       turns = next;
+      // Of a turn whose connection was lost only the store can say so.
+      if (next.executing?.started && !next.executing.torn) next.executing.turn.onTaken?.();
       show();
     },
     setAsking(next) {

@@ -173,7 +173,7 @@ export function createWorkspace() {
     else tabs.drafts.changeConnection(scopeOf(config));
     known = config;
     renewConnection(config);
-    if (isOtherEngine) void adoptProfilesOf(view().identity);
+    if (isOtherEngine) void adoptProfilesOf(view().identity).then(tabs.giveBackUnsent);
     if (view().page === 'tools') goTo('tools');
   }
 
@@ -205,8 +205,8 @@ export function createWorkspace() {
       onWindowEvent('auth:changed', renew),
       onWindowEvent('backup-imported', ({ detail }) => void tabs.handleHistoryReplaced(detail)),
     );
-    void readConnection();
-    void adoptEngineProfile();
+    // The tabs must stand where their messages belong.
+    void Promise.all([readConnection(), adoptEngineProfile()]).then(tabs.giveBackUnsent);
     return off;
   }
 

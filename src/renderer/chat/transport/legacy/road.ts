@@ -166,18 +166,24 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
         (eventRunId: string, value: T) => {
           if (eventRunId === runId && view.get().turn) take(value);
         };
+      /** Of an answer, which shows that the engine has stored the question. */
+      const answering = <T>(take: (value: T) => void) =>
+        own((value: T) => {
+          view.get().turn?.onTaken?.();
+          take(value);
+        });
       return all(
-        api.onChatChunk(own((text) => stream('message.delta', { text }))),
-        api.onChatReasoningChunk(own((text) => stream('reasoning.delta', { text }))),
+        api.onChatChunk(answering((text) => stream('message.delta', { text }))),
+        api.onChatReasoningChunk(answering((text) => stream('reasoning.delta', { text }))),
         api.onChatSessionStarted(own(deps.setSessionId)),
         api.onChatToolProgress(own(deps.setToolProgress)),
-        api.onChatToolEvent(own(takeTool)),
+        api.onChatToolEvent(answering(takeTool)),
         api.onChatUsage(own(takeUsage)),
         api.onChatError((eventRunId, _message, detail) => {
           if (eventRunId === runId) orgFailure = detail;
         }),
         api.onClarifyRequest(
-          own(({ requestId, question, choices }) => {
+          answering(({ requestId, question, choices }) => {
             stream('clarify.request', { request_id: requestId, question, choices });
             show({ question: requestId });
           }),

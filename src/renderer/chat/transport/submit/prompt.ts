@@ -135,6 +135,8 @@ function takeReceipt(way: Way, { turn, sessionId, events }: Unreceipted, receipt
   if (!way.isCurrent() || sessionId !== tab.session.id) return;
   if (receipt) {
     const queued = receipt.status === 'queued';
+    // An engine elsewhere carries out what it has taken, whatever ends here.
+    if (tab.options.connectionMode !== 'local') turn.onTaken?.();
     if (receipt.status === 'streaming') turn.onImageInterjectionAccepted?.();
     tab.setConversation(used(tab.conversation));
     tab.setTurns(accept(tab.turns, turn, queued));

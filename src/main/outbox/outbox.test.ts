@@ -1,0 +1,98 @@
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { FromPage } from '../../bridge/index.ts';
+import type { Caller } from '../../platform/types.ts';
+import type { KeptMessage, SentMessage } from '../../shared/chat/sent-message.ts';
+import { changeDesktopConfig } from '../engine-files/index.ts';
+import { createOutbox } from './index.ts';
+
+let home: string;
+const folder = () => join(home, 'desktop-outbox');
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'outbox-'));
+  vi.stubEnv('OSTREL_HOME', home);
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true });
+});
+
+const message: SentMessage = { id: 'm1', runId: 'r', profile: 'default', sessionId: null, sentAt: 5, text: 'Hello' };
+const picture = { id: 'i', kind: 'image', name: 'a.png', mime: 'image/png', size: 1, dataUrl: 'data:,' } as const;
+
+/** A page of a Quorvel that has just started, or of the same one. */
+function openPage({ handlers } = createOutbox()) {
+  const page = { gone: false };
+  const from = page as Caller;
+  const fromPage = <Args extends unknown[], Result>(channel: unknown) => channel as FromPage<Args, Result>;
+  return {
+    keep: (sent: Partial<SentMessage> = {}): void =>
+      void fromPage<[SentMessage], void>(handlers['keep-message']).fromPage(from, { ...message, ...sent }),
+    keepFiles: handlers['keep-message-files'] as (id: string, files: (typeof picture)[]) => void,
+    release: handlers['release-messages'] as (ids: string[]) => void,
+    takeOver: () => fromPage<[], KeptMessage[]>(handlers['take-over-messages']).fromPage(from) as KeptMessage[],
+    close() {
+      page.gone = true;
+    },
+  };
+}
+
+test('the next start gets what was sent, with its files, until that is released; nobody else can read it', () => {
+  const page = openPage();
+  page.keep();
+  page.keepFiles('m1', [picture]);
+  page.keep({ sessionId: 's' });
+  page.keep({ id: 'm0', sentAt: 4, text: 'Before' });
+  for (const name of readdirSync(folder())) expect(statSync(join(folder(), name)).mode & 0o777).toBe(0o600);
+
+  const next = openPage();
+  expect(next.takeOver()).toEqual([
+    { ...message, id: 'm0', sentAt: 4, text: 'Before', attachments: [] },
+    { ...message, sessionId: 's', attachments: [picture] },
+  ]);
+  next.release(['m0', 'm1']);
+  next.keepFiles('m1', [picture]); // overtaken by the engine
+  expect(readdirSync(folder())).toEqual([]);
+});
+
+test('a page takes over only from one that is gone', () => {
+  const outbox = createOutbox();
+  const first = openPage(outbox);
+  first.keep();
+  const second = openPage(outbox);
+  expect(second.takeOver()).toEqual([]);
+  first.close();
+  expect(second.takeOver()).toHaveLength(1);
+});
+
+test('a message stays with its engine, and goes with its profile', () => {
+  openPage().keep({ id: 'here' });
+  openPage().keep({ id: 'deleted', profile: 'work' });
+  changeDesktopConfig(() => ({ connectionMode: 'ssh', sshConfig: { host: 'lab', username: 'me' } }));
+  openPage().keep({ id: 'there', profile: 'theirs' });
+  const ids = () =>
+    openPage()
+      .takeOver()
+      .map(({ id }) => id);
+  expect(ids()).toEqual(['there']);
+  changeDesktopConfig(() => ({ connectionMode: 'local' }));
+  expect([ids(), readdirSync(folder()).sort()]).toEqual([['here'], ['here.json', 'there.json']]);
+});
+
+test('while Quorvel quits nothing is released, and what a killed one left half-way is no message', () => {
+  const outbox = createOutbox();
+  openPage(outbox).keep();
+  outbox.close();
+  openPage(outbox).release(['m1']);
+  mkdirSync(folder(), { recursive: true });
+  for (const name of ['m2.json.tmp', 'm3.files', 'm4.json']) writeFileSync(join(folder(), name), '[{"id":');
+  expect(
+    openPage()
+      .takeOver()
+      .map(({ id }) => id),
+  ).toEqual(['m1']);
+  expect(() => openPage().keep({ id: '../m' })).toThrow('message-id-invalid');
+});

@@ -1,0 +1,2 @@
+export { byTab, findLost, type LostMessages } from './lost-messages.ts';
+export { createOutbox, type Outbox, type Sending } from './outbox.ts';

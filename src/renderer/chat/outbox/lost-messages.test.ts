@@ -1,0 +1,115 @@
+import { expect, test, vi } from 'vitest';
+import type { KeptMessage } from '../../../shared/chat/sent-message.ts';
+import type { HistoryItem } from '../../../shared/history/items.ts';
+import { stubApi } from '../../api.fixture.ts';
+import { findLost } from './lost-messages.ts';
+
+const sent = (text: string, sentAt: number, more: Partial<KeptMessage> = {}): KeptMessage => ({
+  id: `${text}@${sentAt}`,
+  runId: 'r',
+  profile: 'default',
+  sessionId: null,
+  sentAt,
+  text,
+  attachments: [],
+  ...more,
+});
+const asked = (content: string, timestamp: number, id = timestamp): HistoryItem => ({
+  kind: 'user',
+  id,
+  content,
+  timestamp,
+});
+
+/** Conversations by their ids, the newest first; `later` says under which id one goes on. */
+function store(conversations: Record<string, HistoryItem[]>, later: Record<string, string> = {}) {
+  stubApi({
+    getSessionMessagesSlice: (id: string) => ({ items: conversations[id] ?? [] }),
+    followSessions: ([id = '']: string[]) =>
+      conversations[id] ? [{ askedId: id, session: { id: later[id] ?? id } }] : [],
+    listSessions: () =>
+      Object.entries(conversations).map(([id, [first]]) => ({
+        id,
+        title: null,
+        startedAt: first && 'timestamp' in first ? first.timestamp : 0,
+      })),
+  });
+}
+
+const goOn = [asked('Go on', 90.5), asked('Go on', 100.5)];
+
+test.each<[string, Record<string, HistoryItem[]>, KeptMessage[], string[], string | undefined]>([
+  [
+    'an earlier one of the same words doesn’t count',
+    { s: goOn.slice(0, 1) },
+    [sent('Go on', 100, { sessionId: 's' })],
+    ['Go on@100'],
+    's',
+  ],
+  [
+    'each question counts for one message',
+    { s: goOn },
+    [sent('Go on', 100, { sessionId: 's' }), sent('Go on', 101, { sessionId: 's' })],
+    ['Go on@101'],
+    's',
+  ],
+  [
+    'files and pictures don’t hide it',
+    { s: [asked('@file:/a.txt\n\nRead\n@image:/b.png', 100.2)] },
+    [sent('Read', 100, { sessionId: 's' })],
+    [],
+    's',
+  ],
+  [
+    'whole seconds are any moment of theirs',
+    { s: [asked('Hi', 100)] },
+    [sent('Hi', 100.9, { sessionId: 's' })],
+    [],
+    's',
+  ],
+  [
+    'a command is known by its prompt',
+    { s: [asked('Long prompt', 101)] },
+    [sent('/skill', 100, { sessionId: 's', prompt: 'Long prompt' })],
+    [],
+    's',
+  ],
+  [
+    'a failure that was noted is no question',
+    { s: [asked('Old', 50), asked('Hi', 100.1, -800_000_000)] },
+    [sent('Hi', 100, { sessionId: 's' })],
+    ['Hi@100'],
+    's',
+  ],
+  [
+    'a conversation that was never stored is a new chat',
+    {},
+    [sent('Hi', 100, { sessionId: 's' })],
+    ['Hi@100'],
+    undefined,
+  ],
+  [
+    'one that was never named is found by its first message',
+    { b: [asked('Other', 99)], a: [asked('First', 100.1)] },
+    [sent('First', 100), sent('Second', 101)],
+    ['Second@101'],
+    'a',
+  ],
+  ['a new chat that never began', { b: [asked('First', 50)] }, [sent('First', 100)], ['First@100'], undefined],
+])('%s', async (_, conversations, messages, lost, conversation) => {
+  store(conversations);
+  const found = await findLost(messages, true);
+  expect([found.messages.map(({ id }) => id), found.conversation?.id]).toEqual([lost, conversation]);
+});
+
+test('a conversation that went on after a compression is searched in both parts', async () => {
+  store({ s: [asked('One', 100.1)], t: [asked('Two', 102.1)] }, { s: 't' });
+  const messages = ['One', 'Two', 'Three'].map((text, n) => sent(text, 100 + 2 * n, { sessionId: 's' }));
+  const found = await findLost(messages, true);
+  expect([found.messages.map(({ text }) => text), found.conversation?.id]).toEqual([['Three'], 't']);
+});
+
+test('a store that can’t be read decides nothing', async () => {
+  stubApi({ followSessions: () => [], getSessionMessagesSlice: vi.fn().mockRejectedValue(new Error('no line')) });
+  await expect(findLost([sent('Hi', 100, { sessionId: 's' })], false)).rejects.toThrow('no line');
+});

@@ -1,0 +1,80 @@
+import { expect, test, vi } from 'vitest';
+import type { KeptMessage } from '../../../shared/chat/sent-message.ts';
+import { stubApi } from '../../api.fixture.ts';
+import { createChatTabs } from './tabs.ts';
+
+const stored = [{ kind: 'user' as const, id: 1, content: 'Earlier', timestamp: 50 }];
+const note = { id: 'f', kind: 'text-file', name: 'a.txt', mime: '', size: 1, text: 'a' } as const;
+const sent = (runId: string, text: string, sentAt: number, more: Partial<KeptMessage> = {}): KeptMessage => ({
+  id: text,
+  runId,
+  profile: 'default',
+  sessionId: null,
+  sentAt,
+  text,
+  attachments: [],
+  ...more,
+});
+
+const connection = { mode: 'local', epoch: 1 } as const;
+
+function start(left: KeptMessage[]) {
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  const { asked } = stubApi({
+    takeOverMessages: () => left,
+    getSessionMessagesSlice: (id: string) => ({ items: id === 's' ? stored : [] }),
+    followSessions: ([id]: string[]) => (id === 's' ? [{ askedId: id, session: { id, title: 'Taxes' } }] : []),
+    listSessions: () => [],
+  });
+  const tabs = createChatTabs({
+    activeProfile: () => 'default',
+    setActiveProfile: () => {},
+    showChat: () => {},
+    historyConnection: () => connection,
+    readHistory: async () => ({ items: stored }),
+  });
+  const drafts = () =>
+    tabs
+      .view()
+      .runs.map((run) => [
+        run.title ?? run.sessionId,
+        run.runId === tabs.view().activeRunId,
+        tabs.draftOf(run).read()?.text,
+      ]);
+  return { tabs, drafts, asked };
+}
+
+test('what was lost stands in its chats again, and the last of them is shown', async () => {
+  const { tabs, drafts } = start([
+    sent('a', 'New chat', 100, { attachments: [note] }),
+    sent('b', 'First', 101, { sessionId: 's' }),
+    sent('b', 'Second', 102, { sessionId: 's' }),
+  ]);
+  await tabs.giveBackUnsent();
+  expect(drafts()).toEqual([
+    [null, false, 'New chat'],
+    ['Taxes', true, 'First\n\nSecond'],
+  ]);
+  const [first] = tabs.view().runs;
+  expect(first && tabs.draftOf(first).read()?.attachments).toEqual([note]);
+});
+
+test('a user who has begun to write isn’t interrupted', async () => {
+  const { tabs, drafts } = start([sent('a', 'New chat', 100), sent('b', 'First', 101, { sessionId: 's' })]);
+  const [run] = tabs.view().runs;
+  if (run) tabs.draftOf(run).update({ text: 'Typing' }, 0);
+  await tabs.giveBackUnsent();
+  expect(drafts()).toEqual([
+    [null, true, 'Typing'],
+    [null, false, 'New chat'],
+    ['Taxes', false, 'First'],
+  ]);
+});
+
+test('a tab takes what it sent along when it is closed', async () => {
+  const { tabs, asked } = start([sent('b', 'First', 101, { sessionId: 's' })]);
+  await tabs.giveBackUnsent();
+  expect(asked).not.toHaveBeenCalledWith('releaseMessages', expect.anything());
+  await tabs.closeViews([tabs.view().activeRunId]);
+  expect(asked).toHaveBeenCalledWith('releaseMessages', [['First']]);
+});

@@ -1,0 +1,102 @@
+import type { KeptMessage } from '../../../shared/chat/sent-message.ts';
+import { byTab, findLost, type LostMessages } from '../outbox/index.ts';
+import { type ChatRun, isScratchRun, mintRun } from '../runs/index.ts';
+import { type createSelection, isSessionOf, projectOf } from './selection.ts';
+import type { TabsState } from './state.ts';
+import type { ChatTabsDeps } from './types.ts';
+
+/** How long the store is left alone after it couldn't be read; from then on, each time the last of these. */
+const PAUSES_MS = [1000, 3000, 10_000, 60_000];
+
+/** What was sent before this page began, and never reached the engine, is put back into its chat's field. */
+export function createGivingBack(
+  state: TabsState,
+  deps: Pick<ChatTabsDeps, 'historyConnection'>,
+  selection: ReturnType<typeof createSelection>,
+) {
+  async function giveBackUnsent(): Promise<void> {
+    const connection = deps.historyConnection();
+    const began = state.view().activeRunId;
+    // Nothing can be kept while the data root is locked, and then nothing is shown of it either.
+    const left: KeptMessage[] = await window.ostrelAPI.takeOverMessages().catch(() => []);
+    const given: ChatRun[] = [];
+    let waiting = byTab(left);
+    for (let attempt = 0; waiting.length > 0; attempt++) {
+      const unread: KeptMessage[][] = [];
+      for (const sent of waiting) {
+        const lost = await findLost(sent, connection.mode === 'local').catch(() => undefined);
+        if (connection !== deps.historyConnection()) return;
+        if (!lost) unread.push(sent);
+        else given.push(...(await giveBack(sent, lost)));
+      }
+      await show(given, began);
+      waiting = unread;
+      const pause = PAUSES_MS[attempt] ?? PAUSES_MS.at(-1);
+      if (waiting.length > 0) await new Promise((resolve) => setTimeout(resolve, pause));
+    }
+  }
+
+  /** Gives the tab, if there is anything to give back. */
+  async function giveBack(sent: readonly KeptMessage[], lost: LostMessages): Promise<ChatRun[]> {
+    const { messages, profile, conversation } = lost;
+    const taken = sent.filter((message) => !messages.includes(message)).map(({ id }) => id);
+    if (taken.length > 0) void window.ostrelAPI.releaseMessages(taken).catch(() => {}); // The next start does it.
+    if (messages.length === 0) return [];
+    if (conversation) {
+      // The failure that an ending engine left of it would show it a second time.
+      const prompts = messages.map(({ text, prompt = text }) => prompt);
+      const since = Math.min(...messages.map(({ sentAt }) => sentAt));
+      await window.ostrelAPI.withdrawSessionLocalErrors(conversation.id, prompts, since, profile).catch(() => {});
+    }
+    const run = conversation ? tabOf(profile, conversation) : blankTab(profile);
+    state.outboxOf(run.runId).adopt(messages);
+    const draft = state.draftOf(run).read();
+    const text = [...messages.map((message) => message.text), draft?.text].filter(Boolean).join('\n\n');
+    const attachments = [...messages.flatMap((message) => message.attachments), ...(draft?.attachments ?? [])];
+    state.draftOf(run).update({ text, attachments }, draft?.revision ?? 0);
+    return [run];
+  }
+
+  function tabOf(profile: string, session: NonNullable<LostMessages['conversation']>): ChatRun {
+    const { epoch } = deps.historyConnection();
+    const open = state.view().runs.find((run) => isSessionOf(run, session.id, profile, epoch));
+    return (
+      open ??
+      add({
+        ...mintRun(profile),
+        sessionId: session.id,
+        sessionOwnerEpoch: epoch,
+        closeUnknown: true,
+        title: session.title || undefined,
+        startedAt: session.startedAt,
+        project: projectOf(session.contextFolder),
+      })
+    );
+  }
+
+  function blankTab(profile: string): ChatRun {
+    const blank = state.view().runs.find((run) => run.profile === profile && isBlank(run));
+    return blank ?? add(mintRun(profile));
+  }
+
+  function add(run: ChatRun): ChatRun {
+    state.change({ runs: [...state.view().runs, run] });
+    return run;
+  }
+
+  const isBlank = (run: ChatRun) => isScratchRun(state.withDraftOccupancy(run));
+
+  /** Brings the user to the last of them, unless they have begun something else. */
+  async function show(given: readonly ChatRun[], began: string): Promise<void> {
+    const last = given.at(-1);
+    const first = state.find(began);
+    const isUntouched = first && (isBlank(first) || given.some(({ runId }) => runId === began));
+    if (!last || !isUntouched || state.view().activeRunId !== began || last.runId === began) return;
+    await selection.handleActivateRun(last.runId);
+    const unused = state.find(began);
+    if (unused && isBlank(unused) && state.view().activeRunId === last.runId)
+      state.change({ runs: state.view().runs.filter((run) => run !== unused) });
+  }
+
+  return { giveBackUnsent };
+}
