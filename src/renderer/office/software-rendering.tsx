@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useI18n } from '../i18n/index.ts';
+import { mayQuit } from '../quitting/index.ts';
 import { Banner, Button } from '../ui/index.ts';
 import { useLoaded } from '../use-loaded.ts';
 
@@ -8,6 +9,10 @@ const NOTICES = {
   environment: 'office.softwareRenderingEnvNotice',
   preference: 'office.softwareRenderingPrefNotice',
 } as const;
+
+async function restart(): Promise<void> {
+  if (await mayQuit('restart')) await window.ostrelAPI.reenableGpu();
+}
 
 const readGpuStatus = () => window.ostrelAPI.getGpuStatus();
 
@@ -23,9 +28,7 @@ export function SoftwareRenderingNotice() {
       actions={
         <>
           {/* The next run would inherit the variable */}
-          {cause !== 'environment' && (
-            <Button onClick={() => window.ostrelAPI.reenableGpu()}>{t('office.reenableGpu')}</Button>
-          )}
+          {cause !== 'environment' && <Button onClick={restart}>{t('office.reenableGpu')}</Button>}
           <Button onClick={() => setDismissed(true)}>{t('office.dismissNotice')}</Button>
         </>
       }

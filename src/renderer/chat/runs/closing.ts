@@ -5,6 +5,8 @@ export interface TabCloseWork {
   /** A turn runs that a stop could end. */
   running: boolean;
   otherWork: boolean;
+  /** Such a turn would end with Quorvel. */
+  endsWithQuorvel?: boolean;
   /** Request ids of the waiting messages, in order. */
   queuedIds: readonly string[];
 }

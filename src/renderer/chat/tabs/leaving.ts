@@ -112,8 +112,13 @@ export function createLeaving(
     });
   }
 
+  /** How many answers would be cut by quitting, those in the background too. */
+  const answersEndingWithQuorvel = (): number =>
+    state.view().runs.filter(({ runId }) => state.stops.get(runId)?.readWork().endsWithQuorvel).length;
+
   return {
     decideClose,
+    answersEndingWithQuorvel,
     closeViews,
     closeTabsOfProfile,
     openSessionIds,

@@ -1,5 +1,6 @@
 import { createContext, useContext } from 'react';
 import type { UpdateCheckResult } from '../../../bridge/channels/app.ts';
+import { mayQuit } from '../../quitting/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { createStore } from '../../store.ts';
 import type { DesktopUpdate } from './states.ts';
@@ -31,7 +32,7 @@ export function createDesktopUpdate() {
     if (state === 'downloading') return;
     try {
       if (state === 'ready') {
-        if (await window.ostrelAPI.installUpdate()) enter({ state: 'installing' });
+        if ((await mayQuit('restart')) && (await window.ostrelAPI.installUpdate())) enter({ state: 'installing' });
         return;
       }
       enter({ state: 'downloading' });

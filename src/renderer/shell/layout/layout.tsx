@@ -4,6 +4,7 @@ import { ProfileModalProvider } from '../../agents/index.ts';
 import { ChatPane, ChatTabBar, RestoreBanner } from '../../chat/index.ts';
 import { useUpdateHoldsChats } from '../../engine/index.ts';
 import { useModelCatalogRefresh } from '../../providers/index.ts';
+import { QuitQuestion } from '../../quitting/index.ts';
 import { SessionManagementProvider } from '../../sessions/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
 import { useStore } from '../../store.ts';
@@ -78,6 +79,7 @@ export default function Layout({ onLocalBackendFailure, onBackendRecoveryScopeCh
         </main>
       </div>
       <HistoryDialog workspace={workspace} />
+      <QuitQuestion />
     </SessionManagementProvider>
   );
   return (

@@ -2,6 +2,8 @@ import { createContext } from 'react';
 import type { ConnectionMode, PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 import type { ProfileSummary } from '../../../shared/engine/profiles.ts';
 import { createChatTabs, type HistoryConnection, type WorkScenarioRequest } from '../../chat/index.ts';
+import { t } from '../../i18n/index.ts';
+import { type Ending, type Loss, nameInQuitQuestion } from '../../quitting/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { createStore } from '../../store.ts';
 import { all, onWindowEvent } from '../../window-events.ts';
@@ -191,6 +193,13 @@ export function createWorkspace() {
     if (!document.querySelector('.scrim')) void tabs.closeTab(tabs.view().activeRunId);
   }
 
+  function answersLostBy(ending: Ending): Loss | undefined {
+    // On macOS Quorvel goes on without its window, and so do the answers.
+    if (ending === 'quit' && window.shellInfo?.process.platform === 'darwin') return undefined;
+    const count = tabs.answersEndingWithQuorvel();
+    return count > 0 ? { text: t('common.quitting.answers', undefined, { count }) } : undefined;
+  }
+
   const showHistory = (historyShown: boolean) => change({ historyShown });
 
   /** Follows the application until the returned function is called. */
@@ -202,6 +211,7 @@ export function createWorkspace() {
       api.onMenuNewChat(tabs.handleNewChat),
       api.onMenuSearchSessions(() => document.querySelector('.scrim') || showHistory(true)),
       api.onMenuCloseTab(closeActiveTab),
+      nameInQuitQuestion(answersLostBy),
       onWindowEvent('auth:changed', renew),
       onWindowEvent('backup-imported', ({ detail }) => void tabs.handleHistoryReplaced(detail)),
     );

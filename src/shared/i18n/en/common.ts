@@ -113,6 +113,12 @@ export const commonEn = {
       'retirement-unverified': 'the old component has not been confirmed as stopped',
     },
   },
+  quitting: {
+    quit: { title: 'Quit Quorvel?', confirm: 'Quit' },
+    restart: { title: 'Restart Quorvel?', confirm: 'Restart' },
+    answers: '{{count}} answers are still running. They end here, and won’t go on later.',
+    answers_one: 'An answer is still running. It ends here, and won’t go on later.',
+  },
   closeAnnouncement: 'Close announcement',
   recovery: {
     verify: 'Verify account identity',

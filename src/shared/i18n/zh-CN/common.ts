@@ -112,6 +112,11 @@ export const commonZh = {
       'retirement-unverified': '尚未确认旧组件退出',
     },
   },
+  quitting: {
+    quit: { title: '退出 Quorvel？', confirm: '退出' },
+    restart: { title: '重启 Quorvel？', confirm: '重启' },
+    answers: '还有 {{count}} 个回答没写完，会就此中断，之后也不会继续。',
+  },
   closeAnnouncement: '关闭公告',
   recovery: {
     verify: '重新验证账号身份',

@@ -1,0 +1,47 @@
+import { useEffect } from 'react';
+import { useI18n } from '../i18n/index.ts';
+import { useStore } from '../store.ts';
+import { ConfirmDialog } from '../ui/index.ts';
+import { lossesOf, mayQuit, quitQuestion } from './losses.ts';
+
+/** While it is drawn, closing the window asks first if anything would be lost. A signal from outside never asks. */
+export function QuitQuestion() {
+  const { t } = useI18n();
+  const question = useStore(quitQuestion);
+
+  useEffect(() => {
+    let agreed = false;
+    async function ask(): Promise<void> {
+      agreed = await mayQuit('quit');
+      if (!agreed) return;
+      window.close();
+      await window.ostrelAPI.quitApp(); // Some browsers let no page close its window.
+    }
+    function hold(event: BeforeUnloadEvent): void {
+      if (agreed || lossesOf('quit').length === 0) return;
+      event.preventDefault();
+      void ask();
+    }
+    window.addEventListener('beforeunload', hold);
+    return () => window.removeEventListener('beforeunload', hold);
+  }, []);
+
+  if (!question) return null;
+  const { ending, losses, saving, answer } = question;
+  return (
+    <ConfirmDialog
+      open
+      danger
+      title={t(`common.quitting.${ending}.title`)}
+      confirmLabel={t(`common.quitting.${ending}.confirm`)}
+      cancelLabel={t('common.cancel')}
+      confirmDisabled={saving}
+      onConfirm={() => answer(true)}
+      onCancel={() => answer(false)}
+    >
+      {losses.map(({ text }) => (
+        <p key={text}>{text}</p>
+      ))}
+    </ConfirmDialog>
+  );
+}
