@@ -92,9 +92,17 @@ export interface AppWindow {
   /** False when the page is gone. */
   send(channel: string, ...values: unknown[]): boolean;
   toggleDevTools(): void;
-  /** Loads the page anew, for work on the interface. */
+  /** Loads the page anew, also one that has crashed. */
   reload(): void;
+  /** Says something in place of the application's page, with a button that loads that again. */
+  explain(notice: WindowNotice): void;
   on<E extends keyof WindowEvents>(event: E, listener: (...values: WindowEvents[E]) => void): Off;
+}
+
+export interface WindowNotice {
+  title: string;
+  text: string;
+  again: string;
 }
 
 export interface WindowEvents {

@@ -1,7 +1,12 @@
 import type { AppWindow, Platform } from '../../platform/types.ts';
+import { t } from '../../shared/i18n/index.ts';
 import { forwardRendererChatTabsDiagnostic, forwardRendererSessionRouteDiagnostic } from '../diagnostics/index.ts';
 import { CONTENT_POLICY } from './content-policy.ts';
+import { getAppLocale } from './locale.ts';
 import type { StageLog } from './stages.ts';
+
+/** A page that lives no longer than this after it was loaded again would only die for ever. */
+const DIES_AGAIN_MS = 15_000;
 
 interface MainWindowParts {
   platform: Pick<Platform, 'windows'>;
@@ -21,6 +26,7 @@ export function createMainWindow(parts: MainWindowParts) {
   let window: AppWindow | undefined;
   let shown = false;
   let activationPending = false;
+  let loadedAgainAt = Number.NEGATIVE_INFINITY;
 
   function activateMainWindow(): boolean {
     activationPending = !window || !shown;
@@ -60,6 +66,11 @@ export function createMainWindow(parts: MainWindowParts) {
     opened.on('crashed', (reason, code) => {
       stages.fail('renderer-gone');
       console.error('[CRASH] Renderer process gone:', reason, code);
+      const diesAgain = performance.now() - loadedAgainAt < DIES_AGAIN_MS;
+      loadedAgainAt = performance.now();
+      if (!diesAgain) return opened.reload();
+      const say = (name: string) => t(`desktop.pageDied.${name}`, getAppLocale());
+      opened.explain({ title: say('title'), text: say('text'), again: say('again') });
     });
     opened.on('console', (entry) => {
       const { level, text, source, line } = entry;

@@ -34,8 +34,8 @@ interface Answer {
 export interface Origin {
   /** Content-security policy of the interface. */
   policy: string;
-  /** Holds an answer ready, to be fetched once. Gives its path, which nobody can guess. */
-  offer(answer: Answer): string;
+  /** Holds an answer ready, to be fetched once. Gives its path, which nobody can guess, unless it stands in for a file. */
+  offer(answer: Answer, path?: string): string;
 }
 
 interface OriginOptions {
@@ -49,8 +49,7 @@ export function serveOrigin(browser: Connection, { folder, allowsDocument }: Ori
   const offered = new Map<string, Answer>();
   const origin: Origin = {
     policy: "default-src 'none'",
-    offer(answer) {
-      const path = `/~/${randomUUID()}`;
+    offer(answer, path = `/~/${randomUUID()}`) {
       offered.set(path, answer);
       return path;
     },

@@ -5,6 +5,7 @@ import { raiseWindow } from './bounds.ts';
 import { consoleLine } from './console-lines.ts';
 import { followDocument } from './current-document.ts';
 import { createEmitter, type Emitter } from './events.ts';
+import { NOTICE_POLICY, noticePage } from './notice.ts';
 import { preloadSource } from './preload.ts';
 import type { Registry } from './requests.ts';
 
@@ -23,6 +24,8 @@ interface OpenOptions extends WindowOptions {
   registry: Registry;
   platform: NodeJS.Platform;
 }
+
+const PAGE = '/index.html';
 
 let windows = 0;
 
@@ -55,6 +58,15 @@ export function openWindow(options: OpenOptions): OpenWindow {
     },
     reload() {
       options.host.then(({ page }) => page.tell('Page.reload')).catch(() => {}); // as above
+    },
+    explain(notice) {
+      function show({ page, origin }: Host): void {
+        // Once in place of the page itself, so that any reload leads back to that.
+        const body = noticePage(notice, options.query);
+        origin.offer({ body, type: 'text/html; charset=utf-8', policy: NOTICE_POLICY }, PAGE);
+        page.tell('Page.navigate', { url: addressOf(options.query) });
+      }
+      options.host.then(show).catch(() => {}); // as above
     },
   };
   const document = followDocument(window, options.registry);
@@ -96,14 +108,18 @@ export function openWindow(options: OpenOptions): OpenWindow {
     const { preload: script, args, platform } = options;
     const source = preloadSource({ script, args, platform });
     await Promise.all([armed, page.send('Page.addScriptToEvaluateOnNewDocument', { source })]);
-    const query = new URLSearchParams(options.query).toString();
-    const { errorText } = await page.send('Page.navigate', { url: `${ORIGIN}/index.html${query && `?${query}`}` });
+    const { errorText } = await page.send('Page.navigate', { url: addressOf(options.query) });
     if (errorText) emit('loadFailed', errorText === 'net::ERR_ABORTED' ? -3 : -2, errorText);
   }
 
   // Fails only when the window closes meanwhile; a failed start is reported by whoever started the browser.
   options.host.then(load).catch(() => {});
   return window;
+}
+
+function addressOf(query: WindowOptions['query']): string {
+  const values = new URLSearchParams(query).toString();
+  return `${ORIGIN}${PAGE}${values && `?${values}`}`;
 }
 
 async function toggleDevTools({ browser, page }: Host): Promise<void> {

@@ -1,7 +1,8 @@
 import type { KeptMessage } from '../../../shared/chat/sent-message.ts';
 import { byTab, findLost, type LostMessages } from '../outbox/index.ts';
-import { type ChatRun, isScratchRun, mintRun } from '../runs/index.ts';
-import { type createSelection, isSessionOf, projectOf } from './selection.ts';
+import { type ChatRun, mintRun } from '../runs/index.ts';
+import type { createArrival } from './arrival.ts';
+import { isSessionOf, projectOf } from './selection.ts';
 import type { TabsState } from './state.ts';
 import type { ChatTabsDeps } from './types.ts';
 
@@ -12,11 +13,10 @@ const PAUSES_MS = [1000, 3000, 10_000, 60_000];
 export function createGivingBack(
   state: TabsState,
   deps: Pick<ChatTabsDeps, 'historyConnection'>,
-  selection: ReturnType<typeof createSelection>,
+  arrival: ReturnType<typeof createArrival>,
 ) {
   async function giveBackUnsent(): Promise<void> {
     const connection = deps.historyConnection();
-    const began = state.view().activeRunId;
     // Nothing can be kept while the data root is locked, and then nothing is shown of it either.
     const left: KeptMessage[] = await window.ostrelAPI.takeOverMessages().catch(() => []);
     const given: ChatRun[] = [];
@@ -29,7 +29,8 @@ export function createGivingBack(
         if (!lost) unread.push(sent);
         else given.push(...(await giveBack(sent, lost)));
       }
-      await show(given, began);
+      const last = given.at(-1);
+      if (last) await arrival.show(last.runId, given);
       waiting = unread;
       const pause = PAUSES_MS[attempt] ?? PAUSES_MS.at(-1);
       if (waiting.length > 0) await new Promise((resolve) => setTimeout(resolve, pause));
@@ -62,7 +63,7 @@ export function createGivingBack(
     const open = state.view().runs.find((run) => isSessionOf(run, session.id, profile, epoch));
     return (
       open ??
-      add({
+      arrival.add({
         ...mintRun(profile),
         sessionId: session.id,
         sessionOwnerEpoch: epoch,
@@ -75,27 +76,8 @@ export function createGivingBack(
   }
 
   function blankTab(profile: string): ChatRun {
-    const blank = state.view().runs.find((run) => run.profile === profile && isBlank(run));
-    return blank ?? add(mintRun(profile));
-  }
-
-  function add(run: ChatRun): ChatRun {
-    state.change({ runs: [...state.view().runs, run] });
-    return run;
-  }
-
-  const isBlank = (run: ChatRun) => isScratchRun(state.withDraftOccupancy(run));
-
-  /** Brings the user to the last of them, unless they have begun something else. */
-  async function show(given: readonly ChatRun[], began: string): Promise<void> {
-    const last = given.at(-1);
-    const first = state.find(began);
-    const isUntouched = first && (isBlank(first) || given.some(({ runId }) => runId === began));
-    if (!last || !isUntouched || state.view().activeRunId !== began || last.runId === began) return;
-    await selection.handleActivateRun(last.runId);
-    const unused = state.find(began);
-    if (unused && isBlank(unused) && state.view().activeRunId === last.runId)
-      state.change({ runs: state.view().runs.filter((run) => run !== unused) });
+    const blank = state.view().runs.find((run) => run.profile === profile && arrival.isBlank(run));
+    return blank ?? arrival.add(mintRun(profile));
   }
 
   return { giveBackUnsent };

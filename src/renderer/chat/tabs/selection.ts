@@ -236,6 +236,8 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
   return {
     beginSelectionIntent,
     selectedId: () => intent.id,
+    /** Changes with every choice. */
+    choices: () => intent.generation,
     choose,
     openBlank,
     adoptInitialProfile,

@@ -1,8 +1,10 @@
 import type { ConnectionScope } from '../drafts/index.ts';
 import type { ChatRun } from '../runs/index.ts';
+import { createArrival } from './arrival.ts';
 import { createClosing } from './closing.ts';
 import { createGivingBack } from './giving-back.ts';
 import { createLeaving } from './leaving.ts';
+import { createOpenTabs } from './open-tabs.ts';
 import { createReports } from './reports.ts';
 import { createSelection } from './selection.ts';
 import { createTabsState } from './state.ts';
@@ -15,6 +17,7 @@ export function createChatTabs(deps: ChatTabsDeps) {
   const state = createTabsState('default');
   const selection = createSelection(state, deps);
   const leaving = createLeaving(state, deps, selection);
+  const arrival = createArrival(state, selection);
   const { view, subscribe, drafts, draftOf, outboxOf, scrollPositions } = state;
   return {
     view,
@@ -35,7 +38,8 @@ export function createChatTabs(deps: ChatTabsDeps) {
     ...createReports(state, deps, selection.handleActivateRun),
     ...leaving,
     ...createClosing(state, deps, leaving),
-    ...createGivingBack(state, deps, selection),
+    ...createGivingBack(state, deps, arrival),
+    ...createOpenTabs(state, deps, arrival),
     /** The pages of these runs stand and have taken their first rows. */
     dropSeeds(mounted: readonly ChatRun[]): void {
       for (const { runId, seed } of mounted) {

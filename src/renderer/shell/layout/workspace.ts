@@ -215,8 +215,8 @@ export function createWorkspace() {
       onWindowEvent('auth:changed', renew),
       onWindowEvent('backup-imported', ({ detail }) => void tabs.handleHistoryReplaced(detail)),
     );
-    // The tabs must stand where their messages belong.
-    void Promise.all([readConnection(), adoptEngineProfile()]).then(tabs.giveBackUnsent);
+    void readConnection().then(tabs.reopenTabs).then(tabs.giveBackUnsent);
+    void adoptEngineProfile();
     return off;
   }
 

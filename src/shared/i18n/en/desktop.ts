@@ -45,6 +45,11 @@ export const desktopEn = {
     title: 'Quorvel could not start',
     text: 'Your local workspace could not be opened safely. Restart the app and try again.',
   },
+  pageDied: {
+    title: 'This window stopped working twice in a row',
+    text: 'Quorvel no longer reloads it by itself. Your chats are stored, and what you sent is kept. If it happens again, restart Quorvel.',
+    again: 'Reload the window',
+  },
   voiceGuard: {
     question: 'Turn on the enhanced guard?',
     detail:

@@ -41,6 +41,11 @@ export const desktopZh = {
     title: 'Quorvel 启动失败',
     text: '无法安全打开本机数据空间，请重启应用后重试。',
   },
+  pageDied: {
+    title: '窗口接连两次停止工作',
+    text: 'Quorvel 不再自动重新加载。聊天记录都在，发出的消息也保留着。如果再次出现，重启 Quorvel。',
+    again: '重新加载',
+  },
   voiceGuard: {
     question: '开启增强抗干扰？',
     detail:

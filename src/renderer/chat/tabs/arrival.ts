@@ -1,0 +1,33 @@
+import { type ChatRun, isScratchRun } from '../runs/index.ts';
+import type { createSelection } from './selection.ts';
+import type { TabsState } from './state.ts';
+
+/** Brings the user, who sees a blank tab so far, to what earlier pages left them. */
+export function createArrival(state: TabsState, selection: ReturnType<typeof createSelection>) {
+  /** Where the user was put last, and not by their own choice. */
+  let at = { runId: state.view().activeRunId, choices: selection.choices() };
+
+  const isBlank = (run: ChatRun) => isScratchRun(state.withDraftOccupancy(run));
+
+  return {
+    isBlank,
+
+    add(run: ChatRun): ChatRun {
+      state.change({ runs: [...state.view().runs, run] });
+      return run;
+    },
+
+    /** Shows the tab, unless the user has begun something; `filled` are those whose drafts aren't theirs. */
+    async show(runId: string, filled: readonly ChatRun[] = []): Promise<void> {
+      const shown = state.find(at.runId);
+      const typed =
+        shown && state.withDraftOccupancy(shown).draftOccupied && !filled.some((run) => run.runId === at.runId);
+      if (!shown || typed || runId === at.runId || selection.choices() !== at.choices) return;
+      await selection.handleActivateRun(runId);
+      if (state.view().activeRunId !== runId) return;
+      at = { runId, choices: selection.choices() };
+      const left = state.find(shown.runId);
+      if (left && isBlank(left)) state.change({ runs: state.view().runs.filter((run) => run !== left) });
+    },
+  };
+}

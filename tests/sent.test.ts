@@ -1,0 +1,95 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { writeFirstConfig } from '../peers/model/checkout.ts';
+import { installEngine } from '../scripts/engine-payload.ts';
+import { type Application, connect, createUser } from './application.ts';
+
+let user: Awaited<ReturnType<typeof createUser>>;
+let app: Application;
+let page: Page;
+
+async function start() {
+  app = await user.start({ OSTREL_STANDIN: 'no-steer' });
+  page = app.page;
+  await field().waitFor();
+}
+
+beforeAll(async () => {
+  user = await createUser();
+  await writeFirstConfig(user.home);
+  await installEngine(user.home);
+  await start();
+});
+afterAll(() => user.remove());
+
+const field = () => page.getByRole('textbox', { name: '消息' }).filter({ visible: true });
+const sees = (text: string) => page.locator('.transcript').getByText(text).filter({ visible: true }).first().waitFor();
+const files = () => page.locator('.composer:visible .files .chip').count();
+const kept = () => readdirSync(join(user.home, 'desktop-outbox')).length;
+
+async function say(text: string) {
+  await field().fill(text);
+  await page.keyboard.press('Enter');
+}
+
+function asked(): unknown[] {
+  using db = new DatabaseSync(join(user.home, 'state.db'), { readOnly: true });
+  const rows = db.prepare("SELECT content FROM messages WHERE role = 'user' ORDER BY id").all();
+  return rows.map(({ content }) => String(content).split('\n').at(-1));
+}
+
+test('what the engine has not begun is back in its chat after a signal, with its files, and is sent only once', async () => {
+  await say('First !slow:60');
+  await sees('1 2');
+  await page
+    .locator('input[type=file]')
+    .last()
+    .setInputFiles({ name: 'a.txt', mimeType: 'text/plain', buffer: Buffer.from('a') });
+  await page.locator('.composer .files .chip').waitFor();
+  await say('Second');
+  await say('Third !think');
+  app.process.kill('SIGTERM');
+  await new Promise((resolve) => app.process.on('exit', resolve));
+  expect(asked()).toEqual(['First !slow:60']);
+
+  await start();
+  await expect.poll(() => field().inputValue()).toBe('Second\n\nThird !think');
+  expect(await files()).toBe(1);
+  await sees('First !slow:60');
+  await field().press('Enter');
+  await sees('Done thinking.');
+  expect([asked(), kept()]).toEqual([['First !slow:60', 'Third !think'], 0]);
+});
+
+test('a window asks before its closing cuts an answer', async () => {
+  await say('/new');
+  await page.locator('.transcript.blank:visible').waitFor();
+  await say('Other !slow:90');
+  await sees('1 2');
+  await page.close({ runBeforeUnload: true });
+  await page.getByRole('alertdialog').getByRole('button', { name: '取消' }).click();
+  await sees('3');
+});
+
+test('a page that dies comes back with its chats and what waited; one that dies again says so', async () => {
+  const die = async () => {
+    const line = await page.context().newCDPSession(page);
+    const gone = page.waitForEvent('crash');
+    line.send('Page.crash').catch(() => {}); // nobody is left to answer
+    await gone;
+  };
+  await say('Waiting');
+  await expect.poll(kept).toBe(1);
+  await die();
+  page = await connect(app.port);
+  await expect.poll(() => field().inputValue()).toBe('Waiting');
+  await sees('Other !slow:90');
+  await die();
+  page = await connect(app.port);
+  await page.getByText('窗口接连两次停止工作').waitFor();
+  await page.getByRole('button', { name: '重新加载' }).click();
+  await expect.poll(() => field().inputValue()).toBe('Waiting');
+});
