@@ -303,6 +303,23 @@ describe('a conversation', () => {
     expect(await page['get-session-messages']('talk')).toMatchObject([{}, { error: 'one' }, {}, { error: 'two' }]);
   });
 
+  test('forgets the failure of a prompt that the user got back, and no other', async () => {
+    engine.session('talk');
+    const fail = (userContent: string) => page['record-session-local-error']('talk', { userContent, error: 'x' });
+    const before = Date.now() / 1000;
+    await fail('Again');
+    const since = Date.now() / 1000 + 0.001;
+    await wait(5);
+    await fail('Again');
+    await fail('Other');
+    await page['withdraw-session-local-errors']('talk', ['Again'], since, 'default');
+    const left = async () =>
+      (await page['get-session-messages']('talk')).flatMap((it) => (it.kind === 'user' ? it.content : []));
+    expect(await left()).toEqual(['Again', 'Other']);
+    await page['withdraw-session-local-errors']('talk', ['Again', 'Other'], before, 'default');
+    expect(await left()).toEqual([]);
+  });
+
   test('keeps its folder and its pictures, however long the engine holds the store', async () => {
     engine.session('talk');
     for (const timestamp of [1000, 5000]) engine.message('talk', 'user', 'Look', { timestamp });

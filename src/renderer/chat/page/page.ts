@@ -309,11 +309,11 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
     /** The work that closing this tab would touch, as of now. */
     readCloseWork(): TabCloseWork {
       const at = work();
-      const { engineRunning } = transport().view();
+      const { engineRunning, backgroundPending } = transport().view();
       const isCarried = legacy.view.get().turn !== null;
       return {
         running: engineRunning || isCarried,
-        endsWithQuorvel: isCarried || (engineRunning && now().engineIsOurs),
+        endsWithQuorvel: isCarried || ((engineRunning || backgroundPending) && now().engineIsOurs),
         otherWork: at !== 'queued' && at !== 'none',
         queuedIds: queue.view().entries.map((entry) => entry.requestId),
       };

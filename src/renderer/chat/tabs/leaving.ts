@@ -77,8 +77,10 @@ export function createLeaving(
   function handleSessionDeleted(sessionId: string, profile: string): void {
     const { epoch } = deps.historyConnection();
     const { runs, activeRunId } = state.view();
-    const left = runs.filter((run) => !isSessionOf(run, sessionId, profile, epoch));
-    if (left.length === runs.length) return;
+    const gone = runs.filter((run) => isSessionOf(run, sessionId, profile, epoch));
+    if (gone.length === 0) return;
+    for (const { runId } of gone) state.outboxOf(runId).releaseAll();
+    const left = runs.filter((run) => !gone.includes(run));
     if (left.some((run) => run.runId === activeRunId)) state.change({ runs: left });
     else selection.openBlank(profile, left);
   }
@@ -97,7 +99,11 @@ export function createLeaving(
   function closeTabsOfProfile(profile: string): void {
     const { runs, activeRunId } = state.view();
     const left = runs.filter((run) => run.profile !== profile);
-    for (const run of runs) if (run.profile === profile) run.activity.closing = true;
+    for (const run of runs) {
+      if (run.profile !== profile) continue;
+      run.activity.closing = true;
+      state.outboxOf(run.runId).releaseAll();
+    }
     if (left.some((run) => run.runId === activeRunId)) state.change({ runs: left });
     else selection.openBlank(deps.activeProfile(), left);
   }

@@ -19,40 +19,39 @@ export function createOpenTabs(
 
   function note(): void {
     const { runs, activeRunId } = state.view();
-    const open = runs.flatMap(
-      ({ runId, profile, sessionId, title, firstMessageTitle, startedAt, project }): OpenTab[] =>
-        sessionId === null
-          ? []
-          : [
-              {
-                ...{ profile, sessionId, title: title ?? firstMessageTitle, startedAt, project },
-                ...(runId === activeRunId && { active: true }),
-              },
-            ],
-    );
-    sessionStorage.setItem(KEY, JSON.stringify(open));
+    const { epoch, identity: engine } = deps.historyConnection();
+    const open = runs
+      .filter((run) => run.sessionId !== null && run.sessionOwnerEpoch === epoch)
+      .map(({ runId, profile, sessionId, title, firstMessageTitle, startedAt, project }) => ({
+        ...{ profile, sessionId, title: title ?? firstMessageTitle, startedAt, project },
+        ...(runId === activeRunId && { active: true }),
+      }));
+    sessionStorage.setItem(KEY, JSON.stringify({ engine, open }));
   }
 
   async function reopenTabs(): Promise<void> {
-    const { epoch } = deps.historyConnection();
+    const { epoch, identity } = deps.historyConnection();
     let shown: ChatRun | undefined;
-    for (const { active, ...tab } of before.splice(0)) {
+    for (const { active, ...tab } of before.engine === identity ? before.open.splice(0) : []) {
       const run = arrival.add({ ...mintRun(tab.profile), ...tab, sessionOwnerEpoch: epoch, closeUnknown: true });
       if (active) shown = run;
     }
     state.subscribe(note);
+    // A page that ends in order was left on purpose.
+    window.addEventListener('pagehide', () => sessionStorage.removeItem(KEY));
     if (shown) await arrival.show(shown.runId);
   }
 
   return { reopenTabs };
 }
 
-function read(): OpenTab[] {
+/** Conversations of another engine have no tab here. */
+function read(): { engine: unknown; open: OpenTab[] } {
   try {
-    const tabs: unknown = JSON.parse(sessionStorage.getItem(KEY) ?? '[]');
-    return Array.isArray(tabs) ? tabs.filter(isOpenTab) : [];
+    const { engine, open } = fieldsOf(JSON.parse(sessionStorage.getItem(KEY) ?? '{}'));
+    return { engine, open: Array.isArray(open) ? open.filter(isOpenTab) : [] };
   } catch {
-    return []; // Then the tabs have to be opened by hand.
+    return { engine: undefined, open: [] }; // Then the tabs have to be opened by hand.
   }
 }
 

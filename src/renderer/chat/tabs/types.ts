@@ -7,6 +7,8 @@ import type { HistoryCursor, HistorySlice } from '../../../shared/history/items.
  */
 export interface HistoryConnection {
   readonly mode?: ConnectionMode;
+  /** Names the engine for as long as Quorvel runs. */
+  readonly identity?: string;
   readonly epoch: number;
 }
 

@@ -153,11 +153,12 @@ export function createWorkspace() {
   /** What was learned under the connection so far no longer belongs to it. */
   function renewConnection(config?: PublicConnectionConfig): void {
     const mode = config?.mode ?? view().mode;
+    const identity = config?.identityRevision ?? view().identity;
     change({
       mode,
-      connection: { mode, epoch: view().connection.epoch + 1 },
+      connection: { mode, identity, epoch: view().connection.epoch + 1 },
       revision: view().revision + 1,
-      identity: config?.identityRevision ?? view().identity,
+      identity,
     });
   }
 
@@ -185,7 +186,7 @@ export function createWorkspace() {
     tabs.drafts.identifyConnection(scopeOf(config));
     known = config;
     const { mode, identityRevision: identity } = config;
-    change({ mode, identity, connection: { mode, epoch: view().connection.epoch + 1 } });
+    change({ mode, identity, connection: { mode, identity, epoch: view().connection.epoch + 1 } });
   }
 
   function closeActiveTab(): void {
