@@ -43,8 +43,8 @@ export async function findLost(sent: readonly KeptMessage[], isHere: boolean): P
 
   const named = sent.findLast(({ sessionId }) => sessionId !== null)?.sessionId;
   if (named) {
-    const [followed] = await followSessions([named], profile);
-    const exists = await lookInto(named);
+    // Together: an engine elsewhere takes its time for each.
+    const [exists, [followed]] = await Promise.all([lookInto(named), followSessions([named], profile)]);
     const goesOn = followed && followed.session.id !== named && (await lookInto(followed.session.id));
     const conversation = goesOn || exists ? { conversation: followed?.session ?? { id: named } } : {};
     return { messages, profile, ...conversation };

@@ -16,16 +16,17 @@ export function createGivingBack(
   arrival: ReturnType<typeof createArrival>,
 ) {
   async function giveBackUnsent(): Promise<void> {
-    const connection = deps.historyConnection();
+    const { mode, identity } = deps.historyConnection();
     // Nothing can be kept while the data root is locked, and then nothing is shown of it either.
     const left: KeptMessage[] = await window.ostrelAPI.takeOverMessages().catch(() => []);
     const given: ChatRun[] = [];
     let waiting = byTab(left);
     for (let attempt = 0; waiting.length > 0; attempt++) {
       const unread: KeptMessage[][] = [];
-      for (const sent of waiting) {
-        const lost = await findLost(sent, connection.mode === 'local').catch(() => undefined);
-        if (connection !== deps.historyConnection()) return;
+      const found = waiting.map((sent) => findLost(sent, mode === 'local').catch(() => undefined));
+      for (const [index, lost] of (await Promise.all(found)).entries()) {
+        if (identity !== deps.historyConnection().identity) return; // The next start with that engine gives them back.
+        const sent = waiting[index] ?? [];
         if (!lost) unread.push(sent);
         else given.push(...(await giveBack(sent, lost)));
       }
