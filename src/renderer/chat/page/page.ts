@@ -5,13 +5,14 @@ import { type CommandHost, createCatalogSource, createCommands } from '../comman
 import type { ComposerHandle } from '../composer/index.ts';
 import { assertModelHealthAvailable } from '../failures/index.ts';
 import type { Outbox } from '../outbox/index.ts';
-import { createRequestQueue, createSubmissions, interruptWithImage } from '../requests/index.ts';
+import { createRequestQueue, createSubmissions } from '../requests/index.ts';
 import { createSwitchBarrier } from '../route/index.ts';
 import type { ActiveTurnRef, ChatAttachment, ChatMessage } from '../rows/index.ts';
 import type { ChatRunActivity, TabCloseWork } from '../runs/index.ts';
 import { createLegacyRoad, createTranscript, type DashboardChatTransport, type Stop } from '../transport/index.ts';
 import { createChatActions } from './actions.ts';
 import { createAnswers } from './answers.ts';
+import { createPictureInterjection } from './picture-interjection.ts';
 import { createReservation } from './reservation.ts';
 import { createPageStore } from './state.ts';
 import { isInTurn, type Work, workOf } from './work.ts';
@@ -207,42 +208,11 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
       return submissions.handleQuickAsk(text, attachments);
     },
 
-    async interruptWithImage(text: string, attachments: readonly ChatAttachment[]): Promise<boolean> {
-      outbox.releaseSeen();
-      const { requestId } = queue.make(text);
-      outbox.keep(requestId, { text, attachments });
-      const taken = await interruptWithImage(
-        {
-          lease() {
-            const stand = () => JSON.stringify([queue.generation(), now().route]);
-            const begun = stand();
-            return isPaused() || now().outage || !activity.claim() ? undefined : () => !isPaused() && stand() === begun;
-          },
-          takesImages() {
-            const { provider, model, baseUrl, apiMode } = now().route;
-            return window.ostrelAPI.getModelVisionCapability(provider, model, baseUrl, now().profile, apiMode);
-          },
-          isAnswering: () => store.get().loading,
-          captureStop: () => legacy.captureStop() ?? transport().captureImageInterrupt(),
-          abort: actions.handleAbort,
-          send(prompt, files, turn, typed) {
-            follow.latest();
-            return actions.handleSend(prompt, files, {
-              skipLoadingCheck: true,
-              directModelPrompt: true,
-              turn,
-              typed,
-              requestId,
-            });
-          },
-          tell,
-        },
-        text,
-        attachments,
-      );
-      outbox.sent(requestId);
-      return taken;
-    },
+    interruptWithImage: createPictureInterjection({
+      ...{ activity, outbox, queue, actions, legacy, transport, now, isPaused, tell },
+      isAnswering: () => store.get().loading,
+      follow: () => follow.latest(),
+    }),
 
     /** The engine is started for its commands only in a chat that is new or in use, not in one that is just read. */
     requestCommandCatalog: () => void catalog.load(initialSessionId === null || activity.claimed),
