@@ -69,6 +69,7 @@ test('a window asks before its closing cuts an answer', async () => {
   await page.locator('.transcript.blank:visible').waitFor();
   await say('Other !slow:90');
   await sees('1 2');
+  page.on('dialog', () => {}); // Without it, this end of the line would let the window close.
   await page.close({ runBeforeUnload: true });
   await page.getByRole('alertdialog').getByRole('button', { name: '取消' }).click();
   await sees('3');

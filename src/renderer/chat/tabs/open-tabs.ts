@@ -26,7 +26,11 @@ export function createOpenTabs(
         ...{ profile, sessionId, title: title ?? firstMessageTitle, startedAt, project },
         ...(runId === activeRunId && { active: true }),
       }));
-    sessionStorage.setItem(KEY, JSON.stringify({ engine, open }));
+    try {
+      sessionStorage.setItem(KEY, JSON.stringify({ engine, open }));
+    } catch {
+      // Full or switched off: after a crash the tabs have to be opened by hand.
+    }
   }
 
   async function reopenTabs(): Promise<void> {
