@@ -82,6 +82,17 @@ test('without its database a task is recorded in a file, until the database is b
   expect(() => loadProfileSessionBackgroundTaskIds('default')).toThrow('Failed to load');
 });
 
+test('a task that only the file knows stays hidden when its conversation is deleted', () => {
+  mkdirSync(sidecar);
+  own('parent');
+  own('other', 'second');
+  expect(() => deleteProfileSessionBackgroundExchanges(['parent'], 'default')).toThrow('Failed to open');
+  own('other', 'second', 'why now?'); // Writes the file anew.
+  rmSync(sidecar, { recursive: true });
+  expect([...loadProfileSessionBackgroundTaskIds('default')]).toEqual(['task', 'second']);
+  expect(state()).toMatchObject({ owned: true, parentDeleted: true, question: null });
+});
+
 test('a database of an earlier release is brought up to date', () => {
   const db = new DatabaseSync(sidecar);
   db.exec(`CREATE TABLE desktop_session_background_exchanges (id INTEGER PRIMARY KEY AUTOINCREMENT,

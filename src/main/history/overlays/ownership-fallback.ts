@@ -94,7 +94,9 @@ function parseTasks(file: string | undefined): Tasks {
       parentDeleted: parentDeleted === true,
       updatedAt: Number.isFinite(updatedAt) ? (updatedAt as number) : 0,
     };
-    return key.trim() && task.parentSessionId && task.question ? [[key.trim(), task]] : [];
+    // With its conversation a task lost its question, but its session is still one that no list shows.
+    const isWhole = task.parentSessionId && (task.question || task.parentDeleted);
+    return key.trim() && isWhole ? [[key.trim(), task]] : [];
   });
   return new Map(sound);
 }

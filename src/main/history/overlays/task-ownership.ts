@@ -129,6 +129,6 @@ const fromFallback = (task: FallbackTask | undefined): BackgroundTaskState =>
         owned: true,
         parentDeleted: task.parentDeleted,
         parentSessionId: task.parentSessionId,
-        question: task.question,
+        question: task.question || null,
       }
     : NOT_OWNED;
