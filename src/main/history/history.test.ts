@@ -142,9 +142,9 @@ describe('the list', () => {
 
   test('names a conversation after its first message until the engine or the user does', async () => {
     engine.session('plain');
-    engine.message('plain', 'user', '**Fix** the [build](https://example.test/x) now\nplease');
+    engine.message('plain', 'user', '**Fix** [read_config()](https://a.test/x) (see https://a.test/x_(y)) now\nplease');
     engine.session('silent', { started_at: 900 });
-    expect(await titles()).toEqual(['Fix the build now please', 'New conversation']);
+    expect(await titles()).toEqual(['Fix read_config() (see) now please', 'New conversation']);
 
     await page['update-session-title']('plain', 'Build');
     expect((await page['list-cached-sessions']()).map((row) => row.title)).toContain('Build');

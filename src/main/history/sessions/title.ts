@@ -1,14 +1,16 @@
 import { normalizeBubbleContentForMatch } from '../../../shared/history/prompt-text.ts';
 import { APP_LOCALES, t } from '../../../shared/i18n/index.ts';
+import { withoutMarkdown } from '../../../shared/markdown.ts';
 
 const MAX_TITLE = 50;
 const MAX_WORDS = 45;
+const ADDRESS = /\( *https?:\/\/(?:[^\s()]|\([^\s()]*\))+ *\)|https?:\/\/(?:[^\s()]|\([^\s()]*\))+/g;
 
 /** A title made of a conversation's first message; `fallback` when it holds no words of the user's. */
 export function generateTitle(message: string, fallback: string): string {
-  const text = normalizeBubbleContentForMatch(message)
-    .replace(/[#*_`~[\]()]/g, '')
-    .replace(/https?:\/\/\S+/g, '')
+  const text = withoutMarkdown(normalizeBubbleContentForMatch(message))
+    .replace(ADDRESS, '')
+    .replace(/ +(?=\))/g, '')
     .replace(/\s+/g, ' ')
     .trim();
   if (text.length <= MAX_TITLE) return text || fallback;
