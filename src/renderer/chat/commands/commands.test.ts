@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
 import type { ChatAttachment } from '../rows/index.ts';
 import { ChatRunActivity } from '../runs/index.ts';
@@ -9,7 +10,7 @@ import { describeCommand } from './help.ts';
 import { slashMenuRows } from './menu-rows.ts';
 import { type ParsedCommand, parseBackgroundCommand, parseSlashCommand } from './parse.ts';
 import { createCommands } from './run.ts';
-import type { CommandHost } from './types.ts';
+import type { CommandHost, SlashCommandDef } from './types.ts';
 
 const ENGINE_LIST = {
   pairs: [
@@ -46,6 +47,13 @@ test('the application’s names and aliases win, and an alias hides no command',
 test.each(['en', 'zh-CN'])('every command of the table is described in %s', (locale) => {
   const described = createSlashCatalog(undefined, 'idle').commands.map((it) => describeCommand(it, locale));
   expect(described.filter((text) => text.startsWith('chat.'))).toEqual([]);
+});
+
+test('the engine’s own words stand where the language has none for the command', () => {
+  const { resolve } = createSlashCatalog(ENGINE_LIST, 'ready');
+  const described = (name: string, locale: string) => describeCommand(resolve(name) as SlashCommandDef, locale);
+  expect(['en', 'zh-CN'].map((locale) => described('compress', locale))).toEqual(['first', '按指定重点压缩对话']);
+  expect(described('poem', 'zh-CN')).toBe('A skill');
 });
 
 test('the menu leads with the best match', () => {
@@ -101,4 +109,27 @@ test.each<[string, ChatAttachment[], { rows: string[]; prompt?: string; back?: [
   const prompt = await runCommand(parseSlashCommand(text) as ParsedCommand, files);
   const rows = transcript.rows().map((row) => 'content' in row && !('isSlashLoader' in row) && row.content);
   expect({ rows, prompt, back: giveBack.mock.lastCall }).toEqual(expected);
+});
+
+test('each answer stands below its own command, however long it took', async () => {
+  const skills = Promise.withResolvers<[]>();
+  stubApi({ listInstalledSkills: () => skills.promise, getToolsets: () => [] });
+  const transcript = createTranscript();
+  const transport = () => ({ enabled: false, getCommandCatalog: vi.fn(), runBackground: vi.fn(), execSlash: vi.fn() });
+  const { runCommand } = createCommands({
+    transcript,
+    transport,
+    giveBack() {},
+    turnUnderWay: () => null,
+    catalog: createCatalogSource(new ChatRunActivity(), transport),
+    host: () => ({ profile: 'default' }) as CommandHost,
+    lease: () => () => true,
+  });
+  const run = (command: string) => runCommand(parseSlashCommand(command) as ParsedCommand, []);
+  const slow = run('/skills');
+  await run('/tools');
+  skills.resolve([]);
+  await slow;
+  const rows = transcript.rows().map((row) => 'content' in row && row.content);
+  expect(rows).toEqual(['/skills', 'No skills installed.', '/tools', 'No toolsets found.']);
 });

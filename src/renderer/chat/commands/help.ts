@@ -1,4 +1,4 @@
-import { t } from '../../i18n/index.ts';
+import { getLocale, t } from '../../i18n/index.ts';
 import type { CommandCategory, SlashCommandDef } from './types.ts';
 
 const CATEGORY_LABELS: Record<CommandCategory, string> = {
@@ -8,11 +8,11 @@ const CATEGORY_LABELS: Record<CommandCategory, string> = {
   info: 'chat.categoryInfo',
 };
 
-/** The menu's own wording where the language has one, else the command's general one. */
-export function describeCommand({ name, description }: SlashCommandDef, locale?: string): string {
-  const key = `chat.commandMenu.descriptions.${name}`;
-  const worded = description ?? t(key, locale);
-  return worded === key ? t(`chat.commands.${name}`, locale) : worded;
+/** The menu's own wording, else the command's general one. What the engine says of its commands is in English only. */
+export function describeCommand({ name, description }: SlashCommandDef, locale: string = getLocale()): string {
+  if (description !== undefined && locale === 'en') return description;
+  const keys = [`chat.commandMenu.descriptions.${name}`, `chat.commands.${name}`];
+  return keys.map((key) => t(key, locale)).find((text) => !keys.includes(text)) ?? description ?? `/${name}`;
 }
 
 export function renderSlashHelp(commands: readonly SlashCommandDef[]): string {

@@ -1,6 +1,14 @@
 import { t } from '../../i18n/index.ts';
 import { isModelOutageNotSubmitted, type ModelOutageNotSubmitted } from '../failures/index.ts';
-import { asideRow, type BubbleMessage, type ChatAttachment, type ChatTurn, createTurn } from '../rows/index.ts';
+import {
+  asideRow,
+  type BubbleMessage,
+  type ChatAttachment,
+  type ChatTurn,
+  createTurn,
+  insertAt,
+  isBubbleMessage,
+} from '../rows/index.ts';
 import type { DashboardChatTransport, SlashOutcome, Transcript } from '../transport/index.ts';
 import type { CatalogSource } from './catalog-source.ts';
 import { handleSlashCommand } from './dispatch.ts';
@@ -28,14 +36,19 @@ export function createCommands({ transcript, turnUnderWay, catalog, host, transp
     transcript.update((rows) => rows.filter((row) => !ids.includes(row.id)));
   }
 
-  /** Shows the answer in place of its loader, or at the end. */
-  function answer(id: string, content: string): void {
-    const at = transcript.rows().findIndex((row) => row.id === id);
-    if (at === -1) add({ id, role: 'agent', content });
-    else {
-      const { isSlashLoader: _, ...loader } = transcript.rows()[at] as BubbleMessage;
-      transcript.update((rows) => rows.with(at, { ...loader, content }));
-    }
+  /** Shows the answer in place of its loader, else right below its question, however long it took. */
+  function answer(id: string, content: string, questionId: string): void {
+    const rows = transcript.rows();
+    const at = rows.findIndex((row) => row.id === id);
+    const asked = rows.findIndex((row) => row.id === questionId);
+    const question = rows[asked];
+    if (at !== -1) {
+      const { isSlashLoader: _, ...loader } = rows[at] as BubbleMessage;
+      transcript.update(() => rows.with(at, { ...loader, content }));
+    } else if (question && isBubbleMessage(question)) {
+      const row = { ...asideRow({ id, role: 'agent', content }, null), aside: question.aside };
+      transcript.update(() => insertAt(rows, asked + 1, [row]));
+    } else add({ id, role: 'agent', content });
   }
 
   const errorLine = (message: string) => t('turns.commands.error', undefined, { message });
@@ -71,7 +84,7 @@ export function createCommands({ transcript, turnUnderWay, catalog, host, transp
       const result = await handleSlashCommand(command, catalog.get(), context);
       if (!isCurrent()) return undefined;
       const said = result.type === 'error' ? errorLine(result.message) : result.output;
-      if (said) answer(answerId, said);
+      if (said) answer(answerId, said, userId);
       else remove(answerId);
 
       if (result.type === 'prompt') {
@@ -95,7 +108,7 @@ export function createCommands({ transcript, turnUnderWay, catalog, host, transp
         return outcome;
       }
       if ('error' in outcome) {
-        answer(`slash-${turnId}`, errorLine(outcome.error));
+        answer(`slash-${turnId}`, errorLine(outcome.error), userId);
         giveBack(`/btw ${question}`, []);
       }
       return undefined;

@@ -26,7 +26,7 @@ interface Entry {
   name: string;
   aliases?: readonly string[];
   category: CommandCategory;
-  /** The engine's own words. Without them the text for the name is taken from the language's catalog. */
+  /** The engine's own words, for commands that the language's catalog doesn't describe. */
   description?: string;
 }
 
