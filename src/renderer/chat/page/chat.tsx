@@ -73,6 +73,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
     page.follow.latest = () => view.current?.followLatest();
   }, [page]);
 
+  const hasCommands = transport.enabled;
   const actions: RowActions = useMemo(
     () => ({
       onApprove: page.handleApprove,
@@ -82,10 +83,10 @@ export const Chat = memo(function Chat(props: ChatProps) {
       onSwitchToCustom: model.switchActiveModelToCustom,
       onCheckKey: model.goToKey,
       onOpenResult: (rowId) => view.current?.jumpTo(rowId),
-      onImageLimitCompact: () => void page.handleSubmitOrQueue('/compress'),
+      onImageLimitCompact: hasCommands ? () => void page.handleSubmitOrQueue('/compress') : undefined,
       onImageLimitNewChat: tabs.handleNewChat,
     }),
-    [page, tabs, model.switchActiveModelToCustom, model.goToKey],
+    [page, tabs, model.switchActiveModelToCustom, model.goToKey, hasCommands],
   );
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another draft is another composer.

@@ -12,6 +12,7 @@ export interface RowActions {
   onSwitchToCustom?(provider: string): Promise<boolean>;
   /** Leads to the field with the key of the chat's model. */
   onCheckKey?(): void;
-  onImageLimitCompact?(): void;
+  /** Absent where the engine's commands can't be reached. */
+  onImageLimitCompact?: (() => void) | undefined;
   onImageLimitNewChat?(): void;
 }
