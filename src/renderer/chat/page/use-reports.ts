@@ -38,11 +38,12 @@ export function useReports(page: ChatPage, reported: Reported): { onAgentTitle: 
   return titles;
 }
 
-/** The first question names the tab, until the agent finds a better title. */
+/** Whether the tab is a blank one; its first question names it, until the agent finds a better title. */
 function createTitles({ transcript }: ChatPage, tabs: ChatTabs, runId: string) {
   let isNamed = false;
   return {
     look(): void {
+      tabs.handleRunRows(runId, transcript.rows().length > 0);
       if (transcript.rows().length === 0) isNamed = false; // The chat was cleared.
       if (isNamed) return;
       const first = transcript

@@ -59,6 +59,8 @@ export interface ChatRun {
   /** Last part of the context folder's path. */
   project?: string;
   draftOccupied?: boolean;
+  /** Its page shows something, be it only a command's answer. */
+  hasRows?: boolean;
   voiceHistoryHeld?: boolean;
   voiceCloseState?: string;
   voiceCloseRevision?: number;
@@ -83,8 +85,8 @@ export function patchRun(runs: readonly ChatRun[], runId: string, patch: Partial
 /** A blank tab that may be used for another profile or conversation. Its `draftOccupied` must be fresh. */
 export function isScratchRun(run: ChatRun): boolean {
   const { activity } = run;
-  const used =
-    run.sessionId || run.loading || run.title || run.firstMessageTitle || run.draftOccupied || run.voiceHistoryHeld;
+  const named = run.sessionId || run.title || run.firstMessageTitle;
+  const used = named || run.loading || run.hasRows || run.draftOccupied || run.voiceHistoryHeld;
   return !used && !activity.closing && activity.dispatching === 0 && activity.catalogStarting === 0;
 }
 

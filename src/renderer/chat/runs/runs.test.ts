@@ -111,6 +111,7 @@ test('a tab with a draft or work is no blank one', () => {
   const blank = run('a');
   expect(isScratchRun(blank)).toBe(true);
   expect(isScratchRun({ ...blank, draftOccupied: true })).toBe(false);
+  expect(isScratchRun({ ...blank, hasRows: true })).toBe(false);
   blank.activity.dispatching = 1;
   expect(isScratchRun(blank)).toBe(false);
 });

@@ -43,6 +43,10 @@ export function createReports(
     state.patch(runId, source ? { firstMessageTitle: title } : { title });
   }
 
+  function handleRunRows(runId: string, hasRows: boolean): void {
+    if ((state.find(runId)?.hasRows ?? false) !== hasRows) state.patch(runId, { hasRows });
+  }
+
   /** The chat is a blank one again. */
   function handleRunCleared(runId: string): void {
     handleRunSessionId(runId, null);
@@ -93,6 +97,7 @@ export function createReports(
     handleRunLoading,
     handleRunSessionId,
     handleRunTitle,
+    handleRunRows,
     handleRunCleared,
     isSavedSessionCurrent,
     handleTabProject,
