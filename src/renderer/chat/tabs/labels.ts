@@ -2,9 +2,12 @@ import { type ChatRun, type TabCloseDecision, tabTitle } from '../runs/index.ts'
 
 type Translate = (key: string) => string;
 
-export function runLabel(run: ChatRun | undefined, t: Translate): string {
-  return tabTitle(run?.title ?? '') || tabTitle(run?.firstMessageTitle ?? '') || t('sessions.newConversation');
-}
+/** Empty while nothing has given it a name. */
+export const runTitle = (run: ChatRun | undefined): string =>
+  tabTitle(run?.title ?? '') || tabTitle(run?.firstMessageTitle ?? '');
+
+export const runLabel = (run: ChatRun | undefined, t: Translate): string =>
+  runTitle(run) || t('sessions.newConversation');
 
 /** A tab with the words that tell it from the others. */
 export interface LabelledRun {

@@ -5,6 +5,7 @@ import {
   type TabCloseDecision,
   tabCloseDecision,
 } from '../runs/index.ts';
+import { runTitle } from './labels.ts';
 import { type createSelection, isSessionOf } from './selection.ts';
 import type { TabsState } from './state.ts';
 import type { ChatTabsDeps } from './types.ts';
@@ -122,12 +123,18 @@ export function createLeaving(
   const answersEndingWithQuorvel = (): number =>
     state.view().runs.filter(({ runId }) => state.stops.get(runId)?.readWork().endsWithQuorvel).length;
 
+  function openSessionTitle(sessionId: string, profile: string): string {
+    const run = state.view().runs.find((run) => run.sessionId === sessionId && run.profile === profile);
+    return runTitle(run);
+  }
+
   return {
     decideClose,
     answersEndingWithQuorvel,
     closeViews,
     closeTabsOfProfile,
     openSessionIds,
+    openSessionTitle,
     handleSessionDeleted,
     handleSessionRenamed,
     isDeletingBusySession,

@@ -10,6 +10,8 @@ interface SessionDeletionDialogProps extends DeletionOptions {
   onCancel(): void;
   /** The conversation is at work: the dialog shows what would go, but can't be confirmed. */
   blocked?: boolean;
+  /** Among many conversations: which of them are. Empty for one without a name. */
+  busyTitles?: readonly string[];
 }
 
 const WORDS = {
@@ -37,7 +39,8 @@ const WORDS = {
 };
 
 /** Says exactly what a deletion takes, and deletes just that. It is open as long as it is mounted. */
-export function SessionDeletionDialog({ onCancel, blocked = false, ...options }: SessionDeletionDialogProps) {
+export function SessionDeletionDialog(props: SessionDeletionDialogProps) {
+  const { onCancel, blocked = false, busyTitles = [], ...options } = props;
   const { t } = useI18n();
   const formId = useId();
   const { request, preview, status, checking, sending, isInFlight, checkAgain, confirm } = useDeletion(options);
@@ -74,7 +77,25 @@ export function SessionDeletionDialog({ onCancel, blocked = false, ...options }:
       >
         {request.kind !== 'bulk' && request.title && <strong dir="auto">{request.title}</strong>}
         {preview && <p>{t(words.question, { count: conversations.length })}</p>}
-        {blocked && <Banner tone="warn">{t('sessions.deletionStatus.busy')}</Banner>}
+        {blocked && (
+          <Banner tone="warn">
+            {request.kind === 'bulk' && busyTitles.length > 0 ? (
+              <>
+                {t('sessions.deletionStatus.busyAmongMany', { count: busyTitles.length })}
+                <ul>
+                  {busyTitles.map((title, index) => (
+                    // biome-ignore lint/suspicious/noArrayIndexKey: two conversations may have the same name.
+                    <li key={index} className="cut" dir="auto">
+                      {title || t('sessions.newConversation')}
+                    </li>
+                  ))}
+                </ul>
+              </>
+            ) : (
+              t('sessions.deletionStatus.busy')
+            )}
+          </Banner>
+        )}
         {status && <Banner tone="bad">{t(`sessions.deletionStatus.${status}`)}</Banner>}
         {checking && (
           <p className="ends" role="status">

@@ -70,6 +70,14 @@ test('a refused deletion needs a fresh preview and fresh consent, and nothing cl
   expect(onDeleted).toHaveBeenCalledExactlyOnceWith(['a', 'b']);
 });
 
+test('of many conversations the one at work is named', async () => {
+  stubApi({ previewSessionDeletion: () => preview });
+  const props = { request, current: () => true, onCancel() {}, onDeleted() {}, blocked: true };
+  await act(async () => render(<SessionDeletionDialog {...props} busyTitles={['Taxes']} />));
+  expect(screen.getByText('Taxes')).toBeTruthy();
+  expect(button('Delete').disabled).toBe(true);
+});
+
 test('folders of the same name are told apart by their parents', () => {
   const labels = projectLabels(['/work/a/app', '/home/b/app', '/srv/tool/', '/']);
   expect([...labels.values()]).toEqual(['app (/work/a)', 'app (/home/b)', 'tool', '/']);

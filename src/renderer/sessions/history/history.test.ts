@@ -30,6 +30,7 @@ async function open(answers: Parameters<typeof stubApi>[0] = {}) {
   const tabs = {
     openSessionIds: () => [],
     isDeletingBusySession: () => false,
+    openSessionTitle: () => '',
     handleSessionDeleted() {},
     handleSessionRenamed() {},
   };

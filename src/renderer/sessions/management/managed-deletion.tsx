@@ -22,13 +22,18 @@ export function ManagedDeletion({ management, request, onScopeChanged, onClose }
   const { tabs } = management;
   const { profile } = request;
   const ids = useWithOpenSegments(management, request);
-  const blocked = useSyncExternalStore(lookOften, () =>
-    tabs.openSessionIds(profile).some((id) => ids.includes(id) && tabs.isDeletingBusySession(id, profile)),
+  const busy = useSyncExternalStore(lookOften, () =>
+    tabs
+      .openSessionIds(profile)
+      .filter((id) => ids.includes(id) && tabs.isDeletingBusySession(id, profile))
+      .join('\n'),
   );
+  const busyTitles = busy === '' ? [] : busy.split('\n').map((id) => tabs.openSessionTitle(id, profile));
   return (
     <SessionDeletionDialog
       request={request}
-      blocked={blocked}
+      blocked={busyTitles.length > 0}
+      busyTitles={busyTitles}
       current={management.isCurrent}
       onScopeChanged={onScopeChanged}
       onCancel={onClose}

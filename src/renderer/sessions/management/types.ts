@@ -15,6 +15,8 @@ export interface SessionOwner {
 export interface OpenSessions {
   openSessionIds(profile: string): string[];
   isDeletingBusySession(sessionId: string, profile: string): boolean;
+  /** Empty for a conversation without a name. */
+  openSessionTitle(sessionId: string, profile: string): string;
   handleSessionDeleted(sessionId: string, profile: string): void;
   handleSessionRenamed(sessionId: string, profile: string, title: string): void;
 }

@@ -44,6 +44,7 @@ type Props = Omit<RecentSessionsProps, 'management'> & { profile: string; source
 const tabs = {
   openSessionIds: () => [],
   isDeletingBusySession: () => false,
+  openSessionTitle: () => '',
   handleSessionDeleted() {},
   handleSessionRenamed() {},
 };

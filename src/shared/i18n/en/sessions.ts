@@ -96,6 +96,8 @@ export const sessionsEn = {
   deleteDeleting: 'Deleting...',
   deletionStatus: {
     busy: 'This conversation is busy. Wait for its work to finish before deleting it.',
+    busyAmongMany: 'These conversations are busy. Wait for their work to finish, or take them out of the selection:',
+    busyAmongMany_one: 'This conversation is busy. Wait for its work to finish, or take it out of the selection:',
     checking: 'Verifying the conversations and history segments for deletion…',
     retry: 'Check again',
     unverified: 'Ownership or history scope could not be verified. Deletion is unavailable.',

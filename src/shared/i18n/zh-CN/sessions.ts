@@ -88,6 +88,7 @@ export const sessionsZh = {
   deleteDeleting: '正在删除…',
   deletionStatus: {
     busy: '这个对话还在工作，等它结束后再删除。',
+    busyAmongMany: '这些对话还在工作，等它们结束后再删除，或取消选择：',
     checking: '正在核实要删除的对话和历史…',
     retry: '重新核实',
     unverified: '没能核实归属或历史范围，暂时无法删除。',
