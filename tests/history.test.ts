@@ -60,7 +60,7 @@ function sql(text: string) {
 
 test('a pin, a name and a project outlive a compression, newer conversations and a restart', async () => {
   await newChat('Garden !tool');
-  await page.getByText('The file has two lines').waitFor();
+  await page.getByRole('main').getByText('The file has two lines').waitFor();
 
   // By keyboard; Escape saves nothing, though the field then loses the focus.
   await sidebarRow('Garden').getByRole('button').first().focus();
@@ -127,6 +127,7 @@ test('exactly what the dialog said is deleted, never while it answers, and no wo
   }
   await selectAndAsk();
   await page.getByText('这个对话还在工作').waitFor();
+  await page.locator('.banner').getByText('Third quetzalcoatl').waitFor();
   expect(await button('删除').isDisabled()).toBe(true);
   await page.keyboard.press('Escape');
   await button('关闭搜索').click();

@@ -79,21 +79,14 @@ export function SessionDeletionDialog(props: SessionDeletionDialogProps) {
         {preview && <p>{t(words.question, { count: conversations.length })}</p>}
         {blocked && (
           <Banner tone="warn">
-            {request.kind === 'bulk' && busyTitles.length > 0 ? (
-              <>
-                {t('sessions.deletionStatus.busyAmongMany', { count: busyTitles.length })}
-                <ul>
-                  {busyTitles.map((title, index) => (
-                    // biome-ignore lint/suspicious/noArrayIndexKey: two conversations may have the same name.
-                    <li key={index} className="cut" dir="auto">
-                      {title || t('sessions.newConversation')}
-                    </li>
-                  ))}
-                </ul>
-              </>
-            ) : (
-              t('sessions.deletionStatus.busy')
-            )}
+            {request.kind === 'bulk' &&
+              busyTitles.map((title, index) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: two conversations may have the same name.
+                <p key={index} dir="auto">
+                  <strong>{title || t('sessions.newConversation')}</strong>
+                </p>
+              ))}
+            <p>{t(`sessions.deletionStatus.${busyTitles.length > 1 ? 'busyAmongMany' : 'busy'}`)}</p>
           </Banner>
         )}
         {status && <Banner tone="bad">{t(`sessions.deletionStatus.${status}`)}</Banner>}
