@@ -23,7 +23,7 @@ test('from an empty home: install, ask, stop, close, and find the conversation a
   await first.page.getByRole('button', { name: '安装 Quorvel' }).click();
 
   await say(first.page, 'Read the file, please !tool');
-  await first.page.getByText('The file has two lines').waitFor();
+  await first.page.getByRole('main').getByText('The file has two lines').waitFor();
   await say(first.page, '!slow:30');
   await first.page.getByRole('button', { name: '停止' }).click();
   await expect.poll(() => first.page.getByRole('button', { name: '停止' }).count()).toBe(0);
@@ -35,7 +35,7 @@ test('from an empty home: install, ask, stop, close, and find the conversation a
   await second.page.getByRole('navigation').getByText('Read the file, please').click();
   await expect.poll(() => transcript(second.page)).toEqual(shown);
   await say(second.page, 'One more !tool');
-  await expect.poll(() => second.page.getByText('The file has two lines').count()).toBe(2);
+  await expect.poll(() => second.page.getByRole('main').getByText('The file has two lines').count()).toBe(2);
   await second.quit();
 });
 

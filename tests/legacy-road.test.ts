@@ -34,14 +34,14 @@ test('a file that an older engine’s dashboard doesn’t take goes through the 
   }
 
   await sendWithFile('First !tool');
-  await page.getByText('The file has two lines').waitFor();
+  await page.getByRole('main').getByText('The file has two lines').waitFor();
   await page.getByRole('navigation').getByRole('listitem').filter({ hasText: 'First !tool' }).waitFor();
   killGateway();
   await sendWithFile('Second !slow:60');
   await expect.poll(storedPrompts).toHaveLength(2);
   killGateway();
   await sendWithFile('Third !tool');
-  await page.getByText('The file has two lines').nth(1).waitFor();
+  await page.getByRole('main').getByText('The file has two lines').nth(1).waitFor();
 
   const inFile = '\n\n<file name="notes.txt" mime="text/plain">\nmilk\n</file>';
   expect(storedPrompts()).toEqual(['First !tool', 'Second !slow:60', 'Third !tool'].map((text) => text + inFile));

@@ -13,7 +13,7 @@ describe.skipIf(!canGoOnline)('the relay', () => {
     await page.getByRole('textbox').fill('Hello');
     await page.locator('button[aria-label="发送"]:enabled').click();
     await expect.poll(() => usage.length).toBeGreaterThan(before);
-    await page.getByText('the practice model that comes with').last().waitFor();
+    await page.getByRole('main').getByText('the practice model that comes with').last().waitFor();
     return usage[before]?.model;
   }
 

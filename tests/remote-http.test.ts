@@ -47,7 +47,8 @@ afterAll(async () => {
 const button = (name: string | RegExp, within: Page | Locator = page) =>
   within.getByRole('button', { name, exact: true });
 const shown = (selector: string) => page.locator(selector).filter({ visible: true });
-const text = (words: string | RegExp) => page.getByText(words).filter({ visible: true });
+const text = (words: string | RegExp) =>
+  page.getByText(words).filter({ visible: true }).and(page.locator(':not(.hide *)'));
 const sidebarRow = (words: string) => page.getByRole('navigation').getByRole('listitem').filter({ hasText: words });
 
 function farSql(sql: string) {

@@ -12,7 +12,8 @@ describe.skipIf(!hasSshd)('a chat over SSH', { timeout: 120_000 }, () => {
   let ssh: OverSsh;
   let page: Page;
   const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).filter({ visible: true });
-  const text = (words: string | RegExp) => page.getByText(words).filter({ visible: true });
+  const text = (words: string | RegExp) =>
+    page.getByText(words).filter({ visible: true }).and(page.locator(':not(.hide *)'));
 
   function prompts(home = ''): string[] {
     using db = new DatabaseSync(ssh.far(`${home}state.db`), { timeout: 10_000 });

@@ -18,7 +18,7 @@ test('the tabs and what was typed in them outlive a repair of the engine', async
   const field = page.getByRole('textbox', { name: '消息' }).filter({ visible: true });
   await field.fill('Garden !tool');
   await field.press('Enter');
-  await page.getByText('The file has two lines').waitFor();
+  await page.getByRole('main').getByText('The file has two lines').waitFor();
   await page.getByRole('button', { name: '停止', exact: true }).waitFor({ state: 'detached' });
 
   writeFileSync(join(user.home, 'ostrel-agent', 'ostrel_cli', 'main.py'), 'import gone_for_good\n');
@@ -32,18 +32,18 @@ test('the tabs and what was typed in them outlive a repair of the engine', async
   await field.press('Enter');
   await expect.poll(() => field.inputValue()).toBe('A long letter');
   await page.getByRole('tab', { name: /Garden/ }).click();
-  await page.getByText('The file has two lines').waitFor();
+  await page.getByRole('main').getByText('The file has two lines').waitFor();
   await field.fill('And the roses? !think');
 
   await page.locator('.engine-warning').getByRole('button', { name: '重新安装' }).click();
   await page.getByRole('button', { name: '安装 Quorvel' }).click();
   await page.getByRole('dialog').waitFor({ state: 'detached' });
 
-  await page.getByText('The file has two lines').waitFor();
+  await page.getByRole('main').getByText('The file has two lines').waitFor();
   expect(await field.inputValue()).toBe('And the roses? !think');
   await expect.poll(() => page.getByRole('tab').count()).toBe(2);
   await field.press('Enter');
-  await page.getByText('Done thinking.').waitFor();
+  await page.getByRole('main').getByText('Done thinking.').waitFor();
   await page.getByRole('tab').last().click();
   await expect.poll(() => field.inputValue()).toBe('A long letter');
   await quit();

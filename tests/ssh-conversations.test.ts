@@ -35,7 +35,7 @@ describe.skipIf(!hasSshd)('the conversations of an SSH host in the window', () =
     ssh = await startOverSsh();
     page = ssh.page;
     await say(page, 'Roses need pruning');
-    await page.getByText('This is practice, the').waitFor();
+    await page.getByRole('main').getByText('This is practice, the').waitFor();
     db = new DatabaseSync(ssh.far('state.db'), { timeout: 10_000 });
     db.exec(
       `INSERT INTO sessions (id, source, title, started_at) VALUES ('long', 'desktop', 'Meadow', 1), ('cut', 'desktop', 'Doubt', 1)`,

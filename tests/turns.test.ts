@@ -66,13 +66,13 @@ test('questions are answered by button, by typing and by skipping; a request out
   expect(await said()).not.toContain('Milk');
 
   await say('!approve');
-  await page.getByText('Deletes a folder').waitFor();
+  await page.getByRole('main').getByText('Deletes a folder').waitFor();
   await page.evaluate('cut()');
   await press('批准');
   await sees('The folder is gone.');
   await rests();
   await say('!approve');
-  await page.getByText('Deletes a folder').waitFor();
+  await page.getByRole('main').getByText('Deletes a folder').waitFor();
   await say('Meanwhile !think');
   await press('拒绝');
   await sees('Done thinking.');
@@ -148,4 +148,30 @@ test('neither a lost receipt nor a killed engine doubles or loses anything, befo
   await page.getByRole('navigation').getByText('Third').click();
   await expect.poll(said).toEqual(before);
   await sees('连接已中断');
+});
+
+test('of many chats, marks and words tell which one needs the user, works, or has something new', async () => {
+  const begun = ['Drink !clarify', 'Clean !approve', 'Long !slow:300', 'Short !slow:4', 'Closed !slow:6'];
+  for (const text of begun) {
+    await newChat();
+    await say(text);
+    await page.getByRole('tab', { name: new RegExp(`^${text}`), selected: true }).waitFor();
+  }
+  await press('关闭标签 · Closed !slow:6');
+  await press('关闭，让它在后台跑完');
+  await newChat();
+  const list = page.getByRole('navigation').getByRole('listitem');
+  const marked = { Drink: '等你处理', Clean: '等你处理', Long: '运行中', Short: '未查看', Closed: '未查看' };
+  for (const [name, mark] of Object.entries(marked)) {
+    await list.getByRole('button', { name: new RegExp(`^${name} .* ${mark}$`) }).waitFor();
+  }
+  const spoken = page.locator('[role="status"][aria-atomic="false"]');
+  await expect.poll(() => spoken.textContent()).toContain('Closed !slow:6：未查看');
+
+  await list.getByText('Drink').click();
+  await expect.poll(() => spoken.textContent()).toContain('提问：What may it be?');
+  await press('Tea');
+  await expect.poll(() => spoken.textContent()).toContain('回答：So it is Tea.');
+  await list.getByText('Closed').click();
+  await list.getByRole('button', { name: 'Closed !slow:6', exact: true }).waitFor();
 });

@@ -1,12 +1,15 @@
 /** The chat: its tabs, and a page for each. The window around it owns profile, connection and navigation. */
 
-export { loadingSessionIds } from './runs/index.ts';
+export { loadingSessionIds, type Mark, sessionMarks } from './runs/index.ts';
 export { type WorkScenarioRequest, WorkScenariosSession } from './scenarios/index.ts';
 export {
+  ChatNews,
   ChatPane,
   ChatTabBar,
   createChatTabs,
   type HistoryConnection,
+  MARK_WORDS,
+  MarkSign,
   RestoreBanner,
   useChatTabs,
 } from './tabs/index.ts';

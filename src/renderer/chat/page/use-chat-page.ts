@@ -20,6 +20,7 @@ import { playFinishChime } from './chime.ts';
 import { useChatConnection } from './connection.ts';
 import { createPage } from './page.ts';
 import { useEarlierRows } from './use-earlier-rows.ts';
+import { useNews } from './use-news.ts';
 import { useReports } from './use-reports.ts';
 import { workOf } from './work.ts';
 
@@ -153,6 +154,8 @@ export function useChatPage(props: ChatPageProps) {
     queue: waiting,
     dispatching: 0,
   });
+  // Before the reports: they may take the tab away that has just ended its work behind a closed one.
+  useNews(page, { tabs, runId, work, approval: transport.approval?.text });
   const reports = useReports(page, {
     runId,
     tabs,

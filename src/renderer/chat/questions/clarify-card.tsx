@@ -23,7 +23,7 @@ export const ClarifyCard = memo(function ClarifyCard(props: ClarifyCardProps) {
   if (!msg.resolved) return <OpenQuestion {...props} />;
   const nobodys = t(msg.unanswered ? 'turns.unanswered' : 'chat.clarify.skipped');
   return (
-    <section className="card ask question">
+    <section className="card ask answered question">
       {msg.question && <h3 dir="auto">{msg.question}</h3>}
       <p className="soft" dir="auto">
         {msg.answer?.trim() ? msg.answer : nobodys}
@@ -62,7 +62,7 @@ function OpenQuestion({ msg: { requestId, question, choices }, onAnswer, onAnswe
 
   return (
     <section className="card ask question" aria-labelledby={titleId}>
-      <span className="note" role="status">
+      <span className="note">
         <span className="dot" />
         {t('chat.clarify.awaitingAnswer')}
       </span>

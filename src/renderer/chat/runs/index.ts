@@ -7,6 +7,7 @@ export {
   type TabCloseWork,
   tabCloseDecision,
 } from './closing.ts';
+export { type Mark, markOf, mostUrgent, sessionMarks } from './marks.ts';
 export { mountedChatRuns, reconcileRecentRunIds } from './mounting.ts';
 export {
   type ChatRun,

@@ -43,6 +43,10 @@ export interface ChatRun {
   sessionOwnerEpoch?: number;
   /** The page has work that isn't done. */
   loading: boolean;
+  /** The agent waits for the user: its question, as it is read out. */
+  asks?: string;
+  /** Something has come that the user hasn't looked at. */
+  unseen?: boolean;
   /** Epoch in which that work began. */
   loadingEpoch?: number;
   /** On a run from stored history: nobody has said yet whether the engine still works on it. */

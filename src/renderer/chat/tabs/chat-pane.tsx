@@ -1,4 +1,4 @@
-import { useLayoutEffect } from 'react';
+import { useEffect, useLayoutEffect } from 'react';
 import type { LocalBackendFailure } from '../../../shared/engine/local-failure.ts';
 import { DrawingFailure, ErrorBoundary } from '../../ui/index.ts';
 import { Chat } from '../page/index.ts';
@@ -21,6 +21,7 @@ export function ChatPane(props: ChatPaneProps) {
   const { tabs, shown, backendUpdateRunning = false, onLocalBackendFailure, onOpenWorkScenarios } = props;
   const { mounted, activeRunId } = useChatTabs(tabs);
   useLayoutEffect(() => tabs.dropSeeds(mounted), [tabs, mounted]);
+  useEffect(() => tabs.handleInSight(shown ? activeRunId : undefined), [tabs, shown, activeRunId]);
   return (
     <div className="chat-pane" inert={!shown}>
       {mounted.map((run) => {

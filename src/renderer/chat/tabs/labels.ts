@@ -1,6 +1,13 @@
-import { type ChatRun, type TabCloseDecision, tabTitle } from '../runs/index.ts';
+import { type ChatRun, type Mark, markOf, type TabCloseDecision, tabTitle } from '../runs/index.ts';
 
 type Translate = (key: string) => string;
+
+/** Keys of the words for each mark. */
+export const MARK_WORDS: Record<Mark, string> = {
+  asking: 'sessions.tabNeedsYou',
+  running: 'sessions.tabRunning',
+  unseen: 'sessions.tabUnseen',
+};
 
 /** Empty while nothing has given it a name. */
 export const runTitle = (run: ChatRun | undefined): string =>
@@ -21,7 +28,7 @@ export interface LabelledRun {
   isDuplicate: boolean;
 }
 
-export const joined = (...parts: (string | false)[]) => parts.filter(Boolean).join(' · ');
+export const joined = (...parts: (string | false | undefined)[]) => parts.filter(Boolean).join(' · ');
 
 export function labelRuns(runs: readonly ChatRun[], clock: Intl.DateTimeFormat, t: Translate): LabelledRun[] {
   const labels = runs.map((run) => runLabel(run, t));
@@ -36,7 +43,8 @@ export function labelRuns(runs: readonly ChatRun[], clock: Intl.DateTimeFormat, 
 
 export function runStatus(run: ChatRun, decision: TabCloseDecision, t: Translate): string {
   if (decision.restoring) return t('sessions.tabRestoring');
-  if (run.loading) return t('sessions.tabRunning');
+  const mark = markOf(run);
+  if (mark) return t(MARK_WORDS[mark]);
   if (decision.discardDraft) return t('sessions.tabDraft');
   return run.closeUnknown ? t('sessions.tabStatusUnknown') : '';
 }

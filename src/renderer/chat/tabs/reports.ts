@@ -22,6 +22,7 @@ export function createReports(
     const since = run.loading ? run.loadingEpoch : deps.historyConnection().epoch;
     state.patch(runId, {
       loading,
+      asks: loading ? run.asks : undefined,
       loadingEpoch: loading ? since : undefined,
       closeUnknown: run.closeUnknown === undefined ? undefined : !activityKnown,
     });

@@ -23,6 +23,8 @@ export interface TabsView {
   /** History that couldn't be read. */
   readonly restoreError: RestoreRequest | null;
   readonly restoringRunId: string | null;
+  /** Conversations whose tab went before the user had looked at what came last. */
+  readonly unseenSessions: ReadonlySet<string>;
   readonly resumingSessionId: string | null;
   /** The close that the user is being asked about. */
   readonly closeReview: CloseReview | null;
@@ -42,6 +44,7 @@ export function createTabsState(profile: string) {
     mounted: [first],
     restoreError: null,
     restoringRunId: null,
+    unseenSessions: new Set(),
     resumingSessionId: null,
     closeReview: null,
     stopping: false,
@@ -61,6 +64,10 @@ export function createTabsState(profile: string) {
       recentRunIds = reconcileRecentRunIds(recentRunIds, runs, activeRunId);
       next.mounted = mountedChatRuns(runs, activeRunId, recentRunIds, new Set(before.mounted.map((run) => run.runId)));
     }
+    const unseen = before.runs.flatMap((run) =>
+      run.unseen && run.sessionId && !runs.some(({ runId }) => runId === run.runId) ? [run.sessionId] : [],
+    );
+    if (unseen.length > 0) next.unseenSessions = new Set([...next.unseenSessions, ...unseen]);
     store.set(next);
     for (const { runId, activity } of before.runs) {
       if (find(runId)) continue;
@@ -76,6 +83,12 @@ export function createTabsState(profile: string) {
     const run = find(runId);
     const changed = Object.entries(fields).some(([name, value]) => run && Reflect.get(run, name) !== value);
     if (changed) change({ runs: patchRun(store.get().runs, runId, fields) });
+  }
+
+  function forgetUnseen(sessionId: string | null): void {
+    const { unseenSessions } = store.get();
+    if (sessionId === null || !unseenSessions.has(sessionId)) return;
+    change({ unseenSessions: new Set([...unseenSessions].filter((id) => id !== sessionId)) });
   }
 
   const find = (runId: string) => store.get().runs.find((run) => run.runId === runId);
@@ -107,6 +120,7 @@ export function createTabsState(profile: string) {
     subscribe: store.subscribe,
     change,
     patch,
+    forgetUnseen,
     find,
     draftOf,
     outboxOf,

@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { HistoryItem } from '../../../shared/history/items.ts';
 import { stubApi } from '../../api.fixture.ts';
-import type { ChatRun } from '../runs/index.ts';
+import { setLocale } from '../../i18n/index.ts';
+import { type ChatRun, sessionMarks } from '../runs/index.ts';
 import { tabLimit, visiblePlaces } from './bar/fit.ts';
 import { createChatTabs } from './tabs.ts';
 import type { CloseReview } from './types.ts';
@@ -50,6 +51,7 @@ function createWindow() {
 }
 
 beforeEach(() => {
+  setLocale('en');
   vi.useFakeTimers();
   vi.spyOn(console, 'info').mockImplementation(() => {});
   vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -241,6 +243,41 @@ test('a tab closed into the background goes once its work is over, and comes bac
   if (one) one.activity.backgroundClosed = true;
   tabs.handleRunLoading(runOf('One'), false, true);
   expect(titles()).toEqual(['Two']);
+});
+
+describe('what the user hasn’t seen', () => {
+  async function twoTabs() {
+    const window = createWindow();
+    const { tabs, open, runOf } = window;
+    await open('s1', 'One');
+    await open('s2', 'Two');
+    tabs.handleInSight(runOf('Two'));
+    const marks = () => Object.fromEntries(sessionMarks(tabs.view().runs, tabs.view().unseenSessions));
+    const said = () => tabs.news.get().map(({ text }) => text);
+    return { ...window, marks, said };
+  }
+
+  test('is marked until it is looked at, and said by name; what is in sight is said itself', async () => {
+    const { tabs, runOf, marks, said } = await twoTabs();
+    for (const title of ['One', 'Two']) tabs.handleRunAsks(runOf(title), `${title}?`);
+    expect(marks()).toEqual({ s1: 'asking', s2: 'asking' });
+    for (const title of ['One', 'Two']) tabs.handleRunAsks(runOf(title), undefined);
+    expect(marks()).toEqual({ s1: 'unseen' });
+    for (const title of ['One', 'Two']) tabs.handleRunEnded(runOf(title), `${title}.`);
+    expect(said()).toEqual(['One: Needs you', 'Two?', 'One: Not seen yet', 'Two.']);
+    tabs.handleInSight(runOf('One'));
+    expect(marks()).toEqual({});
+  });
+
+  test('stays marked when its tab goes, until the conversation is opened again', async () => {
+    const { tabs, open, runOf, marks } = await twoTabs();
+    tabs.handleRunEnded(runOf('One'), 'Done');
+    await tabs.closeTab(runOf('One'));
+    expect(marks()).toEqual({ s1: 'unseen' });
+    await open('s1', 'One');
+    tabs.handleInSight(runOf('One'));
+    expect(marks()).toEqual({});
+  });
 });
 
 test('a deleted conversation takes its active tab along, but not one of an earlier connection', async () => {

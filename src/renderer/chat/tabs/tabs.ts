@@ -1,6 +1,7 @@
 import type { ConnectionScope } from '../drafts/index.ts';
 import type { ChatRun } from '../runs/index.ts';
 import { createArrival } from './arrival.ts';
+import { createAttention } from './attention.ts';
 import { createClosing } from './closing.ts';
 import { createGivingBack } from './giving-back.ts';
 import { createLeaving } from './leaving.ts';
@@ -36,6 +37,7 @@ export function createChatTabs(deps: ChatTabsDeps) {
     scrollPositions,
     ...selection,
     ...createReports(state, deps, selection.handleActivateRun),
+    ...createAttention(state),
     ...leaving,
     ...createClosing(state, deps, leaving),
     ...createGivingBack(state, deps, arrival),

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { LocalBackendFailure } from '../../../shared/engine/local-failure.ts';
 import { ProfileModalProvider } from '../../agents/index.ts';
-import { ChatPane, ChatTabBar, RestoreBanner } from '../../chat/index.ts';
+import { ChatNews, ChatPane, ChatTabBar, RestoreBanner } from '../../chat/index.ts';
 import { useUpdateHoldsChats } from '../../engine/index.ts';
 import { useModelCatalogRefresh } from '../../providers/index.ts';
 import { QuitQuestion } from '../../quitting/index.ts';
@@ -78,6 +78,7 @@ export default function Layout({ onLocalBackendFailure, onBackendRecoveryScopeCh
           <PageStack pages={PAGES} view={view} />
         </main>
       </div>
+      <ChatNews tabs={tabs} />
       <HistoryDialog workspace={workspace} />
       <QuitQuestion />
     </SessionManagementProvider>

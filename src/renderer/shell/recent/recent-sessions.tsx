@@ -1,6 +1,7 @@
 import { memo, type RefObject, useEffect, useEffectEvent, useMemo, useRef } from 'react';
 import { SSH_HISTORY_UNAVAILABLE } from '../../../shared/engine/remote-failure.ts';
 import { sessionActivityTime } from '../../../shared/history/sessions.ts';
+import type { Mark } from '../../chat/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import type { SessionManagementController } from '../../sessions/index.ts';
 import { useStore } from '../../store.ts';
@@ -20,6 +21,7 @@ export interface RecentSessionsProps {
   management: SessionManagementController;
   currentSessionId: string | null;
   loadingSessionIds: ReadonlySet<string>;
+  marks: ReadonlyMap<string, Mark>;
   resumingSessionId: string | null;
   onSelect(sessionId: string, row: SidebarSessionRow): void;
   scrollRoot: RefObject<HTMLElement | null>;
@@ -27,7 +29,7 @@ export interface RecentSessionsProps {
 
 /** The recent conversations of the sidebar. Needs a `key` that changes with the profile and the connection. */
 export const RecentSessions = memo(function RecentSessions(props: RecentSessionsProps) {
-  const { open, management, currentSessionId, loadingSessionIds, resumingSessionId, onSelect, scrollRoot } = props;
+  const { open, management, currentSessionId, marks, resumingSessionId, onSelect, scrollRoot } = props;
   const { t, locale } = useI18n();
   const { sessions, failed, reason, hasMore, loadingMore, loadMore, readAgain, now } = useRecentSessions(props);
   const sections = useOpenSections();
@@ -88,14 +90,13 @@ export const RecentSessions = memo(function RecentSessions(props: RecentSessions
       <ul>
         {list.map((row, index) => {
           const active = row.id === currentSessionId;
-          const loading = row.id === resumingSessionId || loadingSessionIds.has(row.id);
           return (
             <SessionRow
               key={row.id}
               row={row}
               management={management}
               time={times.get(row) ?? undefined}
-              loading={loading}
+              mark={row.id === resumingSessionId ? 'running' : marks.get(row.id)}
               active={active}
               tabStop={active || (index === 0 && !inProject)}
               onSelect={onSelect}

@@ -68,6 +68,7 @@ describe('the list', () => {
     source: 'local',
     currentSessionId: null,
     loadingSessionIds: new Set(),
+    marks: new Map(),
     resumingSessionId: null,
     onSelect: () => {},
     scrollRoot,

@@ -1,8 +1,8 @@
 import { memo } from 'react';
 import { sessionActivityTime } from '../../../shared/history/sessions.ts';
+import { MARK_WORDS, type Mark, MarkSign } from '../../chat/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { ManagedRow, type SessionManagementController } from '../../sessions/index.ts';
-import { Spinner } from '../../ui/index.ts';
 import type { SidebarSessionRow } from './rows.ts';
 import { fullTime } from './time.ts';
 
@@ -10,7 +10,7 @@ interface SessionRowProps {
   management: SessionManagementController;
   row: SidebarSessionRow;
   time?: string;
-  loading: boolean;
+  mark: Mark | undefined;
   active: boolean;
   /** Tab stops here; the arrow keys reach every row. */
   tabStop: boolean;
@@ -18,7 +18,7 @@ interface SessionRowProps {
 }
 
 /** One conversation. Takes its time as a text, so that a passing minute redraws only the rows whose label changes. */
-export const SessionRow = memo(function SessionRow({ row, time, loading, onSelect, ...props }: SessionRowProps) {
+export const SessionRow = memo(function SessionRow({ row, time, mark, onSelect, ...props }: SessionRowProps) {
   const { t, locale } = useI18n();
   const { id, contextFolder } = row;
   const seconds = sessionActivityTime(row);
@@ -35,13 +35,16 @@ export const SessionRow = memo(function SessionRow({ row, time, loading, onSelec
       id={id}
       className="session"
       title={
-        <span className="cut" dir="auto">
-          {title}
-        </span>
+        <>
+          <span className="cut" dir="auto">
+            {title}
+          </span>
+          {mark && <span className="hide"> · {t(MARK_WORDS[mark])}</span>}
+        </>
       }
       // The time gives way to the menu's button when it is pointed at, so the row's hint tells it.
       tip={time ? `${title} · ${fullTime(seconds, locale)}` : title}
-      time={loading ? <Spinner /> : label}
+      time={mark ? <MarkSign mark={mark} /> : label}
       menuLabel={t('navigation.sessionMenu.options')}
       onOpen={() => onSelect(id, row)}
       onMenu={(place) => {

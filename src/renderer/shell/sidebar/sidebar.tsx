@@ -1,7 +1,7 @@
 import { type ComponentProps, useCallback, useMemo, useRef, useState } from 'react';
 import { SidebarAccount } from '../../account/index.ts';
 import { useProfileModal } from '../../agents/index.ts';
-import { loadingSessionIds, useChatTabs } from '../../chat/index.ts';
+import { loadingSessionIds, sessionMarks, useChatTabs } from '../../chat/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { HISTORY_DIALOG_ID, useSessionManagement } from '../../sessions/index.ts';
 import {
@@ -34,8 +34,9 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
   const hasUnread = useBoxUnread(activeProfile, mode === 'local' && distribution !== 'unknown');
   const management = useSessionManagement();
   const { tabs, goTo } = workspace;
-  const { runs, activeRunId, resumingSessionId } = useChatTabs(tabs);
+  const { runs, activeRunId, resumingSessionId, unseenSessions } = useChatTabs(tabs);
   const loading = useMemo(() => loadingSessionIds(runs), [runs]);
+  const marks = useMemo(() => sessionMarks(runs, unseenSessions), [runs, unseenSessions]);
   const currentSessionId = runs.find((run) => run.runId === activeRunId)?.sessionId ?? null;
   const inBlankChat = page === 'chat' && !currentSessionId;
   // The open conversation is marked in the list below, so its page is only pointed to.
@@ -114,6 +115,7 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
               management={management}
               currentSessionId={currentSessionId}
               loadingSessionIds={loading}
+              marks={marks}
               resumingSessionId={resumingSessionId}
               onSelect={openSession}
               scrollRoot={scrollRoot}

@@ -2,9 +2,10 @@ import { type KeyboardEvent, useLayoutEffect, useMemo, useRef } from 'react';
 import { useI18n } from '../../../i18n/index.ts';
 import { IconButton } from '../../../ui/index.ts';
 import { formatsOf } from '../../formats.ts';
+import { markOf } from '../../runs/index.ts';
 import { CloseDialog } from '../close-dialog.tsx';
 import { panelId, tabId } from '../element-ids.ts';
-import { joined, labelRuns } from '../labels.ts';
+import { joined, labelRuns, MARK_WORDS } from '../labels.ts';
 import type { ChatTabs } from '../tabs.ts';
 import { useChatTabs } from '../use-chat-tabs.ts';
 import { useBatchMenu } from './batch-menu.tsx';
@@ -48,6 +49,8 @@ export function ChatTabBar({ tabs, getAppearance }: { tabs: ChatTabs; getAppeara
         {open.map(({ run, label, time, meta, isDuplicate }, place) => {
           const { runId } = run;
           const selected = place === active;
+          const mark = markOf(run);
+          const markWord = mark && t(MARK_WORDS[mark]);
           return (
             <div
               key={runId}
@@ -57,18 +60,18 @@ export function ChatTabBar({ tabs, getAppearance }: { tabs: ChatTabs; getAppeara
               data-selected={selected || undefined}
               {...openers(runId)}
             >
-              <RunAvatar run={run} busy={run.loading || runId === restoringRunId} getAppearance={getAppearance} />
+              <RunAvatar run={run} restoring={runId === restoringRunId} getAppearance={getAppearance} />
               <button
                 type="button"
                 role="tab"
                 id={tabId(runId)}
                 className="hit fill cut"
                 dir="auto"
-                aria-label={joined(label, isDuplicate && time)}
+                aria-label={joined(label, isDuplicate && time, markWord)}
                 aria-controls={selected ? panelId(runId) : undefined}
                 aria-selected={selected}
                 tabIndex={selected ? 0 : -1}
-                data-tip={joined(label, meta)}
+                data-tip={joined(label, meta, markWord)}
                 onClick={() => tabs.handleActivateRun(runId)}
               >
                 {label}
@@ -86,7 +89,13 @@ export function ChatTabBar({ tabs, getAppearance }: { tabs: ChatTabs; getAppeara
         })}
       </div>
       {hidden > 0 && (
-        <Overflow tabs={tabs} runs={open} hidden={hidden} activeRunId={activeRunId} getAppearance={getAppearance} />
+        <Overflow
+          tabs={tabs}
+          runs={open}
+          hidden={open.filter((_, place) => !visible.has(place)).map(({ run }) => run)}
+          activeRunId={activeRunId}
+          getAppearance={getAppearance}
+        />
       )}
       <IconButton icon="plus" className="new-tab" label={t('sessions.newConversation')} onClick={tabs.handleNewChat} />
       {menu}

@@ -1,7 +1,9 @@
 import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
 import { useI18n } from '../../../i18n/index.ts';
 import { Button, Icon, IconButton, Popover, SearchInput } from '../../../ui/index.ts';
-import { joined, type LabelledRun, runStatus } from '../labels.ts';
+import { type ChatRun, markOf, mostUrgent } from '../../runs/index.ts';
+import { joined, type LabelledRun, MARK_WORDS, runStatus } from '../labels.ts';
+import { MarkSign } from '../mark.tsx';
 import type { ChatTabs } from '../tabs.ts';
 import { useBatchMenu } from './batch-menu.tsx';
 import { type GetAppearance, RunAvatar } from './run-avatar.tsx';
@@ -15,20 +17,22 @@ interface OverflowProps {
 }
 
 /** The button that stands for the tabs without room, and the list of all behind it. */
-export function Overflow({ hidden, ...props }: OverflowProps & { hidden: number }) {
+export function Overflow({ hidden, ...props }: OverflowProps & { hidden: readonly ChatRun[] }) {
   const { t } = useI18n();
   const [open, setOpen] = useState(false);
-  const name = t('sessions.openTabs');
+  const mark = mostUrgent(hidden.map(markOf));
+  const name = joined(t('sessions.openTabs'), mark && t(MARK_WORDS[mark]));
   return (
     <Popover
-      label={name}
+      label={t('sessions.openTabs')}
       open={open}
       onOpenChange={setOpen}
       align="end"
       className="open-tabs"
       trigger={
         <Button kind="quiet" size="small" className="num" aria-label={name} data-tip={name}>
-          <bdi>+{hidden}</bdi>
+          {mark && mark !== 'running' && <MarkSign mark={mark} />}
+          <bdi>+{hidden.length}</bdi>
           <Icon name="down" />
         </Button>
       }
@@ -90,7 +94,7 @@ function OpenTabs({ tabs, runs, activeRunId, getAppearance, onDone }: OverflowPr
               aria-current={run.runId === activeRunId || undefined}
               {...openers(run.runId)}
             >
-              <RunAvatar run={run} busy={run.loading} getAppearance={getAppearance} />
+              <RunAvatar run={run} getAppearance={getAppearance} />
               <button
                 type="button"
                 className="hit fill"
