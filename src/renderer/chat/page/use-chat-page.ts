@@ -155,7 +155,13 @@ export function useChatPage(props: ChatPageProps) {
     dispatching: 0,
   });
   // Before the reports: they may take the tab away that has just ended its work behind a closed one.
-  useNews(page, { tabs, runId, work, approval: transport.approval?.text });
+  useNews(page, {
+    tabs,
+    runId,
+    work,
+    asidePending: transport.backgroundPending,
+    approval: transport.approval?.text,
+  });
   const reports = useReports(page, {
     runId,
     tabs,

@@ -1,24 +1,28 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import { withoutMarkdown } from '../../../shared/markdown.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { type BubbleMessage, type ChatMessage, isBubbleMessage } from '../rows/index.ts';
+import { type ChatMessage, isAside, isBubbleMessage } from '../rows/index.ts';
 import type { ChatTabs } from '../tabs/tabs.ts';
 import type { ChatPage } from './page.ts';
 import { isInTurn, type Work } from './work.ts';
 
 /** How much of an answer is read out: enough to know whether to go and read it. */
 const BEGINNING = 160;
+/** What marks the answer to a side question. */
+const SIDE_ANSWER = /^\[bg[^\]]*\] /;
 
 interface Newsworthy {
   tabs: ChatTabs;
   runId: string;
   work: Work;
+  /** A side question or a compression is under way, maybe beside a turn. */
+  asidePending: boolean;
   /** What the agent asks leave for. */
   approval: string | undefined;
 }
 
 /** Tells the tabs when the agent asks something, and when it has answered. */
-export function useNews({ transcript }: ChatPage, { tabs, runId, work, approval }: Newsworthy): void {
+export function useNews({ transcript }: ChatPage, { tabs, runId, work, asidePending, approval }: Newsworthy): void {
   const { t } = useI18n();
 
   function askedWords(): string {
@@ -29,23 +33,26 @@ export function useNews({ transcript }: ChatPage, { tabs, runId, work, approval 
   const asked = work === 'asking' ? askedWords() : undefined;
   useEffect(() => tabs.handleRunAsks(runId, asked), [tabs, runId, asked]);
 
-  function endedWords({ content, error }: Partial<BubbleMessage>): string {
-    if (error) return t('sessions.newsFailure', { text: beginning(error) });
-    const text = beginning(withoutMarkdown(content ?? ''));
-    return text ? t('sessions.newsAnswer', { text }) : t('sessions.newsEnd');
+  function tellEnd(last: ChatMessage | undefined): void {
+    const { content = '', error, interrupted } = last && isBubbleMessage(last) && last.role === 'agent' ? last : {};
+    if (interrupted) return; // Whoever stopped it knows.
+    const text = beginning(error || withoutMarkdown(content.replace(SIDE_ANSWER, '')));
+    const kind = error ? 'newsFailure' : text ? 'newsAnswer' : 'newsEnd';
+    tabs.handleRunEnded(runId, t(`sessions.${kind}`, { text }));
   }
-  const before = useRef(work);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only the end of work is news.
+  const lastBubble = (aside: boolean) =>
+    transcript.rows().findLast((row) => isBubbleMessage(row) && isAside(row) === aside);
+  useEnd(isInTurn(work), () => tellEnd(lastBubble(false)));
+  useEnd(asidePending, () => tellEnd(lastBubble(true)));
+}
+
+function useEnd(isUnderWay: boolean, onEnd: () => void): void {
+  const was = useRef(isUnderWay);
+  const ended = useEffectEvent(onEnd);
   useEffect(() => {
-    const wasAtWork = isInTurn(before.current) || before.current === 'aside';
-    before.current = work;
-    if (!wasAtWork || isInTurn(work)) return;
-    const last = transcript.rows().findLast((row) => isBubbleMessage(row) && row.role === 'agent') as
-      | BubbleMessage
-      | undefined;
-    // Whoever stopped it knows.
-    if (!last?.interrupted) tabs.handleRunEnded(runId, endedWords(last ?? {}));
-  }, [work]);
+    if (was.current && !isUnderWay) ended();
+    was.current = isUnderWay;
+  }, [isUnderWay]);
 }
 
 function openQuestion(rows: readonly ChatMessage[]): string | undefined {
