@@ -131,6 +131,7 @@ test('neither a lost receipt nor a killed engine doubles or loses anything, befo
   await say('!slow:3');
   await say('/btw Aside !show:title');
   await sees('1 2 3');
+  await sees('You have seen: title.'); // Later it would stand below the next question.
   await rests();
   await say('Last !stuck');
   await expect.poll(() => stored('Last !stuck')).toBe(1);
