@@ -159,7 +159,6 @@ export function useChatPage(props: ChatPageProps) {
     tabs,
     runId,
     work,
-    asidePending: transport.backgroundPending,
     approval: transport.approval?.text,
   });
   const reports = useReports(page, {

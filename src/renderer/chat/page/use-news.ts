@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { withoutMarkdown } from '../../../shared/markdown.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { type ChatMessage, isAside, isBubbleMessage } from '../rows/index.ts';
+import { type BubbleMessage, type ChatMessage, isAside, isBubbleMessage } from '../rows/index.ts';
 import type { ChatTabs } from '../tabs/tabs.ts';
 import type { ChatPage } from './page.ts';
 import { isInTurn, type Work } from './work.ts';
@@ -15,14 +15,12 @@ interface Newsworthy {
   tabs: ChatTabs;
   runId: string;
   work: Work;
-  /** A side question or a compression is under way, maybe beside a turn. */
-  asidePending: boolean;
   /** What the agent asks leave for. */
   approval: string | undefined;
 }
 
 /** Tells the tabs when the agent asks something, and when it has answered. */
-export function useNews({ transcript }: ChatPage, { tabs, runId, work, asidePending, approval }: Newsworthy): void {
+export function useNews({ transcript }: ChatPage, { tabs, runId, work, approval }: Newsworthy): void {
   const { t } = useI18n();
 
   function askedWords(): string {
@@ -40,19 +38,34 @@ export function useNews({ transcript }: ChatPage, { tabs, runId, work, asidePend
     const kind = error ? 'newsFailure' : text ? 'newsAnswer' : 'newsEnd';
     tabs.handleRunEnded(runId, t(`sessions.${kind}`, { text }));
   }
-  const lastBubble = (aside: boolean) =>
-    transcript.rows().findLast((row) => isBubbleMessage(row) && isAside(row) === aside);
-  useEnd(isInTurn(work), () => tellEnd(lastBubble(false)));
-  useEnd(asidePending, () => tellEnd(lastBubble(true)));
+
+  const inTurn = isInTurn(work);
+  const wasInTurn = useRef(inTurn);
+  const turnEnded = useEffectEvent(() =>
+    tellEnd(transcript.rows().findLast((row) => isBubbleMessage(row) && !isAside(row))),
+  );
+  useEffect(() => {
+    if (wasInTurn.current && !inTurn) turnEnded();
+    wasInTurn.current = inTurn;
+  }, [inTurn]);
+
+  const asideAnswered = useEffectEvent(tellEnd);
+  useEffect(() => {
+    const told = new Set(asideAnswers(transcript.rows()).map(({ id }) => id));
+    return transcript.subscribe(() => {
+      for (const row of asideAnswers(transcript.rows())) {
+        if (told.has(row.id)) continue;
+        told.add(row.id);
+        asideAnswered(row);
+      }
+    });
+  }, [transcript]);
 }
 
-function useEnd(isUnderWay: boolean, onEnd: () => void): void {
-  const was = useRef(isUnderWay);
-  const ended = useEffectEvent(onEnd);
-  useEffect(() => {
-    if (was.current && !isUnderWay) ended();
-    was.current = isUnderWay;
-  }, [isUnderWay]);
+/** Fresh answers to commands and side questions. Only the end is looked at, since this is asked for every streamed word. */
+function asideAnswers(rows: readonly ChatMessage[]): BubbleMessage[] {
+  const asides = rows.slice(rows.findLastIndex((row) => !isAside(row)) + 1).filter(isBubbleMessage);
+  return asides.filter((row) => row.role === 'agent' && row.localOnly && !row.isSlashLoader);
 }
 
 function openQuestion(rows: readonly ChatMessage[]): string | undefined {

@@ -1,7 +1,7 @@
 import type { HistoryItem } from '../../../../shared/history/items.ts';
 import { t } from '../../../i18n/index.ts';
 import { assertModelHealthAvailable, isModelOutage, MODEL_OUTAGE_NOT_SUBMITTED } from '../../failures/index.ts';
-import { asideRow } from '../../rows/index.ts';
+import { asideRow, insertAt, isAside, isBubbleMessage } from '../../rows/index.ts';
 import type { Connection } from '../connection.ts';
 import { used } from '../conversation.ts';
 import { readNewestItems } from '../history.ts';
@@ -67,7 +67,9 @@ export function createBackgroundTasks(tab: Tab) {
       console.warn('Failed to persist background answer:', error);
       return true;
     });
-    if (belongsHere && identity === tab.identity) show(tab, taskId, { content: `[bg ${taskId}] ${answer}` });
+    if (belongsHere && identity === tab.identity) {
+      show(tab, taskId, { content: `[bg ${taskId}] ${answer}` }, task?.question);
+    }
     pending.delete(taskId);
     task?.done();
   }
@@ -107,7 +109,7 @@ export function createBackgroundTasks(tab: Tab) {
         if (last?.kind === 'assistant' && last.content.trim()) await settle(taskId, last.content.trim());
         else if (task.server !== server) {
           pending.delete(taskId);
-          show(tab, `lost-${taskId}`, { content: '', error: t('turns.sideQuestionLost') });
+          show(tab, `lost-${taskId}`, { content: '', error: t('turns.sideQuestionLost') }, task.question);
           task.done();
         }
       }
@@ -141,11 +143,15 @@ async function storeAnswer(tab: Tab, taskId: string, answer: string, own: Task |
 
 const lastMessageId = (items: readonly HistoryItem[]): number => items.findLast(({ id }) => id > 0)?.id ?? 0;
 
-function show(tab: Tab, name: string, said: { content: string; error?: string }): void {
+/** Below its question, as it will stand in the history; below all else once the conversation has gone on, so that it is seen. */
+function show(tab: Tab, name: string, said: { content: string; error?: string }, question?: string): void {
   const { transcript, activeTurnRef } = tab.options;
   const during = tab.turns.executing?.turn ?? activeTurnRef.current;
-  transcript.update((rows) => [
-    ...rows,
-    { ...asideRow({ id: `bg-${name}`, role: 'agent', content: '' }, during), ...said },
-  ]);
+  const row = { ...asideRow({ id: `bg-${name}`, role: 'agent', content: '' }, during), ...said };
+  transcript.update((rows) => {
+    const at = rows.findLastIndex((row) => isAside(row) && 'content' in row && row.content === `💭 ${question}`);
+    const asked = rows[at];
+    if (!asked || !isBubbleMessage(asked) || !rows.slice(at).every(isAside)) return [...rows, row];
+    return insertAt(rows, at + 1, [{ ...row, aside: asked.aside }]);
+  });
 }

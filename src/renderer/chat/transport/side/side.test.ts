@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { asideRow } from '../../rows/index.ts';
 import { refuse, type ScriptedEngine, STORED_ID, scriptEngine } from '../engine.fixture.ts';
 import { openPage, stubMainProcess } from '../page.fixture.ts';
 
@@ -45,6 +46,26 @@ test('a side answer that overtakes its receipt is stored and shown once, below t
   engine.say('message.complete', { turn_id: 't1', text: 'Hello' });
   expect(chat.read()).toEqual(['user Hi', 'agent Hello', 'agent [bg b1] Aside']);
   expect(api.recordSessionBackgroundExchange).toHaveBeenCalledOnce();
+});
+
+test('of two side questions each has its answer below it, whichever comes first', async () => {
+  const chat = openPage();
+  for (const [task_id, question] of [
+    ['b1', 'Slow?'],
+    ['b2', 'Quick?'],
+  ] as const) {
+    engine.methods['prompt.background'] = () => ({ task_id });
+    chat.transcript.update((rows) => [
+      ...rows,
+      asideRow({ id: task_id, role: 'user', content: `💭 ${question}` }, null),
+    ]);
+    await chat.transport.runBackground(question);
+  }
+  engine.say('background.complete', { task_id: 'b2', text: 'Yes' });
+  await vi.waitFor(() => expect(chat.read()).toHaveLength(3));
+  engine.say('background.complete', { task_id: 'b1', text: 'No' });
+  await rests(chat);
+  expect(chat.read()).toEqual(['user 💭 Slow?', 'agent [bg b1] No', 'user 💭 Quick?', 'agent [bg b2] Yes']);
 });
 
 test('a side answer that can’t be stored is shown, and ends the waiting', async () => {
