@@ -1,6 +1,7 @@
 import { constructFromEvents, defineScalarTag, type Event, NOT_RESOLVED, YAML11_SCHEMA, YAMLException } from 'js-yaml';
 import { isRecord } from '../../../shared/record.ts';
 import { readEvents } from './events.ts';
+import { staysWalkable } from './expansion.ts';
 import { YamlFault } from './fault.ts';
 
 const YES = ['yes', 'Yes', 'YES', 'true', 'True', 'TRUE', 'on', 'On', 'ON'];
@@ -30,6 +31,7 @@ export interface YamlReadOptions {
 export function parseYaml(text: string, { repeatedKeys = false }: YamlReadOptions = {}): ParsedYaml {
   try {
     const events = readEvents(text);
+    if (!staysWalkable(text, events)) throw new YamlFault('yaml-unreadable');
     const documents = constructFromEvents(events, { source: text, schema: engineSchema, json: repeatedKeys });
     if (documents.length > 1) throw new YamlFault('yaml-unreadable');
     return { value: documents[0] ?? null, events };

@@ -2,6 +2,12 @@ import { describe, expect, test } from 'vitest';
 import type { YamlPath } from './nodes.ts';
 import { editYamlNode, openYaml } from './session.ts';
 
+/** Each line holds the one above nine times. */
+function nestedAliases(): string {
+  const lines = Array.from({ length: 10 }, (_, at) => `a${at + 1}: &a${at + 1} [${Array(9).fill(`*a${at}`)}]\n`);
+  return `a0: &a0 x\n${lines.join('')}`;
+}
+
 type Case = [name: string, before: string, path: YamlPath, value: unknown, after: string];
 
 describe('an edit changes its node and nothing else', () => {
@@ -113,7 +119,8 @@ test.each<[name: string, text: string, path: YamlPath, value: unknown, fault: ob
   ['a field through an alias', 'a: &a {b: 1}\nc: *a\n', ['c', 'b'], 2, { code: 'yaml-no-container' }],
   ['a node that others refer to', 'a: &a x\nb: *a\n', ['a'], 'y', { code: 'yaml-unverified', key: 'a', line: 1 }],
   ['a gap in a list', 'a:\n  - 1\n', ['a', 2], 1, { code: 'yaml-no-container' }],
-  ['a list that holds itself', 'a: &a [*a]\nb: 1\n', ['b'], 2, { code: 'yaml-unverified' }],
+  ['a list that holds itself', 'a: &a [*a]\nb: 1\n', ['b'], 2, { code: 'yaml-unreadable' }],
+  ['aliases that stand for billions of nodes', nestedAliases(), ['b'], 2, { code: 'yaml-unreadable' }],
   ['equal keys', 'a: 1\nkey: 1\nkey: 2\n', ['a'], 3, { code: 'yaml-repeated-key', key: 'key', line: 3 }],
   ['a bracket left open', 'a: 1\nb: [x\nc: 1\nd: 2\n', ['a'], 3, { code: 'yaml-unreadable', line: 2 }],
 ])('refused: %s', (_, text, path, value, fault) => {
