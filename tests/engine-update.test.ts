@@ -61,10 +61,14 @@ test('a backup brings a deleted conversation back, and a cut one changes nothing
   }, id);
 
   await writeFile(`${archive}.cut`, (await readFile(archive)).subarray(0, -4));
-  const restore = (path: string) => page.evaluate((path) => ostrelAPI.runOstrelImport(path), path);
+  const restore = (path: string) =>
+    page.evaluate(async (path) => {
+      const inspected = await ostrelAPI.inspectBackup(path);
+      return inspected.success ? ostrelAPI.runOstrelImport(path, undefined, inspected.question) : inspected;
+    }, path);
   expect(await restore(`${archive}.cut`)).toMatchObject({ success: false, error: 'archive-unusable' });
   expect(await conversations()).toEqual([]);
-  expect(await restore(archive)).toEqual({ success: true });
+  expect(await restore(archive)).toEqual({ success: true, agents: ['default'], failures: [] });
   expect([await conversations(), gateways().length]).toEqual([[id], 1]);
   await quit();
 });

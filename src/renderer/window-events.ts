@@ -25,8 +25,8 @@ export interface WindowEvents {
   'engine-line-back': [];
   /** A conversation of talk alone was stored: no turn's end brings it into the lists. */
   'voice-transcript-stored': [];
-  /** The profile's conversations are those of the backup. */
-  'backup-imported': [profile: string];
+  /** The conversations of these profiles, some of which may be new, are those of the backup. */
+  'backup-imported': [profiles: string[]];
 }
 
 type DetailOf<Payload> = Payload extends [infer Detail] ? Detail : null;

@@ -1,3 +1,4 @@
+import type { ImportQuestion } from '../../shared/engine/backup.ts';
 import type { BackendSelfCheck } from '../../shared/engine/diagnostics.ts';
 import type { BackendUpdateStatus, RunFailureCode, RunNotice, RunStage } from '../../shared/engine/update.ts';
 import { call } from '../channel.ts';
@@ -59,14 +60,27 @@ export type MaintenanceFailureCode =
   | 'root-locked'
   | 'profile-busy'
   | 'archive-unusable'
+  /** The archive or the agents differ from what the user has agreed to. */
+  | 'backup-changed'
+  /** A link leads to the folder of another agent of the same backup. */
+  | 'folder-shared'
   | 'disk-full'
   | 'nothing-to-migrate'
   | 'command-failed';
 
-export type MaintenanceOutcome<Result = unknown> =
-  | ({ success: true } & Result)
-  /** `reason`: the engine's own words, with keys masked. */
-  | { success: false; error: MaintenanceFailureCode; reason?: string };
+export interface MaintenanceFailure {
+  success: false;
+  error: MaintenanceFailureCode;
+  /** The engine's own words, with keys masked. */
+  reason?: string;
+}
+
+export type MaintenanceOutcome<Result = unknown> = ({ success: true } & Result) | MaintenanceFailure;
+
+/** One of several agents that was left as it was, or out of the backup. */
+export interface AgentFailure extends MaintenanceFailure {
+  agent: string;
+}
 
 export interface LogTail {
   content: string;
@@ -110,8 +124,14 @@ export const installChannels = {
   'run-claw-migrate': call<[], MaintenanceOutcome>(),
   /** Always on this machine's engine. What it prints comes as `oauth-login-progress`. */
   'oauth-login': call<[provider: string, profile?: string], { success: true } | { success: false; error: string }>(),
-  'run-quorvel-backup': call<[profile?: string], MaintenanceOutcome<{ path: string }>>(),
-  'run-quorvel-import': call<[archive: string, profile?: string], MaintenanceOutcome>(),
+  'run-quorvel-backup': call<[], MaintenanceOutcome<{ path: string; failures: AgentFailure[] }>>(),
+  /** Reads the whole archive. One of a single profile, as earlier versions made them, is meant for `profile`. */
+  'inspect-backup': call<[archive: string, profile?: string], MaintenanceOutcome<{ question: ImportQuestion }>>(),
+  /** `agreed` is what `inspect-backup` gave. Answers the agents whose content is the backup's now. */
+  'run-quorvel-import': call<
+    [archive: string, profile: string | undefined, agreed: ImportQuestion],
+    MaintenanceOutcome<{ agents: string[]; failures: AgentFailure[] }>
+  >(),
   /** A text for support, with all keys masked. */
   'run-quorvel-dump': call<[], string>(),
   'discover-memory-providers': call<[profile?: string], MemoryProviderInfo[]>(),

@@ -25,7 +25,7 @@ export function createOwnHandlers({ platform, openExternalUrl }: OwnParts): Own 
     'select-folder': { fromPage: ({ window }: Caller) => dialogs.folder({ window }) },
     'pick-backup-archive': {
       fromPage: ({ window }: Caller, kind: unknown) =>
-        dialogs.file({ window, name: String(kind), extensions: ['gz', 'tgz'] }),
+        dialogs.file({ window, name: String(kind), extensions: ['tar', 'gz', 'tgz'] }),
     },
     'pick-export-dir': { fromPage: ({ window }: Caller) => dialogs.folder({ window }) },
   };

@@ -84,7 +84,12 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     runtimes,
     settleManagedModel: managedModels.afterInstallation,
   });
-  const backupHandlers = createBackupHandlers({ rootUnavailable, runtimes, imported: backupImported });
+  const backupHandlers = createBackupHandlers({
+    rootUnavailable,
+    runtimes,
+    countUsageBefore: (profile, work) => boxes.countUsageBefore(profile, work),
+    imported: backupImported,
+  });
   const chatRuns = createChatRuns({
     captureContext: captureDeletionContext,
     getPrivateServerClient: dashboards.getPrivateServerClient,

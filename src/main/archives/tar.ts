@@ -14,13 +14,35 @@ const KINDS = new Map<string, Entry['kind']>([
   ['directory', 'folder'],
 ]);
 
-/** Unpacks a tar archive, compressed or not, into the existing, empty folder `out`, which the caller removes after a rejection. */
-export async function extractTar(archive: string, out: string, options: ExtractOptions = {}): Promise<void> {
-  const { default: tar } = await import('tar-stream');
-  const { write, limit } = createWriter(out, options);
+export interface TarSource {
+  bytes: AsyncIterable<Uint8Array>;
+  isCompressed: boolean;
+  /** Of all files together. */
+  maxBytes: number;
+  signal?: AbortSignal;
+}
+
+/** Opens a tar archive, compressed or not, while `work` runs. */
+export async function withTarFile<T>(
+  archive: string,
+  work: (source: Pick<TarSource, 'bytes' | 'isCompressed'>) => Promise<T>,
+): Promise<T> {
   await using file = await open(archive);
   const { buffer: start } = await file.read(Buffer.alloc(2), 0, 2, 0);
-  const bytes = file.createReadStream({ start: 0 });
+  const isCompressed = start[0] === 0x1f && start[1] === 0x8b;
+  return await work({ bytes: file.createReadStream({ start: 0 }), isCompressed });
+}
+
+/** Unpacks a tar archive, compressed or not, into the existing, empty folder `out`, which the caller removes after a rejection. */
+export async function extractTar(archive: string, out: string, options: ExtractOptions = {}): Promise<void> {
+  const { write, limit } = createWriter(out, options);
+  await withTarFile(archive, (source) => readTar({ ...source, maxBytes: limit, signal: options.signal }, write));
+}
+
+/** Hands over each entry in turn. Rejects in the end for an archive that isn't whole, whatever was taken from it. */
+export async function readTar(source: TarSource, take: (entry: Entry) => Promise<void>): Promise<void> {
+  const { default: tar } = await import('tar-stream');
+  const { bytes, isCompressed, maxBytes, signal } = source;
   const entries = tar.extract();
   let length = 0;
   let lastBlock = Buffer.alloc(0);
@@ -28,33 +50,31 @@ export async function extractTar(archive: string, out: string, options: ExtractO
   async function* counted(chunks: AsyncIterable<Buffer>) {
     for await (const chunk of chunks) {
       length += chunk.length;
-      if (length > limit + MOST_BESIDE_FILES) throw new ArchiveError('archive-too-large');
+      if (length > maxBytes + MOST_BESIDE_FILES) throw new ArchiveError('archive-too-large');
       lastBlock = Buffer.concat([lastBlock, chunk.subarray(-BLOCK)]).subarray(-BLOCK);
       yield chunk;
     }
   }
 
-  async function writeAll(): Promise<number> {
+  async function takeAll(): Promise<number> {
     let end = 0;
     for await (const entry of entries) {
-      const { name, type, size, mode } = entry.header;
+      const { name, type, size, mode, mtime } = entry.header;
       const read = () => entry as AsyncIterable<Uint8Array>;
-      await write({ name, kind: KINDS.get(type) ?? 'other', size, executable: (mode & 0o100) !== 0, read });
+      await take({ name, kind: KINDS.get(type) ?? 'other', size, executable: (mode & 0o100) !== 0, mtime, read });
       end = entry.offset + BLOCK + (type === 'directory' ? 0 : Math.ceil(size / BLOCK) * BLOCK);
     }
     return end;
   }
 
   const sink = entries as unknown as NodeJS.WritableStream;
-  const { signal } = options;
-  const isCompressed = start[0] === 0x1f && start[1] === 0x8b;
   const reading = isCompressed
     ? pipeline(bytes, createGunzip(), counted, sink, { signal })
     : pipeline(bytes, counted, sink, { signal });
   // Both are waited for: nothing may still be written when the caller removes the folder.
-  const [written, read] = await Promise.allSettled([writeAll(), reading]);
-  if (written.status === 'rejected') throw asArchiveFailure(written.reason, signal);
+  const [taken, read] = await Promise.allSettled([takeAll(), reading]);
+  if (taken.status === 'rejected') throw asArchiveFailure(taken.reason, signal);
   if (read.status === 'rejected') throw asArchiveFailure(read.reason, signal);
   // Cut between two entries, it lacks only its closing block of zeros.
-  if (length < written.value + BLOCK || lastBlock.some(Boolean)) throw new ArchiveError('archive-damaged');
+  if (length < taken.value + BLOCK || lastBlock.some(Boolean)) throw new ArchiveError('archive-damaged');
 }

@@ -20,6 +20,7 @@ export interface Entry {
   /** What the archive claims. */
   size: number;
   executable?: boolean;
+  mtime?: Date;
   read(): AsyncIterable<Uint8Array>;
 }
 

@@ -1,20 +1,19 @@
 import type { installChannels } from '../../bridge/channels/install.ts';
 import type { Handlers } from '../../bridge/index.ts';
-import type { EngineRuntimes } from '../install/index.ts';
 import { captureRootLease } from '../roots/index.ts';
-import { runOstrelBackup, runOstrelImport } from './backup.ts';
+import { runOstrelBackup } from './backup.ts';
+import { type ImportParts, inspectBackup, runOstrelImport } from './import.ts';
 import { checkOpenClawExists, runClawMigrate } from './openclaw.ts';
 
-interface BackupDeps {
+interface BackupDeps extends ImportParts {
   /** True while nobody may act on the data root. */
   rootUnavailable(): boolean;
-  runtimes: EngineRuntimes;
-  /** A backup has taken the place of a profile's conversations and settings. */
+  /** A backup has taken the place of profiles' conversations and settings. */
   imported(): void;
 }
 
-/** Answers the page's wishes to save a profile, and to bring in what was saved or what another program left. */
-export function createBackupHandlers({ rootUnavailable, runtimes, imported }: BackupDeps) {
+/** Answers the page's wishes to save all profiles, and to bring in what was saved or what another program left. */
+export function createBackupHandlers({ rootUnavailable, imported, ...parts }: BackupDeps) {
   const lease = () => captureRootLease(rootUnavailable);
   const everywhere = {
     'check-openclaw': checkOpenClawExists,
@@ -24,9 +23,10 @@ export function createBackupHandlers({ rootUnavailable, runtimes, imported }: Ba
         return runClawMigrate((progress) => current() && caller.send('install-progress', progress));
       },
     },
-    'run-quorvel-backup': (profile) => runOstrelBackup(profile),
-    async 'run-quorvel-import'(archive, profile) {
-      const outcome = await runOstrelImport(runtimes, lease(), archive, profile);
+    'run-quorvel-backup': runOstrelBackup,
+    'inspect-backup': inspectBackup,
+    async 'run-quorvel-import'(archive, profile, agreed) {
+      const outcome = await runOstrelImport(parts, lease(), archive, profile, agreed);
       if (outcome.success) imported();
       return outcome;
     },

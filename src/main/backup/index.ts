@@ -1,3 +1,3 @@
-/** Saves a profile with its conversations, and brings back what was saved. */
+/** Saves all profiles with their conversations, and brings back what was saved. */
 
 export { createBackupHandlers } from './handlers.ts';

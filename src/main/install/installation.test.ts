@@ -19,7 +19,8 @@ import { packFactoryBundle } from '../../../scripts/factory-bundles.ts';
 import type { InstallProgress } from '../../bridge/channels/install.ts';
 import type { Caller } from '../../platform/types.ts';
 import type { BackendUpdateStatus } from '../../shared/engine/update.ts';
-import { runOstrelBackup, runOstrelImport } from '../backup/backup.ts';
+import { runOstrelBackup } from '../backup/backup.ts';
+import { inspectBackup, runOstrelImport } from '../backup/import.ts';
 import { runOstrelDoctor } from '../diagnostics/reports.ts';
 import { listProcesses } from '../processes/process-table.ts';
 import { locateArtifact } from '../roots/index.ts';
@@ -128,17 +129,22 @@ test("a profile's backup outlives the profile, and a gateway that an unfinished 
   mkdirSync(work, { recursive: true });
   const gateways = new Set(['work']);
   const killed = Promise.withResolvers<void>();
-  function stopGateway(profile: string): Promise<never> {
+  async function stopGateway(profile: string): Promise<{ clean: boolean }> {
     gateways.delete(profile);
+    if (profile !== 'work') return { clean: true };
     killed.resolve();
     return new Promise(() => {});
   }
   const { runtimes } = application({ stopGateway }, gateways);
-  const backup = await runOstrelBackup('work');
+  const backup = await runOstrelBackup();
   const archive = backup.success ? backup.path : '';
   expect(dirname(archive)).toBe(join(folder, 'home/backups'));
 
-  void runOstrelImport(runtimes, () => true, archive, 'work');
+  const inspected = await inspectBackup(archive);
+  if (!inspected.success) throw new Error(inspected.error);
+  expect(inspected.question).toEqual({ replaced: ['default', 'work'], added: [], newcomers: [] });
+  const parts = { runtimes, countUsageBefore: <T>(_: string, work: () => Promise<T>) => work() };
+  void runOstrelImport(parts, () => true, archive, undefined, inspected.question);
   await killed.promise;
   await application({}, gateways).settleReplacement();
   expect([...gateways]).toEqual(['work']);

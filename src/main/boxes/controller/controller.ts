@@ -210,6 +210,10 @@ export function createBoxes(deps: BoxesDeps) {
       return undefined;
     },
 
+    /** `work` puts another store in place of the profile's: what was spent there is counted first. */
+    countUsageBefore: <T>(profile: string, work: () => Promise<T>): Promise<T> =>
+      live()?.usage?.countBefore(profile, work) ?? work(),
+
     /** The last report, within five seconds. */
     async finish(): Promise<void> {
       quitting = true;

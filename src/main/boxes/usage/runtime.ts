@@ -66,6 +66,24 @@ export function createUsageRuntime(options: UsageRuntimeOptions) {
     return sampling;
   }
 
+  /** Counts what was spent, and then lets `work` replace the profile's counters. The past that they bring isn't counted. */
+  function countBefore<T>(profile: string, work: () => Promise<T>): Promise<T> {
+    const done = sample().then(() => {
+      try {
+        ledger.update(({ profiles }) => delete profiles[profile]);
+      } catch {
+        // Nothing was counted so far, or the next sample begins a new ledger.
+      }
+      return work();
+    });
+    // No sample comes in between: half of the new counters would pass for usage.
+    sampling = done.then(
+      () => {},
+      () => {},
+    );
+    return done;
+  }
+
   async function reportOnce(): Promise<UsageReportResult | undefined> {
     isBehind = false;
     await sampling;
@@ -134,6 +152,7 @@ export function createUsageRuntime(options: UsageRuntimeOptions) {
 
   return {
     sample,
+    countBefore,
     report,
     reportWithin,
     stop,

@@ -1,29 +1,22 @@
 import { type ReactNode, useEffect } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
-import { Banner, Button, IconButton, useConfirm } from '../../ui/index.ts';
+import { Banner, Button, IconButton } from '../../ui/index.ts';
 import { runsElsewhere } from '../connection/store.ts';
 import { MarkedText } from '../marked-text.tsx';
 import { type Outcome, OutcomeBanner } from '../outcome.tsx';
 import { Output } from '../output.tsx';
 import { Piece } from '../piece.tsx';
 import { useSettings } from '../settings-data.ts';
+import { ImportDialog } from './import-question.tsx';
 
 export function DataPane() {
   const { t } = useI18n();
   const { data, connection } = useSettings();
   const isElsewhere = useStore(connection, runsElsewhere);
   const state = useStore(data);
-  const [confirm, question] = useConfirm();
   useEffect(() => void data.findOpenClaw(), [data]);
 
-  const agree = (archive: string) =>
-    confirm({
-      title: t('settingsPanes.importQuestion.title'),
-      text: t('settingsPanes.importQuestion.text', { name: archive.split(/[\\/]/).at(-1) ?? '' }),
-      confirmLabel: t('settingsPanes.importQuestion.confirm'),
-      danger: true,
-    });
   const [backingUp, importing] = [state.backup === 'running', state.import === 'running'];
   return (
     <>
@@ -44,7 +37,7 @@ export function DataPane() {
         title={t('settings.importBackup')}
         note={t('settingsPanes.importHint')}
         end={
-          <Button icon="upload" busy={importing} onClick={() => data.handleImport(agree)}>
+          <Button icon="upload" busy={importing} onClick={data.handleImport}>
             {t(importing ? 'settings.importing' : 'settings.importBackup')}
           </Button>
         }
@@ -52,7 +45,7 @@ export function DataPane() {
         {ended(state.import)}
       </Piece>
       {state.openclawPath && <MigrationOffer path={state.openclawPath} />}
-      {question}
+      {state.question && <ImportDialog asked={state.question} />}
     </>
   );
 }

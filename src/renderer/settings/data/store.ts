@@ -1,10 +1,12 @@
-import type { MaintenanceOutcome } from '../../../bridge/channels/install.ts';
+import type { AgentFailure, MaintenanceFailure, MaintenanceOutcome } from '../../../bridge/channels/install.ts';
+import type { ImportQuestion } from '../../../shared/engine/backup.ts';
 import { t } from '../../i18n/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { readItem, rootScopedKey, writeItem } from '../../storage.ts';
 import { raise } from '../../window-events.ts';
 import type { Outcome, PaneScope } from '../outcome.tsx';
 import { createPaneStore } from '../pane-store.ts';
+import type { AskedImport } from './import-question.tsx';
 
 const MIGRATION_DISMISSED_KEY = 'quorvel-migration-dismissed';
 
@@ -15,6 +17,23 @@ interface DataState extends Partial<Record<Job, 'running' | Outcome>> {
   /** Where OpenClaw lies, while its migration is on offer. */
   openclawPath?: string;
   migrationLog?: string;
+  /** Here and not in the pane: the user may be in another one while the archive is read. */
+  question?: AskedImport;
+}
+
+const wordsOf = ({ error, reason }: MaintenanceFailure) => ({
+  text: t(`install.maintenance.${error}`),
+  detail: reason,
+});
+
+/** Some agents made it and others didn't. */
+function withFailures(whole: Outcome, partly: string, failures: AgentFailure[]): Outcome {
+  if (failures.length === 0) return whole;
+  const reasons = failures.map((failure) => {
+    const { text, detail = '' } = wordsOf(failure);
+    return `${failure.agent}: ${text} ${detail}`.trim();
+  });
+  return { tone: 'warn', text: partly, detail: [...reasons, whole.detail].filter(Boolean).join(' · ') };
 }
 
 export function createDataStore({ profile, tell }: PaneScope) {
@@ -22,21 +41,27 @@ export function createDataStore({ profile, tell }: PaneScope) {
   const { change, ...store } = createPaneStore<DataState>({});
   const dismissedKey = rootScopedKey(MIGRATION_DISMISSED_KEY);
 
-  /** The reply says whether it worked, never the wording of a text. */
+  /** The reply says whether it worked, never the wording of a text. Without one, the user called it off. */
   async function run<Result>(
     job: Job,
-    work: () => Promise<MaintenanceOutcome<Result>>,
-    success: (result: Result) => Omit<Outcome, 'tone'>,
+    work: () => Promise<MaintenanceOutcome<Result> | undefined>,
+    success: (result: Result) => Outcome,
   ): Promise<void> {
     if (store.get()[job] === 'running') return;
     change({ [job]: 'running' });
     const reply = await work().catch(
       (failure) => ({ success: false, error: 'command-failed', reason: refusalOf(failure) }) as const,
     );
-    const outcome: Outcome = reply.success
-      ? { tone: 'ok', ...success(reply) }
-      : { tone: 'bad', text: t(`install.maintenance.${reply.error}`), detail: reply.reason };
-    change({ [job]: tell(outcome) });
+    if (!reply) return change({ [job]: undefined });
+    change({ [job]: tell(reply.success ? success(reply) : { tone: 'bad', ...wordsOf(reply) }) });
+  }
+
+  async function ask(archive: string, about: ImportQuestion): Promise<boolean> {
+    const { promise, resolve } = Promise.withResolvers<boolean>();
+    change({ question: { file: archive.split(/[\\/]/).at(-1) ?? '', about, answer: resolve } });
+    const isAgreed = await promise;
+    change({ question: undefined });
+    return isAgreed;
   }
 
   return {
@@ -48,21 +73,31 @@ export function createDataStore({ profile, tell }: PaneScope) {
     handleBackup: () =>
       run(
         'backup',
-        () => api.runOstrelBackup(profile),
-        ({ path }) => ({ text: t('settingsPanes.backupCreated'), detail: path }),
+        () => api.runOstrelBackup(),
+        ({ path, failures }) =>
+          withFailures(
+            { tone: 'ok', text: t('settingsPanes.backupCreated'), detail: path },
+            t('settingsPanes.backupPartly'),
+            failures,
+          ),
       ),
-    /** `agree` is asked between the choice of the archive and its import. */
-    async handleImport(agree: (archive: string) => Promise<boolean>): Promise<void> {
+    async handleImport(): Promise<void> {
       const archive = await api.pickBackupArchive(t('settingsPanes.backupFile')).catch((failure) => {
         change({ import: { tone: 'bad', text: t('install.maintenance.command-failed'), detail: refusalOf(failure) } });
       });
-      if (!archive || !(await agree(archive))) return;
+      if (!archive) return;
       await run(
         'import',
-        () => api.runOstrelImport(archive, profile),
-        () => {
-          raise('backup-imported', profile); // Its open tabs read again.
-          return { text: t('settingsPanes.importComplete') };
+        async () => {
+          const inspected = await api.inspectBackup(archive, profile);
+          if (!inspected.success) return inspected;
+          const isAgreed = await ask(archive, inspected.question);
+          return isAgreed ? api.runOstrelImport(archive, profile, inspected.question) : undefined;
+        },
+        ({ agents, failures }) => {
+          raise('backup-imported', agents); // Their open tabs read again.
+          const whole = { tone: 'ok', text: t('settingsPanes.importComplete') } as const;
+          return withFailures(whole, t('settingsPanes.importPartly'), failures);
         },
       );
     },
@@ -72,7 +107,7 @@ export function createDataStore({ profile, tell }: PaneScope) {
       await run(
         'migration',
         () => api.runClawMigrate(),
-        () => ({ text: t('settingsPanes.migrationComplete') }),
+        () => ({ tone: 'ok', text: t('settingsPanes.migrationComplete') }),
       );
       off();
     },

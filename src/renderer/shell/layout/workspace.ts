@@ -214,7 +214,10 @@ export function createWorkspace() {
       api.onMenuCloseTab(closeActiveTab),
       nameInQuitQuestion(answersLostBy),
       onWindowEvent('auth:changed', renew),
-      onWindowEvent('backup-imported', ({ detail }) => void tabs.handleHistoryReplaced(detail)),
+      onWindowEvent('backup-imported', ({ detail: profiles }) => {
+        for (const profile of profiles) void tabs.handleHistoryReplaced(profile);
+        void reloadProfiles();
+      }),
     );
     void readConnection().then(tabs.reopenTabs).then(tabs.giveBackUnsent);
     void adoptEngineProfile();

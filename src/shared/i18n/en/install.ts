@@ -101,6 +101,9 @@ export const installEn = {
     'root-locked': 'The workspace changed meanwhile. Try again.',
     'profile-busy': 'The agent could not be paused, so nothing was imported. Try again in a moment.',
     'archive-unusable': 'This file is no complete backup. Nothing was changed.',
+    'backup-changed':
+      'The file or the agents here have changed since the question. Nothing was imported. Choose the file again.',
+    'folder-shared': 'Its folder here is that of another agent.',
     'disk-full': 'There is not enough room on the disk. Free some space, then try again.',
     'nothing-to-migrate': 'No OpenClaw installation was found.',
     'command-failed': 'The engine could not finish this.',

@@ -1,0 +1,61 @@
+import { type ImportQuestion, NEWCOMER_KINDS, type Newcomer } from '../../../shared/engine/backup.ts';
+import { useI18n } from '../../i18n/index.ts';
+import { ConfirmDialog, Facts } from '../../ui/index.ts';
+import './import-question.css';
+
+export interface AskedImport {
+  file: string;
+  about: ImportQuestion;
+  answer(isAgreed: boolean): void;
+}
+
+/** The one question of an import: whose content goes, and what the backup would run or send to. */
+export function ImportDialog({ asked: { file, about, answer } }: { asked: AskedImport }) {
+  const { t } = useI18n();
+  const { replaced, added, newcomers } = about;
+  const isForSeveral = replaced.length + added.length > 1;
+  return (
+    <ConfirmDialog
+      open
+      danger
+      title={t('settingsPanes.importQuestion.title')}
+      confirmLabel={t('settingsPanes.importQuestion.confirm')}
+      cancelLabel={t('common.cancel')}
+      onConfirm={() => answer(true)}
+      onCancel={() => answer(false)}
+    >
+      <div className="import-question">
+        <p>{t('settingsPanes.importQuestion.text', { name: file })}</p>
+        <Facts
+          facts={[
+            [t('settingsPanes.importQuestion.replaced'), replaced.join(', ')],
+            [t('settingsPanes.importQuestion.added'), added.join(', ')],
+          ]}
+        />
+        {newcomers.length > 0 && <p>{t('settingsPanes.importQuestion.newcomers')}</p>}
+        {NEWCOMER_KINDS.map((kind) => (
+          <Newcomers key={kind} newcomers={newcomers.filter((it) => it.kind === kind)} isForSeveral={isForSeveral} />
+        ))}
+      </div>
+    </ConfirmDialog>
+  );
+}
+
+/** Those of one kind. */
+function Newcomers({ newcomers, isForSeveral }: { newcomers: Newcomer[]; isForSeveral: boolean }) {
+  const { t } = useI18n();
+  const [first] = newcomers;
+  if (!first) return null;
+  return (
+    <section>
+      <h4>{t(`settingsPanes.importQuestion.kinds.${first.kind}`)}</h4>
+      <ul>
+        {newcomers.map(({ text, agents }) => (
+          <li key={text}>
+            <bdi className="code">{text}</bdi> {isForSeveral && <span className="note soft">{agents.join(', ')}</span>}
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}
