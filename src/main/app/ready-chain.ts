@@ -1,6 +1,7 @@
 import type { SendEvent } from '../../bridge/index.ts';
 import type { Platform } from '../../platform/types.ts';
 import { refreshLoginPolicy } from '../accounts/index.ts';
+import { removeBackupLeftovers } from '../backup/index.ts';
 import { type Boxes, settleBoxJournals } from '../boxes/index.ts';
 import { holdProvisioningUntil, rawRelayEnv } from '../cloud/index.ts';
 import type { createDashboards } from '../dashboard/index.ts';
@@ -83,6 +84,7 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
     'CmdOrCtrl+K': announce('menu-search-sessions'),
   });
   void dashboards.endLeftoverServers();
+  removeBackupLeftovers().catch((error) => console.warn('[backup] leftovers stay:', error.message));
 
   // Neither holds up the engine: without a network they take seconds.
   const bound = completePendingRootBind().catch((error) =>

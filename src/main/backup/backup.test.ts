@@ -97,15 +97,20 @@ test('an agent that fails is named, and the others are whole', async () => {
   expect(await runOstrelBackup()).toMatchObject({ success: true, failures: [{ agent: 'work' }] });
 });
 
-test('an agent whose content does not arrive is not added', async () => {
-  fill('then');
+test('a new agent has the files that were pasted into its chats, and nothing that the import left', async () => {
+  const pasted = `desktop-staging/${'a'.repeat(32)}/file-mine`;
+  fill(pasted);
+  home.write(`${pasted}/x.txt`, 'milk');
   const backup = await runOstrelBackup();
-  rmSync(home.path('profiles/work'), { recursive: true });
-  const refusing = { ...parts, runtimes: { ...parts.runtimes, stopGateway: async () => ({ clean: false }) } };
-  const archive = backup.success ? backup.path : '';
-  const agreed = await questionOf(archive);
-  expect(await runOstrelImport(refusing, () => true, archive, undefined, agreed)).toMatchObject({ success: false });
-  expect(existsSync(home.path('profiles/work'))).toBe(false);
+  for (const gone of ['profiles/work', 'desktop-staging']) rmSync(home.path(gone), { recursive: true });
+  const agreed = await questionOf(backup.success ? backup.path : '');
+  const lost = beginProfileRuntimeTransition('default'); // whose archive has the same files
+  await runOstrelImport(parts, () => true, backup.success ? backup.path : '', undefined, agreed);
+  lost?.release();
+  expect(home.read(`${pasted}/x.txt`)).toBe('milk');
+  expect(readdirSync(home.path('profiles'))).toEqual(['work']);
+  const left = readdirSync(home.path('profiles/work')).filter((name) => /backups|staging/.test(name));
+  expect(left).toEqual([]);
 });
 
 const CONFIG = `

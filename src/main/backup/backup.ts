@@ -6,9 +6,10 @@ import { listProfileNames, profileArgs, runEngineCommand } from '../engine-files
 import { settleHistory } from '../history/index.ts';
 import { discardBoxRecord, packBoxRecord } from './box-record.ts';
 import { packBackup } from './contents/file.ts';
+import { backupsFolder } from './leftovers.ts';
 import { failed, failedBy, LONG, refusal } from './outcome.ts';
 import { ownFolders } from './own-folders.ts';
-import { backupsFolder, inWorkFolder } from './work-folder.ts';
+import { inWorkFolder } from './work-folder.ts';
 
 /** A profile that can't be saved doesn't cost the others: it is named. */
 export async function runOstrelBackup(): Promise<MaintenanceOutcome<{ path: string; failures: AgentFailure[] }>> {

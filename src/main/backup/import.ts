@@ -3,13 +3,13 @@ import { isAbsolute } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { AgentFailure, MaintenanceFailure, MaintenanceOutcome } from '../../bridge/channels/install.ts';
 import type { ImportQuestion } from '../../shared/engine/backup.ts';
-import { deleteProfile, profileArgs, runEngineCommand } from '../engine-files/index.ts';
+import { profileArgs, runEngineCommand } from '../engine-files/index.ts';
 import { beginProfileRuntimeTransition } from '../engine-state/index.ts';
 import { closeDbConnection, settleHistory } from '../history/index.ts';
 import { type EngineRuntimes, noteRunningGateways, resumeGateways } from '../install/index.ts';
 import { profileExists, profileOrActive } from '../profile-paths/index.ts';
-import { createProfile } from '../profiles/index.ts';
 import type { RootLease } from '../roots/index.ts';
+import { addAgent } from './add-agent.ts';
 import { adoptBoxRecord, discardBoxRecord } from './box-record.ts';
 import { type PackedProfile, unpackBackup } from './contents/file.ts';
 import { newcomersOf } from './contents/newcomers.ts';
@@ -38,7 +38,7 @@ export async function inspectBackup(
       const { ok, error } = await runEngineCommand(words, LONG);
       if (!ok) return failed('archive-unusable', error);
     }
-    const question = questionAbout(agents);
+    const question = await questionAbout(agents);
     const length = question.newcomers.reduce((sum, { text }) => sum + text.length, 0);
     return length > MOST_NAMED_CHARACTERS ? failed('archive-unusable') : { success: true, question };
   });
@@ -53,7 +53,7 @@ export async function runOstrelImport(
   agreed: ImportQuestion,
 ): Promise<MaintenanceOutcome<{ agents: string[]; failures: AgentFailure[] }>> {
   return withBackup(archive, profile, async (packed) => {
-    if (!isDeepStrictEqual(questionAbout(packed), agreed)) return failed('backup-changed');
+    if (!isDeepStrictEqual(await questionAbout(packed), agreed)) return failed('backup-changed');
     const own = ownFolders(packed.map((it) => it.profile));
     const failures: AgentFailure[] = [];
     for (const agent of packed) {
@@ -85,36 +85,23 @@ async function withBackup<Outcome>(
   }
 }
 
-function questionAbout(agents: readonly PackedProfile[]): ImportQuestion {
+async function questionAbout(agents: readonly PackedProfile[]): Promise<ImportQuestion> {
   const names = agents.map(({ profile }) => profile);
+  const compared = agents.map(async (agent) => ({ ...agent, present: await presentSettings(agent.profile) }));
   return {
     replaced: names.filter(profileExists),
     added: names.filter((name) => !profileExists(name)),
-    newcomers: newcomersOf(agents.map((agent) => ({ ...agent, present: presentSettings(agent.profile) }))),
+    newcomers: newcomersOf(await Promise.all(compared)),
   };
 }
 
-/** A profile that is new here goes again when its content doesn't arrive. */
+/** A present profile's server and gateway hold its store open, so they pause. */
 async function importAgent(
-  parts: ImportParts,
+  { runtimes, countUsageBefore }: ImportParts,
   current: RootLease,
   { profile, file }: PackedProfile,
 ): Promise<MaintenanceFailure | undefined> {
-  if (profileExists(profile)) return replaceContent(parts, current, profile, file);
-  const created = createProfile(profile);
-  if (!created.success) return failed('command-failed', created.error);
-  const failure = await replaceContent(parts, current, profile, file);
-  if (failure) await deleteProfile(profile, async () => true);
-  return failure;
-}
-
-/** The profile's server and gateway hold its store open, so they pause. */
-async function replaceContent(
-  { runtimes, countUsageBefore }: ImportParts,
-  current: RootLease,
-  profile: string,
-  file: string,
-): Promise<MaintenanceFailure | undefined> {
+  if (!profileExists(profile)) return addAgent(profile, file);
   const lease = beginProfileRuntimeTransition(profile);
   if (!lease) return failed('profile-busy');
   let paused: string[] = [];

@@ -1,3 +1,4 @@
 /** Saves all profiles with their conversations, and brings back what was saved. */
 
 export { createBackupHandlers } from './handlers.ts';
+export { removeBackupLeftovers } from './leftovers.ts';

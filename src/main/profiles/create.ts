@@ -22,18 +22,15 @@ export function createProfile(
   cloneFrom?: string | null,
   platform = process.platform,
 ): ProfileCreateResult {
-  if (!isValidProfileName(name)) return { success: false, error: 'profile-name-invalid' };
-  if (platform === 'win32' && DEVICE.test(name)) return { success: false, error: 'profile-name-reserved' };
-  if (name === 'default' || existsSync(profileHome(name))) return { success: false, error: 'profile-exists' };
+  const refused = refusedName(name, platform);
+  if (refused) return refused;
   if (cloneFrom && !(isValidProfileName(cloneFrom) && profileExists(cloneFrom))) {
     return { success: false, error: 'profile-not-found' };
   }
   let unfinished: string | undefined;
   try {
     const files = cloneFrom ? clonedFiles(cloneFrom, name) : { 'config.yaml': '' };
-    mkdirSync(enginePaths.PROFILES_DIR, { recursive: true, mode: 0o700 });
-    removeUnfinished();
-    unfinished = mkdtempSync(join(enginePaths.PROFILES_DIR, `.new-${process.pid}-`));
+    unfinished = beginUnfinished();
     for (const [file, text] of Object.entries(files)) {
       safeWriteFile(
         join(unfinished, file),
@@ -47,6 +44,39 @@ export function createProfile(
     if (unfinished) rmSync(unfinished, { recursive: true, force: true });
     return { success: false, error: (error as Error).message };
   }
+}
+
+/** The same for a profile whose files `fill` puts into its folder, which is hidden until then. */
+export async function createFilledProfile(
+  name: string,
+  fill: (folder: string) => Promise<void>,
+): Promise<ProfileCreateResult> {
+  const refused = refusedName(name, process.platform);
+  if (refused) return refused;
+  let unfinished: string | undefined;
+  try {
+    unfinished = beginUnfinished();
+    await fill(unfinished);
+    recordBoxEntries(name);
+    renameSync(unfinished, profileHome(name));
+    return { success: true, id: name };
+  } catch (error) {
+    if (unfinished) rmSync(unfinished, { recursive: true, force: true });
+    return { success: false, error: (error as Error).message };
+  }
+}
+
+function refusedName(name: string, platform: NodeJS.Platform): ProfileCreateResult | undefined {
+  if (!isValidProfileName(name)) return { success: false, error: 'profile-name-invalid' };
+  if (platform === 'win32' && DEVICE.test(name)) return { success: false, error: 'profile-name-reserved' };
+  if (name === 'default' || existsSync(profileHome(name))) return { success: false, error: 'profile-exists' };
+  return undefined;
+}
+
+function beginUnfinished(): string {
+  mkdirSync(enginePaths.PROFILES_DIR, { recursive: true, mode: 0o700 });
+  removeUnfinishedProfiles();
+  return mkdtempSync(join(enginePaths.PROFILES_DIR, `.new-${process.pid}-`));
 }
 
 /** Taken for the user's own, a box's entries in a clone would be in conflict, outlive a disconnect and hide all usage. */
@@ -80,8 +110,9 @@ function textOf(file: string): string {
   return bytes ? sharedText(bytes, file) : '';
 }
 
-/** What a creation that was killed has left may hold keys. */
-function removeUnfinished(): void {
+/** What a creation that was killed has left may hold keys, and a whole agent's conversations. */
+export function removeUnfinishedProfiles(): void {
+  if (!existsSync(enginePaths.PROFILES_DIR)) return;
   for (const name of readdirSync(enginePaths.PROFILES_DIR)) {
     const pid = UNFINISHED.exec(name)?.[1];
     if (pid && !pidIsAlive(Number(pid))) rmSync(join(enginePaths.PROFILES_DIR, name), { recursive: true, force: true });

@@ -13,7 +13,7 @@ export interface AskedImport {
 export function ImportDialog({ asked: { file, about, answer } }: { asked: AskedImport }) {
   const { t } = useI18n();
   const { replaced, added, newcomers } = about;
-  const isForSeveral = replaced.length + added.length > 1;
+  const agentCount = replaced.length + added.length;
   return (
     <ConfirmDialog
       open
@@ -34,15 +34,15 @@ export function ImportDialog({ asked: { file, about, answer } }: { asked: AskedI
         />
         {newcomers.length > 0 && <p>{t('settingsPanes.importQuestion.newcomers')}</p>}
         {NEWCOMER_KINDS.map((kind) => (
-          <Newcomers key={kind} newcomers={newcomers.filter((it) => it.kind === kind)} isForSeveral={isForSeveral} />
+          <Newcomers key={kind} newcomers={newcomers.filter((it) => it.kind === kind)} agentCount={agentCount} />
         ))}
       </div>
     </ConfirmDialog>
   );
 }
 
-/** Those of one kind. */
-function Newcomers({ newcomers, isForSeveral }: { newcomers: Newcomer[]; isForSeveral: boolean }) {
+/** Those of one kind. What not all agents would get says whose it is. */
+function Newcomers({ newcomers, agentCount }: { newcomers: Newcomer[]; agentCount: number }) {
   const { t } = useI18n();
   const [first] = newcomers;
   if (!first) return null;
@@ -52,7 +52,8 @@ function Newcomers({ newcomers, isForSeveral }: { newcomers: Newcomer[]; isForSe
       <ul>
         {newcomers.map(({ text, agents }) => (
           <li key={text}>
-            <bdi className="code">{text}</bdi> {isForSeveral && <span className="note soft">{agents.join(', ')}</span>}
+            <bdi className="code">{text}</bdi>
+            {agents.length < agentCount && <p className="note soft">{agents.join(', ')}</p>}
           </li>
         ))}
       </ul>
