@@ -5,6 +5,8 @@ import { ArchiveError, asArchiveFailure } from './archive-error.ts';
 import { createWriter, type Entry, type ExtractOptions, MOST_FILES } from './writer.ts';
 
 const BLOCK = 512;
+/** With the usual 16 or 64 KB, a large store waits longer for its next piece than for the work on it. */
+export const PIECE = 1 << 19;
 /** Headers, long names and padding. An archive of nothing else writes no byte, and could go on for hours. */
 const MOST_BESIDE_FILES = 2 * MOST_FILES * 8 * BLOCK;
 
@@ -30,7 +32,7 @@ export async function withTarFile<T>(
   await using file = await open(archive);
   const { buffer: start } = await file.read(Buffer.alloc(2), 0, 2, 0);
   const isCompressed = start[0] === 0x1f && start[1] === 0x8b;
-  return await work({ bytes: file.createReadStream({ start: 0 }), isCompressed });
+  return await work({ bytes: file.createReadStream({ start: 0, highWaterMark: PIECE }), isCompressed });
 }
 
 /** Unpacks a tar archive, compressed or not, into the existing, empty folder `out`, which the caller removes after a rejection. */
@@ -69,7 +71,7 @@ export async function readTar(source: TarSource, take: (entry: Entry) => Promise
 
   const sink = entries as unknown as NodeJS.WritableStream;
   const reading = isCompressed
-    ? pipeline(bytes, createGunzip(), counted, sink, { signal })
+    ? pipeline(bytes, createGunzip({ chunkSize: PIECE }), counted, sink, { signal })
     : pipeline(bytes, counted, sink, { signal });
   // Both are waited for: nothing may still be written when the caller removes the folder.
   const [taken, read] = await Promise.allSettled([takeAll(), reading]);

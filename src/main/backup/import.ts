@@ -1,4 +1,5 @@
 /** Puts a backup's content in place of the profiles'. The engine's own command does it, one profile after the other. */
+import { rm } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { AgentFailure, MaintenanceFailure, MaintenanceOutcome } from '../../bridge/channels/install.ts';
@@ -61,6 +62,7 @@ export async function runOstrelImport(
       const late = current() ? refusal() : failed('root-locked');
       const failure = late ?? (isLink ? failed('folder-shared') : await importAgent(parts, current, agent));
       if (failure) failures.push({ agent: agent.profile, ...failure });
+      await rm(agent.file); // the next one may need the room
     }
     const [first] = failures;
     if (first && failures.length === packed.length) return first;

@@ -126,6 +126,16 @@ test('a store that was away, or comes from a backup, counts nothing a second tim
   expect(usageTotals(box).inputTokens).toBe(10);
 });
 
+test('an import counts what was spent just before it, and nothing of the past that it brings into the same file', async () => {
+  const { box, usage, spend } = await office();
+  spend('a', 10);
+  await usage.countBefore('default', async () => spend('before', 500));
+  await usage.sample();
+  spend('a', 15);
+  await usage.reportWithin(PATIENT_MS);
+  expect(usageTotals(box).inputTokens).toBe(15);
+});
+
 test('the box sets the interval of the reports', async () => {
   const { box, usage } = await office();
   box.device.reportIntervalSec = 1;

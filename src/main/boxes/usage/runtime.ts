@@ -81,6 +81,7 @@ export function createUsageRuntime(options: UsageRuntimeOptions) {
       () => {},
       () => {},
     );
+    void sample(); // From here on the new counters tell of use.
     return done;
   }
 

@@ -55,8 +55,6 @@ export const installZh = {
     'no-python': '引擎需要 Python 3.11 或更高版本及其部分软件包。请安装后重试。',
     'git-missing':
       'Git 安装组件未找到。请联系 IT 核对安装目录、读取权限及安全软件隔离记录；如需加入信任，请由 IT 按本单位安全策略处理以下目录：%LOCALAPPDATA%\\Programs\\Quorvel、%LOCALAPPDATA%\\quorvel、%USERPROFILE%\\.quorvel-install-tmp。处理后点击“重新安装”。',
-    'backup-changed': '确认之后，文件或本机的智能体发生了变化，未导入任何内容。请重新选择文件。',
-    'folder-shared': '它在本机的文件夹属于另一个智能体。',
     'disk-full': '磁盘空间已满。请清理出一些空间后重试。',
     'payload-damaged': '安装包中的引擎文件已损坏，请使用完整安装包修复，或联系实施人员。',
     'update-unconfirmed': '更新结束前连接已中断。更新可能仍在主机上进行，请几分钟后查看引擎版本。',
@@ -86,6 +84,8 @@ export const installZh = {
     'root-locked': '数据空间在此期间发生了变化，请重试。',
     'profile-busy': '无法暂停智能体，未导入任何内容。请稍后重试。',
     'archive-unusable': '该文件不是完整的备份，未做任何更改。',
+    'backup-changed': '确认之后，文件或本机的智能体发生了变化，未导入任何内容。请重新选择文件。',
+    'folder-shared': '它在本机的文件夹属于另一个智能体。',
     'disk-full': '磁盘空间不足。请清理出一些空间后重试。',
     'nothing-to-migrate': '未找到 OpenClaw 安装。',
     'command-failed': '引擎未能完成此操作。',
