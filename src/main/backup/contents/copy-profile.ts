@@ -10,6 +10,9 @@ import { BYTECODE, MOST_TELLING_BYTES, type ProfileSettings, TELLING_FILES, type
 /** They say where the login's tokens go, which no archive may decide. */
 const OWN_ADDRESSES = ['QUORVEL_IDENTITY_URL', 'QUORVEL_NEWAPI_BASE_URL'];
 
+/** An empty file takes no room in an archive, but some on the disk. */
+const MOST_ENTRIES = 1_000_000;
+
 /**
  * Writes the engine's archive of one profile anew, and tells what it holds. The engine gets the copy, so that nothing
  * arrives but what was looked at, however oddly the original was packed.
@@ -17,11 +20,12 @@ const OWN_ADDRESSES = ['QUORVEL_IDENTITY_URL', 'QUORVEL_NEWAPI_BASE_URL'];
 export async function copyProfile(profile: string, source: TarSource, target: string): Promise<ProfileSettings> {
   const files: ProfileSettings['files'] = {};
   const digests = createPluginDigests();
+  let entries = 0;
 
   async function telling(name: TellingFile, entry: Entry): Promise<Buffer | null> {
     if (entry.kind !== 'file' || name in files) throw new ArchiveError('archive-damaged', { entry: name });
     if (entry.size > MOST_TELLING_BYTES) {
-      if (name === '.env') throw new ArchiveError('archive-too-large', { entry: name });
+      if (name === '.env') throw new ArchiveError('archive-damaged', { entry: name });
       return null;
     }
     const bytes = await buffer(entry.read());
@@ -30,6 +34,7 @@ export async function copyProfile(profile: string, source: TarSource, target: st
 
   await writeTar(target, { isCompressed: true }, (add) =>
     readTar(source, async (entry) => {
+      if (++entries > MOST_ENTRIES) throw new ArchiveError('archive-too-many-files');
       const path = entrySegments(entry.name);
       if (!path || entry.kind === 'other') throw new ArchiveError('archive-unsafe-entry', { entry: entry.name });
       const name = path.join('/');
