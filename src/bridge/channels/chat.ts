@@ -1,4 +1,5 @@
 import type { LegacyAnswer, LegacySend, RedirectOutcome } from '../../shared/chat/legacy-road.ts';
+import type { SecretRequest } from '../../shared/chat/secret-request.ts';
 import type { DashboardStatus, DesktopFirstSubmitClaim } from '../../shared/dashboard/status.ts';
 import type { ConnectionMode, RemoteChatTransport } from '../../shared/engine/connection.ts';
 import type { ModelRoute } from '../../shared/models/model-route.ts';
@@ -12,6 +13,8 @@ export const chatChannels = {
   'redirect-chat': call<[request: { runId: string; text: string }], RedirectOutcome>(),
   /** False when no such question waits. */
   'clarify-respond': call<[reply: { requestId: string; answer: string }], boolean>(),
+  /** Asks the user in a window of its own. Empty when they close it. */
+  'prompt-secret': call<[request: SecretRequest], string>(),
   /** Starts nothing. */
   'dashboard-status': call<[profile?: string], DashboardStatus>(),
   /** Null when no proof can be given: the prompt is then sent without one. */

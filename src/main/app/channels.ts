@@ -20,6 +20,7 @@ import { enginePlace, onBackendSelfCheck } from '../engine-state/index.ts';
 import type { Fallbacks } from '../fallbacks/index.ts';
 import {
   createGatewayHandlers,
+  createPromptHandlers,
   isGatewayRunning,
   notifyProfileSwitched,
   onGatewayStarted,
@@ -149,6 +150,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
     remote.handlers,
     createHistoryHandlers({ getAppLocale, captureDeletionContext }),
     createGatewayHandlers({ dashboardRuntimeIdentity: dashboards.dashboardRuntimeIdentity }),
+    { everywhere: createPromptHandlers(dialogs.password, getAppLocale, getMainWindow) },
     createDashboardHandlers({ dashboards, rootUnavailable, getMainWindow, connectionSaved }),
     installation.handlers,
     backupHandlers,

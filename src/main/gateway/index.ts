@@ -57,6 +57,6 @@ export {
 } from './environment.ts';
 export { planAgainstLiveIdentity, planGatewaySpawnIdentityChange } from './identity-change.ts';
 export { getProfilePort } from './ports.ts';
-export { createGatewayPrompts } from './prompts.ts';
+export { createPromptHandlers } from './prompts.ts';
 export { recordedGatewayPid } from './records/pid-record.ts';
 export type { GatewayStopResult } from './stop.ts';

@@ -1,10 +1,14 @@
+import type { chatChannels } from '../../bridge/channels/chat.ts';
+import type { Handlers } from '../../bridge/index.ts';
 import type { AppWindow, Dialogs } from '../../platform/types.ts';
 import { buildDialogHtml, type PasswordPageTexts } from '../../shared/engine/password-page.ts';
-import { systemLocale, t } from '../../shared/i18n/index.ts';
+import { normaliseRemoteUrl } from '../../shared/engine/remote-url.ts';
+import { systemLocale, t, type Values } from '../../shared/i18n/index.ts';
+import { getConnectionConfig } from '../engine-files/index.ts';
 
 /** Asks the user for what an agent needs. The text goes to the caller alone; it is empty when the user cancels. */
 export function createGatewayPrompts(askPassword: Dialogs['password'], locale: () => string = systemLocale) {
-  const say = (text: string, name?: string) => t(`desktop.password.${text}`, locale(), { name });
+  const say = (text: string, values?: Values) => t(`desktop.password.${text}`, locale(), values);
   let parent: () => AppWindow | null | undefined = () => undefined;
 
   async function ask(texts: PasswordPageTexts): Promise<string> {
@@ -12,21 +16,62 @@ export function createGatewayPrompts(askPassword: Dialogs['password'], locale: (
     return (await askPassword({ ...(window && { window }), page: buildDialogHtml(texts, locale()) })) ?? '';
   }
 
+  /** Where the value goes, if the engine runs on another machine. */
+  function destination({ machine, encrypted }: FarEngine): Pick<PasswordPageTexts, 'destination' | 'warning'> {
+    return {
+      destination: say('destination', { machine }),
+      ...(!encrypted && { warning: say('notEncrypted', { machine }) }),
+    };
+  }
+
   return {
     setGatewayPromptParent(getter: typeof parent): void {
       parent = getter;
     },
-    promptSudoPassword: () =>
-      ask({
+    promptSudoPassword() {
+      const far = farEngine();
+      return ask({
         title: say('sudoTitle'),
-        heading: say('sudoHeading'),
-        text: say('sudoText'),
-      }),
-    promptSecretValue: (variable = '', prompt = '') =>
-      ask({
+        heading: far ? say('farSudoHeading', far) : say('sudoHeading'),
+        text: far ? say('farSudoText', far) : say('sudoText'),
+        ...(far && destination(far)),
+      });
+    },
+    promptSecretValue(variable = '', prompt = '') {
+      const far = farEngine();
+      return ask({
         title: say('secretTitle'),
-        heading: say(variable ? 'secretHeading' : 'unnamedSecretHeading', variable),
-        text: prompt.trim() || say(variable ? 'secretText' : 'unnamedSecretText', variable),
-      }),
+        heading: say(variable ? 'secretHeading' : 'unnamedSecretHeading', { name: variable }),
+        text: prompt.trim() || say(variable ? 'secretText' : 'unnamedSecretText', { name: variable }),
+        ...(far && destination(far)),
+      });
+    },
   };
+}
+
+/** Lets the page ask, over the main window. */
+export function createPromptHandlers(
+  askPassword: Dialogs['password'],
+  locale: () => string,
+  getMainWindow: () => AppWindow | undefined,
+) {
+  const prompts = createGatewayPrompts(askPassword, locale);
+  prompts.setGatewayPromptParent(getMainWindow);
+  return {
+    'prompt-secret': ({ kind, variable, prompt }) =>
+      kind === 'sudo' ? prompts.promptSudoPassword() : prompts.promptSecretValue(variable, prompt),
+  } satisfies Pick<Handlers<typeof chatChannels>, 'prompt-secret'>;
+}
+
+type FarEngine = { machine: string; encrypted: boolean };
+
+const LOOPBACK = /^(?:localhost|127(?:\.\d+){3}|\[::1\])$/;
+
+function farEngine(): FarEngine | undefined {
+  const { mode, remoteUrl, ssh } = getConnectionConfig();
+  if (mode === 'ssh') return { machine: ssh.host, encrypted: true };
+  const address = mode === 'remote' ? normaliseRemoteUrl(remoteUrl) : undefined;
+  if (!address) return undefined;
+  const { protocol, hostname } = new URL(address);
+  return { machine: hostname, encrypted: protocol === 'https:' || LOOPBACK.test(hostname) };
 }

@@ -10,6 +10,10 @@ export const desktopEn = {
     sudoHeading: 'Quorvel needs your sudo password',
     sudoText:
       'An agent command needs administrator (sudo) access to continue. Your password is sent only to the local sudo prompt and is never stored.',
+    farSudoHeading: 'Quorvel needs the sudo password of {{machine}}',
+    farSudoText: 'An agent command on {{machine}} needs administrator (sudo) access to continue.',
+    destination: 'What you enter goes only to the engine on {{machine}}.',
+    notEncrypted: "The connection to {{machine}} isn't encrypted: others on the network could read what you enter.",
     secretTitle: 'Secret Required',
     secretHeading: 'Quorvel needs a value for {{name}}',
     unnamedSecretHeading: 'Quorvel needs a secret value',
