@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { whileBusy } from '../../shared/while-busy.ts';
 import { useI18n } from '../i18n/index.ts';
-import { Badge, Banner, Button } from '../ui/index.ts';
+import { Badge, Banner, Button, ChangeGuard } from '../ui/index.ts';
 import { startGateway } from './start-gateway.ts';
 import { failureText } from './words.ts';
 
@@ -65,8 +65,10 @@ export function GatewayCard({ profile, running, port, hasKey, isLocal, reload }:
             {port && !busy && <small className="soft">{t('gateway.port', { port })}</small>}
             <span className="note soft">{t(isLocal ? 'gateway.configHint' : 'remote.ssh.gatewayHint')}</span>
           </span>
-          {(running || busy === 'restart') && button('restart', 'gateway.restart')}
-          {running ? button('stop', 'common.stop') : button('start', 'common.start')}
+          <ChangeGuard of={running}>
+            {(running || busy === 'restart') && button('restart', 'gateway.restart')}
+            {running ? button('stop', 'common.stop') : button('start', 'common.start')}
+          </ChangeGuard>
         </div>
         <div className="row still">
           <span className="fill">

@@ -4,6 +4,7 @@ export { ProfileAvatar } from './avatar.tsx';
 export { Boundary, DrawingFailure } from './boundary.tsx';
 export { Button, IconButton } from './button.tsx';
 export { Card, Facts } from './card.tsx';
+export { ChangeGuard } from './change-guard.tsx';
 export { Choice, Tabs } from './choice.tsx';
 export { classes } from './classes.ts';
 export { ContextMenu, MenuAt, type MenuPlace, menuPlace } from './context-menu.tsx';

@@ -11,7 +11,7 @@ import {
   useState,
 } from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { Icon, IconButton, Spinner } from '../../ui/index.ts';
+import { ChangeGuard, Icon, IconButton, Spinner } from '../../ui/index.ts';
 import type { VoiceSlots } from '../../voice/index.ts';
 import { AttachmentChip, filesFromClipboard, LONGEST_TYPED_TEXT, PastedText } from '../attachments/index.ts';
 import { hasContent } from '../drafts/index.ts';
@@ -185,7 +185,8 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
           actions={
             <>
               {contextUsage && <ContextGauge {...contextUsage} />}
-              {props.voice?.buttons}
+              {/* When "Stop" goes, they move to its place. */}
+              <ChangeGuard of={isLoading}>{props.voice?.buttons}</ChangeGuard>
               {props.onQuickAsk && isLoading && hasText && (
                 <IconButton
                   icon="question"
