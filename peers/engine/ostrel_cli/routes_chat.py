@@ -75,7 +75,10 @@ def _frame(session, kind: str, payload: dict) -> str:
     if kind == "clarify.request":
         return _named("question", payload)
     if kind == "approval.request":
-        return _named("question", {"request_id": session.id, "question": payload["command"], "choices": ["once", "deny"]})
+        return _named("question", {"request_id": session.id, "kind": "approval", "question": payload["command"],
+                                   "description": payload["description"], "choices": ["once", "deny"]})
+    if kind in ("sudo.request", "secret.request"):
+        return _named("question", {**payload, "kind": kind.removesuffix(".request")})
     if kind == "error" or payload.get("error"):
         return _named("error", {"message": payload.get("message") or payload["error"]})
     if kind == "message.complete":

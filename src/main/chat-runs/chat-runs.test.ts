@@ -126,6 +126,20 @@ test.each(['api_server', 'desktop'])(
     expect(sendMessageViaCli).not.toHaveBeenCalled();
     await expectListed();
 
+    for (const [word, answer, asked, reply] of [
+      ['!approve', 'once', { kind: 'approval', question: 'rm -r build', reason: 'Deletes a folder' }, 'is gone'],
+      ['!approve', 'deny', { kind: 'approval' }, 'leave the folder'],
+      ['!secret:sudo', 'pa$$', { kind: 'sudo', question: 'Password' }, 'Thank you'],
+      ['!secret', '', { kind: 'secret', variable: 'WEATHER_API_KEY' }, 'go on without'],
+    ] as const) {
+      events = [];
+      const asking = send(word);
+      const request = await first('chat-clarify-request');
+      expect(request).toMatchObject(asked);
+      await everywhere['clarify-respond']({ requestId: (request as { requestId: string }).requestId, answer });
+      expect((await asking).response).toContain(reply);
+    }
+
     events = [];
     const slow = send('!slow:50');
     await first('chat-chunk');

@@ -73,6 +73,8 @@ export interface ToolCallMessage extends Row {
   displayTarget?: string;
   status?: 'running' | 'completed' | 'failed';
   outcome?: 'failed';
+  /** The user refused what it was about to do. */
+  denied?: true;
   /** The turn ended while the call still ran and no result came. */
   observationEnded?: true;
   durationSeconds?: number;

@@ -30,6 +30,7 @@ export { Pager } from './pager.tsx';
 export { Popover } from './popover.tsx';
 export { firstInGroups, useRowLimit } from './row-limit.tsx';
 export { Select } from './select.tsx';
+export { SETTLING_MS, useSettled } from './settled.ts';
 export { SidePanel } from './side-panel.tsx';
 export { SuggestInput } from './suggest-input.tsx';
 export { type Column, Table } from './table.tsx';

@@ -1,5 +1,6 @@
 import type { SessionModelOverride } from '../models/session-route.ts';
 import type { ChatAttachment } from './attachment.ts';
+import type { SecretRequest } from './secret-request.ts';
 
 /** On the legacy road the main process carries a turn to the engine, and tells the page of it by events. */
 export type LegacySend = [
@@ -37,9 +38,16 @@ export interface LegacyUsage {
   cacheWriteTokens?: number;
 }
 
+/** What the agent waits for the user to answer. */
 export interface LegacyQuestion {
   requestId: string;
+  kind: 'question' | 'approval' | SecretRequest['kind'];
+  /** Of an approval the command, of a secret what the engine says of it. */
   question: string;
+  /** Why an approval is needed; may be empty. */
+  reason: string;
+  /** Name of the variable that a secret is for; may be empty. */
+  variable: string;
   /** Empty for an open question. */
   choices: readonly string[];
 }

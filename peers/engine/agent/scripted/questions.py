@@ -1,5 +1,6 @@
 """Scenes in which the turn waits for its user."""
 from agent.questions import ask
+from ostrel_cli import switches
 
 from . import word
 
@@ -22,7 +23,8 @@ async def clarify(turn, argument):
 
 @word("!approve")
 async def approve(turn, argument):
-    command = "rm -r build"
+    """`!approve:N` hides the command behind N lines."""
+    command = "\n".join([*(f"echo {line}" for line in range(int(argument or 0))), "rm -r build"])
     running = turn.begin_tool("terminal", {"command": command}, command)
     answer = await ask(turn.session, "approval.request", PATIENCE, command=command, description="Deletes a folder")
     if answer.text == "once":
@@ -35,8 +37,9 @@ async def approve(turn, argument):
 
 @word("!secret")
 async def secret(turn, argument):
-    """What the user enters is neither shown nor stored."""
+    """What the user enters is neither shown nor stored. The switch `secret=VALUE` takes only that."""
     kind = "sudo" if argument == "sudo" else "secret"
     asked = {"prompt": "Password"} if kind == "sudo" else {"env_var": "WEATHER_API_KEY", "prompt": "Key of the weather"}
     answer = await ask(turn.session, f"{kind}.request", PATIENCE_FOR_SECRETS, **asked)
-    turn.say("Thank you." if answer.text else "I go on without.")
+    is_wrong = answer.text and switches.value("secret", answer.text) != answer.text
+    turn.say("That is wrong." if is_wrong else "Thank you." if answer.text else "I go on without.")

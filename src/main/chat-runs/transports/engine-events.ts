@@ -6,13 +6,23 @@ import type { ChatStreamCallbacks } from '../turn.ts';
 
 export const countOf = (record: unknown, name: string) => Number(field(record, name)) || 0;
 
+const KINDS = ['question', 'approval', 'sudo', 'secret'] as const;
+
 export function questionOf(payload: unknown): LegacyQuestion {
+  const text = (name: string) => textOf(field(payload, name));
+  const choices = textsOf(field(payload, 'choices'));
   return {
-    requestId: textOf(field(payload, 'request_id')),
-    question: textOf(field(payload, 'question')),
-    choices: textsOf(field(payload, 'choices')),
+    requestId: text('request_id'),
+    kind: KINDS.find((kind) => kind === text('kind')) ?? (isLeave(choices) ? 'approval' : 'question'),
+    question: text('question') || text('prompt') || text('command'),
+    reason: text('description'),
+    variable: text('env_var'),
+    choices,
   };
 }
+
+/** By these alone an approval is known from engines that don't say what they ask. */
+const isLeave = (choices: string[]) => choices.toSorted().join() === 'deny,once';
 
 /** Passes on the events of one turn in the engine's own form. Answers the turn's end, once it has come. */
 export function followEngineEvents(callbacks: ChatStreamCallbacks) {

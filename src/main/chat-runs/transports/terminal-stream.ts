@@ -1,4 +1,4 @@
-import type { RedirectOutcome } from '../../../shared/chat/legacy-road.ts';
+import type { LegacyQuestion, RedirectOutcome } from '../../../shared/chat/legacy-road.ts';
 import type { EngineEvent } from '../../../shared/chat/tool-event.ts';
 import { textOf } from '../../../shared/record.ts';
 import { ORG_RUNTIME_POLICY_UNAVAILABLE } from '../../cloud/index.ts';
@@ -110,18 +110,25 @@ function passOnQuestion(
   callbacks: ChatStreamCallbacks,
   ask: Ask,
 ): void {
-  if (type === 'clarify.request') {
-    const question = questionOf(payload);
-    callbacks.onClarify(question, (answer) => ask('clarify.respond', { request_id: question.requestId, answer }));
-  }
-  if (type === 'approval.request') {
-    // As the API stream asks it.
-    const question = { requestId: session_id, question: textOf(payload?.command), choices: ['once', 'deny'] };
-    callbacks.onClarify(question, (choice) =>
-      ask('approval.respond', { session_id, all: false, choice: choice === 'once' ? choice : 'deny' }),
-    );
-  }
+  const kind = ASKING[type];
+  if (!kind) return;
+  const question = questionOf({ ...payload, kind });
+  const { requestId: request_id } = question;
+  if (kind === 'question') callbacks.onClarify(question, (answer) => ask('clarify.respond', { request_id, answer }));
+  if (kind === 'sudo') callbacks.onClarify(question, (password) => ask('sudo.respond', { request_id, password }));
+  if (kind === 'secret') callbacks.onClarify(question, (value) => ask('secret.respond', { request_id, value }));
+  if (kind !== 'approval') return;
+  callbacks.onClarify({ ...question, requestId: session_id }, (choice) =>
+    ask('approval.respond', { session_id, all: false, choice: choice === 'once' ? choice : 'deny' }),
+  );
 }
+
+const ASKING: Partial<Record<string, LegacyQuestion['kind']>> = {
+  'clarify.request': 'question',
+  'approval.request': 'approval',
+  'sudo.request': 'sudo',
+  'secret.request': 'secret',
+};
 
 function redirectOutcome(reply: unknown): RedirectOutcome {
   const status = field(reply, 'status');

@@ -8,6 +8,7 @@ import {
   createLegacyRoad,
   createTranscript,
   type DashboardTransportView,
+  legacyAsks,
   type RedirectOutcome,
 } from '../transport/index.ts';
 import type { SendResult } from '../transport/types.ts';
@@ -32,6 +33,7 @@ function openPage(more: Partial<ChatActionDeps> = {}) {
   const giveBack = vi.fn();
   const legacy = createLegacyRoad({
     runId: 'r',
+    activity,
     transcript,
     chat: () => ({
       profile: 'default',
@@ -52,6 +54,7 @@ function openPage(more: Partial<ChatActionDeps> = {}) {
     composer: () => null,
     transport: () => transport,
     legacy,
+    sight: { lacks: () => undefined },
     turnUnderWay: () => activeTurn.current,
     checkModelHealth: async () => {},
     connected: async () => {},
@@ -149,7 +152,9 @@ test('a word to the running turn stands in the conversation only if it was taken
 function carrier() {
   const heard = new Map<string, (runId: string, value: unknown) => void>();
   const ends: PromiseWithResolvers<unknown>[] = [];
+  const respondClarify = vi.fn(async (_requestId: string, _answer: string) => true);
   const calls = {
+    respondClarify,
     sendMessage: () => ends[ends.push(Promise.withResolvers()) - 1]?.promise,
     abortChat: async () => {},
     getSessionMessagesSlice: async () => ({
@@ -164,7 +169,20 @@ function carrier() {
     'ostrelAPI',
     new Proxy(calls, { get: (_, name: string) => Reflect.get(calls, name) ?? subscribe(name) }),
   );
-  return { ends, chunk: (runId: string, text: string) => heard.get('onChatChunk')?.(runId, text) };
+  return {
+    ends,
+    respondClarify,
+    chunk: (runId: string, text: string) => heard.get('onChatChunk')?.(runId, text),
+    ask: (more: object) =>
+      heard.get('onClarifyRequest')?.('r', {
+        requestId: 'q',
+        question: 'rm',
+        reason: '',
+        variable: '',
+        choices: [],
+        ...more,
+      }),
+  };
 }
 
 test('what the dashboard doesn’t take goes by the legacy road, where the end of a stopped turn ends no other', async () => {
@@ -186,6 +204,46 @@ test('what the dashboard doesn’t take goes by the legacy road, where the end o
   await sent;
   expect(read()).toEqual(['user zero ', 'agent  stopped', 'user one ', 'agent Hello ']);
   expect(store.get()).toMatchObject({ loading: false, sessionId: 's' });
+});
+
+test('on the legacy road a decision answers what is asked, and otherwise waits for the end of the running turn', async () => {
+  const { ends, respondClarify, ask } = carrier();
+  const { handleSend, decide, legacy, transport, enqueueMessage, read } = openPage();
+  transport.sendMessage.mockResolvedValue(false);
+  legacy.listen();
+  void handleSend('Clean up');
+  await vi.waitFor(() => expect(ends).toHaveLength(1));
+  await decide('approve');
+  expect([enqueueMessage.mock.calls, ends.length]).toEqual([[['/approve', []]], 1]);
+
+  ask({ kind: 'approval', reason: 'Deletes' });
+  expect(legacy.view.get()).toMatchObject({ approval: { text: 'Deletes\nrm' }, question: null });
+  respondClarify.mockResolvedValueOnce(false);
+  await decide('approve');
+  expect([legacy.view.get().approval?.text, read()]).toEqual(['Deletes\nrm', ['user Clean up ']]);
+  await decide('approve');
+  expect([legacy.view.get().approval, read()]).toEqual([null, ['user Clean up ', 'user /approve ']]);
+  expect([respondClarify.mock.calls.at(-1), ends.length]).toEqual([['q', 'once'], 1]);
+});
+
+test('a legacy tab that was closed answers each later question at once', async () => {
+  const { ends, respondClarify, ask } = carrier();
+  const { handleSend, legacy, transport, activity } = openPage();
+  transport.sendMessage.mockResolvedValue(false);
+  legacy.listen();
+  void handleSend('Plan');
+  await vi.waitFor(() => expect(ends).toHaveLength(1));
+  activity.backgroundClosed = true;
+  for (const kind of ['question', 'approval', 'sudo', 'secret']) {
+    ask({ kind, requestId: kind });
+    await vi.waitFor(() => expect(legacyAsks(legacy.view.get())).toBe(false));
+  }
+  expect(respondClarify.mock.calls).toEqual([
+    ['question', ''],
+    ['approval', 'deny'],
+    ['sudo', ''],
+    ['secret', ''],
+  ]);
 });
 
 test.each([

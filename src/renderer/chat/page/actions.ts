@@ -1,4 +1,5 @@
 import { t } from '../../i18n/index.ts';
+import { toast } from '../../ui/index.ts';
 import type { ComposerHandle } from '../composer/index.ts';
 import {
   ContinuousChatBusyError,
@@ -10,6 +11,7 @@ import {
   QueuedSessionResumeNotSubmittedError,
   sendFailureText,
 } from '../failures/index.ts';
+import type { Sight } from '../questions/index.ts';
 import type { SendOptions } from '../requests/index.ts';
 import {
   type ActiveTurnRef,
@@ -37,7 +39,9 @@ export interface ChatActionDeps {
     DashboardChatTransport,
     'enabled' | 'sendMessage' | 'redirect' | 'abort' | 'view' | 'endOfBegunRows'
   >;
-  legacy: Pick<LegacyRoad, 'view' | 'send' | 'abort' | 'forget'>;
+  legacy: Pick<LegacyRoad, 'view' | 'send' | 'abort' | 'forget' | 'requests'>;
+  /** What the user has seen of a request for leave. */
+  sight: Pick<Sight, 'lacks'>;
   turnUnderWay(): ChatTurn | null;
   /** Rejects when the chat's model is in outage. */
   checkModelHealth(): Promise<void>;
@@ -216,16 +220,41 @@ export function createChatActions(deps: ChatActionDeps) {
     setTimeout(() => deps.composer()?.focus(), 50);
   }
 
-  /** Answers what the agent asked leave for. The draft is the user's next message and stays. */
-  async function decide(decision: 'approve' | 'deny'): Promise<void> {
-    if (!activity.claim()) return;
+  /**
+   * Answers what the agent asked leave for. The draft is the user's next message and stays. False: the user hasn't seen
+   * yet what they would allow.
+   */
+  async function decide(decision: 'approve' | 'deny'): Promise<boolean> {
+    const byLegacy = legacy.view.get().approval;
+    const request = byLegacy ?? deps.transport().view().approval;
+    const lacks = request && decision === 'approve' && deps.sight.lacks(request.id);
+    if (lacks) toast(t(`chat.approval.${lacks}`), { id: 'approval-unseen', tone: 'warn' });
+    if (lacks) return false;
+    if (!activity.claim()) return true;
     deps.composer()?.focus(); // The pressed button goes.
+
     const text = `/${decision}`;
-    // Without a request that waits it is a message, which the engine stores.
-    const waits = deps.transport().view().approval !== null;
-    const turn = createTurn(waits ? `user-${decision}` : 'user');
-    const row = userRow(turn, text, []);
-    await carryOut(waits ? begin(turn, { ...row, localOnly: true }, endOfRunningTurn()) : begin(turn, row), text);
+    const turn = createTurn(request ? `user-${decision}` : 'user');
+    const row = { ...userRow(turn, text, []), ...(request && { localOnly: true }) };
+    if (byLegacy) await decideByLegacy(decision, row);
+    else if (request) await decideByDashboard(begin(turn, row, endOfRunningTurn()), text);
+    // Without a request that waits it is a message like any other, which the engine stores.
+    else if (store.get().loading) deps.enqueueMessage(text, []);
+    else await carryOut(begin(turn, row), text);
+    return true;
+  }
+
+  /** Without any wait before it: the answer is for what the user has seen, not for the next request. */
+  async function decideByDashboard(turn: ChatTurn, text: string): Promise<void> {
+    if ((await deps.transport().sendMessage(text)) !== true) fail(turn);
+  }
+
+  /** The turn that asks goes on: the answer is no turn of its own. */
+  async function decideByLegacy(decision: 'approve' | 'deny', row: BubbleMessage): Promise<void> {
+    transcript.update((rows) => rows.toSpliced(endOfRunningTurn(), 0, row));
+    if (await legacy.requests.decide(decision === 'approve' ? 'once' : 'deny')) return;
+    transcript.update((rows) => rows.filter((it) => it.id !== row.id));
+    toast(t('chat.clarify.error'), { tone: 'bad' });
   }
 
   return {

@@ -2,11 +2,11 @@ import { t } from '../../i18n/index.ts';
 import { toast } from '../../ui/index.ts';
 import type { ComposerHandle } from '../composer/index.ts';
 import type { ChatAttachment } from '../rows/index.ts';
-import type { AnswerOutcome, DashboardChatTransport, LegacyRoad } from '../transport/index.ts';
+import type { AnswerOutcome, AskedSecret, DashboardChatTransport, LegacyRoad } from '../transport/index.ts';
 
 interface AnswerDeps {
   composer(): ComposerHandle | null;
-  transport(): Pick<DashboardChatTransport, 'answerQuestion' | 'view'>;
+  transport(): Pick<DashboardChatTransport, 'answerQuestion' | 'answerSecret' | 'view'>;
   legacy: LegacyRoad;
 }
 
@@ -17,15 +17,43 @@ export function createAnswers({ composer, transport, legacy }: AnswerDeps) {
   async function answer(requestId: string, text: string): Promise<AnswerOutcome | 'failed'> {
     try {
       if (requestId !== legacy.view.get().question) return await transport().answerQuestion(requestId, text);
-      return (await legacy.answer(requestId, text)) ? 'taken' : 'failed';
+      return (await legacy.requests.answer(requestId, text)) ? 'taken' : 'failed';
     } catch (error) {
       console.warn('[chat] an answer was not delivered', error);
       return 'failed';
     }
   }
 
+  /** False when it didn't get through. */
+  async function giveSecret({ requestId }: AskedSecret, value: string): Promise<boolean> {
+    const { secrets } = legacy.view.get();
+    if (secrets.some((it) => it.requestId === requestId)) {
+      if (!(await legacy.requests.answerSecret(requestId, value))) return false;
+    } else if ((await transport().answerSecret(requestId, value)) === 'over' && value !== '') {
+      toast(t('chat.secret.over'), { tone: 'warn' });
+    }
+    composer()?.focus(); // The pressed button goes.
+    return true;
+  }
+
+  /** The failure of a request never holds what was entered. */
+  const orFalse = (answered: Promise<boolean>) =>
+    answered.catch((error) => {
+      console.warn('[chat] an answer was not delivered', error);
+      return false;
+    });
+
   return {
     waitingQuestion,
+
+    /** Has the password or key entered in a window of its own; closing that leads back to the card. */
+    enterSecret(request: AskedSecret): Promise<boolean> {
+      const { kind, variable, prompt } = request;
+      const entered = window.ostrelAPI.promptSecret({ kind, variable, prompt });
+      return orFalse(entered.then((value) => value === '' || giveSecret(request, value)));
+    },
+
+    refuseSecret: (request: AskedSecret) => orFalse(giveSecret(request, '')),
 
     /** From the question's card. False: it stays open. */
     async answerOnCard(requestId: string, text: string): Promise<boolean> {

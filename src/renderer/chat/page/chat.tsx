@@ -6,7 +6,7 @@ import { SlashMenu } from '../commands/index.ts';
 import { ChatInput } from '../composer/index.ts';
 import { ActiveDelegationStrip } from '../delegation/index.ts';
 import { BalanceNotice } from '../failures/index.ts';
-import { Approval } from '../questions/index.ts';
+import { Approval, SecretCard } from '../questions/index.ts';
 import { type ChatMessage, captionOf, isBubbleMessage } from '../rows/index.ts';
 import {
   type ChatScrollPosition,
@@ -40,6 +40,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
   const chat = useChatPage(props);
   const { page, state, waiting, transport, readiness, model, work, folder, mode, connected, remoteMode, connection } =
     chat;
+  const { approval, secret } = chat;
   const voice = useChatVoice({ ...props, inSight }, chat);
   const controls = useModelControls(model, state.usage, props, connection);
   const { transcript, composer } = page;
@@ -136,7 +137,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
         empty={empty}
         isLoading={state.loading}
         toolProgress={state.progress?.text ?? null}
-        requestWaits={transport.approval !== null}
+        requestWaits={approval !== null || secret !== null}
         actions={actions}
         restorePosition={restorePosition}
         onLeave={onLeave}
@@ -144,8 +145,17 @@ export const Chat = memo(function Chat(props: ChatProps) {
       <div className="below">
         {active && <BalanceNotice />}
         <RunningTasks transcript={transcript} />
-        {transport.approval && (
-          <Approval text={transport.approval.text} onApprove={page.handleApprove} onDeny={page.handleDeny} />
+        {approval && (
+          <Approval
+            key={approval.id}
+            request={approval}
+            sight={page.sight}
+            onApprove={page.handleApprove}
+            onDeny={page.handleDeny}
+          />
+        )}
+        {secret && (
+          <SecretCard key={secret.requestId} request={secret} onEnter={page.enterSecret} onRefuse={page.refuseSecret} />
         )}
         <QueuedMessages
           queue={waiting}

@@ -5,11 +5,18 @@ import { type CommandHost, createCatalogSource, createCommands } from '../comman
 import type { ComposerHandle } from '../composer/index.ts';
 import { assertModelHealthAvailable } from '../failures/index.ts';
 import type { Outbox } from '../outbox/index.ts';
+import { createSight } from '../questions/index.ts';
 import { createRequestQueue, createSubmissions } from '../requests/index.ts';
 import { createSwitchBarrier } from '../route/index.ts';
 import type { ActiveTurnRef, ChatAttachment, ChatMessage } from '../rows/index.ts';
 import type { ChatRunActivity, TabCloseWork } from '../runs/index.ts';
-import { createLegacyRoad, createTranscript, type DashboardChatTransport, type Stop } from '../transport/index.ts';
+import {
+  createLegacyRoad,
+  createTranscript,
+  type DashboardChatTransport,
+  legacyAsks,
+  type Stop,
+} from '../transport/index.ts';
 import { createChatActions } from './actions.ts';
 import { createAnswers } from './answers.ts';
 import { createPictureInterjection } from './picture-interjection.ts';
@@ -69,7 +76,7 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
   const work = (): Work =>
     workOf({
       loading: store.get().loading,
-      legacyAsks: legacy.view.get().question !== null,
+      legacyAsks: legacyAsks(legacy.view.get()),
       engine: transport().view(),
       queue: queue.view(),
       dispatching: activity.dispatching,
@@ -77,6 +84,7 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
 
   const legacy = createLegacyRoad({
     runId,
+    activity,
     transcript,
     chat: () => ({ ...now(), sessionId: store.get().sessionId, managedRelay: now().managedRelay.current }),
     setSessionId: store.setSessionId,
@@ -84,6 +92,7 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
     setUsage: store.setUsage,
     giveBack,
   });
+  const sight = createSight();
   const answers = createAnswers({ composer: () => composer.current, transport, legacy });
 
   const actions = createChatActions({
@@ -95,6 +104,7 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
     composer: () => composer.current,
     transport,
     legacy,
+    sight,
     turnUnderWay,
     checkModelHealth: () => assertModelHealthAvailable(now().profile, now().route),
     connected: () => connected.promise,
@@ -159,7 +169,9 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
     redirect: actions.handleRedirect,
     joined: ({ requestId }) => outbox.join(requestId, now().engineIsOurs ? turnUnderWay() : null),
     answer: answers.answerByTyping,
-    decide: actions.decide,
+    async decide(decision, typed) {
+      if (!(await actions.decide(decision))) composer.current?.putBack(typed);
+    },
     ...commands,
     onSubmit() {
       if (!store.get().loading) reservation.askEarly();
@@ -201,6 +213,9 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
     handleSubmitOrQueue,
 
     answerQuestion: answers.answerOnCard,
+    enterSecret: answers.enterSecret,
+    refuseSecret: answers.refuseSecret,
+    sight,
 
     handleQuickAsk(text: string, attachments: readonly ChatAttachment[]): Promise<void> {
       outbox.releaseSeen();
@@ -246,8 +261,7 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
     leaveToBackground(): void {
       queue.empty();
       void transport().skipPendingClarification();
-      const { question } = legacy.view.get();
-      if (question !== null) void answers.answerOnCard(question, '');
+      legacy.requests.refuse();
     },
 
     /** Follows changes of identity until the page goes. */

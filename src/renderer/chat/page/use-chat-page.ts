@@ -15,7 +15,12 @@ import { isNamedRoute, useChatModel } from '../route/index.ts';
 import type { ChatMessage } from '../rows/index.ts';
 import type { ChatRunActivity, StoredRows } from '../runs/index.ts';
 import type { ChatTabs } from '../tabs/tabs.ts';
-import { dashboardChatEnabledForConnection, useChatIPC, useDashboardChatTransport } from '../transport/index.ts';
+import {
+  dashboardChatEnabledForConnection,
+  legacyAsks,
+  useChatIPC,
+  useDashboardChatTransport,
+} from '../transport/index.ts';
 import { playFinishChime } from './chime.ts';
 import { useChatConnection } from './connection.ts';
 import { createPage } from './page.ts';
@@ -149,7 +154,7 @@ export function useChatPage(props: ChatPageProps) {
   const legacy = useChatIPC(page.legacy);
   const work = workOf({
     loading: state.loading,
-    legacyAsks: legacy.question !== null,
+    legacyAsks: legacyAsks(legacy),
     engine: transport,
     queue: waiting,
     dispatching: 0,
@@ -195,6 +200,8 @@ export function useChatPage(props: ChatPageProps) {
     readiness,
     model,
     work,
+    approval: legacy.approval ?? transport.approval,
+    secret: legacy.secrets[0] ?? transport.secret,
     folder,
     mode,
     connected: connection.loaded,

@@ -18,7 +18,7 @@ export type Work =
 interface WorkSigns {
   /** A turn of this tab runs, on either road. */
   loading: boolean;
-  /** The legacy road's turn asks something. */
+  /** The legacy road's turn waits for the user. */
   legacyAsks: boolean;
   engine: DashboardTransportView;
   queue: QueueView;
@@ -28,7 +28,7 @@ interface WorkSigns {
 
 /** The one answer to "is this tab at work?": for its queue, its tab, its closing and the main process. */
 export function workOf({ loading, legacyAsks, engine, queue, dispatching }: WorkSigns): Work {
-  if (legacyAsks || engine.question !== null || engine.approval !== null) return 'asking';
+  if (legacyAsks || engine.question !== null || engine.approval !== null || engine.secret !== null) return 'asking';
   if (loading) return 'answering';
   if (engine.engineRunning) return 'stopping';
   if (queue.dispatching || queue.owned + queue.offered.length > 0 || dispatching > 0) return 'sending';

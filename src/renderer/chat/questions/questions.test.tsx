@@ -1,18 +1,45 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { setLocale } from '../../i18n/index.ts';
 import type { ClarifyMessage } from '../rows/index.ts';
-import { Approval, ClarifyCard } from './index.ts';
+import { Approval, ClarifyCard, createSight } from './index.ts';
 
 setLocale('en');
 
-test('a command is shown as it would run, and the rest of a double click approves nothing', () => {
+test('a command is shown as it would run, and approved only once its end was in sight, and not at once', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let look: (entries: { isIntersecting: boolean }[]) => void = () => {};
+  vi.stubGlobal(
+    'IntersectionObserver',
+    class {
+      observe() {}
+      disconnect() {}
+      constructor(callback: typeof look) {
+        look = callback;
+      }
+    },
+  );
+  const sight = createSight();
   const onApprove = vi.fn(async () => {});
-  render(<Approval text={'Lists\nls \u202e; rm -r ~\r'} onApprove={onApprove} onDeny={onApprove} />);
+  const request = { id: '1', text: 'Lists\nls \u202e; rm -r ~\r' };
+  render(<Approval request={request} sight={sight} onApprove={onApprove} onDeny={onApprove} />);
   expect(screen.getByRole('alert').textContent).toBe('Lists\nls \\u202e; rm -r ~\\u000d');
-  fireEvent.click(screen.getByText('Approve'), { detail: 2 });
+  const press = () => fireEvent.click(screen.getByText('Approve'));
+
+  act(() => look([{ isIntersecting: false }]));
+  press();
+  expect(sight.lacks('1')).toBe('new');
+  act(() => void vi.advanceTimersByTime(600));
+  press();
+  expect(sight.lacks('1')).toBe('unread');
+  expect(screen.getByText('Approve').getAttribute('aria-describedby')).toBe(screen.getByText(/Scroll to the end/).id);
   expect(onApprove).not.toHaveBeenCalled();
-  fireEvent.click(screen.getByText('Approve'), { detail: 1 });
+
+  act(() => look([{ isIntersecting: true }]));
+  act(() => look([{ isIntersecting: false }]));
+  expect([sight.lacks('1'), sight.lacks('2')]).toEqual([undefined, 'new']);
+  press();
   expect(onApprove).toHaveBeenCalledOnce();
 });
 

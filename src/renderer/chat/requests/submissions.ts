@@ -50,7 +50,7 @@ interface SubmissionDeps {
   joined(request: OwnedRequest): void;
   /** False: the agent no longer waits for an answer. */
   answer(text: string, attachments: readonly ChatAttachment[]): Promise<boolean>;
-  decide(decision: 'approve' | 'deny'): Promise<void>;
+  decide(decision: 'approve' | 'deny', typed: string): Promise<void>;
   /** Gives the prompt that the command stands for, if it does. */
   runCommand(command: ParsedCommand, attachments: readonly ChatAttachment[]): Promise<string | undefined>;
   askAside(question: string): ReturnType<Send>;
@@ -79,7 +79,7 @@ export function createSubmissions(deps: SubmissionDeps) {
     const othersFirst = !asked && (queue.view().dispatching || (isWaiting() && !parked));
     onSubmit();
 
-    if (decision) await deps.decide(decision);
+    if (decision) await deps.decide(decision, text);
     else if (question !== undefined && question !== '') await handleQuickAsk(question, attachments);
     else if (command) await runCommand(command, attachments);
     else if (asked && (await deps.answer(text, attachments))) return;

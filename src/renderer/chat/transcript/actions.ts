@@ -1,7 +1,7 @@
 /** What the rows let the user do. One object for a page's whole life: another one redraws every row. */
 export interface RowActions {
-  onApprove(): Promise<void>;
-  onDeny(): Promise<void>;
+  onApprove(): Promise<unknown>;
+  onDeny(): Promise<unknown>;
   /** The user's answer to a question of the agent's; false when it didn't get through. */
   onAnswer(requestId: string, answer: string): Promise<boolean>;
   /** Keeps an answer that was being typed when its card went. */

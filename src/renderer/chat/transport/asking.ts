@@ -1,9 +1,10 @@
-import { DASHBOARD_ERROR } from '../../../shared/dashboard/protocol.ts';
 import { t } from '../../i18n/index.ts';
+import { approvalRequest, hasRunningStep, markDenied } from './approval.ts';
 import { closeQuestion } from './close-question.ts';
 import type { Connection } from './connection.ts';
 import { type Payload, stableStringify, textFromPayload, trimmedText } from './payloads/text.ts';
-import { errorCode, errorMessage } from './session/errors.ts';
+import { refuseSecrets, withdrawSecrets } from './secrets.ts';
+import { nobodyWaits } from './session/errors.ts';
 import type { Tab } from './tab.ts';
 import type { AnswerOutcome } from './types.ts';
 
@@ -32,9 +33,7 @@ export async function answerQuestion(
   const { identity } = tab;
   const client = await connection.ensure();
   const { status } = await client.request('clarify.respond', { request_id: requestId, answer }).catch((error) => {
-    const nobodyWaits =
-      errorCode(error) === DASHBOARD_ERROR.busy || /no pending answer request/i.test(errorMessage(error));
-    if (nobodyWaits) return { status: 'expired' };
+    if (nobodyWaits(error)) return { status: 'expired' };
     throw error;
   });
   if (status !== 'ok' && status !== 'expired') {
@@ -44,10 +43,18 @@ export async function answerQuestion(
   return status === 'ok' ? 'taken' : 'over';
 }
 
-/** Nobody will answer any more: the agent decides by itself. */
-export async function skipPendingClarification(tab: Tab, { client }: Connection): Promise<void> {
-  const { question } = tab.asking;
-  if (question === null || !client) return;
+/** Nobody will answer any more: the agent decides by itself, and does nothing that nobody allowed. */
+export async function skipPendingClarification(tab: Tab, connection: Connection): Promise<void> {
+  const { client } = connection;
+  const { question, approval } = tab.asking;
+  refuseSecrets(tab, connection);
+  if (!client) return;
+  if (approval) {
+    tab.setAsking({ approval: null });
+    const refusal = { session_id: tab.session.id ?? '', choice: 'deny', all: false } as const;
+    client.request('approval.respond', refusal).catch(() => {});
+  }
+  if (question === null) return;
   try {
     await client.request('clarify.respond', { request_id: question, answer: SKIPPED_ANSWER });
     closeQuestion(tab, question);
@@ -58,21 +65,14 @@ export async function skipPendingClarification(tab: Tab, { client }: Connection)
 
 /** The agent may go on only if the user agrees. */
 export function askApproval(tab: Tab, connection: Connection, payload: Payload): void {
-  const { id } = tab.session;
-  if (id === null) return;
-  if (tab.options.runActivity?.backgroundClosed) {
-    // Without an answer the engine waits, and does nothing that nobody allowed.
-    connection.client?.request('approval.respond', { session_id: id, choice: 'deny', all: false }).catch(() => {});
-    return;
-  }
-  tab.setAsking({ approval: { sessionId: id, text: approvalText(payload) } });
+  if (tab.session.id === null) return;
+  const reason = textFromPayload(payload, 'description', 'message', 'text');
+  const command = textFromPayload(payload, 'command');
+  const request = approvalRequest(tab.options.transcript.rows(), reason, command);
+  const text = request.text || stableStringify(payload);
+  tab.setAsking({ approval: { ...request, text } });
   tab.options.setToolProgress(null);
-}
-
-/** What the user is asked to allow, in the request's own words. */
-function approvalText(payload: Payload): string {
-  const texts = [textFromPayload(payload, 'description', 'message', 'text'), textFromPayload(payload, 'command')];
-  return texts.filter(Boolean).join('\n') || stableStringify(payload);
+  if (tab.options.runActivity?.backgroundClosed) void skipPendingClarification(tab, connection);
 }
 
 /** Fails when the answer didn't reach the engine. The request then still waits, unless its session is gone. */
@@ -85,24 +85,26 @@ export async function answerApproval(tab: Tab, connection: Connection, choice: '
   tab.setAsking({ approval: null });
   try {
     const client = await connection.ensure();
-    if (session !== tab.session) throw new Error(t('errors.connectionLost'));
-    await client.request('approval.respond', { session_id: approval.sessionId, choice, all: false });
+    if (session !== tab.session || session.id === null) throw new Error(t('errors.connectionLost'));
+    await client.request('approval.respond', { session_id: session.id, choice, all: false });
   } catch (error) {
     const stillWaits = session === tab.session && turn === tab.turns.executing?.turn;
     if (stillWaits && !tab.asking.approval) tab.setAsking({ approval });
     throw error;
   }
+  if (choice === 'deny') tab.options.transcript.update((rows) => markDenied(rows, approval));
   // The answer's own turn was the active one until now.
   tab.setAsking({});
 }
 
-/** A password or key asked of a closed tab is refused, so that the turn can go on without it. */
-export function answerForAbsentUser(tab: Tab, payload: Payload, { client }: Connection, type: string): void {
-  const request_id = trimmedText(payload, 'request_id');
-  if (!tab.options.runActivity?.backgroundClosed || request_id === '' || !client) return;
-  const answered =
-    type === 'sudo.request'
-      ? client.request('sudo.respond', { request_id, password: '' })
-      : client.request('secret.respond', { request_id, value: '' });
-  answered.catch(() => {}); // The engine's own time limit ends it as well.
+/** What the agent says between its steps: it waits for nothing then. */
+export const SPOKEN = ['message.delta', 'reasoning.delta', 'reasoning.available', 'message.interim'];
+
+/** The engine has given up waiting: the step that needed the answer is over, or the agent speaks again. */
+export function withdrawOverdue(tab: Tab, type: string, payload: Payload): void {
+  const { approval, secrets } = tab.asking;
+  const stepEnded = type === 'tool.complete';
+  if (approval?.callId && stepEnded && payload.tool_id === approval.callId) tab.setAsking({ approval: null });
+  if (secrets.length === 0) return;
+  if (SPOKEN.includes(type) || (stepEnded && !hasRunningStep(tab.options.transcript.rows()))) withdrawSecrets(tab);
 }

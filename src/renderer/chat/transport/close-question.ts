@@ -10,5 +10,5 @@ export function closeQuestion(tab: Tab, requestId: string, end?: QuestionEnd): v
 /** The agent waits for no answer any more. */
 export function withdrawQuestions(tab: Tab): void {
   if (tab.asking.question !== null) closeQuestion(tab, tab.asking.question, { unanswered: true });
-  tab.setAsking({ approval: null });
+  tab.setAsking({ approval: null, secrets: [] });
 }

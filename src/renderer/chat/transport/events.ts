@@ -1,7 +1,7 @@
 import type { DashboardNotification, DashboardRouteEvidence } from '../../../shared/dashboard/protocol.ts';
 import { fieldsOf, isRecord } from '../../../shared/record.ts';
 import { describeAttachmentError, isAttachmentContextLimitError } from '../failures/index.ts';
-import { answerForAbsentUser, askApproval, askQuestion, expireQuestion } from './asking.ts';
+import { askApproval, askQuestion, expireQuestion, SPOKEN, withdrawOverdue } from './asking.ts';
 import { confirmBoxSettings, endBoxRequest } from './box-request.ts';
 import { catchUp } from './catch-up.ts';
 import { completeTurn } from './completion.ts';
@@ -14,6 +14,7 @@ import { parseSessionTitle } from './payloads/notices.ts';
 import { parseAgentStatus } from './payloads/status.ts';
 import { type Payload, trimmedText } from './payloads/text.ts';
 import { applyDashboardStreamEvent, endStreaming } from './reducer/apply.ts';
+import { askSecret } from './secrets.ts';
 import { engineTurn, noteMissed, reportRunning, type Tab } from './tab.ts';
 import { start } from './turns.ts';
 
@@ -28,6 +29,7 @@ export function handleEngineEvent(tab: Tab, connection: Connection, event: Dashb
   else {
     if (HANDLERS[type]) HANDLERS[type](tab, payload, connection, type);
     else stream(tab, event);
+    withdrawOverdue(tab, type, payload);
     tab.onEvent?.(type);
   }
 }
@@ -56,9 +58,8 @@ const HANDLERS: Partial<Record<string, Handler>> = {
   },
   'clarify.expire': expireQuestion,
   'approval.request': (tab, payload, connection) => askApproval(tab, connection, payload),
-  // In an open tab the engine's own time limit ends these two: nothing here may ask for such a password.
-  'sudo.request': answerForAbsentUser,
-  'secret.request': answerForAbsentUser,
+  'sudo.request': askSecret,
+  'secret.request': askSecret,
   'status.update'(tab, payload) {
     if (payload.kind === 'goal') return showGoal(tab, payload);
     const status = parseAgentStatus(payload);
@@ -118,14 +119,11 @@ function reclaim(tab: Tab, sessionId: unknown): void {
   endWork(tab);
 }
 
-/** Text that is wanted only while its turn runs, and not after a stop. */
-const SPOKEN = ['message.delta', 'reasoning.delta', 'reasoning.available', 'message.interim'];
-
 /** Writes what the engine streams into the transcript. */
 function stream(tab: Tab, event: DashboardNotification): void {
   const { turns, session, options } = tab;
   const turn = turns.executing?.turn ?? null;
-  if (session.id === null || (turn?.status !== 'running' && SPOKEN.includes(event.type))) return;
+  if (session.id === null || (turn?.status !== 'running' && SPOKEN.includes(event.type))) return; // wanted by nobody after a stop
   tab.updateBegunRows((messages) => {
     const { reasoningSegmentClosed } = session;
     const next = applyDashboardStreamEvent({ messages, reasoningSegmentClosed }, event, {

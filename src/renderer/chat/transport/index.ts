@@ -1,9 +1,18 @@
 export type { RedirectOutcome } from '../../../shared/chat/legacy-road.ts';
+export { isAsking as legacyAsks } from './legacy/requests.ts';
 export { createLegacyRoad, type LegacyRoad } from './legacy/road.ts';
 export { useChatIPC } from './legacy/use-chat-ipc.ts';
 export { type AgentStatus, agentStatusProgressText, isCompactionStatus } from './payloads/status.ts';
 export type { ChatUsage } from './payloads/usage.ts';
 export { dashboardChatEnabledForConnection } from './preference.ts';
 export { createTranscript, type Transcript, useTranscript } from './transcript.ts';
-export type { AnswerOutcome, DashboardChatTransport, DashboardTransportView, SlashOutcome, Stop } from './types.ts';
+export type {
+  AnswerOutcome,
+  ApprovalRequest,
+  AskedSecret,
+  DashboardChatTransport,
+  DashboardTransportView,
+  SlashOutcome,
+  Stop,
+} from './types.ts';
 export { useDashboardChatTransport } from './use-dashboard-chat-transport.ts';

@@ -21,7 +21,8 @@ export async function sendMessage(tab: Tab, connection: Connection, message: Mes
   if (!enabled) return false;
   if (!turn) throw new Error('sendMessage needs an active turn');
 
-  const decision = message.directModelPrompt ? undefined : APPROVAL_DECISIONS.get(message.text);
+  // What waited was written before this request.
+  const decision = message.directModelPrompt || message.queued ? undefined : APPROVAL_DECISIONS.get(message.text);
   if (tab.asking.approval && decision) return decideApproval(tab, connection, turn, decision);
   if (!message.queued) tab.setTurns(resumeQueue(tab.turns));
   tab.setTurns(prepare(tab.turns, turn));

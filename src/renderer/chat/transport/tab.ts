@@ -8,7 +8,7 @@ import { type ChatTurn, createTurn, endOfTurnRows } from '../rows/index.ts';
 import { type Conversation, named } from './conversation.ts';
 import type { Rows } from './transcript.ts';
 import { activeTurn, isWorking, NO_TURNS, report, rowsBelow, type Turns } from './turns.ts';
-import type { DashboardTransportOptions, DashboardTransportView } from './types.ts';
+import type { ApprovalRequest, AskedSecret, DashboardTransportOptions, DashboardTransportView } from './types.ts';
 
 /** What holds for one runtime session of the engine. Whoever leaves the session replaces the whole record. */
 interface RuntimeSession {
@@ -70,10 +70,12 @@ export function runtimeSession(id: string | null = null): RuntimeSession {
 interface Asking {
   /** Request id of a question. */
   readonly question: string | null;
-  readonly approval: { readonly sessionId: string; readonly text: string } | null;
+  readonly approval: ApprovalRequest | null;
+  /** Passwords and keys, in the order in which they were asked for. */
+  readonly secrets: readonly AskedSecret[];
 }
 
-const NOTHING_ASKED: Asking = { question: null, approval: null };
+export const NOTHING_ASKED: Asking = { question: null, approval: null, secrets: [] };
 
 /** A prompt between its departure and its receipt, which says whose the events are that came meanwhile. */
 export interface Unreceipted {
@@ -203,9 +205,13 @@ export function endOfBegunRows(rows: Rows, turns: Turns): number {
   return Math.min(first === -1 ? rows.length : first, endOfTurnRows(rows, turns.executing?.turn));
 }
 
-const isAsking = ({ question, approval }: Asking): boolean => question !== null || approval !== null;
+const isAsking = ({ question, approval, secrets }: Asking): boolean =>
+  question !== null || approval !== null || secrets.length > 0;
 
-function viewOf(turns: Turns, { question, approval }: Asking): Omit<DashboardTransportView, 'backgroundPending'> {
+function viewOf(
+  turns: Turns,
+  { question, approval, secrets }: Asking,
+): Omit<DashboardTransportView, 'backgroundPending'> {
   return {
     activityKnown: turns.running !== null,
     engineTurn: turns.executing?.engineOwn === true,
@@ -213,6 +219,7 @@ function viewOf(turns: Turns, { question, approval }: Asking): Omit<DashboardTra
     engineRunning: turns.running === true,
     question,
     approval,
+    secret: secrets[0] ?? null,
   };
 }
 

@@ -8,6 +8,7 @@ import { named } from './conversation.ts';
 import { handleEngineEvent } from './events.ts';
 import { endWork } from './lost-work.ts';
 import { createReconnect } from './reconnect.ts';
+import { answerSecret } from './secrets.ts';
 import { sendMessage } from './send.ts';
 import { applyContextFolderToSession } from './session/context-folder.ts';
 import { errorCode } from './session/errors.ts';
@@ -15,7 +16,7 @@ import { createBackgroundTasks } from './side/background.ts';
 import { captureStopForClose } from './side/precise-stop.ts';
 import { execSlash } from './side/slash.ts';
 import { prepareVoiceHistory } from './side/voice-history.ts';
-import { createTab, endOfBegunRows, runtimeSession, type Tab } from './tab.ts';
+import { createTab, endOfBegunRows, NOTHING_ASKED, runtimeSession, type Tab } from './tab.ts';
 import { NO_TURNS, notBegun, resumeQueue, stop } from './turns.ts';
 import type { DashboardTransportActions, DashboardTransportOptions } from './types.ts';
 
@@ -79,6 +80,7 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
       sendMessage(tab, connection, { text, attachments, queued, directModelPrompt }),
 
     answerQuestion: (requestId, answer) => answerQuestion(tab, connection, requestId, answer),
+    answerSecret: (requestId, value) => answerSecret(tab, connection, requestId, value),
 
     async abort() {
       for (const turn of notBegun(tab.turns)) {
@@ -152,5 +154,5 @@ function forgetSession(tab: Tab): void {
   tab.session = runtimeSession();
   tab.unreceipted = null;
   tab.setConversation(named(tab.conversation.storedId));
-  tab.setAsking({ question: null, approval: null });
+  tab.setAsking(NOTHING_ASKED);
 }

@@ -1,4 +1,5 @@
 import type { RedirectOutcome } from '../../../shared/chat/legacy-road.ts';
+import type { SecretRequest } from '../../../shared/chat/secret-request.ts';
 import type { CommandCatalog } from '../../../shared/dashboard/protocol.ts';
 import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import type { LocalBackendFailure } from '../../../shared/engine/local-failure.ts';
@@ -12,7 +13,7 @@ import type { AgentStatus } from './payloads/status.ts';
 import type { ChatUsage } from './payloads/usage.ts';
 import type { Transcript } from './transcript.ts';
 
-type RunActivity = Pick<ChatRunActivity, 'closing' | 'backgroundClosed' | 'claim'>;
+export type RunActivity = Pick<ChatRunActivity, 'closing' | 'backgroundClosed' | 'claim'>;
 
 /** What the page gives its transport on every render. */
 export interface DashboardTransportOptions extends SessionModelOverride {
@@ -86,6 +87,19 @@ export type BackgroundOutcome = { taskId: string } | { error: string } | ModelOu
 /** Stops one turn. True only when the engine has said that it ended. */
 export type Stop = () => Promise<boolean>;
 
+/** What the agent asks leave for. */
+export interface ApprovalRequest {
+  /** Another one for each request, even for the same command. */
+  id: string;
+  text: string;
+  /** The step that waits for the answer, if it is known. */
+  callId?: string;
+}
+
+export interface AskedSecret extends SecretRequest {
+  requestId: string;
+}
+
 /** What the page shows of the transport. */
 export interface DashboardTransportView {
   /** The engine has said whether it runs a turn of this session. */
@@ -99,7 +113,9 @@ export interface DashboardTransportView {
   /** The engine says that it runs a turn, be it one that the user has stopped. */
   engineRunning: boolean;
   /** A request waits for "/approve" or "/deny". */
-  approval: { text: string } | null;
+  approval: ApprovalRequest | null;
+  /** A password or key that the engine waits for. */
+  secret: AskedSecret | null;
   /** A side question or a compression is under way. */
   backgroundPending: boolean;
 }
@@ -117,6 +133,8 @@ export interface DashboardTransportActions {
   ): Promise<SendResult>;
   /** Answers the agent's question; an empty answer leaves the decision to it. Fails when that didn't get through. */
   answerQuestion(requestId: string, answer: string): Promise<AnswerOutcome>;
+  /** Gives the engine a password or key; an empty one refuses. Fails when that didn't get through. */
+  answerSecret(requestId: string, value: string): Promise<AnswerOutcome>;
   /** Stops the running turn, and with it the page's queue. */
   abort(): Promise<void>;
   /** Steers the running turn. */
@@ -138,7 +156,7 @@ export interface DashboardTransportActions {
   /** Looks into the store for the end of turns whose connection was lost. */
   catchUp(): Promise<void>;
   resumeQueue(): void;
-  /** Answers a waiting question for a tab that was closed. */
+  /** Answers whatever waits for the user of a tab that was closed: questions are skipped, all else is refused. */
   skipPendingClarification(): Promise<void>;
   /** The engine's slash commands; nothing without a connection, which only `allowStart` opens. */
   getCommandCatalog(allowStart?: boolean): Promise<CommandCatalog | undefined>;

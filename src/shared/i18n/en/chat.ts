@@ -269,6 +269,7 @@ export const chatEn = {
     },
     state: {
       running: 'Running',
+      denied: 'Denied',
       failed: 'Failed',
       returned: 'Returned',
       unknown: 'Status unknown',
@@ -504,6 +505,25 @@ export const chatEn = {
   approve: 'Approve',
   deny: 'Deny',
   approvalTitle: 'Needs your approval',
+  approval: {
+    unread: 'Scroll to the end of the request to approve it.',
+    new: 'This request has only just appeared. Read it, then approve it.',
+  },
+  secret: {
+    sudo: {
+      title: 'Needs your password',
+      text: 'A command needs administrator (sudo) access.',
+      enter: 'Enter password',
+    },
+    secret: {
+      title: 'Needs a secret value',
+      named: 'The agent needs a value for {{name}}.',
+      text: 'The agent needs a secret value.',
+      enter: 'Enter value',
+    },
+    refuse: 'Refuse',
+    over: 'The agent no longer waited for it. What you entered was not sent.',
+  },
   stopped: 'Stopped',
   thinking: 'Thinking',
   thought: 'Thoughts',

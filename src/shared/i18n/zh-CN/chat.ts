@@ -157,6 +157,21 @@ export const chatZh = {
   approve: '批准',
   deny: '拒绝',
   approvalTitle: '需要你批准',
+  approval: {
+    unread: '看到请求末尾后才能批准。',
+    new: '这个请求刚刚出现，请先看清再批准。',
+  },
+  secret: {
+    sudo: { title: '需要你的密码', text: '有命令需要管理员（sudo）权限。', enter: '输入密码' },
+    secret: {
+      title: '需要一个密钥',
+      named: '助手需要 {{name}} 的值。',
+      text: '助手需要一个密钥。',
+      enter: '输入密钥',
+    },
+    refuse: '拒绝',
+    over: '助手已不再等待，你输入的内容没有发送。',
+  },
   stopped: '已停止',
   thinking: '思考中',
   thought: '思考过程',
@@ -272,6 +287,7 @@ export const chatZh = {
     cut: '仅显示开头部分。',
     state: {
       running: '进行中',
+      denied: '已拒绝',
       failed: '失败',
       returned: '已返回',
       unknown: '状态未知',

@@ -29,6 +29,13 @@ export function reconcileStreamedWithDb(live: Exchange, stored: Exchange): ChatM
   });
   const places = new Map(record.flatMap((row, index) => (twins.has(row) ? [[twins.get(row), index]] : [])));
 
+  /** A stored result stays with its call, though the user may have said something before it came. */
+  const afterResults = (place: number) => {
+    let end = place + 1;
+    for (let row = record[end]; row?.kind === 'tool_result' && !twins.has(row); row = record[end]) end++;
+    return end;
+  };
+
   const rows: ChatMessage[] = [];
   let next = 0;
   for (const [index, row] of streamed.entries()) {
@@ -36,7 +43,7 @@ export function reconcileStreamedWithDb(live: Exchange, stored: Exchange): ChatM
     if (place === undefined && isTold(row, record, answered)) continue;
     // Words that broke off are the newest that there is.
     const brokeOff = index === streamed.length - 1 && isAnswer(row) && !answered;
-    const end = Math.max(next, place === undefined ? (brokeOff ? merged.length : 0) : place + 1);
+    const end = Math.max(next, place === undefined ? (brokeOff ? merged.length : 0) : afterResults(place));
     rows.push(...merged.slice(next, end), ...(place === undefined ? [row] : []));
     next = end;
   }

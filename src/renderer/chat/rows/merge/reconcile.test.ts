@@ -80,6 +80,14 @@ test.each([
   expect(new Set(once.map((row) => row.id)).size).toBe(once.length);
 });
 
+test('the result of a step that the user allowed stays with it, above their word', () => {
+  const live = rows('live', 'Q a | T c1 | Q /approve | A B').map((row) =>
+    row.id === 'live-2' ? { ...row, id: 'user-approve-1' } : row,
+  );
+  const merged = reconcileAfterDbRefresh(live, rows('db', 'Q a | T c1 | R c1 | A B'));
+  expect(merged.map(short)).toEqual(['Q a', 'T c1', 'R c1', 'Q /approve', 'A B']);
+});
+
 test('rows that both have keep their live ids, so that nothing jumps', () => {
   const merged = reconcileAfterDbRefresh(
     rows('live', 'Q a | T c1 | A Hel ?'),

@@ -19,7 +19,7 @@ export interface MessageListProps {
   transcript: Transcript;
   isLoading: boolean;
   toolProgress: string | null;
-  /** The engine waits for an approval, which has its own card. */
+  /** The engine waits for the user, by a card below the list. */
   requestWaits: boolean;
   actions: RowActions;
   /** Read once, when the list first stands. */
@@ -64,7 +64,9 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
       <div className="spacer" style={{ blockSize: above }} aria-hidden="true" />
       <div ref={box}>{units.slice(start, end).map(draw)}</div>
       <div className="spacer" style={{ blockSize: below }} aria-hidden="true" />
-      {isLoading && <TrailingLine turn={units.slice(timeline.lastTurn.unit)} progress={toolProgress} />}
+      {isLoading && !requestWaits && (
+        <TrailingLine turn={units.slice(timeline.lastTurn.unit)} progress={toolProgress} />
+      )}
     </KeepPlace>
   );
 });

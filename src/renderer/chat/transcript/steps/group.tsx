@@ -32,6 +32,7 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({ items, scopeI
 
   const inState = (state: StepState) => views.filter((view) => view.state === state);
   const [running, failed, unknown] = [inState('running'), inState('failed'), inState('unknown')];
+  const denied = inState('denied').length > 0;
   const isCalm = running.length === 0 && failed.length === 0;
   const observed = views.filter((view) => !isOrphan(view.step));
   return (
@@ -45,7 +46,10 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({ items, scopeI
             {isCalm ? t('chat.execution.state.unknown') : t('chat.execution.unknownCount', { count: unknown.length })}
           </span>
         )}
-        {isCalm && unknown.length === 0 && <span className="hide">{t('chat.execution.state.returned')}</span>}
+        {isCalm && denied && <span className="note soft">{t('chat.execution.state.denied')}</span>}
+        {isCalm && !denied && unknown.length === 0 && (
+          <span className="hide">{t('chat.execution.state.returned')}</span>
+        )}
         <Icon name="next" className="turn" />
       </button>
       {running[1] && (

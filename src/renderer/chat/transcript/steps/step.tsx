@@ -69,7 +69,7 @@ export const ToolActivityItem = memo(function ToolActivityItem({
 });
 
 /** That a step returned is as expected, and only read aloud. */
-const STATE_LOOK = { returned: 'hide', failed: 'note bad', unknown: 'note faint' };
+const STATE_LOOK = { returned: 'hide', denied: 'note soft', failed: 'note bad', unknown: 'note faint' };
 
 /** An emoji is one character, though it takes two places in a string. */
 const countCharacters = (text: string) => text.length - (text.match(/[\u{10000}-\u{10ffff}]/gu)?.length ?? 0);

@@ -37,6 +37,7 @@ test('results find their calls, also those that came first or alone', () => {
 test.each<[string, ToolRow[], string]>([
   ['stored without its result', [call('a')], 'unknown'],
   ['nobody watched its end', [call('a', { status: 'running', observationEnded: true })], 'unknown'],
+  ['the user refused it', [call('a', { status: 'failed', denied: true }), result('a')], 'denied'],
   [
     'returned a failure',
     [call('a', { name: 'read_file', status: 'completed' }), result('a', { outcome: 'failed' })],

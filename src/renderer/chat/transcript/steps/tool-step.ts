@@ -10,7 +10,7 @@ export interface ToolStep {
   readonly result?: ToolResultMessage;
 }
 
-export type StepState = 'running' | 'failed' | 'returned' | 'unknown';
+export type StepState = 'running' | 'denied' | 'failed' | 'returned' | 'unknown';
 
 /** Calls with their results, in the order in which either was first heard of. */
 export function pairToolSteps(rows: readonly ToolRow[]): ToolStep[] {
@@ -41,6 +41,7 @@ function reportedError({ call, result }: ToolStep): string | undefined {
 
 export function stepState(step: ToolStep): StepState {
   const { call, result } = step;
+  if (call.denied && (result || call.status !== 'running')) return 'denied';
   const isMarked = supportsToolOutcome(call.name) && (call.outcome === 'failed' || result?.outcome === 'failed');
   if (call.status === 'failed' || isMarked || reportedError(step) !== undefined) return 'failed';
   if (result || call.status === 'completed') return 'returned';

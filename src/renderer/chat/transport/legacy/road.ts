@@ -18,13 +18,13 @@ import { readNewestItems } from '../history.ts';
 import type { ChatUsage } from '../payloads/usage.ts';
 import { addTurnUsage } from '../payloads/usage.ts';
 import { applyDashboardStreamEvent, endStreaming } from '../reducer/apply.ts';
-import { type QuestionEnd, resolveClarifyRequest } from '../reducer/clarify.ts';
 import { appendToolEvent } from '../reducer/tool-rows.ts';
 import { errorMessage } from '../session/errors.ts';
 import { dashboardSeedMessagesFromTranscript } from '../session/seed.ts';
 import { unsentText } from '../submit/failure.ts';
 import type { Rows, Transcript } from '../transcript.ts';
-import type { Stop } from '../types.ts';
+import type { RunActivity, Stop } from '../types.ts';
+import { createRequests, type LegacyAsking, NOTHING_ASKED } from './requests.ts';
 
 /** The main process refuses with these before anything leaves. */
 const REFUSALS = [
@@ -44,6 +44,7 @@ const BROKEN_OFF = /^API request failed\b.*\b(?:ECONNRESET|EPIPE|socket hang up)
 
 interface LegacyRoadDeps {
   runId: string;
+  activity: Pick<RunActivity, 'backgroundClosed'>;
   transcript: Transcript;
   /** How the chat stands now. */
   chat(): {
@@ -59,11 +60,9 @@ interface LegacyRoadDeps {
   giveBack(text: string, attachments: readonly ChatAttachment[]): void;
 }
 
-export interface LegacyView {
+export interface LegacyView extends LegacyAsking {
   /** The turn that the main process carries for this tab. */
   turn: ChatTurn | null;
-  /** Request id of its question that waits for the user. */
-  question: string | null;
   /** A turn has gone this way, so the tab knows whether one runs. */
   activityKnown: boolean;
 }
@@ -73,7 +72,7 @@ export type LegacyRoad = ReturnType<typeof createLegacyRoad>;
 /** The page's end of the road on which the main process carries a turn: for engines whose dashboard can't. */
 export function createLegacyRoad(deps: LegacyRoadDeps) {
   const { runId, transcript } = deps;
-  const view = createStore<LegacyView>({ turn: null, question: null, activityKnown: false });
+  const view = createStore<LegacyView>({ ...NOTHING_ASKED, turn: null, activityKnown: false });
   const show = (changes: Partial<LegacyView>) => view.update((before) => withChanges(before, changes));
 
   /** The last failed turn that an organisation was to pay for. The main process tells of it before it refuses. */
@@ -98,8 +97,15 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
 
   function takeTool(event: ChatToolEvent): void {
     if (event.name !== QUESTION_TOOL) write((rows, turn) => appendToolEvent(rows, event, Date.now(), turn.turnId));
-    else if (event.status !== 'running') closeQuestion({});
-    if (event.status !== 'running') deps.setToolProgress(null);
+    else if (event.status !== 'running') requests.closeQuestion({});
+    if (event.status === 'running') return;
+    deps.setToolProgress(null);
+    requests.withdrawOverdue(event.callId);
+  }
+
+  function takeWords(type: string, text: string): void {
+    stream(type, { text });
+    requests.withdrawOverdue();
   }
 
   function takeUsage(usage: LegacyUsage): void {
@@ -111,14 +117,16 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
     }));
   }
 
-  function closeQuestion(end: QuestionEnd, requestId = view.get().question): void {
-    if (requestId === null) return;
-    transcript.update((rows) => resolveClarifyRequest(rows, requestId, end));
-    if (requestId === view.get().question) show({ question: null });
-  }
+  const requests = createRequests({
+    transcript,
+    asking: view.get,
+    show,
+    isUnattended: () => deps.activity.backgroundClosed,
+    addQuestion: (question) => stream('clarify.request', question),
+  });
 
   function leave(): void {
-    closeQuestion({ unanswered: true });
+    requests.end();
     show({ turn: null });
   }
 
@@ -173,8 +181,8 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
           take(value);
         });
       return all(
-        api.onChatChunk(answering((text) => stream('message.delta', { text }))),
-        api.onChatReasoningChunk(answering((text) => stream('reasoning.delta', { text }))),
+        api.onChatChunk(answering((text) => takeWords('message.delta', text))),
+        api.onChatReasoningChunk(answering((text) => takeWords('reasoning.delta', text))),
         api.onChatSessionStarted(own(deps.setSessionId)),
         api.onChatToolProgress(own(deps.setToolProgress)),
         api.onChatToolEvent(answering(takeTool)),
@@ -182,12 +190,7 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
         api.onChatError((eventRunId, _message, detail) => {
           if (eventRunId === runId) orgFailure = detail;
         }),
-        api.onClarifyRequest(
-          answering(({ requestId, question, choices }) => {
-            stream('clarify.request', { request_id: requestId, question, choices });
-            show({ question: requestId });
-          }),
-        ),
+        api.onClarifyRequest(answering(requests.take)),
       );
     },
 
@@ -224,12 +227,7 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
       if (turn === view.get().turn) leave();
     },
 
-    /** False when the main process holds no such question. */
-    async answer(requestId: string, answer: string): Promise<boolean> {
-      if (!(await window.ostrelAPI.respondClarify(requestId, answer))) return false;
-      closeQuestion({ answer }, requestId);
-      return true;
-    },
+    requests,
 
     /** The turn ends for the user, whether the main process hears of it or not. */
     abort(): void {

@@ -54,3 +54,7 @@ export function isDashboardSessionNotFoundError(error: unknown): boolean {
   const codes: unknown[] = [undefined, DASHBOARD_ERROR.sessionNotFound, DASHBOARD_ERROR.sessionNotFoundToo];
   return codes.includes(errorCode(error)) && /^session not found\b/i.test(errorMessage(error).trim());
 }
+
+/** The engine's refusal of an answer that it no longer waits for. */
+export const nobodyWaits = (error: unknown): boolean =>
+  errorCode(error) === DASHBOARD_ERROR.busy || /no pending answer request/i.test(errorMessage(error));

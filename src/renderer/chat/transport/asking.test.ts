@@ -1,0 +1,79 @@
+import { beforeEach, expect, test } from 'vitest';
+import { ChatRunActivity } from '../runs/index.ts';
+import { refuse, type ScriptedEngine, scriptEngine } from './engine.fixture.ts';
+import { openPage, stubMainProcess } from './page.fixture.ts';
+
+let engine: ScriptedEngine;
+beforeEach(() => {
+  engine = scriptEngine();
+  stubMainProcess();
+});
+
+async function askedPage(type: string, payload: object, activity = new ChatRunActivity()) {
+  const chat = openPage({ runActivity: activity });
+  await chat.send('Install it');
+  engine.say('message.start', { turn_id: 't1' });
+  engine.say('tool.start', { tool_id: 'c1', name: 'terminal', args: { command: 'apt "x"' } });
+  engine.say(type, payload);
+  return chat;
+}
+
+test.each([
+  ['sudo.request', { request_id: 'r1', prompt: 'Password' }, 'sudo.respond', 'password'],
+  ['secret.request', { request_id: 'r1', env_var: 'KEY' }, 'secret.respond', 'value'],
+])('%s waits for its very value, and until that has arrived', async (type, payload, method, name) => {
+  const chat = await askedPage(type, payload);
+  expect(chat.transport.view().secret).toMatchObject({ requestId: 'r1' });
+  expect(chat.page.loading).toBe(false);
+
+  engine.methods[method] = () => refuse(5000, 'engine trouble');
+  await expect(chat.transport.answerSecret('r1', ' pa$$ ')).rejects.toThrow('engine trouble');
+  expect(chat.transport.view().secret).not.toBeNull();
+  engine.methods[method] = () => ({});
+  expect(await chat.transport.answerSecret('r1', ' pa$$ ')).toBe('taken');
+  expect(engine.sent(method).at(-1)).toEqual({ request_id: 'r1', [name]: ' pa$$ ' });
+  expect([chat.transport.view().secret, chat.page.loading]).toEqual([null, true]);
+});
+
+test.each([
+  ['the agent speaks again', () => engine.words('I go on')],
+  ['its step is over', () => engine.say('tool.complete', { tool_id: 'c1', name: 'terminal' })],
+  ['its turn is over', () => engine.say('message.complete', { turn_id: 't1', text: 'Done' })],
+])('nothing is sent any more once %s', async (_, goOn) => {
+  const chat = await askedPage('sudo.request', { request_id: 'r1' });
+  engine.say('tool.start', { tool_id: 'c2', name: 'read_file' });
+  engine.say('tool.complete', { tool_id: 'c2', name: 'read_file' });
+  expect(chat.transport.view().secret).not.toBeNull();
+  goOn();
+  expect(chat.transport.view().secret).toBeNull();
+  expect(await chat.transport.answerSecret('r1', 'late')).toBe('over');
+  expect(engine.asked('sudo.respond')).toEqual([]);
+});
+
+test.each([
+  ['sudo.request', 'sudo.respond', { password: '' }],
+  ['secret.request', 'secret.respond', { value: '' }],
+  ['approval.request', 'approval.respond', { choice: 'deny' }],
+])('a tab that was closed refuses at once what waits and what comes: %s', async (type, method, refusal) => {
+  const activity = new ChatRunActivity();
+  const chat = await askedPage(type, { request_id: 'r1', command: 'rm' }, activity);
+  activity.backgroundClosed = true;
+  await chat.transport.skipPendingClarification();
+  engine.say(type, { request_id: 'r2', command: 'rm' });
+  expect(engine.sent(method)).toEqual([expect.objectContaining(refusal), expect.objectContaining(refusal)]);
+  expect(chat.transport.view()).toMatchObject({ secret: null, approval: null });
+});
+
+test('a refused step is known as denied, and a request goes with its step', async () => {
+  const chat = await askedPage('approval.request', { command: 'apt "x"', description: 'Installs: apt "x"' });
+  expect(chat.transport.view().approval).toMatchObject({ text: 'Installs: apt "x"', callId: 'c1' });
+  await chat.send('/deny');
+  engine.say('tool.complete', { tool_id: 'c1', name: 'terminal', status: 'failed', error: 'refused' });
+  expect(chat.transcript.rows()).toContainEqual(expect.objectContaining({ callId: 'c1', denied: true }));
+
+  engine.say('tool.start', { tool_id: 'c2', name: 'terminal', args: { command: 'rm' } });
+  engine.say('approval.request', { command: 'rm' });
+  engine.say('tool.complete', { tool_id: 'c2', name: 'terminal', status: 'failed', error: 'timed out' });
+  expect(chat.transport.view().approval).toBeNull();
+  expect(chat.transcript.rows()).not.toContainEqual(expect.objectContaining({ callId: 'c2', denied: true }));
+});

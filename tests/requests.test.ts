@@ -1,0 +1,101 @@
+import { cpSync, readdirSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { writeFirstConfig } from '../peers/model/checkout.ts';
+import { installEngine } from '../scripts/engine-payload.ts';
+import { type Application, createUser } from './application.ts';
+import { FAR_KEY, farHost, startFarEngine } from './far-engine.ts';
+
+const SECRET = 'tr0ub4dor & 3';
+
+let user: Awaited<ReturnType<typeof createUser>>;
+let app: Application;
+let page: Page;
+let far: Awaited<ReturnType<typeof startFarEngine>>;
+
+beforeAll(async () => {
+  user = await createUser();
+  await writeFirstConfig(user.home);
+  await installEngine(user.home);
+  const farHome = join(dirname(user.home), 'far');
+  cpSync(user.home, farHome, { recursive: true, filter: (path) => !path.includes('ostrel-agent') });
+  far = await startFarEngine(farHome, `secret=${SECRET}`);
+  app = await user.start({ OSTREL_STANDIN: `secret=${SECRET}` });
+  page = app.page;
+});
+afterAll(async () => {
+  far?.stop();
+  await user.remove();
+});
+
+const button = (name: string) => page.getByRole('button', { name, exact: true }).filter({ visible: true });
+const sees = (text: string) => page.locator('.transcript').getByText(text).filter({ visible: true }).first().waitFor();
+const rests = () => button('停止').waitFor({ state: 'detached' });
+
+async function say(text: string) {
+  await page.getByRole('textbox', { name: '消息' }).filter({ visible: true }).fill(text);
+  await page.keyboard.press('Enter');
+}
+
+/** Presses the card's button and answers the window that it opens; null closes that. */
+async function enter(pressed: string, value: string | null): Promise<string> {
+  const [dialog] = await Promise.all([page.context().waitForEvent('page'), button(pressed).click()]);
+  await dialog.locator('[type=password]').waitFor();
+  const text = await dialog.locator('body').innerText();
+  if (value !== null) await dialog.locator('[type=password]').fill(value);
+  // Not awaited in the window itself, which closes before a click has ended.
+  await dialog.evaluate(`setTimeout(() => document.querySelectorAll('button')[${value === null ? 0 : 1}].click())`);
+  return text;
+}
+
+function filesWith(secret: string): string[] {
+  const folder = dirname(user.home);
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  return files.map((file) => join(file.parentPath, file.name)).filter((path) => readFileSync(path).includes(secret));
+}
+
+/** Gives back what the window for the password says. */
+async function answerRequests(): Promise<string> {
+  await say('!secret:sudo');
+  await enter('输入密码', null);
+  const said = await enter('输入密码', SECRET);
+  await sees('Thank you.');
+  await rests();
+  await say('!secret');
+  await sees('!secret');
+  await button('拒绝').click();
+  await sees('I go on without.');
+  await rests();
+
+  await say('First !approve');
+  await button('批准').click();
+  await sees('The folder is gone.');
+  await rests();
+  await say('Second !approve');
+  await page.getByText('Deletes a folder').waitFor();
+  await say('/deny');
+  await sees('I leave the folder alone.');
+  await sees('已拒绝');
+  await rests();
+  expect(await page.locator('.steps:visible').count()).toBe(2);
+  return said;
+}
+
+test('what the agent asks for is asked of the user, and a secret is in no file', async () => {
+  expect(await answerRequests()).toContain('本机的 sudo');
+  expect(filesWith(SECRET)).toEqual([]);
+});
+
+test('the same on the legacy road, for an engine elsewhere', async () => {
+  await page.evaluate(
+    async ([url, key]) => {
+      await ostrelAPI.setConnectionConfig('remote', url as string, key);
+      await ostrelAPI.setConnectionChatTransports('legacy', 'legacy');
+    },
+    [far.url, FAR_KEY],
+  );
+  await say('/new');
+  expect(await answerRequests()).toContain(`到 ${farHost.name} 的连接未加密`);
+  expect(filesWith(SECRET)).toEqual([]);
+});
