@@ -50,6 +50,7 @@ async function enter(pressed: string, value: string | null): Promise<string> {
 }
 
 function filesWith(secret: string): string[] {
+  expect(app.output()).not.toContain(secret);
   const folder = dirname(user.home);
   const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
   return files.map((file) => join(file.parentPath, file.name)).filter((path) => readFileSync(path).includes(secret));
