@@ -88,6 +88,18 @@ test('what the agent asks for is asked of the user, and a secret is in no file',
   expect(filesWith(SECRET)).toEqual([]);
 });
 
+test('a command is approved only once its end was in sight, also by keyboard', async () => {
+  await say('Third !approve:400');
+  await page.getByText('看到请求末尾后才能批准').waitFor();
+  await say('/approve');
+  await page.locator('.toast').getByText('批准').waitFor();
+  await page.locator('.approval pre').press('End');
+  await page.getByText('rm -r build').waitFor();
+  await button('批准').click();
+  await expect.poll(() => page.locator('.prose:visible').last().innerText()).toBe('The folder is gone.');
+  await page.getByRole('textbox', { name: '消息' }).filter({ visible: true }).fill('');
+});
+
 test('the same on the legacy road, for an engine elsewhere', async () => {
   await page.evaluate(
     async ([url, key]) => {
