@@ -74,7 +74,7 @@ async function answerRequests(): Promise<string> {
   await sees('The folder is gone.');
   await rests();
   await say('Second !approve');
-  await page.getByText('Deletes a folder').waitFor();
+  await page.getByRole('main').getByText('Deletes a folder').waitFor();
   await say('/deny');
   await sees('I leave the folder alone.');
   await sees('已拒绝');

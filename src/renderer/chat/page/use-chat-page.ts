@@ -159,12 +159,15 @@ export function useChatPage(props: ChatPageProps) {
     queue: waiting,
     dispatching: 0,
   });
+  const approval = legacy.approval ?? transport.approval;
+  const secret = legacy.secrets[0] ?? transport.secret;
   // Before the reports: they may take the tab away that has just ended its work behind a closed one.
   useNews(page, {
     tabs,
     runId,
     work,
-    approval: transport.approval?.text,
+    approval,
+    secret,
   });
   const reports = useReports(page, {
     runId,
@@ -200,8 +203,8 @@ export function useChatPage(props: ChatPageProps) {
     readiness,
     model,
     work,
-    approval: legacy.approval ?? transport.approval,
-    secret: legacy.secrets[0] ?? transport.secret,
+    approval,
+    secret,
     folder,
     mode,
     connected: connection.loaded,

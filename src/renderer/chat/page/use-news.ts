@@ -3,6 +3,7 @@ import { withoutMarkdown } from '../../../shared/markdown.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { type BubbleMessage, type ChatMessage, isAside, isBubbleMessage } from '../rows/index.ts';
 import type { ChatTabs } from '../tabs/tabs.ts';
+import type { ApprovalRequest, AskedSecret } from '../transport/index.ts';
 import type { ChatPage } from './page.ts';
 import { isInTurn, type Work } from './work.ts';
 
@@ -15,16 +16,18 @@ interface Newsworthy {
   tabs: ChatTabs;
   runId: string;
   work: Work;
-  /** What the agent asks leave for. */
-  approval: string | undefined;
+  approval: ApprovalRequest | null;
+  secret: AskedSecret | null;
 }
 
 /** Tells the tabs when the agent asks something, and when it has answered. */
-export function useNews({ transcript }: ChatPage, { tabs, runId, work, approval }: Newsworthy): void {
+export function useNews({ transcript }: ChatPage, { tabs, runId, work, approval, secret }: Newsworthy): void {
   const { t } = useI18n();
 
   function askedWords(): string {
-    if (approval !== undefined) return t('sessions.newsApproval', { text: beginning(approval) });
+    if (approval) return t('sessions.newsApproval', { text: beginning(approval.text) });
+    if (secret)
+      return [t(`chat.secret.${secret.kind}.title`), secret.variable, secret.prompt].filter(Boolean).join(' · ');
     const question = openQuestion(transcript.rows());
     return question ? t('sessions.newsQuestion', { text: beginning(question) }) : t('sessions.tabNeedsYou');
   }

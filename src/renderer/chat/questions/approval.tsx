@@ -45,7 +45,7 @@ export function Approval({ request: { id, text }, sight, onApprove, onDeny }: Ap
         {t('chat.approvalTitle')}
       </span>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long command scrolls by keyboard. */}
-      <pre role="alert" tabIndex={0}>
+      <pre tabIndex={0}>
         {spelledOut(text)}
         <span ref={end} className="end" />
       </pre>

@@ -24,7 +24,7 @@ test('a command is shown as it would run, and approved only once its end was in 
   const onApprove = vi.fn(async () => {});
   const request = { id: '1', text: 'Lists\nls \u202e; rm -r ~\r' };
   render(<Approval request={request} sight={sight} onApprove={onApprove} onDeny={onApprove} />);
-  expect(screen.getByRole('alert').textContent).toBe('Lists\nls \\u202e; rm -r ~\\u000d');
+  expect(screen.getByText(/^Lists/).textContent).toBe('Lists\nls \\u202e; rm -r ~\\u000d');
   const press = () => fireEvent.click(screen.getByText('Approve'));
 
   act(() => look([{ isIntersecting: false }]));

@@ -36,7 +36,7 @@ export function SecretCard({ request, onEnter, onRefuse }: SecretCardProps) {
         <span className="dot" />
         {title}
       </span>
-      <p role="alert">
+      <p>
         {kind === 'secret' && variable
           ? t('chat.secret.secret.named', { name: spelledOut(variable) })
           : t(`chat.secret.${kind}.text`)}
