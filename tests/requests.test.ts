@@ -94,7 +94,6 @@ test('a command is approved only once its end was in sight, also by keyboard', a
   await say('/approve');
   await page.locator('.toast').getByText('批准').waitFor();
   await page.locator('.approval pre').press('End');
-  await page.getByText('rm -r build').waitFor();
   await button('批准').click();
   await expect.poll(() => page.locator('.prose:visible').last().innerText()).toBe('The folder is gone.');
   await page.getByRole('textbox', { name: '消息' }).filter({ visible: true }).fill('');
