@@ -23,9 +23,11 @@ function seeded(seed: number): () => number {
   };
 }
 
-/** Gives the engine a will of its own: it answers one prompt after the other, at its own pace. */
+/** Gives the engine a will of its own: it answers one prompt after the other, at its own pace, and stores them. */
 function work(engine: ScriptedEngine, random: () => number) {
   const waiting: string[] = [];
+  const stored: { id: number; kind: string; content: string }[] = [];
+  const store = (kind: string, content: string) => stored.push({ id: stored.length + 1, kind, content });
   let turn: { stopped: boolean } | null = null; // of which a crash leaves nothing
   let turns = 0;
   const pause = () => new Promise((resolve) => setTimeout(resolve, random() * 4));
@@ -35,6 +37,7 @@ function work(engine: ScriptedEngine, random: () => number) {
     const own = { stopped: false };
     turn = own;
     const turn_id = `t${++turns}`;
+    store(text === 'own' ? 'process_notification' : 'user', text);
     await pause(); // its reply goes out first
     if (turn !== own) return;
     report(true);
@@ -47,6 +50,7 @@ function work(engine: ScriptedEngine, random: () => number) {
       said += word;
       engine.words(word);
     }
+    if (said) store('assistant', said);
     engine.say('message.complete', { turn_id, text: said, status: own.stopped ? 'interrupted' : 'completed' });
     turn = null;
     report(false);
@@ -72,6 +76,7 @@ function work(engine: ScriptedEngine, random: () => number) {
     return { session_id: RUNTIME_ID, stored_session_id: STORED_ID, running, info: sessionInfo({ running }) };
   };
   return {
+    stored,
     /** A turn that nobody here asked for. */
     beginOwn: () => take('own'),
     crash() {
@@ -82,12 +87,15 @@ function work(engine: ScriptedEngine, random: () => number) {
   };
 }
 
-test('in whatever order the user sends and stops and the connection breaks, the tab comes to rest', async () => {
+test('in whatever order the user sends and stops and the connection breaks, the tab comes to rest, and reads as the store does', async () => {
   for (let seed = 1; seed <= ROUNDS; seed++) {
     const random = seeded(seed * 7919);
     const engine = scriptEngine();
-    const { beginOwn, crash } = work(engine, random);
-    stubMainProcess();
+    const { beginOwn, crash, stored } = work(engine, random);
+    stubMainProcess().getSessionMessages.mockImplementation(async () => {
+      await new Promise((resolve) => setTimeout(resolve, random() * 3));
+      return structuredClone(stored) as never[];
+    });
     const chat = openPage();
     const did: string[] = [];
     const sent: Promise<unknown>[] = [];
@@ -106,6 +114,7 @@ test('in whatever order the user sends and stops and the connection breaks, the 
         did.push('lost');
         if (choice < 0.95) engine.drop();
         else crash();
+        if (choice >= 0.95) did.push('crash');
       }
       if (random() < 0.7) await vi.advanceTimersByTimeAsync(random() * 12);
     }
@@ -123,6 +132,9 @@ test('in whatever order the user sends and stops and the connection breaks, the 
     expect(unanswered, about).toEqual([]);
     const prompts = engine.sent('prompt.submit').map(({ text }) => text);
     expect(prompts, about).toEqual([...new Set(prompts)].sort());
+    if (!did.some((it) => ['stop', 'own', 'crash'].includes(it))) {
+      expect(rows, about).toEqual(stored.map(({ kind, content }) => `${kind === 'user' ? kind : 'agent'} ${content}`));
+    }
     if (did.includes('own') || did.includes('lost')) continue;
     const asked = did.filter((it) => it !== 'stop');
     const answers = rows.map((row) => row.replace(/ ■$/, '')).filter((row) => row.startsWith('agent'));

@@ -29,7 +29,8 @@ export async function catchUp(tab: Tab): Promise<void> {
     const items = await readNewestItems(storedId, tab.options.profile);
     if (turns !== tab.turns || storedId !== tab.conversation.storedId || tab.unreceipted) continue;
     if (identity !== tab.identity) break;
-    tab.missed = 'nothing';
+    // In the middle of a turn the store holds but a part of what was missed.
+    tab.missed = items.length === 0 || items.at(-1)?.kind === 'assistant' ? 'nothing' : 'something';
     return merge(tab, items);
   }
   tab.missed = 'something';

@@ -7,7 +7,7 @@ import { catchUp } from './catch-up.ts';
 import { completeTurn } from './completion.ts';
 import type { Connection } from './connection.ts';
 import { continuedAs } from './conversation.ts';
-import { endWork } from './lost-work.ts';
+import { doubtTurn, endWork } from './lost-work.ts';
 import { clearNotice, showGoal, showNotice } from './notices.ts';
 import { moaProgressText } from './payloads/moa.ts';
 import { parseSessionTitle } from './payloads/notices.ts';
@@ -16,7 +16,7 @@ import { type Payload, trimmedText } from './payloads/text.ts';
 import { applyDashboardStreamEvent, endStreaming } from './reducer/apply.ts';
 import { askSecret } from './secrets.ts';
 import { engineTurn, noteMissed, reportRunning, type Tab } from './tab.ts';
-import { start } from './turns.ts';
+import { hasEndedUnheard, start } from './turns.ts';
 
 /** Acts on one event of the engine. */
 export function handleEngineEvent(tab: Tab, connection: Connection, event: DashboardNotification): void {
@@ -84,6 +84,7 @@ function showMoaProgress(tab: Tab, payload: Payload, _connection: Connection, ty
 function startTurn(tab: Tab, payload: Payload): void {
   const turnId = trimmedText(payload, 'turn_id') || undefined;
   if (turnId !== undefined && tab.session.ended.has(turnId)) return;
+  if (hasEndedUnheard(tab.turns, turnId)) doubtTurn(tab);
   tab.setTurns(start(tab.turns, turnId, () => engineTurn(tab)));
   tab.session.reasoningSegmentClosed = false;
 }

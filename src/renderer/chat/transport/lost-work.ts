@@ -1,6 +1,6 @@
 import { t } from '../../i18n/index.ts';
 import { pause } from './pause.ts';
-import type { Tab } from './tab.ts';
+import { noteMissed, type Tab } from './tab.ts';
 import { failTurn } from './turn-failure.ts';
 import { abandon, cancelWaiting } from './turns.ts';
 
@@ -26,10 +26,17 @@ export async function awaitStop(tab: Tab): Promise<void> {
 
 /** Nothing more will be heard of what the engine does for this tab. Queued messages wait for the user. */
 export function endWork(tab: Tab): void {
-  const turn = tab.turns.executing?.turn;
-  if (turn?.status === 'running') failTurn(tab, turn, t('errors.connectionLost'), 'unknown');
+  doubtTurn(tab);
   endWaiting(tab);
   tab.setTurns({ ...abandon(tab.turns), parked: true });
+}
+
+/** Nobody heard how the present turn ended. The store is asked once the engine is quiet. */
+export function doubtTurn(tab: Tab): void {
+  const turn = tab.turns.executing?.turn;
+  if (turn?.status !== 'running') return;
+  failTurn(tab, turn, t('errors.connectionLost'), 'unknown');
+  noteMissed(tab);
 }
 
 /** While nobody listened, the engine may have answered them, or begun to. */

@@ -100,8 +100,7 @@ export function accept(turns: Turns, turn: ChatTurn, queuedByEngine: boolean): T
 
 /** "message.start". `engineTurn` makes the turn when nobody here asked for one. */
 export function start(given: Turns, engineTurnId: string | undefined, engineTurn: () => ChatTurn): Turns {
-  const ended = isOther(given.executing, engineTurnId) || (given.executing?.torn && given.running === false);
-  const turns = ended ? finish(given) : given;
+  const turns = hasEndedUnheard(given, engineTurnId) ? finish(given) : given;
   const { executing, waitingIsNext, waiting } = turns;
   const next = executing || !waitingIsNext ? undefined : waiting[0];
   const begun = executing ?? { turn: next ?? engineTurn(), engineOwn: next === undefined };
@@ -112,6 +111,11 @@ export function start(given: Turns, engineTurnId: string | undefined, engineTurn
     waitingIsNext: false,
     running: true,
   };
+}
+
+/** Whether the start of this turn means that the one before has ended without a word to this tab. */
+export function hasEndedUnheard({ executing, running }: Turns, engineTurnId: string | undefined): boolean {
+  return isOther(executing, engineTurnId) || (executing?.torn === true && running === false);
 }
 
 /** An engine runs one turn at a time, so the start of another one means that the end of this one got lost. */

@@ -14,8 +14,11 @@ import {
   toolNameMatchKey,
 } from './keys.ts';
 
-/** One exchange as it was streamed and as it is stored, made one. A row that both have keeps its live id. */
-export function reconcileStreamedWithDb(live: Exchange, stored: Exchange): ChatMessage[] {
+/**
+ * One exchange as it was streamed and as it is stored, made one. A row that both have keeps its live id. `isOver`: the
+ * store knows how its turn ended.
+ */
+export function reconcileStreamedWithDb(live: Exchange, stored: Exchange, isOver: boolean): ChatMessage[] {
   const answered = isAnswered(stored);
   const ending = live.rest.findLast(isAssistantTerminalLocal);
   // The interface's own word on how it ended is the one that the user has read.
@@ -51,7 +54,7 @@ export function reconcileStreamedWithDb(live: Exchange, stored: Exchange): ChatM
 
   const opener = live.opener && stored.opener ? [mergeDbMetadataIntoStreamed(live.opener, stored.opener, record)] : [];
   // Of a failure that was read from the store, the store now tells no more.
-  const overtaken = answered && (ending?.outcomeUnknown || ending?.turnId === undefined) && !ending?.interrupted;
+  const overtaken = isOver && (ending?.outcomeUnknown || ending?.turnId === undefined) && !ending?.interrupted;
   return [...opener, ...(ending && !overtaken ? preserveLocalEnding(rows, ending) : rows)];
 }
 

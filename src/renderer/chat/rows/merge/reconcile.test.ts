@@ -67,6 +67,13 @@ test.each([
     'Q a | T c1 | R c1 | Q b | A B',
   ],
   [
+    'what was heard of an answer goes to where the user had steered it',
+    'Q a | A Ha ?',
+    'Q a | Q b | A Half b',
+    'Q a | Q b | A Half b',
+  ],
+  ['a doubt stays while the steered turn goes on', 'Q a | A Ha ?', 'Q a | A Ha | Q b', 'Q a | A Ha ? | Q b'],
+  [
     'a command keeps its place',
     'Q a | A ? | Q /help ~ | A help ~ | Q b',
     'Q a | A A',

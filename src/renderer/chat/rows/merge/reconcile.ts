@@ -1,6 +1,6 @@
-import { type ChatMessage, isBubbleMessage } from '../../../conversation/index.ts';
+import { type ChatMessage, isAssistantTerminalLocal, isBubbleMessage } from '../../../conversation/index.ts';
 import { beginsExchange, isAside } from '../place.ts';
-import { alignExchanges, type Exchange, exchangesOf, rowsOf } from './exchanges.ts';
+import { alignExchanges, type Exchange, exchangesOf, isAnswer, isAnswered, rowsOf } from './exchanges.ts';
 import { reconciliationKey } from './keys.ts';
 import { reconcileStreamedWithDb } from './one-exchange.ts';
 
@@ -30,12 +30,25 @@ export function reconcileAfterDbRefresh(
     }
     const later = index === lastShared ? recorded.slice(twin + 1) : [];
     const following = twins.slice(index + 1).find((it) => it !== undefined) ?? recorded.length;
+    const strangers = recorded.slice(twin + 1, following);
+    // To the store, steering is a question: the turn has ended once the last of them is answered.
+    const nextTurn = twins.find((it, at) => it !== undefined && at > index && isOwnTurn(live[at])) ?? recorded.length;
+    const steering = recorded.slice(twin + 1, nextTurn).filter(isSteering);
+    const own = withoutBeginnings(withoutRowsOf(exchange, strangers, record), steering, record);
     rows.push(...recorded.slice(next, twin).flatMap(rowsOf));
-    rows.push(...reconcileStreamedWithDb(withoutRowsOf(exchange, recorded.slice(twin + 1, following), record), record));
+    rows.push(...reconcileStreamedWithDb(own, record, isAnswered(steering.at(-1) ?? record)));
     rows.push(...later.flatMap(rowsOf));
     next = twin + 1;
   }
   return withAsides(dedupeMessageIds(rows), current).map(clearPending);
+}
+
+const isSteering = ({ opener }: Exchange): boolean => opener?.role === 'user';
+
+/** Sent from this tab, and not into a running turn. */
+function isOwnTurn(exchange: Exchange | undefined): boolean {
+  const opener = exchange?.opener;
+  return opener !== undefined && 'turnId' in opener && !opener.id.startsWith('user-redirect-');
 }
 
 /** The rows of a call in this tab stand beside the turns already, and would come again once they are stored. */
@@ -53,6 +66,19 @@ function withoutRowsOf(exchange: Exchange, strangers: readonly Exchange[], recor
   for (const key of [undefined, ...record.rest.map(reconciliationKey)]) theirs.delete(key);
   return { ...exchange, rest: exchange.rest.filter((row) => !theirs.has(reconciliationKey(row))) };
 }
+
+/** What was heard of an answer before the user steered it may be stored as the beginning of what came after. */
+function withoutBeginnings(exchange: Exchange, steering: readonly Exchange[], record: Exchange): Exchange {
+  if (isAnswered(record) || steering.length === 0) return exchange;
+  const answers = steering.flatMap(({ rest }) => rest.filter(isAnswer).map(textOf));
+  const rest = exchange.rest.flatMap((row) => {
+    if (!isAnswer(row) || !answers.some((answer) => answer.startsWith(textOf(row)))) return [row];
+    return isBubbleMessage(row) && isAssistantTerminalLocal(row) ? [{ ...row, content: '' }] : [];
+  });
+  return { ...exchange, rest };
+}
+
+const textOf = (row: ChatMessage): string => (isBubbleMessage(row) ? row.content.trim() : '');
 
 /** Live, a result follows its call, even if the user has steered in between. */
 function withResultsAtCalls(stored: readonly ChatMessage[]): ChatMessage[] {
