@@ -1,4 +1,5 @@
 """Prompts of the user, and answers to what the engine asks."""
+import asyncio
 from collections import Counter
 
 from agent import questions, scripted
@@ -27,6 +28,12 @@ def submit(session: Session, params: dict) -> dict:
     reply = {"status": "queued" if running else "streaming"}
     if params.get("request_execution_receipt"):
         reply["execution"] = {"turn_id": prompt.turn_id, "stored_session_id": session.stored_id}
+    word, seconds = scripted.word_in(text)
+    return _after(int(seconds or 35), reply) if word == "!late" else reply
+
+
+async def _after(seconds: int, reply: dict) -> dict:
+    await asyncio.sleep(seconds)
     return reply
 
 

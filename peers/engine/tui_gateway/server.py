@@ -1,14 +1,15 @@
 """The WebSocket of the dashboard: JSON-RPC requests in, replies and events out."""
 import asyncio
+import inspect
 import json
 import logging
-from collections.abc import Callable
+from collections.abc import Awaitable, Callable
 
 from starlette.websockets import WebSocket, WebSocketDisconnect
 
 from agent import contract
 from agent.json_text import read_json
-from agent.session import Session, live
+from agent.session import Session, live, run_aside
 
 log = logging.getLogger("agent")
 methods: dict[str, Callable] = {}
@@ -81,6 +82,9 @@ class Connection:
             await self.socket.send_text(json.dumps(frame, ensure_ascii=False))
         await self.socket.close()
 
+    async def _answer_late(self, number: int, result: Awaitable) -> None:
+        self._send(id=number, result=await result)
+
     def _answer(self, text: str) -> None:
         try:
             request = read_json(text)
@@ -91,7 +95,11 @@ class Connection:
             answer = methods.get(name) if contract.has_method(name) else None
             if not answer:
                 raise Refusal(-32601, f"unknown method: {name}")
-            self._send(id=number, result=answer(self, params))
+            result = answer(self, params)
+            if inspect.isawaitable(result):  # only a scene takes its time
+                run_aside(self._answer_late(number, result))
+            else:
+                self._send(id=number, result=result)
         except Refusal as refusal:
             self._send(id=number, error={"code": refusal.code, "message": str(refusal)})
         except Exception as error:  # a fault of one method must not end the connection

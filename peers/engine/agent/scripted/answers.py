@@ -60,6 +60,11 @@ async def stuck(turn, argument):
             pass  # that is the point
 
 
+@word("!refuse")
+async def refuse(turn, argument):
+    raise Refused("This account may not use the model.")
+
+
 @word("!refs")
 async def refs(turn, argument):
     raise Refused("@ context injection refused: 900 tokens exceeds the 50% hard limit (500).")

@@ -28,6 +28,7 @@ export function completeTurn(tab: Tab, payload: Payload): void {
     return applyDashboardStreamEvent({ messages, reasoningSegmentClosed: false }, answer, options).messages;
   });
   session.reasoningSegmentClosed = false;
+  session.lastError = undefined;
   if (failed) {
     if (turn?.status === 'running') failTurn(tab, turn, error);
     // After other failures the session may be in no state to go on.

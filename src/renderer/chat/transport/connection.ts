@@ -35,6 +35,8 @@ export interface Connection {
   ensure(purpose?: 'prompt'): Promise<DashboardSocket>;
   /** Closes the connection. What waits for an answer on it fails; the next `ensure` resumes the session. */
   drop(): void;
+  /** Gives up a connection on which nothing is heard any more, as if the far side had gone away. */
+  lose(): void;
   /** Forgets also that the dashboard was found unavailable: the next one may be another. */
   reset(): void;
   /** The engine proved a model, which the page will now show as its own: that is no change of route. */
@@ -230,6 +232,10 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
       return attempt;
     },
     drop,
+    lose() {
+      drop();
+      onLost();
+    },
     reset() {
       drop();
       unavailable = false;

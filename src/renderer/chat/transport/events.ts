@@ -51,7 +51,7 @@ const HANDLERS: Partial<Record<string, Handler>> = {
     );
     confirmBoxSettings(tab, connection.server);
   },
-  error: takeRefusal,
+  error: takeError,
   'clarify.request'(tab, payload, connection, type) {
     stream(tab, { type, payload });
     askQuestion(tab, connection, payload);
@@ -87,13 +87,21 @@ function startTurn(tab: Tab, payload: Payload): void {
   if (hasEndedUnheard(tab.turns, turnId)) doubtTurn(tab);
   tab.setTurns(start(tab.turns, turnId, () => engineTurn(tab)));
   tab.session.reasoningSegmentClosed = false;
+  tab.session.lastError = undefined;
 }
 
-/** The engine refuses a prompt with too many references without ever ending its turn. */
-function takeRefusal(tab: Tab, payload: Payload): void {
+/** Some errors end a turn, which is seen once the engine is idle. One with too many references ends without that. */
+function takeError(tab: Tab, payload: Payload): void {
   const message = trimmedText(payload, 'message');
-  if (!isAttachmentContextLimitError(message) || tab.turns.executing?.turn.status !== 'running') return;
-  completeTurn(tab, { status: 'error', error: describeAttachmentError(message) ?? message });
+  if (tab.turns.executing?.turn.status !== 'running') return;
+  if (isAttachmentContextLimitError(message)) failWithoutEnd(tab, describeAttachmentError(message) ?? message);
+  else tab.session.lastError = message;
+}
+
+function failWithoutEnd(tab: Tab, error: string): void {
+  const turn = tab.turns.executing?.turn;
+  completeTurn(tab, { status: 'error', error });
+  if (turn) endBoxRequest(tab, turn, error);
 }
 
 function takeSessionInfo(tab: Tab, info: Payload): void {
@@ -103,6 +111,9 @@ function takeSessionInfo(tab: Tab, info: Payload): void {
   const { provider, model, base_url, mcp_servers } = info;
   if (model) tab.session.info = { provider, model, base_url, mcp_servers };
   if (typeof info.running !== 'boolean') return;
+  const { executing } = tab.turns;
+  const { lastError } = tab.session;
+  if (!info.running && executing?.started && !executing.torn && lastError) failWithoutEnd(tab, lastError);
   const turn = tab.turns.executing?.turn;
   reportRunning(tab, info.running);
   if (info.running) return;

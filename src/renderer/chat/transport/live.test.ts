@@ -39,6 +39,7 @@ test.each([
   ],
   ['!fail:model_not_found', ['agent  ✗ model_not_found']],
   ['!refs', ['agent  ✗ 引用内容超过当前模型上下文的 50%。请减少文件或目录引用后重试。']],
+  ['!refuse', ['agent  ✗ This account may not use the model.']],
   ['!process', ['agent I started the build and tell you when it ends.', 'agent The build is done.']],
   ['!show:goal', ['agent You have seen: goal.', 'goal_status']],
 ])('%s', async (word, answer) => {

@@ -1,12 +1,12 @@
 import { hasDoubts, resolveDoubts } from './catch-up.ts';
 import type { Connection } from './connection.ts';
-import { handleEngineEvent } from './events.ts';
 import { untilLineIsBack } from './far-line.ts';
 import { endWaiting, endWork } from './lost-work.ts';
 import { pause } from './pause.ts';
 import type { BackgroundTasks } from './side/background.ts';
 import type { Tab } from './tab.ts';
-import { accept, disconnect } from './turns.ts';
+import { disconnect } from './turns.ts';
+import { takeUnreceipted } from './unreceipted.ts';
 
 /** A connection that doesn't hold this long isn't made anew by itself: an engine that drops it would be called for ever. */
 const HOLDS_MS = 10_000;
@@ -28,15 +28,6 @@ export function createReconnect(tab: Tab, background: BackgroundTasks): (connect
     if (follows) void follow(tab, connection, background);
     else void giveUp(tab, connection, background);
   };
-}
-
-/** A prompt that left may be carried out, receipt or not: it counts as taken until the store says otherwise. */
-function takeUnreceipted(tab: Tab, connection: Connection): void {
-  const { unreceipted } = tab;
-  if (!unreceipted) return;
-  tab.unreceipted = null;
-  tab.setTurns(accept(tab.turns, unreceipted.turn, false));
-  for (const event of unreceipted.events) handleEngineEvent(tab, connection, event);
 }
 
 /** The resumed session says whether it still works; its events, or the store, then end the turn. */

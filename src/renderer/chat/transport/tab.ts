@@ -41,6 +41,8 @@ interface RuntimeSession {
   /** What the engine was last told about images, and for which choice of the page's; both as text. */
   vision?: { told: string; choice: string } | undefined;
   reasoningSegmentClosed: boolean;
+  /** What the engine reported last as an error of the running turn, which may go on all the same. */
+  lastError?: string | undefined;
   /** Turns that have ended, by the engine's id. */
   readonly ended: Map<string, EndedTurn>;
 }

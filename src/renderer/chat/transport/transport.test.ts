@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { ContinuousChatBusyError, QueuedSessionResumeNotSubmittedError } from '../failures/index.ts';
 import { refuse, type ScriptedEngine, STORED_ID, scriptEngine, sessionInfo } from './engine.fixture.ts';
 import { openPage, stubMainProcess } from './page.fixture.ts';
@@ -604,7 +604,54 @@ test('a session is not left for a fresh one while the engine is at work in it', 
   expect(engine.asked('session.close')).toEqual([]);
 });
 
-test('a prompt that the engine gives up before it begins leaves the tab at rest', async () => {
+test.each([
+  ['is shown in its place', () => ({ status: 'streaming' }), ['user Hi', 'agent Hello.', 'user Two', 'agent Second.']],
+  [
+    'can still refuse',
+    () => refuse(5000, 'engine trouble'),
+    ['user Hi', 'agent  ✗ engine trouble', 'user Two', 'agent Second.'],
+  ],
+])('an answer whose receipt takes longer than half a minute %s', async (_, reply, rows) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const chat = openPage();
+  const late = Promise.withResolvers<void>();
+  engine.methods['prompt.submit'] = () => late.promise.then(reply);
+  const sent = chat.send('Hi');
+  await vi.advanceTimersByTimeAsync(35_000);
+  await sent;
+  expect([chat.read(), chat.page.loading]).toEqual([['user Hi'], true]);
+  late.resolve();
+  await vi.advanceTimersByTimeAsync(0);
+  if (rows[1] === 'agent Hello.') {
+    start('t1');
+    engine.words('Hel');
+    complete('t1', 'Hello.');
+    report(false);
+  }
+  expect(chat.page.loading).toBe(false);
+
+  engine.methods['prompt.submit'] = () => ({ status: 'streaming' });
+  await chat.send('Two');
+  start('t2');
+  complete('t2', 'Second.');
+  expect(chat.read()).toEqual(rows);
+});
+
+test('a line that is dead without having been cut is given up, and the store tells what became of the prompt', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const chat = openPage();
+  const never = new Promise<object>(() => {});
+  engine.methods['prompt.submit'] = engine.methods['runtime.capabilities'] = () => never;
+  void chat.send('Hi');
+  await vi.advanceTimersByTimeAsync(35_000);
+  store('Hi', 'Hello.');
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect([chat.read(), chat.page.loading]).toEqual([['user Hi', 'agent Hello.'], false]);
+});
+
+test('a prompt that the engine gives up before it begins leaves the tab at rest, with the reason', async () => {
   const chat = openPage();
   await chat.send('One');
   report(true);
@@ -613,6 +660,8 @@ test('a prompt that the engine gives up before it begins leaves the tab at rest'
   expect(chat.page.loading).toBe(false);
   await chat.send('Two');
   start('t2');
+  engine.say('error', { message: 'a tool server is away' });
   complete('t2', 'Second.');
-  expect(chat.read().slice(-2)).toEqual(['user Two', 'agent Second.']);
+  report(false);
+  expect(chat.read()).toEqual(['user One', 'agent  ✗ no such model', 'user Two', 'agent Second.']);
 });

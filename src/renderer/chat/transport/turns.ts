@@ -98,6 +98,16 @@ export function accept(turns: Turns, turn: ChatTurn, queuedByEngine: boolean): T
   return { ...released, waiting: [...waiting, turn], waitingIsNext: waiting.length > 0 && turns.waitingIsNext };
 }
 
+/** The engine refuses a prompt that counted as taken. */
+export function withdraw(turns: Turns, turn: ChatTurn): Turns {
+  const isNext = turns.executing?.turn === turn && !turns.executing.started;
+  return {
+    ...turns,
+    ...(isNext && { executing: null, running: false }),
+    waiting: turns.waiting.filter((it) => it !== turn),
+  };
+}
+
 /** "message.start". `engineTurn` makes the turn when nobody here asked for one. */
 export function start(given: Turns, engineTurnId: string | undefined, engineTurn: () => ChatTurn): Turns {
   const turns = hasEndedUnheard(given, engineTurnId) ? finish(given) : given;

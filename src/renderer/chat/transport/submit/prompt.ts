@@ -1,19 +1,27 @@
 import type { PromptReceipt } from '../../../../shared/dashboard/protocol.ts';
-import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
+import { DashboardRequestTimeoutError, type DashboardSocket } from '../../../../shared/dashboard/socket.ts';
 import { assertModelHealthAvailable } from '../../failures/index.ts';
 import type { ChatAttachment, ChatTurn } from '../../rows/index.ts';
 import { beginBoxRequest } from '../box-request.ts';
 import type { Connection } from '../connection.ts';
 import { used } from '../conversation.ts';
 import { handleEngineEvent } from '../events.ts';
+import { pause } from '../pause.ts';
 import { dashboardClientRouteIdentity } from '../route/selection.ts';
 import { errorCode } from '../session/errors.ts';
 import { inReadySession } from '../session/ready.ts';
 import { confirmVoiceTask } from '../side/voice-correction.ts';
 import { profileParam, reportRunning, type Tab, type Unreceipted } from '../tab.ts';
-import { accept } from '../turns.ts';
+import { failTurn } from '../turn-failure.ts';
+import { accept, withdraw } from '../turns.ts';
+import { takeUnreceipted } from '../unreceipted.ts';
 import { dashboardPromptTextWithAttachmentRefs, syncDashboardAttachmentsForSubmit } from './attachments.ts';
-import { AttachmentsUnavailableError } from './failure.ts';
+import { AttachmentsUnavailableError, unsentText } from './failure.ts';
+
+/** After this long without a receipt the prompt counts as taken. */
+const RECEIPT_OVERDUE_MS = 30_000;
+/** The longest that a timer can be set to. */
+const NO_LIMIT_MS = 2 ** 31 - 1;
 
 export interface Prompt {
   readonly turn: ChatTurn;
@@ -109,23 +117,55 @@ async function dispatch(way: Way, sessionId: string, text: string, proof: string
   };
   // A prompt never interrupts a running turn; steering has methods of its own.
   const params = { session_id: sessionId, text, queued: true as const, ...profileParam(tab) };
+  const reply = client.request(
+    'prompt.submit',
+    {
+      ...params,
+      ...(proof && { desktop_submit_proof: proof }),
+      ...(prompt.turn.onVoiceExecution && { request_execution_receipt: true as const }),
+    },
+    { boundary, timeoutMs: NO_LIMIT_MS },
+  );
   let receipt: PromptReceipt | undefined;
   try {
-    receipt = await client.request(
-      'prompt.submit',
-      {
-        ...params,
-        ...(proof && { desktop_submit_proof: proof }),
-        ...(prompt.turn.onVoiceExecution && { request_execution_receipt: true as const }),
-      },
-      { boundary },
-    );
+    receipt = (await Promise.race([reply, pause(RECEIPT_OVERDUE_MS)])) ?? undefined;
+    if (!receipt) {
+      takeUnreceipted(tab, way.connection);
+      void awaitLateReceipt(way, reply);
+    }
   } catch (error) {
     if (typeof errorCode(error) === 'number') prompt.stage = 'refused';
     throw error;
   } finally {
     if (tab.unreceipted === unreceipted) takeReceipt(way, unreceipted, receipt);
   }
+}
+
+/** The prompt counts as taken, but the engine may still refuse it, and a line may be dead without having been cut. */
+async function awaitLateReceipt(way: Way, reply: Promise<PromptReceipt>): Promise<void> {
+  const { tab, client, connection, prompt } = way;
+  client.request('runtime.capabilities', {}).catch((error) => {
+    if (error instanceof DashboardRequestTimeoutError && way.isCurrent()) connection.lose();
+  });
+  try {
+    const receipt = await reply;
+    if (way.isCurrent()) noteReceipt(way, receipt);
+  } catch (error) {
+    const isRefused = typeof errorCode(error) === 'number' && way.isCurrent() && prompt.turn.status === 'running';
+    if (!isRefused) return; // Whoever connects anew follows it.
+    tab.options.onUnsubmittedMessage?.(prompt.text, prompt.attachments);
+    failTurn(tab, prompt.turn, unsentText(error));
+    tab.setTurns(withdraw(tab.turns, prompt.turn));
+  }
+}
+
+/** Tells all who wait for the engine's word that it has the prompt. */
+function noteReceipt({ tab, client, prompt: { turn } }: Way, receipt: PromptReceipt): void {
+  // An engine elsewhere carries out what it has taken, whatever ends here.
+  if (tab.options.connectionMode !== 'local') turn.onTaken?.();
+  if (receipt.status === 'streaming') turn.onImageInterjectionAccepted?.();
+  tab.setConversation(used(tab.conversation));
+  confirmVoiceTask(tab, client, turn, receipt);
 }
 
 /** Without a receipt the engine took no prompt, or never said so. */
@@ -135,12 +175,8 @@ function takeReceipt(way: Way, { turn, sessionId, events }: Unreceipted, receipt
   if (!way.isCurrent() || sessionId !== tab.session.id) return;
   if (receipt) {
     const queued = receipt.status === 'queued';
-    // An engine elsewhere carries out what it has taken, whatever ends here.
-    if (tab.options.connectionMode !== 'local') turn.onTaken?.();
-    if (receipt.status === 'streaming') turn.onImageInterjectionAccepted?.();
-    tab.setConversation(used(tab.conversation));
     tab.setTurns(accept(tab.turns, turn, queued));
-    confirmVoiceTask(tab, way.client, turn, receipt);
+    noteReceipt(way, receipt);
     // The engine is at work for somebody else.
     if (queued && turn.status === 'running' && !tab.turns.executing) reportRunning(tab, true);
   }
