@@ -3,7 +3,7 @@ import type { CachedSession } from '../../../shared/history/sessions.ts';
 import { storedMessages } from './stored.ts';
 
 /** In seconds, as `storedMessages` takes it. Another machine may have set its clock by hand. */
-const CLOCK_SLACK = { here: 0.05, elsewhere: 60 };
+export const CLOCK_SLACK = { here: 0.05, elsewhere: 60 };
 /** Among how many of the newest conversations one is looked for that was never named. */
 const NEWEST = 10;
 

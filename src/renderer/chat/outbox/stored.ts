@@ -6,11 +6,11 @@ import { normalizeBubbleContentForMatch } from '../../../shared/history/prompt-t
  * Which of these messages a conversation holds. Each of its questions answers for one message, for people say "go on"
  * many times. `slack` is how far the clock of the engine's machine may be behind ours, in seconds.
  */
-export function storedMessages(
-  messages: readonly KeptMessage[],
+export function storedMessages<Message extends Pick<KeptMessage, 'text' | 'prompt' | 'sentAt'>>(
+  messages: readonly Message[],
   items: readonly HistoryItem[],
   slack: number,
-): KeptMessage[] {
+): Message[] {
   const questions = items.flatMap((item) =>
     item.kind === 'user' && item.id > 0 && !item.delegationCompletion
       ? [{ words: normalizeBubbleContentForMatch(item.content), until: endOf(item.timestamp ?? 0) }]

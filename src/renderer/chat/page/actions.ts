@@ -196,12 +196,12 @@ export function createChatActions(deps: ChatActionDeps) {
       enabled && !legacy.view.get().turn
         ? await redirect(words).catch(() => 'unknown' as const)
         : await window.ostrelAPI.redirectChat(runId, words).catch(() => 'unsupported' as const);
-    if (outcome === 'redirected' || outcome === 'queued') {
-      transcript.update((rows) =>
-        rows.toSpliced(endOfRunningTurn(), 0, userRow(createTurn('user-redirect'), words, [])),
-      );
-    }
+    if (outcome === 'redirected' || outcome === 'queued') showRedirect(words);
     return outcome;
+  }
+
+  function showRedirect(words: string): void {
+    transcript.update((rows) => rows.toSpliced(endOfRunningTurn(), 0, userRow(createTurn('user-redirect'), words, [])));
   }
 
   function handleAbort(): void {
@@ -260,6 +260,8 @@ export function createChatActions(deps: ChatActionDeps) {
   return {
     handleSend,
     handleRedirect,
+    /** The running turn has taken these words. */
+    showRedirect,
     handleAbort,
     handleApprove: () => decide('approve'),
     handleDeny: () => decide('deny'),

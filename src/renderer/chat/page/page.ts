@@ -4,17 +4,19 @@ import { all, onWindowEvent } from '../../window-events.ts';
 import { type CommandHost, createCatalogSource, createCommands } from '../commands/index.ts';
 import type { ComposerHandle } from '../composer/index.ts';
 import { assertModelHealthAvailable } from '../failures/index.ts';
-import type { Outbox } from '../outbox/index.ts';
+import { learnWhetherTaken, type Outbox } from '../outbox/index.ts';
 import { createSight } from '../questions/index.ts';
 import { createRequestQueue, createSubmissions } from '../requests/index.ts';
 import { createSwitchBarrier } from '../route/index.ts';
-import type { ActiveTurnRef, ChatAttachment, ChatMessage } from '../rows/index.ts';
+import type { ActiveTurnRef, ChatAttachment, ChatMessage, ChatTurn } from '../rows/index.ts';
 import type { ChatRunActivity, TabCloseWork } from '../runs/index.ts';
 import {
   createLegacyRoad,
   createTranscript,
   type DashboardChatTransport,
   legacyAsks,
+  type RedirectOutcome,
+  readNewestItems,
   type Stop,
 } from '../transport/index.ts';
 import { createChatActions } from './actions.ts';
@@ -150,6 +152,17 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
     tell,
   });
 
+  /** The receipt for what was said to a running turn is lost. */
+  async function learnFate(text: string, sentAt: number, turn: ChatTurn | null): Promise<RedirectOutcome> {
+    const { engineIsOurs: isHere, profile } = now();
+    const read = () => readNewestItems(store.get().sessionId, profile);
+    const fate = await learnWhetherTaken({ text, sentAt, turn, isHere, read });
+    // Once the turn has ended, the transcript takes it from the store.
+    if (fate === 'redirected' && turn?.status === 'running') actions.showRedirect(text);
+    else if (fate === 'redirected') void transport().catchUp();
+    return fate;
+  }
+
   const submissions = createSubmissions({
     queue,
     activity,
@@ -162,11 +175,13 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
         inTurn: isInTurn(work()),
         parked: queueParked,
         asked: answers.waitingQuestion() !== null,
+        turn: turnUnderWay(),
         takesAsides: transport().enabled,
       };
     },
     send: actions.handleSend,
     redirect: actions.handleRedirect,
+    learnFate,
     joined: ({ requestId }) => outbox.join(requestId, now().engineIsOurs ? turnUnderWay() : null),
     answer: answers.answerByTyping,
     async decide(decision, typed) {

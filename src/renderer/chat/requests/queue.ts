@@ -183,7 +183,9 @@ export function createRequestQueue({ activity, outbox, conditions, send, tell }:
     enqueue(request: OwnedRequest): boolean {
       if (!activity.claim()) return false;
       keep(request);
-      entries = [...entries, request];
+      // One whose fate was long unknown comes before those that were written after it.
+      const later = entries.findIndex(({ order, held }) => !held && order > request.order);
+      entries = entries.toSpliced(later === -1 ? entries.length : later, 0, request);
       publish();
       pump();
       return true;
@@ -196,9 +198,9 @@ export function createRequestQueue({ activity, outbox, conditions, send, tell }:
       return result;
     },
     /** Shows a request as waiting until `offer` has settled its fate. */
-    async whileOffered(request: OwnedRequest, offer: Promise<void>): Promise<void> {
+    async whileOffered(request: OwnedRequest, offer: Promise<unknown>): Promise<void> {
       keep(request);
-      offered = [...offered, request];
+      offered = [...offered.filter(({ requestId }) => requestId !== request.requestId), request];
       publish();
       await offer.finally(() => {
         offered = offered.filter((it) => it !== request);

@@ -21,6 +21,8 @@ function createPage() {
   const activity = new ChatRunActivity();
   const engine = {
     redirect: 'unsupported' as RedirectOutcome,
+    /** What the store says of a text whose receipt was lost. */
+    fate: 'unknown' as RedirectOutcome | Promise<RedirectOutcome>,
     /** The next attempts fail with these, in order. */
     refuse: (...errors: unknown[]) => refusals.push(...errors),
     begin: () => turn?.onTaken?.(),
@@ -62,13 +64,14 @@ function createPage() {
   const { handleSubmitOrQueue: submit, submitVoice } = createSubmissions({
     queue,
     activity,
-    page: () => ({ ...page, takesAsides: true, inTurn: page.loading || page.asked }),
+    page: () => ({ ...page, turn, takesAsides: true, inTurn: page.loading || page.asked }),
     answer: async () => false,
     decide: async () => {},
     runCommand: async ({ name }) => (name === 'skill' ? 'its prompt' : undefined),
     askAside: async (question) => void sent.push(`aside ${question}`),
     send,
     redirect: async () => engine.redirect,
+    learnFate: async () => engine.fate,
     joined: ({ requestId }) => outbox.join(requestId, turn),
     onSubmit: () => {},
     tell,
@@ -241,6 +244,36 @@ describe('a text for the running turn', () => {
     expect([sent, waiting()]).toEqual([expectedSent, expectedWaiting]);
     expect(told).toHaveLength(outcome === 'unknown' ? 1 : 0);
     expect(queue.view().stuck).toBe(outcome === 'unknown');
+  });
+
+  test('is offered though a message with a file waits, but not before one that the turn refused', async () => {
+    const { submit, engine, waiting } = createPage();
+    await submit('one');
+    await submit('see file', [{ id: '1', kind: 'text-file', name: 'a', mime: '', size: 1, text: 'a' }]);
+    engine.redirect = 'redirected';
+    await submit('stop that');
+    expect(waiting()).toEqual(['see file']);
+    engine.redirect = 'unsupported';
+    await submit('refused');
+    engine.redirect = 'redirected';
+    await submit('after it');
+    expect(waiting()).toEqual(['see file', 'refused', 'after it']);
+  });
+
+  test.each<[RedirectOutcome, string[]]>([
+    ['redirected', ['later']],
+    ['unsupported', ['in doubt', 'later']],
+  ])('whose receipt is lost goes by the store: %s', async (fate, expected) => {
+    const { submit, engine, waiting, queue } = createPage();
+    await submit('one');
+    const learnt = Promise.withResolvers<RedirectOutcome>();
+    Object.assign(engine, { fate: learnt.promise, redirect: 'unknown' });
+    await submit('in doubt');
+    engine.redirect = 'unsupported';
+    await submit('later');
+    learnt.resolve(fate);
+    await settle();
+    expect([waiting(), queue.view().stuck]).toEqual([expected, false]);
   });
 });
 

@@ -39,6 +39,8 @@ interface SubmissionDeps {
     parked: boolean;
     /** The agent asks something, and what waits can't go out before it is answered. */
     asked: boolean;
+    /** The running turn. */
+    turn: ChatTurn | null;
   };
   send(
     text: string,
@@ -46,6 +48,8 @@ interface SubmissionDeps {
     options?: SendOptions,
   ): Promise<ModelOutageNotSubmitted | undefined>;
   redirect(text: string): Promise<RedirectOutcome>;
+  /** Finds out what became of a text that was offered to the turn then, in seconds, and of which no receipt came. */
+  learnFate(text: string, offeredAt: number, turn: ChatTurn | null): Promise<RedirectOutcome>;
   /** The running turn has taken the request's text. */
   joined(request: OwnedRequest): void;
   /** False: the agent no longer waits for an answer. */
@@ -116,17 +120,29 @@ export function createSubmissions(deps: SubmissionDeps) {
   }
 
   /** Offers a text to the running turn; what the turn doesn't take is sent after it. */
-  async function steerOrQueue(request: OwnedRequest): Promise<void> {
-    const { text } = request;
+  async function steerOrQueue(given: OwnedRequest): Promise<void> {
     if (!activity.claim()) return;
+    const { turn } = page();
+    const request = { ...given, refusedBy: turn };
     const since = queue.generation();
-    const outcome = isWaiting() ? 'unsupported' : await redirect(text);
-    if (since !== queue.generation() || activity.closing) return;
+    const offeredAt = Date.now() / 1000;
+    const isStale = () => since !== queue.generation() || activity.closing;
+    // What this turn refused isn't overtaken by what came after it.
+    const othersFirst = turn !== null && queue.view().entries.some(({ refusedBy }) => refusedBy === turn);
+    const outcome = othersFirst ? 'unsupported' : await redirect(request.text);
+    if (isStale()) return;
+    if (outcome !== 'unknown') return settle(request, outcome);
+    // The next texts needn't wait until that is known.
+    const learnt = deps.learnFate(request.text, offeredAt, turn).then((fate) => isStale() || settle(request, fate));
+    void queue.whileOffered(request, learnt);
+  }
+
+  function settle(request: OwnedRequest, outcome: RedirectOutcome): void {
     const next = planAfterRedirect(outcome);
     if (next === 'done') deps.joined(request);
     if (next === 'queue') queue.enqueue(request);
     if (next !== 'hold') return;
-    queue.hold({ ...request, displayText: text + t('errors.receiptUnknownMark') });
+    queue.hold({ ...request, displayText: request.text + t('errors.receiptUnknownMark') });
     tell(t('errors.receiptUnknown'));
   }
 

@@ -68,5 +68,5 @@ function settleUnheardEnd(tab: Tab, turn: ChatTurn, stored: Rows): void {
       (row) => isInDoubt(row) && 'turnId' in row && row.turnId === turn.turnId,
     );
   if (failed) failTurn(tab, turn, lost, 'unknown');
-  tab.setTurns({ ...finish(tab.turns), parked: failed || tab.turns.stopped });
+  tab.setTurns({ ...finish(tab.turns), parked: tab.turns.stopped });
 }

@@ -280,7 +280,7 @@ test('a turn of which the store holds no answer after a lost connection fails; t
   engine.drop();
   await vi.waitFor(() => expect(chat.read()).toEqual(['user One', `agent Half ✗ ${LOST}`]));
   expect(chat.page.loading).toBe(false);
-  expect(chat.transport.view().queueParked).toBe(true);
+  expect(chat.transport.view().queueParked).toBe(false); // What waits goes on by itself.
   expect(main.recordSessionLocalError).toHaveBeenCalledOnce();
 
   await chat.send('Two');
