@@ -66,6 +66,15 @@ async function dial(interruptions = 'guard', confirm = async () => {}): Promise<
   return service.calls.at(-1) as Call;
 }
 
+async function start(): Promise<void> {
+  app = await user.start({
+    ...microphoneEnvironment(join(dirname(user.home), 'microphone')),
+    QUORVEL_OPENAI_URL: service.url,
+    QUORVEL_SPEECH_OUTPUT: '1',
+  });
+  page = app.page;
+}
+
 describe.skipIf(!canGoOnline || !canSpeak)('voice', () => {
   beforeAll(async () => {
     [user, service] = await Promise.all([createOnlineUser({ practiceModel: false }), startSpeechService()]);
@@ -74,12 +83,7 @@ describe.skipIf(!canGoOnline || !canSpeak)('voice', () => {
     // The online build has to prepare these by itself.
     for (const name of ['.voice-components', 'models', 'quorvel-sensevoice-stt.py'])
       rmSync(join(user.home, name), { recursive: true });
-    app = await user.start({
-      ...microphoneEnvironment(join(dirname(user.home), 'microphone')),
-      QUORVEL_OPENAI_URL: service.url,
-      QUORVEL_SPEECH_OUTPUT: '1',
-    });
-    page = app.page;
+    await start();
     await signIn(page, '13800000001');
     await page.locator('.login-gate').waitFor({ state: 'detached' });
     microphone = await plugMicrophone(page);
@@ -221,6 +225,39 @@ describe.skipIf(!canGoOnline || !canSpeak)('voice', () => {
     await expect.poll(() => records('GPT_LIVE_USAGE', call)).toHaveLength(1);
     expect(await microphone.open()).toBe(0);
     await expect.poll(storedSpeech).toEqual(['See you.']);
+  });
+
+  test('what was said outlives the engine that lost its chat, and a quit in the middle of a task', async () => {
+    const orphan = await dial();
+    const { connection } = await page.evaluate(() => ostrelAPI.dashboardStatus());
+    process.kill(connection?.pid as number, 'SIGKILL');
+    await orphan.transcribe('Remember the milk.');
+    await expect.poll(said).toEqual(['Remember the milk.']);
+    await press('挂断');
+    await notice('语音记录还在当前聊天中');
+    await press('重试保存');
+    await expect.poll(storedSpeech).toEqual(['Remember the milk.']);
+    expect(await said()).toEqual(['Remember the milk.']);
+
+    await button(/^新建聊天/).click();
+    const busy = await dial();
+    await busy.delegate('Count them. !slow:60');
+    await page.locator('.prose:visible').getByText('1 2').waitFor();
+    await busy.transcribe('And the bread.');
+    await expect.poll(said).toContain('And the bread.');
+    const exit = new Promise((resolve) => app.process.on('exit', resolve));
+    page.on('dialog', () => {}); // Without it, this end of the line would let the window close.
+    await page.close({ runBeforeUnload: true });
+    const question = page.getByRole('alertdialog');
+    await question.getByText('通话内容还没有保存').waitFor();
+    await question.getByRole('button', { name: '退出' }).click();
+    await exit;
+    expect(storedSpeech()).toEqual(['Remember the milk.', 'And the bread.']);
+
+    await start();
+    microphone = await plugMicrophone(page);
+    await page.getByText('Remember the milk.').first().click();
+    await expect.poll(said).toEqual(['Remember the milk.']);
   });
 
   test('a service that dies, and a quit, each end the call with one record and without the key', async () => {

@@ -39,7 +39,7 @@ export function QuitQuestion() {
       onConfirm={() => answer(true)}
       onCancel={() => answer(false)}
     >
-      {losses.map(({ text }) => (
+      {[...new Set(losses.map(({ text }) => text))].map((text) => (
         <p key={text}>{text}</p>
       ))}
     </ConfirmDialog>

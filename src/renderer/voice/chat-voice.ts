@@ -1,3 +1,5 @@
+import { t } from '../i18n/index.ts';
+import { nameInQuitQuestion } from '../quitting/index.ts';
 import { createStore } from '../store.ts';
 import { all, onWindowEvent } from '../window-events.ts';
 import { createDictation } from './dictation/dictation.ts';
@@ -70,6 +72,9 @@ export function createChatVoice(host: () => VoiceHost) {
         host().subscribe(() => queueMicrotask(() => attached && follow())),
         window.ostrelAPI.onRootContextInvalidated(endAll),
         onWindowEvent('auth:changed', endAll),
+        nameInQuitQuestion(() =>
+          calls.hasUnsaved() ? { text: t('voice.endsWithQuorvel'), save: calls.finish } : undefined,
+        ),
         () => {
           attached = false;
           endAll();

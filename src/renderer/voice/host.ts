@@ -17,6 +17,8 @@ export interface VoiceHost {
   submitSpoken(text: string): Promise<void> | undefined;
   /** Takes a call's task as a turn. A returned text says why not. */
   submitVoice(text: string, turn: ChatTurn): string | undefined;
+  /** Ends with the running turn, or when that can't be ended. */
+  stopTurn(): Promise<void>;
   acceptVoiceTranscript(rows: readonly BubbleMessage[], removed: readonly string[]): void;
   prepareVoiceHistory(): Promise<VoiceHistoryWriter>;
   /** While `held`, closing the tab would lose spoken words. */
@@ -32,6 +34,8 @@ export interface SpokenDraft {
 export interface ChatView {
   rows: readonly ChatMessage[];
   sessionId: string | null;
+  /** The conversation of now stands in the place of that one, which was lost with nothing in it. */
+  isInPlaceOf(sessionId: string): boolean;
   /** A turn is running. */
   busy: boolean;
   /** A message is on its way, or will leave by itself. */

@@ -11,6 +11,12 @@ export function parseVoicePlayback(value: unknown, content: string): VoicePlayba
   return parts.map((part) => part.text).join('') === content ? parts : undefined;
 }
 
+/** An interrupted reply up to its last part that is known to have been heard; all of it when none is. */
+export function heardOf(parts: readonly VoicePlaybackPart[]): string {
+  const last = parts.findLast(({ state }) => state === 'confirmed');
+  return parts.map(({ end, text }) => (!last || end <= last.end ? text : '')).join('');
+}
+
 function readPart(value: unknown): VoicePlaybackPart | undefined {
   if (!isRecord(value)) return undefined;
   const { start, end, text, state } = value;

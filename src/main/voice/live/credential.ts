@@ -5,7 +5,7 @@ import { profileOwnership } from '../../box-manifest/index.ts';
 import { currentOrgRuntimeContext } from '../../cloud/index.ts';
 import { getSecret, loadCommandSecrets, readConfigDocument } from '../../engine-files/index.ts';
 import { appendDesktopLog } from '../../log/index.ts';
-import { enginePaths, getActiveProfileNameSync, isValidProfileName, profileHome } from '../../profile-paths/index.ts';
+import { enginePaths, isValidProfileName, profileExists, profileHome } from '../../profile-paths/index.ts';
 import { captureRootLease, getArtifactCapabilities } from '../../roots/index.ts';
 import { configuredLiveModel, type KeyRefusal, selectVoiceCredential } from './key-selection.ts';
 
@@ -77,7 +77,7 @@ function accountFault(account: unknown): Refusal | undefined {
 function placeFault({ profile }: VoiceAccount): Refusal | undefined {
   if (getArtifactCapabilities().distribution !== 'online') return 'distribution-offline';
   if (process.env.OSTREL_MANAGED_DIR) return 'managed-directory';
-  return isValidProfileName(profile) && profile === getActiveProfileNameSync() ? undefined : 'profile-mismatch';
+  return isValidProfileName(profile) && profileExists(profile) ? undefined : 'profile-mismatch';
 }
 
 function readRoute(account: VoiceAccount): LiveRoute | Refusal {

@@ -247,6 +247,13 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
     /** The engine is started for its commands only in a chat that is new or in use, not in one that is just read. */
     requestCommandCatalog: () => void catalog.load(initialSessionId === null || activity.claimed),
 
+    /** Ends the running turn, and waits for the engine's word on it if it gives one. */
+    async stopTurn(): Promise<void> {
+      const stop = legacy.captureStop() ?? transport().captureImageInterrupt();
+      const hasEnded = await stop?.().catch(() => false);
+      if (!hasEnded && store.get().loading) actions.handleAbort();
+    },
+
     /** Makes the chat a blank one. */
     reset(): void {
       if (store.get().loading) actions.handleAbort();

@@ -24,11 +24,13 @@ export function useChatVoice(
       const { loading, sessionId } = store.get();
       const { entries, stuck, owned, dispatching } = queue.view();
       const sending = owned > 0 || dispatching || (entries.length > 0 && !stuck && !transport.view().queueParked);
-      return { rows: transcript.rows(), sessionId, busy: loading, sending, closing: activity.closing };
+      const { isInPlaceOf } = transport;
+      return { rows: transcript.rows(), sessionId, isInPlaceOf, busy: loading, sending, closing: activity.closing };
     },
     subscribe: (listener) => all(transcript.subscribe(listener), store.subscribe(listener), queue.subscribe(listener)),
     submitSpoken: page.submitSpoken,
     submitVoice: page.submitVoice,
+    stopTurn: page.stopTurn,
     // What is said in a call is no part of a turn: it stays below the one that ran when it began.
     acceptVoiceTranscript: (spoken, removed) =>
       transcript.update((rows) => {

@@ -56,6 +56,18 @@ test('a question keeps its text and tells the images at its end', () => {
   expect(row).toHaveProperty('content', expect.stringContaining('@image:'));
 });
 
+test('of a voice reply that was cut off only what was heard is shown', () => {
+  const voicePlayback = ['Hel', 'lo', ' there'].map((text, start) => ({
+    start,
+    end: start + 1,
+    text,
+    state: start < 2 ? ('confirmed' as const) : ('unconfirmed' as const),
+  }));
+  const reply = { kind: 'assistant' as const, id: 4, content: 'Hello there', voicePlayback, timestamp: 1 };
+  const contents = dbItemsToChatMessages([reply, { ...reply, id: 5, interrupted: true }]);
+  expect(contents).toMatchObject([{ content: 'Hello there' }, { content: 'Hello' }]);
+});
+
 test('a voice reply cut off at once shows no placeholder', () => {
   const [row] = dbItemsToChatMessages([
     { kind: 'assistant', id: 4, content: '（语音回复已打断）', interrupted: true, timestamp: 1 },

@@ -1,7 +1,7 @@
 import { isBackgroundSessionHistoryRow } from '../../../shared/history/ids.ts';
 import { parseHistoryImageReferences } from '../../../shared/history/images.ts';
 import type { HistoryAssistantItem, HistoryItem, HistoryUserItem } from '../../../shared/history/items.ts';
-import { parseVoicePlayback } from '../../../shared/history/voice.ts';
+import { heardOf, parseVoicePlayback } from '../../../shared/history/voice.ts';
 import type { BubbleMessage, ChatMessage, NoticeMessage } from '../../conversation/index.ts';
 import { QUESTION_TOOL, storedQuestionRow } from './questions.ts';
 import { parseStoredFiles } from './stored-files.ts';
@@ -115,10 +115,11 @@ function agentRow(item: HistoryAssistantItem): BubbleMessage {
   const content = item.content ?? '';
   const playback = parseVoicePlayback(item.voicePlayback, content);
   const silent = item.interrupted && !playback && content === INTERRUPTED_VOICE_REPLY;
+  const heard = item.interrupted && playback ? heardOf(playback) : content;
   return {
     id: `db-${item.id}`,
     role: 'agent',
-    content: silent ? '' : content,
+    content: silent ? '' : heard,
     ...((item.spoken || playback || item.interrupted) && { spoken: true }),
     ...(item.interrupted && { interrupted: true }),
     ...timestampOf(item),

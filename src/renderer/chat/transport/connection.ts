@@ -5,7 +5,7 @@ import { barsEveryRoad } from '../../../shared/engine/remote-failure.ts';
 import { t } from '../../i18n/index.ts';
 import { signedOutText, unpaidStartText } from '../failures/index.ts';
 import { withdrawQuestions } from './close-question.ts';
-import { named } from './conversation.ts';
+import { lost } from './conversation.ts';
 import { pause } from './pause.ts';
 import { dashboardClientRouteIdentity, selectedRoute } from './route/selection.ts';
 import {
@@ -190,7 +190,7 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
       if (!missing) throw new DashboardReachableError(t('errors.notResumed'), { cause: error });
       if (!error.confirmedMissingRow || !tab.conversation.unused) throw error;
       tab.session = runtimeSession();
-      tab.setConversation(named(null));
+      tab.setConversation(lost(tab.conversation));
       return undefined;
     }
   }

@@ -8,16 +8,27 @@ export interface Conversation {
   readonly unused: boolean;
   /** What was shown of the conversation in whose place this one was made, still to be recorded. */
   readonly inherited: readonly ContinuationItem[];
+  /** In whose place it was made: the engine lost them before it had stored anything. */
+  readonly inPlaceOf: readonly string[];
 }
 
 /** The conversation that the page names; none for a new chat. */
 export function named(storedId: string | null): Conversation {
-  return { storedId, unused: false, inherited: [] };
+  return { storedId, unused: false, inherited: [], inPlaceOf: [] };
 }
 
 /** The engine made a conversation, which goes on from `inherited`. */
-export function created(storedId: string, inherited: readonly ContinuationItem[] = []): Conversation {
-  return { storedId, unused: true, inherited };
+export function created(
+  storedId: string,
+  inherited: readonly ContinuationItem[] = [],
+  inPlaceOf: readonly string[] = [],
+): Conversation {
+  return { storedId, unused: true, inherited, inPlaceOf };
+}
+
+/** The engine no longer has it, and had stored nothing of it. */
+export function lost({ storedId, inPlaceOf }: Conversation): Conversation {
+  return { ...named(null), inPlaceOf: storedId === null ? inPlaceOf : [...inPlaceOf, storedId] };
 }
 
 /** The engine says under which id the conversation goes on: after a compression or a branch it is another. */

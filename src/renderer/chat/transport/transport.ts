@@ -123,6 +123,8 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
     captureImageInterrupt: () => captureStopForClose(tab, connection, true),
     prepareVoiceHistory: (expectedId) => prepareVoiceHistory(tab, connection, expectedId),
 
+    isInPlaceOf: (storedId) => tab.conversation.inPlaceOf.includes(storedId),
+
     executingTurn: () => tab.turns.executing?.turn ?? null,
     endOfBegunRows: () => endOfBegunRows(tab.options.transcript.rows(), tab.turns),
     catchUp: () => resolveDoubts(tab),

@@ -147,6 +147,8 @@ export interface DashboardTransportActions {
   /** The same stop, which also waits until the engine can take a prompt. */
   captureImageInterrupt(): Stop | undefined;
   prepareVoiceHistory(expectedStoredId?: string): Promise<VoiceHistoryWriter>;
+  /** The present conversation stands in the place of that one, which the engine lost before anything was stored. */
+  isInPlaceOf(storedId: string): boolean;
   /** Another user, another data root or a cleared chat: whatever is under way belongs to the one before. */
   reset(): void;
   /** The turn that the engine works on, be it one that the user has stopped. */

@@ -28,12 +28,21 @@ function tab(bridge = {}, supportsTurnAmendments = true) {
     supportsTurnAmendments,
     retry: vi.fn().mockResolvedValue(undefined),
   });
-  const chat = { rows: [{ id: 'row' }], sessionId: null as string | null, busy: false };
+  const chat = {
+    rows: [{ id: 'row' }],
+    sessionId: null as string | null,
+    busy: false,
+    lost: '',
+    isInPlaceOf: (id: string) => id === chat.lost,
+  };
   const host = {
     account: { profile: 'default', provider: 'openai', model: 'gpt' } as VoiceHost['account'],
     visible: true,
     chat: () => chat,
     acceptVoiceTranscript() {},
+    async stopTurn() {
+      chat.busy = false;
+    },
     prepareVoiceHistory: async () => writer,
   };
   const errors: string[] = [];
@@ -85,6 +94,23 @@ test('the first prompt keeps the call; another model ends it, but keeps its word
   expect(calls.state.get().active).toBe(false);
   calls.retrySave();
   await expect.poll(() => writer.retry.mock.calls).toMatchObject([[[{ content: 'Hello' }]]]);
+});
+
+test('a call goes on in the conversation that is made in place of a lost one, and before a quit its words are stored', async () => {
+  const { calls, chat, writer, speak } = tab();
+  chat.sessionId = 'first';
+  calls.follow();
+  await speak();
+  Object.assign(chat, { sessionId: 'second', lost: 'first', busy: true });
+  calls.follow();
+  expect([calls.state.get().active, calls.hasUnsaved()]).toEqual([true, true]);
+  await calls.finish();
+  expect([calls.state.get(), calls.hasUnsaved()]).toMatchObject([{ active: false, saveState: 'idle' }, false]);
+  expect(writer.mock.calls.at(-1)).toMatchObject([[{ content: 'Hello' }]]);
+
+  await speak();
+  writer.mockRejectedValue(new Error('no engine'));
+  await expect(calls.finish()).rejects.toThrow('not-saved');
 });
 
 test('nothing of a call is stored in another conversation', async () => {

@@ -15,6 +15,8 @@ export interface CallChoices {
   inputMode: InputMode;
 }
 
+const LOOK_AGAIN_MS = 50;
+
 /** The calls of one chat tab: one at a time, and the next only once the last one's words are stored. */
 export function createLiveCalls(host: () => VoiceHost, onError: (text: string) => void) {
   const state = createStore<CallState>({ active: false, status: 'connecting', muted: false, saveState: 'idle' });
@@ -47,7 +49,8 @@ export function createLiveCalls(host: () => VoiceHost, onError: (text: string) =
     const { account, visible, chat } = host();
     const before = sessionId;
     sessionId = chat().sessionId;
-    if ((before && before !== sessionId) || call?.keeper()?.isOrphaned()) invalidate();
+    const isOther = before && before !== sessionId && !chat().isInPlaceOf(before);
+    if (isOther || call?.keeper()?.isOrphaned()) invalidate();
     if (!call) return;
     // Another model ends the call, but its words still belong to this conversation.
     if (!visible || isAnotherRoute(call.account, account)) call.stop();
@@ -55,8 +58,24 @@ export function createLiveCalls(host: () => VoiceHost, onError: (text: string) =
     call.keeper()?.follow();
   }
 
+  const hasUnsaved = () => call?.keeper()?.hasUnsaved() === true;
+
+  /** Hangs up, and stores what was said. Fails when that can't be stored: it then waits for the user's retry. */
+  async function finish(): Promise<void> {
+    call?.stop();
+    if (!hasUnsaved()) return;
+    // The words wait for the end of the chat's turn.
+    if (host().chat().busy) await host().stopTurn();
+    call?.keeper()?.retry();
+    follow();
+    while (state.get().saveState === 'saving') await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+    if (hasUnsaved()) throw new Error('voice-history-not-saved');
+  }
+
   return {
     state,
+    hasUnsaved,
+    finish,
     start,
     follow,
     invalidate,

@@ -1,4 +1,4 @@
-import type { VoicePlaybackPart } from '../../../shared/history/items.ts';
+import { heardOf } from '../../../shared/history/voice.ts';
 import { HISTORY_CHARACTERS, HISTORY_ROWS, type HistoryLine } from '../../../shared/voice/live.ts';
 import type { BubbleMessage, ChatMessage } from '../../conversation/index.ts';
 
@@ -20,10 +20,4 @@ export function realtimeContext(rows: readonly ChatMessage[], includeChatText: b
 function isPlain(row: BubbleMessage): boolean {
   const unsettled = row.pending || row.error || row.localOnly || (row.interrupted && !row.spoken);
   return !(unsettled || row.isSlashLoader || row.delegationCompletion || row.attachments || row.historyImages);
-}
-
-/** An interrupted reply up to its last part that is known to have been heard; all of it when none is. */
-function heardOf(parts: readonly VoicePlaybackPart[]): string {
-  const last = parts.findLast(({ state }) => state === 'confirmed');
-  return parts.map(({ end, text }) => (!last || end <= last.end ? text : '')).join('');
 }

@@ -3,6 +3,7 @@ export const voiceEn = {
   mute: 'Mute',
   hangUp: 'Hang up',
   dismiss: 'Close',
+  endsWithQuorvel: 'What was said in a call isn’t saved yet. The call and its task end, and it is saved first.',
   retrySave: 'Retry saving',
   unsaved: 'What was said is in this chat, but not saved yet. Choose “Retry saving”.',
   status: {

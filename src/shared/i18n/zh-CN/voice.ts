@@ -3,6 +3,7 @@ export const voiceZh = {
   mute: '静音',
   hangUp: '挂断',
   dismiss: '关闭',
+  endsWithQuorvel: '通话内容还没有保存。通话和它的任务会先结束，内容保存后再继续。',
   retrySave: '重试保存',
   unsaved: '语音记录还在当前聊天中，请点「重试保存」。',
   status: {

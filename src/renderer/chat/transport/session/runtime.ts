@@ -1,7 +1,7 @@
 import { DASHBOARD_ERROR, DASHBOARD_LEVEL } from '../../../../shared/dashboard/protocol.ts';
 import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
 import { t } from '../../../i18n/index.ts';
-import { continuedAs, created } from '../conversation.ts';
+import { continuedAs, created, lost } from '../conversation.ts';
 import { routeParams, selectedRoute } from '../route/selection.ts';
 import { assertRunOpen, reportRunning, runtimeSession, type Tab } from '../tab.ts';
 import { hasWork } from '../turns.ts';
@@ -85,7 +85,7 @@ async function open(tab: Tab, client: DashboardSocket, excludeUserId: string): P
   };
   if (opened.created) {
     const inherited = storedId === null ? [] : dashboardContinuationItemsFromTranscript(rows, excludeUserId);
-    tab.setConversation(created(opened.storedSessionId, inherited));
+    tab.setConversation(created(opened.storedSessionId, inherited, lost(conversation).inPlaceOf));
   } else tab.setConversation(continuedAs(conversation, opened.storedSessionId));
 
   const running = opened.created ? false : opened.running;

@@ -22,7 +22,7 @@ export async function prepareVoiceHistory(
   if (joins && (before.id === null || before.mustReopen || !connection.client?.connected)) throw unavailable();
   const client = await connection.ensure();
   const isSameClient = () => identity === tab.identity && client === connection.client && client.connected;
-  const isExpected = () => expectedId === undefined || expectedId === tab.conversation.storedId;
+  const isExpected = () => expectedId === undefined || isSameConversation(tab, expectedId);
   if (!isSameClient() || !isExpected()) throw changed();
 
   const capabilities = await client.request('runtime.capabilities', {});
@@ -54,11 +54,15 @@ export async function prepareVoiceHistory(
     supportsTurnAmendments: capabilities.owned_turn_redirect === 1,
     supportsPlaybackHistory: capabilities.voice_playback_history === 1,
     async retry(rows: readonly VoiceRow[]): Promise<void> {
-      if (identity !== tab.identity || storedId !== tab.conversation.storedId) throw changed();
+      if (identity !== tab.identity || !isSameConversation(tab, storedId)) throw changed();
       return (isCurrent() ? write : await prepareVoiceHistory(tab, connection, storedId))(rows);
     },
   });
 }
+
+/** One that the engine lost with nothing in it goes on in the next. */
+const isSameConversation = ({ conversation: { storedId, inPlaceOf } }: Tab, id: string): boolean =>
+  id === storedId || inPlaceOf.includes(id);
 
 /** A conversation that begins with the user's spoken words is the user's, as one that begins with a prompt is. */
 async function proveFirstWords(

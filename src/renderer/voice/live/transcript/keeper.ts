@@ -72,6 +72,8 @@ export function createTranscriptKeeper({ host, writer, preview, onState }: Keepe
       write = writer.retry; // for good: the first session may be gone
       void save();
     },
+    /** Something was said that the store doesn't have. */
+    hasUnsaved: () => phase !== 'dropped' && shown.some((row) => row.localOnly && !row.error && row.content.trim()),
     /** What it showed is no longer in the chat, which was cleared. */
     isOrphaned: () => shown.length > 0 && host().chat().rows.length === 0,
     /** The conversation is another now: nothing more is shown or stored. */
