@@ -4,23 +4,22 @@ import { all, onWindowEvent } from '../../window-events.ts';
 import { type CommandHost, createCatalogSource, createCommands } from '../commands/index.ts';
 import type { ComposerHandle } from '../composer/index.ts';
 import { assertModelHealthAvailable } from '../failures/index.ts';
-import { learnWhetherTaken, type Outbox } from '../outbox/index.ts';
+import type { Outbox } from '../outbox/index.ts';
 import { createSight } from '../questions/index.ts';
 import { createRequestQueue, createSubmissions } from '../requests/index.ts';
 import { createSwitchBarrier } from '../route/index.ts';
-import type { ActiveTurnRef, ChatAttachment, ChatMessage, ChatTurn } from '../rows/index.ts';
+import type { ActiveTurnRef, ChatAttachment, ChatMessage } from '../rows/index.ts';
 import type { ChatRunActivity, TabCloseWork } from '../runs/index.ts';
 import {
   createLegacyRoad,
   createTranscript,
   type DashboardChatTransport,
   legacyAsks,
-  type RedirectOutcome,
-  readNewestItems,
   type Stop,
 } from '../transport/index.ts';
 import { createChatActions } from './actions.ts';
 import { createAnswers } from './answers.ts';
+import { createReceiptFinder } from './lost-receipt.ts';
 import { createPictureInterjection } from './picture-interjection.ts';
 import { createReservation } from './reservation.ts';
 import { createPageStore } from './state.ts';
@@ -152,17 +151,6 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
     tell,
   });
 
-  /** The receipt for what was said to a running turn is lost. */
-  async function learnFate(text: string, sentAt: number, turn: ChatTurn | null): Promise<RedirectOutcome> {
-    const { engineIsOurs: isHere, profile } = now();
-    const read = () => readNewestItems(store.get().sessionId, profile);
-    const fate = await learnWhetherTaken({ text, sentAt, turn, isHere, read });
-    // Once the turn has ended, the transcript takes it from the store.
-    if (fate === 'redirected' && turn?.status === 'running') actions.showRedirect(text);
-    else if (fate === 'redirected') void transport().catchUp();
-    return fate;
-  }
-
   const submissions = createSubmissions({
     queue,
     activity,
@@ -181,7 +169,7 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
     },
     send: actions.handleSend,
     redirect: actions.handleRedirect,
-    learnFate,
+    learnFate: createReceiptFinder({ store, transport, now, showRedirect: actions.showRedirect }),
     joined: ({ requestId }) => outbox.join(requestId, now().engineIsOurs ? turnUnderWay() : null),
     answer: answers.answerByTyping,
     async decide(decision, typed) {
@@ -246,13 +234,6 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
 
     /** The engine is started for its commands only in a chat that is new or in use, not in one that is just read. */
     requestCommandCatalog: () => void catalog.load(initialSessionId === null || activity.claimed),
-
-    /** Ends the running turn, and waits for the engine's word on it if it gives one. */
-    async stopTurn(): Promise<void> {
-      const stop = legacy.captureStop() ?? transport().captureImageInterrupt();
-      const hasEnded = await stop?.().catch(() => false);
-      if (!hasEnded && store.get().loading) actions.handleAbort();
-    },
 
     /** Makes the chat a blank one. */
     reset(): void {

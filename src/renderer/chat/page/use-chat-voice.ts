@@ -13,6 +13,14 @@ export function useChatVoice(
   const { t } = useI18n();
   const { transcript, store, queue } = page;
   const { route } = model;
+
+  /** Waits for the engine's word that the turn has ended, if it gives one. */
+  async function stopTurn(): Promise<void> {
+    const stop = page.legacy.captureStop() ?? transport.captureImageInterrupt();
+    const hasEnded = await stop?.().catch(() => false);
+    if (!hasEnded && store.get().loading) page.handleAbort();
+  }
+
   return useVoice({
     account: { profile, provider: route.provider, baseUrl: route.baseUrl || undefined, model: route.model },
     // Behind another page nothing would show that the microphone is open, and nothing could close it.
@@ -30,7 +38,7 @@ export function useChatVoice(
     subscribe: (listener) => all(transcript.subscribe(listener), store.subscribe(listener), queue.subscribe(listener)),
     submitSpoken: page.submitSpoken,
     submitVoice: page.submitVoice,
-    stopTurn: page.stopTurn,
+    stopTurn,
     // What is said in a call is no part of a turn: it stays below the one that ran when it began.
     acceptVoiceTranscript: (spoken, removed) =>
       transcript.update((rows) => {
