@@ -1,4 +1,4 @@
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import type { Page } from 'playwright-core';
@@ -190,6 +190,17 @@ describe.skipIf(!canGoOnline || !canSpeak)('voice', () => {
         'Wait, think first.',
         'Thanks. !think',
       ]);
+  });
+
+  test('each agent calls with its own key, whichever is the active one', async () => {
+    const folder = join(user.home, 'profiles/second');
+    mkdirSync(folder, { recursive: true });
+    const statusOf = (profile: string) =>
+      page.evaluate(`quorvelRealtimeVoice.status({ profile: '${profile}', provider: 'openai', model: 'gpt-5' })`);
+    copyFileSync(join(user.home, 'config.yaml'), join(folder, 'config.yaml'));
+    expect([await statusOf('default'), await statusOf('second')]).toEqual(['ready', 'missing-key']);
+    writeFileSync(join(folder, '.env'), `OPENAI_API_KEY=${KEY}\n`);
+    expect([await statusOf('second'), await statusOf('third')]).toEqual(['ready', 'missing-key']);
   });
 
   test('of three utterances only the one that the guard approves reaches the call', async () => {

@@ -40,9 +40,12 @@ export function QueuedMessages({ queue, blocked, resumeDisabled, onRemove, onRes
         ))}
       </ol>
       {blocked && queue.entries.length > 0 && (
-        <Button size="small" disabled={resumeDisabled} onClick={onResume}>
-          {t('chat.catalog.resumeQueue')}
-        </Button>
+        <div className="row still">
+          <Button size="small" disabled={resumeDisabled} onClick={onResume}>
+            {t('chat.catalog.resumeQueue')}
+          </Button>
+          <span className="soft">{t('chat.queuedWaits')}</span>
+        </div>
       )}
     </section>
   );

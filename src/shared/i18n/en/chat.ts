@@ -532,6 +532,7 @@ export const chatEn = {
   tokensUsed: '{{used}} tokens used',
   engineTooOld: 'This engine is too old for Quorvel. Your message was not sent. Update the engine and try again.',
   queuedStatus: 'Queued',
+  queuedWaits: 'Not sent yet: it waits for you.',
   queuedCancel: 'Remove from queue',
   queuedAttachment_one: '{{count}} attachment',
 };

@@ -239,6 +239,7 @@ export const chatZh = {
   queueSend: '加入队列',
   engineTooOld: '引擎版本过旧，这条消息没有发出。请更新引擎后重试。',
   queuedStatus: '排队中',
+  queuedWaits: '尚未发送，等你决定。',
   queuedCount: '{{count}} 条排队中',
   queuedCancel: '从队列中移除',
   queuedAttachment: '{{count}} 个附件',
