@@ -168,6 +168,7 @@ export function useChatPage(props: ChatPageProps) {
     work,
     approval,
     secret,
+    queueBlocked: waiting.stuck || transport.queueParked,
   });
   const reports = useReports(page, {
     runId,

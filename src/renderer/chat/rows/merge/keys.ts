@@ -5,7 +5,15 @@ const SHORTEST_RUN = 3;
 const SHORTEST_PARTIAL = 12;
 const LEAST_COVERAGE = 0.3;
 
-export const normalizeReasoningText = (text: string): string => text.replace(/\s+/g, ' ').trim();
+const normalizeReasoningText = (text: string): string => text.replace(/\s+/g, ' ').trim();
+
+/** Whether the store holds this thought, be it heard whole or with gaps. */
+export function isToldThought(row: ChatMessage, stored: readonly ChatMessage[]): boolean {
+  if (row.kind !== 'reasoning') return false;
+  const heard = normalizeReasoningText(row.text);
+  const thoughts = stored.flatMap((it) => (it.kind === 'reasoning' ? normalizeReasoningText(it.text) : []));
+  return thoughts.some((full) => full.includes(heard) || isLossyChunkCopy(heard, full));
+}
 
 /** The same for a streamed row and its stored record; nothing for a row that only this interface has. */
 export function reconciliationKey(row: ChatMessage): string | undefined {

@@ -6,13 +6,7 @@ import {
   isBubbleMessage,
 } from '../../../conversation/index.ts';
 import { type Exchange, isAnswer, isAnswered } from './exchanges.ts';
-import {
-  isLossyChunkCopy,
-  isSyntheticLiveToolMessage,
-  normalizeReasoningText,
-  reconciliationKey,
-  toolNameMatchKey,
-} from './keys.ts';
+import { isSyntheticLiveToolMessage, isToldThought, reconciliationKey, toolNameMatchKey } from './keys.ts';
 
 /**
  * One exchange as it was streamed and as it is stored, made one. A row that both have keeps its live id. `isOver`: the
@@ -109,11 +103,7 @@ const isStreamedText = (row: ChatMessage): boolean => isAnswer(row) && isBubbleM
 
 /** Whether the store tells in other pieces what this streamed row says. */
 function isTold(row: ChatMessage, record: readonly ChatMessage[], answered: boolean): boolean {
-  if (row.kind === 'reasoning') {
-    const heard = normalizeReasoningText(row.text);
-    const thoughts = record.flatMap((it) => (it.kind === 'reasoning' ? normalizeReasoningText(it.text) : []));
-    return thoughts.some((full) => full.includes(heard) || isLossyChunkCopy(heard, full));
-  }
+  if (row.kind === 'reasoning') return isToldThought(row, record);
   if (!isStreamedText(row)) return false;
   const words = (it: ChatMessage) => (isBubbleMessage(it) ? it.content.replace(/\s+/g, '') : '');
   return answered || record.map(words).join('').includes(words(row));

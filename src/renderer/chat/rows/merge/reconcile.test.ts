@@ -3,13 +3,14 @@ import type { BubbleMessage, ChatMessage } from '../../../conversation/index.ts'
 import { isLossyChunkCopy } from './keys.ts';
 import { reconcileAfterDbRefresh } from './reconcile.ts';
 
-/** Rows in short: `Q text`, `A text`, `T callId`, `R callId`, `N notice`; `✗` fails, `?` fails in doubt, `■` is stopped, `~` stands aside. */
+/** Rows in short: `Q text`, `A text`, `T callId`, `R callId`, `N notice`, `H thought`; `✗` fails, `?` fails in doubt, `■` is stopped, `~` stands aside. */
 function rows(side: 'live' | 'db', lines: string): ChatMessage[] {
   return lines.split(' | ').map((line, index): ChatMessage => {
     const [, kind, content = '', mark = ''] = /^(\w) ?(.*?) ?([✗?■~]?)$/s.exec(line) ?? [];
     const id = `${side}-${index}`;
     const tool = { id, role: 'agent', callId: content, name: 'read' } as const;
     if (kind === 'T') return { ...tool, kind: 'tool_call', args: '' };
+    if (kind === 'H') return { id, role: 'agent', kind: 'reasoning', text: content };
     if (kind === 'R') return { ...tool, kind: 'tool_result', content: 'ok' };
     if (kind === 'N') return { id, role: 'agent', kind: 'process_notification', content };
     const marks: Record<string, Partial<BubbleMessage>> = {
@@ -31,6 +32,7 @@ function rows(side: 'live' | 'db', lines: string): ChatMessage[] {
 function short(row: ChatMessage): string {
   if (row.kind === 'tool_call') return `T ${row.callId}`;
   if (row.kind === 'tool_result') return `R ${row.callId}`;
+  if (row.kind === 'reasoning') return `H ${row.text}`;
   if (row.kind !== undefined) return `N ${'content' in row ? row.content : ''}`;
   const mark = row.outcomeUnknown ? '?' : row.error ? '✗' : row.interrupted ? '■' : row.aside ? '~' : '';
   return [row.role === 'user' ? 'Q' : 'A', row.content, mark].filter(Boolean).join(' ');
@@ -71,6 +73,12 @@ test.each([
     'Q a | A Ha ?',
     'Q a | Q b | A Half b',
     'Q a | Q b | A Half b',
+  ],
+  [
+    'a thought after the steering stands once',
+    'Q a | A A | H so',
+    'Q a | A A | Q b | H so it is | A B',
+    'Q a | A A | Q b | H so it is | A B',
   ],
   ['a doubt stays while the steered turn goes on', 'Q a | A Ha ?', 'Q a | A Ha | Q b', 'Q a | A Ha ? | Q b'],
   [

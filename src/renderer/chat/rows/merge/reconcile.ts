@@ -1,7 +1,7 @@
 import { type ChatMessage, isAssistantTerminalLocal, isBubbleMessage } from '../../../conversation/index.ts';
 import { beginsExchange, isAside } from '../place.ts';
 import { alignExchanges, type Exchange, exchangesOf, isAnswer, isAnswered, rowsOf } from './exchanges.ts';
-import { reconciliationKey } from './keys.ts';
+import { isToldThought, reconciliationKey } from './keys.ts';
 import { reconcileStreamedWithDb } from './one-exchange.ts';
 
 /**
@@ -67,11 +67,12 @@ function withoutRowsOf(exchange: Exchange, strangers: readonly Exchange[], recor
   return { ...exchange, rest: exchange.rest.filter((row) => !theirs.has(reconciliationKey(row))) };
 }
 
-/** What was heard of an answer before the user steered it may be stored as the beginning of what came after. */
+/** What was heard before this tab knew of the steering may be stored as a part of what came after it. */
 function withoutBeginnings(exchange: Exchange, steering: readonly Exchange[], record: Exchange): Exchange {
-  if (isAnswered(record) || steering.length === 0) return exchange;
-  const answers = steering.flatMap(({ rest }) => rest.filter(isAnswer).map(textOf));
+  const after = steering.flatMap(({ rest }) => rest);
+  const answers = isAnswered(record) ? [] : after.filter(isAnswer).map(textOf);
   const rest = exchange.rest.flatMap((row) => {
+    if (isToldThought(row, after) && !isToldThought(row, record.rest)) return [];
     if (!isAnswer(row) || !answers.some((answer) => answer.startsWith(textOf(row)))) return [row];
     return isBubbleMessage(row) && isAssistantTerminalLocal(row) ? [{ ...row, content: '' }] : [];
   });
