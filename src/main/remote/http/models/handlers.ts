@@ -1,8 +1,6 @@
 import type { modelsChannels } from '../../../../bridge/channels/models.ts';
 import type { Handlers } from '../../../../bridge/index.ts';
-import type { ModelConfig } from '../../../../shared/models/model-route.ts';
-import { getModelConfig, setModelConfig } from '../../../engine-files/index.ts';
-import { resolveLibraryModelEntry } from '../../../model-library/index.ts';
+import { getModelConfig } from '../../../engine-files/index.ts';
 import { modelVisionCapabilityFromRecords } from '../../../models/index.ts';
 import { RemoteError } from '../../failure.ts';
 import {
@@ -33,16 +31,12 @@ export const httpDefaultModel: FarDefaultModel = {
   // One road only: a write that may have arrived isn't repeated on another.
   async write(route, profile) {
     const target = httpTarget(profile);
-    if (target.remoteChatTransport === 'legacy') return keepOnThisMachine(route, profile);
+    // This computer's file would take it, and the engine never hear of it.
+    if (target.remoteChatTransport === 'legacy')
+      throw new RemoteError('model-writes-need-dashboard', undefined, 'defaultNeedsDashboard');
     return remoteSetModelConfig(target, route, requestedManagedCredentialSlot(route, profile));
   },
 };
-
-function keepOnThisMachine(route: ModelConfig, profile: string): true {
-  const supportsVision = resolveLibraryModelEntry(route.provider, route.model, route.baseUrl)?.supportsVision ?? null;
-  setModelConfig({ ...route, contextLength: null, supportsVision }, profile);
-  return true;
-}
 
 function library(profile: string | undefined, use: 'reads' | 'writes'): HttpTarget {
   const target = httpTarget(profile);

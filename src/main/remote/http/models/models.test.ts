@@ -1,7 +1,11 @@
-import { expect, test } from 'vitest';
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { MANAGED_CAPABILITY_SET } from '../../../../shared/models/managed-route.ts';
 import { createDefaultModelHandlers } from '../../model-change.ts';
 import { reply, scriptedEngine } from '../../server.fixture.ts';
+import { httpDefaultModel } from './handlers.ts';
 import { remoteAddModel, remoteListModels } from './library.ts';
 import { remoteGetModelConfig, remoteSetModelConfig } from './route.ts';
 import { normalizeRemoteSavedModel } from './rows.ts';
@@ -47,6 +51,20 @@ test('without a library the options are listed, and the API server changes nothi
   await expect(remoteSetModelConfig(api, wanted)).rejects.toThrow('does not support model mutations');
   expect(asked).toEqual([]);
   expect((await remoteListModels(api)).map(({ model }) => model)).toEqual(['old', 'new']);
+});
+
+test('on the legacy road a new default is refused, not kept on this computer', async () => {
+  const { config, asked } = await stockEngine();
+  const home = mkdtempSync(join(tmpdir(), 'default-'));
+  vi.stubEnv('OSTREL_HOME', home);
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    rmSync(home, { recursive: true });
+  });
+  const connection = { connectionMode: 'remote', remoteUrl: config.remoteUrl, remoteChatTransport: 'legacy' };
+  writeFileSync(join(home, 'desktop.json'), JSON.stringify(connection));
+  await expect(httpDefaultModel.write(wanted, 'default', () => {})).rejects.toThrow('chat transport to “Dashboard”');
+  expect([existsSync(join(home, 'config.yaml')), asked]).toEqual([false, []]);
 });
 
 test('a default that shows late is confirmed, in the API mode that the engine chose', async () => {
