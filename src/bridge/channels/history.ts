@@ -47,7 +47,7 @@ export const historyChannels = {
   'get-session-background-task-state': call<[taskId: string, profile?: string], BackgroundTaskState>(),
   'get-session-context-folder': call<[sessionId: string, profile?: string], string | null>(),
   'set-session-context-folder': call<[sessionId: string, folder: string | null, profile?: string], true>(),
-  'list-recent-session-context-folders': call<[limit?: number], string[]>(),
+  'list-recent-session-context-folders': call<[limit?: number, profile?: string], string[]>(),
   'list-cached-sessions': call<
     [limit?: number, offset?: number, profile?: string, scope?: SessionListScope],
     CachedSession[]

@@ -1,7 +1,13 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { enginePlace } from '../engine-state/index.ts';
 import { claimSessionForDesktop } from '../history/index.ts';
-import { sshClaimSessionForDesktop } from '../remote/index.ts';
+import { httpClaimSessionForDesktop, sshClaimSessionForDesktop } from '../remote/index.ts';
+
+const CLAIMS = {
+  local: claimSessionForDesktop,
+  ssh: sshClaimSessionForDesktop,
+  http: httpClaimSessionForDesktop,
+};
 
 /** The engine names a conversation a moment before it stores it, and with the first of all it makes the store. */
 const LOOKS_MS = [0, 50, 150, 300, 500, 1_000, 3_000, 10_000];
@@ -13,8 +19,7 @@ export async function claimNewConversation(sessionId: string, profile: string, i
     await wait(pause, undefined, { ref: false });
     if (!isWanted()) return;
     try {
-      const claim = enginePlace() === 'ssh' ? sshClaimSessionForDesktop : claimSessionForDesktop;
-      if (await claim(sessionId, profile)) return;
+      if (await CLAIMS[enginePlace()](sessionId, profile)) return;
     } catch (error) {
       reason = error;
     }

@@ -48,7 +48,7 @@ export async function carryRun(
   /** Nobody reads the answer any more: the agent must not go on unseen. */
   const deliverOrAbort = (channel: string, text: string) => void (deliver(channel, text) || run.stopping.abort());
 
-  const hasStore = () => run.sameRoot() && run.sameEngine() && enginePlace() !== 'http';
+  const isOnItsEngine = () => run.sameRoot() && run.sameEngine();
   let claiming: Promise<void> | undefined;
 
   const callbacks: ChatStreamCallbacks = {
@@ -60,7 +60,7 @@ export async function carryRun(
     onSessionStarted(sessionId) {
       if (!sessionId || sessionId === answer.sessionId) return;
       if (!answer.sessionId && sessionId !== asked.resumeSessionId) {
-        claiming = claimNewConversation(sessionId, run.profile, hasStore);
+        claiming = claimNewConversation(sessionId, run.profile, isOnItsEngine);
       }
       answer.sessionId = sessionId;
       deliver('chat-session-started', sessionId);

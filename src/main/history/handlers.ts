@@ -8,6 +8,7 @@ import { profileOrActive } from '../profile-paths/index.ts';
 import { createLocalDeletion, finishDeletions } from './deletion/index.ts';
 import {
   getRecentSessionContextFolders,
+  getRecentTargetFolders,
   getSessionContextFolder,
   getTargetSessionContextFolder,
   remoteFolderTarget,
@@ -115,8 +116,12 @@ export function createHistoryHandlers(deps: HistoryDeps): Served<typeof historyC
         else await setSessionContextFolder(id, folder, named(profile));
         return true;
       },
-      'list-recent-session-context-folders': async (limit) =>
-        getRecentSessionContextFolders(limit, await cached.listCachedSessions(100)),
+      'list-recent-session-context-folders': async (limit, profile) => {
+        const target = remoteFolderTarget(connection(), named(profile));
+        return target
+          ? getRecentTargetFolders(limit, target.scope, target.kind)
+          : getRecentSessionContextFolders(limit, await cached.listCachedSessions(100));
+      },
     },
   };
 }

@@ -10,7 +10,10 @@ export {
 } from './deletion/plan.ts';
 export {
   clearDeletedHttpSessionContextFolders,
+  forgetBegunHere,
   lockSessionContextFolders,
+  noteBegunHere,
+  readBegunHere,
   readHttpSessionContextFolders,
   readSshSessionContextFolders,
   type SessionFolderScope,

@@ -4,6 +4,7 @@ export { explainRemoteErrorsIn, RemoteRequestError } from './failure.ts';
 export { normalizeRemoteDashboardBaseUrl, type RemoteRequestConfig } from './http/address.ts';
 export { httpDefaultModel } from './http/models/handlers.ts';
 export { remoteRequestJson } from './http/request.ts';
+export { httpClaimSessionForDesktop } from './http/sessions/begun-here.ts';
 export { httpTarget } from './http/target.ts';
 export { sshDefaultModel } from './ssh/administration/default-model.ts';
 export { sshHost } from './ssh/current.ts';

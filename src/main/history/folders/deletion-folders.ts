@@ -3,7 +3,8 @@ import { enginePaths, isValidNamedProfileName, profilePaths } from '../../profil
 import { openDatabase } from '../store.ts';
 import { readSessionContextFolders } from './folder-table.ts';
 import type { SessionFolderScope } from './reservations.ts';
-import { isOwnFile, readTargetFolders } from './target-folders.ts';
+import { readTargetFolders } from './target-folders.ts';
+import { isOwnFile } from './target-store.ts';
 
 /** Every folder that conversations of an SSH engine are known to have, in today's file and in those of old releases. */
 export function readSshSessionContextFolders(

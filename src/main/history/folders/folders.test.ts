@@ -53,15 +53,17 @@ test('a cleared folder is forgotten here, and remembered as cleared for a remote
   await local['set-session-context-folder']('talk', '/a', 'default');
   expect(await local['get-session-context-folder']('talk')).toBe('/a');
   expect(await local['list-recent-session-context-folders']()).toEqual(['/a']);
-  await local['set-session-context-folder']('talk', null, 'default');
-  expect(await local['get-session-context-folder']('talk')).toBeNull();
-
   const remote = openHistoryPage({ connection: http() });
   await expect(remote['set-session-context-folder']('far', '/b')).rejects.toThrow('ownership-unavailable');
   await remote['set-session-context-folder']('far', '/b', 'default');
   expect(await remote['get-session-context-folder']('far')).toBe('/b');
+  expect(await remote['list-recent-session-context-folders'](20, 'default')).toEqual(['/b']);
+  expect(await openHistoryPage({ connection: ssh() })['list-recent-session-context-folders']()).toEqual([]);
   await remote['set-session-context-folder']('far', '', 'default');
   expect(await remote['get-session-context-folder']('far')).toBeNull();
+  expect(await remote['list-recent-session-context-folders']()).toEqual([]);
+  await local['set-session-context-folder']('talk', null, 'default');
+  expect(await local['get-session-context-folder']('talk')).toBeNull();
   expect([...readHttpSessionContextFolders(['far'], scopeOf(http()))]).toEqual([['far', '']]);
   clearDeletedHttpSessionContextFolders(['far'], scopeOf(http()));
   expect([...readHttpSessionContextFolders(['far'], scopeOf(http()))]).toEqual([]);

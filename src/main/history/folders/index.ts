@@ -1,3 +1,4 @@
+export { forgetBegunHere, noteBegunHere, readBegunHere } from './begun-here.ts';
 export { readHttpSessionContextFolders, readSshSessionContextFolders } from './deletion-folders.ts';
 export { FOLDER_TABLE, readSessionContextFolders } from './folder-table.ts';
 export {
@@ -6,7 +7,7 @@ export {
   setSessionContextFolder,
   writeInheritedFolder,
 } from './local-folders.ts';
-export { getRecentSessionContextFolders } from './recent-folders.ts';
+export { getRecentSessionContextFolders, getRecentTargetFolders } from './recent-folders.ts';
 export { lockSessionContextFolders, type SessionFolderScope } from './reservations.ts';
 export {
   clearDeletedHttpSessionContextFolders,

@@ -7,6 +7,7 @@ import './folder.css';
 const MOST_RECENT = 20;
 
 interface ContextFolderChipProps {
+  profile: string;
   contextFolder: string | null;
   worktreeVisible: boolean;
   onPickFolder(): void;
@@ -17,7 +18,7 @@ interface ContextFolderChipProps {
 
 /** The chat's folder in the composer's toolbar. It only reports what the user wants. */
 export function ContextFolderChip(props: ContextFolderChipProps) {
-  const { contextFolder: folder, worktreeVisible } = props;
+  const { contextFolder: folder, worktreeVisible, profile } = props;
   const { t } = useI18n();
   const chip = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
@@ -26,14 +27,14 @@ export function ContextFolderChip(props: ContextFolderChipProps) {
   useEffect(() => {
     if (!isOpen) return;
     let current = true;
-    window.ostrelAPI.listRecentSessionContextFolders(MOST_RECENT).then(
+    window.ostrelAPI.listRecentSessionContextFolders(MOST_RECENT, profile).then(
       (folders) => current && Array.isArray(folders) && setRecentFolders(folders),
       () => {}, // The list of the last opening stays.
     );
     return () => {
       current = false;
     };
-  }, [isOpen]);
+  }, [isOpen, profile]);
 
   const trigger = (
     <Button

@@ -53,7 +53,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
     pendingWork: work !== 'none',
     onCleared: () => folder.clear(transport),
   });
-  const beside = usePanels({ page, folder, transport, mode, active, inSight });
+  const beside = usePanels({ profile: props.profile, page, folder, transport, mode, active, inSight });
   const { openSettings } = useSettingsModal();
   useCommands(page, {
     active,

@@ -14,6 +14,7 @@ import { inspectionRequest, useWebPreview, WebPreviewPanel } from '../web-previe
 import type { ChatPage } from './page.ts';
 
 interface PanelsInput {
+  profile: string;
   page: ChatPage;
   folder: ContextFolder;
   transport: DashboardChatTransport;
@@ -24,7 +25,7 @@ interface PanelsInput {
 }
 
 /** What stands beside a conversation, and its controls for the composer's toolbar. */
-export function usePanels({ page, folder, transport, mode, active, inSight }: PanelsInput) {
+export function usePanels({ profile, page, folder, transport, mode, active, inSight }: PanelsInput) {
   const { t } = useI18n();
   const [treeShown, setTreeShown] = useState(false);
   const [picking, setPicking] = useState(false);
@@ -41,6 +42,7 @@ export function usePanels({ page, folder, transport, mode, active, inSight }: Pa
   const controls = (
     <>
       <ContextFolderChip
+        profile={profile}
         contextFolder={folder.path}
         worktreeVisible={treeShown}
         onPickFolder={pickFolder}

@@ -9,6 +9,7 @@ import { getConnectionConfig } from '../../../engine-files/index.ts';
 import {
   applySessionLocalOverlays,
   clearDeletedHttpSessionContextFolders,
+  forgetBegunHere,
   getSessionMessageContentPage,
   httpSessionFolderScope,
   loadProfileSessionBackgroundTaskIds,
@@ -18,29 +19,27 @@ import {
 import { createRemoteDeletion, type DeletionTarget } from '../../deletion.ts';
 import { RemoteRequestError } from '../../failure.ts';
 import { filterVisibleSessionSearch, listVisibleSessionPage } from '../../visible.ts';
-import type { RemoteRequestConfig } from '../address.ts';
-import { httpTarget } from '../target.ts';
+import { type HttpTarget, httpTarget } from '../target.ts';
+import { claimerFor, createBegunFollower } from './begun-here.ts';
 import { commitHttpSessionDeletion, previewHttpSessionDeletion, type RemoteSessionDeletionPlan } from './deletion.ts';
 import { remoteIsFinishedHistory, remoteListSessions } from './list.ts';
 import { remoteGetSessionMessageContentPage, remoteGetSessionMessages } from './messages.ts';
 import { remoteSearchSessions } from './search.ts';
 import type { RemoteSnapshots } from './snapshots.ts';
 
-type Target = RemoteRequestConfig & { profile: string };
-
-const hiddenIn = (target: Target) => () => loadProfileSessionBackgroundTaskIds(target.profile);
+const hiddenIn = (target: HttpTarget) => () => loadProfileSessionBackgroundTaskIds(target.profile);
 
 /** The stored conversations of an engine that answers HTTP, in the records that the local store gives. */
 function createSessionReaders(snapshots: RemoteSnapshots) {
   let searching = new AbortController();
+  const followBegunHere = createBegunFollower();
 
-  function listCached(
-    target: Target,
-    page: { limit?: number; offset?: number; scope?: SessionListScope; refresh?: boolean },
-  ) {
-    const { limit, offset, scope, refresh } = page;
+  function listCached(target: HttpTarget, page: { limit?: number; offset?: number; scope?: SessionListScope }) {
+    const { limit, offset, scope } = page;
+    const claimed = claimerFor(target);
     return listVisibleSessionPage(
-      (size, from) => snapshots.remoteListCachedSessions(target, size, from, { refresh: refresh && from === 0 }),
+      async (size, from) =>
+        (await snapshots.remoteListCachedSessions(target, size, from)).map((row) => claimed(row.id, row)),
       {
         hidden: hiddenIn(target),
         limit,
@@ -67,11 +66,20 @@ function createSessionReaders(snapshots: RemoteSnapshots) {
     async 'list-sessions'(limit, offset, profile) {
       const target = httpTarget(profile);
       const page = { hidden: hiddenIn(target), limit, offset, defaultLimit: 30 };
-      return listVisibleSessionPage((size, from) => remoteListSessions(target, size, from), page);
+      const claimed = claimerFor(target);
+      return listVisibleSessionPage(
+        async (size, from) => (await remoteListSessions(target, size, from)).map((row) => claimed(row.id, row)),
+        page,
+      );
     },
     'list-cached-sessions': async (limit, offset, profile, scope) =>
       listCached(httpTarget(profile), { limit, offset, scope }),
-    'sync-session-cache': async (profile, scope) => listCached(httpTarget(profile), { scope, refresh: true }),
+    async 'sync-session-cache'(profile, scope) {
+      const target = httpTarget(profile);
+      const all = await snapshots.remoteListCachedSessions(target, Infinity, 0, { refresh: true });
+      await followBegunHere(target, new Set(all.map(({ id }) => id)));
+      return listCached(target, { scope });
+    },
     'update-session-title': async (id, title, profile) =>
       snapshots.remoteUpdateSessionTitle(httpTarget(profile), id, title),
     async 'search-sessions'(query, limit, profile, asked) {
@@ -80,11 +88,18 @@ function createSessionReaders(snapshots: RemoteSnapshots) {
       const { signal } = searching;
       const target = httpTarget(profile);
       const scope = isSessionSearchScope(asked) ? asked : undefined;
-      const page = { hidden: hiddenIn(target), limit, defaultLimit: 20 };
-      return filterVisibleSessionSearch(
-        (size) => remoteSearchSessions(target, { query, limit: size, scope, signal }),
-        page,
-      );
+      const claimed = claimerFor(target);
+      /** Found among the terminal's, where the engine has them and the user doesn't look for them. */
+      const elsewhere = new Set<string>();
+      const hidden = () => new Set([...loadProfileSessionBackgroundTaskIds(target.profile), ...elsewhere]);
+      async function search(size: number) {
+        const found = await remoteSearchSessions(target, { query, limit: size, scope, signal });
+        const hits = found.map((hit) => claimed(hit.sessionId, hit));
+        for (const { sessionId, source } of hits)
+          if (scope === 'other' && source === 'desktop') elsewhere.add(sessionId);
+        return hits;
+      }
+      return filterVisibleSessionSearch(search, { hidden, limit, defaultLimit: 20 });
     },
     'get-session-messages': readHistory,
     // The engine gives a conversation only whole, so that is its one slice.
@@ -112,6 +127,7 @@ export function createSessionHandlers(snapshots: RemoteSnapshots, captureContext
       deleted(ids) {
         snapshots.forgetSessions(target, ids);
         clearDeletedHttpSessionContextFolders(ids, scope);
+        forgetBegunHere(ids, target, target.profile);
       },
     };
   }
