@@ -38,6 +38,7 @@ async function open(
     getConnectionConfig: () => REMOTE,
     getConfigHealth: () => ({ ranAt: 1, issues: [] }),
     authStatus: () => ({ available: false }),
+    inspectInstallTarget: () => ({ state: 'update' }),
     ...answers,
   });
   render(
@@ -150,6 +151,21 @@ test('a dump that is refused ends, and says why', async () => {
   expect(screen.getByRole('alert').textContent).toBe('The dump could not be made. root-locked');
   expect(screen.getByRole('button', { name: 'Debug Dump' }).getAttribute('aria-disabled')).toBeNull();
   expect(screen.queryByText('Check for updates')).toBeNull();
+});
+
+test.each([
+  ['update', 2, 'The reports here are of the engine on this computer.'],
+  ['fresh', 0, 'The engine at far:8642 gives no reports by address.'],
+])('of an engine behind an address nothing is claimed that can’t be known; here: %s', async (state, count, text) => {
+  const { calls } = await open('about', {
+    inspectInstallTarget: () => ({ state }),
+    getOstrelVersion: () => 'Ostrel 1.2.3',
+  });
+  expect(screen.getByText('v1.2.3')).toBeDefined();
+  expect(screen.queryByText(/up to date/i)).toBeNull();
+  expect(screen.queryAllByRole('button', { name: /Run Diagnosis|Debug Dump/ })).toHaveLength(count);
+  expect(screen.getByText(text, { exact: false })).toBeDefined();
+  expect(calls('getOstrelVersion')).toHaveLength(1);
 });
 
 test.each([

@@ -1,10 +1,12 @@
 import { useEffect, useRef } from 'react';
+import type { PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 import type { BackendSelfCheck } from '../../../shared/engine/diagnostics.ts';
 import { BackendSelfCheckSummary } from '../../engine/index.ts';
 import { ConfigHealth } from '../../health/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
-import { Button } from '../../ui/index.ts';
+import { Banner, Button } from '../../ui/index.ts';
+import { hostOf } from '../connection/store.ts';
 import { OutcomeBanner } from '../outcome.tsx';
 import { Output } from '../output.tsx';
 import { Piece } from '../piece.tsx';
@@ -15,25 +17,40 @@ const REPORTS = [
   { name: 'dump', label: 'settings.debugDump', running: 'settings.running' },
 ] as const;
 
-export function DiagnosticsCard({ local, selfCheck }: { local: boolean; selfCheck: BackendSelfCheck | null }) {
+interface DiagnosticsCardProps {
+  /** Absent until it has been read. */
+  connection?: PublicConnectionConfig;
+  selfCheck: BackendSelfCheck | null;
+}
+
+export function DiagnosticsCard({ connection, selfCheck }: DiagnosticsCardProps) {
   const { t } = useI18n();
   const { about, health } = useSettings();
   const reports = useStore(about);
   const card = useFocusWhenRequested();
+  const mode = connection?.mode ?? 'local';
+  // Only the one on this computer can be asked then, if there is one.
+  const offered = mode !== 'remote' || reports.engineIsHere ? REPORTS : [];
   return (
     <Piece
       ref={card}
       id="backend-self-check"
       tabIndex={-1}
       title={t('settings.supportDiagnosisTitle')}
-      end={REPORTS.map(({ name, label, running }) => (
+      end={offered.map(({ name, label, running }) => (
         <Button key={name} size="small" busy={reports[name].running} onClick={() => about.runReport(name)}>
           {t(reports[name].running ? running : label)}
         </Button>
       ))}
     >
-      {local && <BackendSelfCheckSummary result={selfCheck} />}
-      {REPORTS.map(({ name, label }) => {
+      {mode === 'local' && <BackendSelfCheckSummary result={selfCheck} />}
+      {connection?.mode === 'remote' && (
+        <Banner>
+          {t('remote.byAddress.reportsThere', { host: hostOf(connection) })}{' '}
+          {reports.engineIsHere && t('remote.byAddress.reportsHere')}
+        </Banner>
+      )}
+      {offered.map(({ name, label }) => {
         const { text, failure } = reports[name];
         return text ? (
           <Output key={name} label={t(label)} text={text} />

@@ -17,17 +17,17 @@ const STANDINGS = {
 const BY_UPDATE: Record<string, keyof typeof STANDINGS> = { running: 'updating', error: 'failed', blocked: 'failed' };
 
 interface EngineCardProps {
-  local: boolean;
   startup?: BackendSelfCheck['startup'];
   update: ReturnType<typeof useBackendUpdateStatus>;
 }
 
-export function EngineCard({ local, startup, update }: EngineCardProps) {
+/** The engine on this computer, which Quorvel keeps up to date. */
+export function EngineCard({ startup, update }: EngineCardProps) {
   const { t } = useI18n();
   const { ostrelVersion, engineRef } = useStore(useSettings().about);
   const { backendUpdate, backendUpdateDetail, backendRetryError, handleBackendRetry } = update;
   const loading = ostrelVersion === undefined;
-  const unconfirmed = local && engineRef === '';
+  const unconfirmed = engineRef === '';
   const standing = BY_UPDATE[backendUpdate?.state ?? ''] ?? (unconfirmed ? 'unconfirmed' : 'current');
   const { tone, badge, button } = STANDINGS[standing];
   const failure = standing === 'failed' && backendUpdate && backendUpdateFailure(backendUpdate, t);
@@ -36,7 +36,7 @@ export function EngineCard({ local, startup, update }: EngineCardProps) {
     <Piece
       icon="server"
       title={t('settings.sections.ostrelAgent')}
-      note={local && t('settings.agentSubtitle')}
+      note={t('settings.agentSubtitle')}
       badge={!loading && <Badge tone={tone}>{t(badge)}</Badge>}
       end={
         <Button

@@ -5,6 +5,7 @@ import { useStore } from '../../store.ts';
 import { useSettings } from '../settings-data.ts';
 import { DesktopCard } from './desktop-card.tsx';
 import { DiagnosticsCard } from './diagnostics-card.tsx';
+import { EngineAtAddressCard } from './engine-at-address-card.tsx';
 import { EngineCard } from './engine-card.tsx';
 import { SshEngineCard } from './ssh-engine-card.tsx';
 
@@ -18,17 +19,15 @@ export function AboutPane() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: after an update the engine is another one.
   useEffect(() => stored && about.load(stored), [about, stored, updating]);
 
-  const local = (stored?.mode ?? 'local') === 'local';
+  const mode = stored?.mode ?? 'local';
   return (
     <>
       <p className="soft">{t('settings.supportAboutHint')}</p>
       <DesktopCard />
-      {stored?.mode === 'ssh' ? (
-        <SshEngineCard connection={stored} />
-      ) : (
-        <EngineCard local={local} startup={selfCheck?.startup} update={update} />
-      )}
-      <DiagnosticsCard local={local} selfCheck={selfCheck} />
+      {mode === 'local' && <EngineCard startup={selfCheck?.startup} update={update} />}
+      {stored?.mode === 'ssh' && <SshEngineCard connection={stored} />}
+      {stored?.mode === 'remote' && <EngineAtAddressCard connection={stored} />}
+      <DiagnosticsCard connection={stored} selfCheck={selfCheck} />
     </>
   );
 }

@@ -24,6 +24,8 @@ interface AboutState extends Record<ReportName, Report> {
   ostrelVersion?: string;
   engineRef?: string;
   ostrelHome?: string;
+  /** Whether one is installed on this computer, whichever is connected. */
+  engineIsHere?: boolean;
   sshUpdate?: 'running' | Outcome;
 }
 
@@ -51,12 +53,20 @@ export function createAboutStore({ profile, tell }: PaneScope) {
   const api = window.ostrelAPI;
   const { change, ...store } = createPaneStore<AboutState>({ doctor: {}, dump: {} });
   let reads = 0;
+  /** Whose facts and reports are shown. */
+  let engine: string | undefined;
 
   /** Each value shows as soon as it is there: the engine's own takes a process. */
   function load(connection: PublicConnectionConfig): void {
     const mine = ++reads;
     const cacheKey = cacheKeyOf(connection);
+    if (engine !== cacheKey) change({ doctor: {}, dump: {} });
+    engine = cacheKey;
     change({ ostrelVersion: getCachedVersion(cacheKey) || undefined });
+    void api.inspectInstallTarget().then(
+      ({ state }) => change({ engineIsHere: state === 'update' }),
+      () => {}, // Then none is offered to be asked.
+    );
     const asked = {
       appVersion: api.getAppVersion(),
       ostrelVersion: api.getOstrelVersion(),
@@ -75,12 +85,13 @@ export function createAboutStore({ profile, tell }: PaneScope) {
 
   async function runReport(name: ReportName): Promise<void> {
     const { ask, failure: text } = REPORTS[name];
+    const asked = engine;
     change({ [name]: { running: true } });
     const report: Report = await ask().then(
       (text) => ({ text }),
       (failure) => ({ failure: tell(failed(t(text), failure)) }),
     );
-    change({ [name]: report });
+    if (asked === engine) change({ [name]: report });
   }
 
   async function updateSshEngine(connection: PublicConnectionConfig): Promise<void> {

@@ -155,3 +155,6 @@ export function createConnectionStore({ tell }: PaneScope) {
 /** Whether the saved connection leads to an engine on another machine. */
 export const runsElsewhere = ({ stored }: { stored?: PublicConnectionConfig }): boolean =>
   stored !== undefined && stored.mode !== 'local';
+
+/** The engine's machine as people know it, of a connection by address. */
+export const hostOf = ({ remoteUrl }: PublicConnectionConfig): string => URL.parse(remoteUrl)?.host || remoteUrl;

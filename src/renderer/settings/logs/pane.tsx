@@ -1,15 +1,17 @@
 import { useEffect } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
-import { Button, Choice, Icon } from '../../ui/index.ts';
+import { Banner, Button, Choice, Icon } from '../../ui/index.ts';
+import { hostOf } from '../connection/store.ts';
 import { OutcomeBanner } from '../outcome.tsx';
 import { Output } from '../output.tsx';
 import { useSettings } from '../settings-data.ts';
-import { LOG_FILES } from './store.ts';
+import { LOG_FILES, OWN_LOG } from './store.ts';
 
 export function LogsPane() {
   const { t } = useI18n();
-  const { logs } = useSettings();
+  const { logs, connection } = useSettings();
+  const stored = useStore(connection, (state) => state.stored);
   const { file, tail, failure } = useStore(logs);
   useEffect(() => void logs.loadLogs(), [logs]);
 
@@ -33,6 +35,9 @@ export function LogsPane() {
           {t('settings.refresh')}
         </Button>
       </div>
+      {stored?.mode === 'remote' && file !== OWN_LOG && (
+        <Banner>{t('remote.byAddress.logsHere', { host: hostOf(stored) })}</Banner>
+      )}
       <OutcomeBanner outcome={failure} />
       {tail && (
         <>

@@ -3,11 +3,14 @@ import { getLocale, t } from '../../i18n/index.ts';
 import { failed, type Outcome } from '../outcome.tsx';
 import { createPaneStore } from '../pane-store.ts';
 
+/** Quorvel's, wherever the engine runs. */
+export const OWN_LOG = 'desktop.log';
+
 export const LOG_FILES = [
   { file: 'gateway.log', label: 'gateway', icon: 'plug' },
   { file: 'agent.log', label: 'agent', icon: 'chat' },
   { file: 'errors.log', label: 'errors', icon: 'failed' },
-  { file: 'desktop.log', label: 'desktop', icon: 'laptop' },
+  { file: OWN_LOG, label: 'desktop', icon: 'laptop' },
 ] as const;
 
 const LINES = 300;

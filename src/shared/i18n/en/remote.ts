@@ -68,6 +68,16 @@ export const remoteEn = {
   backupsAreLocal:
     'Backups here are of the engine on this computer, not of the remote one. To back that one up, run “ostrel backup” on its machine.',
   onlyForLocalEngine: 'Applies only to the engine on this computer.',
+  byAddress: {
+    engineAt: 'The engine at {{host}}',
+    updateThere:
+      'Whether there is a newer version can’t be told from here. To update it, run “ostrel update” on its machine.',
+    reportsThere:
+      'The engine at {{host}} gives no reports by address. To get them, run “ostrel doctor” and “ostrel dump” on its machine.',
+    reportsHere: 'The reports here are of the engine on this computer.',
+    logsHere:
+      'This log is of the engine on this computer. Those of the engine at {{host}} lie on its machine, in the folder “logs” of its home.',
+  },
   ssh: {
     noAnswer: 'A command on the SSH host gave no answer within {{seconds}} seconds. It may still be running there.',
     gatewaySilent:

@@ -59,6 +59,14 @@ export const remoteZh = {
   openSettings: '连接设置',
   backupsAreLocal: '这里备份的是本机的引擎，而不是远端引擎。如需备份远端引擎，请在其所在机器上运行“ostrel backup”。',
   onlyForLocalEngine: '仅对本机引擎生效。',
+  byAddress: {
+    engineAt: '位于 {{host}} 的引擎',
+    updateThere: '在这里无法得知它是否有新版本。如需更新，请在其所在机器上运行“ostrel update”。',
+    reportsThere:
+      '通过地址无法获取 {{host}} 上引擎的报告。如需报告，请在其所在机器上运行“ostrel doctor”和“ostrel dump”。',
+    reportsHere: '这里的报告来自本机的引擎。',
+    logsHere: '这是本机引擎的日志。{{host}} 上引擎的日志位于其所在机器，在引擎主目录的“logs”文件夹中。',
+  },
   ssh: {
     noAnswer: 'SSH 主机上的命令在 {{seconds}} 秒内没有响应，它可能仍在运行。',
     gatewaySilent: '登录成功，但网关没有通过隧道响应。请检查远程端口，并确认主机允许端口转发。',
