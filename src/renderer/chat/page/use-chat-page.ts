@@ -109,6 +109,7 @@ export function useChatPage(props: ChatPageProps) {
     sessionRoutePinned: session.override !== null,
     ostrelSessionId: state.sessionId,
     contextFolder: folder.path,
+    isOfOtherEngine: () => tabs.isOfOtherEngine(runId),
     isContextFolderGone: (path) => isFolderGone(path, mode),
     onContextFolderUnavailable: folder.markUnavailable,
     // Asked for when a failure is worded, which may be long after this was drawn.

@@ -60,6 +60,12 @@ export function createReports(
     return run !== undefined && !run.activity.closing && run.sessionOwnerEpoch === deps.historyConnection().epoch;
   }
 
+  /** Its conversation was learned from an engine that is no longer connected. */
+  function isOfOtherEngine(runId: string): boolean {
+    const { engineSince = 0 } = deps.historyConnection();
+    return (state.find(runId)?.sessionOwnerEpoch ?? engineSince) < engineSince;
+  }
+
   function handleTabProject(runId: string, folder: string | null): void {
     state.patch(runId, { project: projectOf(folder) });
   }
@@ -101,6 +107,7 @@ export function createReports(
     handleRunRows,
     handleRunCleared,
     isSavedSessionCurrent,
+    isOfOtherEngine,
     handleTabProject,
     reportVoiceRetention,
     registerRunStop,

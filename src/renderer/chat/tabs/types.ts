@@ -10,6 +10,8 @@ export interface HistoryConnection {
   /** Names the engine for as long as Quorvel runs. */
   readonly identity?: string;
   readonly epoch: number;
+  /** The epoch in which this engine took the place of another one. */
+  readonly engineSince?: number;
 }
 
 /** What the tabs need of the layout around them. */

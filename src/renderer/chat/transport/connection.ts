@@ -187,7 +187,10 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
       return reply;
     } catch (error) {
       const missing = error instanceof DashboardStoredSessionMissingError && unchanged();
-      if (!missing) throw new DashboardReachableError(t('errors.notResumed'), { cause: error });
+      if (!missing) {
+        const words = tab.options.isOfOtherEngine?.() ? 'errors.otherEngine' : 'errors.notResumed';
+        throw new DashboardReachableError(t(words), { cause: error });
+      }
       if (!error.confirmedMissingRow || !tab.conversation.unused) throw error;
       tab.session = runtimeSession();
       tab.setConversation(lost(tab.conversation));

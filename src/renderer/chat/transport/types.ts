@@ -29,6 +29,8 @@ export interface DashboardTransportOptions extends SessionModelOverride {
   /** The chat has a route of its own for this conversation, which its session must run. */
   sessionRoutePinned: boolean;
   contextFolder: string | null;
+  /** The conversation was learned from another engine than the connected one, which can't go on with it. */
+  isOfOtherEngine?(): boolean;
   /** The chat is billed through the managed relay, which gives some failures other words. */
   managedRelay?: boolean;
   runActivity?: RunActivity;

@@ -72,6 +72,23 @@ test('a profile is left when the next engine lacks it, but not when that one can
   expect(workspace.get()).toMatchObject({ activeProfile: 'default', profiles: [{ id: 'default' }] });
 });
 
+test('a chat is another engine’s once that isn’t connected any more; a change of road is none of engine', async () => {
+  const { tell } = stubApi({ getConnectionConfig: () => atlas, listProfiles: () => [] });
+  const workspace = createWorkspace();
+  workspace.follow();
+  await settle();
+  const { tabs } = workspace;
+  const { activeRunId } = tabs.view();
+  expect(tabs.isOfOtherEngine(activeRunId)).toBe(false);
+  tabs.handleRunSessionId(activeRunId, 'talk');
+  tell('onConnectionConfigChanged', { ...atlas, remoteChatTransport: 'legacy' });
+  expect(tabs.isOfOtherEngine(activeRunId)).toBe(false);
+  tell('onConnectionConfigChanged', config({}));
+  expect(tabs.isOfOtherEngine(activeRunId)).toBe(true);
+  tabs.handleRunSessionId(activeRunId, 'other');
+  expect(tabs.isOfOtherEngine(activeRunId)).toBe(false);
+});
+
 let made = 0;
 function Page({ profile }: { profile: string }) {
   const [number] = useState(() => ++made);

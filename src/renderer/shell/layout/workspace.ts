@@ -154,9 +154,11 @@ export function createWorkspace() {
   function renewConnection(config?: PublicConnectionConfig): void {
     const mode = config?.mode ?? view().mode;
     const identity = config?.identityRevision ?? view().identity;
+    const epoch = view().connection.epoch + 1;
+    const engineSince = identity === view().identity ? view().connection.engineSince : epoch;
     change({
       mode,
-      connection: { mode, identity, epoch: view().connection.epoch + 1 },
+      connection: { mode, identity, epoch, engineSince },
       revision: view().revision + 1,
       identity,
     });

@@ -21,6 +21,8 @@ export const errorsEn = {
   notSent: 'The connection to the chat was lost. This message was not sent.',
   notResumed: 'This chat could not be connected again. The message was not sent; please retry.',
   conversationMissing: 'The earlier chat was not found. This message was not sent; please retry.',
+  otherEngine:
+    'This chat belongs to the engine that was connected before, so the message was not sent. To go on with it, connect to that engine again; or start a new chat here.',
   folderUnavailable:
     'The chosen folder can’t be used right now, so this message was not sent. Choose a folder again, or send without one.',
   modelNotReady: 'The model is not ready yet, so this message was not sent. Try again in a moment.',

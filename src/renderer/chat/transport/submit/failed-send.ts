@@ -29,6 +29,7 @@ export function endFailedSend(
     queued,
     engineRunning: turns.running === true,
     fallback: options.fallbackOnUnavailable,
+    ofOtherEngine: options.isOfOtherEngine?.() === true,
     keepsStoredRoute: session.keepsStoredRoute,
   });
   if (failure.reopens) session.mustReopen = true;

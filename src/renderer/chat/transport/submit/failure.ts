@@ -43,6 +43,8 @@ interface SendSituation {
   engineRunning: boolean;
   /** The legacy road is there. */
   fallback: boolean;
+  /** The conversation was learned from an engine that is no longer connected. */
+  ofOtherEngine: boolean;
   /** The conversation's own model is still to be confirmed. */
   keepsStoredRoute: boolean;
 }
@@ -80,7 +82,8 @@ const OWNER_NOT_READY = ['runtime-identity-unavailable', 'managed-runtime-owner-
 
 export function sendFailure(error: unknown, situation: SendSituation): SendFailure {
   const { connecting, dispatched, queued, fallback } = situation;
-  const code = errorMessage(error);
+  const isLeftBehind = situation.ofOtherEngine && error instanceof DashboardStoredSessionMissingError;
+  const code = isLeftBehind ? t('errors.otherEngine') : errorMessage(error);
   const unsent = !dispatched;
   const failed = (text: string, more: Partial<SendFailure> = {}): SendFailure => ({
     outcome: 'failed',
