@@ -25,6 +25,8 @@ def begin(profile: Profile, source: str, stored_id: str, route: dict, cwd: str =
     """Goes on with a stored conversation, or begins one."""
     row = store(profile.home).session(stored_id) if stored_id else None
     kept = json.loads(row["model_config"] or "{}") if row else {}
+    if row:
+        store(profile.home).reopen_session(stored_id)
     session = Session(profile, choose(profile, route, kept.get("route")), row["source"] if row else source,
                       cwd or kept.get("cwd") or "", kept.get("seeds") if row else seeds, stored_id if row else "")
     session.bind(_Listener())

@@ -54,9 +54,13 @@ async def _answered(stored_id: str, text: str) -> AsyncIterator[str]:
 
 
 async def _stream(session, text: str) -> AsyncIterator[str]:
-    yield _named("session", {"session_id": session.stored_id})
+    told = session.stored_id
+    yield _named("session", {"session_id": told})
     with work("active_api_runs"):
         async for kind, payload in one_turn.events(session, text):
+            if told != session.stored_id:  # it was compressed
+                told = session.stored_id
+                yield _named("session", {"session_id": told})
             yield _frame(session, kind, payload)
     yield "data: [DONE]\n\n"
 
