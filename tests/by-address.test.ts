@@ -60,6 +60,10 @@ test('a chat stands in the sidebar and the chip offers its folder, also after a 
   await say(first.page, 'Roses need pruning');
   await first.page.getByText('This is practice, the').waitFor();
   await sidebarRow(first.page, 'Roses').waitFor();
+  const [before] = await first.page.evaluate(() => ostrelAPI.syncSessionCache('default', 'sidebar'));
+  await say(first.page, 'In short !compact');
+  const listed = () => first.page.evaluate(() => ostrelAPI.syncSessionCache('default', 'sidebar'));
+  await expect.poll(async () => (await listed())[0]?.id ?? before?.id).not.toBe(before?.id);
   await first.quit();
 
   const { page, quit } = await start();
@@ -70,7 +74,7 @@ test('a chat stands in the sidebar and the chip offers its folder, also after a 
 
   await page.evaluate(() => ostrelAPI.setConnectionChatTransports('auto', 'auto'));
   await sidebarRow(page, 'Roses').click();
-  await page.getByText('This is practice, the').waitFor();
+  await page.getByText('I summed up what we said').waitFor();
   await page.evaluate(([url, key]) => ostrelAPI.setConnectionConfig('remote', url ?? '', key), [others, FAR_KEY]);
   await sidebarRow(page, 'Roses').waitFor({ state: 'detached' });
   await say(page, 'And weeds?');

@@ -85,7 +85,9 @@ export function createBackgroundTasks(tab: Tab) {
         return { taskId: await dispatched };
       } catch (error) {
         done();
-        return isModelOutage(error) ? MODEL_OUTAGE_NOT_SUBMITTED : { error: unsentText(error) };
+        return isModelOutage(error)
+          ? MODEL_OUTAGE_NOT_SUBMITTED
+          : { error: unsentText(error, tab.options.isOfOtherEngine?.()) };
       } finally {
         dispatching.delete(dispatched);
       }

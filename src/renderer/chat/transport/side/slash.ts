@@ -31,7 +31,7 @@ export async function execSlash(
   try {
     return await executeSlash({ tab, sys, ...(await sideSession(tab, connection)) }, command);
   } catch (error) {
-    return { kind: 'error', message: unsentText(error) };
+    return { kind: 'error', message: unsentText(error, tab.options.isOfOtherEngine?.()) };
   }
 }
 

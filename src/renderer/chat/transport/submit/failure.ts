@@ -82,8 +82,7 @@ const OWNER_NOT_READY = ['runtime-identity-unavailable', 'managed-runtime-owner-
 
 export function sendFailure(error: unknown, situation: SendSituation): SendFailure {
   const { connecting, dispatched, queued, fallback } = situation;
-  const isLeftBehind = situation.ofOtherEngine && error instanceof DashboardStoredSessionMissingError;
-  const code = isLeftBehind ? t('errors.otherEngine') : errorMessage(error);
+  const code = isLeftBehind(error, situation.ofOtherEngine) ? t('errors.otherEngine') : errorMessage(error);
   const unsent = !dispatched;
   const failed = (text: string, more: Partial<SendFailure> = {}): SendFailure => ({
     outcome: 'failed',
@@ -124,8 +123,13 @@ export function sendFailure(error: unknown, situation: SendSituation): SendFailu
   return failed(text, { reopens, givesBack: unsent && !queued });
 }
 
+/** A conversation that was left with another engine isn't lost, and no second try finds it here. */
+const isLeftBehind = (error: unknown, ofOtherEngine: boolean): boolean =>
+  ofOtherEngine && error instanceof DashboardStoredSessionMissingError;
+
 /** The words for work beside the turns that didn't reach the engine, or that it refused. */
-export function unsentText(error: unknown): string {
+export function unsentText(error: unknown, ofOtherEngine = false): string {
+  if (isLeftBehind(error, ofOtherEngine)) return t('errors.otherEngine');
   const code = errorMessage(error);
   if (error instanceof DashboardConnectionClosedError || SUPERSEDED.includes(code)) return t('errors.connectionLost');
   if (error instanceof DashboardContextFolderUnavailableError) return t('errors.folderUnavailable');
