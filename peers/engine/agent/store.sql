@@ -1,8 +1,8 @@
--- No foreign keys: the application deletes messages and sessions, but no usage rows.
--- Tables named desktop_* are the application's own.
+-- Usage has no foreign key: it outlives its session. Tables named desktop_* are the application's own.
 PRAGMA journal_mode = WAL;
+PRAGMA foreign_keys = ON;
 CREATE TABLE IF NOT EXISTS sessions (
-  id TEXT PRIMARY KEY, parent_session_id TEXT, source TEXT NOT NULL,
+  id TEXT PRIMARY KEY, parent_session_id TEXT REFERENCES sessions(id), source TEXT NOT NULL,
   initiator_kind TEXT,
   model TEXT, model_config TEXT,
   title TEXT, started_at REAL NOT NULL, ended_at REAL, end_reason TEXT,
@@ -12,7 +12,7 @@ CREATE TABLE IF NOT EXISTS sessions (
   archived INTEGER NOT NULL DEFAULT 0);
 CREATE INDEX IF NOT EXISTS idx_sessions_parent ON sessions(parent_session_id);
 CREATE TABLE IF NOT EXISTS messages (
-  id INTEGER PRIMARY KEY AUTOINCREMENT, session_id TEXT NOT NULL, role TEXT NOT NULL,
+  id INTEGER PRIMARY KEY AUTOINCREMENT, session_id TEXT NOT NULL REFERENCES sessions(id), role TEXT NOT NULL,
   content TEXT, timestamp REAL NOT NULL,
   tool_call_id TEXT, tool_calls TEXT, tool_name TEXT,
   reasoning TEXT, reasoning_content TEXT, reasoning_details TEXT,

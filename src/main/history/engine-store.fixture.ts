@@ -8,14 +8,14 @@ function engineSchema(old = false): string {
   return `
     PRAGMA journal_mode = WAL;
     CREATE TABLE sessions (
-      id TEXT PRIMARY KEY, parent_session_id TEXT, source TEXT NOT NULL,
+      id TEXT PRIMARY KEY, parent_session_id TEXT REFERENCES sessions(id), source TEXT NOT NULL,
       ${optional('initiator_kind TEXT,')}
       model TEXT, model_config TEXT, title TEXT, started_at REAL NOT NULL, ended_at REAL, end_reason TEXT,
       ${optional('last_activity_at REAL, system_prompt_hash TEXT,')}
       message_count INTEGER NOT NULL DEFAULT 0, archived INTEGER NOT NULL DEFAULT 0);
     CREATE INDEX idx_sessions_parent ON sessions(parent_session_id);
     CREATE TABLE messages (
-      id INTEGER PRIMARY KEY AUTOINCREMENT, session_id TEXT NOT NULL, role TEXT NOT NULL,
+      id INTEGER PRIMARY KEY AUTOINCREMENT, session_id TEXT NOT NULL REFERENCES sessions(id), role TEXT NOT NULL,
       content TEXT, timestamp REAL NOT NULL, tool_call_id TEXT, tool_calls TEXT, tool_name TEXT,
       reasoning TEXT, reasoning_content TEXT, reasoning_details TEXT
       ${optional(', display_kind TEXT, display_metadata TEXT, active INTEGER NOT NULL DEFAULT 1')});
@@ -44,7 +44,7 @@ export interface EngineStore {
 /** Writes a `state.db` as the engine does. */
 export function createEngineStore(home: string, { old = false } = {}): EngineStore {
   mkdirSync(home, { recursive: true });
-  const db = new DatabaseSync(join(home, 'state.db'));
+  const db = new DatabaseSync(join(home, 'state.db'), { enableForeignKeyConstraints: false });
   db.exec(engineSchema(old));
   let clock = 1000;
 

@@ -66,11 +66,18 @@ function createStoreConnections() {
   return { getDbConnection, closeDbConnection, storeLease };
 }
 
-/** Opens an existing file, or with "rwc" one that is created when missing, for this user alone. */
+/**
+ * Opens an existing file, or with "rwc" one that is created when missing, for this user alone. A store's foreign keys are
+ * the engine's to keep: a deletion takes the sessions at once, and their messages bit by bit.
+ */
 export function openDatabase(path: string, mode: 'ro' | 'rw' | 'rwc'): DatabaseSync {
   if (mode === 'rwc') closeSync(openSync(path, 'a', 0o600));
   const open = (as: typeof mode) =>
-    new DatabaseSync(databaseUrl(path, as), { readOnly: as === 'ro', timeout: BUSY_WAIT_MS });
+    new DatabaseSync(databaseUrl(path, as), {
+      readOnly: as === 'ro',
+      timeout: BUSY_WAIT_MS,
+      enableForeignKeyConstraints: false,
+    });
   const db = open(mode);
   // What is deleted is overwritten, not just marked as free.
   if (mode !== 'ro') db.exec('PRAGMA secure_delete = ON');
