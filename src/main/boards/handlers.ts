@@ -1,7 +1,8 @@
 import type { boardChannels } from '../../bridge/channels/boards.ts';
 import type { Handlers, Served } from '../../bridge/index.ts';
 import type { KanbanTask } from '../../shared/engine/boards.ts';
-import { runEngineCommand } from '../engine-files/index.ts';
+import { fieldsOf, listOf } from '../../shared/record.ts';
+import { listProfileNames, runEngineCommand } from '../engine-files/index.ts';
 import { sshHost, sshReadFile, sshRunEngine } from '../remote/index.ts';
 import { listKavrinHqTasks } from './companion.ts';
 import { kanbanOn, type RunKanban, unsupportedInRemote } from './run.ts';
@@ -57,12 +58,13 @@ function handlersOn(runKanban: RunKanban) {
 const onThisMachine = handlersOn(kanbanOn(runEngineCommand));
 
 /** The commands again, with what it takes to work on the tasks that are `meant`. */
-const workingOn = (meant: (task: KanbanTask) => boolean, profile?: string) =>
+const workingOn = (meant: (task: Partial<KanbanTask>) => boolean, profile?: string) =>
   handlersOn(
     kanbanOn(async (words, { timeoutMs }) => {
-      const { success, data, error } = await onThisMachine['kanban-list-tasks']({ profile });
-      if (!success) throw new Error(error);
-      const assignees = (data as KanbanTask[]).filter(meant).map(({ assignee }) => assignee);
+      const { success, data } = await onThisMachine['kanban-list-tasks']({ profile });
+      // An engine that words its list otherwise still takes the command. Then any agent may be meant.
+      const tasks = success ? (listOf(data).map(fieldsOf) as Partial<KanbanTask>[]) : undefined;
+      const assignees = tasks?.filter(meant).map(({ assignee }) => assignee ?? null) ?? (await listProfileNames());
       return runEngineCommand(words, { timeoutMs, env: await workerEnvironment(assignees, profile) });
     }),
   );
