@@ -122,12 +122,15 @@ test.each(['killed', 'failing'])(
   120_000,
 );
 
-test('an export has what was said before a compression', () => {
+test('an export gives one session of one profile', () => {
   const home = homeSaying('at first');
   sql(home, `UPDATE sessions SET end_reason = 'compression', ended_at = 2`);
   sql(home, `INSERT INTO sessions (id, parent_session_id, source, started_at) VALUES ('heir', 's', 'desktop', 2)`);
-  home.run('sessions', 'export', '--session-id', 'heir', '--output', home.path);
-  expect(home.read('heir.md')).toContain('at first');
+  mkdirSync(join(home.path, 'profiles/work'), { recursive: true });
+  const run = (...words: string[]) => home.run(...words, '--output', home.path).status;
+  expect(run('sessions', 'export', '--session-id', 'heir')).toBe(0);
+  expect(home.read('heir.md')).toBe('');
+  expect(run('-p', 'work', 'sessions', 'export', '--session-id', 's')).toBe(1);
 });
 
 test('a dump shows the settings and no key', () => {

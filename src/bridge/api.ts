@@ -17,7 +17,12 @@ type Methods = {
 /** Methods that take other arguments than their channel does. */
 interface Reshaped {
   getReasoningOverride(model: string, profile?: string): ReturnType<Methods['getReasoningOverride']>;
-  exportSession(sessionId: string, outputDir: string, format?: string): ReturnType<Methods['exportSession']>;
+  exportSession(
+    sessionId: string,
+    outputDir: string,
+    format?: string,
+    profile?: string,
+  ): ReturnType<Methods['exportSession']>;
   abortChat(runId: string): ReturnType<Methods['abortChat']>;
   stopChatForTabClose(runId: string, turnId: string): ReturnType<Methods['abortChat']>;
   redirectChat(runId: string, text: string): ReturnType<Methods['redirectChat']>;

@@ -1,10 +1,9 @@
-"""The command `sessions export`: a conversation as a file that can be given away."""
+"""The command `sessions export`: one stored session as a file that can be given away."""
 import html
 import json
 import re
 from pathlib import Path
 
-from agent.lineage import chain
 from agent.store import Store
 
 from .config import profile
@@ -20,8 +19,11 @@ KEYS = re.compile(r"""
 
 
 def export(stored_id: str, form: str, folder: Path) -> None:
-    rows, home = _find(stored_id)
-    own = _own_keys(home)
+    home = profile().home
+    store = Store(home)
+    if not store.session(stored_id):
+        raise ValueError(f"Session not found: {stored_id}")
+    rows, own = store.messages(stored_id), _own_keys(home)
     lines = [{"role": row["role"], "content": _redacted(row["content"] or "", own)} for row in rows]
     texts = {"jsonl": lambda: "".join(json.dumps(line, ensure_ascii=False) + "\n" for line in lines),
              "md": lambda: "".join(f"## {line['role']}\n\n{line['content']}\n\n" for line in lines),
@@ -44,13 +46,3 @@ def _redacted(text: str, own: list[str]) -> str:
         text = text.replace(key, "…")
     return KEYS.sub("…", text)
 
-
-def _find(stored_id: str) -> tuple[list, Path]:
-    """Nobody says which profile the conversation belongs to."""
-    root = profile().root
-    for home in (root, *sorted((root / "profiles").glob("*"))):
-        if (home / "state.db").exists():
-            store = Store(home)
-            if found := store.session(stored_id):  # after a compression, the last session has only a summary
-                return [row for part in chain(store, found) for row in store.messages(part["id"])], home
-    raise ValueError(f"Session not found: {stored_id}")

@@ -24,7 +24,7 @@ export const engineFilesChannels = {
   /** How hard the profile lets this model think; null when it says nothing of it. */
   'get-reasoning-override': call<[of: { model: string; profile?: string }], ReasoningLevel | null>(),
   'export-session': call<
-    [request: { sessionId: string; outputDir: string; format?: string }],
+    [request: { sessionId: string; outputDir: string; format?: string; profile?: string }],
     { ok: true } | { ok: false; error: string }
   >(),
   'get-connection-config': call<[], PublicConnectionConfig>(),

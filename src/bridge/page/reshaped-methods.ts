@@ -20,8 +20,8 @@ export function reshapedMethods(page: Page) {
       return call('set-model-config', ...common, ...(onlyIfUnconfigured === true ? [true] : []));
     },
     getReasoningOverride: (model: unknown, profile: unknown) => call('get-reasoning-override', { model, profile }),
-    exportSession: (sessionId: unknown, outputDir: unknown, format?: unknown) =>
-      call('export-session', { sessionId, outputDir, format }),
+    exportSession: (sessionId: unknown, outputDir: unknown, format?: unknown, profile?: unknown) =>
+      call('export-session', { sessionId, outputDir, format, profile }),
     abortChat: (runId: unknown) => call('abort-chat', runId),
     stopChatForTabClose: (runId: unknown, turnId: unknown) => call('abort-chat', runId, turnId),
     redirectChat: (runId: unknown, text: unknown) => call('redirect-chat', { runId, text }),

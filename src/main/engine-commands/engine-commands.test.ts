@@ -1,10 +1,11 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { startEngine } from '../../../peers/engine/chat.ts';
 import { installEngine } from '../../../scripts/engine-payload.ts';
 import { engineCommandHandlers } from './index.ts';
+import { joinExports } from './join-exports.ts';
 import { createProviderSignIn, detectDeviceCode } from './provider-sign-in.ts';
 import { buildSessionExportArgs, exportSession } from './session-export.ts';
 
@@ -89,6 +90,51 @@ describe('exporting a conversation', () => {
     expect(await exportSession({ sessionId: `${stored_session_id}`, outputDir })).toEqual({ ok: true });
     expect(existsSync(outputDir) && readdirSync(outputDir)).toHaveLength(1);
     expect(await exportSession({ sessionId: 'nobody', outputDir })).toMatchObject({ ok: false, error: /./ });
+  });
+
+  test('of any agent, with what was said before a compression, and a turn that went on through it once', async () => {
+    mkdirSync(join(home, 'profiles/team'), { recursive: true });
+    const engine = await startEngine(home, { OSTREL_PROFILE: 'team' });
+    const chat = await engine.chat();
+    const { session_id, stored_session_id } = await chat.request('session.create', { source: 'desktop' });
+    for (const text of ['Quokka', 'Again', '!compact now', 'Wombat']) {
+      await chat.request('prompt.submit', { session_id, text });
+      await chat.next('message.complete');
+    }
+    await engine.stop();
+
+    const outputDir = join(home, 'team-exports');
+    expect(await exportSession({ sessionId: `${stored_session_id}`, outputDir, profile: 'team' })).toEqual({
+      ok: true,
+    });
+    const [file = ''] = readdirSync(outputDir);
+    const said = readFileSync(join(outputDir, file), 'utf8').matchAll(/^## user\n\n(.+)/gm);
+    const prompts = [...said].map(([, text = '']) => text.replace(/^\[CONTEXT.*/, 'summary'));
+    expect(prompts).toEqual(['Quokka', 'Again', 'summary', '!compact now', 'Wombat']);
+  });
+
+  test.each([
+    ['one session each', 'A: hi\nB: ok\n', false, 'A: go\nB: ok\n', 'A: hi\nB: ok\nA: go\nB: ok\n'],
+    [
+      'a turn that went along',
+      'A: hi\nA: go\nB: ok\n',
+      true,
+      'A: sum\nA: go\nB: ok\n',
+      'A: hi\nA: sum\nA: go\nB: ok\n',
+    ],
+    [
+      'the whole conversation',
+      '# 1\nA: hi\nB: ok\n',
+      false,
+      '# 2\nA: hi\nB: ok\nA: go\n',
+      '# 2\nA: hi\nB: ok\nA: go\n',
+    ],
+  ])('from an engine that gives %s', (_, first, lastTurnWentAlong, last, whole) => {
+    const parts = [
+      { text: first, lastTurnWentAlong },
+      { text: last, lastTurnWentAlong: false },
+    ];
+    expect(joinExports(parts)).toBe(whole);
   });
 });
 

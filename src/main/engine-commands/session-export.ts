@@ -1,4 +1,10 @@
-import { runEngineCommand } from '../engine-files/index.ts';
+import { cp, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { profileArgs, runEngineCommand } from '../engine-files/index.ts';
+import { partsOfConversation } from '../history/index.ts';
+import { profileOrActive } from '../profile-paths/index.ts';
+import { joinExports } from './join-exports.ts';
 
 const SESSION_EXPORT_FORMATS = ['md', 'html', 'jsonl'];
 
@@ -6,22 +12,52 @@ interface SessionExportRequest {
   sessionId: string;
   outputDir: string;
   format?: string;
+  profile?: string;
 }
 
 type SessionExportResult = { ok: true } | { ok: false; error: string };
 
+const formatOf = ({ format }: SessionExportRequest): string =>
+  SESSION_EXPORT_FORMATS.find((known) => known === format) ?? 'md';
+
 /** The engine's words for an export, which never holds credentials; nothing when session or folder is missing. */
-export function buildSessionExportArgs({ sessionId, outputDir, format }: SessionExportRequest): string[] | undefined {
-  const [id, folder] = [sessionId?.trim(), outputDir?.trim()];
+export function buildSessionExportArgs(request: SessionExportRequest): string[] | undefined {
+  const [id, folder] = [request.sessionId?.trim(), request.outputDir?.trim()];
   if (!id || !folder) return undefined;
-  const form = SESSION_EXPORT_FORMATS.find((known) => known === format) ?? 'md';
-  return ['sessions', 'export', '--session-id', id, '--format', form, '--redact', '--output', folder];
+  return ['sessions', 'export', '--session-id', id, '--format', formatOf(request), '--redact', '--output', folder];
 }
 
-/** Writes a stored conversation into the folder. Never rejects. */
+/** Writes a stored conversation into the folder, with what was said before it was compressed. Never rejects. */
 export async function exportSession(request: SessionExportRequest): Promise<SessionExportResult> {
-  const words = buildSessionExportArgs(request);
-  if (!words) return { ok: false, error: 'session-export-bad-request' };
-  const { ok, error } = await runEngineCommand(words, { timeoutMs: 120_000 });
-  return ok ? { ok } : { ok, error: error || 'session-export-failed' };
+  if (!buildSessionExportArgs(request)) return { ok: false, error: 'session-export-bad-request' };
+  let room: string | undefined;
+  try {
+    room = await mkdtemp(join(tmpdir(), 'quorvel-export-'));
+    await exportInto(request, room);
+    return { ok: true };
+  } catch (error) {
+    return { ok: false, error: (error as Error).message || 'session-export-failed' };
+  } finally {
+    if (room) await rm(room, { recursive: true, force: true });
+  }
+}
+
+/** The engine gives one session at a time. Nothing lands in the user's folder before it has given all of them. */
+async function exportInto(request: SessionExportRequest, room: string): Promise<void> {
+  const profile = profileOrActive(request.profile);
+  const texts = [];
+  let file = '';
+  for (const { sessionId, lastTurnWentAlong } of partsOfConversation(request.sessionId.trim(), profile)) {
+    const words = buildSessionExportArgs({ ...request, sessionId, outputDir: room }) ?? [];
+    const { ok, error } = await runEngineCommand([...profileArgs(profile), ...words], { timeoutMs: 120_000 });
+    if (!ok) throw new Error(error);
+    file = (await readdir(room)).find((name) => name.endsWith(`.${formatOf(request)}`)) ?? '';
+    if (!file) throw new Error('');
+    texts.push({ text: await readFile(join(room, file), 'utf8'), lastTurnWentAlong });
+    await rm(join(room, file));
+  }
+  await writeFile(join(room, file), joinExports(texts));
+  const folder = request.outputDir.trim();
+  await mkdir(folder, { recursive: true });
+  await cp(room, folder, { recursive: true });
 }

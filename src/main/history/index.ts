@@ -1,6 +1,7 @@
 // For engines on other machines: their conversations become the same records, and are deleted by the same rules.
 
 export { LISTED_SESSION_COLUMNS } from './columns.ts';
+export { partsOfConversation } from './conversation.ts';
 export { createDeletionConfirmations, type DeletionPlan } from './deletion/confirmations.ts';
 export {
   assertSessionDeletionScope,

@@ -37,7 +37,7 @@ export function createOperations(
   async function exportRecord({ id }: SessionManagementEntry): Promise<void> {
     const folder = await api.pickExportDir();
     if (!folder || !isCurrent()) return;
-    const result = await api.exportSession(id, folder);
+    const result = await api.exportSession(id, folder, undefined, owner.profile);
     if (!result.ok) throw new Error(result.error || t('navigation.sessionMenu.exportFailed'));
     if (isCurrent()) toast(t('navigation.sessionMenu.exportDone'), { tone: 'ok' });
   }
