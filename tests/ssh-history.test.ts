@@ -132,6 +132,19 @@ describe.skipIf(!hasSshd)('conversations on an SSH host', () => {
     expect(said(await api['get-session-messages']('loop'))).toEqual(['loop']);
   });
 
+  test('what was said before a compression is found and read', async () => {
+    store.message(store.session('first', { ...COMPRESSED, title: 'Garden' }), 'user', 'An old rose');
+    store.message(store.session('second', { ...COMPRESSED, parent_session_id: 'first' }), 'user', 'A summary');
+    store.message(store.session('last', { parent_session_id: 'second' }), 'user', 'Another summary');
+    const hit = { sessionId: 'last', title: 'Garden' };
+    expect(await api['search-sessions']('old rose')).toMatchObject([{ ...hit, snippet: 'An old rose' }]);
+    expect(await api['search-sessions']('garden')).toMatchObject([hit]);
+    const earlier = async (id: string) => await api['get-earlier-session-slice'](id, 'default');
+    expect(await earlier('last')).toMatchObject({ sessionId: 'second', items: [{ content: 'A summary' }] });
+    expect(await earlier('second')).toMatchObject({ sessionId: 'first', items: [{ content: 'An old rose' }] });
+    expect(await earlier('first')).toBeNull();
+  });
+
   const ROSES = '🌹'.repeat(100_000);
   const IMAGE = { type: 'image_url', image_url: { url: 'data:image/png;base64,eA==' } };
   test.each([

@@ -2,6 +2,7 @@ import type {
   BackgroundExchange,
   BackgroundTaskState,
   ContinuationItem,
+  EarlierSlice,
   HistoryContentRef,
   HistoryCursor,
   HistoryItem,
@@ -28,6 +29,8 @@ export const historyChannels = {
   'get-session-messages': call<[sessionId: string, profile?: string], HistoryItem[]>(),
   /** The newest turns, or those before `from`; never more than can be read without holding anybody up. */
   'get-session-messages-slice': call<[sessionId: string, profile?: string, from?: HistoryCursor], HistorySlice>(),
+  /** The same for the session that the conversation had before this one, until it was compressed; null without one. */
+  'get-earlier-session-slice': call<[sessionId: string, profile?: string, from?: HistoryCursor], EarlierSlice | null>(),
   'get-session-message-content-page': call<[ref: HistoryContentRef, offset: number], HistoryContentPage>(),
   'record-session-continuation': call<[sessionId: string, items: ContinuationItem[], profile?: string], true>(),
   'record-session-local-error': call<[sessionId: string, record: LocalErrorRecord, profile?: string], true>(),

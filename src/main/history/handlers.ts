@@ -6,6 +6,7 @@ import { t } from '../../shared/i18n/index.ts';
 import { getConnectionConfig } from '../engine-files/index.ts';
 import { profileOrActive } from '../profile-paths/index.ts';
 import { createLocalDeletion, finishDeletions } from './deletion/index.ts';
+import { getEarlierSessionSlice } from './earlier.ts';
 import {
   getRecentSessionContextFolders,
   getRecentTargetFolders,
@@ -77,6 +78,7 @@ export function createHistoryHandlers(deps: HistoryDeps): Served<typeof historyC
         searchSessions(query, limit, named(profile), isSessionSearchScope(scope) ? scope : undefined),
       'get-session-messages': (id, profile) => getSessionMessages(id, named(profile)),
       'get-session-messages-slice': (id, profile, from) => getSessionMessagesSlice(id, named(profile), from),
+      'get-earlier-session-slice': (id, profile, from) => getEarlierSessionSlice(id, named(profile), from),
       'get-session-deletion-ownership': (ids, profile) => deletion.localSessionDeletionOwnership(ids, named(profile)),
       'preview-session-deletion': (ids, profile) =>
         deletion.previewLocalSessionDeletion(ids, named(profile), captureContext()),

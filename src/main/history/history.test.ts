@@ -274,6 +274,20 @@ describe('search', () => {
     expect(await find('image_url')).toEqual([]);
   });
 
+  test('finds what was said before a compression, and leads to the conversation', async () => {
+    const compressed = { end_reason: 'compression', ended_at: 50 };
+    engine.session('first', { started_at: 1, ...compressed });
+    engine.session('second', { started_at: 50, parent_session_id: 'first', ...compressed });
+    engine.session('last', { started_at: 90, parent_session_id: 'second' });
+    engine.session('other', { started_at: 60 });
+    engine.message('first', 'user', 'An old needle', { timestamp: 2 });
+    for (const id of ['other', 'last']) engine.message(id, 'user', 'Another needle', { timestamp: 95 });
+    const last = { sessionId: 'last', snippet: 'An old <<needle>>' };
+    expect(await page['search-sessions']('needle', 1)).toMatchObject([last]);
+    expect(await page['search-sessions']('needle')).toMatchObject([last, { sessionId: 'other' }]);
+    expect(await page['search-sessions']('ld need')).toMatchObject([{ ...last, snippet: 'An o<<ld need>>le' }]);
+  });
+
   test('an older store without a full-text index is searched as well', async () => {
     const old = createEngineStore(join(home, 'profiles', 'old'), { old: true });
     old.session('s', { title: null });
@@ -612,6 +626,19 @@ describe('deletion', () => {
     db.close();
     expect([rowsOf('talk'), rowsOf('task')]).toEqual([0, 0]);
   });
+});
+
+test('what was said before a compression is read session by session, from its end', async () => {
+  engine.session('first', { end_reason: 'compression', ended_at: 5 });
+  engine.session('last', { parent_session_id: 'first' });
+  engine.db.exec('BEGIN');
+  for (let n = 0; n < 500; n++) engine.message('first', 'user', `word ${n}`);
+  engine.db.exec('COMMIT');
+  const end = await page['get-earlier-session-slice']('last');
+  expect([end?.sessionId, end?.items.at(-1)]).toMatchObject(['first', { content: 'word 499' }]);
+  const begin = await page['get-earlier-session-slice']('last', 'default', end?.earlier);
+  expect([...(begin?.items ?? []), ...(end?.items ?? [])]).toHaveLength(500);
+  expect(await page['get-earlier-session-slice']('first')).toBeNull();
 });
 
 test('slices from the end are together the whole conversation, with all that the application adds to it', async () => {

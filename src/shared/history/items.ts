@@ -173,3 +173,8 @@ export interface HistorySlice {
   /** Missing when the conversation begins here. */
   earlier?: HistoryCursor;
 }
+
+/** Some turns that a conversation had before it was compressed. Each compression has left a session of its own. */
+export interface EarlierSlice extends HistorySlice {
+  sessionId: string;
+}

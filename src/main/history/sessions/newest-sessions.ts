@@ -1,4 +1,5 @@
 import { createRest } from '../rest.ts';
+import { CONVERSATION_SQL } from '../sql/index.ts';
 import type { Store } from '../store.ts';
 
 /** Picks, from a stream of messages with falling ids, the sessions that began last, each with its oldest message. */
@@ -21,13 +22,16 @@ export function createNewestSessions<Session extends { startedAt: number }, Mess
 }
 
 /**
- * Tells, for `since` or any later time, the lowest message id of the sessions that began from then on: the stream needn't
- * be read below it. Ids don't always rise with time, since an import gives old messages the highest ones.
+ * Tells, for `since` or any later time, the lowest message id of the conversations whose last session began from then
+ * on: the stream needn't be read below it. Ids don't always rise with time, since an import gives old messages the
+ * highest ones.
  */
 export async function readLowestIds(db: Store, since: number): Promise<(time: number) => number> {
   const rest = createRest();
+  const lowestOf = (sessions: string) => `(SELECT min(+m.id) FROM messages m WHERE m.session_id ${sessions})`;
   const statement = db.prepare(`SELECT CAST(started_at AS REAL) AS start,
-    (SELECT min(+m.id) FROM messages m WHERE m.session_id = s.id) AS id FROM sessions s WHERE started_at >= ?`);
+    CASE WHEN parent_session_id IS NULL THEN ${lowestOf('= s.id')} ELSE ${lowestOf(`IN ${CONVERSATION_SQL}`)} END AS id
+    FROM sessions s WHERE started_at >= ?`);
   const sessions: { start: number; id: number }[] = [];
   for (const { start, id } of statement.iterate(since)) {
     if (id !== null) sessions.push({ start: Number(start), id: Number(id) });

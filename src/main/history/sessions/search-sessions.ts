@@ -6,6 +6,7 @@ import {
 import { LISTED_SESSION_COLUMNS, sessionInitiatorColumn } from '../columns.ts';
 import { listableSessionSql, sessionSearchScopeSql } from '../sql/index.ts';
 import type { Store } from '../store.ts';
+import { latestSegment } from './lineage.ts';
 import { highlightSessionMatch } from './snippet.ts';
 
 /** Of a pasted page, its beginning and its longest words find it as well, and all of it would take minutes. */
@@ -55,15 +56,22 @@ export function searchableSessions(db: Store, scope: SessionSearchScope | undefi
     FROM sessions s WHERE ${sessionSearchScopeSql(scope, initiator)}`;
   const byId = db.prepare(`${select} AND s.id = ? AND ${listableSessionSql('s')}`);
   const seen = new Map<string, FoundSession | undefined>();
+  const latest = latestSegment(db);
+  const seenLatest = new Map<string, string>();
+  const latestOf = (sessionId: string) => seenLatest.getOrInsertComputed(sessionId, latest);
 
   return {
+    /** The conversation that a session belongs to. */
     get(sessionId: string): FoundSession | undefined {
-      if (!seen.has(sessionId)) {
-        const row = hidden.has(sessionId) ? undefined : byId.get(sessionId);
-        seen.set(sessionId, row && foundSession(row));
+      const id = latestOf(sessionId);
+      if (!seen.has(id)) {
+        const row = hidden.has(id) ? undefined : byId.get(id);
+        seen.set(id, row && foundSession(row));
       }
-      return seen.get(sessionId);
+      return seen.get(id);
     },
+    /** The conversation was compressed since, and stands in the list with a later begin. */
+    wentOn: (sessionId: string): boolean => latestOf(sessionId) !== sessionId,
     /** Those whose title or id holds the text, the newest first. */
     named({ text, patterns }: SearchQuery, limit: number): SessionSearchResult[] {
       return db

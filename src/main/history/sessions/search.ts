@@ -80,10 +80,10 @@ async function find(
         if (since !== undefined && match.timestamp < since) {
           lowestIdSince ??= await readLowestIds(db, since);
           if (match.messageId < lowestIdSince(since)) break;
-          continue; // No message is older than its session.
+          if (!readable(() => sessions.wentOn(match.sessionId))) continue; // No message is older than its session.
         }
-        const session = hits.has(match.sessionId) ? undefined : readable(() => sessions.get(match.sessionId));
-        if (session) newest.add(session, match);
+        const session = readable(() => sessions.get(match.sessionId));
+        if (session && !hits.has(session.sessionId)) newest.add(session, match);
       }
     } catch (error) {
       passOver(error);

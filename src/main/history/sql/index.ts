@@ -21,7 +21,7 @@ export {
   SESSION_DELETION_SQL,
 } from './deletion.ts';
 export { FINISHED_HISTORY_SQL } from './finished.ts';
-export { EARLIER_SEGMENTS_SQL, LATEST_SEGMENT_SQL } from './lineage.ts';
+export { CONVERSATION_SQL, CONVERSATION_TITLE_SQL, EARLIER_SEGMENTS_SQL, LATEST_SEGMENT_SQL } from './lineage.ts';
 export { sessionListScopeSql } from './list-scope.ts';
 export { listableSessionSql } from './listable.ts';
 export { delegated, marked } from './markers.ts';

@@ -133,7 +133,8 @@ export const Chat = memo(function Chat(props: ChatProps) {
       />
       <TranscriptView
         ref={view}
-        transcript={transcript}
+        transcript={page.shown}
+        profile={props.profile}
         empty={empty}
         isLoading={state.loading}
         toolProgress={state.progress?.text ?? null}

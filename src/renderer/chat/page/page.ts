@@ -10,6 +10,7 @@ import { createRequestQueue, createSubmissions } from '../requests/index.ts';
 import { createSwitchBarrier } from '../route/index.ts';
 import type { ActiveTurnRef, ChatAttachment, ChatMessage } from '../rows/index.ts';
 import type { ChatRunActivity, TabCloseWork } from '../runs/index.ts';
+import { createShownTranscript } from '../transcript/index.ts';
 import {
   createLegacyRoad,
   createTranscript,
@@ -193,6 +194,7 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
     initialSessionId,
     outbox,
     transcript,
+    shown: createShownTranscript(transcript, initialSessionId),
     store,
     activeTurn,
     composer,

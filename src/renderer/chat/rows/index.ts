@@ -19,6 +19,7 @@ export {
   type ToolResultMessage,
 } from '../../conversation/index.ts';
 export { dbItemsToChatMessages } from './from-history.ts';
+export { withoutCarriedOver } from './merge/carried-over.ts';
 export { reconcileAfterDbRefresh } from './merge/reconcile.ts';
 export { asideRow, endOfTurnRows, isAside } from './place.ts';
 export { QUESTION_TOOL, questionRow } from './questions.ts';

@@ -2,6 +2,8 @@ import { type KeyboardEvent, type ReactNode, type Ref, useImperativeHandle, useR
 import { useI18n } from '../../i18n/index.ts';
 import { Boundary, classes } from '../../ui/index.ts';
 import { ToolDisclosureProvider } from './disclosure.tsx';
+import { EarlierOffer } from './earlier/offer.tsx';
+import type { ShownTranscript } from './earlier/sessions.ts';
 import { type ListHandle, MessageList, type MessageListProps } from './list/message-list.tsx';
 import { useChatScroll } from './list/use-chat-scroll.ts';
 import { useTranscriptMenu } from './transcript-menu.tsx';
@@ -14,14 +16,16 @@ export interface TranscriptHandle {
   jumpTo(messageId: string): void;
 }
 
-interface TranscriptViewProps extends Omit<MessageListProps, 'ref' | 'scroll'> {
+interface TranscriptViewProps extends Omit<MessageListProps, 'ref' | 'scroll' | 'transcript'> {
   ref?: Ref<TranscriptHandle>;
+  transcript: ShownTranscript;
+  profile: string;
   /** Stands there before the first row. */
   empty: ReactNode;
 }
 
 /** The scrolling region of a chat. */
-export function TranscriptView({ ref, empty, ...props }: TranscriptViewProps) {
+export function TranscriptView({ ref, empty, profile, ...props }: TranscriptViewProps) {
   const { transcript, restorePosition } = props;
   const { t } = useI18n();
   const isEmpty = useSyncExternalStore(transcript.subscribe, () => transcript.rows().length === 0);
@@ -57,6 +61,7 @@ export function TranscriptView({ ref, empty, ...props }: TranscriptViewProps) {
           ) : (
             <ToolDisclosureProvider>
               <Boundary>
+                <EarlierOffer transcript={transcript} profile={profile} onShow={scroll.stopFollowing} />
                 <MessageList ref={list} scroll={scroll} {...props} />
               </Boundary>
             </ToolDisclosureProvider>

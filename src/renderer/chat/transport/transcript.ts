@@ -52,6 +52,6 @@ export function createTranscript(
 }
 
 /** The rows to draw. */
-export function useTranscript(transcript: Transcript): Rows {
+export function useTranscript(transcript: Pick<Transcript, 'rows' | 'subscribe'>): Rows {
   return useSyncExternalStore(transcript.subscribe, transcript.rows);
 }

@@ -15,5 +15,7 @@ export const readingEn = {
   attachCopyTooLarge: '{{name}}: too large to paste (max 50 MB). Save it as a file and attach that.',
   attachDiskFull: '{{name}}: the disk is full. Free some space, then add it again.',
   removeNamed: 'Remove {{name}}',
+  showEarlier: 'Show earlier messages',
+  noEarlier: 'The engine gives no messages from before this summary.',
   earlierFailed: 'Earlier messages of this chat could not be read.',
 };

@@ -15,5 +15,7 @@ export const readingZh = {
   attachCopyTooLarge: '{{name}}：内容过大，无法粘贴（最大 50 MB）。请先保存为文件再添加。',
   attachDiskFull: '{{name}}：磁盘已满。请腾出一些空间后重新添加。',
   removeNamed: '移除 {{name}}',
+  showEarlier: '显示更早的消息',
+  noEarlier: '引擎没有提供此摘要之前的消息。',
   earlierFailed: '未能读取这段对话中更早的消息。',
 };

@@ -22,6 +22,7 @@ import { filterVisibleSessionSearch, listVisibleSessionPage } from '../../visibl
 import { type HttpTarget, httpTarget } from '../target.ts';
 import { claimerFor, createBegunFollower } from './begun-here.ts';
 import { commitHttpSessionDeletion, previewHttpSessionDeletion, type RemoteSessionDeletionPlan } from './deletion.ts';
+import { remoteEarlierSessions } from './lineage.ts';
 import { remoteIsFinishedHistory, remoteListSessions } from './list.ts';
 import { remoteGetSessionMessageContentPage, remoteGetSessionMessages } from './messages.ts';
 import { remoteSearchSessions } from './search.ts';
@@ -104,6 +105,10 @@ function createSessionReaders(snapshots: RemoteSnapshots) {
     'get-session-messages': readHistory,
     // The engine gives a conversation only whole, so that is its one slice.
     'get-session-messages-slice': async (id, profile) => ({ items: await readHistory(id, profile) }),
+    async 'get-earlier-session-slice'(id, profile) {
+      const [sessionId] = await remoteEarlierSessions(httpTarget(profile), id);
+      return sessionId ? { sessionId, items: await readHistory(sessionId, profile) } : null;
+    },
     'get-session-message-content-page': (ref, offset) =>
       getSessionMessageContentPage(ref, offset, getConnectionConfig(), async ({ source, sessionId, messageId }) =>
         remoteGetSessionMessageContentPage(httpTarget(source.profile), sessionId, messageId, offset),

@@ -7,11 +7,12 @@ import {
   type SessionSearchScope,
   type SessionSummary,
 } from '../../../../shared/history/sessions.ts';
-import { fieldsOf } from '../../../../shared/record.ts';
+import { fieldsOf, textOf } from '../../../../shared/record.ts';
 import { excerpt, expandRowsToHistory, generateTitle, highlightSessionMatch } from '../../../history/index.ts';
 import { RemoteError } from '../../failure.ts';
-import { type RemoteRequestConfig, remoteRestService } from '../address.ts';
+import { type RemoteRequestConfig, remoteRestService, sessionPath } from '../address.ts';
 import { remoteRequestJson } from '../request.ts';
+import { remoteEarlierSessions } from './lineage.ts';
 import { readSessionPage, remoteGetSessionSummary, rowsOf, summariesOf } from './list.ts';
 import { readMessageRows } from './messages.ts';
 import { isListableSessionRecord, normalizeSearchHit, sessionIdOf } from './rows.ts';
@@ -56,14 +57,32 @@ async function askEngine(config: RemoteRequestConfig, { query, limit, scope, sig
 
   const summaries = new Map<string, SessionSummary | null>();
   for (const ids of inGroups([...new Set(hits.map((hit) => hit.sessionId))].filter(Boolean), SUMMARIES_AT_ONCE)) {
-    await Promise.all(ids.map(async (id) => summaries.set(id, await remoteGetSessionSummary(config, id, signal))));
+    await Promise.all(ids.map(async (id) => summaries.set(id, await summaryOfConversation(config, id, signal))));
     signal?.throwIfAborted();
   }
-  return hits.map((hit) => enriched(hit, summaries.get(hit.sessionId))).filter(inScope);
+  const found = new Map<string, SessionSearchResult>();
+  for (const hit of hits) {
+    const shown = enriched(hit, summaries.get(hit.sessionId));
+    if (inScope(shown) && !found.has(shown.sessionId)) found.set(shown.sessionId, shown);
+  }
+  return [...found.values()];
+}
+
+/** What was said before a compression may be found in the session that ended with it. */
+async function summaryOfConversation(config: RemoteRequestConfig, id: string, signal?: AbortSignal) {
+  const summary = await remoteGetSessionSummary(config, id, signal);
+  if (!summary?.endedAt) return summary;
+  const options = { timeoutMs: 8000, signal };
+  const reply = remoteRequestJson(config, sessionPath(id, '/latest-descendant'), options).catch(() => null);
+  const latest = textOf(fieldsOf(await reply).session_id);
+  return (latest && latest !== id && (await remoteGetSessionSummary(config, latest, signal))) || summary;
 }
 
 function enriched(hit: SessionSearchResult, summary?: SessionSummary | null): SessionSearchResult {
   if (!summary) return hit;
+  if (summary.id !== hit.sessionId) {
+    return enriched({ ...hit, sessionId: summary.id, title: null, startedAt: 0, model: '' }, summary);
+  }
   const initiatorKind = hit.initiatorKind ?? summary.initiatorKind;
   return {
     ...hit,
@@ -124,14 +143,28 @@ async function hitIn(config: RemoteRequestConfig, session: SessionSummary, searc
   } satisfies SessionSearchResult;
 }
 
-async function snippetOfHistory(config: RemoteRequestConfig, id: string, { query, signal }: RemoteSearch) {
+async function snippetOfHistory(config: RemoteRequestConfig, id: string, search: RemoteSearch) {
+  const { snippet, isSummedUp } = await searchSession(config, id, search);
+  if (snippet || !isSummedUp) return snippet;
+  for (const earlier of await remoteEarlierSessions(config, id, search.signal)) {
+    const found = await searchSession(config, earlier, search);
+    if (found.snippet) return found.snippet;
+  }
+  return undefined;
+}
+
+async function searchSession(config: RemoteRequestConfig, id: string, { query, signal }: RemoteSearch) {
   const rows = await readMessageRows(config, id, signal).catch((error) => {
     // One conversation that can't be read gives no hit; a lost line ends the search.
     if (error instanceof RemoteError && error.code !== 'unreachable' && error.code !== 'timeout') return [];
     throw error;
   });
-  const items = expandRowsToHistory(rows, '').values();
-  return items.map((item) => excerpt(historyItemSearchText(item), query)).find(Boolean);
+  const items = expandRowsToHistory(rows, '');
+  const snippet = items
+    .values()
+    .map((item) => excerpt(historyItemSearchText(item), query))
+    .find(Boolean);
+  return { snippet, isSummedUp: items[0]?.kind === 'context_compaction' };
 }
 
 function historyItemSearchText(item: HistoryItem): string {

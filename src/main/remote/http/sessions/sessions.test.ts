@@ -95,6 +95,28 @@ describe('a search by reading', () => {
   });
 });
 
+test('what was said before a compression is found, as far as the engine names the earlier session', async () => {
+  const summary = '[CONTEXT COMPACTION — REFERENCE ONLY] Earlier turns were compacted';
+  const starts: Record<string, number> = { first: 1, last: 2 };
+  const said: Record<string, string> = { first: 'Red roses', last: summary };
+  const far = (namesSegments: boolean) =>
+    scriptedEngine(
+      (it, response) => {
+        const [, , , id = '', part] = it.url.pathname.split('/');
+        if (id === 'deletion') {
+          const items = [{ id: 'last', segment_ids: ['last', 'first'] }];
+          return namesSegments ? { version: 1, revision: 'r', items } : reply(404, '')(it, response);
+        }
+        if (part) return { messages: [{ role: 'user', content: said[id] }] };
+        return id ? { id, started_at: starts[id] } : { sessions: [{ id: 'last', started_at: 2 }] };
+      },
+      { service: 'api-server' },
+    );
+  const found = await remoteSearchSessions((await far(true)).config, { query: 'roses', limit: 5 });
+  expect(found).toMatchObject([{ sessionId: 'last', snippet: 'Red <<roses>>' }]);
+  expect(await remoteSearchSessions((await far(false)).config, { query: 'roses', limit: 5 })).toEqual([]);
+});
+
 test('a long result without an id has further pages, and a picture is fetched once', async () => {
   const prompt = { role: 'user', content: 'Look\n[Image attached at: /far/a.png]' };
   const data = [prompt, prompt, { role: 'tool', content: `${'🙂'.repeat(65_536)}end` }];

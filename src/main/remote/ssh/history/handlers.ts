@@ -88,6 +88,10 @@ export function createSshHistoryHandlers(captureContext: () => () => boolean) {
     'get-session-messages': async (sessionId, profile) => (await readMessages(profile, { sessionId })).items,
     'get-session-messages-slice': (sessionId, profile, from) =>
       readMessages(profile, { sessionId, sliced: true, from }),
+    async 'get-earlier-session-slice'(id, profile, from) {
+      const slice = await readMessages(profile, { sessionId: id, before: true, sliced: true, from });
+      return slice.sessionId ? { ...slice, sessionId: slice.sessionId } : null;
+    },
     'get-session-message-content-page': (ref, offset) =>
       getSessionMessageContentPage(ref, offset, getConnectionConfig(), ({ source, sessionId, messageId }) => {
         if (source.transport !== 'ssh-legacy') throw new Error('Unsupported history content transport.');

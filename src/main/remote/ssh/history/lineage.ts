@@ -17,7 +17,10 @@ const AFTER_COMPRESSION_SQL = `${HEIRS} AND parent.end_reason = 'compression'
 
 const NEWEST_HEIR_SQL = `${HEIRS} ORDER BY s.started_at DESC, s.id DESC LIMIT 1`;
 
-/** Gives a reading program `resolve_history_session`: the last session of a conversation that has messages. */
+/**
+ * Gives a reading program `resolve_history_session`: the last session of a conversation that has messages; and
+ * `session_before`: the one that it had before this one was begun by a compression.
+ */
 export const SSH_HISTORY_LINEAGE = `
 def resolve_history_session(id):
     if not knows_segments(db):
@@ -37,4 +40,8 @@ def resolve_history_session(id):
         if db.execute("SELECT 1 FROM main.messages WHERE session_id = ? LIMIT 1", [session]).fetchone():
             return session
     return tip
+
+def session_before(id):
+    earlier = db.execute(${literal(historySql.EARLIER_SEGMENTS_SQL)}, [id]).fetchone() if knows_segments(db) else None
+    return earlier and earlier["id"]
 `;

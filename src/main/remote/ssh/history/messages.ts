@@ -1,4 +1,9 @@
-import type { HistoryContentSource, HistoryCursor, HistorySlice } from '../../../../shared/history/items.ts';
+import type {
+  EarlierSlice,
+  HistoryContentSource,
+  HistoryCursor,
+  HistorySlice,
+} from '../../../../shared/history/items.ts';
 import { HISTORY_CONTENT_PAGE_CHARS } from '../../../../shared/history/pages.ts';
 import {
   applySessionLocalOverlays,
@@ -23,7 +28,7 @@ import { pageOfWindow, SSH_TOOL_WINDOW, type ToolWindow } from './tool-content.t
 
 const IS_LONG = `(role = 'tool' AND length(CAST(content AS BLOB)) > ${HISTORY_CONTENT_PAGE_CHARS})`;
 const SHOWN = `FROM messages WHERE session_id = :session AND role IN ('user', 'assistant', 'tool')
-  AND (:before IS NULL OR id < :before)`;
+  AND (:end IS NULL OR id < :end)`;
 
 const ROW_SQL = `
   SELECT id, role, timestamp, ${historySql.boundedContentSql(IS_LONG)} AS content, 1 AS tool_content_bounded,
@@ -33,7 +38,7 @@ const ROW_SQL = `
 
 /** Reads from the end: the latest messages make the slice, and get the room for images. */
 const MESSAGES_PROGRAM = `${readingStore('None')}${SSH_HISTORY_LINEAGE}${SSH_TOOL_WINDOW}
-session = resolve_history_session(asked["sessionId"])
+session = (session_before if asked["before"] else resolve_history_session)(asked["sessionId"])
 ids = [row["id"] for row in db.execute(${literal(`SELECT id ${SHOWN} ORDER BY id`)}, dict(asked, session=session))]
 rows, size, room = [], 0, asked["imageRoom"]
 while ids:
@@ -64,16 +69,21 @@ export interface MessagesRequest {
   sessionId: string;
   /** What long tool results name for their further pages. */
   source: HistoryContentSource;
+  /** The session is meant that the conversation had before this one. */
+  before?: boolean;
   /** Only the newest turns, or those before `from`. */
   sliced?: boolean;
   from?: HistoryCursor;
 }
 
 /** A conversation as the page shows it. The host only picks and cuts rows: what they mean is decided as for a local store. */
-export async function sshGetSessionMessages(archive: SshArchive, request: MessagesRequest): Promise<HistorySlice> {
-  const { sessionId, source, sliced = false, from } = request;
+export async function sshGetSessionMessages(
+  archive: SshArchive,
+  request: MessagesRequest,
+): Promise<HistorySlice & Partial<EarlierSlice>> {
+  const { sessionId, source, before = false, sliced = false, from } = request;
   const room = createImageRoom(from?.imageRoom);
-  const asked = { sessionId, sliced, before: from?.id ?? null, imageRoom: room.left() };
+  const asked = { sessionId, before, sliced, end: from?.id ?? null, imageRoom: room.left() };
   const stored = await readSshArchive<Stored | null>(archive, MESSAGES_PROGRAM, asked);
   if (!stored?.rows[0]) return { items: [] };
 
@@ -84,7 +94,8 @@ export async function sshGetSessionMessages(archive: SshArchive, request: Messag
   const ids = rows.map((row) => row.id);
   const isUnread = (id: number) => id >= (oldestUnread ?? Infinity) && id < (first?.id ?? 0);
   return {
-    items: applySessionLocalOverlays(sessionId, items, archive.profile, (all) =>
+    sessionId: session,
+    items: applySessionLocalOverlays(before ? session : sessionId, items, archive.profile, (all) =>
       overlaysWithin(all, { first, end: from }, ids, isUnread),
     ),
     ...(first && { earlier: { ...first, imageRoom: room.left() } }),

@@ -16,7 +16,7 @@ export interface ListHandle {
 export interface MessageListProps {
   ref?: Ref<ListHandle>;
   scroll: ChatScroll;
-  transcript: Transcript;
+  transcript: Pick<Transcript, 'rows' | 'subscribe'>;
   isLoading: boolean;
   toolProgress: string | null;
   /** The engine waits for the user, by a card below the list. */
