@@ -57,7 +57,6 @@ export const navigationEn = {
     options: 'Options',
     sourceReadPending: 'Reading the current connection. You can manage chats once it is known.',
     localOperationsUnavailable: 'This connection does not support folders and export; local ones are not used instead.',
-    defaultExportOnly: 'Export works only for the default profile on this computer.',
     folderReadPending: 'The folder of this chat is not known yet. Folder actions follow once it is.',
     folderReadFailed: 'The folder of this chat could not be read. Nothing was changed.',
     operationFailed: 'The result could not be verified. Try again.',

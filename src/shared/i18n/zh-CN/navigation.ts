@@ -57,7 +57,6 @@ export const navigationZh = {
     options: '选项',
     sourceReadPending: '正在读取当前连接，读回后即可管理聊天。',
     localOperationsUnavailable: '当前连接不支持目录关联与导出，不会用本地操作替代。',
-    defaultExportOnly: '现有导出仅支持本机默认档案。',
     folderReadPending: '尚未读回会话目录归属，确认前暂不开放目录操作。',
     folderReadFailed: '无法读回此会话的目录，原关联未更改。',
     operationFailed: '无法验证操作结果，请重试。',
