@@ -29,10 +29,16 @@ def main(words: list[str]) -> int:
         return 1
 
 
+def _named(profile: str) -> str:
+    if profile == "default":
+        raise argparse.ArgumentTypeError("the default profile has no name")
+    return profile
+
+
 def _parser() -> Parser:
     parser = Parser("ostrel")
     parser.set_defaults(run=lambda asked: parser.print_help() or 1)
-    parser.add_argument("-p", "--profile")
+    parser.add_argument("-p", "--profile", type=_named)
     parser.add_argument("--version", action="store_true")
     commands = parser.add_subparsers()
 

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { OAUTH_LOGIN_PROVIDERS } from '../../shared/models/providers.ts';
-import { engineEnvironment, ostrelCliArgs, stripAnsi } from '../engine-files/index.ts';
+import { engineEnvironment, ostrelCliArgs, profileArgs, stripAnsi } from '../engine-files/index.ts';
 import { HIDDEN_SUBPROCESS_OPTIONS } from '../processes/index.ts';
 import { enginePaths } from '../profile-paths/index.ts';
 
@@ -22,10 +22,10 @@ export function createProviderSignIn() {
     if (!OAUTH_LOGIN_PROVIDERS.includes(provider)) return failed(`Unsupported OAuth provider: ${provider}`);
     if (active) return failed('Another sign-in is already in progress.');
 
-    const named = profile && profile !== 'default' ? ['-p', profile] : [];
     let proc: ChildProcess;
     try {
-      proc = spawn(enginePaths.OSTREL_PYTHON, ostrelCliArgs([...named, 'auth', 'add', provider, '--type', 'oauth']), {
+      const words = [...profileArgs(profile), 'auth', 'add', provider, '--type', 'oauth'];
+      proc = spawn(enginePaths.OSTREL_PYTHON, ostrelCliArgs(words), {
         ...HIDDEN_SUBPROCESS_OPTIONS,
         cwd: enginePaths.OSTREL_REPO,
         env: { ...engineEnvironment(), PYTHONUNBUFFERED: '1', TERM: 'dumb' },

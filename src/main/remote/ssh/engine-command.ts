@@ -40,9 +40,6 @@ export interface SshEngineResult {
   error: string;
 }
 
-export const profileWords = (profile?: string): string[] =>
-  profileKey(profile) === 'default' ? [] : ['-p', profileKey(profile)];
-
 /** What a program has made of `outcome`. */
 export function engineResult(line: SshLine, result: SshEngineResult | null): SshEngineResult {
   if (!result) throw new RemoteError('ssh-no-engine', { host: line.login.host });

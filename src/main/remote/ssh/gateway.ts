@@ -1,9 +1,10 @@
+import { profileArgs } from '../../engine-files/index.ts';
 import { compatibilityWarning, type DashboardCompatResult } from '../../engine-patch/index.ts';
 import { answersHealth, readApiGatewayActivity } from '../../gateway/index.ts';
 import { profileKey } from '../../profile-paths/index.ts';
 import { RemoteError } from '../failure.ts';
 import type { RemoteRequestConfig } from '../http/address.ts';
-import { profileWords, sshProfileHome } from './engine-command.ts';
+import { sshProfileHome } from './engine-command.ts';
 import { GATEWAY_PROGRAM, type GatewayState } from './gateway-program.ts';
 import { type GatewaySettings, giveKey, ownPort, readGatewaySettings } from './gateway-settings.ts';
 import type { SshLine } from './line/line.ts';
@@ -39,7 +40,7 @@ export function createSshGateways(line: SshLine, { remotePort, localPort, mayPat
   const control = (action: 'status' | 'start' | 'stop', profile: string, home: string, more = {}) =>
     line.python<GatewayState>(
       GATEWAY_PROGRAM,
-      { action, profile, home, words: profileWords(profile), ...more },
+      { action, profile, home, words: profileArgs(profile), ...more },
       CHANGE_MS,
     );
 

@@ -1,5 +1,5 @@
 import type { SkillCliResult } from '../../../shared/skills/outcomes.ts';
-import { runEngineCommand } from '../../engine-files/index.ts';
+import { profileArgs, runEngineCommand } from '../../engine-files/index.ts';
 import { classifySkillCliOutput } from '../rules/cli-output.ts';
 import { skillTarget } from '../target.ts';
 import { inTurn } from './change.ts';
@@ -11,13 +11,7 @@ export async function installSkill(identifier: string, profile?: string): Promis
   // The command line would take it for an option.
   if (identifier.startsWith('-')) return { success: false, error: 'skill-name-invalid' };
   const target = skillTarget(profile);
-  const words = [
-    ...(target.profile === 'default' ? [] : ['-p', target.profile]),
-    'skills',
-    'install',
-    identifier,
-    '--yes',
-  ];
+  const words = [...profileArgs(target.profile), 'skills', 'install', identifier, '--yes'];
   const { ok, output, error } = await inTurn(target, () => runEngineCommand(words, { timeoutMs: INSTALL_TIMEOUT_MS }));
   return ok ? classifySkillCliOutput(output) : { success: false, error };
 }

@@ -3,7 +3,7 @@ import type { skillChannels } from '../../../../bridge/channels/skills.ts';
 import type { Handlers } from '../../../../bridge/index.ts';
 import type { SkillCliResult } from '../../../../shared/skills/outcomes.ts';
 import type { InstalledSkill } from '../../../../shared/skills/records.ts';
-import { profileKey } from '../../../profile-paths/index.ts';
+import { profileArgs } from '../../../engine-files/index.ts';
 import { classifySkillCliOutput, parseSkillFrontmatter } from '../../../skills/index.ts';
 import { sshHost } from '../current.ts';
 import { sshRunEngine } from '../engine-command.ts';
@@ -44,7 +44,7 @@ async function listSkills(line: SshLine, folder: string | null): Promise<Install
 async function change(action: 'install' | 'uninstall', name: string, profile?: string): Promise<SkillCliResult> {
   // The command line would take it for an option.
   if (name.startsWith('-')) return { success: false, error: 'skill-name-invalid' };
-  const words = ['--profile', profileKey(profile), 'skills', action, name, '--yes'];
+  const words = [...profileArgs(profile), 'skills', action, name, '--yes'];
   try {
     const { ok, output, error } = await sshRunEngine(sshHost().line, words, CHANGE_MS);
     return ok ? classifySkillCliOutput(output, error) : { success: false, error: (error || output).trim() };
