@@ -28,6 +28,18 @@ export class DashboardRequestNotSentError extends Error {
   }
 }
 
+/** The engine has answered, and declined. */
+export class DashboardRefusalError extends Error {
+  /** Some refusals have none. */
+  readonly code: number | undefined;
+
+  constructor(message: string, code?: number) {
+    super(message);
+    this.name = 'DashboardRefusalError';
+    this.code = code;
+  }
+}
+
 /** The connection went away before the answer came. */
 export class DashboardConnectionClosedError extends Error {
   constructor() {
@@ -177,7 +189,7 @@ export class DashboardSocket {
     if (!pending) return; // Too late: its sender has given up.
     this.#pending.delete(reply.id as number);
     clearTimeout(pending.timer);
-    if (reply.error) pending.reject(replyError(reply.error));
+    if (reply.error) pending.reject(refusal(reply.error));
     else pending.resolve(reply.result);
   }
 
@@ -191,9 +203,8 @@ export class DashboardSocket {
   }
 }
 
-/** The engine's refusal, with its numeric code when it gave one. */
-function replyError(error: unknown): Error & { code?: number } {
+function refusal(error: unknown): DashboardRefusalError {
   const { message, code } = isRecord(error) ? error : { message: error, code: undefined };
   const text = typeof message === 'string' && message ? message : 'Quorvel dashboard request failed';
-  return Object.assign(new Error(text), typeof code === 'number' && { code });
+  return new DashboardRefusalError(text, typeof code === 'number' ? code : undefined);
 }

@@ -123,6 +123,20 @@ test('a command follows its alias, not for ever, and is not run twice when its a
   expect(engine.asked('command.dispatch')).toEqual([]);
 });
 
+test('a refusal counts as one also without a number: the command is asked for another way, the prompt comes back', async () => {
+  const chat = openPage();
+  const decline = () => {
+    throw new Error('no');
+  };
+  engine.methods['slash.exec'] = decline;
+  engine.methods['command.dispatch'] = ({ name, arg }) => ({ type: 'skill', message: `${name}: ${arg}` });
+  const outcome = { kind: 'send', message: 'plain-words: this text', source: 'skill' };
+  expect(await chat.transport.execSlash('/plain-words this text', vi.fn())).toEqual(outcome);
+  engine.methods['prompt.submit'] = decline;
+  await chat.send('Hi');
+  expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledWith('Hi', []);
+});
+
 test.each([
   ['the turn ends', false, ['message.complete'], true],
   ['another turn begins', false, ['message.start'], false],

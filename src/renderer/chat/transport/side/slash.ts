@@ -1,9 +1,9 @@
+import { DashboardRefusalError } from '../../../../shared/dashboard/socket.ts';
 import { fieldsOf } from '../../../../shared/record.ts';
 import { t } from '../../../i18n/index.ts';
 import { isContinuousChatBusy } from '../../failures/index.ts';
 import type { Connection } from '../connection.ts';
 import { type Payload, trimmedText } from '../payloads/text.ts';
-import { errorCode } from '../session/errors.ts';
 import { unsentText } from '../submit/failure.ts';
 import type { Tab } from '../tab.ts';
 import type { SlashOutcome } from '../types.ts';
@@ -49,7 +49,7 @@ async function executeSlash(run: SlashRun, command: string, depth = 0): Promise<
   } catch (error) {
     if (isContinuousChatBusy(error, false)) return refusal('turns.commands.busy', name);
     // Without a refusal the command may have run: asked another way, it would run twice.
-    if (errorCode(error) === undefined) throw error;
+    if (!(error instanceof DashboardRefusalError)) throw error;
     reply = fieldsOf(await client.request('command.dispatch', { name, arg, session_id }));
     if (typeof reply.type !== 'string') return { kind: 'error', message: 'invalid response: command.dispatch' };
   }

@@ -1,5 +1,9 @@
 import type { PromptReceipt } from '../../../../shared/dashboard/protocol.ts';
-import { DashboardRequestTimeoutError, type DashboardSocket } from '../../../../shared/dashboard/socket.ts';
+import {
+  DashboardRefusalError,
+  DashboardRequestTimeoutError,
+  type DashboardSocket,
+} from '../../../../shared/dashboard/socket.ts';
 import { assertModelHealthAvailable } from '../../failures/index.ts';
 import type { ChatAttachment, ChatTurn } from '../../rows/index.ts';
 import { beginBoxRequest } from '../box-request.ts';
@@ -8,7 +12,6 @@ import { used } from '../conversation.ts';
 import { handleEngineEvent } from '../events.ts';
 import { pause } from '../pause.ts';
 import { dashboardClientRouteIdentity } from '../route/selection.ts';
-import { errorCode } from '../session/errors.ts';
 import { inReadySession } from '../session/ready.ts';
 import { confirmVoiceTask } from '../side/voice-correction.ts';
 import { profileParam, reportRunning, type Tab, type Unreceipted } from '../tab.ts';
@@ -134,7 +137,7 @@ async function dispatch(way: Way, sessionId: string, text: string, proof: string
       void awaitLateReceipt(way, reply);
     }
   } catch (error) {
-    if (typeof errorCode(error) === 'number') prompt.stage = 'refused';
+    if (error instanceof DashboardRefusalError) prompt.stage = 'refused';
     throw error;
   } finally {
     if (tab.unreceipted === unreceipted) takeReceipt(way, unreceipted, receipt);
@@ -151,7 +154,7 @@ async function awaitLateReceipt(way: Way, reply: Promise<PromptReceipt>): Promis
     const receipt = await reply;
     if (way.isCurrent()) noteReceipt(way, receipt);
   } catch (error) {
-    const isRefused = typeof errorCode(error) === 'number' && way.isCurrent() && prompt.turn.status === 'running';
+    const isRefused = error instanceof DashboardRefusalError && way.isCurrent() && prompt.turn.status === 'running';
     if (!isRefused) return; // Whoever connects anew follows it.
     tab.options.onUnsubmittedMessage?.(prompt.text, prompt.attachments);
     failTurn(tab, prompt.turn, unsentText(error));
