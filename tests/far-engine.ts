@@ -19,9 +19,10 @@ export const farHost = await lookup(hostname(), 4)
   )
   .then((found) => found ?? { name: 'localhost', address: '127.0.0.1' });
 
-export async function startFarEngine(home: string, switches = '') {
+/** `program` is the engine's folder; an installed one knows the providers by name. */
+export async function startFarEngine(home: string, switches = '', program = join(root, 'peers/engine')) {
   const port = await freePort();
-  const words = [join(root, 'peers/engine/ostrel'), 'serve', '--host', farHost.address, '--port', String(port)];
+  const words = [join(program, 'ostrel'), 'serve', '--host', farHost.address, '--port', String(port)];
   const env = { ...process.env, OSTREL_HOME: home, OSTREL_DASHBOARD_SESSION_TOKEN: FAR_KEY, OSTREL_STANDIN: switches };
   const engine = spawn('/usr/bin/python3', ['-B', ...words], { env, stdio: 'ignore' });
   const answers = () =>

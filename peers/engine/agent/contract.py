@@ -9,9 +9,10 @@ from . import managed
 from .org_runtime_policy import ORG_RUNTIME_POLICY_CAPABILITY
 from .route import Route, custom_rows, slug
 
-METHODS_SINCE = {"config.set": 3, "session.route": 6, "session.vision": 7}
+METHODS_SINCE = {"config.set": 3, "session.route": 6, "runtime.capabilities": 6, "session.vision": 7}
 VOICE_ABILITIES = ("realtime_voice_history", "owned_turn_redirect", "voice_playback_history")
-FIELDS_SINCE = {"base_url": 4, "api_mode": 4, "route": 6}
+FIELDS_SINCE = {"desktop_contract": 1, "base_url": 4, "api_mode": 4, "route": 6}
+WISHES_SINCE = {"provider": 3, "model": 3, "base_url": 4, "api_mode": 4}  # of who opens a conversation
 
 
 def level() -> int:
@@ -22,6 +23,11 @@ def has_method(name: str) -> bool:
     if name in ("file.attach", "image.attach_bytes") and switches.on("no-attach"):
         return False
     return level() >= METHODS_SINCE.get(name, 0)
+
+
+def understood(params: dict) -> dict:
+    """The parameters that this level knows; it passes over the others."""
+    return {name: value for name, value in params.items() if level() >= WISHES_SINCE.get(name, 0)}
 
 
 def policies() -> list[str]:
@@ -51,7 +57,9 @@ def model_options(profile: Profile, route: Route) -> dict:
     rows = [{"slug": slug(row), "name": str(row["name"]), "models": _models(row), "api_url": row.get("base_url", "")}
             for row in custom_rows(profile)]
     if route.provider and route.provider not in [row["slug"] for row in rows]:
-        rows.append({"slug": route.provider, "name": route.provider, "models": [route.model], "api_url": route.base_url})
+        more = profile.part("model_catalog").get("models") or []
+        rows.append({"slug": route.provider, "name": route.provider, "models": [route.model, *more],
+                     "api_url": route.base_url})
     shown = [row for row in rows if row["slug"] not in map(str.strip, excluded)]
     return {**route_info(route), "providers": [{**row, "is_current": row["slug"] == route.provider} for row in shown]}
 

@@ -18,14 +18,14 @@ SWITCH = re.compile(r"(?P<model>.+) --provider (?P<provider>.+?)(?: --session)?"
 
 @method("session.create")
 def create(connection: Connection, params: dict) -> dict:
-    profile = _profile(params)
+    profile, params = _profile(params), contract.understood(params)
     return _open(connection, params, profile, {"source": params.get("source") or "desktop",
                                                "cwd": params.get("cwd") or "", "seeds": params.get("messages") or []})
 
 
 @method("session.resume")
 def resume(connection: Connection, params: dict) -> dict:
-    profile = _profile(params)
+    profile, params = _profile(params), contract.understood(params)
     stored_id = params.get("session_id")
     running = next((session for session in live.values() if stored_id in (session.stored_id, session.id)), None)
     if running:
@@ -91,7 +91,12 @@ def set_config(session: Session, params: dict) -> dict:
     if switches.on("confirm"):
         return {"confirm_required": True, "confirm_message": "This model costs more than the present one."}
     if params.get("key") == "model":
-        switch_model(session, str(params.get("value")))
+        value = str(params.get("value"))
+        if "--provider custom" in value and contract.level() < 4:
+            raise Refusal(4000, "a model at an address of its own can't be set")
+        switch_model(session, value)
+    elif contract.level() < 6:
+        raise Refusal(4000, "no key given")
     else:
         session.take_route(_route(session.profile, params))
     return {}

@@ -37,6 +37,11 @@ export interface DashboardRouteEvidence {
   route?: DurableRoute;
 }
 
+/** Before level 6, what a session runs on comes with the list of all that it could. */
+export interface ModelOptions extends DashboardRouteEvidence {
+  providers?: unknown;
+}
+
 export interface SessionInfo extends DashboardRouteEvidence {
   running?: boolean;
   cwd?: string;
@@ -126,6 +131,7 @@ export interface DashboardMethods {
   'session.interrupt': { params: SessionParams; result: { status?: string } };
   'session.steer': { params: SessionParams & { text: string }; result: { status?: string } };
   'session.route': { params: SessionParams; result: DashboardRouteEvidence };
+  'model.options': { params: SessionParams; result: ModelOptions };
   'session.vision': {
     params: SessionParams & {
       provider: string;
@@ -206,6 +212,10 @@ export const DASHBOARD_ERROR = {
 
 /** Levels of `desktop_contract` from which on the engine can do more. */
 export const DASHBOARD_LEVEL = {
+  /** A session's model is switched by a request; before, by a command like the user's. */
+  modelSwitch: 3,
+  /** It tells at which address, and in which API mode, a session's model answers. */
+  address: 4,
   /** It proves a session's whole route. */
   durableRoute: 6,
   /** It is told whether a session's model takes images, and says so again. */

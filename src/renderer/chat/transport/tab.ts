@@ -1,5 +1,9 @@
 import type { BoxConsumerInfo } from '../../../shared/boxes/status.ts';
-import type { DashboardNotification, DashboardRouteEvidence } from '../../../shared/dashboard/protocol.ts';
+import {
+  DASHBOARD_ERROR,
+  type DashboardNotification,
+  type DashboardRouteEvidence,
+} from '../../../shared/dashboard/protocol.ts';
 import type { CheckedRoute } from '../../../shared/models/model-route.ts';
 import { createStore, type ReadableStore, withChanges } from '../../store.ts';
 import type { TurnErrorContext } from '../failures/index.ts';
@@ -27,6 +31,8 @@ interface RuntimeSession {
   keepsStoredRoute: boolean;
   /** The route last proven. */
   pin: CheckedRoute | null;
+  /** The choice to which an older engine was told to switch, as text. */
+  switchedTo?: string;
   /** What the engine has said of its route by itself since then: the next prompt needn't ask again. */
   reportedRoute?: DashboardRouteEvidence | undefined;
   /** The newest that the engine has said of the session's model and tool servers. */
@@ -239,6 +245,15 @@ export function reportRunning(tab: Tab, running: boolean): void {
 export function noteMissed(tab: Tab): void {
   if (tab.missed === 'nothing') tab.missed = 'something';
 }
+
+/** Without one it fails as when the engine has lost the session. */
+export function openSessionId({ session }: Tab): string {
+  if (session.id === null) throw sessionNotFound();
+  return session.id;
+}
+
+export const sessionNotFound = () =>
+  Object.assign(new Error('session not found'), { code: DASHBOARD_ERROR.sessionNotFound });
 
 export function assertRunOpen(tab: Tab): void {
   if (tab.options.runActivity?.closing) throw new Error('chat-run-closing');

@@ -530,7 +530,8 @@ export const chatEn = {
   historyRegion: 'Chat history',
   stepCount_one: '{{count}} step',
   tokensUsed: '{{used}} tokens used',
-  engineTooOld: 'This engine is too old for Quorvel. Your message was not sent. Update the engine and try again.',
+  engineTooOld:
+    'This engine is too old to confirm the address or API mode of this model, so your message was not sent. Update the engine, or choose a model of a provider that it knows by name.',
   queuedStatus: 'Queued',
   queuedWaits: 'Not sent yet: it waits for you.',
   queuedCancel: 'Remove from queue',

@@ -237,7 +237,8 @@ export const chatZh = {
   noUsageData: '暂无用量数据，请先发送一条消息。',
   queued: '{{count}} 条消息排队中，代理完成后发送',
   queueSend: '加入队列',
-  engineTooOld: '引擎版本过旧，这条消息没有发出。请更新引擎后重试。',
+  engineTooOld:
+    '引擎版本过旧，无法确认该模型的服务器地址或 API 模式，这条消息没有发出。请更新引擎，或改选引擎按名称识别的服务商的模型。',
   queuedStatus: '排队中',
   queuedWaits: '尚未发送，等你决定。',
   queuedCount: '{{count}} 条排队中',

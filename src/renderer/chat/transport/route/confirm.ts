@@ -13,7 +13,8 @@ import {
   type SessionRouteRecord,
 } from '../../../../shared/models/session-route.ts';
 import { errorMessage } from '../session/errors.ts';
-import type { Tab } from '../tab.ts';
+import { openSessionId, type Tab } from '../tab.ts';
+import { putOlderEngineOn } from './older-engine.ts';
 import { DashboardRouteMismatchError, managedRuntimeCapabilityOwnsRoute, routeMismatch } from './proof.ts';
 
 import { dashboardClientRouteIdentity, dashboardModelConfigValue, namesModel, selectedRoute } from './selection.ts';
@@ -26,10 +27,12 @@ export interface RouteCheck {
 
 /**
  * Makes sure that the tab's session answers with the right model: the chat's choice, or for a conversation that is
- * opened again without one, the model it had. Some choices take only in a session that is opened with them.
+ * opened again without one, the model it had. Older engines can't prove that one, so there the chat's choice holds too.
+ * Some choices take only in a session that is opened with them.
  */
 export async function ensureSelectedModel(tab: Tab, check: RouteCheck): Promise<'confirmed' | 'needs-fresh-session'> {
   const selected = selectedRoute(tab.options);
+  if (isOlder(tab)) return namesModel(selected) ? putOlderOn(tab, check, selected, false) : 'confirmed';
   if (tab.session.keepsStoredRoute) await restoreStoredRoute(tab, check, selected);
   else if (namesModel(selected)) {
     const before = tab.session.reportedRoute ?? (await readRoute(tab, check.client));
@@ -45,9 +48,18 @@ export async function ensureSelectedModel(tab: Tab, check: RouteCheck): Promise<
 /** The last try at the chat's choice. */
 export async function switchInFreshSession(tab: Tab, check: RouteCheck): Promise<void> {
   const selected = selectedRoute(tab.options);
+  if (isOlder(tab)) return void (await putOlderOn(tab, check, selected, true));
   const live = await switchRoute(tab, check.client, selected, await readRoute(tab, check.client));
   if (routeMismatch(selected, live)) throw new DashboardRouteMismatchError(selected, live.route ?? {});
   await confirmRoute(tab, check, live, selected);
+}
+
+const isOlder = ({ session }: Tab): boolean => session.level < DASHBOARD_LEVEL.durableRoute;
+
+async function putOlderOn(tab: Tab, { client }: RouteCheck, selected: SessionModelOverride, isLastTry: boolean) {
+  const outcome = await putOlderEngineOn(tab, client, selected, { isLastTry });
+  if (outcome === 'confirmed') reportConverged(tab);
+  return outcome;
 }
 
 /** Only checks: against the chat's choice, or that the session's own route is whole. */
@@ -56,7 +68,7 @@ export async function verifyRoute(tab: Tab, check: RouteCheck, againstChoice: bo
 }
 
 async function readRoute(tab: Tab, client: DashboardSocket): Promise<DashboardRouteEvidence> {
-  return client.request('session.route', { session_id: sessionId(tab) });
+  return client.request('session.route', { session_id: openSessionId(tab) });
 }
 
 async function restoreStoredRoute(tab: Tab, check: RouteCheck, selected: SessionModelOverride): Promise<void> {
@@ -93,7 +105,7 @@ async function switchRoute(
 function requestSwitch(tab: Tab, client: DashboardSocket, selected: SessionModelOverride) {
   const value = dashboardModelConfigValue(selected);
   tab.session.reportedRoute = undefined;
-  return client.request('config.set', { session_id: sessionId(tab), key: 'model', value });
+  return client.request('config.set', { session_id: openSessionId(tab), key: 'model', value });
 }
 
 /** Checks the engine's account of the route against `selected`, or takes it as it is, and keeps it with the chat. */
@@ -155,7 +167,7 @@ async function migrateRoute(tab: Tab, client: DashboardSocket, route: DurableRou
   );
   if (!record) return undefined;
   await client.request('config.set', {
-    session_id: sessionId(tab),
+    session_id: openSessionId(tab),
     provider: record.provider,
     model: record.model,
     ...(record.baseUrl && { base_url: record.baseUrl }),
@@ -260,8 +272,3 @@ function reportMismatch(tab: Tab, selected: SessionModelOverride, route: Durable
 
 const diagnosticOf = (route: DurableRoute) =>
   diagnosticSessionRoute(route.provider, route.model, route.base_url, route.api_mode, route.api_mode_present === true);
-
-function sessionId(tab: Tab): string {
-  if (tab.session.id === null) throw new Error('session not found');
-  return tab.session.id;
-}

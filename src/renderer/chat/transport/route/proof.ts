@@ -39,7 +39,11 @@ export function routeMismatch(
   return sameSlot ? undefined : 'credential-slot';
 }
 
-function dashboardModelMatches(selected: SessionModelOverride, live: DurableRoute): boolean {
+/** Whether provider and model have the right names, which says nothing of their address. */
+export function dashboardModelMatches(
+  selected: SessionModelOverride,
+  live: Pick<DurableRoute, 'provider' | 'model'>,
+): boolean {
   if (['', 'auto'].includes(selected.provider) || selected.model === '') return true;
   if (!live.provider || !live.model || live.model.trim() !== selected.model.trim()) return false;
   const [wanted, actual] = [selected.provider, live.provider].map((id) => id.trim().toLowerCase()) as [string, string];
@@ -62,7 +66,7 @@ function apiModeMismatch(selected: string | undefined, route: DurableRoute): Rou
   return live === '' ? 'api-mode-empty' : undefined;
 }
 
-function normalizedApiMode(mode: string): string | undefined {
+export function normalizedApiMode(mode: string): string | undefined {
   try {
     return normalizeModelApiMode(mode);
   } catch {

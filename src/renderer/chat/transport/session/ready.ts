@@ -1,8 +1,8 @@
-import { DASHBOARD_ERROR } from '../../../../shared/dashboard/protocol.ts';
+import { DASHBOARD_LEVEL } from '../../../../shared/dashboard/protocol.ts';
 import { inheritanceRecorded } from '../conversation.ts';
 import { pause } from '../pause.ts';
 import { ensureSelectedModel, type RouteCheck, switchInFreshSession, verifyRoute } from '../route/confirm.ts';
-import type { Tab } from '../tab.ts';
+import { openSessionId, sessionNotFound, type Tab } from '../tab.ts';
 import { errorMessage, isDashboardSessionNotFoundError } from './errors.ts';
 import { ensureRuntimeSession, reopenRuntimeSession, resumeLostSession } from './runtime.ts';
 
@@ -30,13 +30,14 @@ export async function inReadySession<T>(
     if (tab.session.reclaimed) throw sessionNotFound();
     await putOnSelectedModel(tab, need, isNew);
     await recordInheritance(tab);
-    return await work(sessionIdOf(tab));
+    return await work(openSessionId(tab));
   } catch (error) {
     const { storedId } = tab.conversation;
     if (storedId === null || !isDashboardSessionNotFoundError(error)) throw error;
     await resumeLostSession(tab, client, storedId);
-    await verifyRoute(tab, need, tab.options.sessionRoutePinned);
-    return work(sessionIdOf(tab));
+    if (tab.session.level >= DASHBOARD_LEVEL.durableRoute) await verifyRoute(tab, need, tab.options.sessionRoutePinned);
+    else await putOnSelectedModel(tab, need, false);
+    return work(openSessionId(tab));
   }
 }
 
@@ -61,10 +62,3 @@ async function recordInheritance(tab: Tab): Promise<void> {
   // The work matters more than the record of what stood before it.
   await window.ostrelAPI.recordSessionContinuation(storedId, [...inherited], tab.options.profile).catch(() => {});
 }
-
-function sessionIdOf({ session }: Tab): string {
-  if (session.id === null) throw sessionNotFound();
-  return session.id;
-}
-
-const sessionNotFound = () => Object.assign(new Error('session not found'), { code: DASHBOARD_ERROR.sessionNotFound });

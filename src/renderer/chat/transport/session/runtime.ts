@@ -1,6 +1,5 @@
 import { DASHBOARD_ERROR, DASHBOARD_LEVEL } from '../../../../shared/dashboard/protocol.ts';
 import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
-import { t } from '../../../i18n/index.ts';
 import { continuedAs, created, lost } from '../conversation.ts';
 import { routeParams, selectedRoute } from '../route/selection.ts';
 import { assertRunOpen, reportRunning, runtimeSession, type Tab } from '../tab.ts';
@@ -14,23 +13,28 @@ import { dashboardContinuationItemsFromTranscript } from './seed.ts';
  * Gives the tab a runtime session for its conversation, in the chat's folder. `excludeUserId` is the row of the
  * message being sent. True when the conversation was newly made.
  */
-export async function ensureRuntimeSession(tab: Tab, client: DashboardSocket, excludeUserId: string): Promise<boolean> {
+export async function ensureRuntimeSession(
+  tab: Tab,
+  client: DashboardSocket,
+  excludeUserId: string,
+  keepsRoute = !tab.options.sessionRoutePinned,
+): Promise<boolean> {
   const { contextFolder: folder, isContextFolderGone } = tab.options;
   if (folder && (await isContextFolderGone?.(folder))) throw new DashboardContextFolderUnavailableError(folder);
   assertRunOpen(tab);
   // An engine that is at work again can go on, and closing its session would end that work.
   if (tab.session.mustReopen && !hasWork(tab.turns)) await leave(tab, client);
-  const isNew = tab.session.id === null && (await open(tab, client, excludeUserId));
+  const isNew = tab.session.id === null && (await open(tab, client, excludeUserId, keepsRoute));
   await bindContextFolder(tab, client);
   return isNew;
 }
 
-/** Leaves the runtime session and opens the conversation in a fresh one. */
+/** Leaves the runtime session and opens the conversation in a fresh one, on the chat's choice of model. */
 export async function reopenRuntimeSession(tab: Tab, client: DashboardSocket, excludeUserId: string): Promise<void> {
   // Closing the session would end that work.
   if (hasWork(tab.turns)) throw Object.assign(new Error('session busy'), { code: DASHBOARD_ERROR.busy });
   await leave(tab, client);
-  await ensureRuntimeSession(tab, client, excludeUserId);
+  await ensureRuntimeSession(tab, client, excludeUserId, false);
 }
 
 /** The engine no longer knows the runtime session: the conversation goes on in another. */
@@ -39,13 +43,14 @@ export async function resumeLostSession(tab: Tab, client: DashboardSocket, store
   const route = options.sessionRoutePinned ? routeParams(selectedRoute(options)) : {};
   const { session_id, info = {} } = await requestStoredSessionResume(client, storedId, options.profile, route);
   const level = info.desktop_contract ?? 0;
-  if (level < DASHBOARD_LEVEL.durableRoute) throw new Error('recovered-session-route-proof-unavailable');
+  const provesLess = level < DASHBOARD_LEVEL.durableRoute && tab.session.level >= DASHBOARD_LEVEL.durableRoute;
+  if (provesLess) throw new Error('recovered-session-route-proof-unavailable');
   tab.session = { ...runtimeSession(session_id), level };
   if (typeof info.running === 'boolean') reportRunning(tab, info.running);
   await bindContextFolder(tab, client);
 }
 
-async function open(tab: Tab, client: DashboardSocket, excludeUserId: string): Promise<boolean> {
+async function open(tab: Tab, client: DashboardSocket, excludeUserId: string, keepsRoute: boolean): Promise<boolean> {
   const { conversation, options } = tab;
   const { storedId } = conversation;
   const rows = options.transcript.rows();
@@ -53,7 +58,7 @@ async function open(tab: Tab, client: DashboardSocket, excludeUserId: string): P
     client,
     storedSessionId: storedId,
     selected: selectedRoute(options),
-    preferStoredRoute: storedId !== null && !options.sessionRoutePinned,
+    preferStoredRoute: storedId !== null && keepsRoute,
     contextFolder: options.contextFolder,
     rows,
     excludeSeedUserId: excludeUserId,
@@ -66,8 +71,6 @@ async function open(tab: Tab, client: DashboardSocket, excludeUserId: string): P
     ...(options.profile && { profile: options.profile }),
   });
   assertRunOpen(tab);
-  // Below this the engine can't prove which model answers. Older engines join here.
-  if (opened.level < DASHBOARD_LEVEL.durableRoute) throw new Error(t('chat.engineTooOld'));
 
   const folder = options.contextFolder;
   const inFolder = folder !== null && opened.cwd !== null && sameContextFolder(folder, opened.cwd);
@@ -80,7 +83,7 @@ async function open(tab: Tab, client: DashboardSocket, excludeUserId: string): P
     ...runtimeSession(opened.runtimeSessionId),
     level: opened.level,
     firstPrompt: opened.created && storedId === null,
-    keepsStoredRoute: !opened.created && !options.sessionRoutePinned,
+    keepsStoredRoute: !opened.created && keepsRoute,
     contextFolder: inFolder ? folder : null,
   };
   if (opened.created) {

@@ -6,6 +6,7 @@ import type { Connection } from '../connection.ts';
 import { used } from '../conversation.ts';
 import { readNewestItems } from '../history.ts';
 import { type Payload, trimmedText } from '../payloads/text.ts';
+import { selectedRoute } from '../route/selection.ts';
 import { unsentText } from '../submit/failure.ts';
 import { profileParam, type Tab } from '../tab.ts';
 import type { BackgroundOutcome } from '../types.ts';
@@ -35,7 +36,8 @@ export function createBackgroundTasks(tab: Tab) {
     const { profile } = tab.options;
     const parentId = tab.conversation.storedId;
     if (parentId === null) throw new Error('background task needs a durable parent session');
-    await assertModelHealthAvailable(profile, tab.session.pin ?? undefined, tab.session.routeKind);
+    const { pin, routeKind } = tab.session;
+    await assertModelHealthAvailable(profile, pin ?? selectedRoute(tab.options), routeKind);
     await tab.options.onBeforeWorkSubmit?.();
 
     const reply = await client.request('prompt.background', {

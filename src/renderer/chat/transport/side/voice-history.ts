@@ -1,3 +1,4 @@
+import { DashboardRefusalError } from '../../../../shared/dashboard/socket.ts';
 import type { VoiceHistoryWriter, VoiceRow } from '../../../voice/index.ts';
 import type { Connection } from '../connection.ts';
 import { used } from '../conversation.ts';
@@ -25,7 +26,10 @@ export async function prepareVoiceHistory(
   const isExpected = () => expectedId === undefined || isSameConversation(tab, expectedId);
   if (!isSameClient() || !isExpected()) throw changed();
 
-  const capabilities = await client.request('runtime.capabilities', {});
+  const capabilities = await client.request('runtime.capabilities', {}).catch((error) => {
+    // An older engine doesn't know the question.
+    throw error instanceof DashboardRefusalError ? unavailable() : error;
+  });
   if (!isSameClient() || capabilities.realtime_voice_history !== 1) throw unavailable();
   if (joins ? before !== tab.session : tab.turns.executing || tab.turns.preparing.length > 0) throw changed();
   if (!joins) await tab.inLine(() => ensureRuntimeSession(tab, client, ''));

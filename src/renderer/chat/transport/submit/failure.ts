@@ -62,6 +62,7 @@ export class AttachmentsUnavailableError extends Error {
 const TEXTS: Record<string, { before: string; after?: string }> = {
   'runtime-identity-unavailable': { before: 'errors.modelNotReady', after: 'errors.modelFailed' },
   'managed-runtime-owner-unavailable': { before: 'errors.modelNotReady', after: 'errors.modelFailed' },
+  'recovered-session-route-proof-unavailable': { before: 'errors.modelNotReady' },
   'runtime-identity-mismatch': { before: 'errors.otherModelConnected', after: 'errors.otherModelAnswered' },
   'session-route-evidence-mismatch': { before: 'errors.otherModelInChat' },
   'session-route-persistence-failed': { before: 'errors.modelNotKept' },

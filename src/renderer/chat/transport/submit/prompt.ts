@@ -11,7 +11,7 @@ import type { Connection } from '../connection.ts';
 import { used } from '../conversation.ts';
 import { handleEngineEvent } from '../events.ts';
 import { pause } from '../pause.ts';
-import { dashboardClientRouteIdentity } from '../route/selection.ts';
+import { dashboardClientRouteIdentity, selectedRoute } from '../route/selection.ts';
 import { inReadySession } from '../session/ready.ts';
 import { confirmVoiceTask } from '../side/voice-correction.ts';
 import { profileParam, reportRunning, type Tab, type Unreceipted } from '../tab.ts';
@@ -73,7 +73,7 @@ function assertCurrent({ isCurrent }: Way): void {
 /** Comes before the files: what is attached to the session would go out with the next prompt, if this one stays back. */
 async function askLeave(way: Way): Promise<void> {
   const { options, session, routeOfTurn, orgRequestOfTurn, identity } = way.tab;
-  await assertModelHealthAvailable(options.profile, session.pin ?? undefined, session.routeKind);
+  await assertModelHealthAvailable(options.profile, session.pin ?? selectedRoute(options), session.routeKind);
   await options.onBeforeWorkSubmit?.();
   assertCurrent(way);
   routeOfTurn.set(way.prompt.turn, dashboardClientRouteIdentity(session.pin ?? options));
