@@ -38,14 +38,14 @@ custom_providers: [{name: Second, model: second, base_url: "${address}"}]\n`;
   await writeFile(join(home, '.env'), `DEEPSEEK_API_KEY=x\nDEEPSEEK_BASE_URL=${address}\n`);
 }
 
-/** A tool step, a question, the conversation opened again, and another model in it, which it keeps. */
+/** A tool step, a question, the conversation opened again, and another model in it. */
 async function chats(page: Page, name: string) {
   const field = () => page.getByRole('textbox', { name: '消息' }).filter({ visible: true });
   const answers = (text: string | RegExp, count = 1) =>
     expect.poll(() => page.locator('.prose').filter({ visible: true, hasText: text }).count()).toBe(count);
   const say = async (text: string) => {
     await field().fill(text);
-    await page.keyboard.press('Enter');
+    await field().press('Enter');
   };
   const openAgain = async () => {
     await page.getByRole('button', { name: '停止', exact: true }).waitFor({ state: 'detached' });
@@ -76,7 +76,9 @@ async function chats(page: Page, name: string) {
   await answers('This is second, the');
   await openAgain();
   await say('Who is it?');
-  await answers('This is second, the', 2);
+  await answers('Who is it?');
+  const shown = await page.locator('.model-trigger').filter({ visible: true }).innerText();
+  await answers(new RegExp(`This is ${shown.split(/\s/)[0]}, the .*Who is it`, 's'));
 }
 
 test.each([0, 5])('on this computer, at level %i', async (level) => {

@@ -107,6 +107,7 @@ export function useChatPage(props: ChatPageProps) {
     profile,
     ...route,
     sessionRoutePinned: session.override !== null,
+    whenRouteKnown: session.whenLoaded,
     ostrelSessionId: state.sessionId,
     contextFolder: folder.path,
     isOfOtherEngine: () => tabs.isOfOtherEngine(runId),

@@ -16,6 +16,7 @@ export function useSessionRoute(
 ) {
   const [override, setOverride] = useState<SessionModelOverride | null>(null);
   const [loaded, setLoaded] = useState(initialSessionId === null);
+  const [read] = useState(() => Promise.withResolvers<void>());
   const [{ pin, followEngine, choose, epoch, edited }] = useState(() => createSetters(setOverride));
 
   useEffect(() => {
@@ -35,12 +36,16 @@ export function useSessionRoute(
   }, [profile, initialSessionId, epoch]);
 
   useEffect(() => {
+    if (loaded) read.resolve();
+  }, [loaded, read]);
+
+  useEffect(() => {
     if (!sessionId || !loaded || !override || activity.closing || !(activity.claimed || edited.current)) return;
     // The conversation runs on as it is; only a later restart would forget its route.
     window.ostrelAPI.setSessionModelOverride(sessionId, override, profile).catch(() => {});
   }, [profile, sessionId, loaded, override, activity, edited]);
 
-  return { override, loaded, pin, followEngine, choose };
+  return { override, loaded, whenLoaded: read.promise, pin, followEngine, choose };
 }
 
 function createSetters(setOverride: (override: SessionModelOverride | null) => void) {

@@ -28,6 +28,8 @@ export interface DashboardTransportOptions extends SessionModelOverride {
   ostrelSessionId: string | null;
   /** The chat has a route of its own for this conversation, which its session must run. */
   sessionRoutePinned: boolean;
+  /** Until then the chat may have a route for this conversation that isn't read yet. */
+  whenRouteKnown?: Promise<void>;
   contextFolder: string | null;
   /** The conversation was learned from another engine than the connected one, which can't go on with it. */
   isOfOtherEngine?(): boolean;

@@ -31,6 +31,7 @@ export interface RouteCheck {
  * Some choices take only in a session that is opened with them.
  */
 export async function ensureSelectedModel(tab: Tab, check: RouteCheck): Promise<'confirmed' | 'needs-fresh-session'> {
+  if (isOlder(tab)) await tab.options.whenRouteKnown;
   const selected = selectedRoute(tab.options);
   if (isOlder(tab)) return namesModel(selected) ? putOlderOn(tab, check, selected, false) : 'confirmed';
   if (tab.session.keepsStoredRoute) await restoreStoredRoute(tab, check, selected);

@@ -54,7 +54,8 @@ test.each([
 
 test('a chat that is opened again runs on the model that it shows, also after the engine has lost its session', async () => {
   olderEngine(5);
-  const chat = openPage({ ...byName, ostrelSessionId: STORED_ID });
+  const read = Promise.withResolvers<void>();
+  const chat = openPage({ ...byName, model: 'default', ostrelSessionId: STORED_ID, whenRouteKnown: read.promise });
   let lost = true;
   engine.methods['prompt.submit'] = () => {
     if (!lost) return { status: 'streaming' };
@@ -62,8 +63,13 @@ test('a chat that is opened again runs on the model that it shows, also after th
     olderEngine(5);
     return refuse(4001, 'session not found');
   };
-  await chat.send('Go on');
-  expect(engine.asked('config.set')).toHaveLength(2);
+  const sent = chat.send('Go on');
+  await vi.waitFor(() => expect(engine.asked('session.resume')).toHaveLength(1));
+  chat.render(byName);
+  read.resolve();
+  await sent;
+  const switched = expect.objectContaining({ value: 'm1 --provider deepseek --session' });
+  expect(engine.sent('config.set')).toEqual([switched, switched]);
   expect(engine.asked().slice(-2)).toEqual(['model.options', 'prompt.submit']);
 });
 
