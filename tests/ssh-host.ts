@@ -1,10 +1,14 @@
-/** A host to log in to: a real sshd on loopback, with a home whose name has a blank and a shell that talks. */
+/**
+ * A host to log in to: a real sshd on loopback, with a home whose name has a blank and a shell that talks.
+ * `SSH_HOST_PYTHON` names a folder whose `python3` is the host's, such as that of an older Python.
+ */
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
 import { delimiter, join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
 import { endProcessesNaming } from './machine.ts';
 
 const SSHD = '/usr/sbin/sshd';
@@ -25,7 +29,8 @@ export async function startSshHost() {
   const checkout = join(home, '.ostrel/ostrel-agent');
   cpSync(join(import.meta.dirname, '../peers/engine'), checkout, { recursive: true });
   script(launcher, `exec /usr/bin/python3 -B "${checkout}/ostrel" "$@"`);
-  writeFileSync(join(home, '.bashrc'), 'echo Welcome to the far host\n');
+  const { SSH_HOST_PYTHON: python } = process.env;
+  writeFileSync(join(home, '.bashrc'), `echo Welcome to the far host\n${python ? `PATH="${python}:$PATH"\n` : ''}`);
   // `ssh` ignores HOME, and nobody's own known_hosts may be touched.
   writeFileSync(at('config'), `UserKnownHostsFile ${at('known_hosts')}\nIdentitiesOnly yes\nIdentityAgent none\n`);
   script(at('bin/ssh'), `exec /usr/bin/ssh -F "${at('config')}" "$@"`);
@@ -34,6 +39,7 @@ export async function startSshHost() {
   const sockets = new Set<Socket>();
   let isAway = false;
   let connections = 0;
+  let roundTripMs = 0;
   // One sshd for each connection, on its standard streams: cutting the line then ends all that belongs to it.
   const server = createServer((socket) => {
     if (isAway) return void socket.destroy();
@@ -43,9 +49,14 @@ export async function startSshHost() {
     sockets.add(socket);
     for (const stream of [socket, sshd.stdin]) stream.on('error', () => {}); // The line was cut.
     socket.on('close', () => sshd.stdin.end());
-    socket.pipe(sshd.stdin);
-    sshd.stdout.pipe(socket);
+    travel(socket, sshd.stdin);
+    travel(sshd.stdout, socket);
   });
+  /** Every piece is half a round trip under way, however many travel at once. */
+  function travel(from: Readable, to: Writable): void {
+    from.on('data', (piece) => setTimeout(() => to.write(piece), roundTripMs / 2));
+    from.on('end', () => setTimeout(() => to.end(), roundTripMs / 2));
+  }
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const { port } = server.address() as AddressInfo;
 
@@ -64,6 +75,10 @@ export async function startSshHost() {
     PATH: `${at('bin')}${delimiter}${process.env.PATH}`,
     connections: () => connections,
     cut,
+    /** As from another continent. */
+    moveAway(ms: number): void {
+      roundTripMs = ms;
+    },
     /** A cut after which no login works, until it comes back. */
     goAway(): void {
       isAway = true;

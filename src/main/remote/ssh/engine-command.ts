@@ -25,7 +25,8 @@ engine = next((p for p in places if os.path.isfile(p) and os.access(p, os.X_OK))
 /** The head of a program in which `outcome(words)` runs the engine's command line, and is None without an engine. */
 export const WITH_COMMAND_LINE = `${WITH_ENGINE}
 def outcome(words):
-    done = engine and subprocess.run([engine] + words, stdin=subprocess.DEVNULL, capture_output=True)
+    pipe = subprocess.PIPE
+    done = engine and subprocess.run([engine] + words, stdin=subprocess.DEVNULL, stdout=pipe, stderr=pipe)
     text = lambda data: data.decode("utf-8", "replace")
     return done and {"ok": done.returncode == 0, "output": text(done.stdout), "error": text(done.stderr)}
 `;

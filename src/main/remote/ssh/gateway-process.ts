@@ -9,7 +9,8 @@ def command_and_age(pid):
     try:
         with open("/proc/%d/cmdline" % pid, errors="replace") as command, open("/proc/%d/stat" % pid, "rb") as stat:
             began = int(stat.read().rpartition(b")")[2].split()[19]) / os.sysconf("SC_CLK_TCK")
-            return command.read().replace("\0", " "), time.clock_gettime(time.CLOCK_BOOTTIME) - began
+            # Python 3.6 has no name for CLOCK_BOOTTIME.
+            return command.read().replace("\0", " "), time.clock_gettime(7) - began
     except OSError:
         clock, _, command = output("ps", "-ww", "-o", "etime=", "-o", "command=", "-p", str(pid)).strip().partition(" ")
         parts = map(int, re.findall(r"\d+", clock)[::-1])

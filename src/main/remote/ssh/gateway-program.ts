@@ -19,9 +19,13 @@ import signal, socket
 UNIT = "ostrel.service"
 home, action = asked["home"], asked["action"]
 
+def run(words):
+    pipe = subprocess.PIPE
+    return subprocess.run(words, stdin=subprocess.DEVNULL, stdout=pipe, stderr=pipe, encoding="utf-8", errors="replace")
+
 def output(*words):
     try:
-        return subprocess.run(words, stdin=subprocess.DEVNULL, capture_output=True, text=True, errors="replace").stdout
+        return run(words).stdout
     except FileNotFoundError:
         return ""
 ${GATEWAY_PROCESS}
@@ -33,7 +37,7 @@ def systemd(verb):
     for way in ([], ["sudo", "-n"]):
         if way and not shutil.which("sudo"):
             break
-        done = subprocess.run(way + ["systemctl", "--no-ask-password", verb, UNIT], capture_output=True, text=True)
+        done = run(way + ["systemctl", "--no-ask-password", verb, UNIT])
         if done.returncode == 0:
             return
         reason = reason or " ".join(done.stderr.split())
