@@ -17,8 +17,13 @@ import {
 
 /** In the checkout, so that it goes when that engine goes. */
 export const PATCH_NOTE = '.quorvel-patch.json';
-const HEAD = 'import json, sys\nasked = json.load(sys.stdin.buffer)\nsources = [asked["source"]]\n';
-const LIMIT_MS = 30_000;
+const HEAD = `
+import json, sys
+asked = json.load(sys.stdin.buffer)
+sources = [asked["source"]]
+pythons = lambda path: [sys.executable]
+`;
+const LIMIT_MS = 60_000;
 
 interface PatchNote {
   /** Digests of the server's source: before it was first patched, and as the patch left it. */

@@ -6,7 +6,14 @@ import { MODEL_LIBRARY_COMPAT_END as END, MODEL_LIBRARY_COMPAT_START as START } 
 import { ensureLocalDashboardCompatibility, PATCH_NOTE } from './local.ts';
 import { SERVER_SOURCE } from './program.ts';
 
-const OFF = 'embedded_chat: bool = False\n';
+const HEAD = `
+import json, secrets, time
+from typing import Any, Dict
+class app:
+    post = get = patch = delete = lambda path: lambda route: route
+mount_spa = load_config = get_ostrel_home = HTTPException = print
+`;
+const OFF = `${HEAD}embedded_chat: bool = False\n`;
 const ROUTE = '@app.post("/api/model/set")\ndef model_set(): pass\n';
 const MOUNT = 'mount_spa(app)\n';
 
@@ -26,7 +33,7 @@ const read = (path = file) => readFileSync(path, 'utf8');
 test.each([
   ['a stock server', OFF + ROUTE + MOUNT, 'Installed'],
   ['one without a page', OFF + ROUTE, 'Installed'],
-  ['one whose chat is always on', `_DASHBOARD_EMBEDDED_CHAT_ENABLED = True\n${ROUTE}${MOUNT}`, 'always enabled'],
+  ['one whose chat is always on', `${HEAD}_DASHBOARD_EMBEDDED_CHAT_ENABLED = True\n${ROUTE}${MOUNT}`, 'always enabled'],
   ['one that speaks of the mount before it', `# see mount_spa(app)\n${OFF}${ROUTE}${MOUNT}`, 'Installed'],
   ['an older block behind the mount', `${OFF}${ROUTE}${MOUNT}${START}\nold = 1\n${END}\n`, 'Moved'],
 ])('%s is patched once, and its original kept', async (_, source, said) => {
@@ -50,6 +57,8 @@ test.each([
 test.each([
   ['the route that sets a model', OFF + MOUNT, true],
   ['the setting of the chat', ROUTE + MOUNT, false],
+  ['a name that the patch counts on', OFF.replace('import Any, Dict', 'import Any') + ROUTE + MOUNT, true],
+  ['a Python that loads it', `import gone\n${OFF}${ROUTE}${MOUNT}`, true],
 ])('a server without %s is left as it is', async (_, source, applied) => {
   writeFileSync(file, source);
   expect(await patch()).toMatchObject({ ok: false, compatible: false, applied });

@@ -13,23 +13,29 @@ export interface DashboardCompatResult {
   version: string;
   detail: string;
   path?: string;
+  /** The digest of a patched server that wouldn't load. */
+  refused?: string;
   /** Why the patch couldn't run. */
   error?: string;
 }
 
-/** What `PATCH_PROGRAM` needs as `asked`. */
-export const patchInput = (target: DashboardCompatResult['target'], markerFolder: string) => ({
+/** What `PATCH_PROGRAM` needs as `asked`. What was `refused` before isn't tried again. */
+export const patchInput = (target: DashboardCompatResult['target'], markerFolder: string, refused?: string) => ({
   target,
   markerFolder,
+  refused,
   version: OSTREL_AGENT_COMPAT_VERSION,
   block: MODEL_LIBRARY_COMPAT_SOURCE,
   start: MODEL_LIBRARY_COMPAT_START,
   end: MODEL_LIBRARY_COMPAT_END,
 });
 
-/** Patches the first file of `sources` that exists, and prints a `DashboardCompatResult`. Its head gives both names. */
+/**
+ * Patches the first file of `sources` that exists, and prints a `DashboardCompatResult`. Its head gives `asked`, `sources`,
+ * and `pythons(path)`: the interpreters that may be the engine's.
+ */
 export const PATCH_PROGRAM = String.raw`
-import datetime, json, os, re, shutil
+import contextlib, datetime, hashlib, json, os, re, shutil, subprocess
 DASHBOARD_CHAT_ALWAYS_ON_RE = r"\b_DASHBOARD_EMBEDDED_CHAT_ENABLED\s*=\s*True\b"
 EMBEDDED_CHAT_TRUE_RE = r"\bembedded_chat\s*:\s*bool\s*=\s*True\b"
 EMBEDDED_CHAT_FALSE_RE = r"\b(embedded_chat\s*:\s*bool\s*=\s*)False\b"
@@ -71,20 +77,48 @@ def with_library(text):
         said.append("Moved Ostrel One model library endpoint before the dashboard catch-all route.")
     return result, True
 
-def publish(path, data, like):
-    staged = "%s.ostrel-one-%d.tmp" % (path, os.getpid())
+@contextlib.contextmanager
+def staged(path, data, like):
+    name = "%s.ostrel-one-%d.tmp" % (path, os.getpid())
     try:
-        with open(staged, "wb") as file:
+        with open(name, "wb") as file:
             file.write(data)
             file.flush()
             os.fsync(file.fileno())
-        shutil.copymode(like, staged)
+        shutil.copymode(like, name)
         if hasattr(os, "geteuid") and os.geteuid() == 0:
-            os.chown(staged, os.stat(like).st_uid, os.stat(like).st_gid)
-        os.replace(staged, path)
+            os.chown(name, os.stat(like).st_uid, os.stat(like).st_gid)
+        yield name
     finally:
-        if os.path.exists(staged):
-            os.unlink(staged)
+        if os.path.exists(name):
+            os.unlink(name)
+
+LOAD = """
+import importlib.machinery, importlib.util, os, sys
+file, sys.path[0] = sys.argv[1:]
+name = "ostrel_cli.web_server"
+loader = importlib.machinery.SourceFileLoader(name, file)
+sys.modules[name] = importlib.util.module_from_spec(importlib.util.spec_from_loader(name, loader))
+loader.exec_module(sys.modules[name])
+os._exit(0)  # Whatever it has started isn't waited for.
+"""
+
+def failure_to_load(python, file):
+    words = [python, "-B", "-c", LOAD, file, os.path.dirname(os.path.dirname(file))]
+    try:
+        done = subprocess.run(words, stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, timeout=20)
+    except (OSError, subprocess.TimeoutExpired) as error:
+        return str(error)
+    said = done.stderr.decode("utf-8", "replace").strip() or "exit code %d" % done.returncode
+    return done.returncode and said.splitlines()[-1]
+
+def fault_of(new, path):
+    """Why the engine would not start with the new file. Only a Python that loads the old one can tell."""
+    for python in dict.fromkeys(pythons(path)):
+        failure = failure_to_load(python, new)
+        if not failure or not failure_to_load(python, path):
+            return failure
+    return "no Python was found that loads it as it is"
 
 def patch(path):
     with open(path, "rb") as file:
@@ -93,11 +127,21 @@ def patch(path):
     text, compatible = with_chat(before)
     if compatible:
         text, compatible = with_library(text)
-    if compatible and text != before:
+    outcome = {"compatible": compatible, "applied": text != before, "path": path}
+    if not compatible or text == before:
+        return outcome
+    data = text.encode("utf-8")
+    digest = hashlib.sha256(data).hexdigest()
+    with staged(path, data, path) as new:
+        fault = "as before" if digest == asked.get("refused") else fault_of(new, path)
+        if fault:
+            said.append("Left web_server.py as it was, since it would not load with the patch: %s." % fault)
+            return dict(outcome, compatible=False, refused=digest)
         if not os.path.exists(path + ".orig"):
-            publish(path + ".orig", original, path)
-        publish(path, text.encode("utf-8"), path)
-    return {"compatible": compatible, "applied": text != before, "path": path}
+            with staged(path + ".orig", original, path) as copy:
+                os.replace(copy, path + ".orig")
+        os.replace(new, path)
+    return outcome
 
 def leave_marker(marker):
     if asked["target"] == "local":
