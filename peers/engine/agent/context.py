@@ -9,7 +9,7 @@ from ostrel_cli.config import Profile
 from .route import Route
 from .store import store
 
-IMAGE = re.compile(r"^@image:(.+)$", re.MULTILINE)
+IMAGE = re.compile(r'^@image:"?([^"\n]+)"?$', re.MULTILINE)
 FILE = re.compile(r'@file:"([^"\n]+)"')
 LARGEST_FILE = 1 << 20
 

@@ -23,7 +23,8 @@ def submit(session: Session, params: dict) -> dict:
     proof = params.get("desktop_submit_proof")
     by_user = typed_by_user(proof, session.profile.name, session.id, session.stored_id, text)
     images, session.images = session.images, []
-    prompt = Prompt("\n".join([text, *(f"@image:{path}" for path in images)]), by_user)
+    named = (f'"{path}"' if " " in path else path for path in images)
+    prompt = Prompt("\n".join([text, *(f"@image:{path}" for path in named)]), by_user)
     session.submit(prompt)
     reply = {"status": "queued" if running else "streaming"}
     if params.get("request_execution_receipt"):

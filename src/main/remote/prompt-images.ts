@@ -1,35 +1,81 @@
 import type { ImageAttachment } from '../../shared/chat/attachment.ts';
-import { parseHistoryImageReferences } from '../../shared/history/images.ts';
-import type { HistoryItem } from '../../shared/history/items.ts';
+import { parseHistoryImageEnvelope } from '../../shared/history/images.ts';
+import type { HistoryItem, HistoryUserItem } from '../../shared/history/items.ts';
 import {
   createImageRoom,
   extractLeadingVisionImageFallback,
   stripTrailingImagePlaceholders,
 } from '../history/index.ts';
 
-/** Puts back the pictures of which the engine kept only a path on its machine. `readImage` gives a data URL. */
+const MOST_IN_A_MESSAGE = 10;
+/** So many travel at once, and no more than that are read in vain when the room is full. */
+const READ_TOGETHER = 6;
+
+/** A message with pictures of which the engine kept only the paths on its machine. */
+interface Illustrated {
+  content: string;
+  paths: string[];
+  /** Begins the ids of its pictures. */
+  mark: string;
+}
+
+/** Puts the pictures back on the user's messages. `readImage` gives a data URL. */
 export async function hydrateRemotePromptImageAttachments(
   items: readonly HistoryItem[],
   readImage: (path: string) => Promise<string | null>,
   room = createImageRoom(),
 ): Promise<HistoryItem[]> {
-  const images = new Map<string, string | null>();
-
-  async function hydrate(item: HistoryItem): Promise<HistoryItem> {
-    if (item.kind !== 'user' || parseHistoryImageReferences(item.content)) return item;
-    const { content, imagePath } = extractLeadingVisionImageFallback(item.content);
-    if (!imagePath) return item;
-    const bare = { ...item, content: stripTrailingImagePlaceholders(content) };
-    if (item.attachments?.length || room.isFull()) return bare;
-    if (!images.has(imagePath)) images.set(imagePath, await readImage(imagePath));
-    const image = attachmentFromRemoteDataUrl(images.get(imagePath), imagePath, `remote-fallback-att-${item.id}-0`);
-    return image ? { ...bare, attachments: [image] } : bare;
-  }
-
-  const hydrated: HistoryItem[] = [];
+  const illustrated = new Map<HistoryItem, Illustrated>();
   // The latest first: they get the room when there isn't enough for all.
-  for (const item of items.toReversed()) hydrated.push(room.fit(await hydrate(item)));
-  return hydrated.reverse();
+  const latestFirst = items.toReversed();
+  for (const item of latestFirst) {
+    const found = item.kind === 'user' ? illustratedOf(item) : undefined;
+    if (found) illustrated.set(item, found);
+  }
+  const wanted = [...illustrated].flatMap(([item, { paths }]) => (hasAttachments(item) ? [] : paths));
+  const images = await readImages([...new Set(wanted)], readImage, room.left());
+
+  function hydrate(item: HistoryItem): HistoryItem {
+    const found = illustrated.get(item);
+    if (!found) return item;
+    const { content, paths, mark } = found;
+    const bare = { ...item, content } as HistoryUserItem;
+    if (hasAttachments(item)) return bare;
+    const attachments = paths.flatMap(
+      (path, position) => attachmentFromRemoteDataUrl(images.get(path), path, `${mark}-${position}`) ?? [],
+    );
+    return attachments.length > 0 ? { ...bare, attachments } : bare;
+  }
+  return latestFirst.map((item) => room.fit(hydrate(item))).reverse();
+}
+
+const hasAttachments = (item: HistoryItem): boolean => 'attachments' in item && Boolean(item.attachments?.length);
+
+function illustratedOf({ id, content }: HistoryUserItem): Illustrated | undefined {
+  const envelope = parseHistoryImageEnvelope(content);
+  // The page itself parts the lines that name them from the user's words.
+  if (envelope) return { content, paths: envelope.paths.slice(0, MOST_IN_A_MESSAGE), mark: `remote-upload-${id}` };
+  const fallback = extractLeadingVisionImageFallback(content);
+  if (!fallback.imagePath) return undefined;
+  const text = stripTrailingImagePlaceholders(fallback.content);
+  return { content: text, paths: [fallback.imagePath], mark: `remote-fallback-att-${id}` };
+}
+
+async function readImages(
+  paths: string[],
+  readImage: (path: string) => Promise<string | null>,
+  room: number,
+): Promise<Map<string, string | null>> {
+  const images = new Map<string, string | null>();
+  let size = 0;
+  for (let read = 0; read < paths.length && size < room; read += READ_TOGETHER) {
+    const group = paths.slice(read, read + READ_TOGETHER);
+    for (const [position, image] of (await Promise.all(group.map(readImage))).entries()) {
+      images.set(group[position] ?? '', image);
+      size += image?.length ?? 0;
+    }
+  }
+  return images;
 }
 
 function attachmentFromRemoteDataUrl(

@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import { type Answer, type Asked, reply, scriptedEngine } from '../../server.fixture.ts';
 import { filterVisibleSessionSearch, listVisibleSessionPage } from '../../visible.ts';
@@ -119,13 +120,21 @@ test('what was said before a compression is found, as far as the engine names th
 
 test('a long result without an id has further pages, and a picture is fetched once', async () => {
   const prompt = { role: 'user', content: 'Look\n[Image attached at: /far/a.png]' };
-  const data = [prompt, prompt, { role: 'tool', content: `${'🙂'.repeat(65_536)}end` }];
+  const path = (number: number) => `/far/images/upload_20260102_030405_${number}.png`;
+  const sent = { role: 'user', content: `Look\n@image:${path(1)}\n@image:"${path(2)}"` };
+  const data = [prompt, prompt, sent, { role: 'tool', content: `${'🙂'.repeat(65_536)}end` }];
   const { config, asked } = await scriptedEngine(() => ({ data, data_url: 'data:image/png;base64,AAAA' }));
   const items = await remoteGetSessionMessages(config, 'a/b', { transport: 'remote', profile: 'default', locator: '' });
   const shown = { content: 'Look', attachments: [{ name: 'a.png', size: 3 }] };
-  expect(items).toMatchObject([shown, shown, { contentRef: { messageId: 3 } }]);
-  expect(asked.map(({ url }) => url.pathname)).toEqual(['/api/sessions/a%2Fb/messages', '/api/media']);
-  expect(await remoteGetSessionMessageContentPage(config, 'a/b', 3, 65_536)).toMatchObject({ text: 'end' });
+  expect(items).toMatchObject([
+    shown,
+    shown,
+    { content: sent.content, attachments: [{ name: basename(path(1)) }, { name: basename(path(2)) }] },
+    { contentRef: { messageId: 4 } },
+  ]);
+  const [messages, ...media] = asked.map(({ url }) => url.searchParams.get('path') ?? url.pathname);
+  expect([messages, media.sort()]).toEqual(['/api/sessions/a%2Fb/messages', ['/far/a.png', path(1), path(2)]]);
+  expect(await remoteGetSessionMessageContentPage(config, 'a/b', 4, 65_536)).toMatchObject({ text: 'end' });
 });
 
 describe('deletion', () => {
