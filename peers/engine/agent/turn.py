@@ -121,7 +121,10 @@ class Turn:
         self.session.toolbox.require(name)
         call = {"tool_id": f"call_{uuid.uuid4().hex[:8]}", "name": name, "args": args, "preview": preview}
         function = {"name": name, "arguments": json.dumps(args, ensure_ascii=False, separators=(",", ":"))}
+        said = self.text
         self._store(tool_calls=[{"id": call["tool_id"], "type": "function", "function": function}])
+        if said:
+            self.session.emit("message.interim", text=said, already_streamed=True)
         self.session.emit("tool.start", **call)
         return {**call, "started": time.monotonic()}
 

@@ -85,6 +85,13 @@ test.each<[string, Step[], string[]]>([
 test('text from a far engine appears when it is whole', () => {
   expect(read(play([say('Do')], { renderAssistantDeltas: false }))).toEqual([]);
   expect(read(play([say('Do'), complete('Done.')], { renderAssistantDeltas: false }))).toEqual(['Done.']);
+  const step = [say('I look.'), interim('I look.', { already_streamed: true }), begin('a'), end('a')];
+  expect(read(play([...step, say('Do'), complete('Done.')], { renderAssistantDeltas: false }))).toEqual([
+    'I look.',
+    'terminal completed',
+    '= a.txt',
+    'Done.',
+  ]);
 });
 
 test('what an event leaves alone stays the same record', () => {

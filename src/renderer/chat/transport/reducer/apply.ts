@@ -76,7 +76,9 @@ export function applyDashboardStreamEvent(
     }
     case 'message.interim': {
       const interim = parseInterimAssistant(payload);
-      return interim ? closed(appendInterimAssistant(rows, interim, activeTurn, now)) : state;
+      if (!interim) return state;
+      const isShown = interim.alreadyStreamed && renderAssistantDeltas;
+      return closed(isShown ? rows : appendInterimAssistant(rows, interim.text, activeTurn, now));
     }
     case 'tool.output_risk': {
       const risk = parseToolOutputRisk(payload);

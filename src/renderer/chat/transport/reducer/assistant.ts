@@ -37,14 +37,9 @@ export function parseInterimAssistant(payload: Payload): InterimAssistant | unde
   return text === '' ? undefined : { text, alreadyStreamed: payload.already_streamed === true };
 }
 
-export function appendInterimAssistant(
-  rows: Rows,
-  { text, alreadyStreamed }: InterimAssistant,
-  turn: ChatTurn | null | undefined,
-  now: number,
-): Rows {
+export function appendInterimAssistant(rows: Rows, text: string, turn: ChatTurn | null | undefined, now: number): Rows {
   const last = rows.at(-1);
-  if (alreadyStreamed || (isAssistantBubble(last) && last.sealed && last.content === text)) return rows;
+  if (isAssistantBubble(last) && last.sealed && last.content === text) return rows;
   return [...rows, newBubble(`agent-interim-${now}-${rows.length}`, text, turn, DONE)];
 }
 
