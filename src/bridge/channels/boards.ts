@@ -1,4 +1,5 @@
 import type {
+  CompanionTasks,
   KanbanBoard,
   KanbanResult,
   KanbanTask,
@@ -34,5 +35,5 @@ export const boardChannels = {
   'kanban-reclaim-task': onTaskWithText(),
   'kanban-comment-task': onTaskWithText(),
   'kanban-dispatch-once': call<[dryRun?: boolean, profile?: string], KanbanResult<{ spawned?: unknown[] }>>(),
-  'kanban-list-kavrin-hq-tasks': call<[], KanbanResult<KanbanTask[]>>(),
+  'kanban-list-kavrin-hq-tasks': call<[], CompanionTasks>(),
 };

@@ -1,4 +1,4 @@
-import type { KanbanResult, KanbanTask } from '../../shared/engine/boards.ts';
+import type { CompanionTasks, KanbanTask } from '../../shared/engine/boards.ts';
 import { fieldsOf, listOf, textOf } from '../../shared/record.ts';
 
 const KAVRIN_TASKS_PATHS = ['openclaw', 'clawdbot', 'moltbot'].map(
@@ -39,7 +39,7 @@ function mapKavrinTaskToKanbanTask(task: Record<string, unknown>): KanbanTask {
 /** The office companion's tasks, from the first of its files that holds anything. Never rejects. */
 export async function listKavrinHqTasks(
   readFile: (path: string) => Promise<string | undefined>,
-): Promise<KanbanResult<KanbanTask[]>> {
+): Promise<CompanionTasks> {
   try {
     for (const path of KAVRIN_TASKS_PATHS) {
       const content = await readFile(path);
@@ -48,7 +48,7 @@ export async function listKavrinHqTasks(
       const shown = listOf(tasks)
         .map(fieldsOf)
         .filter(({ id, title, isArchived }) => typeof id === 'string' && typeof title === 'string' && !isArchived);
-      return { success: true, data: shown.map(mapKavrinTaskToKanbanTask) };
+      return { success: true, data: shown.map(mapKavrinTaskToKanbanTask), source: path };
     }
     return { success: true, data: [] };
   } catch (error) {

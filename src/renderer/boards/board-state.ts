@@ -1,4 +1,10 @@
-import type { KanbanBoard, KanbanResult, KanbanTask, KanbanTaskDetail } from '../../shared/engine/boards.ts';
+import type {
+  CompanionTasks,
+  KanbanBoard,
+  KanbanResult,
+  KanbanTask,
+  KanbanTaskDetail,
+} from '../../shared/engine/boards.ts';
 import { COMMAND_TOO_LONG } from '../../shared/engine/command.ts';
 import { t } from '../i18n/index.ts';
 import { refusalOf } from '../refusal.ts';
@@ -51,18 +57,19 @@ export function createBoardState(profile: string) {
       answerOf(api.kanbanListBoards(false, profile)),
       answerOf(api.kanbanCurrentBoard(profile)),
       chosen === HQ_BOARD_SLUG ? undefined : listTasks(),
-      answerOf(api.kanbanListKavrinHqTasks()),
+      api.kanbanListKavrinHqTasks().catch((): CompanionTasks => ({ success: false })),
       detailTaskId && chosen !== HQ_BOARD_SLUG ? answerOf(api.kanbanGetTask(detailTaskId, profile)) : undefined,
     ]);
     if (boards.unsupportedMode) return { remoteUnsupported: true };
     if (!boards.success) return { loadError: boards.error || t('kanban.errLoadBoards') };
+    const hasOffice = hq.success && hq.source !== undefined;
     const known = {
       boards: boards.data ?? [],
-      hqAvailable: hq.success,
+      hqAvailable: hasOffice,
       remoteUnsupported: false,
       loadError: undefined,
     };
-    if (hq.success && (!chosen || chosen === HQ_BOARD_SLUG)) {
+    if (hasOffice && (!chosen || chosen === HQ_BOARD_SLUG)) {
       return { ...known, activeBoardSlug: HQ_BOARD_SLUG, tasks: hq.data ?? [] };
     }
     // The tasks are those of the engine's current board, whatever was chosen here.

@@ -11,7 +11,7 @@ test.each([
   expect([targetsOf(from).join(' '), columnBeside(from, 1)]).toEqual([targets, next]);
 });
 
-function engine(hq = false) {
+function engine(hq: object = { success: false }) {
   localStorage.clear();
   const answer = (data: unknown) => vi.fn(async () => ({ success: true, data }));
   const api = {
@@ -19,7 +19,7 @@ function engine(hq = false) {
     kanbanCurrentBoard: answer({ slug: 'a' }),
     kanbanSwitchBoard: answer(undefined),
     kanbanListTasks: answer([{ id: 'new' }]),
-    kanbanListKavrinHqTasks: async () => ({ success: hq, data: [{ id: 'hq' }] }),
+    kanbanListKavrinHqTasks: async () => hq,
   };
   Object.assign(window, { ostrelAPI: api });
   return { api, board: createBoardState('default') };
@@ -40,9 +40,15 @@ test('one read at a time, and what an outdated one found is never shown', async 
 });
 
 test('the companion’s board is the first choice where it exists; later the engine corrects the choice', async () => {
-  const { board } = engine(true);
+  const { board } = engine({ success: true, data: [{ id: 'hq' }], source: '~/tasks.json' });
   await board.loadAll();
   expect(board.store.get()).toMatchObject({ activeBoardSlug: HQ_BOARD_SLUG, tasks: [{ id: 'hq' }] });
   await board.chooseBoard('b');
   expect(board.store.get()).toMatchObject({ activeBoardSlug: 'a', tasks: [{ id: 'new' }] });
+});
+
+test('a host without an office opens the engine’s board', async () => {
+  const { board } = engine({ success: true, data: [] });
+  await board.loadAll();
+  expect(board.store.get()).toMatchObject({ activeBoardSlug: 'a', hqAvailable: false, tasks: [{ id: 'new' }] });
 });

@@ -91,7 +91,7 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
             {!deliver && <option value="">{t('schedules.selectAvailableTarget')}</option>}
             {offered.map((id) => (
               <option key={id} value={id}>
-                {targetName(id, targets, t)}
+                {targetName(id, view, t)}
                 {lacksHome(id) && ` (${t('schedules.targetNotConfigured')})`}
               </option>
             ))}

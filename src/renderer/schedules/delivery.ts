@@ -9,6 +9,13 @@ export function deliveryChoice(chosen: string, targets: readonly CronDeliveryTar
   return mode ? (targets[0]?.id ?? '') : '';
 }
 
-export function targetName(id: string, targets: readonly CronDeliveryTarget[], t: (key: string) => string): string {
-  return id === 'local' ? t('schedules.localDeliveryTarget') : (targets.find((it) => it.id === id)?.name ?? id);
+interface Targets {
+  targets?: readonly CronDeliveryTarget[];
+  mode?: ConnectionMode;
+}
+
+/** The engine calls its own machine "local", wherever that is. */
+export function targetName(id: string, { targets = [], mode = 'local' }: Targets, t: (key: string) => string): string {
+  if (id !== 'local') return targets.find((it) => it.id === id)?.name ?? id;
+  return t(mode === 'local' ? 'schedules.localDeliveryTarget' : 'schedules.farDeliveryTarget');
 }

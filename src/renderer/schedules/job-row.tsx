@@ -88,7 +88,7 @@ export function JobRow({ job, view, profile, reload }: JobRowProps) {
         <span className="note soft">
           {describeSchedule(job.schedule, t) ?? <span className="code">{job.schedule}</span>}
           {' · '}
-          {job.deliver.map((id) => targetName(id, view.targets ?? [], t)).join(', ')}
+          {job.deliver.map((id) => targetName(id, view, t)).join(', ')}
         </span>
         <LastRunNote job={job} />
       </span>

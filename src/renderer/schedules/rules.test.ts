@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { t } from '../i18n/index.ts';
-import { deliveryChoice } from './delivery.ts';
+import { deliveryChoice, targetName } from './delivery.ts';
 import { buildSchedule, DEFAULT_TIMING, describeSchedule } from './schedule-text.ts';
 
 const describe = (schedule: string) => describeSchedule(schedule, (key, values) => t(key, 'en', values));
@@ -21,4 +21,6 @@ test('a messenger is preselected only for an engine that is known to run elsewhe
   const targets = [{ id: 'weixin', name: 'Weixin', home_target_set: true, home_env_var: null }];
   const modes = ['local', 'ssh', undefined] as const;
   expect(modes.map((mode) => deliveryChoice('local', targets, mode))).toEqual(['local', 'weixin', '']);
+  const shown = modes.map((mode) => targetName('local', { targets, mode }, (key) => t(key, 'en')));
+  expect(shown).toEqual(['Save locally only', 'Save on the host only', 'Save locally only']);
 });

@@ -51,3 +51,9 @@ export interface KanbanResult<Data = unknown> {
   /** The engine is reached by its address, and offers no boards there. */
   unsupportedMode?: true;
 }
+
+/** The tasks of the office companion on an SSH host. */
+export interface CompanionTasks extends KanbanResult<KanbanTask[]> {
+  /** The file that holds them. Without one there is no office. */
+  source?: string;
+}

@@ -39,6 +39,7 @@ export const schedulesEn = {
   deliverTo: 'Deliver to',
   deliverHint: 'Where the result goes after each run',
   localDeliveryTarget: 'Save locally only',
+  farDeliveryTarget: 'Save on the host only',
   localTargetsLoadFailed: "Messaging channels couldn't be loaded. You can still save locally or refresh to retry.",
   selectAvailableTarget: 'Choose an available delivery target',
   backendUpdating: 'The engine is updating. Try creating the task again shortly.',

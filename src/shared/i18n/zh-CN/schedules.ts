@@ -39,6 +39,7 @@ export const schedulesZh = {
   deliverTo: '结果发到',
   deliverHint: '每次运行后，结果发送到哪里',
   localDeliveryTarget: '仅保存在本机',
+  farDeliveryTarget: '仅保存在远程主机上',
   localTargetsLoadFailed: '无法加载消息渠道。你仍可保存在本机，或刷新重试。',
   selectAvailableTarget: '请选择可用的发送目标',
   backendUpdating: '引擎正在更新，请稍后再创建任务。',
