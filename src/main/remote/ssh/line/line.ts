@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { rmSync } from 'node:fs';
 import { mkdtemp } from 'node:fs/promises';
@@ -6,11 +5,12 @@ import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { RemoteError } from '../../failure.ts';
-import { holdSsh, runSsh } from './processes.ts';
-import { answerOf, lineFailure, pythonCommand, type SshLogin, sshArguments } from './words.ts';
+import { controlSsh, holdSsh } from './processes.ts';
+import { answerOf, type SshLogin } from './words.ts';
+import { type SshWorker, startWorker } from './worker.ts';
 
-/** A connection holds ten sessions. One is `cat`, and one may still be closing. */
-const SESSIONS = 8;
+/** A page may ask for dozens of values at once, and the host may be a small one. */
+const PROGRAMS = 8;
 const COMMAND_MS = 30_000;
 /** Pages ask every few seconds, and servers lock out whoever is refused five times in ten minutes. */
 const PAUSES_AFTER_REFUSAL_MS = [10_000, 60_000];
@@ -22,6 +22,7 @@ interface Connection {
   /** The options by which another `ssh` travels on it. */
   shared: string[];
   forwardings: Map<number, Promise<string>>;
+  worker?: SshWorker;
 }
 
 export type SshLine = ReturnType<typeof openSshLine>;
@@ -36,7 +37,7 @@ export function openSshLine(login: SshLogin) {
   /** The addresses that lead there at this moment. Anybody may listen at one that doesn't. */
   const openAddresses = new Set<string>();
   const waiting: (() => void)[] = [];
-  let sessions = 0;
+  let running = 0;
   let refusal: { error: RemoteError; count: number; until: number } | undefined;
 
   function hold(options: string[], onEnd: () => void): Promise<void> {
@@ -83,16 +84,29 @@ export function openSshLine(login: SshLogin) {
     return connection;
   }
 
-  async function inSession<Result>(work: () => Promise<Result>): Promise<Result> {
-    if (sessions < SESSIONS) sessions++;
+  async function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    if (running < PROGRAMS) running++;
     else await new Promise<void>((go) => waiting.push(go));
     try {
       return await work();
     } finally {
       const next = waiting.shift();
       if (next) next();
-      else sessions--;
+      else running--;
     }
+  }
+
+  /** Another process on the host after one that has ended. */
+  function workerOn(current: Connection): SshWorker {
+    if (isClosed) throw new RemoteError('connection-changed');
+    if (current.worker) return current.worker;
+    const worker = startWorker(login, [...current.shared, ...NO_FORWARDINGS], () => {
+      ends.delete(worker.end);
+      if (current.worker === worker) current.worker = undefined;
+    });
+    ends.add(worker.end);
+    current.worker = worker;
+    return worker;
   }
 
   async function openForwarding({ shared, forwardings }: Connection, remotePort: number): Promise<string> {
@@ -101,9 +115,7 @@ export function openSshLine(login: SshLogin) {
     const forwarding = ['-L', `127.0.0.1:${port}:127.0.0.1:${remotePort}`];
     if (SHARES_CONNECTIONS) {
       // Without the user's configuration, whose own forwardings would be asked for too.
-      const words = sshArguments(login, ['-F', '/dev/null', ...shared, '-O', 'forward', ...forwarding]);
-      const { code, stderr } = await runSsh(words, '', COMMAND_MS);
-      if (code !== 0) throw lineFailure(login, stderr);
+      await controlSsh(login, ['-F', '/dev/null', ...shared, '-O', 'forward', ...forwarding]);
     } else {
       await hold(forwarding, () => {
         forwardings.delete(remotePort);
@@ -122,18 +134,14 @@ export function openSshLine(login: SshLogin) {
 
     /** Runs a Python program there, which reads one JSON document and prints one. A time-out of 0 is none. */
     async python<Result>(program: string, input: unknown = null, timeoutMs = COMMAND_MS): Promise<Result> {
-      const mark = randomUUID();
-      const { shared } = await connected();
-      function run() {
-        if (isClosed) throw new RemoteError('connection-changed');
-        const words = [...sshArguments(login, [...shared, ...NO_FORWARDINGS]), pythonCommand(program, mark)];
-        return runSsh(words, JSON.stringify(input), timeoutMs);
+      const run = async () => workerOn(await connected()).run(program, input, timeoutMs);
+      try {
+        // Nothing may queue behind what has no end.
+        return answerOf(await (timeoutMs === 0 ? run() : inTurn(run))) as Result;
+      } catch (error) {
+        // It was we who cut it, not the network.
+        throw isClosed ? new RemoteError('connection-changed') : error;
       }
-      // Nothing may queue behind what has no end. Where the connection is full, `ssh` opens another by itself.
-      const outcome = await (timeoutMs === 0 ? run() : inSession(run));
-      // It was we who cut it, not the network.
-      if (isClosed && outcome.code !== 0) throw new RemoteError('connection-changed');
-      return answerOf(login, outcome, mark) as Result;
     },
 
     /** The address on this machine that leads to a loopback port there; at `localPort`, if that is free. */

@@ -1,23 +1,15 @@
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { RemoteError } from '../../failure.ts';
-import { lineFailure, type SshLogin, type SshOutcome, sshArguments } from './words.ts';
+import { lineFailure, type SshLogin, sshArguments } from './words.ts';
 
 const LOGIN_MS = 30_000;
-/** A long conversation with its pictures fits; a host that never stops talking doesn't. */
-const MOST_OUTPUT = 128 << 20;
+const CONTROL_MS = 30_000;
 const KEPT_ERRORS = 16 << 10;
 
-function startSsh(words: string[]) {
+export function startSsh(words: string[]) {
   const child = spawn('ssh', words, { windowsHide: true });
-  const said = { stdout: '', stderr: '', isTooMuch: false };
-  child.stdout.setEncoding('utf8').on('data', (text) => {
-    said.stdout += text;
-    if (said.stdout.length <= MOST_OUTPUT) return;
-    said.isTooMuch = true;
-    child.stdout.destroy();
-    child.kill();
-  });
+  const said = { stderr: '' };
   child.stderr.setEncoding('utf8').on('data', (text) => {
     said.stderr = (said.stderr + text).slice(-KEPT_ERRORS);
   });
@@ -25,22 +17,19 @@ function startSsh(words: string[]) {
   return { child, said };
 }
 
-/** One run of `ssh`. A time-out (0 is none) ends only this side: the command there goes on. */
-export function runSsh(words: string[], input: string, timeoutMs: number): Promise<SshOutcome> {
+/** Asks something of the connection that is already open. */
+export function controlSsh(login: SshLogin, words: string[]): Promise<void> {
   return new Promise((resolve, reject) => {
-    const { child, said } = startSsh(words);
-    function giveUp(): void {
-      child.kill();
-      reject(new RemoteError('timeout', { seconds: timeoutMs / 1000 }, 'ssh.noAnswer'));
-    }
-    const timer = timeoutMs > 0 ? setTimeout(giveUp, timeoutMs) : undefined;
+    const { child, said } = startSsh(sshArguments(login, words));
+    const timer = setTimeout(() => child.kill(), CONTROL_MS);
     child.on('error', () => reject(new RemoteError('ssh-missing')));
     child.on('close', (code) => {
       clearTimeout(timer);
-      if (said.isTooMuch) reject(new RemoteError('too-large'));
-      else resolve({ code, ...said });
+      if (code === 0) resolve();
+      else reject(lineFailure(login, said.stderr));
     });
-    child.stdin.end(input);
+    child.stdout.resume();
+    child.stdin.end();
   });
 }
 
@@ -51,7 +40,7 @@ export function holdSsh(login: SshLogin, options: string[], onEnd: () => void) {
   const timer = setTimeout(() => child.kill(), LOGIN_MS);
   const ready = new Promise<void>((resolve, reject) => {
     let tail = '';
-    child.stdout.on('data', (text) => {
+    child.stdout.setEncoding('utf8').on('data', (text) => {
       tail = tail.slice(-mark.length) + text;
       if (tail.includes(mark)) resolve();
     });

@@ -4,8 +4,9 @@ import { RemoteError } from '../../failure.ts';
 
 export type SshLogin = Pick<SshSettings, 'host' | 'port' | 'username' | 'keyPath'>;
 
+/** How a program on the host has ended. */
 export interface SshOutcome {
-  code: number | null;
+  code: number;
   stdout: string;
   stderr: string;
 }
@@ -38,30 +39,30 @@ export function sshArguments({ host, port, username, keyPath }: SshLogin, more: 
 }
 
 /** Python would look for its modules in the user's home first, where a `random.py` may be anything. */
-const WITHOUT_HOME = 'import sys;sys.path=list(filter(None,sys.path))';
+export const WITHOUT_HOME = 'import sys;sys.path=list(filter(None,sys.path))';
 
-/** Reads the same in sh, fish and tcsh. What the login shell prints by itself stands before the mark. */
+/** Reads the same in sh, fish and tcsh. The mark is printed as it starts. */
 export function pythonCommand(program: string, mark: string): string {
-  const text = Buffer.from(`print("${mark}", flush=True)\n${program}`).toString('base64');
+  const text = Buffer.from(`print(${JSON.stringify(mark)}, end="", flush=True)\n${program}`).toString('base64');
   return `python3 -c "${WITHOUT_HOME};import base64;exec(base64.b64decode('${text}'))"`;
 }
 
 export const lastLine = (text: string): string => text.trim().split('\n').at(-1)?.trim() ?? '';
 
-/** What a program printed after its mark: one line, since a shell may print more as it leaves. */
-export function answerOf(login: SshLogin, { code, stdout, stderr }: SshOutcome, mark: string): unknown {
-  if (code === 255 || code === null) throw lineFailure(login, stderr);
-  const begin = stdout.indexOf(mark);
-  // The status of most shells; the C shell has only its words.
-  const lacksPython = begin < 0 && (code === 127 || stderr.includes('python3: Command not found'));
-  if (lacksPython) throw new RemoteError('ssh-no-python', { host: login.host });
-  const [line] = stdout
-    .slice(begin + mark.length)
-    .trimStart()
-    .split('\n', 1);
-  const answer = code === 0 && begin >= 0 ? parseJson(line) : undefined;
+/** The JSON document that a program printed. */
+export function answerOf({ code, stdout, stderr }: SshOutcome): unknown {
+  const answer = code === 0 ? parseJson(stdout) : undefined;
   if (answer === undefined) throw new RemoteError('ssh-failed', { reason: lastLine(stderr) || code });
   return answer;
+}
+
+/** Why no program runs there. */
+export function startFailure(login: SshLogin, code: number | null, stderr: string): RemoteError {
+  if (code === 255 || code === null) return lineFailure(login, stderr);
+  // The status of most shells; the C shell has only its words.
+  const lacksPython = code === 127 || stderr.includes('python3: Command not found');
+  if (lacksPython) return new RemoteError('ssh-no-python', { host: login.host });
+  return new RemoteError('ssh-failed', { reason: lastLine(stderr) || code });
 }
 
 /** Why `ssh` itself gave up, from what it wrote. */
