@@ -31,9 +31,11 @@ function upgrade(wsUrl: string): Promise<Duplex | number | undefined> {
 }
 
 test('the page’s token becomes the key, and the end of the far side is the page’s too', async () => {
-  const { near, arrived } = await setUp();
+  const { passThrough, far, near, arrived } = await setUp();
   expect(JSON.stringify(near)).not.toContain(KEY);
+  expect(passThrough.isInUse(far)).toBe(false);
   const page = (await upgrade(near.wsUrl)) as Duplex;
+  expect(passThrough.isInUse(far)).toBe(true);
   page.write('hello');
   expect(String(await once(page, 'data'))).toBe('hello');
   expect(arrived[0]?.request.url).toBe(`/api/ws?token=${KEY}`);
@@ -41,6 +43,7 @@ test('the page’s token becomes the key, and the end of the far side is the pag
   expect(arrived[0]?.request.headers.origin).toBeUndefined();
   arrived[0]?.socket.destroy();
   await once(page, 'close');
+  await expect.poll(() => passThrough.isInUse(far)).toBe(false);
 });
 
 test('a token is one engine’s, for as long as that stays the engine', async () => {

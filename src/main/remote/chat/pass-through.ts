@@ -29,6 +29,8 @@ interface NearSocket {
 interface Passage extends FarSocket {
   token: string;
   sockets: Set<Duplex>;
+  /** Those of the sockets that the engine has accepted. */
+  accepted: Set<Duplex>;
 }
 
 export type PassThrough = ReturnType<typeof createPassThrough>;
@@ -64,6 +66,7 @@ export function createPassThrough() {
         key,
         token: randomBytes(24).toString('hex'),
         sockets: new Set(),
+        accepted: new Set(),
       };
       passages.set(name, Object.assign(passage, { leadsThere }));
       listening ??= listen().catch((error) => {
@@ -74,6 +77,10 @@ export function createPassThrough() {
       return { baseUrl: near, wsUrl: dashboardWsUrl(near, passage.token), token: passage.token };
     },
 
+    /** Whether a chat is connected to this engine with this key. */
+    isInUse: ({ baseUrl, key }: FarSocket): boolean =>
+      (passages.get(JSON.stringify([baseUrl, key]))?.accepted.size ?? 0) > 0,
+
     /** Ends every chat that passes here, and no token that was given out counts any more. */
     closeAll(): void {
       for (const { sockets } of passages.values()) for (const socket of sockets) socket.destroy();
@@ -82,7 +89,12 @@ export function createPassThrough() {
   };
 }
 
-function join({ baseUrl, key, sockets }: Passage, request: IncomingMessage, page: Duplex, head: Buffer): void {
+function join(
+  { baseUrl, key, sockets, accepted }: Passage,
+  request: IncomingMessage,
+  page: Duplex,
+  head: Buffer,
+): void {
   const url = dashboardWsUrl(baseUrl, key).replace(/^ws/, 'http');
   // The handshake only: the page's origin and cookies are nothing to the engine.
   const handshake = Object.entries(request.headers).filter(([name]) => name.startsWith('sec-websocket-'));
@@ -92,6 +104,7 @@ function join({ baseUrl, key, sockets }: Passage, request: IncomingMessage, page
   sockets.add(page);
   page.on('close', () => {
     sockets.delete(page);
+    accepted.delete(page);
     asking.destroy();
   });
   asking.on('timeout', () => asking.destroy());
@@ -103,6 +116,7 @@ function join({ baseUrl, key, sockets }: Passage, request: IncomingMessage, page
     engine.on('close', () => page.end(() => page.destroy()));
     page.on('close', () => engine.destroy());
     if (page.destroyed) return void engine.destroy();
+    accepted.add(page);
     page.write(switchingProtocols(answer));
     page.write(first);
     engine.write(head);

@@ -50,10 +50,11 @@ export async function farDashboardStatus(
   { config, mode, current, leadsThere }: FarDashboard,
 ): Promise<DashboardStatus> {
   try {
-    await probeRemoteDashboard(config);
+    const far = { baseUrl: normalizeRemoteDashboardBaseUrl(config.remoteUrl), key: config.apiKey.trim(), leadsThere };
+    // Over SSH the line and the gateway have just been looked at, and another chat's socket proves the rest.
+    if (mode !== 'ssh' || !passThrough.isInUse(far)) await probeRemoteDashboard(config);
     if (!current()) throw new RemoteError('connection-changed');
-    const baseUrl = normalizeRemoteDashboardBaseUrl(config.remoteUrl);
-    const near = await passThrough.open({ baseUrl, key: config.apiKey.trim(), leadsThere });
+    const near = await passThrough.open(far);
     const profile = namedProfile(config);
     return { supported: true, running: true, connection: { ...near, mode, ...(profile && { profile }) } };
   } catch (error) {

@@ -20,6 +20,13 @@ interface Gateway extends GatewaySettings {
 /** The address and the key that belong together. */
 export type SshTarget = RemoteRequestConfig & Pick<Gateway, 'awaitsRestart'> & { profile: string };
 
+/** Where a look at a gateway begins. */
+interface Standpoint {
+  home: string;
+  /** The server's source, when it holds the patch. */
+  source?: string;
+}
+
 interface SshGatewayOptions {
   /** That of a default profile which names none. */
   remotePort: number;
@@ -35,6 +42,7 @@ export function createSshGateways(line: SshLine, { remotePort, localPort, mayPat
   const changes = new Map<string, Promise<unknown>>();
   const looking = new Map<string, Promise<Gateway>>();
   const known = new Map<string, Gateway>();
+  const standpoints = new Map<string, Standpoint>();
   let lastWarning = '';
 
   const control = (action: 'status' | 'start' | 'stop', profile: string, home: string, more = {}) =>
@@ -79,16 +87,27 @@ export function createSshGateways(line: SshLine, { remotePort, localPort, mayPat
     await control('stop', profile, home);
   }
 
-  async function ensureRunning(profile: string): Promise<Gateway> {
+  const lookFrom = (profile: string, { home, source }: Standpoint) =>
+    Promise.all([control('status', profile, home, { source }), readGatewaySettings(line, home)]);
+
+  /** Home and patch are looked at every time. To spare a journey the rest is read meanwhile, and counts if both hold. */
+  async function lookAround(profile: string) {
+    const last = standpoints.get(profile);
+    const early = last && lookFrom(profile, last);
+    early?.catch(() => {}); // Heard below, unless something has changed.
     const [home, patch] = await Promise.all([
       sshProfileHome(line, profile),
       mayPatch() ? ensureSshDashboardCompatibility(line) : undefined,
     ]);
     const source = patch && patchedSource(patch);
-    const [state, settings] = await Promise.all([
-      control('status', profile, home, { source }),
-      readGatewaySettings(line, home),
-    ]);
+    standpoints.set(profile, { home, source });
+    const holds = last?.home === home && last.source === source && !(source && patch?.applied);
+    const [state, settings] = await (early && holds ? early : lookFrom(profile, { home, source }));
+    return { home, state, settings };
+  }
+
+  async function ensureRunning(profile: string): Promise<Gateway> {
+    const { home, state, settings } = await lookAround(profile);
     if (!state.runs) return start(profile, home, settings);
     // One that runs without a key may be at work for somebody: it is not ours to restart.
     if (!settings.key) throw new RemoteError('ssh-gateway-without-key', { file: `${home}/.env` });
