@@ -29,7 +29,7 @@ describe.skipIf(!hasSshd)('the line to an SSH host', { timeout: 90_000 }, () => 
     const endless = 'import select\nwatch = select.poll()\nwatch.register(1, 0)\nwatch.poll()';
     for (let count = 0; count < 8; count++) line.python(endless, null, 0).catch(() => {}); // They end with the line.
     const texts = Array.from({ length: 30 }, (_, index) => `'"$(${index}) 🌹`);
-    const echo = 'import json, sys\nprint(json.dumps(json.load(sys.stdin.buffer)))';
+    const echo = '# …\nimport json, sys\nprint(json.dumps(json.load(sys.stdin.buffer)))';
     expect(await Promise.all(texts.map((text) => line.python(echo, text)))).toEqual(texts);
   });
 

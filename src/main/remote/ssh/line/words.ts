@@ -39,13 +39,15 @@ export function sshArguments({ host, port, username, keyPath }: SshLogin, more: 
 }
 
 /** Python would look for its modules in the user's home first, where a `random.py` may be anything. */
-export const WITHOUT_HOME = 'import sys;sys.path=list(filter(None,sys.path))';
+const WITHOUT_HOME = 'import sys;sys.path=list(filter(None,sys.path))';
+
+/** One line that runs a program. Plain ASCII, since the host may know no other letters. */
+export const pythonLine = (program: string): string =>
+  `${WITHOUT_HOME};import base64;exec(base64.b64decode('${Buffer.from(program).toString('base64')}'))`;
 
 /** Reads the same in sh, fish and tcsh. The mark is printed as it starts. */
-export function pythonCommand(program: string, mark: string): string {
-  const text = Buffer.from(`print(${JSON.stringify(mark)}, end="", flush=True)\n${program}`).toString('base64');
-  return `python3 -c "${WITHOUT_HOME};import base64;exec(base64.b64decode('${text}'))"`;
-}
+export const pythonCommand = (program: string, mark: string): string =>
+  `python3 -c "${pythonLine(`print(${JSON.stringify(mark)}, end="", flush=True)\n${program}`)}"`;
 
 export const lastLine = (text: string): string => text.trim().split('\n').at(-1)?.trim() ?? '';
 

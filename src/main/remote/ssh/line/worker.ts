@@ -4,11 +4,11 @@ import { startSsh } from './processes.ts';
 import {
   lineFailure,
   pythonCommand,
+  pythonLine,
   type SshLogin,
   type SshOutcome,
   sshArguments,
   startFailure,
-  WITHOUT_HOME,
 } from './words.ts';
 
 /** A long conversation with its pictures fits; a host that never stops talking doesn't. */
@@ -29,8 +29,7 @@ def tell(number, piece, **end):
 
 def run(number, program, given):
     pipe = subprocess.PIPE
-    words = [sys.executable, "-c", "${WITHOUT_HOME}\\n" + program]
-    child = subprocess.Popen(words, stdin=pipe, stdout=pipe, stderr=pipe)
+    child = subprocess.Popen([sys.executable, "-c", program], stdin=pipe, stdout=pipe, stderr=pipe)
     errors = []
     listener = threading.Thread(target=lambda: errors.append(child.stderr.read()))
     listener.start()
@@ -148,7 +147,7 @@ export function startWorker(login: SshLogin, options: string[], onEnd: () => voi
       const number = ++started;
       const { promise, resolve, reject } = Promise.withResolvers<SshOutcome>();
       jobs.set(number, { output: [], size: 0, resolve, reject });
-      tell({ number, program, given: JSON.stringify(input) });
+      tell({ number, program: pythonLine(program), given: JSON.stringify(input) });
       if (timeoutMs === 0) return promise;
       const late = () => new RemoteError('timeout', { seconds: timeoutMs / 1000 }, 'ssh.noAnswer');
       const timer = setTimeout(() => stopListening(number, late()), timeoutMs);
