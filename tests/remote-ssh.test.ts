@@ -72,6 +72,25 @@ describe.skipIf(!hasSshd)('a chat over SSH', { timeout: 120_000 }, () => {
     expect(await page.evaluate(() => ostrelAPI.readMediaFile('~/.ostrel/rose.png'))).toContain(PIXEL);
   });
 
+  test('a sent picture, and the words between two steps, are there at once and after reopening', async () => {
+    await page.keyboard.press('Control+n');
+    const picture = { name: 'a.png', mimeType: 'image/png', buffer: Buffer.from(PIXEL, 'base64') };
+    await page.locator('input[type=file]').last().setInputFiles(picture);
+    await say(page, 'Look at it !tool:aloud');
+    await text('the page has no such button').waitFor();
+    const shown = async () => [
+      await text(/^(First I read the file|Then I press the button)\.$/).count(),
+      await page.getByRole('main').locator('img').filter({ visible: true }).count(),
+    ];
+    expect(await shown()).toEqual([2, 1]);
+
+    await page.keyboard.press('Control+w');
+    await page.getByRole('navigation').getByText('Look at it').click();
+    await text('the page has no such button').waitFor();
+    await expect.poll(shown).toEqual([2, 1]);
+    await page.keyboard.press('Control+w');
+  });
+
   test('an answer that the line was cut in comes whole, once', async () => {
     await page.keyboard.press('Control+n');
     await say(page, 'Counting !slow:7');

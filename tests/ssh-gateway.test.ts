@@ -104,6 +104,23 @@ describe.skipIf(!hasSshd)('the gateways of an SSH host', { timeout: 120_000 }, (
     await expect(ask('POST', '', { provider: 'x', model: 'y' })).rejects.toMatchObject({ statusCode: 409 });
   });
 
+  test('a patch with which the server would not load is left out, and the gateway starts', async () => {
+    const server = 'ostrel-agent/ostrel_cli/web_server.py';
+    const source = read(server).replace('import Any, Dict, List, Optional', 'import Any');
+    writeFileSync(far(server), source);
+    expect(await remoteRequestJson(await look(), '/api/status')).toMatchObject({ profile: 'default' });
+    expect([read(server), existsSync(far(`${server}.orig`))]).toEqual([source, false]);
+  });
+
+  test('looking again costs a single journey', async () => {
+    await look();
+    await look();
+    host.moveAway(4000);
+    const began = Date.now();
+    await look();
+    expect(Date.now() - began).toBeLessThan(7900);
+  });
+
   test('a clone gets a port of its own, and a gateway that died is started again', async () => {
     writeFileSync(far('config.yaml'), `platforms:\n  api_server:\n    extra: {port: ${await freePort()}} # mine\n`);
     await sshRunEngine(line, ['profile', 'create', 'copy', '--clone-from', 'default']);

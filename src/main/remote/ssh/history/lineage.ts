@@ -4,7 +4,7 @@ import { literal } from './program.ts';
 const { delegated, marked } = historySql;
 
 /** The children of a session in which its conversation may go on. Older engines tell a branch by its parent's end alone. */
-const HEIRS = `SELECT s.id FROM sessions parent JOIN sessions s ON s.parent_session_id = parent.id
+const HEIRS = `SELECT s.id AS id FROM sessions parent JOIN sessions s ON s.parent_session_id = parent.id
   WHERE parent.id = ? AND s.source <> 'tool' AND NOT ${delegated('s')} AND NOT ${marked('s', '_branched_from')}
     AND NOT ifnull(parent.end_reason = 'branched' AND s.started_at >= parent.ended_at, 0)`;
 

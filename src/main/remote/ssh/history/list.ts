@@ -20,7 +20,7 @@ const { isStructuredSql, listableSessionSql, partTextSql, structuredJsonSql } = 
 
 const MOST_ROWS = 200;
 const LAST_ACTIVITY = historySql.lastActivitySql('main.messages');
-const COLUMNS = `s.id, ${LISTED_SESSION_COLUMNS}, s.initiator_kind AS initiator, CAST(s.ended_at AS REAL) AS endedAt,
+const COLUMNS = `s.id AS id, ${LISTED_SESSION_COLUMNS}, s.initiator_kind AS initiator, CAST(s.ended_at AS REAL) AS endedAt,
   ${LAST_ACTIVITY} AS lastActivityAt`;
 
 /** Sorted first (the inner limit keeps it so), so that only the sessions up to the page's end are looked at closely. */

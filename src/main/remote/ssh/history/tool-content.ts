@@ -14,7 +14,8 @@ def tool_window(session, message, offset):
     form = db.execute(${literal(historySql.TOOL_CONTENT_FORM_SQL)}, row).fetchone()
     if not form:
         return None
-    if not form["cuttable"]:
+    # Several parts are joined by a window function.
+    if not form["cuttable"] or (form["structured"] and sqlite3.sqlite_version_info < (3, 25)):
         return db.execute(${literal(`SELECT content ${historySql.TOOL_ROW_SQL}`)}, row).fetchone()
     if form["structured"]:
         return db.execute(${literal(historySql.STRUCTURED_TEXT_SLICE_SQL)}, row).fetchone()
