@@ -83,6 +83,13 @@ describe.skipIf(!hasSshd)('the line to an SSH host', { timeout: 90_000 }, () => 
     await expect(line.python('while True: print("y" * 99999)', null, 0)).rejects.toMatchObject({ code: 'too-large' });
   });
 
+  test('is not put out by what a login shell leaves running', async () => {
+    writeFileSync(join(host.home, '.bashrc'), '(sleep 2; echo "[1]+ Done"; echo 5) &\n');
+    const wait = 'import time\nprint(1, flush=True)\ntime.sleep(4)';
+    expect(await line.python(wait)).toBe(1);
+    expect(await line.python('print(2)')).toBe(2);
+  });
+
   test.runIf(process.getuid?.() === 0)('what root makes in another user’s home is that user’s', async () => {
     chownSync(host.home, 4321, 4322);
     await sshChangeFile(line, '~/memories/USER.md', () => 'tea', { makeFolder: true });

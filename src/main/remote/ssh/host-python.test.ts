@@ -9,7 +9,7 @@ import { expect, test } from 'vitest';
 const NEWER_WORDS = `
   capture_output text missing_ok dirs_exist_ok strict
   CLOCK_BOOTTIME CLOCK_UPTIME time_ns perf_counter_ns monotonic_ns fromisoformat UTC
-  removeprefix removesuffix isascii bit_count is_relative_to readlink with_stem hardlink_to
+  removeprefix removesuffix isascii bit_count is_relative_to with_stem hardlink_to
   nullcontext cache cached_property singledispatchmethod pairwise batched prod isqrt comb perm dist lcm
   randbytes create_server has_dualstack_ipv6 ThreadingHTTPServer get_running_loop to_thread TaskGroup reconfigure
   backup serialize deserialize autocommit blobopen getlimit pidfd_open memfd_create

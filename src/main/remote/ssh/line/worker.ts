@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { isRecord } from '../../../../shared/record.ts';
+import { parseJson } from '../../../shared-files/index.ts';
 import { RemoteError } from '../../failure.ts';
 import { startSsh } from './processes.ts';
 import {
@@ -119,10 +121,12 @@ export function startWorker(login: SshLogin, options: string[], onEnd: () => voi
       unread = unread.subarray(begin + mark.length);
     }
     for (let end = unread.indexOf('\n'); end >= 0; end = unread.indexOf('\n')) {
-      const head: Head = JSON.parse(String(unread.subarray(0, end)));
-      const next = end + 1 + head.length;
+      const head = parseJson(String(unread.subarray(0, end)));
+      // Something that the login shell has left running may print too.
+      const isHead = isRecord(head) && typeof head.length === 'number';
+      const next = end + 1 + (isHead ? Number(head.length) : 0);
       if (unread.length < next) return;
-      take(head, unread.subarray(end + 1, next));
+      if (isHead) take(head as unknown as Head, unread.subarray(end + 1, next));
       unread = unread.subarray(next);
     }
   }
