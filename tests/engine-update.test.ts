@@ -41,7 +41,7 @@ async function buildWith(ref: string, line: string): Promise<NodeJS.ProcessEnv> 
 async function ask(page: Page, text: string): Promise<void> {
   await page.getByRole('textbox').fill(`${text} !tool`);
   await page.keyboard.press('Enter');
-  await page.getByText('The file has two lines').waitFor();
+  await page.getByRole('main').getByText('The file has two lines').waitFor();
 }
 
 test('a backup brings a deleted conversation back, and a cut one changes nothing', async () => {
