@@ -4,7 +4,7 @@ import { tableColumns } from '../columns.ts';
 import { createImageRoom, loadPromptImageAttachments, mergeStoredPromptImageAttachments } from '../images/index.ts';
 import { loadSessionOverlays, mergeSessionOverlays } from '../overlays/index.ts';
 import { boundedContentSql, TOOL_OUTCOME_SQL } from '../sql/index.ts';
-import { getDbConnection, inTransaction, type Store } from '../store.ts';
+import { getDbConnection, hasStore, inTransaction, type Store } from '../store.ts';
 import { CONTENT_JSON_PREFIX } from './content.ts';
 import { localHistoryContentSource } from './content-source.ts';
 import { expandRowsToHistory, type ToolContentPreview } from './expand.ts';
@@ -33,6 +33,7 @@ async function readHistory(
   imageRoom?: number,
 ): Promise<HistorySlice> {
   const db = getDbConnection(true, profile);
+  if (!db && hasStore(profile)) throw new Error('session-store-unavailable');
   if (!db) return { items: [] };
   // One view of the store, and nothing of it is needed after the first wait.
   const { range, items, images, overlays } = inTransaction(db, 'read', () => {

@@ -2,7 +2,7 @@ import type { SessionSummary } from '../../../shared/history/sessions.ts';
 import { LISTED_SESSION_COLUMNS, sessionInitiatorColumn } from '../columns.ts';
 import { loadProfileSessionBackgroundTaskIds } from '../overlays/index.ts';
 import { listableSessionSql } from '../sql/index.ts';
-import { getDbConnection } from '../store.ts';
+import { getDbConnection, hasStore } from '../store.ts';
 import { sessionOrigin } from './stored-sessions.ts';
 
 /**
@@ -12,6 +12,7 @@ import { sessionOrigin } from './stored-sessions.ts';
 export function listSessions(limit = 30, offset = 0, profile?: string): SessionSummary[] {
   const size = wholeCount(limit);
   const db = size > 0 ? getDbConnection(true, profile) : null;
+  if (!db && size > 0 && hasStore(profile)) throw new Error('session-store-unavailable');
   if (!db) return [];
   const tasks = [...loadProfileSessionBackgroundTaskIds(profile)];
   return db

@@ -109,6 +109,19 @@ test('a conversation that went on after a compression is searched in both parts'
   expect([found.messages.map(({ text }) => text), found.conversation?.id]).toEqual([['Three'], 't']);
 });
 
+test('a conversation is searched back to the time of sending, and found behind others that began later', async () => {
+  const slices = [{ items: [asked('Go on', 200)], earlier: { id: 5, time: 150, imageRoom: 0 } }, { items: goOn }];
+  const others = Array.from({ length: 40 }, (_, n) => ({ id: `job-${n}`, title: null, startedAt: 1000 - n }));
+  stubApi({
+    getSessionMessagesSlice: (id: string, _: string, from?: unknown) =>
+      id === 'a' ? slices[from ? 1 : 0] : { items: [] },
+    listSessions: (limit: number, offset: number) =>
+      [...others, { id: 'a', title: null, startedAt: 100.4 }].slice(offset, offset + limit),
+  });
+  const found = await findLost([sent('Go on', 100), sent('Go on', 199)], true);
+  expect([found.messages, found.conversation?.id]).toEqual([[], 'a']);
+});
+
 test('a store that can’t be read decides nothing', async () => {
   stubApi({ followSessions: () => [], getSessionMessagesSlice: vi.fn().mockRejectedValue(new Error('no line')) });
   await expect(findLost([sent('Hi', 100, { sessionId: 's' })], false)).rejects.toThrow('no line');

@@ -1,11 +1,13 @@
 import type { KeptMessage } from '../../../shared/chat/sent-message.ts';
-import type { CachedSession } from '../../../shared/history/sessions.ts';
+import type { HistoryCursor, HistoryItem } from '../../../shared/history/items.ts';
+import type { CachedSession, SessionSummary } from '../../../shared/history/sessions.ts';
 import { storedMessages } from './stored.ts';
 
 /** In seconds, as `storedMessages` takes it. Another machine may have set its clock by hand. */
 export const CLOCK_SLACK = { here: 0.05, elsewhere: 60 };
-/** Among how many of the newest conversations one is looked for that was never named. */
-const NEWEST = 10;
+/** Among how many conversations one is looked for that was never named: the first that began after its message. */
+const CANDIDATES = 10;
+const PAGE = 30;
 
 /** The messages of one tab, and the conversation that they went to. */
 export interface LostMessages {
@@ -28,14 +30,15 @@ const latest = (messages: readonly KeptMessage[]): number => Math.max(...message
  * give a message back then could send it twice.
  */
 export async function findLost(sent: readonly KeptMessage[], isHere: boolean): Promise<LostMessages> {
-  const { getSessionMessagesSlice, followSessions, listSessions } = window.ostrelAPI;
+  const { followSessions } = window.ostrelAPI;
   const profile = sent[0]?.profile ?? 'default';
   const slack = isHere ? CLOCK_SLACK.here : CLOCK_SLACK.elsewhere;
+  const since = Math.min(...sent.map(({ sentAt }) => sentAt)) - slack;
 
   let messages = sent;
   /** Whether the conversation exists. */
   async function lookInto(id: string): Promise<boolean> {
-    const { items } = await getSessionMessagesSlice(id, profile);
+    const items = await itemsSince(since, id, profile);
     const stored = storedMessages(messages, items, slack);
     messages = messages.filter((message) => !stored.includes(message));
     return items.some((item) => item.id > 0);
@@ -51,12 +54,34 @@ export async function findLost(sent: readonly KeptMessage[], isHere: boolean): P
   }
 
   // The engine may have begun a conversation whose name the page never heard, or had no time to tell.
-  const begun = Math.min(...sent.map(({ sentAt }) => sentAt)) - slack;
-  for (const { id, startedAt, title } of await listSessions(NEWEST, 0, profile)) {
-    if (startedAt + 1 < begun) continue;
+  for (const { id, startedAt, title } of await firstSessionsSince(since, profile)) {
     await lookInto(id);
     if (messages.length < sent.length)
       return { messages, profile, conversation: { id, title: title ?? '', startedAt } };
   }
   return { messages, profile };
+}
+
+/** The end of a conversation, from that time on at least. */
+async function itemsSince(time: number, id: string, profile: string): Promise<HistoryItem[]> {
+  const items: HistoryItem[] = [];
+  let from: HistoryCursor | undefined;
+  do {
+    const slice = await window.ostrelAPI.getSessionMessagesSlice(id, profile, from);
+    items.unshift(...slice.items);
+    from = slice.earlier;
+  } while (from && from.time >= time);
+  return items;
+}
+
+/** Schedules and messengers go on without Quorvel, and may have begun many others before it was started again. */
+async function firstSessionsSince(time: number, profile: string): Promise<SessionSummary[]> {
+  const found: SessionSummary[] = [];
+  for (let offset = 0; ; offset += PAGE) {
+    const page = await window.ostrelAPI.listSessions(PAGE, offset, profile);
+    const later = page.filter(({ startedAt }) => startedAt + 1 >= time);
+    found.push(...later);
+    if (later.length === 0 || page.length < PAGE) break;
+  }
+  return found.sort((one, other) => one.startedAt - other.startedAt).slice(0, CANDIDATES);
 }

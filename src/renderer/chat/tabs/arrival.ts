@@ -4,10 +4,15 @@ import type { TabsState } from './state.ts';
 
 /** Brings the user, who sees a blank tab so far, to what earlier pages left them. */
 export function createArrival(state: TabsState, selection: ReturnType<typeof createSelection>) {
-  /** Where the user was put last, and not by their own choice. */
-  let at = { runId: state.view().activeRunId, choices: selection.choices() };
-
   const isBlank = (run: ChatRun) => isScratchRun(state.withDraftOccupancy(run));
+
+  /** Where the user was put last, and not by their own choice. */
+  let at = { runId: state.view().activeRunId, choices: selection.choices(), blank: true };
+
+  /** What was sent counts as well as what is typed. */
+  const isUsed = (run: ChatRun) =>
+    state.withDraftOccupancy(run).draftOccupied ||
+    (at.blank && (run.hasRows || run.loading || run.activity.dispatching > 0));
 
   return {
     isBlank,
@@ -20,12 +25,11 @@ export function createArrival(state: TabsState, selection: ReturnType<typeof cre
     /** Shows the tab, unless the user has begun something; `filled` are those whose drafts aren't theirs. */
     async show(runId: string, filled: readonly ChatRun[] = []): Promise<void> {
       const shown = state.find(at.runId);
-      const typed =
-        shown && state.withDraftOccupancy(shown).draftOccupied && !filled.some((run) => run.runId === at.runId);
-      if (!shown || typed || runId === at.runId || selection.choices() !== at.choices) return;
+      const begun = shown && isUsed(shown) && !filled.some((run) => run.runId === at.runId);
+      if (!shown || begun || runId === at.runId || selection.choices() !== at.choices) return;
       await selection.handleActivateRun(runId);
       if (state.view().activeRunId !== runId) return;
-      at = { runId, choices: selection.choices() };
+      at = { runId, choices: selection.choices(), blank: false };
       const left = state.find(shown.runId);
       if (left && isBlank(left)) state.change({ runs: state.view().runs.filter((run) => run !== left) });
     },

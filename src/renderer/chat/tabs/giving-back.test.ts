@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import type { KeptMessage } from '../../../shared/chat/sent-message.ts';
 import { stubApi } from '../../api.fixture.ts';
-import { createChatTabs } from './tabs.ts';
+import type { ChatRun } from '../runs/index.ts';
+import { type ChatTabs, createChatTabs } from './tabs.ts';
 
 const stored = [{ kind: 'user' as const, id: 1, content: 'Earlier', timestamp: 50 }];
 const note = { id: 'f', kind: 'text-file', name: 'a.txt', mime: '', size: 1, text: 'a' } as const;
@@ -59,13 +60,16 @@ test('what was lost stands in its chats again, and the last of them is shown', a
   expect(first && tabs.draftOf(first).read()?.attachments).toEqual([note]);
 });
 
-test('a user who has begun to write isn’t interrupted', async () => {
+test.each<[string, string, (tabs: ChatTabs, run: ChatRun) => unknown]>([
+  ['begun to write', 'Typing', (tabs, run) => tabs.draftOf(run).update({ text: 'Typing' }, 0)],
+  ['sent something', '', (_, run) => (run.activity.dispatching += 1)],
+])('a user who has %s isn’t interrupted', async (_, text, act) => {
   const { tabs, drafts } = start([sent('a', 'New chat', 100), sent('b', 'First', 101, { sessionId: 's' })]);
   const [run] = tabs.view().runs;
-  if (run) tabs.draftOf(run).update({ text: 'Typing' }, 0);
+  if (run) act(tabs, run);
   await tabs.giveBackUnsent();
   expect(drafts()).toEqual([
-    [null, true, 'Typing'],
+    [null, true, text],
     [null, false, 'New chat'],
     ['Taxes', false, 'First'],
   ]);
