@@ -77,9 +77,14 @@ export function createOutbox(runId: string, place: () => Place) {
     /** A turn has ended. */
     releaseEnded: (): void => release([...kept].flatMap(([id, { turn }]) => (turn?.status === 'completed' ? id : []))),
 
-    /** The user goes on, or has emptied the field: what failed or came back before was seen. */
+    /**
+     * The user goes on, or has emptied the field: what failed or came back before was seen. It goes only once this step
+     * has kept what it sends, which may be the very same words.
+     */
     releaseSeen(): void {
-      release([...kept].flatMap(([id, { turn }]) => (turn && turn.status !== 'running' ? id : [])));
+      queueMicrotask(() =>
+        release([...kept].flatMap(([id, { turn }]) => (turn && turn.status !== 'running' ? id : []))),
+      );
     },
 
     releaseAll: (): void => release([...kept.keys()]),

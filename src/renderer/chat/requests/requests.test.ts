@@ -365,6 +365,18 @@ describe('a message is kept', () => {
     expect(onDisk()).toEqual([]);
   });
 
+  test('without a gap when it came back from an earlier start and is sent again', async () => {
+    const { submit, outbox, onDisk } = createPage();
+    const back = { id: 'old', runId: 'before', profile: 'default', sessionId: null, sentAt: 1, text: 'Back' };
+    await window.ostrelAPI.keepMessage(back);
+    outbox.adopt([{ ...back, attachments: [] }]);
+    outbox.releaseSeen();
+    const submitted = submit('Back');
+    expect(onDisk()).toEqual(['Back', 'Back']);
+    await submitted;
+    expect(onDisk()).toEqual(['Back']);
+  });
+
   test('as it was typed, while a command or the running turn takes it', async () => {
     const { submit, engine, onDisk } = createPage();
     await submit('one');
