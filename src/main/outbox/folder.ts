@@ -84,12 +84,13 @@ function readMessage(id: string): (StoredMessage & KeptMessage)[] {
   return [{ ...message, attachments: Array.isArray(files) ? files.filter(isFile) : [] }];
 }
 
+/** One that can't be read keeps nobody from the others. */
 function textOf(file: string): string | undefined {
   try {
     return readFileSync(file, 'utf8');
   } catch (error) {
-    if (isMissing(error)) return undefined;
-    throw error;
+    if (!isMissing(error)) console.warn('[outbox] a message can’t be read', error);
+    return undefined;
   }
 }
 

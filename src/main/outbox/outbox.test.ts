@@ -87,7 +87,8 @@ test('while Quorvel quits nothing is released, and what a killed one left half-w
   openPage(outbox).keep();
   outbox.close();
   openPage(outbox).release(['m1']);
-  mkdirSync(folder(), { recursive: true });
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  mkdirSync(join(folder(), 'unreadable.json'), { recursive: true });
   for (const name of ['m2.json.tmp', 'm3.files', 'm4.json']) writeFileSync(join(folder(), name), '[{"id":');
   expect(
     openPage()

@@ -75,6 +75,13 @@ test.each<[string, string, (tabs: ChatTabs, run: ChatRun) => unknown]>([
   ]);
 });
 
+test('a message doesn’t wait for a store that somebody else writes to', async () => {
+  const { tabs, drafts } = start([sent('b', 'First', 101, { sessionId: 's' })]);
+  window.ostrelAPI.withdrawSessionLocalErrors = () => new Promise(() => {});
+  await tabs.giveBackUnsent();
+  expect(drafts()).toEqual([['Taxes', true, 'First']]);
+});
+
 test('a tab takes what it sent along when it is closed', async () => {
   const { tabs, asked } = start([sent('b', 'First', 101, { sessionId: 's' })]);
   await tabs.giveBackUnsent();

@@ -8,6 +8,10 @@ import type { ChatTabsDeps } from './types.ts';
 
 /** How long the store is left alone after it couldn't be read; from then on, each time the last of these. */
 const PAUSES_MS = [1000, 3000, 10_000, 60_000];
+/** How long a message waits for a store that can be read, but not written to. */
+const WRITE_PATIENCE_MS = 1000;
+
+const pause = (ms: number | undefined) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** What was sent before this page began, and never reached the engine, is put back into its chat's field. */
 export function createGivingBack(
@@ -33,8 +37,7 @@ export function createGivingBack(
       const last = given.at(-1);
       if (last) await arrival.show(last.runId, given);
       waiting = unread;
-      const pause = PAUSES_MS[attempt] ?? PAUSES_MS.at(-1);
-      if (waiting.length > 0) await new Promise((resolve) => setTimeout(resolve, pause));
+      if (waiting.length > 0) await pause(PAUSES_MS[attempt] ?? PAUSES_MS.at(-1));
     }
   }
 
@@ -48,7 +51,8 @@ export function createGivingBack(
       // The failure that an ending engine left of it would show it a second time.
       const prompts = messages.map(({ text, prompt = text }) => prompt);
       const since = Math.min(...messages.map(({ sentAt }) => sentAt));
-      await window.ostrelAPI.withdrawSessionLocalErrors(conversation.id, prompts, since, profile).catch(() => {});
+      const withdrawn = window.ostrelAPI.withdrawSessionLocalErrors(conversation.id, prompts, since, profile);
+      await Promise.race([withdrawn.catch(() => {}), pause(WRITE_PATIENCE_MS)]);
     }
     const run = conversation ? tabOf(profile, conversation) : blankTab(profile);
     state.outboxOf(run.runId).adopt(messages);
