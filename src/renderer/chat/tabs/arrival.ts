@@ -22,12 +22,19 @@ export function createArrival(state: TabsState, selection: ReturnType<typeof cre
       return run;
     },
 
-    /** Shows the tab, unless the user has begun something; `filled` are those whose drafts aren't theirs. */
+    /**
+     * Shows the tab, unless the user has begun something, be it while its history is read: the rest of a word would land
+     * in another chat. `filled` are those whose drafts aren't theirs.
+     */
     async show(runId: string, filled: readonly ChatRun[] = []): Promise<void> {
       const shown = state.find(at.runId);
-      const begun = shown && isUsed(shown) && !filled.some((run) => run.runId === at.runId);
-      if (!shown || begun || runId === at.runId || selection.choices() !== at.choices) return;
-      await selection.handleActivateRun(runId);
+      const isFilled = filled.some((run) => run.runId === at.runId);
+      function hasBegun(): boolean {
+        const now = state.find(at.runId);
+        return !isFilled && now !== undefined && isUsed(now);
+      }
+      if (!shown || hasBegun() || runId === at.runId || selection.choices() !== at.choices) return;
+      await selection.handleActivateRun(runId, () => !hasBegun());
       if (state.view().activeRunId !== runId) return;
       at = { runId, choices: selection.choices(), blank: false };
       const left = state.find(shown.runId);

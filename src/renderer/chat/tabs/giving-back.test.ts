@@ -19,7 +19,7 @@ const sent = (runId: string, text: string, sentAt: number, more: Partial<KeptMes
 
 const connection = { mode: 'local', epoch: 1 } as const;
 
-function start(left: KeptMessage[]) {
+function start(left: KeptMessage[], whileRead = (_: ChatTabs) => {}) {
   vi.spyOn(console, 'info').mockImplementation(() => {});
   const { asked } = stubApi({
     takeOverMessages: () => left,
@@ -32,7 +32,10 @@ function start(left: KeptMessage[]) {
     setActiveProfile: () => {},
     showChat: () => {},
     historyConnection: () => connection,
-    readHistory: async () => ({ items: stored }),
+    async readHistory() {
+      whileRead(tabs);
+      return { items: stored };
+    },
   });
   const drafts = () =>
     tabs
@@ -71,6 +74,18 @@ test.each<[string, string, (tabs: ChatTabs, run: ChatRun) => unknown]>([
   expect(drafts()).toEqual([
     [null, true, text],
     [null, false, 'New chat'],
+    ['Taxes', false, 'First'],
+  ]);
+});
+
+test('a user who begins to write while the chat is read stays where they are', async () => {
+  const { tabs, drafts } = start([sent('b', 'First', 101, { sessionId: 's' })], ({ view, draftOf }) => {
+    const [run] = view().runs;
+    if (run) draftOf(run).update({ text: 'Ty' }, 0);
+  });
+  await tabs.giveBackUnsent();
+  expect(drafts()).toEqual([
+    [null, true, 'Ty'],
     ['Taxes', false, 'First'],
   ]);
 });

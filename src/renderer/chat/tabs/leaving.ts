@@ -66,11 +66,13 @@ export function createLeaving(
 
   /** A blank tab stands in while the neighbour's history is read. */
   async function replaceByNeighbour(blank: ChatRun, neighbour: ChatRun) {
-    await selection.handleActivateRun(neighbour.runId);
-    const now = state.find(blank.runId);
-    const unused = now && isScratchRun(state.withDraftOccupancy(now));
-    if (unused && state.view().activeRunId === neighbour.runId) {
-      state.change({ runs: state.view().runs.filter((run) => run !== now) });
+    const isUnused = () => {
+      const now = state.find(blank.runId);
+      return now !== undefined && isScratchRun(state.withDraftOccupancy(now));
+    };
+    await selection.handleActivateRun(neighbour.runId, isUnused);
+    if (isUnused() && state.view().activeRunId === neighbour.runId) {
+      state.change({ runs: state.view().runs.filter(({ runId }) => runId !== blank.runId) });
     }
   }
 

@@ -85,7 +85,8 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     state.patch(blank.runId, { profile });
   }
 
-  async function handleActivateRun(runId: string): Promise<void> {
+  /** `isWanted` is asked once its history has come. */
+  async function handleActivateRun(runId: string, isWanted = () => true): Promise<void> {
     const generation = beginSelectionIntent(runId);
     const connection = deps.historyConnection();
     const run = state.find(runId);
@@ -98,6 +99,7 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     const now = state.find(runId);
     const overtaken = !isCurrentSelectionIntent(generation, runId) || connection !== deps.historyConnection();
     if (overtaken || now?.sessionId !== run.sessionId || now.profile !== run.profile) return;
+    if (!isWanted()) return void beginSelectionIntent(state.view().activeRunId);
     console.info('[chat-tabs] activated');
     const { runs } = state.view();
     state.change({
