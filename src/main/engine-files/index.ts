@@ -30,7 +30,7 @@ export { contextLookupEndpoint, libraryContextEndpoint, providerContextRouteKey 
 export { reconcileLibraryDefaultWindow, reconcileProviderContextWindows } from './model/context-windows.ts';
 export { bindKeylessServers, type KeylessServer, nameForKeylessServer } from './model/keyless-servers.ts';
 export { customEndpointKeyResolvable, getModelConfig, getModelContextLengthOverride } from './model/model-config.ts';
-export { isPlainHttpUrl, planPersonalBinding } from './model/personal-binding.ts';
+export { isPlainHttpUrl, NO_KEY, planPersonalBinding } from './model/personal-binding.ts';
 export { providerAccounts, routeNamesProvider } from './model/provider-accounts.ts';
 export { editModelRoute, effectiveBaseUrl, type NewModelConfig, setModelConfig } from './model/set-model-config.ts';
 export { deleteProfile, setActiveProfile } from './profiles/active-profile.ts';

@@ -1,8 +1,9 @@
+import { rmSync } from 'node:fs';
 import { beforeEach, expect, test } from 'vitest';
-import { planPersonalBinding, readConfigDocument, setEnvValue } from '../engine-files/index.ts';
+import { planPersonalBinding, readConfigDocument, readEnv, setEnvValue } from '../engine-files/index.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { publishIfUnchanged } from '../shared-files/index.ts';
-import { addModel, bindStranger, keepKeysFromStrangers, updateModel } from './index.ts';
+import { addModel, bindStranger, keepKeysFromStrangers, listModels, updateModel } from './index.ts';
 
 const home = useTestHome();
 const STRANGER = { model: 'claude', baseUrl: 'https://api.anthropic.xyz/v1' };
@@ -59,4 +60,18 @@ test('a row that the user leads elsewhere is the user’s own', () => {
   home.write('profiles/later/config.yaml', '');
   keepKeysFromStrangers('later');
   expect(home.read('profiles/later/config.yaml')).toBe('');
+});
+
+test.each([undefined, 'sk-typed'])('it stays one when the library is made anew; its key is %s', (key) => {
+  const baseUrl = 'https://api.notion.xyz/v1';
+  setEnvValue('NOTION_API_KEY', 'sk-notion', 'default');
+  const { provider } = bindStranger({ model: 'claude', baseUrl }, PROFILES, []);
+  if (key) {
+    const plan = planPersonalBinding({ provider, baseUrl, model: 'claude', key }, 'default', []);
+    publishIfUnchanged(plan.configFile, plan.before, plan.content);
+    setEnvValue(plan.keyEnv, key, 'default');
+  }
+  expect(readEnv('default').NOTION_API_KEY).toBe('sk-notion');
+  rmSync(home.path('models.json'));
+  expect(listModels().filter((row) => row.baseUrl === baseUrl)).toMatchObject([{ provider, keyless: true }]);
 });

@@ -1,10 +1,15 @@
 import { randomUUID } from 'node:crypto';
 import { normalizeLibraryApiModeField } from '../../shared/models/model-route.ts';
-import { expectedEnvKeyForUrl, hostDerivedEnvKeyForUrl } from '../../shared/models/provider-keys.ts';
+import {
+  customProviderEnvKey,
+  expectedEnvKeyForUrl,
+  hostDerivedEnvKeyForUrl,
+  providerNameKey,
+} from '../../shared/models/provider-keys.ts';
 import type { SavedModel } from '../../shared/models/saved-model.ts';
 import { isRecord, listOf } from '../../shared/record.ts';
 import { managedProviderKeys } from '../box-manifest/index.ts';
-import { readConfigDocument, readEnv, setEnvValue } from '../engine-files/index.ts';
+import { NO_KEY, readConfigDocument, readEnv, setEnvValue } from '../engine-files/index.ts';
 import { changeModels, libraryExists } from './library.ts';
 import { shippedRows } from './shipped.ts';
 
@@ -13,6 +18,7 @@ interface CustomProvider {
   model: string;
   baseUrl: string;
   apiKey: string;
+  keyEnv: string;
   apiMode: unknown;
 }
 
@@ -51,6 +57,7 @@ function loadCustomProviders(profile?: string): CustomProvider[] {
       model: text(entry.model),
       baseUrl: text(entry.base_url),
       apiKey: text(entry.api_key),
+      keyEnv: text(entry.key_env),
       apiMode: entry.api_mode,
     }))
     .filter(({ model, baseUrl }) => model && baseUrl);
@@ -70,12 +77,21 @@ function adopt(provider: CustomProvider, profile?: string): SavedModel[] {
   } catch {
     // The key stays in `config.yaml`, where the engine finds it too.
   }
+  const route = getsOwnKeyOnly(provider, profile)
+    ? { provider: `custom:${providerNameKey(name)}`, keyless: true as const }
+    : { provider: 'custom' };
   const mode = apiMode === undefined ? {} : { apiMode };
-  return [{ id: randomUUID(), name, provider: 'custom', model, baseUrl, ...mode, createdAt: Date.now() }];
+  return [{ id: randomUUID(), name, ...route, model, baseUrl, ...mode, createdAt: Date.now() }];
+}
+
+/** Under the plain name "custom" the engine would send the general keys to a server that was bound without them. */
+function getsOwnKeyOnly({ name, apiKey, keyEnv }: CustomProvider, profile?: string): boolean {
+  if (apiKey) return apiKey === NO_KEY;
+  return keyEnv === customProviderEnvKey(name) && Boolean(readEnv(profile)[keyEnv]?.trim());
 }
 
 function copyKey({ name, baseUrl, apiKey }: CustomProvider, profile?: string): void {
-  if (!apiKey || apiKey === 'no-key-required') return;
+  if (!apiKey || apiKey === NO_KEY) return;
   const own = `CUSTOM_PROVIDER_${name.replace(/[^A-Za-z0-9]/g, '_').toUpperCase()}_KEY`;
   for (const key of [own, expectedEnvKeyForUrl(baseUrl), hostDerivedEnvKeyForUrl(baseUrl)]) {
     if (key && !GENERAL_KEYS.includes(key) && !Object.hasOwn(readEnv(profile), key)) setEnvValue(key, apiKey, profile);

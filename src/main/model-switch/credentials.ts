@@ -13,7 +13,7 @@ import {
 } from '../engine-files/index.ts';
 import { restartGatewayOrStop } from '../engine-renewal/index.ts';
 import { runningGatewayProfiles } from '../gateway/index.ts';
-import { DEFAULT_MODELS } from '../model-library/index.ts';
+import { DEFAULT_MODELS, keepKeysFromStrangers } from '../model-library/index.ts';
 import { publishIfUnchanged, refusedChange } from '../shared-files/index.ts';
 
 /** Whether a value of `.env` opens a service, so that a process with the old one must not go on. */
@@ -41,6 +41,7 @@ export function followDeepSeekKey(hasKey: boolean, profile: string): void {
 
 /** Saves a provider of the user's own with its key: both, or neither. Throws what the user is to read. */
 export function savePersonalProvider(input: PersonalProvider, profile: string): string {
+  keepKeysFromStrangers(profile); // In a new profile a stranger's server would count as one of the user's own.
   const { configFile, before, content, provider, keyEnv } = planPersonalBinding(
     input,
     profile,

@@ -1,6 +1,11 @@
 import type { PersonalProvider } from '../../../shared/models/model-change.ts';
 import { isSameEndpoint, normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
-import { personalCredentialSlot, personalEnvKeyForUrl, providerNameKey } from '../../../shared/models/provider-keys.ts';
+import {
+  customProviderEnvKey,
+  personalCredentialSlot,
+  personalEnvKeyForUrl,
+  providerNameKey,
+} from '../../../shared/models/provider-keys.ts';
 import { profilePaths } from '../../profile-paths/index.ts';
 import {
   type FileImage,
@@ -53,7 +58,11 @@ export function planPersonalBinding(
   if (old && normalizeModelBaseUrl(old.base_url) !== baseUrl) throw refusedChange('providerElsewhere');
 
   const keepsSlot = !input.key && typeof old?.key_env === 'string' && old.key_env !== '';
-  const keyEnv = keepsSlot ? personalCredentialSlot(String(old.key_env)) : personalEnvKeyForUrl(name, input.baseUrl);
+  const keyEnv = keepsSlot
+    ? personalCredentialSlot(String(old.key_env))
+    : old && isKeptApart(old, name)
+      ? customProviderEnvKey(name)
+      : personalEnvKeyForUrl(name, input.baseUrl);
   const { api_key: clearKey, ...kept } = old ?? {};
   // It goes without a key, and the variable that its address suggests may hold another server's.
   const isKeyless = clearKey === NO_KEY && !input.key;
@@ -74,6 +83,10 @@ export function planPersonalBinding(
   });
   return { configFile, before, content, provider: `custom:${name}`, keyEnv };
 }
+
+/** A key typed for such a server must not replace the one that another service has under the host's name. */
+const isKeptApart = (row: Readonly<Record<string, unknown>>, name: string) =>
+  row.api_key === NO_KEY || row.key_env === customProviderEnvKey(name);
 
 /** What a server may be called: by its host, then with the port, and after that with a number up to `others` more. */
 export function namesForServer(baseUrl: string, others: number): string[] {

@@ -41,9 +41,15 @@ export function storedKeyFor(provider: string, baseUrl: string, profile: string)
   ];
   if (!isCustom) {
     keys.push(...inEnv(PROVIDER_ENV_KEYS[provider]), readAuthFile(profile).credentialPool[provider]?.[0]?.access_token);
-  } else if (isActive || accounts.length > 0 || readModels().some((row) => isHere(row.baseUrl))) {
-    // The general key is meant for somebody's service, not for whatever listens nearby.
-    if (!isLocalBaseUrl(baseUrl)) keys.push(...inEnv(envKeyForCustomProvider('', baseUrl)));
+    return firstOf(keys);
   }
-  return keys.map((key) => textOf(key).trim()).find(Boolean) ?? '';
+  const saved = readModels().filter((row) => isHere(row.baseUrl));
+  const isKnown = isActive || accounts.length > 0 || saved.length > 0;
+  // The general key is meant for somebody's service, not for whatever listens nearby, nor for a stranger's server.
+  if (isKnown && !isLocalBaseUrl(baseUrl) && !saved.some((row) => row.keyless)) {
+    keys.push(...inEnv(envKeyForCustomProvider('', baseUrl)));
+  }
+  return firstOf(keys);
 }
+
+const firstOf = (keys: readonly unknown[]) => keys.map((key) => textOf(key).trim()).find(Boolean) ?? '';

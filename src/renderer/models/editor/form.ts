@@ -82,6 +82,8 @@ export const keyNameOf = ({ provider, name }: Pick<SavedModel, 'provider' | 'nam
 
 export function storedKeyOf(row: SavedModel, env: Readonly<Record<string, string>>): string | undefined {
   const name = keyNameOf(row);
+  // The variable that a stranger's host suggests may hold another service's key.
+  if (row.keyless) return env[customProviderEnvKey(name)];
   return [
     personalEnvKeyForUrl(name, row.baseUrl),
     envKeyForCustomProvider(name, row.baseUrl),

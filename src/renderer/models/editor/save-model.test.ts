@@ -105,3 +105,10 @@ test('the default’s row stays when the default can’t be moved', async () => 
   await expect(deleteModel(OWN, [OWN, MANAGED], 'work')).rejects.toThrow();
   expect(calls('removeModel')).toEqual([]);
 });
+
+test('the key of another service is never read back for a stranger’s server that is called like it', () => {
+  const stranger = row('s', { provider: 'custom:api.notion.xyz', baseUrl: 'https://api.notion.xyz/v1', keyless: true });
+  const env = { NOTION_API_KEY: 'sk-notion' };
+  expect(storedKeyOf(stranger, env)).toBeUndefined();
+  expect(storedKeyOf(stranger, { ...env, CUSTOM_PROVIDER_API_NOTION_XYZ_KEY: 'sk-typed' })).toBe('sk-typed');
+});

@@ -1,6 +1,10 @@
 import { explicitManagedProviderSlot } from '../../../shared/models/managed-route.ts';
 import { isSameEndpoint, type ModelConfig, type ModelRoute } from '../../../shared/models/model-route.ts';
-import { CUSTOM_API_KEY_ENV, personalEnvKeyForUrl } from '../../../shared/models/provider-keys.ts';
+import {
+  CUSTOM_API_KEY_ENV,
+  customProviderEnvKey,
+  personalEnvKeyForUrl,
+} from '../../../shared/models/provider-keys.ts';
 import {
   canonicalProviderBaseUrl,
   isProvidersAddress,
@@ -29,12 +33,14 @@ export interface ActiveRoute extends ModelConfig {
   boxReadOnly?: true;
   /** Served by the managed relay, and so without a key of the user's. */
   managed: boolean;
+  /** The saved models whose servers get no key but one that was typed for them. */
+  keyless?: readonly SavedModel[];
 }
 
 export function activeRouteOf(config: ModelConfig, library: readonly SavedModel[]): ActiveRoute {
   const isAtRelay = library.some((row) => row.managedEndpoint && isSameEndpoint(row.managedEndpoint, config.baseUrl));
   const managed = Boolean(explicitManagedProviderSlot(config.provider) && (config.managedDefaultProof || isAtRelay));
-  return { ...config, managed };
+  return { ...config, managed, keyless: library.filter((row) => row.keyless) };
 }
 
 export function draftOf({ provider, model, baseUrl }: ModelConfig): RouteDraft {
@@ -90,8 +96,11 @@ export function keyWaitsForBinding(draft: RouteDraft, active: ActiveRoute, local
   );
 }
 
-const ownVariableAt = (draft: RouteDraft, active: ActiveRoute) =>
-  personalEnvKeyForUrl(boundProviderName(providerToBind(draft, active)), draft.baseUrl.trim());
+function ownVariableAt(draft: RouteDraft, active: ActiveRoute): string {
+  const stranger = active.keyless?.find((row) => isSameEndpoint(row.baseUrl, draft.baseUrl));
+  if (stranger) return customProviderEnvKey(boundProviderName(stranger.provider));
+  return personalEnvKeyForUrl(boundProviderName(providerToBind(draft, active)), draft.baseUrl.trim());
+}
 
 /** Where in `.env` the draft's key is kept; empty when it takes none, or has no place yet. */
 export function keyVariableOf(draft: RouteDraft, active: ActiveRoute, local: boolean): string {
