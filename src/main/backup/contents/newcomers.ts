@@ -2,7 +2,7 @@
 import { hash } from 'node:crypto';
 import { type ImportQuestion, NEWCOMER_KINDS, type Newcomer } from '../../../shared/engine/backup.ts';
 import { isSteeringVariable } from '../../../shared/engine/steering-variables.ts';
-import { fieldsOf, listOf, textOf, textsOf } from '../../../shared/record.ts';
+import { fieldsOf, isRecord, listOf, textOf, textsOf } from '../../../shared/record.ts';
 import { parseEnv } from '../../engine-files/index.ts';
 import { maskSecrets } from '../../log/index.ts';
 import { parseYaml, valueAt } from '../../shared-files/index.ts';
@@ -43,7 +43,9 @@ function thingsIn({ files, plugins }: ProfileSettings): Thing[] {
       if (bytes === null) throw new RangeError(name);
       const text = bytes.toString('utf8').replace(/^\uFEFF/, '');
       const value = name.endsWith('.yaml') ? parseYaml(text, { repeatedKeys: true }).value : JSON.parse(text);
-      for (const address of addressesIn(value)) note('address', address);
+      // An MCP server is named with its address.
+      for (const address of addressesIn(isRecord(value) ? { ...value, mcp_servers: undefined } : value))
+        note('address', address);
       return value;
     } catch {
       note('unread', name, bytes ? hash('sha256', bytes) : name);
@@ -53,6 +55,10 @@ function thingsIn({ files, plugins }: ProfileSettings): Thing[] {
 
   const config = documentIn('config.yaml');
   for (const name of ['models.json', 'auth.json', 'cron/jobs.json'] as const) documentIn(name);
+  for (const entry of listOf(fieldsOf(documentIn('pairing.json')).approved)) {
+    const { platform, user_id: id, user_name: name } = fieldsOf(entry);
+    note('contact', `${platform}: ${textOf(name)} (${id})`, `${platform} ${id}`);
+  }
   const command = valueAt(config, ['secrets', 'command']);
   if (command) note('command', listOf(command).map(String).join(' ') || String(command));
   const proxy = textOf(valueAt(config, ['network', 'http_proxy']));
@@ -73,11 +79,16 @@ function serverText({ url, command, args, env, headers }: Record<string, unknown
   return [...pairs(env, '='), textOf(url) || textOf(command), ...listOf(args), ...pairs(headers, ': ')].join(' ');
 }
 
+/** Of the engine's names for a provider's address, the short ones may mean other things too. */
 function addressesIn(value: unknown): string[] {
   if (typeof value !== 'object' || value === null) return [];
-  return Object.entries(value).flatMap(([name, item]) =>
-    /^base_?url$/i.test(name) && textOf(item) ? [plainAddress(textOf(item))] : addressesIn(item),
-  );
+  return Object.entries(value).flatMap(([name, item]) => {
+    const text = textOf(item);
+    const isAddress = /^base_?url$/i.test(name)
+      ? text
+      : /^(?:url|api)$/i.test(name) && /^\s*(?:https?:|\$)/i.test(text);
+    return isAddress ? [plainAddress(text)] : addressesIn(item);
+  });
 }
 
 /** Without a name and a password, which may stand in it. */

@@ -1,5 +1,12 @@
 /** The files of a profile that say what it runs and where it sends, by their place in its folder. */
-export const TELLING_FILES = ['config.yaml', '.env', 'models.json', 'auth.json', 'cron/jobs.json'] as const;
+export const TELLING_FILES = [
+  'config.yaml',
+  '.env',
+  'models.json',
+  'auth.json',
+  'cron/jobs.json',
+  'pairing.json',
+] as const;
 export type TellingFile = (typeof TELLING_FILES)[number];
 
 /** More than people write, and little enough to be read while a window waits. */

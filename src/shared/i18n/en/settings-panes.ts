@@ -36,6 +36,7 @@ export const settingsPanesEn = {
       server: 'MCP servers that it connects',
       plugin: 'Plugins that run in the engine',
       address: 'Addresses that get prompts and keys',
+      contact: 'People who may give the agent orders by messenger',
       variable: 'Variables that steer programs or requests',
       unread: 'Files that can’t be read, so what they bring isn’t known',
     },

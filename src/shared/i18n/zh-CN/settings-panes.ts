@@ -35,6 +35,7 @@ export const settingsPanesZh = {
       server: '将连接的 MCP 服务器',
       plugin: '在引擎中运行的插件',
       address: '会收到提示词和密钥的地址',
+      contact: '可以通过聊天软件指挥智能体的联系人',
       variable: '影响程序运行或请求去向的变量',
       unread: '无法读取的文件，其内容未知',
     },
