@@ -2,6 +2,7 @@ import { QUORVEL_IDENTITY_URL_DEFAULT, QUORVEL_NEWAPI_BASE_URL_DEFAULT } from '.
 import { normalizeModelBaseUrl } from '../../shared/models/model-route.ts';
 import { type EnvValues, readEnv, setEnvValue } from '../engine-files/index.ts';
 import { getArtifactCapabilities } from '../roots/index.ts';
+import { unlessReadOnly } from '../shared-files/index.ts';
 
 /** Where a profile finds the maker's identity service and the managed relay. */
 export interface RelayEnv {
@@ -45,6 +46,7 @@ export function seedRelayEndpoints(
 ): void {
   const seeds = { QUORVEL_IDENTITY_URL: identityUrl, QUORVEL_NEWAPI_BASE_URL: newApiBaseUrl };
   for (const [key, url] of Object.entries(seeds)) {
-    if (url && !parsed[key]?.trim()) setEnvValue(key, url, profile);
+    if (!url || parsed[key]?.trim()) continue;
+    if (!unlessReadOnly(() => setEnvValue(key, url, profile))) process.env[key] ??= url;
   }
 }

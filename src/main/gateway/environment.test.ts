@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
@@ -38,6 +38,15 @@ describe('what a gateway gets', () => {
     const { API_SERVER_KEY } = buildGatewayEnv('default');
     expect(API_SERVER_KEY).toMatch(/^desk-[a-f0-9-]{36}$/);
     expect(readEnv().API_SERVER_KEY).toBe(API_SERVER_KEY);
+  });
+
+  test('the same key every time, also where the `.env` takes none', () => {
+    home.write('.env', 'MISTRAL_API_KEY=k\n');
+    chmodSync(home.path('.env'), 0o400);
+    const { API_SERVER_KEY } = buildGatewayEnv('default');
+    expect(API_SERVER_KEY).toMatch(/^desk-/);
+    expect(buildGatewayEnv('default').API_SERVER_KEY).toBe(API_SERVER_KEY);
+    expect(home.read('.env')).toBe('MISTRAL_API_KEY=k\n');
   });
 
   test('the identity foreseen for a route is the one that a gateway is then started with', () => {

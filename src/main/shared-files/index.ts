@@ -2,7 +2,13 @@
 
 export { createCachedReader } from './writing/cached-read.ts';
 export { digest } from './writing/digest.ts';
-export { EngineFileError, explainFileErrorsIn, inYamlFile, refusedChange } from './writing/file-error.ts';
+export {
+  EngineFileError,
+  explainFileErrorsIn,
+  inYamlFile,
+  refusedChange,
+  unlessReadOnly,
+} from './writing/file-error.ts';
 export { parseJson, parseJsonObject, setAside } from './writing/json-file.ts';
 export { type FileImage, fileBytes, removeLeftovers, safeWriteFile, sameImage } from './writing/publish.ts';
 export { settledBytes } from './writing/settled-read.ts';

@@ -14,6 +14,7 @@ import {
 } from '../../engine-files/index.ts';
 import { enginePaths, profileExists, profilePaths } from '../../profile-paths/index.ts';
 import { getArtifactCapabilities } from '../../roots/index.ts';
+import { unlessReadOnly } from '../../shared-files/index.ts';
 import {
   backfillManagedVisionCapability,
   type Pin,
@@ -102,11 +103,9 @@ function prepare(profile: string | undefined, options: BootstrapOptions): boolea
 }
 
 function seedOwnKeys(profile?: string): void {
-  setEnvValues(
-    (present) => (present.API_SERVER_KEY?.trim() ? {} : { API_SERVER_KEY: `desk-${randomUUID()}` }),
-    profile,
-  );
-  ensureInstallId(profilePaths(profile).envFile);
+  const newKey = () => ({ API_SERVER_KEY: `desk-${randomUUID()}` });
+  unlessReadOnly(() => setEnvValues((present) => (present.API_SERVER_KEY?.trim() ? {} : newKey()), profile));
+  unlessReadOnly(() => ensureInstallId(profilePaths(profile).envFile));
 }
 
 /** In one edit. Should that fail, each tries alone: a setting that can't be written must not cost the others. */

@@ -50,6 +50,17 @@ export class EngineFileError extends Error {
 export const refusedChange = (reason: string, options?: ErrorOptions): Error =>
   new Error(t(`files.refusals.${reason}`, locale()), options);
 
+/** Runs a write that can be done without. False when the file is its owner's alone to change. */
+export function unlessReadOnly(write: () => void): boolean {
+  try {
+    write();
+    return true;
+  } catch (error) {
+    if (error instanceof EngineFileError && error.code === 'file-read-only') return false;
+    throw error;
+  }
+}
+
 /** Runs work on the YAML of a file; a fault that it meets gets the file's name. */
 export function inYamlFile<T>(file: string, work: () => T): T {
   try {

@@ -42,10 +42,13 @@ export function isOwnWrite(file: string, bytes: Buffer): boolean {
   return ownWrites.get(linkTarget(file)) === digest(bytes);
 }
 
-/** A rename asks only the folder for leave, so it would replace a file that its owner has protected. */
+/**
+ * A rename asks only the folder for leave, so it would replace a file that its owner has protected. In the place of a
+ * secret manager's pipe it would leave all its secrets on the disk.
+ */
 function refuseReadOnly(file: string): void {
-  const mode = statSync(file, { throwIfNoEntry: false })?.mode;
-  if (mode !== undefined && (mode & 0o200) === 0) throw new EngineFileError('file-read-only', { file });
+  const found = statSync(file, { throwIfNoEntry: false });
+  if (found && ((found.mode & 0o200) === 0 || found.isFIFO())) throw new EngineFileError('file-read-only', { file });
 }
 
 /** Puts the staged file in place if the target is still the file that was read. The staged file is gone afterwards. */

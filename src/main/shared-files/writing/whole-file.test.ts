@@ -1,10 +1,11 @@
 import { execFileSync, spawn } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { lstatSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { createCachedReader } from './cached-read.ts';
 import { fileBytes } from './publish.ts';
+import { changeSharedFile } from './shared-file.ts';
 
 let folder: string;
 let file: string;
@@ -29,6 +30,14 @@ test.skipIf(process.platform === 'win32')('a named pipe that is served reads lik
     expect(fileBytes(file)?.toString()).toBe(text);
     expect(read(file)).toBe(text);
   }
+});
+
+test.skipIf(process.platform === 'win32')('no file with the secrets takes the place of the pipe', () => {
+  serve(`echo KEY=secret`);
+  expect(() => changeSharedFile(file, (text) => `${text}MORE=1`)).toThrow(
+    expect.objectContaining({ code: 'file-read-only' }),
+  );
+  expect(lstatSync(file).isFIFO()).toBe(true);
 });
 
 test.skipIf(process.platform === 'win32')('one without a writer is unreadable, and soon known as such', () => {
