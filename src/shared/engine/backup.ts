@@ -1,7 +1,7 @@
 /**
- * What a backup would run or send to, and the agent doesn't have yet: the command that prints keys, an MCP server, a
- * plugin, an address that gets prompts, a contact who may command the agent, a variable that steers programs, or a file
- * that can't be read to find out.
+ * What a backup would run or send to, and the agent doesn't have yet: the command that prints keys or a job's script, an
+ * MCP server, a plugin, an address that gets prompts, a contact who may command the agent, a variable that steers
+ * programs, or a file that can't be read to find out.
  */
 export const NEWCOMER_KINDS = ['command', 'server', 'plugin', 'address', 'contact', 'variable', 'unread'] as const;
 

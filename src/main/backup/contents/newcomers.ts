@@ -54,7 +54,9 @@ function thingsIn({ files, plugins }: ProfileSettings): Thing[] {
   }
 
   const config = documentIn('config.yaml');
-  for (const name of ['models.json', 'auth.json', 'cron/jobs.json'] as const) documentIn(name);
+  for (const name of ['models.json', 'auth.json'] as const) documentIn(name);
+  for (const { script } of listOf(fieldsOf(documentIn('cron/jobs.json')).jobs).map(fieldsOf))
+    if (textOf(script)) note('command', textOf(script));
   for (const entry of listOf(fieldsOf(documentIn('pairing.json')).approved)) {
     const { platform, user_id: id, user_name: name } = fieldsOf(entry);
     note('contact', `${platform}: ${textOf(name)} (${id})`, `${platform} ${id}`);

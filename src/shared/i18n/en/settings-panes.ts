@@ -32,7 +32,7 @@ export const settingsPanesEn = {
     newcomers:
       'The backup also brings the following, which these agents don’t have yet. Go on only if you trust where the file comes from.',
     kinds: {
-      command: 'Runs, to get keys',
+      command: 'Commands that run by themselves',
       server: 'MCP servers that it connects',
       plugin: 'Plugins that run in the engine',
       address: 'Addresses that get prompts and keys',

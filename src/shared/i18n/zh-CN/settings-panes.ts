@@ -31,7 +31,7 @@ export const settingsPanesZh = {
     added: '新增',
     newcomers: '备份还会带来以下内容，这些智能体目前没有。请仅在信任文件来源时继续。',
     kinds: {
-      command: '为获取密钥而运行的命令',
+      command: '会自动运行的命令',
       server: '将连接的 MCP 服务器',
       plugin: '在引擎中运行的插件',
       address: '会收到提示词和密钥的地址',
