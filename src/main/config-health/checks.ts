@@ -16,6 +16,7 @@ import {
   resolveApiServerKeyWithSource,
 } from '../engine-files/index.ts';
 import { profilePaths } from '../profile-paths/index.ts';
+import { isReadOnly } from '../shared-files/index.ts';
 
 /** The text of a key of the `health` catalog. */
 export type Say = (key: string, values?: Values) => string;
@@ -66,6 +67,7 @@ export const checkApiServerKey: Check = (profile, say) => {
   if (!source) return [finding('EMPTY_API_SERVER_KEY', profile, say)];
   if (source === 'envProfile' || source === 'envDefault') return [];
   const { configFile, envFile } = profilePaths(profile);
+  if (isReadOnly(envFile)) return [];
   return [
     finding('API_SERVER_KEY_NON_CANONICAL', profile, say, { autoFixable: true, locations: [configFile, envFile] }),
   ];

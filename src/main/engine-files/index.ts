@@ -11,7 +11,7 @@ export const { getConnectionConfig, getPublicConnectionConfig, setConnectionConf
 export const createEngineFilesHandlers = (deps: Omit<EngineFilesDeps, 'getPublicConnectionConfig'>) =>
   createHandlers({ getPublicConnectionConfig, ...deps });
 
-export { getApiServerKey, resolveApiServerKeyWithSource } from './keys/api-server-key.ts';
+export { getApiServerKey, resolveApiServerKeyWithSource, saveApiServerKey } from './keys/api-server-key.ts';
 export { authFilePath, hasOAuthCredentials, parseAuthFile, readAuthFile } from './keys/auth-file.ts';
 export { loadCommandSecrets, resolvedSecretMap } from './keys/command-secrets.ts';
 export {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { changeConfig, editConfig, getApiServerKey, setEnvValue } from '../engine-files/index.ts';
-import { editYamlNode, unlessReadOnly } from '../shared-files/index.ts';
+import { changeConfig, getApiServerKey, saveApiServerKey } from '../engine-files/index.ts';
+import { editYamlNode } from '../shared-files/index.ts';
 import { getProfilePort } from './ports.ts';
 
 /** Gives the profile's `config.yaml` a block for the engine's API server, unless it speaks of one already. */
@@ -22,7 +22,6 @@ export function ensureApiServerKey(profile?: string): string {
   const present = getApiServerKey(profile);
   if (present) return present;
   const key = `desk-${randomUUID()}`;
-  if (!unlessReadOnly(() => setEnvValue('API_SERVER_KEY', key, profile)))
-    editConfig(profile, (config) => config.set('API_SERVER_KEY', key), { create: true });
+  saveApiServerKey(key, profile);
   return key;
 }

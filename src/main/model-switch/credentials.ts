@@ -8,6 +8,7 @@ import {
   getApiServerKey,
   getModelConfig,
   planPersonalBinding,
+  saveApiServerKey,
   setEnvValue,
   setModelConfig,
 } from '../engine-files/index.ts';
@@ -71,7 +72,7 @@ export async function changeApiServerKey(write: () => void): Promise<boolean> {
 export async function generateApiServerKey(profile: string): Promise<{ key: string }> {
   const key = `desk-${randomUUID()}`;
   const isInForce = await changeApiServerKey(() => {
-    for (const name of new Set([profile, 'default'])) setEnvValue('API_SERVER_KEY', key, name);
+    for (const name of new Set([profile, 'default'])) saveApiServerKey(key, name);
   });
   if (!isInForce) throw new Error('gateway-key-runtime-not-converged');
   return { key };

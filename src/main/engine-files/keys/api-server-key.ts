@@ -1,5 +1,6 @@
-import { getConfigValue } from '../settings/config-file.ts';
-import { readEnv } from '../settings/env-file.ts';
+import { unlessReadOnly } from '../../shared-files/index.ts';
+import { editConfig, getConfigValue } from '../settings/config-file.ts';
+import { readEnv, setEnvValue } from '../settings/env-file.ts';
 
 type ApiServerKeySource = 'envProfile' | 'envDefault' | 'configTopLevelProfile' | 'apiServerTokenProfile';
 
@@ -22,4 +23,10 @@ export function resolveApiServerKeyWithSource(profile?: string | null): ApiServe
 
 export function getApiServerKey(profile?: string | null): string {
   return resolveApiServerKeyWithSource(profile)?.key ?? '';
+}
+
+/** Where `.env` is its owner's alone to change, `config.yaml` keeps the key, and gateways are given it at their start. */
+export function saveApiServerKey(key: string, profile?: string | null): void {
+  if (!unlessReadOnly(() => setEnvValue('API_SERVER_KEY', key, profile)))
+    editConfig(profile, (config) => config.set('API_SERVER_KEY', key), { create: true });
 }

@@ -5,10 +5,12 @@ import { modelRouteUsesManagedRelay, seedRelayEndpoints } from '../../cloud/inde
 import {
   editConfig,
   ensureInstallId,
+  getApiServerKey,
   getConfigValue,
   getModelConfig,
   readEnv,
   recoverConfigYaml,
+  saveApiServerKey,
   setEnvValues,
   setModelConfig,
 } from '../../engine-files/index.ts';
@@ -103,8 +105,11 @@ function prepare(profile: string | undefined, options: BootstrapOptions): boolea
 }
 
 function seedOwnKeys(profile?: string): void {
-  const newKey = () => ({ API_SERVER_KEY: `desk-${randomUUID()}` });
-  unlessReadOnly(() => setEnvValues((present) => (present.API_SERVER_KEY?.trim() ? {} : newKey()), profile));
+  const key = `desk-${randomUUID()}`;
+  const isSeeded = unlessReadOnly(() =>
+    setEnvValues((present) => (present.API_SERVER_KEY?.trim() ? {} : { API_SERVER_KEY: key }), profile),
+  );
+  if (!isSeeded && !getApiServerKey(profile)) saveApiServerKey(key, profile);
   unlessReadOnly(() => ensureInstallId(profilePaths(profile).envFile));
 }
 

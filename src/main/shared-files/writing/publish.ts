@@ -46,9 +46,9 @@ export function isOwnWrite(file: string, bytes: Buffer): boolean {
  * A rename asks only the folder for leave, so it would replace a file that its owner has protected. In the place of a
  * secret manager's pipe it would leave all its secrets on the disk.
  */
-function refuseReadOnly(file: string): void {
+export function isReadOnly(file: string): boolean {
   const found = statSync(file, { throwIfNoEntry: false });
-  if (found && ((found.mode & 0o200) === 0 || found.isFIFO())) throw new EngineFileError('file-read-only', { file });
+  return found !== undefined && ((found.mode & 0o200) === 0 || found.isFIFO());
 }
 
 /** Puts the staged file in place if the target is still the file that was read. The staged file is gone afterwards. */
@@ -81,7 +81,7 @@ export function safeWriteFile(file: string, text: string, mode?: number): void {
 
 /** Windows refuses the rename while another program reads the target, which is over in a moment. */
 function moveOver(staged: string, file: string): void {
-  refuseReadOnly(file);
+  if (isReadOnly(file)) throw new EngineFileError('file-read-only', { file });
   for (let attempt = 1; ; attempt += 1) {
     try {
       renameSync(staged, file);
