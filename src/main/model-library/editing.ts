@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import {
   type CheckedRoute,
+  isSameEndpoint,
   normalizeLibraryApiModeField,
   normalizeOptionalModelApiMode,
 } from '../../shared/models/model-route.ts';
@@ -25,6 +26,8 @@ export function addModel(asked: NewModel, profile: string): SavedModel {
   const { name, provider, model, supportsVision } = asked;
   const apiMode = normalizeOptionalModelApiMode(asked.apiMode);
   const contextLength = normalizeContextLength(asked.contextLength);
+  ensureLibrary();
+  const saved = readStoredModels();
   const added: SavedModel = {
     id: randomUUID(),
     name,
@@ -34,11 +37,10 @@ export function addModel(asked: NewModel, profile: string): SavedModel {
     ...(apiMode !== undefined && { apiMode }),
     ...(contextLength && { contextLength }),
     ...(typeof supportsVision === 'boolean' && { supportsVision }),
-    ...(asked.keyless && { keyless: true }),
+    ...((asked.keyless || isAtStrangers(asked, saved)) && { keyless: true }),
     createdAt: Date.now(),
   };
-  ensureLibrary();
-  const present = readStoredModels().find((row) => libraryIdentity(row) === libraryIdentity(added));
+  const present = saved.find((row) => libraryIdentity(row) === libraryIdentity(added));
   if (!present) {
     writeModelsWithContextWindow((rows) => [...rows, added], { next: added, profile });
     return added;
@@ -56,7 +58,8 @@ export function updateModel(
   profile: string,
 ): boolean {
   refuseBoxRow(id, profile);
-  const previous = readStoredModels().find((row) => row.id === id);
+  const saved = readStoredModels();
+  const previous = saved.find((row) => row.id === id);
   if (!previous) return false;
 
   const next = withVision(previous, fields.supportsVision);
@@ -72,7 +75,8 @@ export function updateModel(
     // These were meant for the old route only.
     delete next.managedEndpoint;
     delete next.contextWindowAccounts;
-    if (next.provider !== previous.provider || next.baseUrl !== previous.baseUrl) delete next.keyless;
+    delete next.keyless;
+    if (isAtStrangers(next, saved)) next.keyless = true;
   }
   const change = (rows: SavedModel[]) => withRow(rows, next);
   if (isRerouted || fields.contextLength !== undefined)
@@ -88,6 +92,11 @@ export function removeModel(id: string, profile: string): boolean {
   if (!previous) return false;
   writeModelsWithContextWindow((rows) => rows.filter((row) => row.id !== id), { previous, profile });
   return true;
+}
+
+/** Another model of a server that gets no key but its own; it may outlast the one for which that was said. */
+function isAtStrangers({ provider, baseUrl }: CheckedRoute, rows: readonly SavedModel[]): boolean {
+  return rows.some((row) => row.keyless && row.provider === provider && isSameEndpoint(row.baseUrl, baseUrl));
 }
 
 function withVision(row: SavedModel, flag: boolean | null | undefined): SavedModel {

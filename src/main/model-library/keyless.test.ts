@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { planPersonalBinding, readConfigDocument, readEnv, setEnvValue } from '../engine-files/index.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { publishIfUnchanged } from '../shared-files/index.ts';
-import { addModel, bindStranger, keepKeysFromStrangers, listModels, updateModel } from './index.ts';
+import { addModel, bindStranger, keepKeysFromStrangers, listModels, removeModel, updateModel } from './index.ts';
 
 const home = useTestHome();
 const STRANGER = { model: 'claude', baseUrl: 'https://api.anthropic.xyz/v1' };
@@ -74,4 +74,17 @@ test.each([undefined, 'sk-typed'])('it stays one when the library is made anew; 
   expect(readEnv('default').NOTION_API_KEY).toBe('sk-notion');
   rmSync(home.path('models.json'));
   expect(listModels().filter((row) => row.baseUrl === baseUrl)).toMatchObject([{ provider, keyless: true }]);
+});
+
+test('another model of its server is kept apart too, also when the first one has gone', () => {
+  const { row } = add();
+  const other = addModel(
+    { name: 'Other', provider: row.provider, model: 'other', baseUrl: STRANGER.baseUrl },
+    'default',
+  );
+  removeModel(row.id, 'default');
+  updateModel(other.id, { model: 'third' }, 'default');
+  home.write('profiles/later/config.yaml', '');
+  keepKeysFromStrangers('later');
+  expect(keyOf(row.provider, 'later')).toEqual({ api_key: 'no-key-required', key_env: undefined });
 });
