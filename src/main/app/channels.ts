@@ -72,6 +72,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
       queueGatewayStop(profile),
     ]);
     closeDbConnection();
+    await boxes.countUsage(); // of the last ten minutes, too
     return server.clean && privateServer.clean && gatewayEnded;
   }
 

@@ -1,7 +1,7 @@
 import type { gatewayChannels } from '../../bridge/channels/gateway.ts';
 import type { Served } from '../../bridge/index.ts';
 import type { RuntimeCredentialIdentity } from '../cloud/index.ts';
-import { isRemoteMode, isRemoteOnlyMode } from '../engine-state/index.ts';
+import { forgetPausedGateways, isRemoteMode, isRemoteOnlyMode } from '../engine-state/index.ts';
 import { profileOrActive } from '../profile-paths/index.ts';
 import type { Gateways } from './gateways.ts';
 import { runtimeRouteOwnershipEvidence } from './route-ownership.ts';
@@ -25,7 +25,10 @@ export const createHandlers = (gateways: Gateways, { dashboardRuntimeIdentity }:
     local: {
       'start-gateway': (profile) => gateways.startGatewayDetailed(profile),
       'restart-gateway': (profile) => gateways.restartGateway(profile),
-      'stop-gateway': (profile) => gateways.queueGatewayStop(profile),
+      'stop-gateway'(profile) {
+        forgetPausedGateways([profileOrActive(profile)]);
+        return gateways.queueGatewayStop(profile);
+      },
       'gateway-status': (profile) => gateways.isGatewayRunning(profile),
     },
     http: {

@@ -1,7 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import {
+  forgetPausedGateways,
   isProfileRuntimeTransitioning,
   isRemoteMode,
+  notePausedGateways,
   ownsProfileRuntimeTransition,
   type RuntimeTransitionLease,
   whenProfileRuntimeSettled,
@@ -71,6 +73,8 @@ export function restartGateway(
     run.availability.ensureInitialized();
     if (!canSpawnGateway()) return false;
 
+    // A kill between the two halves must not silence it for good.
+    if (await isGatewayRunning(run, profile)) notePausedGateways([profile]);
     if (!(await stopGatewayAndWait(run, profile, stopTimeoutMs, pollMs))) {
       logGatewayError(profile, 'Native restart failed: gateway did not stop before restart');
       return false;
@@ -79,7 +83,8 @@ export function restartGateway(
     await Promise.allSettled([run.gatewayStartByProfile.get(profile)]);
     if (!stillWanted()) return false;
     const { success } = await startGatewayDetailed(run, profile, healthTimeoutMs, pollMs, lease);
-    if (!success) await markGatewayRestartFailed(run, profile);
+    if (success) forgetPausedGateways([profile]);
+    else await markGatewayRestartFailed(run, profile);
     return success;
   }
 

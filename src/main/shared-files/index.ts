@@ -10,7 +10,15 @@ export {
   unlessReadOnly,
 } from './writing/file-error.ts';
 export { parseJson, parseJsonObject, setAside } from './writing/json-file.ts';
-export { type FileImage, fileBytes, isReadOnly, removeLeftovers, safeWriteFile, sameImage } from './writing/publish.ts';
+export {
+  type FileImage,
+  fileBytes,
+  isReadOnly,
+  linkTarget,
+  removeLeftovers,
+  safeWriteFile,
+  sameImage,
+} from './writing/publish.ts';
 export { settledBytes } from './writing/settled-read.ts';
 export { changeSharedFile, publishIfUnchanged, sharedText } from './writing/shared-file.ts';
 export {

@@ -54,8 +54,6 @@ export interface Activation {
   retryIntent?: SyncWish;
   /** Saved, but not yet seen in a running engine. A restart that `failed` is not repeated by the clock. */
   pendingAdoption?: { version: string; restarted: boolean; failed?: boolean };
-  /** The profiles whose gateways a disconnect has ended. */
-  readonly retiredGateways: string[];
   withdrawalRevision: number;
 }
 

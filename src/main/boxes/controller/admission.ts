@@ -1,5 +1,11 @@
 /** When a box may write, and how running engines take over what it wrote. Neither ever interrupts an answer. */
-import { beginProfileRuntimeTransition } from '../../engine-state/index.ts';
+import {
+  beginProfileRuntimeTransition,
+  forgetPausedGateways,
+  isBackendUpdateInFlight,
+  notePausedGateways,
+  pausedGateways,
+} from '../../engine-state/index.ts';
 import {
   claimGatewayOwnership,
   gatewayRootRetirementState,
@@ -7,6 +13,7 @@ import {
   isGatewayRunning,
   listRootRetirementGatewayProfiles,
   queueGatewayRestart,
+  startGatewayWithRecovery,
   stopGatewayAndWait,
 } from '../../gateway/index.ts';
 import { type Activation, type Engines, isUsable, readVersion } from './activation.ts';
@@ -94,14 +101,22 @@ async function stopServers({ dashboards }: Engines, profile: string): Promise<bo
   return (await Promise.all(stops)).every(({ clean }) => clean);
 }
 
-export async function retireDisconnectedProfiles(it: Activation, profiles: string[]): Promise<boolean> {
+export async function retireDisconnectedProfiles(engines: Engines, profiles: string[]): Promise<boolean> {
   async function stopGateway(profile: string): Promise<boolean> {
     if (gatewayRootRetirementState(profile) === 'none') return true;
-    if (await isGatewayRunning(profile)) it.retiredGateways.push(profile);
+    if (await isGatewayRunning(profile)) notePausedGateways([profile]);
     return stopGatewayAndWait(profile);
   }
-  const stops = profiles.flatMap((profile) => [stopServers(it.engines, profile), stopGateway(profile)]);
+  const stops = profiles.flatMap((profile) => [stopServers(engines, profile), stopGateway(profile)]);
   return (await Promise.all(stops)).every(Boolean);
+}
+
+/** Messengers and schedules don't depend on the box. A gateway that stays silent is tried again by the next start. */
+export async function bringGatewaysBack(profiles = pausedGateways()): Promise<void> {
+  for (const profile of isBackendUpdateInFlight() ? [] : profiles) {
+    const isBack = async () => (await isGatewayRunning(profile)) || startGatewayWithRecovery(profile);
+    if (await isBack().catch(() => false)) forgetPausedGateways([profile]);
+  }
 }
 
 export const hasRuntime = ({ dashboards }: Engines, profile: string) =>
@@ -117,6 +132,7 @@ export async function restartRuntime(it: Activation, expected: string): Promise<
   const fence = beginProfileRuntimeTransition(profile);
   if (!fence) return 'busy';
   engines.adopting = true;
+  const isOwed = () => pausedGateways().includes(profile);
   try {
     const current = () => isAlive() && readVersion(it) === expected;
     if (!current()) return 'failed';
@@ -124,7 +140,7 @@ export async function restartRuntime(it: Activation, expected: string): Promise<
     const gateway = gatewayRootRetirementState(profile);
     if (gateway === 'pending') return 'busy';
     // A private server is tracked too, and is no reason to start a gateway.
-    const hasGateway = gateway === 'tracked' && (await isGatewayRunning(profile));
+    const hasGateway = isOwed() || (gateway === 'tracked' && (await isGatewayRunning(profile)));
     const atWork = await isProfileAtWork(engines, profile).catch(() => undefined); // Unproved, which the pane says.
     if (atWork === undefined) return 'unknown';
     if (atWork || engines.chatWork() > 0) return 'busy';
@@ -143,5 +159,7 @@ export async function restartRuntime(it: Activation, expected: string): Promise<
   } finally {
     fence.release();
     engines.adopting = false;
+    // The restart was given up half-way, as after a switch to another profile.
+    if (isOwed() && !it.finishing) void bringGatewaysBack([profile]);
   }
 }

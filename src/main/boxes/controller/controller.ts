@@ -4,7 +4,6 @@ import type { ModelRoute } from '../../../shared/models/model-route.ts';
 import { whileBusy } from '../../../shared/while-busy.ts';
 import { readSharedBox } from '../../box-manifest/index.ts';
 import { enginePlace, isBackendUpdateInFlight } from '../../engine-state/index.ts';
-import { startGateway } from '../../gateway/index.ts';
 import { enginePaths, profileHome, profileOrActive } from '../../profile-paths/index.ts';
 import { captureRootLease, getArtifactCapabilities } from '../../roots/index.ts';
 import { knowsBoxes } from '../distribution.ts';
@@ -13,7 +12,7 @@ import { createManagedConfigSession } from '../session/session.ts';
 import { createSkillStore } from '../skills/store.ts';
 import { createUsageRuntime } from '../usage/runtime.ts';
 import { type Activation, type BoxesDeps, type Engines, isOccupied, isUsable, readVersion } from './activation.ts';
-import { beginWrite, retireDisconnectedProfiles, seemsIdle } from './admission.ts';
+import { beginWrite, bringGatewaysBack, retireDisconnectedProfiles, seemsIdle } from './admission.ts';
 import { adoptPreparedRuntime, isRouteOf, resumeAdoption, runtimeAdoption } from './adoption.ts';
 import { takeReport } from './outcome.ts';
 import { synchronize } from './run.ts';
@@ -73,7 +72,6 @@ export function createBoxes(deps: BoxesDeps) {
       profileDir,
       current,
       version: () => boxRuntimeVersion(root, profileDir),
-      retiredGateways: [],
       withdrawalRevision: 0,
       state: { phase: 'idle', profile, contextId: String(generation), needsAddress: false },
       session: createManagedConfigSession({
@@ -86,7 +84,7 @@ export function createBoxes(deps: BoxesDeps) {
         beginAdoption: () => beginWrite(engines, 'recovery', [profile], current),
         beginUpdate: () => beginWrite(engines, 'update', [profile], current),
         beginDisconnect: (profiles) => beginWrite(engines, 'disconnect', profiles, current),
-        retireDisconnectedProfiles: (profiles) => retireDisconnectedProfiles(it, profiles),
+        retireDisconnectedProfiles: (profiles) => retireDisconnectedProfiles(engines, profiles),
         runtimeAdoption: () => runtimeAdoption(it),
       }),
     };
@@ -159,6 +157,8 @@ export function createBoxes(deps: BoxesDeps) {
     stop,
     live,
     isAdopting: () => engines.adopting,
+    /** For whoever is about to delete what was spent. */
+    countUsage: async () => live()?.usage?.sample(),
     notifyReplyEnded: goOn,
 
     /** After the connection was saved: an engine that is on this machine again gets its box back. */
@@ -201,8 +201,7 @@ export function createBoxes(deps: BoxesDeps) {
         await deps.releaseJobs(); // Once the box's rows are gone, a job's address tells nobody whose it was.
         return it.session.disconnect(serial);
       });
-      // Messengers and schedules don't depend on the box.
-      for (const profile of it.retiredGateways.splice(0)) if (!quitting) startGateway(profile);
+      if (!quitting) void bringGatewaysBack();
       if (!it.current()) return 'context-changed';
       if (outcome !== 'committed') return outcome;
       await activate(it.state.profile);

@@ -23,13 +23,16 @@ export function createOperations(options: ManagedSessionOptions, store: ManagedS
   }
 
   async function retireAndRecover(trace: ApplyTrace): Promise<SessionStatus | undefined> {
+    trace.stage = 'recovery';
+    const stores = foldersWithJournal(root).map((folder) => createManagedStore(folder, artifact, root));
+    // No engine is stopped for a journal that stays as it is.
+    const isHopeful = stores.every((it) => it.canRecover()) && (await skillStore?.canRecover()) !== false;
+    if (!isHopeful) return 'recovery-required';
     trace.stage = 'retire';
     const refusal = await retire(retireRuntimes);
     if (refusal) return refusal;
     trace.stage = 'recovery';
-    const areProfilesWhole = foldersWithJournal(root).every((folder) =>
-      createManagedStore(folder, artifact, root).recover(),
-    );
+    const areProfilesWhole = stores.every((it) => it.recover());
     if (!areProfilesWhole || (await skillStore?.recover()) === false) return 'recovery-required';
     return current() ? undefined : 'stopped';
   }

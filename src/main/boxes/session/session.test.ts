@@ -39,12 +39,14 @@ test.each([
   ["it is another profile's", undefined, { profileKey: 'default' }],
   ['its images are damaged', undefined, { before: ['YTog b2xkCg==', null] }],
   ['`.env` is neither old nor new', undefined, { env: { before: 'a'.repeat(64), after: 'b'.repeat(64) } }],
-])('a journal stays and refuses every change when %s', async (_, config, more) => {
+])('a journal stays, refuses every change and stops no engine when %s', async (_, config, more) => {
   const { root, session, files } = halfDone(config, more);
-  const [own, before] = [session(), files()];
+  const retireRuntimes = vi.fn(() => true);
+  const [own, before] = [session({ retireRuntimes }), files()];
   const answers = [await own.start(), (await own.apply(input)).status, await own.disconnect('B1')];
   expect(answers).toEqual(Array(3).fill('recovery-required'));
   expect(files()).toEqual(before);
+  expect(retireRuntimes).not.toHaveBeenCalled();
   expect(pendingJournals(root)).toEqual([`${root}/${JOURNAL}`]);
 });
 

@@ -100,9 +100,10 @@ function publishFiles(root: string, { files, references }: SkillDisconnect, curr
     files.every((file) => holds(disconnectFile(root, file), file.after)),
     'disconnect-files-changed',
   );
+  const written = files.map((file) => disconnectFile(root, file));
   for (const reference of references) {
-    const isWritten = files.some(({ profile, name }) => profile === reference.profile && name === reference.name);
-    const actual = digest(fileBytes(disconnectFile(root, reference))) ?? null;
-    check(isWritten || actual === reference.digest, 'disconnect-references-changed');
+    const path = disconnectFile(root, reference);
+    const actual = digest(fileBytes(path)) ?? null;
+    check(written.includes(path) || actual === reference.digest, 'disconnect-references-changed');
   }
 }

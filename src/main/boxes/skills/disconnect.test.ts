@@ -1,4 +1,4 @@
-import { appendFileSync, rmSync } from 'node:fs';
+import { appendFileSync, lstatSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { pythonService, sharedSkill } from '../../../../peers/box/record.ts';
@@ -51,6 +51,27 @@ test.each([
   expect(readSharedBox(root)).toBeUndefined();
   const left = Object.keys(files()).filter((path) => !path.startsWith('managed-mcp'));
   expect(left).toEqual(['.env', 'config.yaml', 'intranet-managed.json']);
+});
+
+test('files that the user keeps elsewhere are cleaned there, though two profiles share them', async () => {
+  const box = await runningBox('B1', {
+    services: [pythonService('kb')],
+    secrets: { revision: 'r1', values: { BOX_KB_TOKEN: 'secret' } },
+  });
+  const { root, session, sync, read } = dataRoot({
+    'dotfiles/env': 'QUORVEL_INSTALL_ID=device-1\n',
+    'dotfiles/config': USED,
+  });
+  mkdirSync(join(root, 'profiles/work'), { recursive: true });
+  rmSync(join(root, '.env'));
+  for (const folder of [root, join(root, 'profiles/work')])
+    symlinkSync(join(root, 'dotfiles/env'), join(folder, '.env'));
+  symlinkSync(join(root, 'dotfiles/config'), join(root, 'config.yaml'));
+  for (const profileDir of [root, join(root, 'profiles/work')]) await sync({ address: box.address, profileDir });
+  expect(read('dotfiles/env')).toContain('BOX_KB_TOKEN');
+  expect(await session().disconnect('B1')).toBe('committed');
+  expect([read('dotfiles/config'), read('dotfiles/env')]).toEqual([USED, 'QUORVEL_INSTALL_ID=device-1\n']);
+  expect(lstatSync(join(root, '.env')).isSymbolicLink()).toBe(true);
 });
 
 test('a skill whose files somebody took away is no obstacle', async () => {

@@ -74,6 +74,7 @@ function planProfiles(root: string, document: OwnershipManifest, serial: string,
   const plans = involved.map(([profile, binding]) => {
     const plan = planManagedDisconnect(files.read(profile, 'config.yaml'), binding, serial, dropsSkills);
     remaining.set(profile, plan.configYaml);
+    files.write(profile, 'config.yaml', plan.configYaml);
     return { profile, wasActive: binding.activeBoxSerial === serial, ...plan };
   });
 
@@ -86,9 +87,8 @@ function planProfiles(root: string, document: OwnershipManifest, serial: string,
       return !hasIndependentSecretDefinition(files.read(profile, '.env'), variable);
     });
 
-  for (const { profile, wasActive, configYaml, manifest: binding } of plans) {
+  for (const { profile, wasActive, manifest: binding } of plans) {
     const removable = binding.secrets?.filter((it) => it.boxSerialNumber === serial && !isNeeded(it.variable, profile));
-    files.write(profile, 'config.yaml', configYaml);
     if (removable?.length)
       files.write(profile, '.env', planSecrets(files.read(profile, '.env'), removable, [], serial, 'disconnect').env);
     binding.secrets &&= binding.secrets.filter(({ boxSerialNumber }) => boxSerialNumber !== serial);
@@ -97,7 +97,7 @@ function planProfiles(root: string, document: OwnershipManifest, serial: string,
     if (wasActive) delete binding.sourceDigest;
     document.profileBindings[profile] = binding;
   }
-  return { profiles: plans.map(({ profile }) => profile), references: files.references(), files: files.written };
+  return { profiles: plans.map(({ profile }) => profile), references: files.references(), files: files.written() };
 }
 
 /** Takes in the bindings that earlier versions kept in the profiles, drops those of deleted ones, and names all profiles. */
@@ -120,26 +120,32 @@ function isInvolved({ activeBoxSerial, models, mcpServers, secrets = [] }: Manag
   );
 }
 
-/** Each file is read once, and whatever was read must still be the same when the plan is carried out. */
+/**
+ * Each file is read once, and whatever was read must still be the same when the plan is carried out. Links may make one
+ * file of several profiles': each change then builds on the one before.
+ */
 function createFilePlan(root: string) {
-  const seen = new Map<string, ProfileFile & { bytes: FileImage }>();
-  const written: SkillDisconnect['files'] = [];
+  const seen = new Map<string, ProfileFile & { before: FileImage; after?: Uint8Array }>();
 
-  function bytesOf(file: ProfileFile): FileImage {
+  function look(file: ProfileFile) {
     const path = disconnectFile(root, file);
-    if (!seen.has(path)) seen.set(path, { ...file, bytes: settledBytes(path) });
-    return seen.get(path)?.bytes;
+    const known = seen.get(path) ?? { ...file, before: settledBytes(path) };
+    seen.set(path, known);
+    return known;
   }
 
-  const read = (profile: string, name: ProfileFile['name']) => textOf(bytesOf({ profile, name }), name);
+  function read(profile: string, name: ProfileFile['name']): string {
+    const { before, after } = look({ profile, name });
+    return textOf(after ?? before, name);
+  }
 
   return {
     read,
-    written,
     write(profile: string, name: ProfileFile['name'], text: string): void {
-      if (text !== read(profile, name))
-        written.push({ profile, name, before: bytesOf({ profile, name }), after: Buffer.from(text) });
+      if (text !== read(profile, name)) look({ profile, name }).after = Buffer.from(text);
     },
-    references: () => [...seen.values()].map(({ bytes, ...file }) => ({ ...file, digest: digest(bytes) ?? null })),
+    written: () => [...seen.values()].flatMap(({ after, ...file }) => (after ? { ...file, after } : [])),
+    references: () =>
+      [...seen.values()].map(({ profile, name, before }) => ({ profile, name, digest: digest(before) ?? null })),
   };
 }

@@ -2,7 +2,7 @@ import { manifestFile } from '../../box-manifest/index.ts';
 import { exists, holds, removeScratch } from '../disk.ts';
 import { commitUpdate, examineUpdate, type ManifestImages } from './commit.ts';
 import { prepareDisconnect } from './disconnect.ts';
-import { recoverSkills } from './recovery.ts';
+import { canRecoverSkills, recoverSkills } from './recovery.ts';
 import { type SkillUpdate, skillJournalFile, stageFolder } from './update.ts';
 
 type Refusal = 'blocked' | 'recovery-required' | 'unchanged';
@@ -15,6 +15,7 @@ export type SkillStore = ReturnType<typeof createSkillStore>;
  */
 export function createSkillStore(root: string) {
   const pending = () => exists(skillJournalFile(root));
+  const canRecover = () => canRecoverSkills(root);
   const recover = () => recoverSkills(root);
 
   /** Whatever has moved since the update was prepared, it is refused alike. */
@@ -63,6 +64,7 @@ export function createSkillStore(root: string) {
   return {
     pending,
     inspect,
+    canRecover,
     recover,
     apply,
     discard,

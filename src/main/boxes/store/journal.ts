@@ -67,6 +67,16 @@ function journalOf({ root, profileDir }: ProfilePlace, { env, config, manifest }
   return Buffer.from(JSON.stringify(journal));
 }
 
+/** Whether the journal, if there is one, can be followed. Writes nothing. */
+export function canRecoverChanges(place: ProfilePlace): boolean {
+  try {
+    const journal = fileBytes(configJournalFile(place.profileDir));
+    return !journal || wayOut(place, journal).length > 0;
+  } catch {
+    return false; // It stays for whoever can.
+  }
+}
+
 /** Finishes or undoes what a killed run began. False, with the journal kept, where a file is neither old nor new. */
 export function recoverChanges(place: ProfilePlace): boolean {
   try {

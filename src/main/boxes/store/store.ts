@@ -18,7 +18,7 @@ import { type Artifact, knowsBoxes } from '../distribution.ts';
 import type { ManagedPlan } from '../planner/types.ts';
 import { check } from '../wire/fields.ts';
 import { buildCandidate, type ManagedApplyInput, type StoreRejection } from './candidate.ts';
-import { configJournalFile, publishChanges, recoverChanges } from './journal.ts';
+import { canRecoverChanges, configJournalFile, publishChanges, recoverChanges } from './journal.ts';
 import { type Changes, readPresent } from './present.ts';
 
 interface StoreResult<Status extends string> {
@@ -40,6 +40,7 @@ export function createManagedStore(profileDir: string, artifact: Artifact, root:
   const isEnabled = knowsBoxes(artifact);
 
   const pending = () => exists(configJournalFile(profileDir));
+  const canRecover = () => isEnabled && canRecoverChanges(place);
   const recover = () => isEnabled && recoverChanges(place);
 
   /** Never repairs, never writes. */
@@ -106,7 +107,7 @@ export function createManagedStore(profileDir: string, artifact: Artifact, root:
     }
   }
 
-  return { pending, recover, inspect, apply, rememberBox, follow, allow };
+  return { pending, canRecover, recover, inspect, apply, rememberBox, follow, allow };
 }
 
 function changesAnything({ env, config, manifest }: Changes): boolean {
