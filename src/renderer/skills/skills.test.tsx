@@ -31,11 +31,7 @@ const boxStatus = (contextId: string) => ({
   profile: 'default',
   needsAddress: false,
   contextId,
-  snapshot: {
-    box: { serialNumber: 'B1' },
-    features: { skills: { state: 'configured' } },
-    skills: [{ id: '7f', name: 'shared', version: '1' }],
-  },
+  sharedSkills: [{ id: '7f', name: 'shared', version: '1' }],
 });
 
 beforeEach(() => void setLocale('en'));

@@ -18,18 +18,20 @@ interface SharedSkillsStatus {
   profile: string;
   needsAddress: boolean;
   contextId?: string;
-  snapshot?: { box: { serialNumber: string }; skills?: ManagedSkill[]; features: { skills: { state: string } } };
+  sharedSkills?: readonly ManagedSkill[];
+  snapshot?: { features: { skills: { state: string } } };
 }
 
+/** What lies on the disk counts, however the last synchronisation ended. */
 export function managedSkillView(status: SharedSkillsStatus, profile: string): ManagedSkillView {
-  const { phase, contextId: context, snapshot } = status;
-  if (phase === 'failed') return { state: 'failed', rows: [] };
-  const isOurs = status.profile === profile;
-  if (isOurs && phase === 'idle' && status.needsAddress) return { state: 'none', rows: [] };
-  const feature = snapshot?.features.skills.state;
-  const isConfirmed = isOurs && phase === 'ready' && (feature === 'configured' || feature === 'partial');
-  if (!isConfirmed || !context || !snapshot?.box.serialNumber || !snapshot.skills)
-    return { state: 'pending', rows: [] };
-  const rows = [...new Map(snapshot.skills.map((skill) => [skill.id, skill])).values()];
-  return { state: feature === 'partial' ? 'partial' : 'ready', context, rows };
+  const { contextId: context, sharedSkills, snapshot } = status;
+  if (status.profile !== profile || !context) return { state: 'pending', rows: [] };
+  if (!sharedSkills) return { state: 'failed', rows: [] };
+  const rows = [...new Map(sharedSkills.map((skill) => [skill.id, skill])).values()];
+  const state = snapshot?.features.skills.state;
+  if (rows.length === 0 && state !== 'partial') {
+    if (status.needsAddress) return { state: 'none', rows };
+    if (status.phase === 'syncing') return { state: 'pending', rows };
+  }
+  return { state: state === 'partial' ? 'partial' : 'ready', context, rows };
 }

@@ -1,4 +1,5 @@
 import type { DiscoveredBox } from './discovered-box.ts';
+import type { ManagedSkill } from './managed-skill-view.ts';
 import type { BoxNotice, BoxSnapshot, boxReportCodes, WithdrawalItem } from './snapshot.ts';
 
 export interface BoxWithdrawal {
@@ -22,9 +23,13 @@ export interface BoxStatus {
   progress?: 'discovering' | 'reading' | 'preparing' | 'applying';
   canCancel?: boolean;
   discoveredBoxes?: DiscoveredBox[];
+  /** Why the last search found nothing. */
+  searchCode?: string;
   /** Where the connected box was, and another one has answered since. */
   strangerAt?: string;
   snapshot?: BoxSnapshot;
+  /** The shared skills that the profile's engine loads from the disk; missing while that can't be read. */
+  sharedSkills?: ManagedSkill[];
   withdrawal?: BoxWithdrawal;
   lastSyncAt?: string;
   reportStatus?: 'sent' | 'partial' | 'blocked' | 'failed';

@@ -1,6 +1,8 @@
 import type { BoxStatus } from '../../../shared/boxes/status.ts';
 import type { Dashboards } from '../../dashboard/index.ts';
 import type { ManagedConfigSession } from '../session/types.ts';
+import { loadedSharedSkills } from '../skills/loaded.ts';
+import type { SharedSkillEntry } from '../skills/state.ts';
 import type { UsageRuntime } from '../usage/runtime.ts';
 
 export interface BoxesDeps {
@@ -25,7 +27,6 @@ export interface Engines extends BoxesDeps {
 
 export interface SyncWish {
   address?: string;
-  discoverOnly?: boolean;
   expectedSerial?: string;
   /** Given when the user asked for the run. Called once the box's models stand in the profile, however many tries that took. */
   afterSync?(): Promise<void>;
@@ -38,6 +39,7 @@ export interface Activation {
   readonly root: string;
   readonly profileDir: string;
   readonly session: ManagedConfigSession;
+  /** Its snapshot is what stands in the files; `inEffect` tells how much of that the engines use. */
   readonly state: BoxStatus;
   current(): boolean;
   /** The fingerprint of what an engine takes from a box. Throws when the files can't be read. */
@@ -52,13 +54,26 @@ export interface Activation {
   syncController?: AbortController;
   /** The run whose write was refused. */
   retryIntent?: SyncWish;
-  /** Saved, but not yet seen in a running engine. A restart that `failed` is not repeated by the clock. */
-  pendingAdoption?: { version: string; restarted: boolean; failed?: boolean };
+  /** Saved, while a running engine still has what was there before. A restart that `failed` is not repeated by the clock. */
+  pendingAdoption?: { version: string; failed?: boolean; code?: string };
+  /** Whether an engine reaches a service, by its name, as its chats have told. */
+  readonly reached: Map<string, boolean>;
+  /** The engines have restarted with services of the box: a service counts once a chat has told of it. */
+  awaitsChat?: boolean;
   withdrawalRevision: number;
 }
 
 export const isUsable = (it: Activation) => it.current() && !it.finishing;
 export const isOccupied = (it: Activation) => Boolean(it.synchronizing) || it.engines.adopting;
+
+/** The shared skills that the profile's engine loads; nothing while the files can't be read. */
+export function readSharedSkills({ root, state }: Activation): SharedSkillEntry[] | undefined {
+  try {
+    return loadedSharedSkills(root, state.profile);
+  } catch {
+    return undefined; // The health page names the file.
+  }
+}
 
 /** Nothing while the files can't be read: whatever depends on the fingerprint is then refused. */
 export function readVersion(it: Activation): string | undefined {

@@ -3,6 +3,7 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { boxRecord, pythonService, sharedSkill } from '../../../../peers/box/record.ts';
 import { startBox } from '../../../../peers/box/server.ts';
 import type { AppWindow, Caller } from '../../../platform/types.ts';
+import { managedSkillView } from '../../../shared/boxes/managed-skill-view.ts';
 import type { Dashboards } from '../../dashboard/index.ts';
 import { listRootRetirementGatewayProfiles } from '../../gateway/index.ts';
 import { isFormerBoxRoute } from '../../model-library/index.ts';
@@ -68,20 +69,30 @@ async function openController(config = '# Mine\n') {
     (channels[channel] as (...values: unknown[]) => any)(...values);
   const from = (caller: Caller, end: 'begin' | 'end', ...values: unknown[]) =>
     Reflect.get(channels[`intranet-model-request-${end}`] ?? {}, 'fromPage')(caller, ...values);
-  /** A chat on that server tells that it runs on the box's model. */
-  function confirm(address: string, server = engine.restarts) {
-    const route = routeAt(address);
-    const info = { provider: 'custom', model: route.model, base_url: route.baseUrl };
+  /** A chat with a model of the user's own tells which of the box's tools that server has reached. */
+  function tellTools(states: Record<string, string>, server = engine.restarts) {
+    const route = { provider: 'mine', model: 'm', baseUrl: 'http://127.0.0.1:1/v1' };
+    const info = {
+      provider: route.provider,
+      mcp_servers: Object.entries(states).map(([name, status]) => ({
+        name: `box-${name}`,
+        connected: status === 'connected',
+        disabled: false,
+        status,
+      })),
+    };
     from(page(), 'begin', 'default', route, { connectionIdentity: String(server), info });
   }
   await boxes.activate('default');
-  return { boxes, engine, afterSync, ask, from, confirm, context: () => boxes.status().contextId ?? '' };
+  return { boxes, engine, afterSync, ask, from, tellTools, context: () => boxes.status().contextId ?? '' };
 }
 
 describe('a box that is connected', () => {
-  test('during an answer is written after it, and is in effect once a chat on the new server says so', async () => {
-    const box = await runningBox('B1', { skills: [sharedSkill('minutes')] });
-    const { boxes, engine, afterSync, ask, confirm } = await openController();
+  test('during an answer is written after it, and in effect with the restart; a tool, once a chat has reached it', async () => {
+    const services = ['kb', 'down'].map((name) => ({ name, url: `http://127.0.0.1:1/${name}` }));
+    const box = await runningBox('B1', { skills: [sharedSkill('minutes')], services });
+    const { boxes, engine, afterSync, ask, tellTools } = await openController();
+    const tools = () => boxes.status().snapshot?.mcpServers?.map(({ state, code }) => code ?? state);
     engine.answers = 1;
     expect(await ask('intranet-sync', box.address, 'B1')).toMatchObject({ phase: 'deferred', code: 'runtime-busy' });
     expect([home.read('config.yaml'), engine.restarts]).toEqual(['# Mine\n', 0]);
@@ -90,13 +101,55 @@ describe('a box that is connected', () => {
     boxes.notifyReplyEnded();
     await expect.poll(() => afterSync.mock.calls, SOON).toHaveLength(1);
     expect(engine.restarts).toBe(1);
-    confirm(box.address, 0);
-    expect(boxes.status()).toMatchObject({ phase: 'deferred', code: 'runtime-pending' });
-    confirm(box.address);
     expect(boxes.status()).toMatchObject({
       phase: 'ready',
-      snapshot: { features: { skills: { state: 'configured' } } },
+      snapshot: { models: [{ configured: true }], features: { skills: { state: 'configured' } } },
     });
+    tellTools({ kb: 'connected', down: 'failed' }, 0);
+    tellTools({ kb: 'connecting', down: 'connecting' });
+    expect(tools()).toEqual(['pending', 'pending']);
+    tellTools({ kb: 'connected', down: 'failed' });
+    await ask('intranet-sync');
+    expect([boxes.status().phase, tools()]).toEqual(['ready', ['configured', 'mcp-not-connected']]);
+  });
+
+  test('keeps its shared skills in view, and to copy, whatever becomes of a later run', async () => {
+    const box = await runningBox('B1', { skills: [sharedSkill('minutes')] });
+    const { boxes, ask, context } = await openController();
+    const shown = () => managedSkillView(boxes.status(), 'default').rows.map(({ name }) => name);
+    await ask('intranet-sync', box.address, 'B1');
+    box.switches = { status: 500 };
+    expect([(await ask('intranet-sync')).phase, shown()]).toEqual(['failed', ['minutes']]);
+    await boxes.activate('default');
+    await expect.poll(() => boxes.status().phase, SOON).toBe('failed');
+    expect([boxes.status().snapshot, shown()]).toEqual([undefined, ['minutes']]);
+    expect(await ask('intranet-skill-copy', 'minutes', 'mine', context())).toEqual({ ok: true });
+    rmSync(home.path('managed-skills/minutes'), { recursive: true });
+    expect(shown()).toEqual([]);
+  });
+
+  test('is not touched by a search, but found again by one', async () => {
+    const box = await runningBox();
+    const { boxes, ask, context } = await openController();
+    await ask('intranet-sync', box.address, 'B1');
+    const { discoveredBoxes: _, ...before } = boxes.status();
+    box.switches = { delayMs: 60_000 };
+    const searching = ask('intranet-discover', box.address);
+    expect(boxes.status()).toMatchObject({ phase: 'ready', progress: 'discovering', canCancel: true });
+    ask('intranet-cancel', context());
+    await searching;
+    expect(boxes.status()).toMatchObject(before);
+    expect(await ask('intranet-discover', loopbackAddress())).toMatchObject({
+      ...before,
+      searchCode: 'box-unreachable',
+    });
+
+    box.switches = { status: 500 };
+    await ask('intranet-sync');
+    expect(boxes.status()).toMatchObject({ phase: 'failed', code: 'box-unreachable' });
+    box.switches = {};
+    await ask('intranet-discover', box.address);
+    await expect.poll(() => boxes.status().phase, SOON).toBe('ready');
   });
 
   test('while the server starts is written without any answer, and is left in peace until then', async () => {
@@ -147,8 +200,7 @@ describe('a box that is connected', () => {
     boxes.stop();
     engine.hasJob = false;
     await boxes.activate('default');
-    await expect.poll(boxes.status, SOON).toMatchObject({ phase: 'deferred', code: 'runtime-pending' });
-    await expect.poll(() => [engine.restarts, boxes.isAdopting()], SOON).toEqual([1, false]);
+    await expect.poll(() => [engine.restarts, boxes.status().phase], SOON).toEqual([1, 'ready']);
     await boxes.activate('default');
     await expect.poll(() => boxes.status().phase, SOON).toBe('ready');
     expect(engine.restarts).toBe(1);
@@ -188,7 +240,7 @@ describe('a box that is connected', () => {
     await ask('intranet-sync', first.address, 'B1');
     await expect.poll(() => boxes.status().reportStatus, SOON).toBe('sent');
     expect(await ask('intranet-sync', second.address, 'B2')).toMatchObject({
-      phase: 'deferred',
+      phase: 'ready',
       snapshot: { mcpServers: [{ code: 'mcp-config-failed' }] },
     });
     expect(afterSync).toHaveBeenCalledTimes(2);
@@ -280,7 +332,7 @@ test('only a lost connection, told by the page that began the turn, has the box 
   from(own, 'end', begin(), 'HTTP 402');
   const id = begin();
   from(page(), 'end', id, 'ECONNREFUSED');
-  expect(boxes.status().phase).toBe('deferred');
+  expect(boxes.status().phase).toBe('ready');
   from(own, 'end', id, 'APIConnectionError: ECONNREFUSED');
   expect(boxes.status().phase).toBe('syncing');
 });

@@ -11,9 +11,18 @@ import { pendingJournals } from '../session/leftovers.ts';
 import { createManagedConfigSession } from '../session/session.ts';
 import { createSkillStore } from '../skills/store.ts';
 import { createUsageRuntime } from '../usage/runtime.ts';
-import { type Activation, type BoxesDeps, type Engines, isOccupied, isUsable, readVersion } from './activation.ts';
+import {
+  type Activation,
+  type BoxesDeps,
+  type Engines,
+  isOccupied,
+  isUsable,
+  readSharedSkills,
+  readVersion,
+} from './activation.ts';
 import { beginWrite, bringGatewaysBack, retireDisconnectedProfiles, seemsIdle } from './admission.ts';
 import { adoptPreparedRuntime, isRouteOf, resumeAdoption, runtimeAdoption } from './adoption.ts';
+import { inEffect } from './in-effect.ts';
 import { takeReport } from './outcome.ts';
 import { synchronize } from './run.ts';
 import { boxRuntimeVersion } from './runtime-version.ts';
@@ -48,8 +57,14 @@ export function createBoxes(deps: BoxesDeps) {
   function status(): BoxStatus {
     const it = live();
     if (!it) return { phase: 'disabled', profile: 'default', needsAddress: false };
-    const serial = it.state.snapshot?.box.serialNumber;
-    return { ...structuredClone(it.state), ...(serial && { pendingReportDays: it.usage?.pendingReportDays(serial) }) };
+    const { snapshot, ...state } = it.state;
+    const serial = snapshot?.box.serialNumber;
+    return {
+      ...structuredClone(state),
+      sharedSkills: readSharedSkills(it)?.map(({ id, name, version }) => ({ id, name, version })),
+      ...(snapshot && { snapshot: inEffect(snapshot, it) }),
+      ...(serial && { pendingReportDays: it.usage?.pendingReportDays(serial) }),
+    };
   }
 
   function stop(): void {
@@ -73,6 +88,7 @@ export function createBoxes(deps: BoxesDeps) {
       current,
       version: () => boxRuntimeVersion(root, profileDir),
       withdrawalRevision: 0,
+      reached: new Map(),
       state: { phase: 'idle', profile, contextId: String(generation), needsAddress: false },
       session: createManagedConfigSession({
         identityRoot: root,
@@ -142,7 +158,7 @@ export function createBoxes(deps: BoxesDeps) {
   async function tryAgain(): Promise<void> {
     const it = live();
     const pending = it?.pendingAdoption;
-    const step = it?.retryIntent ? 'write' : pending && !pending.restarted && !pending.failed && 'restart';
+    const step = it?.retryIntent ? 'write' : pending && !pending.failed && 'restart';
     if (!it || !step || isAsking || isOccupied(it) || deps.chatWork() > 0) return;
     const mark = (busy: boolean) => {
       isAsking = busy;

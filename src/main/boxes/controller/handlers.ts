@@ -5,13 +5,14 @@ import type { BoxStatus } from '../../../shared/boxes/status.ts';
 import { isRecord } from '../../../shared/record.ts';
 import { skillTarget } from '../../skills/index.ts';
 import { copySharedSkillToPersonal } from '../skills/personal-copy.ts';
-import { isOccupied, isUsable } from './activation.ts';
+import { isOccupied, isUsable, readSharedSkills } from './activation.ts';
 import { typedBoxAddress } from './address.ts';
 import { recordBoxConsumer } from './adoption.ts';
 import type { Boxes } from './controller.ts';
 import { allowAsked } from './outcome.ts';
 import { updatePresentation } from './presentation.ts';
 import { cancelSync, synchronize } from './run.ts';
+import { search } from './search.ts';
 
 const MOST_REQUESTS = 128;
 
@@ -31,14 +32,15 @@ export function createBoxesHandlers(boxes: Boxes, deps: BoxesHandlersDeps): Hand
     return it && isUsable(it) && it.state.contextId === contextId ? it : undefined;
   }
 
-  async function run(discoverOnly: boolean, typed?: unknown, serial?: unknown): Promise<BoxStatus> {
+  async function run(looksOnly: boolean, typed?: unknown, serial?: unknown): Promise<BoxStatus> {
     const it = boxes.live();
     if (!it) return boxes.status();
     const address = typedBoxAddress(typed);
     const expectedSerial = typeof serial === 'string' && serial.trim() && serial.length <= 256 ? serial : undefined;
     if ((typed != null && !address) || (serial != null && !expectedSerial))
       return { ...boxes.status(), phase: 'failed', code: 'invalid-address' };
-    await synchronize(it, { discoverOnly, address, expectedSerial, afterSync: () => deps.afterSync(boxes.status) });
+    if (looksOnly) await search(it, address);
+    else await synchronize(it, { address, expectedSerial, afterSync: () => deps.afterSync(boxes.status) });
     return boxes.status();
   }
 
@@ -79,16 +81,11 @@ export function createBoxesHandlers(boxes: Boxes, deps: BoxesHandlersDeps): Hand
       const it = meant(contextId);
       if (!it) return { ok: false, code: boxes.live() ? 'context-changed' : 'disabled' };
       if (isOccupied(it)) return { ok: false, code: 'busy' };
-      const { phase, snapshot, profile } = it.state;
-      if (
-        phase !== 'ready' ||
-        snapshot?.features.skills.state !== 'configured' ||
-        !snapshot.skills.some((skill) => skill.id === id)
-      )
-        return { ok: false, code: 'skill-not-found' };
+      const skill = readSharedSkills(it)?.find((loaded) => loaded.id === id);
+      if (!skill) return { ok: false, code: 'skill-not-found' };
       const current = () => meant(contextId) === it && !isOccupied(it);
       return copySharedSkillToPersonal(
-        { root: it.root, target: skillTarget(profile), boxSerialNumber: snapshot.box.serialNumber, current },
+        { root: it.root, target: skillTarget(it.state.profile), boxSerialNumber: skill.boxSerialNumber, current },
         id,
         name,
       );
@@ -109,7 +106,7 @@ export function createBoxesHandlers(boxes: Boxes, deps: BoxesHandlersDeps): Hand
           isRecord(consumer?.info) &&
           it.engines.dashboards.namesPresentDashboard(profile, consumer.connectionIdentity)
         )
-          recordBoxConsumer(it, consumer.info, route);
+          recordBoxConsumer(it, consumer.info);
         const finish = boxes.captureModelRequest(profile, route);
         if (!finish) return null;
         watch(window);

@@ -2,7 +2,7 @@
 import type { DiscoveredBox } from '../../../shared/boxes/discovered-box.ts';
 import { type BoxSnapshot, boxReportCodes } from '../../../shared/boxes/snapshot.ts';
 import type { BoxStatus } from '../../../shared/boxes/status.ts';
-import type { DeviceBox } from '../../box-manifest/index.ts';
+import { type DeviceBox, readSharedBox } from '../../box-manifest/index.ts';
 import { askedOffers } from '../consent/offers.ts';
 import type { BoxSyncResult } from '../sync/types.ts';
 import type { UsageReportResult } from '../usage/exchange.ts';
@@ -26,7 +26,6 @@ function phaseAfter({ status, code }: BoxSyncResult, hasSnapshot: boolean): Part
     case 'runtime-busy':
       return { phase: 'deferred', code: 'runtime-busy', canCancel: true };
     case 'not-connected':
-    case 'discovered':
       return { phase: 'idle' };
     case 'address-updated':
       return { phase: hasSnapshot ? 'ready' : 'idle' };
@@ -69,13 +68,28 @@ export function allowAsked({ state, session }: Activation, ids: readonly string[
   return true;
 }
 
+const isAt =
+  ({ address }: DeviceBox) =>
+  (row: DiscoveredBox) =>
+    (row.addresses ?? [row.address]).includes(address);
+
 /** Notes who answered at the connected box's address. Silence there proves nothing, and changes nothing. */
-export function takeAnswerAt(state: BoxStatus, { address, serialNumber }: DeviceBox, rows: DiscoveredBox[]): void {
-  for (const row of rows.filter((found) => (found.addresses ?? [found.address]).includes(address))) {
-    const isOurs = row.serialNumber === serialNumber;
-    if (isOurs ? row.connectionError === 'identity-mismatch' : !row.connectionError) state.strangerAt = address;
-    else if (isOurs && !row.connectionError && state.strangerAt === address) state.strangerAt = undefined;
+export function takeAnswers({ root, state, current, engines }: Activation, rows: DiscoveredBox[]): void {
+  const box = rows.length > 0 && current() ? readSharedBox(root) : undefined;
+  const { strangerAt } = state;
+  for (const row of box ? rows.filter(isAt(box)) : []) {
+    const isOurs = row.serialNumber === box?.serialNumber;
+    if (isOurs ? row.connectionError === 'identity-mismatch' : !row.connectionError) state.strangerAt = box?.address;
+    else if (isOurs && !row.connectionError && strangerAt === box?.address) state.strangerAt = undefined;
   }
+  if (strangerAt !== state.strangerAt) engines.modelsChanged();
+}
+
+/** Whether the connected box has answered where it was. */
+export function isInPlace({ root }: Activation, rows: DiscoveredBox[]): boolean {
+  const box = readSharedBox(root);
+  const isOurs = (row: DiscoveredBox) => row.serialNumber === box?.serialNumber && !row.connectionError;
+  return box !== undefined && rows.filter(isAt(box)).some(isOurs);
 }
 
 /** Nothing is left "preparing" by a run that has ended. */

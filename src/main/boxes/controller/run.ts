@@ -1,12 +1,11 @@
-import { readSharedBox } from '../../box-manifest/index.ts';
 import { enginePaths } from '../../profile-paths/index.ts';
 import { getArtifactCapabilities } from '../../roots/index.ts';
 import { synchronizeBox } from '../sync/synchronize.ts';
-import type { BoxSyncResult } from '../sync/types.ts';
+import type { BoxSyncRequest, BoxSyncResult } from '../sync/types.ts';
 import { type Activation, isOccupied, isUsable, readVersion, type SyncWish } from './activation.ts';
 import { adoptPreparedRuntime, rebasePendingAdoption } from './adoption.ts';
 import { followElsewhere } from './elsewhere.ts';
-import { abandonPreparations, takeAnswerAt, takeResult, takeSnapshot } from './outcome.ts';
+import { abandonPreparations, takeAnswers, takeResult, takeSnapshot } from './outcome.ts';
 
 /** One run at a time, then an attempt to bring what it saved into effect. Its outcome stands in the status. */
 export async function synchronize(it: Activation, wish: SyncWish = {}, onModelsReady?: () => void): Promise<void> {
@@ -18,7 +17,8 @@ export async function synchronize(it: Activation, wish: SyncWish = {}, onModelsR
   it.retryIntent = undefined;
   it.synchronizing = true;
   it.syncController = new AbortController();
-  Object.assign(it.state, { phase: 'syncing', code: undefined, progress: 'discovering', canCancel: true });
+  const beginning = { phase: 'syncing', code: undefined, searchCode: undefined, progress: 'discovering' } as const;
+  Object.assign(it.state, beginning, { canCancel: true });
   let result: BoxSyncResult | undefined;
   try {
     await it.usage?.sample();
@@ -46,26 +46,34 @@ export async function synchronize(it: Activation, wish: SyncWish = {}, onModelsR
   await adoptPreparedRuntime(it); // A first default changes what the engine has to take over.
 }
 
-async function runOnce(it: Activation, wish: SyncWish, signal: AbortSignal, onModelsReady?: () => void) {
-  const { address, discoverOnly, expectedSerial } = wish;
-  const { state, session } = it;
-  const isWanted = () => it.current() && !signal.aborted;
-  let hasPublished = false;
-  let result: BoxSyncResult = await synchronizeBox({
-    address,
-    discoverOnly,
-    expectedSerial,
+type Question = Partial<BoxSyncRequest> & { signal: AbortSignal };
+
+/** Has the boxes of the network asked for this profile; whoever answers is shown at once. */
+export function askBox(it: Activation, question: Question): Promise<BoxSyncResult> {
+  return synchronizeBox({
     artifact: getArtifactCapabilities(),
     local: true,
     identityRoot: it.root,
     profileDir: it.profileDir,
     pythonPath: enginePaths.OSTREL_PYTHON,
-    session,
+    session: it.session,
     current: it.current,
-    signal,
     onDiscovered(rows) {
-      if (isWanted()) state.discoveredBoxes = rows;
+      if (it.current() && !question.signal.aborted) it.state.discoveredBoxes = rows;
     },
+    ...question,
+  });
+}
+
+async function runOnce(it: Activation, wish: SyncWish, signal: AbortSignal, onModelsReady?: () => void) {
+  const { address, expectedSerial } = wish;
+  const { state, session } = it;
+  const isWanted = () => it.current() && !signal.aborted;
+  let hasPublished = false;
+  let result = await askBox(it, {
+    address,
+    expectedSerial,
+    signal,
     onMcpProgress(serial, rows) {
       if (isWanted() && state.snapshot?.box.serialNumber === serial) state.snapshot.mcpServers = rows;
     },
@@ -90,18 +98,15 @@ async function runOnce(it: Activation, wish: SyncWish, signal: AbortSignal, onMo
   takeResult(it, result);
   if (!result.snapshot && hasPublished && state.snapshot)
     abandonPreparations(state.snapshot, isCancelled ? 'background-cancelled' : 'background-not-applied');
-  const { strangerAt } = state;
-  const connected = result.discoveredBoxes && readSharedBox(it.root);
-  if (connected) takeAnswerAt(state, connected, result.discoveredBoxes ?? []);
-  if (it.current() && (result.snapshot || result.remembered || strangerAt !== state.strangerAt))
-    it.engines.modelsChanged();
+  takeAnswers(it, result.discoveredBoxes ?? []);
+  if (it.current() && (result.snapshot || result.remembered)) it.engines.modelsChanged();
   return result;
 }
 
 export function cancelSync(it: Activation): boolean {
   if (!it.state.canCancel || !(it.syncController || it.retryIntent)) return false;
-  it.retryIntent = undefined;
-  it.syncController?.abort();
+  if (it.syncController) it.syncController.abort();
+  else it.retryIntent = undefined;
   Object.assign(it.state, { canCancel: false, code: 'cancelled' });
   return true;
 }

@@ -6,7 +6,7 @@ import { hasSharedSkillDirectory, readSharedSkillList } from '../skills/state.ts
 import type { ManagedApplyInput } from '../store/candidate.ts';
 import type { ReadBox } from './read-box.ts';
 import { type AfterModels, addWithdrawals, BACKGROUND_PARTS, fail, finish, partsServedBy, type Run } from './run.ts';
-import { awaitingAdoption, buildBoxSnapshot } from './snapshot.ts';
+import { buildBoxSnapshot } from './snapshot.ts';
 import type { BoxSyncResult } from './types.ts';
 import { entriesOf, type ProfileState, withdrawalItems } from './withdrawals.ts';
 
@@ -45,7 +45,7 @@ export async function applyModels(run: Run, read: ReadBox, before: ProfileState)
   if (!plan) return finish(run, { status });
   if (!run.current()) return fail(run);
   try {
-    run.afterModels = takeStock(run.request.identityRoot, read, plan, status === 'saved');
+    run.afterModels = takeStock(run.request.identityRoot, read, plan);
   } catch (error) {
     logManagedApplyDiagnostic('models-apply', { stage: 'snapshot' }, { status, plan }, true);
     throw error;
@@ -54,17 +54,10 @@ export async function applyModels(run: Run, read: ReadBox, before: ProfileState)
   return undefined;
 }
 
-function takeStock(
-  root: string,
-  { hello, box, excess, questions }: ReadBox,
-  plan: ManagedPlan,
-  isWaiting: boolean,
-): AfterModels {
+function takeStock(root: string, { hello, box, excess, questions }: ReadBox, plan: ManagedPlan): AfterModels {
   const skills = { installed: readSharedSkillList(root), installResults: [] };
-  const built = buildBoxSnapshot({ hello, address: box.address, plan, questions, skills, excess });
-  const snapshot = isWaiting ? awaitingAdoption(built) : built;
+  const snapshot = buildBoxSnapshot({ hello, address: box.address, plan, questions, skills, excess });
   for (const part of BACKGROUND_PARTS) snapshot.features[part] = { state: 'preparing' };
-  if (isWaiting) snapshot.features.models = { state: 'pending' };
 
   const { hasService } = entriesOf(plan.configYaml);
   const retainedServices = plan.manifest.mcpServers

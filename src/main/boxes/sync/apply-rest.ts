@@ -9,7 +9,7 @@ import { boxContentDigest } from './content-digest.ts';
 import type { ReadBox } from './read-box.ts';
 import { BACKGROUND_PARTS, fail, finish, type Run } from './run.ts';
 import { prepareServices, showServices } from './services.ts';
-import { awaitingAdoption, buildBoxSnapshot } from './snapshot.ts';
+import { buildBoxSnapshot } from './snapshot.ts';
 import type { BoxSyncResult } from './types.ts';
 import type { ProfileState } from './withdrawals.ts';
 
@@ -57,8 +57,7 @@ export async function applyRest(run: Run, read: ReadBox, before: ProfileState): 
 
     const odd = { servers: servers ? oddServers(raw.mcpServers) : [], skills: readSkills(manifest).odd };
     const source = { hello, address: box.address, plan, questions, servers, skills: update.next, excess, odd };
-    const built = buildBoxSnapshot(source);
-    const snapshot = status === 'saved' ? awaitingAdoption(built) : built;
+    const snapshot = buildBoxSnapshot(source);
     if (snapshot.mcpServers) showServices(run, read, snapshot.mcpServers);
     // What was left out says why at its row. The rest is in place.
     return finish(run, { status, snapshot });

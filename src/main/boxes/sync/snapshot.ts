@@ -35,7 +35,7 @@ interface SnapshotSource {
 
 const RELEASE = /^\d+\.\d+\.\d+(\+[A-Za-z0-9.-]+)?$/;
 
-/** What the interface shows of a box. */
+/** What the interface shows of a box, once the engines use all that is saved. */
 export function buildBoxSnapshot(source: SnapshotSource): BoxSnapshot {
   const { hello, address, servers, skills, odd, excess = 0, currentVersion = BOX_CLIENT_VERSION } = source;
   const { serialNumber, site, consoleVersion } = hello;
@@ -140,17 +140,4 @@ function clientUpdate({ latestVersion, downloadUrl }: BoxHello['client'], addres
     currentVersion,
     updateAvailable: areComparable ? older(currentVersion, latestVersion) : null,
   };
-}
-
-/** The snapshot of what is saved, but not yet taken over by the running engine. */
-export function awaitingAdoption(snapshot: BoxSnapshot): BoxSnapshot {
-  const waiting = structuredClone(snapshot);
-  for (const model of waiting.models) model.configured = false;
-  for (const row of waiting.mcpServers ?? []) {
-    if (row.state === 'configured') Object.assign(row, { state: 'pending', stage: 'awaiting-adoption' });
-  }
-  for (const feature of Object.values(waiting.features)) {
-    if (feature.state === 'configured' || feature.state === 'partial') feature.state = 'pending';
-  }
-  return waiting;
 }

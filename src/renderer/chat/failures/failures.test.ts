@@ -27,6 +27,8 @@ test.each([
   ['Incorrect API key provided', { requestRoute: 'managed' }, 'errors.relayRefused'],
   ['Incorrect API key provided', {}, undefined],
   ['OperationalError: database or disk is full', {}, 'errors.diskFull'],
+  ['APIConnectionError: ECONNREFUSED', { provider: 'custom:quorvel-box-chat' }, 'errors.boxUnreachable'],
+  ['APIConnectionError: ECONNREFUSED', { provider: 'custom:mine' }, undefined],
 ])('%s with %j', (error, context, key) => {
   expect(formatErrorMessage(error, { managedRelay: false, ...context })).toBe(key ? t(key) : error);
 });

@@ -1,3 +1,4 @@
+import { isBoxProviderName } from '../../../shared/boxes/provider-name.ts';
 import { FULL_DISK } from '../../../shared/full-disk.ts';
 import { describeOrganizationError } from '../../../shared/organizations/refusals.ts';
 import { t } from '../../i18n/index.ts';
@@ -11,6 +12,8 @@ export interface TurnErrorContext {
   requestRoute?: string;
   /** An organisation was to pay for the turn; `isCurrent` while the identity that sent it stands. */
   orgRequest?: { orgId: string; isCurrent(): boolean };
+  /** The provider that the turn was sent to. */
+  provider?: string;
   /** Nobody heard how the turn ended. */
   outcomeUnknown?: boolean;
 }
@@ -21,12 +24,15 @@ const CONTEXT_LIMIT_LINE =
   /^@ context injection refused: \d+(?:\.\d+)? tokens exceeds the 50% hard limit \(\d+(?:\.\d+)?\)\.$/;
 const UNKNOWN_PROVIDER = /\b(?:unknown|unsupported) provider:? ["'`]?([\w.:-]+)/i;
 
+const NO_CONNECTION = /^APIConnectionError\b/;
+
 /** The text of a failed turn's error row. */
 export function formatErrorMessage(error: string, context: TurnErrorContext): string {
   const text = error.trim();
   if (!text) return 'Quorvel reported an error';
   if (/request payload too large/i.test(text)) return t('errors.payloadTooLarge');
   if (FULL_DISK.test(text)) return t('errors.diskFull');
+  if (NO_CONNECTION.test(text) && isBoxProviderName(context.provider ?? '')) return t('errors.boxUnreachable');
   return orgStartRefusalText(text) ?? describeAttachmentError(text) ?? describeAuthError(text, context) ?? text;
 }
 
@@ -64,7 +70,7 @@ function describeAuthError(error: string | undefined, context: TurnErrorContext)
 
 /** The key of what helps, for a provider's refusal that is shown in the provider's own words. */
 export function adviceFor(error: string): string | undefined {
-  if (/^APIConnectionError\b/.test(error)) return 'turns.advice.unreachable';
+  if (NO_CONNECTION.test(error)) return 'turns.advice.unreachable';
   if (error.startsWith('API request failed:')) return 'turns.advice.gateway';
   const status = Number(/^(?:HTTP|error code:) ?(\d{3})\b/i.exec(error)?.[1]);
   if (status === 401 || status === 403) return 'turns.advice.key';

@@ -22,6 +22,8 @@ type Marks = Pick<
 export interface ModelOption extends SessionModelOverride, Marks {
   id: string;
   label: string;
+  /** The site of the box that brings it, or a key of the texts. */
+  boxSite?: string;
   /** It stands for one of several accounts at its endpoint. */
   windowAccountLinked?: boolean;
 }
@@ -56,10 +58,14 @@ export function groupModelsByProvider(rows: readonly ListedModel[]): ModelGroup[
     providerLabel:
       members[0]?.linkedContextAccount?.label ||
       boxProviderLabel(members[0]) ||
+      siteOf(members[0]) ||
       providerLabelKey(provider).replace(/^custom:/, ''),
     models: members.map((row) => optionOf(row, provider)),
   }));
 }
+
+/** Away from the office nobody knows its name. */
+const siteOf = (row?: ListedModel) => row?.boxSource && (row.boxSource.siteName || 'settings.intranet.title');
 
 function optionOf(row: ListedModel, provider: string): ModelOption {
   const { id, name, model, baseUrl, supportsVision, linkedContextAccount: account, health, healthMessage } = row;
@@ -75,6 +81,7 @@ function optionOf(row: ListedModel, provider: string): ModelOption {
     baseUrl,
     ...(apiMode !== undefined && { apiMode }),
     ...(typeof supportsVision === 'boolean' && { supportsVision }),
+    boxSite: siteOf(row),
     windowAccountLinked: account !== undefined,
     health,
     healthMessage,

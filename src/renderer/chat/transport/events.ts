@@ -104,12 +104,15 @@ function failWithoutEnd(tab: Tab, error: string): void {
   if (turn) endBoxRequest(tab, turn, error);
 }
 
-function takeSessionInfo(tab: Tab, info: Payload): void {
+function takeSessionInfo(tab: Tab, info: Payload, connection: Connection): void {
   const storedId = trimmedText(info, 'stored_session_id');
   if (storedId !== '') tab.setConversation(continuedAs(tab.conversation, storedId));
   if (tab.session.pin && isRecord(info.route)) tab.session.reportedRoute = info as DashboardRouteEvidence;
   const { provider, model, base_url, mcp_servers } = info;
+  const known = JSON.stringify(tab.session.info?.mcp_servers);
   if (model) tab.session.info = { provider, model, base_url, mcp_servers };
+  // Tool servers connect while the answer is written, or after it.
+  if (model && JSON.stringify(mcp_servers) !== known) confirmBoxSettings(tab, connection.server);
   if (typeof info.running !== 'boolean') return;
   const { executing } = tab.turns;
   const { lastError } = tab.session;

@@ -19,7 +19,8 @@ function errorContext({ session, options, orgRequestOfTurn }: Tab, turn: ChatTur
   const orgRequest = orgRequestOfTurn.get(turn);
   if (orgRequest) return { managedRelay: true, orgRequest };
   const managedRelay = options.managedRelay === true;
-  return { managedRelay, ...(session.routeKind && { requestRoute: session.routeKind }) };
+  const { provider } = session.pin ?? options;
+  return { managedRelay, provider, ...(session.routeKind && { requestRoute: session.routeKind }) };
 }
 
 /** The engine may not store a turn that failed: then only this tells of it when the conversation is opened again. */

@@ -5,10 +5,10 @@ import type { Box } from './use-box.ts';
 import { useWords } from './words.ts';
 
 export function ConnectionTab({ box }: { box: Box }) {
-  const { say } = useWords();
+  const { say, failure } = useWords();
   const [opened, open] = useState<'address' | 'disconnect'>();
   const disconnectButton = useRef<HTMLButtonElement>(null);
-  const { snapshot, discoveredBoxes = [], phase, contextId, connectedSerial } = box.status;
+  const { snapshot, discoveredBoxes = [], searchCode, phase, contextId, connectedSerial } = box.status;
   const serial = snapshot?.box.serialNumber ?? connectedSerial;
   const opens = (part: typeof opened) => ({
     'aria-expanded': opened === part,
@@ -42,6 +42,9 @@ export function ConnectionTab({ box }: { box: Box }) {
             ))}
           </ul>
         </section>
+      )}
+      {searchCode && !box.working && (
+        <Banner>{searchCode === 'box-unreachable' ? say('noneFound') : failure(searchCode, 'noneFound')}</Banner>
       )}
       {!box.sameProfile && <Banner>{say('otherProfile')}</Banner>}
       <div className="ends">

@@ -83,6 +83,6 @@ test.each([
 ])('after a search that found the box %s', async (_, found, words) => {
   const about = { siteName: null, ipMode: 'dhcp', hardwareModel: null, consoleVersion: '2', state: 'ready' } as const;
   const row = { ...about, serialNumber: 'B1', address: ADDRESS, addresses: [ADDRESS], ...found };
-  openPane(connectedTo('B1', { phase: 'idle', discoveredBoxes: [row] }));
+  openPane(connectedTo('B1', { discoveredBoxes: [row] }));
   expect((await screen.findByRole('region', { name: 'Appliance overview' })).textContent).toContain(words);
 });

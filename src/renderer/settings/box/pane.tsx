@@ -15,7 +15,7 @@ import './box.css';
 
 const TABS = ['connection', 'models', 'tools', 'skills', 'usage', 'notices'] as const;
 type Tab = (typeof TABS)[number];
-const CONTENT = { models: ModelsTab, tools: ToolsTab, skills: SkillsTab, usage: UsageTab };
+const CONTENT = { models: ModelsTab, tools: ToolsTab, usage: UsageTab };
 const CONNECTION_CODES = ['box-unreachable', 'box-incompatible', 'address-update-failed', 'manifest-invalid'];
 
 export function BoxPane() {
@@ -44,13 +44,13 @@ function problemsOf({ status: { phase, code = '', snapshot, reportStatus }, erro
   };
 }
 
-/** A search leaves the phase "idle", also when it has shown that the box is no longer where it was. */
+/** A search leaves the phase as it was, also when it has shown that the box is no longer where it was. */
 function connectionOf({ phase, snapshot, discoveredBoxes }: BoxStatus): string {
   if (!snapshot) return 'none';
-  if (phase !== 'idle') return phase;
+  if (phase === 'syncing' || phase === 'failed') return phase;
   const found = discoveredBoxes?.find(({ serialNumber }) => serialNumber === snapshot.box.serialNumber);
   const isAway = found?.connectionError || found?.addresses?.includes(snapshot.box.address) === false;
-  return isAway ? 'none' : 'ready';
+  return isAway ? 'none' : phase === 'idle' ? 'ready' : phase;
 }
 
 function ActivePane({ box }: { box: Box }) {
@@ -61,10 +61,12 @@ function ActivePane({ box }: { box: Box }) {
   const [chosen, choose] = useState<Tab>('connection');
   const pane = useRef<HTMLElement>(null);
   const notices = useNotices(status);
-  const tab = snapshot ? chosen : 'connection';
+  const isOpen = (name: Tab) =>
+    Boolean(snapshot) || name === 'connection' || (name === 'skills' && Boolean(status.sharedSkills?.length));
+  const tab = isOpen(chosen) ? chosen : 'connection';
   const problems = problemsOf(box);
   const count = Object.values(problems).reduce((one, other) => one + other);
-  const Content = tab === 'connection' || tab === 'notices' ? undefined : CONTENT[tab];
+  const Content = tab in CONTENT ? CONTENT[tab as keyof typeof CONTENT] : undefined;
 
   // Asked for by name, the notices get the focus as soon as there are any to show.
   const noticesAsked = requested === 'notices' && snapshot ? openSeq : undefined;
@@ -75,7 +77,7 @@ function ActivePane({ box }: { box: Box }) {
   }, [noticesAsked]);
 
   function statusLine(): string | undefined {
-    if (phase === 'syncing') return say(`progress.${status.progress ?? 'other'}`);
+    if (phase === 'syncing' || status.progress) return say(`progress.${status.progress ?? 'other'}`);
     if (box.error || box.readFailed) return say('readFailed');
     return status.code && failure(status.code, 'syncFailed');
   }
@@ -111,9 +113,10 @@ function ActivePane({ box }: { box: Box }) {
         label={say('tabsLabel')}
         value={tab}
         onChange={choose}
-        tabs={TABS.map((value) => ({ value, label: label(value), disabled: !snapshot && value !== 'connection' }))}
+        tabs={TABS.map((value) => ({ value, label: label(value), disabled: !isOpen(value) }))}
       >
         {tab === 'connection' && <ConnectionTab box={box} />}
+        {tab === 'skills' && <SkillsTab box={box} />}
         {snapshot && Content && <Content box={box} snapshot={snapshot} />}
         {snapshot && tab === 'notices' && <NoticesTab box={box} snapshot={snapshot} {...notices} />}
       </Tabs>

@@ -3,25 +3,27 @@ import { type ManagedSkillView, managedSkillView } from '../../../shared/boxes/m
 import { useI18n } from '../../i18n/index.ts';
 import { Banner, Button, Field, Form, Icon, Input, SubmitButton } from '../../ui/index.ts';
 import { ManagedRow, StatusMark } from './rows.tsx';
-import type { Box, TabProps } from './use-box.ts';
+import type { Box } from './use-box.ts';
 import { ViewLink } from './view-link.tsx';
 import { useWords } from './words.ts';
 
 const REFUSALS: Record<string, string> = { 'skill-name-conflict': 'copyConflict', 'invalid-skill-copy': 'copyName' };
 
-export function SkillsTab({ box, snapshot: { failedSkills = [] } }: TabProps) {
+/** Also without a snapshot: what was brought works away from the office too. */
+export function SkillsTab({ box }: { box: Box }) {
   const { t } = useI18n();
   const { say } = useWords();
   const [copy, setCopy] = useState<{ id: string; context?: string; isMade?: boolean }>();
   const { state, rows, context }: ManagedSkillView = box.readFailed
     ? { state: 'failed', rows: [] }
     : managedSkillView(box.status, box.profile);
-  const shown = state === 'ready' && copy?.context === context ? copy : undefined;
+  const { failedSkills = [] } = box.status.snapshot ?? {};
+  const shown = context && copy?.context === context ? copy : undefined;
   const book = <Icon name="book" />;
 
   return (
     <div className="stack">
-      <h3>{state === 'ready' ? say('skillCount', { count: rows.length }) : say('skills')}</h3>
+      <h3>{context ? say('skillCount', { count: rows.length }) : say('skills')}</h3>
       {state === 'failed' && <Banner tone="bad">{t('skills.managedReadFailed')}</Banner>}
       {state === 'partial' && <Banner tone="warn">{t('skills.managedPartial')}</Banner>}
       {state === 'pending' && <Banner>{t('skills.managedPending')}</Banner>}
@@ -29,7 +31,7 @@ export function SkillsTab({ box, snapshot: { failedSkills = [] } }: TabProps) {
         <ul className="list" aria-label={say('skillList')}>
           {rows.flatMap(({ id, name, version }) => [
             <ManagedRow key={id} mark={book} name={name} note={`${version} · ${say('managedSource')}`}>
-              {state === 'ready' && (
+              {context && (
                 <Button size="small" disabled={box.locked} onClick={() => setCopy({ id, context })}>
                   {say('copy')}
                 </Button>

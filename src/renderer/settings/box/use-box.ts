@@ -46,7 +46,7 @@ export function useBox(profile: string) {
   }
 
   const sameProfile = status?.profile === profile;
-  const working = busy !== undefined || status?.phase === 'syncing';
+  const working = busy !== undefined || status?.phase === 'syncing' || status?.progress !== undefined;
   const locked = working || !sameProfile;
   return {
     status,

@@ -45,7 +45,7 @@ export function ShownSkills({ profile, revision, view, onView }: ShownSkillsProp
     setDescription(undefined);
     return load();
   });
-  const copyContext = managed.state === 'ready' ? managed.context : undefined;
+  const copyContext = managed.context;
   if (copy && copy.context !== copyContext) setCopy(undefined);
   const lists = listsOf(loaded, managed, source, search);
   const [limit, more] = useRowLimit(lists.curatedRows.length, search);

@@ -36,6 +36,8 @@ export const errorsEn = {
     'This chat runs on another model than the chosen one, so this message was not sent. Choose the model again and retry.',
   modelNotKept:
     'This chat’s model could not be saved, so the message was not sent. Send it again when this computer can store data.',
+  boxUnreachable:
+    'Your organization’s appliance can’t be reached. Check the network, or press “Find” in the appliance’s settings, then send the message again.',
   diskFull: 'The disk is full, so nothing more can be stored. Free some space, then send the message again.',
   modelNotChosen: 'This chat has no model yet, so the message was not sent. Choose a model, then send it.',
   switching: 'An update or a change of account is under way, so this message was not sent. Send it again in a moment.',

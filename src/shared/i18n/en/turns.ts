@@ -18,8 +18,7 @@ export const turnsEn = {
     key: 'The provider refused this model’s key. Check the key, or choose another model.',
     payment: 'The provider asks for payment. Check your account there, or choose another model.',
     limit: 'The provider takes no more requests for now. Wait a moment, then send the message again.',
-    unreachable:
-      'The model can’t be reached. Check the network, then send the message again. If it runs on an appliance, press “Find” in the appliance’s settings.',
+    unreachable: 'The model can’t be reached. Check the network, then send the message again.',
     server: 'The provider has trouble of its own. Send the message again later, or choose another model.',
   },
   commands: {

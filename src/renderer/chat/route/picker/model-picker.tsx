@@ -48,7 +48,9 @@ export function ModelPicker(props: ModelPickerProps) {
   );
   const source = current && !switching ? pickerSource(current) : undefined;
   const tag =
-    source && source.kind !== 'unknown' && t(`chat.modelSource.${source.kind === 'managed' ? 'managed' : 'custom'}`);
+    source &&
+    source.kind !== 'unknown' &&
+    t(current?.boxSite ?? `chat.modelSource.${source.kind === 'managed' ? 'managed' : 'custom'}`);
   return (
     <Popover
       label={t('modelChoice.title')}
@@ -65,7 +67,7 @@ export function ModelPicker(props: ModelPickerProps) {
           data-tip={source?.endpoint || undefined}
         >
           <bdi className="cut">{switching ? t('chat.modelSwitch.switching') : displayModel}</bdi>
-          {tag && <span className="note faint">{tag}</span>}
+          {tag && <bdi className="note faint cut">{tag}</bdi>}
           <Icon name="down" />
         </Button>
       }
