@@ -27,8 +27,14 @@ export interface Application {
   quit(): Promise<number | null>;
 }
 
+/** Another network than this process's. */
+interface Desk {
+  atDesk(...words: string[]): [program: string, words: string[]];
+  openDoor(port: number): Promise<void>;
+}
+
 /** Folders of one user; several starts share them. */
-export async function createUser() {
+export async function createUser(desk?: Desk) {
   const folder = await mkdtemp(join(tmpdir(), 'quorvel-user-'));
   const ports = await reservePorts();
   // The engine isn't replaced while another application of the same executable runs, and tests run side by side.
@@ -47,7 +53,8 @@ export async function createUser() {
   };
 
   function launch(words: string[] = [], more: NodeJS.ProcessEnv = {}) {
-    const started = spawn(runtime, [...mainProcess, ...words], { env: { ...env, ...more } });
+    const [program, all] = desk?.atDesk(runtime, ...mainProcess, ...words) ?? [runtime, [...mainProcess, ...words]];
+    const started = spawn(program, all, { env: { ...env, ...more } });
     running.add(started);
     let output = '';
     for (const stream of [started.stdout, started.stderr])
@@ -59,6 +66,7 @@ export async function createUser() {
 
   async function start(more: NodeJS.ProcessEnv = {}): Promise<Application> {
     const port = await freePort();
+    await desk?.openDoor(port);
     const application = launch([], { CDP_PORT: String(port), ...more });
     const page = await Promise.race([connect(port), application.exit.then(() => null)]);
     if (!page) throw new Error(`The application ended at its start:\n${application.output()}`);

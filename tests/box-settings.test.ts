@@ -74,6 +74,16 @@ test('a box is connected in the settings, answers, hears of its usage once, and 
     .get();
   expect(usageTotals(box)).toEqual({ ...spent });
 
+  // A deleted agent takes none of its usage along.
+  await app.page.evaluate(() => ostrelAPI.createProfile('twin', 'default'));
+  const twin = join(user.home, 'profiles/twin/state.db');
+  store.prepare('VACUUM INTO ?').run(twin);
+  await app.page.evaluate(() => ostrelAPI.syncIntranet());
+  const twinStore = new DatabaseSync(twin);
+  twinStore.exec('UPDATE session_model_usage SET output_tokens = output_tokens + 7');
+  twinStore.close();
+  expect(await app.page.evaluate(() => ostrelAPI.deleteProfile('twin'))).toEqual({ success: true });
+
   await openPane();
   await sees('Office B1 · Connected');
   await app.page.getByRole('tab', { name: 'Skills' }).click();
@@ -84,6 +94,7 @@ test('a box is connected in the settings, answers, hears of its usage once, and 
   await press('Disconnect');
   await press('Yes, disconnect');
   await sees('No appliance connected yet');
+  expect(usageTotals(box).outputTokens).toBe(Number(spent?.outputTokens) + 7);
   await expect.poll(() => app.page.evaluate(() => ostrelAPI.gatewayStatus())).toBe(true);
   expect(existsSync(join(user.home, 'skills/imported/minutes-personal/SKILL.md'))).toBe(true);
   await app.quit();

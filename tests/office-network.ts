@@ -1,7 +1,10 @@
 /** A network that is nobody's: a desk and its boxes in two namespaces, joined by a cable. Nothing leads out of it. */
 import { type ChildProcessWithoutNullStreams, execFileSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
+import { connect, createServer, type Server } from 'node:net';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { pipeline } from 'node:stream';
 import type { Box } from '../peers/box/record.ts';
 import { root } from '../scripts/build.ts';
 
@@ -11,9 +14,20 @@ export const canMakeNetworks =
 
 type Words = [program: string, words: string[]];
 
+/** A socket in a file can be reached from every network. */
+const DOOR = `import { connect, createServer } from 'node:net';
+import { pipeline } from 'node:stream';
+const [file, port] = process.argv.slice(1);
+createServer((caller) => {
+  const server = connect(Number(port), '127.0.0.1');
+  pipeline(caller, server, caller, () => {});
+}).listen(file, () => console.log(file));
+process.stdin.resume().on('end', () => process.exit());`;
+
 /** The desk is 10.77.0.10; boxes take other addresses of 10.77.0.0/24. */
 export async function createOfficeNetwork() {
   const started: ChildProcessWithoutNullStreams[] = [];
+  const doors: Server[] = [];
 
   /** All of them end with their input, so also with this process. */
   async function begin([program, words]: Words) {
@@ -40,6 +54,16 @@ export async function createOfficeNetwork() {
   return {
     /** The command line that runs these words at the desk. */
     atDesk: (...words: string[]) => inside(desk, ...words),
+    /** Answers once the program has said something. */
+    startAtDesk: (...words: string[]) => begin(inside(desk, ...words)),
+    /** Leads from this port here to the same one at the desk. */
+    async openDoor(port: number): Promise<void> {
+      const file = join(tmpdir(), `quorvel-desk-${process.pid}-${port}`);
+      await begin(inside(desk, process.execPath, '--input-type=module', '-e', DOOR, file, String(port)));
+      const door = createServer((caller) => pipeline(caller, connect(file), caller, () => {}));
+      await once(door.listen(port, '127.0.0.1'), 'listening');
+      doors.push(door);
+    },
     async startBox(address: string, serial: string) {
       configure(rack, `address replace ${address}/24 dev rack`);
       const box = await begin(
@@ -56,6 +80,7 @@ export async function createOfficeNetwork() {
       };
     },
     close() {
+      for (const door of doors) door.close();
       for (const child of started) child.stdin.end();
     },
   };

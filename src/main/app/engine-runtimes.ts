@@ -4,7 +4,7 @@ import {
   hasTrackedGatewayForInstall,
   isGatewayRunning,
   listLocalGatewayProfiles,
-  restartGateway,
+  restartGatewayWhenFree,
   stopGatewayAndWaitResult,
 } from '../gateway/index.ts';
 import type { EngineRuntimes } from '../install/index.ts';
@@ -31,7 +31,7 @@ export function engineRuntimes(dashboards: ReturnType<typeof createDashboards>):
       const { clean, cause } = await stopGatewayAndWaitResult(profile, GATEWAY_STOP_MS, POLL_MS, options);
       return { clean, cause: cause === 'retired' ? 'retirement-unverified' : cause };
     },
-    restartGateway,
+    restartGateway: restartGatewayWhenFree,
   };
 }
 

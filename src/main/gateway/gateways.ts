@@ -41,6 +41,7 @@ export function createGateways(probe: GatewayOwnershipProbe = gatewayOwnershipPr
     startGatewayWithRecovery: ofProfile(restart.startGatewayWithRecovery),
     restartGateway: ofProfile(restart.restartGateway),
     queueGatewayRestart: ofProfile(restart.restartGateway),
+    restartGatewayWhenFree: ofProfile(restart.restartGatewayWhenFree),
     restartGatewayIfRunning: ofProfile(restart.restartGatewayIfRunning),
     whenGatewayQueueIsEmpty: ofRun(restart.whenGatewayQueueIsEmpty),
     queueGatewayStop: ofProfile(restart.queueGatewayStop),

@@ -102,16 +102,19 @@ export function restartGateway(
  * not be undone, a start may have read the old setting, and a transition would refuse the restart. Never rejects.
  */
 export function restartGatewayIfRunning(run: GatewayRun, profile: string): Promise<boolean> {
-  const done = restartWhenSettled(run, profile).finally(() => run.settingRestarts.delete(done));
+  const done = restartWhenSettled(run, profile, true).finally(() => run.settingRestarts.delete(done));
   run.settingRestarts.add(done);
   return done;
 }
 
-async function restartWhenSettled(run: GatewayRun, profile: string): Promise<boolean> {
+/** For a gateway that is wanted in any case: waits for whoever is changing the profile's engine. Never rejects. */
+export const restartGatewayWhenFree = (run: GatewayRun, profile: string) => restartWhenSettled(run, profile, false);
+
+async function restartWhenSettled(run: GatewayRun, profile: string, onlyIfRunning: boolean): Promise<boolean> {
   for (;;) {
     await whenProfileRuntimeSettled(profile);
     await Promise.allSettled([run.gatewayRestartQueueTail, run.gatewayStartByProfile.get(profile)]);
-    if (!(await isGatewayRunning(run, profile))) return true;
+    if (onlyIfRunning && !(await isGatewayRunning(run, profile))) return true;
     const restarted = await restartGateway(run, profile);
     if (restarted || !isProfileRuntimeTransitioning(profile)) return restarted;
   }

@@ -13,7 +13,7 @@ import {
   isGatewayRunning,
   listRootRetirementGatewayProfiles,
   queueGatewayRestart,
-  startGatewayWithRecovery,
+  restartGatewayWhenFree,
   stopGatewayAndWait,
 } from '../../gateway/index.ts';
 import { type Activation, type Engines, isUsable, readVersion } from './activation.ts';
@@ -114,7 +114,7 @@ export async function retireDisconnectedProfiles(engines: Engines, profiles: str
 /** Messengers and schedules don't depend on the box. A gateway that stays silent is tried again by the next start. */
 export async function bringGatewaysBack(profiles = pausedGateways()): Promise<void> {
   for (const profile of isBackendUpdateInFlight() ? [] : profiles) {
-    const isBack = async () => (await isGatewayRunning(profile)) || startGatewayWithRecovery(profile);
+    const isBack = async () => (await isGatewayRunning(profile)) || restartGatewayWhenFree(profile);
     if (await isBack().catch(() => false)) forgetPausedGateways([profile]);
   }
 }
