@@ -43,6 +43,12 @@ test('an answer that may have arrived is only looked up, also after a new read',
   await screen.findByText(/^Accepted/);
 });
 
+test('an invitation from an organization without a name has words for it', async () => {
+  showPane({ orgInvitations: () => ({ ok: true, invitations: [{ ...invitation, orgName: ' ' }] }) });
+  await button('Accept the invitation from Unnamed organization');
+  screen.getByText('Unnamed organization');
+});
+
 test('what the account before was answered is not shown to the next', async () => {
   const answer = Promise.withResolvers();
   showPane({ orgDeclineInvitation: () => answer.promise });

@@ -91,7 +91,8 @@ interface InvitationRowProps {
 
 export function InvitationRow({ invitation, state, disabled, onAct }: InvitationRowProps) {
   const { t, locale } = useI18n();
-  const { orgName: name, canUse, expiresAt } = invitation;
+  const { orgName, canUse, expiresAt } = invitation;
+  const name = orgName.trim() || t('organization.invitations.unnamed');
   const time = new Date(expiresAt).toLocaleString(locale, { dateStyle: 'medium', timeStyle: 'short' });
   const text = (key: string) => t(`organization.invitations.${key}`, { name, time });
   const actions: InvitationAction[] =

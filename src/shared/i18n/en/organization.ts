@@ -25,6 +25,7 @@ export const organizationEn = {
   invitations: {
     title: 'Open invitations',
     none: 'No open invitations',
+    unnamed: 'Unnamed organization',
     withGrant: 'Includes the use of models',
     withoutGrant: 'An administrator must still grant you the use of models',
     until: 'Valid until {{time}}',

@@ -25,6 +25,7 @@ export const organizationZh = {
   invitations: {
     title: '待处理的邀请',
     none: '暂无待处理邀请',
+    unnamed: '未命名组织',
     withGrant: '邀请包含模型使用资格',
     withoutGrant: '接受后仍需管理员开通模型使用资格',
     until: '有效期至 {{time}}',
