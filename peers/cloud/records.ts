@@ -43,6 +43,8 @@ export interface Records extends OrgRecords {
   /** The account of each token that the relay takes. */
   relayTokens: Record<string, string>;
   orders: Order[];
+  /** Orders are named by long numbers, which no double holds. */
+  numbersAsOrderIds: boolean;
   usage: Usage[];
   /** How far the service's clock is ahead of the machine's. */
   clockShiftMs: number;
@@ -57,6 +59,7 @@ const fresh = (): Records => ({
   sessions: {},
   relayTokens: {},
   orders: [],
+  numbersAsOrderIds: false,
   usage: [],
   clockShiftMs: 0,
 });

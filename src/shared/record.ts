@@ -21,9 +21,9 @@ export const textOf = (value: unknown): string => ifText(value) ?? '';
 export const textsOf = (value: unknown): string[] => listOf(value).filter((item) => typeof item === 'string');
 
 /** What a JSON text holds; nothing when it is none, like plain output or a damaged file. */
-export function jsonOf(text: unknown): unknown {
+export function jsonOf(text: unknown, revive?: Parameters<typeof JSON.parse>[1]): unknown {
   try {
-    return typeof text === 'string' ? JSON.parse(text) : undefined;
+    return typeof text === 'string' ? JSON.parse(text, revive) : undefined;
   } catch {
     return undefined;
   }

@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto';
+import { randomInt, randomUUID } from 'node:crypto';
 import { qrPng } from '../qr-png.ts';
 import type { Account, Order, Records, Usage } from '../records.ts';
 import { type Routes, refuse, signedIn } from '../route.ts';
@@ -9,6 +9,8 @@ const caps = ['recharge-cancel'];
 const now = (records: Records) => Date.now() + records.clockShiftMs;
 const stateOf = (order: Order, records: Records) =>
   order.paid ? 'credited' : order.cancelledAt || now(records) >= order.expiresAt ? 'expired' : 'pending';
+/** As it is written into a reply. */
+const sentId = (id: string, { numbersAsOrderIds }: Records) => (numbersAsOrderIds ? JSON.rawJSON(id) : id);
 const own = <Row extends { accountId: string }>(rows: Row[], { accountId }: Account) =>
   rows.filter((row) => row.accountId === accountId);
 const sum = <Row>(rows: Row[], amount: (row: Row) => number) => rows.reduce((total, row) => total + amount(row), 0);
@@ -28,7 +30,7 @@ export const billingRoutes: Routes = {
     const rows = own(records.orders, account).map((order) => {
       const { id, cancelledAt, createdAt, amountFen } = order;
       return {
-        id,
+        id: sentId(id, records),
         channel: 'wechat',
         status: stateOf(order, records),
         cancelledAt,
@@ -74,15 +76,16 @@ export const billingRoutes: Routes = {
     const serverNow = now(records);
     const open = own(records.orders, account).find((order) => stateOf(order, records) === 'pending');
     const order = open ?? {
-      id: randomUUID(),
+      id: records.numbersAsOrderIds ? `9${randomInt(1e12, 1e13)}000001` : randomUUID(),
       accountId: account.accountId,
       amountFen: asked,
       createdAt: serverNow,
       expiresAt: serverNow + ORDER_LIFE_MS,
     };
     if (!open) records.orders.push(order);
-    const { id: orderId, amountFen, expiresAt } = order;
-    const qrPngBase64 = qrPng(`https://${headers.host}/quorvel/pay/${orderId}`).toString('base64');
+    const { id, amountFen, expiresAt } = order;
+    const orderId = sentId(id, records);
+    const qrPngBase64 = qrPng(`https://${headers.host}/quorvel/pay/${id}`).toString('base64');
     return { body: { orderId, qrPngBase64, amountFen, expiresAt, reused: open !== undefined, serverNow, caps } };
   }),
 

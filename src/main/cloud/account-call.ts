@@ -17,18 +17,22 @@ export type AccountCall = (
 
 /** One request in the name of the signed-in account, whether the relay is switched on or not. */
 const accountCall =
-  (logTag: string): AccountCall =>
+  (logTag: string, revive?: ServiceRequest['revive']): AccountCall =>
   async (path, request) => {
     const endpoints = rawRelayEnv('default');
     if (!endpoints) return { status: 0, data: {}, error: 'relay-not-configured' };
     const token = loadSession();
     if (!token) return { status: 0, data: {}, error: 'login-required' };
     const headers = { 'content-type': 'application/json', ...telemetryHeaders(), ...bearer(token) };
-    const reply = await requestJson(endpoints.identityUrl, path, { ...request, headers, logTag });
+    const reply = await requestJson(endpoints.identityUrl, path, { ...request, headers, logTag, revive });
     return { status: reply.status, data: reply.data ?? {}, ...(!reply.ok && { error: reply.error || 'server-error' }) };
   };
 
-export const billingCall = accountCall('[billing]');
+/** Ids as they were sent: a long number would be rounded, and then names no order. */
+const withExactIds: ServiceRequest['revive'] = (key, value, { source }) =>
+  typeof value === 'number' && (key === 'id' || key === 'orderId') ? source : value;
+
+export const billingCall = accountCall('[billing]', withExactIds);
 export const orgCall = accountCall('[org-runtime]');
 
 /** Nothing for a success. */

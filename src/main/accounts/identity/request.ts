@@ -13,6 +13,8 @@ export interface ServiceRequest {
   timeoutMs?: number;
   /** Begins the log line of a failure; without it a failure is not logged. */
   logTag?: string;
+  /** Reads single values of the reply otherwise than JSON does. */
+  revive?: Parameters<typeof jsonOf>[1];
 }
 
 export const bearer = (token: string) => ({ authorization: `Bearer ${token}` });
@@ -20,7 +22,7 @@ export const bearer = (token: string) => ({ authorization: `Bearer ${token}` });
 /** One JSON request to the maker's service, never repeated. Never rejects: without an answer the error is "network". */
 export async function requestJson(base: string, path: string, request: ServiceRequest): Promise<IdentityApiResult> {
   if (!isIdentityUrl(base)) return { ok: false, status: 0, error: 'identity-config-invalid' };
-  const { method, body, headers, timeoutMs = 10_000, logTag } = request;
+  const { method, body, headers, timeoutMs = 10_000, logTag, revive } = request;
   try {
     const response = await fetch(base + path, {
       method,
@@ -32,7 +34,7 @@ export async function requestJson(base: string, path: string, request: ServiceRe
     const { ok, status } = response;
     const reply = await readAtMost(response, LARGEST_REPLY);
     if (!reply) throw new Error('too large a reply', { cause: { code: 'reply-too-large' } });
-    const data = fieldsOf(jsonOf(new TextDecoder().decode(reply)));
+    const data = fieldsOf(jsonOf(new TextDecoder().decode(reply), revive));
     return { ok, status, data, ...(!ok && typeof data.error === 'string' && { error: data.error }) };
   } catch (error) {
     if (logTag) console.error(`${logTag} request failed:`, path, kindOf(error));
