@@ -48,6 +48,7 @@ export function TopUps({ range, page, size, pager }: LedgerProps) {
     () =>
       all(
         onWindowEvent('focus', reload),
+        onWindowEvent('balance:refresh', reload),
         onWindowEvent('visibilitychange', () => document.hidden || reload()),
       ),
     [reload],

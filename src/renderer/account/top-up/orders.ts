@@ -1,5 +1,4 @@
-import { raise } from '../../window-events.ts';
-import { clearCancelUnconfirmed, markCancelUnconfirmed } from './cancel-marks.ts';
+import { keepOrder } from './cancelling.ts';
 import { isFen, qrImageSource, resolveExpiresAt, savePendingOrder } from './pending-order.ts';
 
 type Creation = { error: 'rechargeBadAmount' | 'rechargeCreateFailed' } | { reused: boolean; supportsCancel: boolean };
@@ -14,6 +13,7 @@ async function create(accountId: string, askedFen: number): Promise<Creation> {
   // An order from before may be over any amount: without the service's word none is shown.
   const amountFen = isFen(reply.amountFen) ? reply.amountFen : reused ? undefined : askedFen;
   if (!orderId || !qrPngBase64 || !qrImageSource(qrPngBase64) || !amountFen) return FAILED;
+  keepOrder(orderId);
   savePendingOrder(accountId, { orderId, qrPngBase64, amountFen, expiresAt: resolveExpiresAt(reply) });
   return { reused, supportsCancel };
 }
@@ -27,14 +27,4 @@ export function createOrJoinRecharge(accountId: string, amountFen: number): Prom
       .finally(() => inFlight.delete(accountId));
   inFlight.set(accountId, creation);
   return creation;
-}
-
-/** Marked first, so that the warning also stands if the application ends before the answer. */
-export async function cancelOrder(orderId: string, supportsCancel: boolean): Promise<void> {
-  markCancelUnconfirmed(orderId);
-  if (!supportsCancel) return;
-  const reply = await window.ostrelAPI.rechargeWechatCancel(orderId).catch(() => undefined); // the mark stays
-  if (reply && (reply.ok || reply.error === 'order-not-found')) clearCancelUnconfirmed(orderId);
-  // Paid since the last look: nobody watches the order any more.
-  if (reply?.ok && reply.state === 'credited') raise('balance:refresh');
 }

@@ -1,7 +1,9 @@
 import { act, renderHook } from '@testing-library/react';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { stubApi } from '../../api.fixture.ts';
-import { cancelOrder } from './orders.ts';
+import { isCancelUnconfirmed } from './cancel-marks.ts';
+import { cancelOrder } from './cancelling.ts';
+import { createOrJoinRecharge } from './orders.ts';
 import { readPendingOrder, savePendingOrder } from './pending-order.ts';
 import { useTopUp } from './use-top-up.ts';
 
@@ -21,10 +23,39 @@ test.each([
   expect([result.current.stage, readPendingOrder('1')]).toEqual([stage, undefined]);
 });
 
-test('an order that was paid just before it was given up still reaches the balance', async () => {
-  stubApi({ rechargeWechatCancel: () => ({ ok: true, state: 'credited' }) });
+test.each([
+  ['is closed at the third question', ['pending', 'no answer', 'expired'], 3000 + 4000],
+  ['was paid just before', ['pending', 'credited'], 3000],
+  ['runs out', ['pending'], 60_000],
+])('an order that is given up and %s: the warning stands until then', async (_, states, closedAfterMs) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let asked = 0;
+  stubApi({
+    rechargeWechatCancel() {
+      const state = states[Math.min(asked++, states.length - 1)];
+      if (state === 'no answer') return { ok: false, error: 'network' };
+      return { ok: true, state, ...(state === 'pending' && { retryAfterMs: 3000 }) };
+    },
+  });
   const refresh = vi.fn();
-  window.addEventListener('balance:refresh', refresh, { once: true });
-  await cancelOrder('a', true);
-  expect(refresh).toHaveBeenCalled();
+  window.addEventListener('balance:refresh', refresh);
+  onTestFinished(() => window.removeEventListener('balance:refresh', refresh));
+  void cancelOrder({ orderId: 'a', expiresAt: Date.now() + 60_000 }, true);
+  await vi.advanceTimersByTimeAsync(closedAfterMs - 1);
+  expect([isCancelUnconfirmed('a'), refresh.mock.calls.length]).toEqual([true, 0]);
+  await vi.advanceTimersByTimeAsync(1);
+  expect([isCancelUnconfirmed('a'), refresh.mock.calls.length]).toEqual([false, 1]);
+});
+
+test('an order that is shown again is closed no more', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const rechargeWechatCancel = vi.fn(() => ({ ok: true, state: 'pending', retryAfterMs: 3000 }));
+  const order = { orderId: 'a', qrPngBase64: 'AAAA', amountFen: 2000, reused: true, supportsCancel: true };
+  stubApi({ rechargeWechatCancel, rechargeWechatCreate: () => ({ ok: true, ...order }) });
+  void cancelOrder({ orderId: 'a', expiresAt: Date.now() + 60_000 }, true);
+  await createOrJoinRecharge('1', 2000);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([rechargeWechatCancel.mock.calls.length, isCancelUnconfirmed('a')]).toEqual([1, false]);
 });

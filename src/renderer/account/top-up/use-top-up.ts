@@ -1,7 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
 import type { PendingRechargeOrder } from '../../../shared/billing/records.ts';
 import { onWindowEvent, raise } from '../../window-events.ts';
-import { cancelOrder, createOrJoinRecharge } from './orders.ts';
+import { cancelOrder } from './cancelling.ts';
+import { createOrJoinRecharge } from './orders.ts';
 import { clearPendingOrder, readPendingOrder } from './pending-order.ts';
 
 const POLL_MS = 4000;
@@ -86,7 +87,7 @@ export function useTopUp(accountId: string) {
 
   function discard(): void {
     if (!order) return;
-    void cancelOrder(order.orderId, supportsCancel.current);
+    void cancelOrder(order, supportsCancel.current);
     clearPendingOrder(accountId);
     setStage({ at: 'choosing' });
   }

@@ -1,0 +1,56 @@
+import type { PendingRechargeOrder } from '../../../shared/billing/records.ts';
+import { raise } from '../../window-events.ts';
+import { clearCancelUnconfirmed, markCancelUnconfirmed } from './cancel-marks.ts';
+
+type GivenUp = Pick<PendingRechargeOrder, 'orderId' | 'expiresAt'>;
+
+const ASK_AGAIN_MS = 4000;
+const CLOSED = ['expired', 'credited'];
+
+/** The orders that are being closed. */
+const closing = new Set<string>();
+
+/**
+ * Asks until the service has closed the order or its code has run out. Until then the code can be paid, so the warning
+ * stands; it is set first, so that it also holds if the application ends before the answer.
+ */
+export async function cancelOrder({ orderId, expiresAt }: GivenUp, supportsCancel: boolean): Promise<void> {
+  markCancelUnconfirmed(orderId);
+  if (!supportsCancel || closing.has(orderId)) return;
+  closing.add(orderId);
+  while (closing.has(orderId)) {
+    const hasRunOut = Date.now() >= expiresAt;
+    const retryAfterMs = await askToClose(orderId);
+    if (!closing.has(orderId)) return;
+    if (retryAfterMs === 'never') closing.delete(orderId);
+    else if (retryAfterMs === 'closed' || hasRunOut) settle(orderId);
+    else
+      await new Promise((resolve) => setTimeout(resolve, Math.min(retryAfterMs, Math.max(0, expiresAt - Date.now()))));
+  }
+}
+
+/** The user is shown the order's code again, to pay it. */
+export function keepOrder(orderId: string): void {
+  closing.delete(orderId);
+  clearCancelUnconfirmed(orderId);
+}
+
+/** When to ask again, unless there is no need or no use. */
+async function askToClose(orderId: string): Promise<number | 'closed' | 'never'> {
+  const reply = await window.ostrelAPI.rechargeWechatCancel(orderId).catch(() => undefined); // like no answer
+  if (!reply) return ASK_AGAIN_MS;
+  if (!reply.ok) {
+    if (reply.error === 'order-not-found') return 'closed';
+    return reply.error === 'cancel-endpoint-missing' ? 'never' : ASK_AGAIN_MS;
+  }
+  const { state, retryAfterMs = 0 } = reply;
+  const isOpen = state === 'pending' || (retryAfterMs > 0 && !CLOSED.includes(state ?? ''));
+  if (!isOpen) return 'closed';
+  return retryAfterMs > 0 ? retryAfterMs : ASK_AGAIN_MS;
+}
+
+/** It may have been paid before it was closed, and nobody watches it any more. */
+function settle(orderId: string): void {
+  keepOrder(orderId);
+  raise('balance:refresh');
+}
