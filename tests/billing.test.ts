@@ -21,6 +21,7 @@ describe.skipIf(!canGoOnline)('money', () => {
     onTestFinished(user.remove, 60_000);
     const { records, trials, proxy } = user.cloud;
     records.clockShiftMs = -3_600_000;
+    records.numbersAsOrderIds = true;
     const { page } = await user.start();
     await signIn(page, '13800000001');
     await page.locator('.login-gate').waitFor({ state: 'detached' });
@@ -34,19 +35,37 @@ describe.skipIf(!canGoOnline)('money', () => {
       await press(amount);
     };
 
+    const pay = async (code: string) => {
+      const { port } = proxy.address() as { port: number };
+      expect((await fetch(`http://127.0.0.1:${port}${new URL(code).pathname}`)).status).toBe(200);
+    };
+
     await order('¥50');
     await pane.getByText(/二维码 (5:00|4:\d\d) 后过期/).waitFor();
-    const { pathname } = new URL(await scan(page));
-    await fetch(`http://127.0.0.1:${(proxy.address() as { port: number }).port}${pathname}`);
+    await pay(await scan(page));
     await page.locator('.sidebar-account').getByText('¥50.00').waitFor();
 
     await order('¥20');
-    await scan(page);
-    trials.add({ request: `POST /billing/recharge/wechat/${records.orders[1]?.id}/cancel`, line: 'silent' });
+    const givenUp = await scan(page);
+    const stillOpen = { state: 'pending', retryAfterMs: 1000 };
+    trials.add({ request: 'POST /billing/recharge/wechat/:id/cancel', body: stillOpen, always: true });
     await press('取消充值');
     await press('放弃充值');
     await press('账单记录');
     await pane.getByText(/未取消成功/).waitFor();
+    await pay(givenUp);
+    trials.clear();
+    await page.locator('.sidebar-account').getByText('¥70.00').waitFor();
+    await pane.getByText('+¥20.00').waitFor();
+    expect(await pane.getByText(/未取消成功/).count()).toBe(0);
+    await press('‹ 返回账号');
+
+    await order('¥100');
+    await scan(page);
+    Object.assign(records.orders[2] ?? {}, { expiresAt: 0 });
+    await pane.getByText('二维码已过期,请重新充值').waitFor();
+    await press('查看账单');
+    await pane.getByText('已过期').waitFor();
 
     const call = { accountId: records.accounts[0]?.accountId ?? '', model: 'practice', occurredAt: Date.now() };
     const price = { promptTokens: 100, completionTokens: 50, cacheTokens: 0, microYuan: 1234 };
