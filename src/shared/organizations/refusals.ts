@@ -47,8 +47,10 @@ export function describeOrganizationError(text: string, t: Translate): string | 
 function readRefusal(text: string): { kind: string; reasons: unknown[] } | null {
   const [, status, json] = (text.length <= LONGEST_REFUSAL && /^HTTP (\d{3}): (\{.*\})$/.exec(text)) || [];
   const body = jsonOf(json);
-  if (!hasOnly(body, 'error') || !hasOnly(body.error, 'code', 'reasons')) return null;
-  const { code, reasons } = body.error;
+  if (!hasOnly(body, 'error') || !isRecord(body.error)) return null;
+  const { message: _, ...error } = body.error;
+  if (!hasOnly(error, 'code', 'reasons')) return null;
+  const { code, reasons } = error;
   if (typeof code !== 'string' || !Array.isArray(reasons)) return null;
   const areKnown = reasons.every((reason) => ORG_REASON_TEXT.has(reason));
   return areKnown && new Set(reasons).size === reasons.length ? { kind: `${status} ${code}`, reasons } : null;
