@@ -31,7 +31,7 @@ export interface BubbleMessage extends Row {
   error?: string;
   /** The failure only says that nobody heard how the turn ended: it goes once the store holds an answer. */
   outcomeUnknown?: true;
-  errorAction?: { kind: 'switch-to-custom'; provider: string };
+  errorAction?: { kind: 'switch-to-custom'; provider: string } | { kind: 'top-up' };
   interrupted?: boolean;
   /** Known to this interface only; stored history never holds it. */
   localOnly?: boolean;

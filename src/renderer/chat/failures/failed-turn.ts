@@ -1,5 +1,5 @@
 import { type ChatMessage, type ChatTurn, closeToolObservations, withActiveAssistant } from '../rows/index.ts';
-import { formatErrorMessage, refusedProvider, type TurnErrorContext } from './turn-errors.ts';
+import { formatErrorMessage, isTopUpDue, refusedProvider, type TurnErrorContext } from './turn-errors.ts';
 
 /** Shows the turn as failed, in the words for its failure. */
 export function markActiveTurnFailed(
@@ -14,6 +14,7 @@ export function markActiveTurnFailed(
     pending: false,
     localOnly: true,
     ...(context.outcomeUnknown && { outcomeUnknown: true }),
+    ...(isTopUpDue(error, context) && { errorAction: { kind: 'top-up' } }),
     ...(provider && { errorAction: { kind: 'switch-to-custom', provider } }),
   });
 }

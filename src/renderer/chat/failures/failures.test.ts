@@ -14,15 +14,22 @@ const ORG_IS_OUT = 'HTTP 402: {"error":{"code":"org_balance_exhausted","reasons"
 
 test.each([
   [ORG_IS_OUT, paidByOrg(), 'organization.refusals.balance'],
-  [ORG_IS_OUT, paidByOrg(false), undefined],
-  [ORG_IS_OUT, { managedRelay: true }, undefined],
-  ['HTTP 402: Insufficient Balance', paidByOrg(), undefined],
+  [ORG_IS_OUT, paidByOrg(false), 'errors.relayDenied'],
+  [ORG_IS_OUT, { managedRelay: true }, 'errors.balanceExhausted'],
+  ['HTTP 402: Insufficient Balance', paidByOrg(), 'errors.relayDenied'],
+  ['HTTP 402: pay_first', { managedRelay: true }, 'errors.balanceExhausted'],
+  ['HTTP 402: pay_first', { managedRelay: true, requestRoute: 'byok' }, undefined],
+  ['HTTP 403: insufficient_user_quota', { requestRoute: 'managed' }, 'errors.balanceExhausted'],
+  ['HTTP 403: insufficient_user_quota', {}, undefined],
+  ['HTTP 403: not in your region', { requestRoute: 'managed' }, 'errors.relayDenied'],
+  ['HTTP 401: invalid_token', { requestRoute: 'managed' }, 'errors.relayRefused'],
   ['managed_credential_origin_mismatch', paidByOrg(), 'errors.keyConflict'],
   ['org-runtime-policy-unavailable', {}, 'organization.refusals.noPolicy'],
   ['request payload too large; remote-mode-folder', {}, 'errors.payloadTooLarge'],
   ['managed_credential_origin_mismatch insufficient_balance', {}, 'errors.keyConflict'],
   ['HTTP 402: Insufficient Balance', {}, 'errors.balanceExhausted'],
   ['HTTP 402: daily_usage_limit', { managedRelay: true }, 'errors.dailyLimit'],
+  ['HTTP 402: daily_usage_limit', { requestRoute: 'managed' }, 'errors.dailyLimit'],
   ['HTTP 402: daily_usage_limit', {}, undefined],
   ['Incorrect API key provided', { requestRoute: 'managed' }, 'errors.relayRefused'],
   ['Incorrect API key provided', {}, undefined],
@@ -30,7 +37,9 @@ test.each([
   ['APIConnectionError: ECONNREFUSED', { provider: 'custom:quorvel-box-chat' }, 'errors.boxUnreachable'],
   ['APIConnectionError: ECONNREFUSED', { provider: 'custom:mine' }, undefined],
 ])('%s with %j', (error, context, key) => {
-  expect(formatErrorMessage(error, { managedRelay: false, ...context })).toBe(key ? t(key) : error);
+  expect(formatErrorMessage(error, { managedRelay: false, ...context })).toBe(
+    key ? t(key, undefined, { reason: error }) : error,
+  );
 });
 
 test('only an outage keeps a request back, and a check that fails keeps none', async () => {

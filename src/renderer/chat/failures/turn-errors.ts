@@ -57,22 +57,30 @@ function describeAuthError(error: string | undefined, context: TurnErrorContext)
   if (orgRequest) {
     // What follows is advice for a person's own account, and would mislead.
     const applies = context.managedRelay && orgRequest.orgId !== '' && orgRequest.isCurrent();
-    return (applies && describeOrganizationError(text, inUsersLanguage)) || undefined;
+    return (applies && describeOrganizationError(text, inUsersLanguage)) || describeRelayRefusal(text);
   }
-  if (isBalanceExhausted(text)) return t('errors.balanceExhausted');
-  if (context.managedRelay && hasCode(text, 'daily_usage_limit')) return t('errors.dailyLimit');
+  const mayBeRelay = context.managedRelay || isOnRelay(context);
+  if (mayBeRelay && hasCode(text, 'daily_usage_limit')) return t('errors.dailyLimit');
+  if (isBalanceExhausted(text) || isTopUpDue(text, context)) return t('errors.balanceExhausted');
   if (hasCode(text, 'gateway_auth_failed')) return t('errors.gatewayRefused');
   if (/\bAPI error 40[13]\b/.test(text)) return t('remote.chatKeyRefused');
-  if (context.requestRoute === 'managed' && isKeyRefused(text)) return t('errors.relayRefused');
+  if (isOnRelay(context) && (isKeyRefused(text) || statusOf(text) === 401)) return t('errors.relayRefused');
   const provider = refusedProvider(text);
-  return provider && t('chat.unsupportedProvider.refused', undefined, { provider });
+  if (provider) return t('chat.unsupportedProvider.refused', undefined, { provider });
+  return isOnRelay(context) ? describeRelayRefusal(text) : undefined;
+}
+
+/** Says who refused: there is no key and no account at a provider that the user could look after. */
+function describeRelayRefusal(reason: string): string | undefined {
+  const isRefusal = [401, 402, 403].includes(statusOf(reason));
+  return isRefusal ? t('errors.relayDenied', undefined, { reason }) : undefined;
 }
 
 /** The key of what helps, for a provider's refusal that is shown in the provider's own words. */
 export function adviceFor(error: string): string | undefined {
   if (NO_CONNECTION.test(error)) return 'turns.advice.unreachable';
   if (error.startsWith('API request failed:')) return 'turns.advice.gateway';
-  const status = Number(/^(?:HTTP|error code:) ?(\d{3})\b/i.exec(error)?.[1]);
+  const status = statusOf(error);
   if (status === 401 || status === 403) return 'turns.advice.key';
   if (status === 402) return 'turns.advice.payment';
   if (status === 429) return 'turns.advice.limit';
@@ -93,11 +101,25 @@ function isByokConflict(error: string): boolean {
 }
 
 /** What a failure sets off besides its text: a line for the engine's log, or a fresh look at the balance. */
-export function noteTurnFailure(error: string): void {
+export function noteTurnFailure(error: string, context: TurnErrorContext): void {
   // The main process watches for exactly this text.
   if (isByokConflict(error)) console.warn(BYOK_CONFLICT_CODE);
-  if (isBalanceExhausted(error)) raise('balance:refresh');
+  if (isBalanceExhausted(error) || isTopUpDue(error, context)) raise('balance:refresh');
 }
+
+/** The relay refused the turn because the user's own balance doesn't cover it. */
+export function isTopUpDue(error: string, context: TurnErrorContext): boolean {
+  if (context.orgRequest || !isOnRelay(context) || hasCode(error, 'daily_usage_limit')) return false;
+  const status = statusOf(error.trim());
+  return status === 402 || isBalanceExhausted(error) || (status === 403 && /balance|quota|余额|额度/i.test(error));
+}
+
+/** A chat whose own route is known may be paid otherwise than the engine's default. */
+const isOnRelay = ({ requestRoute, managedRelay }: TurnErrorContext): boolean =>
+  requestRoute === undefined ? managedRelay : requestRoute === 'managed';
+
+/** NaN for what is no provider's answer. */
+const statusOf = (error: string): number => Number(/^(?:HTTP|error code:) ?(\d{3})\b/i.exec(error)?.[1]);
 
 const isBalanceExhausted = (text: string): boolean =>
   hasCode(text, 'insufficient_balance') || (hasCode(text, '402') && /insufficient balance|余额不足/i.test(text));

@@ -83,11 +83,12 @@ export const Chat = memo(function Chat(props: ChatProps) {
       onAnswerLeft: (text) => page.composer.current?.putBack(text),
       onSwitchToCustom: model.switchActiveModelToCustom,
       onCheckKey: model.goToKey,
+      onTopUp: () => openSettings('account', { accountView: 'recharge' }),
       onOpenResult: (rowId) => view.current?.jumpTo(rowId),
       onImageLimitCompact: hasCommands ? () => void page.handleSubmitOrQueue('/compress') : undefined,
       onImageLimitNewChat: tabs.handleNewChat,
     }),
-    [page, tabs, model.switchActiveModelToCustom, model.goToKey, hasCommands],
+    [page, tabs, model.switchActiveModelToCustom, model.goToKey, hasCommands, openSettings],
   );
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another draft is another composer.

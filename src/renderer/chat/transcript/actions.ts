@@ -10,6 +10,7 @@ export interface RowActions {
   onOpenResult(rowId: string): void;
   /** Moves the chat to the provider "custom"; true when it did. */
   onSwitchToCustom?(provider: string): Promise<boolean>;
+  onTopUp?(): void;
   /** Leads to the field with the key of the chat's model. */
   onCheckKey?(): void;
   /** Absent where the engine's commands can't be reached. */

@@ -8,8 +8,8 @@ import type { Tab } from './tab.ts';
  */
 export function failTurn(tab: Tab, turn: ChatTurn, error: string, outcome: 'failed' | 'unknown' = 'failed'): void {
   turn.status = 'failed';
-  noteTurnFailure(error);
   const context = { ...errorContext(tab, turn), outcomeUnknown: outcome === 'unknown' };
+  noteTurnFailure(error, context);
   tab.options.transcript.update((rows) => markActiveTurnFailed(rows, error, turn, context));
   recordLocalError(tab, turn, formatErrorMessage(error, context), context.outcomeUnknown);
   tab.options.setToolProgress(null);

@@ -62,6 +62,7 @@ export const errorsEn = {
     'The gateway on this computer refused the local key API_SERVER_KEY. Your account and your model provider have nothing to do with it. Check API_SERVER_KEY under Settings → Connection.',
   relayRefused:
     'The model service refused your sign-in. Quorvel’s own models need no key of yours: sign in again, or wait a moment if you have just topped up.',
+  relayDenied: 'Quorvel’s model service refused this request: {{reason}}',
   receiptUnknown:
     'It is unknown whether this message arrived. Its text is kept; look at the chat first, so that you don’t send it twice.',
   receiptUnknownMark: ' (may have arrived; not sent again)',

@@ -45,6 +45,7 @@ export const errorsZh = {
     '网关认证失败:桌面无法通过本机网关的鉴权。这是本地凭据 API_SERVER_KEY 的问题,与你的账号和模型供应商无关 —— 请到「设置 → 连接」检查 API_SERVER_KEY。',
   relayRefused:
     '模型服务拒绝了当前凭据。Quorvel 的模型额度由登录后下发的中继凭据承载,不需要你自己填 key —— 请重新登录;若刚充值请稍候再试。',
+  relayDenied: 'Quorvel 的模型服务拒绝了这次请求：{{reason}}',
   receiptUnknown: '消息接收状态尚未确认，已保留文字。请先查看会话，避免重复发送。',
   receiptUnknownMark: '（接收状态未确认，未自动重发）',
 };

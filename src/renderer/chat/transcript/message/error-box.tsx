@@ -33,7 +33,14 @@ export function ErrorBox({ msg, actions, offersRecovery }: ErrorBoxProps) {
           </Button>
         </div>
       )}
-      {errorAction?.provider && actions.onSwitchToCustom && (
+      {errorAction?.kind === 'top-up' && offersRecovery && actions.onTopUp && (
+        <div className="tools">
+          <Button size="small" onClick={() => actions.onTopUp?.()}>
+            {t('chat.balanceNotice.recharge')}
+          </Button>
+        </div>
+      )}
+      {errorAction?.kind === 'switch-to-custom' && actions.onSwitchToCustom && (
         <SwitchToCustom provider={errorAction.provider} onSwitch={actions.onSwitchToCustom} />
       )}
     </Banner>

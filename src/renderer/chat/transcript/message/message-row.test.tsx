@@ -50,6 +50,14 @@ test('a reply that asks for leave has its buttons only while no request waits', 
   expect(screen.queryByRole('button', { name: 'Approve' })).toBeNull();
 });
 
+test('a refusal for want of balance leads to the top-up', () => {
+  const onTopUp = vi.fn();
+  const msg = answer('', { error: 'Your balance is used up.', errorAction: { kind: 'top-up' } });
+  render(<MessageRow msg={msg} isLast isLoading={false} requestWaits={false} actions={{ onTopUp } as never} />);
+  fireEvent.click(screen.getByRole('button', { name: 'Top up' }));
+  expect(onTopUp).toHaveBeenCalled();
+});
+
 test('files stand inside of the Markdown, and other machines are asked only after a click', async () => {
   const { asked } = stubApi({ mediaFileExists: (path: string) => path.includes('__a__') });
   const text = [

@@ -149,7 +149,7 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
     const orgId = orgFailure?.turnId === turn.turnId && orgFailure.orgId;
     const context = orgId ? { managedRelay: true, orgRequest: { orgId, isCurrent: () => true } } : { managedRelay };
     turn.status = 'failed';
-    noteTurnFailure(error);
+    noteTurnFailure(error, context);
     transcript.update((rows) => markActiveTurnFailed(rows, error, turn, { ...context, outcomeUnknown }));
     if (refused) deps.giveBack(text, attachments);
     if (refused || sessionId === null) return;
