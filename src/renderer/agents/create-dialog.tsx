@@ -50,7 +50,7 @@ export function CreateDialog({ open, profiles, activeProfile, onClose, onTried }
       submitDisabled={!name}
       error={!isAboutName && error}
     >
-      <Field label={t('agents.nameLabel')} error={isAboutName && error}>
+      <Field label={t('agents.nameLabel')} help={t('agents.nameHelp')} error={isAboutName && error}>
         <Input
           value={name}
           placeholder={t('agents.namePlaceholder')}
