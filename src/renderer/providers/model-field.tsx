@@ -19,6 +19,7 @@ const NEWS: Partial<Record<DiscoveredModels['status'], string>> = {
   loading: 'settings.discoveringModels',
   ok: 'settings.discoveredCount',
   'no-key': 'settings.discoveryNoKey',
+  'key-refused': 'settings.discoveryKeyRefused',
   error: 'settings.discoveryError',
 };
 

@@ -1,7 +1,7 @@
 /** The models that a provider offers at an endpoint. */
 export interface ProviderModelDiscovery {
   models: string[];
-  status: 'ok' | 'no-key' | 'error' | 'unsupported';
+  status: 'ok' | 'no-key' | 'key-refused' | 'error' | 'unsupported';
   /** Answered from a listing of the last five minutes. */
   cached: boolean;
   freeModels?: string[];

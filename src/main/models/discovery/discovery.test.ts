@@ -47,3 +47,15 @@ test.each([
   expect(request ? (request.headers.Authorization ?? 'no key') : 'not asked').toBe(sent);
   expect(status).toBe(request ? 'ok' : 'no-key');
 });
+
+test.each([
+  [401, 'sk-wrong', 'key-refused'],
+  [401, '', 'no-key'],
+  [500, 'sk', 'error'],
+])('a server that answers %i to the key "%s": %s', async (status, key, told) => {
+  vi.stubGlobal('fetch', async () => new Response('{}', { status }));
+  const { discoverProviderModels, getModelContextWindow } = createModelDiscovery();
+  const asked = ['custom', 'http://127.0.0.1:9/v1', key, 'default'] as const;
+  expect(await discoverProviderModels(...asked)).toMatchObject({ models: [], status: told });
+  expect(await getModelContextWindow('vllm', 'a', '', 'default')).toBeNull();
+});

@@ -29,16 +29,19 @@ interface Endpoint {
 /** What providers say of their models, kept for this run. */
 export function createModelDiscovery() {
   const listings = new Map<string, EndpointListing & { at: number }>();
-  const underWay = new Map<string, Promise<EndpointListing | undefined>>();
+  const underWay = new Map<string, Promise<EndpointListing | 'key-refused' | undefined>>();
 
   /** Nothing when the endpoint gives no list. Chats that open together share one request. */
-  function list({ provider, baseUrl, key, cacheKey }: Endpoint): Promise<EndpointListing | undefined> {
+  function list({ provider, baseUrl, key, cacheKey }: Endpoint): Promise<EndpointListing | 'key-refused' | undefined> {
     const flight = `${cacheKey}\n${key}`;
     const listed =
       underWay.get(flight) ??
       listEndpoint(provider, baseUrl, key)
-        .then((listing) => listings.set(cacheKey, { ...listing, at: Date.now() }).get(cacheKey))
-        .catch(() => undefined) // A wrong key or a half-typed address: the caller says so.
+        .then((listing) => {
+          if (listing !== 'key-refused') listings.set(cacheKey, { ...listing, at: Date.now() });
+          return listing;
+        })
+        .catch(() => undefined) // A half-typed address, say: the caller tells.
         .finally(() => underWay.delete(flight));
     underWay.set(flight, listed);
     return listed;
@@ -60,6 +63,8 @@ export function createModelDiscovery() {
     const cached = known !== undefined && Date.now() - known.at < REUSE_MS;
     const listing = cached ? known : await list(endpoint);
     if (!listing) return { models: [], status: 'error', cached: false };
+    if (listing === 'key-refused')
+      return { models: [], status: endpoint.key ? 'key-refused' : 'no-key', cached: false };
     return { models: listing.models, freeModels: listing.freeModels, status: 'ok', cached };
   }
 
@@ -77,7 +82,7 @@ export function createModelDiscovery() {
     const endpoint = OAUTH_LOGIN_PROVIDERS.includes(id) ? undefined : endpointOf(id, baseUrl, '', profile);
     if (!endpoint) return null;
     const listing = listings.get(endpoint.cacheKey) ?? (endpoint.mayBeAsked ? await list(endpoint) : undefined);
-    return listing?.windows.get(name) ?? null;
+    return (listing && listing !== 'key-refused' && listing.windows.get(name)) || null;
   }
 
   return { discoverProviderModels, getModelContextWindow };

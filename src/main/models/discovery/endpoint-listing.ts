@@ -12,8 +12,12 @@ export interface EndpointListing {
   windows: Map<string, number>;
 }
 
-/** Asks an endpoint for its models. Rejects for every answer that isn't a list. */
-export async function listEndpoint(provider: string, baseUrl: string, key: string): Promise<EndpointListing> {
+/** Asks an endpoint for its models. Rejects for every answer that is neither a list nor a refusal of the key. */
+export async function listEndpoint(
+  provider: string,
+  baseUrl: string,
+  key: string,
+): Promise<EndpointListing | 'key-refused'> {
   const authorization: Record<string, string> =
     provider === 'anthropic'
       ? { 'x-api-key': key, 'anthropic-version': '2023-06-01' }
@@ -30,6 +34,7 @@ export async function listEndpoint(provider: string, baseUrl: string, key: strin
     if (size > MOST_BYTES) throw new Error('model-list-too-long');
     chunks.push(chunk);
   }
+  if (answer.status === 401) return 'key-refused';
   if (!answer.ok) throw new Error(`model-list-refused:${answer.status}`);
   return readListing(JSON.parse(Buffer.concat(chunks).toString()));
 }

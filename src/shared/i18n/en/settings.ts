@@ -123,6 +123,7 @@ export const settingsEn = {
   discoveredCount_one: '{{count}} model available',
   intranet: settingsBoxEn,
   discoveryNoKey: "Set this provider's API key in .env to load the available model list",
+  discoveryKeyRefused: 'The provider refused this key. Check it; you can still type a model name.',
   discoveryError: "Couldn't reach the provider's model list — you can still type a model name",
   customBaseUrlHint: 'OpenAI-compatible API endpoint',
   compatApiKeyHint: 'Stored as {{envVar}} — required for remote endpoints, optional for localhost.',
