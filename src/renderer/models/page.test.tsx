@@ -76,6 +76,25 @@ test('a box’s rows stand under its name and can’t be changed', async () => {
   group.getByText(/^Lab · /);
 });
 
+test.each([
+  ['without a key of the user’s', true, {}],
+  ['with one', undefined, expect.objectContaining({ name: 'Mine' })],
+])('a managed model offers only what the catalog leaves as it is, %s', async (_, catalogAvailable, fields) => {
+  const managed = { ...ROW, provider: 'deepseek', baseUrl: '', managedEndpoint: 'https://relay.example/v1' };
+  const { calls } = await open('Models', {
+    listModels: () => [{ ...managed, managedCatalogCurrent: true, catalogAvailable }],
+    updateModel: () => true,
+  });
+  await screen.findByRole('button', { name: 'Mine' });
+  expect(screen.queryByRole('button', { name: 'Delete model' })).toBeNull();
+  await press('Mine');
+  expect(screen.getByLabelText<HTMLInputElement>('Display name').disabled).toBe(catalogAvailable === true);
+  expect(screen.queryByLabelText('Can read images (optional)')).toBeNull();
+  enter(screen.getByLabelText('Context window (tokens) (optional)'), '4096');
+  await press('Update');
+  await waitFor(() => expect(calls('updateModel')).toEqual([['a', fields, 4096, 'work']]));
+});
+
 test('neither a reload nor the stored key that comes late disturbs whoever types', async () => {
   const env = Promise.withResolvers<object>();
   const { tell } = await open('Models', { getEnv: () => env.promise });

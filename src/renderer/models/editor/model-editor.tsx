@@ -5,6 +5,7 @@ import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { isCustomProvider, ModelField, providerLabelKey, takesAddress } from '../../providers/index.ts';
 import { Field, FormDialog, Input, SecretInput, Select } from '../../ui/index.ts';
+import { isKeptByCatalog, isNamedByCatalog } from '../library/rows.ts';
 import { ProviderSelect } from '../provider-select.tsx';
 import { ContextWindowAccountEditor } from './context-account.tsx';
 import {
@@ -70,6 +71,7 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
   const { provider, baseUrl } = form;
   const wrong = checked ? wrongFields(form, row) : [];
   const optional = (label: string) => `${t(label)} (${t('common.optional')})`;
+  const isFixed = row !== undefined && isNamedByCatalog(row);
   const isCustom = isCustomProvider(provider);
   const variable = vendorVariableOf(form, row, local);
   const takesKey = isCustom || variable !== '';
@@ -86,71 +88,80 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
       onSubmit={handleSave}
       error={failed && t('setup.saveFailed')}
     >
-      <Field label={t('models.displayName')} error={wrong.includes('name') && t('models.nameRequired')}>
+      <Field
+        label={t('models.displayName')}
+        help={isFixed && t('models.fromCatalog')}
+        error={wrong.includes('name') && t('models.nameRequired')}
+      >
         <Input
+          disabled={isFixed}
           placeholder={t('models.namePlaceholder')}
           value={form.name}
           onChange={({ target }) => change({ name: target.value })}
         />
       </Field>
-      <Field
-        label={
-          <>
-            {t('common.provider')}
-            {guessTag}
-          </>
-        }
-      >
-        <ProviderSelect value={provider} onChange={(next) => setForm((old) => withChosenProvider(old, next))} />
-      </Field>
-      <Field
-        label={optional('common.baseUrl')}
-        help={t('models.customProviderHint')}
-        error={
-          wrong.includes('baseUrl') &&
-          (isElsewhere(form, row)
-            ? t('models.addressElsewhere', {
-                provider: t(providerLabelKey(provider)),
-                server: t('constants.customProvider'),
-              })
-            : t('providers.missing.baseUrl'))
-        }
-      >
-        <Input
-          className="code"
-          spellCheck={false}
-          placeholder={t('models.baseUrlPlaceholder')}
-          value={baseUrl}
-          onChange={({ target: { value } }) => setForm((old) => withAddress(old, value))}
-        />
-      </Field>
-      {takesKey && (
-        <Field
-          label={optional('models.apiKeyLabel')}
-          help={variable ? t('providers.keyHint', { envVar: variable }) : t('models.apiKeyHint')}
-        >
-          <SecretInput
-            autoFocus={atKey}
-            placeholder="sk-…"
-            value={variable && !form.keyTouched ? (env[variable] ?? '') : form.key}
-            onChange={({ target }) => change({ key: target.value, keyTouched: true })}
+      {!isFixed && (
+        <>
+          <Field
+            label={
+              <>
+                {t('common.provider')}
+                {guessTag}
+              </>
+            }
+          >
+            <ProviderSelect value={provider} onChange={(next) => setForm((old) => withChosenProvider(old, next))} />
+          </Field>
+          <Field
+            label={optional('common.baseUrl')}
+            help={t('models.customProviderHint')}
+            error={
+              wrong.includes('baseUrl') &&
+              (isElsewhere(form, row)
+                ? t('models.addressElsewhere', {
+                    provider: t(providerLabelKey(provider)),
+                    server: t('constants.customProvider'),
+                  })
+                : t('providers.missing.baseUrl'))
+            }
+          >
+            <Input
+              className="code"
+              spellCheck={false}
+              placeholder={t('models.baseUrlPlaceholder')}
+              value={baseUrl}
+              onChange={({ target: { value } }) => setForm((old) => withAddress(old, value))}
+            />
+          </Field>
+          {takesKey && (
+            <Field
+              label={optional('models.apiKeyLabel')}
+              help={variable ? t('providers.keyHint', { envVar: variable }) : t('models.apiKeyHint')}
+            >
+              <SecretInput
+                autoFocus={atKey}
+                placeholder="sk-…"
+                value={variable && !form.keyTouched ? (env[variable] ?? '') : form.key}
+                onChange={({ target }) => change({ key: target.value, keyTouched: true })}
+              />
+            </Field>
+          )}
+          <ModelField
+            label={t('models.modelId')}
+            placeholder={t('models.modelIdPlaceholder')}
+            error={wrong.includes('model') ? t('models.nameRequired') : undefined}
+            value={form.model}
+            onChange={(model) => change({ model })}
+            query={{
+              provider,
+              baseUrl: takesAddress(provider) ? baseUrl : namedAddress(provider, baseUrl),
+              apiKey,
+              profile,
+              enabled: open,
+            }}
           />
-        </Field>
+        </>
       )}
-      <ModelField
-        label={t('models.modelId')}
-        placeholder={t('models.modelIdPlaceholder')}
-        error={wrong.includes('model') ? t('models.nameRequired') : undefined}
-        value={form.model}
-        onChange={(model) => change({ model })}
-        query={{
-          provider,
-          baseUrl: takesAddress(provider) ? baseUrl : namedAddress(provider, baseUrl),
-          apiKey,
-          profile,
-          enabled: open,
-        }}
-      />
       {local && (
         <>
           <Field label={optional('models.contextWindowLabel')} help={t('models.contextWindowHint')}>
@@ -164,13 +175,15 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
             />
           </Field>
           {row && mayLinkAccount(form, row) && <ContextWindowAccountEditor id={row.id} profile={profile} />}
-          <Field label={optional('models.supportsVisionLabel')} help={t('models.supportsVisionHint')}>
-            <Select value={form.vision} onChange={(vision) => change({ vision: vision as ModelForm['vision'] })}>
-              <option value="auto">{t('models.supportsVisionAuto')}</option>
-              <option value="true">{t('models.supportsVisionYes')}</option>
-              <option value="false">{t('models.supportsVisionNo')}</option>
-            </Select>
-          </Field>
+          {!(row && isKeptByCatalog(row)) && (
+            <Field label={optional('models.supportsVisionLabel')} help={t('models.supportsVisionHint')}>
+              <Select value={form.vision} onChange={(vision) => change({ vision: vision as ModelForm['vision'] })}>
+                <option value="auto">{t('models.supportsVisionAuto')}</option>
+                <option value="true">{t('models.supportsVisionYes')}</option>
+                <option value="false">{t('models.supportsVisionNo')}</option>
+              </Select>
+            </Field>
+          )}
         </>
       )}
     </FormDialog>

@@ -9,7 +9,7 @@ import { namedAddress } from '../../../shared/models/providers.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import { isCustomProvider, ownKeyAddress } from '../../providers/index.ts';
 import { isDefaultRow, moveDefault } from '../library/default-route.ts';
-import { routeAddressOf } from '../library/rows.ts';
+import { isNamedByCatalog, routeAddressOf } from '../library/rows.ts';
 import { formOf, keyNameOf, type ModelForm, vendorVariableOf } from './form.ts';
 
 type Fields = Pick<ListedModel, 'name' | 'provider' | 'model' | 'baseUrl'> & { supportsVision: boolean | null };
@@ -23,6 +23,10 @@ export async function saveModel(
 ): Promise<void> {
   if (row?.boxReadOnly) return;
   const api = window.ostrelAPI;
+  const tokens = Number.parseInt(form.contextLength, 10);
+  const contextLength = tokens > 0 ? tokens : null;
+  const newWindow = form.contextLength.trim() === formOf(row).contextLength ? undefined : contextLength;
+  if (row && isNamedByCatalog(row)) return updateFields(row, {}, newWindow, profile);
   // First: a stored key decides whether its vendor has to be bound.
   if (form.keyTouched) await storeKey(vendorVariableOf(form, row, local), form.key.trim(), profile);
   const binding = await bindingFor(form, row, profile);
@@ -36,11 +40,7 @@ export async function saveModel(
     baseUrl: bound && binding ? binding.baseUrl : (namedAddress(form.provider, form.baseUrl) ?? form.baseUrl.trim()),
     supportsVision: form.vision === 'auto' ? null : form.vision === 'true',
   };
-  const tokens = Number.parseInt(form.contextLength, 10);
-  const contextLength = tokens > 0 ? tokens : null;
-  if (!row) return addRow(fields, contextLength, profile);
-  const keepsWindow = form.contextLength.trim() === formOf(row).contextLength;
-  return updateRow(row, fields, keepsWindow ? undefined : contextLength, profile);
+  return row ? updateRow(row, fields, newWindow, profile) : addRow(fields, contextLength, profile);
 }
 
 async function bindingFor(form: ModelForm, row: ListedModel | undefined, profile: string) {
@@ -74,9 +74,15 @@ async function storeKey(variable: string | false | undefined, key: string, profi
   if (variable && !(await window.ostrelAPI.setEnv(variable, key, profile))) throw new Error('key-not-saved');
 }
 
-async function updateRow(row: ListedModel, fields: Fields, contextLength: number | null | undefined, profile: string) {
-  const wasDefault = await isDefaultRow(row, profile);
+type NewWindow = number | null | undefined;
+
+async function updateFields(row: ListedModel, fields: Partial<Fields>, contextLength: NewWindow, profile: string) {
   if (!(await window.ostrelAPI.updateModel(row.id, fields, contextLength, profile))) throw new Error('model-gone');
+}
+
+async function updateRow(row: ListedModel, fields: Fields, contextLength: NewWindow, profile: string) {
+  const wasDefault = await isDefaultRow(row, profile);
+  await updateFields(row, fields, contextLength, profile);
   const { provider, model, baseUrl, supportsVision } = fields;
   const runsAsBefore =
     provider === row.provider &&

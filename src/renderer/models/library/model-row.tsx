@@ -4,6 +4,7 @@ import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { BrandLogo, boxProviderLabel, providerLabelKey } from '../../providers/index.ts';
 import { Badge, Button, classes, IconButton } from '../../ui/index.ts';
+import { isKeptByCatalog } from './rows.ts';
 
 interface ModelRowProps {
   row: ListedModel;
@@ -69,13 +70,15 @@ export function ModelRow({ row, isDefault, asking, onEdit, onAsk, onDelete }: Mo
       ) : (
         <span className="ends on-hover">
           <IconButton icon="edit" label={t('common.edit')} disabled={isBox} onClick={onEdit} />
-          <IconButton
-            ref={trash}
-            icon="trash"
-            label={t('models.deleteModelTitle')}
-            disabled={isBox}
-            onClick={() => onAsk(true)}
-          />
+          {!isKeptByCatalog(row) && (
+            <IconButton
+              ref={trash}
+              icon="trash"
+              label={t('models.deleteModelTitle')}
+              disabled={isBox}
+              onClick={() => onAsk(true)}
+            />
+          )}
         </span>
       )}
     </li>

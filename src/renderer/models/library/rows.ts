@@ -21,6 +21,13 @@ export function routeAddressOf(row: Pick<ListedModel, 'provider' | 'baseUrl' | '
   return keepsAddress ? row.baseUrl : modelConfigBaseUrlForProvider(row.provider, row.baseUrl);
 }
 
+/** The managed catalog brings such a row back when it is deleted, and gives it its own word on images again. */
+export const isKeptByCatalog = ({ managedCatalogCurrent, apiMode }: ListedModel): boolean =>
+  managedCatalogCurrent === true && apiMode === undefined;
+
+/** The row's name and route are the catalog's too. With a key of their own the user may change these. */
+export const isNamedByCatalog = ({ catalogAvailable }: ListedModel): boolean => catalogAvailable === true;
+
 export function providerCounts(rows: readonly ListedModel[]): [provider: string, count: number][] {
   return [...Map.groupBy(rows, ({ provider }) => provider)]
     .map(([provider, own]): [string, number] => [provider, own.length])

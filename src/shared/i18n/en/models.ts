@@ -15,6 +15,7 @@ export const modelsEn = {
   yes: 'Yes',
   no: 'No',
   displayName: 'Display name',
+  fromCatalog: 'This model comes from Quorvel’s catalog, which sets its name and whether it can read images.',
   modelId: 'Model ID',
   namePlaceholder: 'e.g. Claude Sonnet 4',
   modelIdPlaceholder: 'e.g. anthropic/claude-sonnet-4-20250514',

@@ -14,6 +14,7 @@ export const modelsZh = {
   yes: '是',
   no: '否',
   displayName: '显示名称',
+  fromCatalog: '此模型来自 Quorvel 的模型目录，其名称与图片输入能力由目录决定。',
   modelId: '模型 ID',
   namePlaceholder: '例如：Claude Sonnet 4',
   modelIdPlaceholder: '例如：anthropic/claude-sonnet-4-20250514',
