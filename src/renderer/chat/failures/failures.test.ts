@@ -42,6 +42,12 @@ test.each([
   );
 });
 
+test('the relay’s own words stand for its refusal', () => {
+  const error = 'HTTP 403: {"error":{"code":"forbidden","message":"Not in your region"}}';
+  const reason = 'Not in your region';
+  expect(formatErrorMessage(error, { managedRelay: true })).toBe(t('errors.relayDenied', undefined, { reason }));
+});
+
 test('only an outage keeps a request back, and a check that fails keeps none', async () => {
   const validateChatReadiness = vi.fn().mockRejectedValueOnce(new Error('down'));
   validateChatReadiness.mockResolvedValueOnce({ ok: false, code: 'MISSING_API_KEY' });

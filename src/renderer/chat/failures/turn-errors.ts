@@ -1,6 +1,7 @@
 import { isBoxProviderName } from '../../../shared/boxes/provider-name.ts';
 import { FULL_DISK } from '../../../shared/full-disk.ts';
 import { describeOrganizationError } from '../../../shared/organizations/refusals.ts';
+import { fieldsOf, ifText, jsonOf } from '../../../shared/record.ts';
 import { t } from '../../i18n/index.ts';
 import { raise } from '../../window-events.ts';
 import { inUsersLanguage, orgStartRefusalText } from './organization.ts';
@@ -71,9 +72,10 @@ function describeAuthError(error: string | undefined, context: TurnErrorContext)
 }
 
 /** Says who refused: there is no key and no account at a provider that the user could look after. */
-function describeRelayRefusal(reason: string): string | undefined {
-  const isRefusal = [401, 402, 403].includes(statusOf(reason));
-  return isRefusal ? t('errors.relayDenied', undefined, { reason }) : undefined;
+function describeRelayRefusal(text: string): string | undefined {
+  if (![401, 402, 403].includes(statusOf(text))) return undefined;
+  const { message } = fieldsOf(fieldsOf(jsonOf(text.slice(text.indexOf('{')))).error);
+  return t('errors.relayDenied', undefined, { reason: ifText(message) || text });
 }
 
 /** The key of what helps, for a provider's refusal that is shown in the provider's own words. */
