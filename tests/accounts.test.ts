@@ -40,7 +40,7 @@ describe.skipIf(!canGoOnline)('accounts', () => {
 
     await page.getByRole('textbox').fill(`${SECRET} !tool`);
     await page.keyboard.press('Enter');
-    await page.getByText('The file has two lines').waitFor();
+    await page.getByRole('main').getByText('The file has two lines').waitFor();
     await page.evaluate(() => ostrelAPI.startGateway());
     expect(running().length).toBeGreaterThan(1);
 

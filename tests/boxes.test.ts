@@ -90,10 +90,10 @@ test("a box's model, service and skill work, also after a disconnect that was ki
   await shown('.model-trigger').click();
   await page.locator('.model-list .row', { hasText: 'practice' }).click();
   await say('Hello');
-  await page.getByText('For real answers').waitFor();
+  await page.getByRole('main').getByText('For real answers').waitFor();
   expect(box.requests.at(-1)?.path).toBe('/v1/chat/completions');
   await say('!skill:minutes');
-  await page.getByText('I follow the skill minutes.').waitFor();
+  await page.getByRole('main').getByText('I follow the skill minutes.').waitFor();
   expect(JSON.parse(read('skills/.usage.json'))).toEqual({ minutes: { use_count: 1 } });
   await app.quit();
 

@@ -58,7 +58,7 @@ test('a chat stands in the sidebar and the chip offers its folder, also after a 
   await first.page.getByRole('dialog').getByRole('textbox').fill(garden);
   await first.page.getByRole('button', { name: '选择文件夹', exact: true }).click();
   await say(first.page, 'Roses need pruning');
-  await first.page.getByText('This is practice, the').waitFor();
+  await first.page.getByRole('main').getByText('This is practice, the').waitFor();
   await sidebarRow(first.page, 'Roses').waitFor();
   const [before] = await first.page.evaluate(() => ostrelAPI.syncSessionCache('default', 'sidebar'));
   await say(first.page, 'In short !compact');
@@ -74,7 +74,7 @@ test('a chat stands in the sidebar and the chip offers its folder, also after a 
 
   await page.evaluate(() => ostrelAPI.setConnectionChatTransports('auto', 'auto'));
   await sidebarRow(page, 'Roses').click();
-  await page.getByText('I summed up what we said').waitFor();
+  await page.getByRole('main').getByText('I summed up what we said').waitFor();
   await page.evaluate(([url, key]) => ostrelAPI.setConnectionConfig('remote', url ?? '', key), [others, FAR_KEY]);
   await sidebarRow(page, 'Roses').waitFor({ state: 'detached' });
   await say(page, 'And weeds?');

@@ -48,7 +48,7 @@ afterAll(async () => {
 const shown = (page: Page, selector: string) => page.locator(selector).filter({ visible: true });
 const openPicker = (page: Page) => shown(page, '.model-trigger').click();
 const newChat = (page: Page) => page.keyboard.press('Control+n');
-const answerOf = (page: Page, model: string) => page.getByText(`This is ${model}, the`).filter({ visible: true });
+const answerOf = (page: Page, model: string) => page.getByRole('main').getByText(`This is ${model}, the`).filter({ visible: true });
 
 async function say(page: Page, text: string) {
   await shown(page, 'textarea').fill(text);
@@ -76,7 +76,7 @@ test('each chat answers with its own model, also after a restart', async () => {
   await app.page.keyboard.press('Enter');
   await shown(app.page, '.model-trigger').getByText('typed').waitFor();
   await say(app.page, 'Chosen by hand');
-  await app.page.getByText('For real answers').waitFor();
+  await app.page.getByRole('main').getByText('For real answers').waitFor();
   await answerOf(app.page, 'typed').waitFor();
   await newChat(app.page);
   await say(app.page, 'Left as it is');

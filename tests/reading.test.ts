@@ -65,7 +65,7 @@ test('3,000 rows: to the top, through a long output and back, with few of them d
   await page.keyboard.press('Enter');
   await chat().locator('.prose').waitFor();
   await openStored('Long');
-  await page.getByText('Answer 1499').waitFor();
+  await page.getByRole('main').getByText('Answer 1499').waitFor();
   const region = chat().locator('.transcript');
   await expect.poll(() => region.evaluate((it) => it.scrollHeight)).toBeGreaterThan(340_000);
   await region.press('Home');
@@ -95,7 +95,7 @@ test('3,000 rows: to the top, through a long output and back, with few of them d
   expect(jumps).toEqual([]);
   expect(await region.locator('.unit').count()).toBeLessThanOrEqual(80);
   await region.press('End');
-  await page.getByText('Answer 1499').waitFor();
+  await page.getByRole('main').getByText('Answer 1499').waitFor();
 });
 
 test('nothing outside is asked before the click, and a file leaves its table standing', async () => {

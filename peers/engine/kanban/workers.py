@@ -17,7 +17,7 @@ def dispatch(dry_run: bool) -> dict:
     with boards.changing() as kept:
         ready = [it for it in kept["tasks"] if it["board"] == kept["current"] and it["status"] == "ready"]
         for task in [] if dry_run else sorted(ready, key=lambda it: -it["priority"]):
-            pid = start_detached([sys.executable, sys.argv[0], "-p", profile().name, "kanban", "work", task["id"]]).pid
+            pid = start_detached([sys.executable, sys.argv[0], *profile().words, "kanban", "work", task["id"]]).pid
             task.update(worker={"pid": pid, "born": psutil.Process(pid).create_time()}, started_at=int(time.time()))
             tasks.enter(task, "running")
     return {"spawned": [it["id"] for it in ready], "dry_run": dry_run}

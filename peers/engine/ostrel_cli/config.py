@@ -19,6 +19,11 @@ class Profile:
     home: Path
     root: Path
 
+    @property
+    def words(self) -> list[str]:
+        """What names it on the command line; the default profile goes without."""
+        return [] if self.name == "default" else ["--profile", self.name]
+
     @cached_property
     def config(self) -> dict:
         """`config.yaml`, or nothing when it is missing."""

@@ -36,8 +36,7 @@ def _port(own: Profile) -> int:
 def _write_record(own: Profile) -> None:
     """Left in place at the end: whoever finds the process gone clears it away."""
     own.home.mkdir(parents=True, exist_ok=True)
-    named = [] if own.name == "default" else ["--profile", own.name]
-    record = {"pid": os.getpid(), "kind": "ostrel-gateway", "argv": [sys.argv[0], *named, "gateway"],
+    record = {"pid": os.getpid(), "kind": "ostrel-gateway", "argv": [sys.argv[0], *own.words, "gateway"],
               "start_time": round(psutil.Process().create_time() * 100), "ostrel_home": str(own.home)}
     staged = own.home / f"gateway.pid.{os.getpid()}"
     staged.write_text(str(os.getpid()) if switches.on("bare-pid") else json.dumps(record), "utf-8")
@@ -59,8 +58,7 @@ def end(home) -> None:
 def restart() -> int:
     own = profile()
     end(own.home)
-    named = [] if own.name == "default" else ["--profile", own.name]
-    start_detached([sys.executable, sys.argv[0], *named, "gateway"])
+    start_detached([sys.executable, sys.argv[0], *own.words, "gateway"])
     direct = urllib.request.build_opener(urllib.request.ProxyHandler({}))
     for _ in range(250):
         try:
