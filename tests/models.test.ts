@@ -48,7 +48,8 @@ afterAll(async () => {
 const shown = (page: Page, selector: string) => page.locator(selector).filter({ visible: true });
 const openPicker = (page: Page) => shown(page, '.model-trigger').click();
 const newChat = (page: Page) => page.keyboard.press('Control+n');
-const answerOf = (page: Page, model: string) => page.getByRole('main').getByText(`This is ${model}, the`).filter({ visible: true });
+const answerOf = (page: Page, model: string) =>
+  page.getByRole('main').getByText(`This is ${model}, the`).filter({ visible: true });
 
 async function say(page: Page, text: string) {
   await shown(page, 'textarea').fill(text);
