@@ -77,4 +77,25 @@ describe.skipIf(!canGoOnline)('the relay', () => {
     await user.relaunched(page);
     expect(holders()).toEqual([]);
   });
+
+  test('gives a new agent the catalog’s model', { timeout: 120_000 }, async () => {
+    const user = await createOnlineUser({ practiceModel: false });
+    onTestFinished(user.remove, 60_000);
+    const { page } = await user.start();
+    await signIn(page, '13800000001');
+    await page.locator('.login-gate').waitFor({ state: 'detached' });
+    const { accounts, orders } = user.cloud.records;
+    const accountId = accounts[0]?.accountId ?? '';
+    orders.push({ id: 'paid', accountId, amountFen: 100, createdAt: 0, expiresAt: 0, paid: true });
+
+    await page.getByRole('button', { name: /^管理/ }).click();
+    await page.getByRole('menuitem', { name: '管理档案' }).click();
+    await page.getByRole('button', { name: '新建档案' }).click();
+    await page.getByLabel('名称', { exact: true }).fill('fresh');
+    await page.getByRole('checkbox').uncheck();
+    await page.getByRole('button', { name: '创建', exact: true }).click();
+    const row = page.getByRole('row').filter({ has: page.getByText('fresh', { exact: true }) });
+    await row.getByRole('button', { name: '聊天' }).click();
+    expect(await ask(user, page)).toBe('deepseek-v4-flash');
+  });
 });

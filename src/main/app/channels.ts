@@ -128,6 +128,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
       isGatewayRunning,
       startGateway,
       profileSwitched,
+      routeMoved: renewal.renewProfileWhenIdle,
       activateBox: boxes.activate,
       letGoOfProfile,
     }),

@@ -30,7 +30,7 @@ export {
   requireOrgRuntimeCapability,
 } from './org-policy.ts';
 export { holdProvisioningUntil, onLoginRefused, provisionForStart, provisionOnStartup } from './provisioning/pass.ts';
-export { alignRoute, leaveRelayIfDue } from './provisioning/route.ts';
+export { alignRoute, alignRouteIfPossible, leaveRelayIfDue } from './provisioning/route.ts';
 export {
   forgetGivenRelayToken,
   forgetRelayToken,

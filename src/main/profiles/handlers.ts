@@ -1,5 +1,6 @@
 import type { profileChannels } from '../../bridge/channels/profiles.ts';
 import type { Handlers, Served } from '../../bridge/index.ts';
+import { alignRouteIfPossible } from '../cloud/index.ts';
 import { deleteProfile, listProfiles, setActiveProfile } from '../engine-files/index.ts';
 import { captureRootLease } from '../roots/index.ts';
 import { createProfile } from './create.ts';
@@ -12,6 +13,8 @@ export interface ProfileHandlersDeps {
   startGateway(profile: string): unknown;
   /** What was issued or learned for the profile so far is out of date. */
   profileSwitched(): void;
+  /** Its running processes still have the route of before. Never rejects. */
+  routeMoved?(profile: string): Promise<unknown>;
   /** Gives the box a moment to bring the profile up to date. Never rejects. */
   activateBox?(profile: string): Promise<void>;
   /** Ends the profile's server and gateway and closes its store; false when one of them goes on. */
@@ -29,7 +32,9 @@ export function createProfileHandlers(deps: ProfileHandlersDeps): Served<typeof 
       if (!(await setActiveProfile(name))) return false;
       if (!current()) throw new Error('root-locked');
       if (runsHere) pinProfile(name);
+      const isMoved = runsHere && alignRouteIfPossible(name);
       deps.profileSwitched();
+      if (isMoved) await deps.routeMoved?.(name);
       await deps.activateBox?.(name);
       if (!current()) throw new Error('root-locked');
       if (runsHere) deps.startGateway(name);
@@ -44,7 +49,10 @@ export function createProfileHandlers(deps: ProfileHandlersDeps): Served<typeof 
     'list-profiles': () => listProfiles(deps.isGatewayRunning),
     'create-profile': (name, cloneFrom) => {
       const result = createProfile(name, cloneFrom);
-      if (runsHere && result.success && !cloneFrom) pinProfile(name);
+      if (runsHere && result.success && !cloneFrom) {
+        pinProfile(name);
+        alignRouteIfPossible(name);
+      }
       return result;
     },
     'set-active-profile': (name) => activate(name, runsHere),

@@ -2,7 +2,8 @@ import { DEEPSEEK_MODEL } from '../../../shared/models/managed-default.ts';
 import { type NewModelConfig, setModelConfig } from '../../engine-files/index.ts';
 import { isProfileRuntimeTransitioning, whenProfileRuntimeSettled } from '../../engine-state/index.ts';
 import { ensureManagedModel, readModels } from '../../model-library/index.ts';
-import type { CatalogContext } from '../catalog/context.ts';
+import { readModelCatalog } from '../catalog/cache.ts';
+import { type CatalogContext, localCatalogContext } from '../catalog/context.ts';
 import type { CatalogModel } from '../catalog/document.ts';
 import { type NamedModel, rowsAbout, single } from '../catalog/rows.ts';
 import { announceModelsChange } from '../models-change.ts';
@@ -17,6 +18,19 @@ export function catalogDefaultRoute(
   const row = single(defaults);
   if (!row || row.disabled || row.supportsVision === undefined) return undefined;
   return single(rowsAbout(row, models, context.managedBaseUrl)) === row ? provenRoute(row, context) : undefined;
+}
+
+/** For a profile that has no catalog of its own yet: the default of the one that others have read. */
+export function knownDefaultRoute(profile: string): NewModelConfig | undefined {
+  const read = (name?: string) => {
+    const context = localCatalogContext(name);
+    return context && readModelCatalog(context);
+  };
+  const context = localCatalogContext(profile);
+  const models = read() ?? read('default');
+  if (!context || !models) return undefined;
+  const defaults = models.filter((row) => row.isDefault);
+  return catalogDefaultRoute(defaults, models, context);
 }
 
 /** The route of the model that ships with the application. */

@@ -7,6 +7,7 @@ import { getModelConfig, setModelConfig } from '../../engine-files/index.ts';
 import { resolveLibraryModelEntry } from '../../model-library/index.ts';
 import { enginePaths } from '../../profile-paths/index.ts';
 import { replaceFile } from '../../roots/index.ts';
+import { knownDefaultRoute, makeDefault } from '../default-model/choice.ts';
 import { isCatalogDefaultPending } from '../default-model/state.ts';
 import { normalizeBaseUrl, rawRelayEnv } from '../endpoints.ts';
 import { announceModelsChange } from '../models-change.ts';
@@ -59,9 +60,21 @@ export function alignRoute(profile: string): boolean {
   const moves = wasMoved || (provider === 'deepseek' && isIncomplete && managedRelayEnv(profile) !== null);
   // It comes back as what it was, or the catalog could never move it on.
   const proof = wasProved && managedRouteProof(profile, undefined, relay);
-  if (moves) moveTo(relay, proof ? managedDefaultSelectionProof(proof, route.apiMode) : undefined);
+  const first = moves && isUnset ? knownDefaultRoute(profile) : undefined;
+  if (first) makeDefault(first, profile);
+  else if (moves) moveTo(relay, proof ? managedDefaultSelectionProof(proof, route.apiMode) : undefined);
   rmSync(movedFile(profile), { force: true });
   return moves;
+}
+
+/** The same where nobody can mend a file that can't be read or written: the profile goes on with the route it has. */
+export function alignRouteIfPossible(profile: string): boolean {
+  try {
+    return alignRoute(profile);
+  } catch (error) {
+    console.warn('[relay] the route was not aligned:', (error as Error).message);
+    return false;
+  }
 }
 
 /** Before an engine starts: it must not find a key of the user's own beside the relay's address. Never throws. */
