@@ -78,7 +78,9 @@ describe.skipIf(!canGoOnline)('the relay', () => {
     expect(holders()).toEqual([]);
   });
 
-  test('gives a new agent the catalog’s model', { timeout: 120_000 }, async () => {
+  test('gives a new agent the catalog’s model, and another token for one that has ended', {
+    timeout: 120_000,
+  }, async () => {
     const user = await createOnlineUser({ practiceModel: false });
     onTestFinished(user.remove, 60_000);
     const { page } = await user.start();
@@ -97,5 +99,36 @@ describe.skipIf(!canGoOnline)('the relay', () => {
     const row = page.getByRole('row').filter({ has: page.getByText('fresh', { exact: true }) });
     await row.getByRole('button', { name: '聊天' }).click();
     expect(await ask(user, page)).toBe('deepseek-v4-flash');
+
+    const { records, trials } = user.cloud;
+    const holders = (token = '') =>
+      engineProcessesIn(user.home)
+        .filter(({ pid }) => readFileSync(`/proc/${pid}/environ`, 'latin1').includes(token))
+        .map(({ command }) => command);
+    async function endToken(advice: string): Promise<void> {
+      records.relayTokens = {};
+      const shown = page.getByRole('main').getByText(advice);
+      const before = await shown.count();
+      await page.getByRole('textbox').fill('Hello again');
+      await page.keyboard.press('Enter');
+      await shown.nth(before).waitFor();
+    }
+    await page.evaluate(() => ostrelAPI.startGateway('fresh'));
+    const [ended] = Object.keys(records.relayTokens);
+    const before = holders(ended);
+    await endToken('请重新发送这条消息');
+    expect(await ask(user, page)).toBe('deepseek-v4-flash');
+    await expect.poll(() => holders(ended)).toEqual([]);
+    expect(holders(Object.keys(records.relayTokens)[0])).toHaveLength(before.length);
+
+    trials.add({ request: 'POST /tokens', line: 'cut', always: true });
+    await endToken('账号服务没有响应');
+    trials.clear();
+    await endToken('请重新发送这条消息');
+    expect(await ask(user, page)).toBe('deepseek-v4-flash');
+
+    const [token] = Object.keys(records.relayTokens);
+    trials.add({ request: 'POST /tokens', status: 200, body: { token, attributed: true }, always: true });
+    await endToken('请重新登录');
   });
 });

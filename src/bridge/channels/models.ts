@@ -14,6 +14,7 @@ import type {
   SavedModelFields,
 } from '../../shared/models/saved-model.ts';
 import type { SessionModelOverride, SessionRouteRecord } from '../../shared/models/session-route.ts';
+import type { TokenReplacement } from '../../shared/models/token-replacement.ts';
 import { call } from '../channel.ts';
 
 type ApiMode = '' | ModelApiMode;
@@ -29,6 +30,8 @@ export const modelsChannels = {
   'set-env': call<[key: string, value: string, profile?: string], boolean>(),
   /** Whether a saved change waits for a running answer to end. Setting a default model then waits for it too. */
   'is-engine-renewal-waiting': call<[profile?: string], boolean>(),
+  /** For a chat whose relay token was refused. Answers once the profile's engine can be used with the new one. */
+  'replace-relay-token': call<[profile?: string], TokenReplacement>(),
   'validate-chat-readiness': call<[profile?: string, override?: ModelRouteOverride], ChatReadiness>(),
   'get-model-config': call<[profile?: string], ModelConfig & { boxReadOnly?: true }>(),
   /** True once the engine has proved the route. Without an API mode the saved model's is taken; '' takes it away. */

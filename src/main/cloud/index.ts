@@ -29,7 +29,13 @@ export {
   ORG_RUNTIME_POLICY_UNAVAILABLE,
   requireOrgRuntimeCapability,
 } from './org-policy.ts';
-export { holdProvisioningUntil, onLoginRefused, provisionForStart, provisionOnStartup } from './provisioning/pass.ts';
+export {
+  holdProvisioningUntil,
+  onLoginRefused,
+  provisionForStart,
+  provisionOnStartup,
+  replaceRelayToken,
+} from './provisioning/pass.ts';
 export { alignRoute, alignRouteIfPossible, leaveRelayIfDue } from './provisioning/route.ts';
 export {
   forgetGivenRelayToken,

@@ -1,5 +1,6 @@
 /** Makes a profile's running processes follow a change of its files. */
 
+import type { TokenReplacement } from '../../shared/models/token-replacement.ts';
 import { loadSession } from '../accounts/index.ts';
 import {
   deleteSavedRelayToken,
@@ -11,6 +12,7 @@ import {
   managedRelayEnv,
   provisionOnStartup,
   RELAY_TOKEN_PLACEHOLDER,
+  replaceRelayToken,
   setManagedLoginRequired,
 } from '../cloud/index.ts';
 import type { Dashboards } from '../dashboard/index.ts';
@@ -84,6 +86,18 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
       if (!gatewayNeedsRelayRestart(profile) && !(await provision(profile))) return;
       await whenProfileRuntimeSettled(profile);
       await login.handTokenToGateways();
+    },
+    /** For a profile whose chat met a refusal of the relay's token. Every engine that has the old one gets the new one. */
+    async replaceRefusedToken(profile: string): Promise<TokenReplacement> {
+      const staleDashboards = dashboards.dashboardProfilesNeedingRelayRestart;
+      const isLate = getRelayToken() !== null && staleDashboards().includes(profile);
+      const outcome = isLate ? 'replaced' : await replaceRelayToken(profile);
+      if (outcome !== 'replaced') return outcome;
+      for (const stale of new Set([...staleDashboards(), ...(await staleGateways(dashboards))])) {
+        void renewals.renewProfileWhenIdle(stale);
+      }
+      await renewals.whenRenewed(profile);
+      return outcome;
     },
     /** For the end of the application, which gateways outlive: none may go on with a key that was replaced. */
     async renewWaitingGateways(): Promise<void> {

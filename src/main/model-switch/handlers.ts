@@ -142,6 +142,7 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
         return provider;
       },
       'add-registry-model': (model, profile) => addStrangersModel(model, existing(profile)),
+      'replace-relay-token': (profile) => renewal.replaceRefusedToken(existing(profile)),
     },
     http: ofThisMachine,
     ssh: { 'get-auxiliary-config': () => [], 'set-auxiliary-task': () => false, 'reset-auxiliary-config': () => false },

@@ -1,3 +1,4 @@
+import type { TokenReplacement } from '../../../shared/models/token-replacement.ts';
 import type { OrgApiResult } from '../../../shared/organizations/records.ts';
 import {
   bindInstall,
@@ -12,15 +13,18 @@ import { captureRootLease } from '../../roots/index.ts';
 import { refreshLocalModelCatalog } from '../catalog/refresh.ts';
 import { chooseFirstModel } from '../default-model/first.ts';
 import { rawRelayEnv } from '../endpoints.ts';
-import { setManagedLoginRequired } from '../login-required.ts';
+import { managedLoginRequired, setManagedLoginRequired } from '../login-required.ts';
 import { currentOrgRuntimeContext } from '../org-policy.ts';
-import { forgetRelayToken, refreshRelayFlag, relayFlagIsOff, setRelayToken } from '../relay.ts';
+import { forgetRelayToken, getRelayToken, refreshRelayFlag, relayFlagIsOff, setRelayToken } from '../relay.ts';
 import { deleteSavedRelayToken, loadRelayToken, saveRelayToken } from '../relay-token-file.ts';
 import { managedRelayEnv } from '../route-decision.ts';
 import { type ManagedRouteOverride, managedRouteProof } from '../route-proof.ts';
 import { fetchToken, fetchWithRetries } from './fetch-token.ts';
 import { provisionForOrg } from './org-token.ts';
 import { alignRoute } from './route.ts';
+
+/** Failures of an organisation's token that say nothing about the login. */
+const SILENCE = ['network', 'server-error', 'org-status-unavailable', 'org-context-changed', 'invalid-response'];
 
 interface ProvisionOutcome {
   /** The signed-in account's token is what new engine processes get. */
@@ -59,6 +63,39 @@ export function provisionOnStartup(profile: string, sessionRoute?: ManagedRouteO
   const pass = provisionQueueTail.then(() => provisionOnce(profile, isSameRoot, sessionRoute));
   provisionQueueTail = pass.catch(() => undefined); // its caller hears of it
   return pass;
+}
+
+/** For a token that the relay refused. Of several chats that tell of the same one, the first asks for all. */
+export function replaceRelayToken(profile: string): Promise<TokenReplacement> {
+  const refused = getRelayToken();
+  const isSameRoot = captureRootLease(isRootLockedFast);
+  const pass = provisionQueueTail.then(() => replaceOnce(profile, refused, isSameRoot));
+  provisionQueueTail = pass.catch(() => undefined); // its caller hears of it
+  return pass;
+}
+
+async function replaceOnce(
+  profile: string,
+  refused: string | null,
+  isSameRoot: () => boolean,
+): Promise<TokenReplacement> {
+  const endpoints = isSameRoot() && rawRelayEnv();
+  if (!endpoints) return 'silent';
+  if (getRelayToken() !== null && getRelayToken() !== refused) return 'replaced';
+  deleteSavedRelayToken(); // it would count as good enough while the service is silent
+  const context = currentOrgRuntimeContext();
+  if (!context) {
+    const isObtained = await obtainToken(profile, endpoints.identityUrl, isSameRoot);
+    if (!isObtained) return managedLoginRequired() ? 'refused' : 'silent';
+    return getRelayToken() === refused ? 'refused' : 'replaced';
+  }
+  forgetRelayToken();
+  const { org } = await provisionForOrg(context.orgId, profile, isSameRoot);
+  if (org?.ok !== false) return getRelayToken() === refused ? 'refused' : 'replaced';
+  if (!SILENCE.includes(org.error)) return 'refused';
+  // The chat's engine still has it, and must be known as its own when the next message tries again.
+  if (isSameRoot() && refused) setRelayToken(refused);
+  return 'silent';
 }
 
 async function provisionOnce(profile: string, isSameRoot: () => boolean, sessionRoute?: ManagedRouteOverride) {

@@ -7,6 +7,7 @@ export {
   MODEL_OUTAGE_NOT_SUBMITTED,
   type ModelOutageNotSubmitted,
 } from './model-outage.ts';
+export { replaceRelayToken } from './relay-token.ts';
 export {
   busyRetryDelay,
   ContinuousChatBusyError,
@@ -21,6 +22,7 @@ export {
   describeAttachmentError,
   formatErrorMessage,
   isAttachmentContextLimitError,
+  isRelayTokenRefused,
   noteTurnFailure,
   type TurnErrorContext,
 } from './turn-errors.ts';

@@ -54,6 +54,7 @@ function describeAuthError(error: string | undefined, context: TurnErrorContext)
   const text = error?.trim();
   if (!text) return undefined;
   if (isByokConflict(text)) return t('errors.keyConflict');
+  if (isRelayTokenRefused(text, context)) return t('errors.relayTokenEnded');
   const { orgRequest } = context;
   if (orgRequest) {
     // What follows is advice for a person's own account, and would mislead.
@@ -65,7 +66,7 @@ function describeAuthError(error: string | undefined, context: TurnErrorContext)
   if (isBalanceExhausted(text) || isTopUpDue(text, context)) return t('errors.balanceExhausted');
   if (hasCode(text, 'gateway_auth_failed')) return t('errors.gatewayRefused');
   if (/\bAPI error 40[13]\b/.test(text)) return t('remote.chatKeyRefused');
-  if (isOnRelay(context) && (isKeyRefused(text) || statusOf(text) === 401)) return t('errors.relayRefused');
+  if (isOnRelay(context) && isKeyRefused(text)) return t('errors.relayRefused');
   const provider = refusedProvider(text);
   if (provider) return t('chat.unsupportedProvider.refused', undefined, { provider });
   return isOnRelay(context) ? describeRelayRefusal(text) : undefined;
@@ -73,9 +74,16 @@ function describeAuthError(error: string | undefined, context: TurnErrorContext)
 
 /** Says who refused: there is no key and no account at a provider that the user could look after. */
 function describeRelayRefusal(text: string): string | undefined {
-  if (![401, 402, 403].includes(statusOf(text))) return undefined;
+  if (![402, 403].includes(statusOf(text))) return undefined;
   const { message } = fieldsOf(fieldsOf(jsonOf(text.slice(text.indexOf('{')))).error);
   return t('errors.relayDenied', undefined, { reason: ifText(message) || text });
+}
+
+/** The relay no longer takes the token that it was given: a matter between it and Quorvel, without a key of the user's. */
+export function isRelayTokenRefused(error: string, context: TurnErrorContext): boolean {
+  if (!isOnRelay(context) || statusOf(error.trim()) !== 401) return false;
+  // An organization's own reason is no matter of the token.
+  return !context.orgRequest || !describeOrganizationError(error, inUsersLanguage);
 }
 
 /** The key of what helps, for a provider's refusal that is shown in the provider's own words. */

@@ -1,4 +1,11 @@
-import { formatErrorMessage, markActiveTurnFailed, noteTurnFailure, type TurnErrorContext } from '../failures/index.ts';
+import {
+  formatErrorMessage,
+  isRelayTokenRefused,
+  markActiveTurnFailed,
+  noteTurnFailure,
+  replaceRelayToken,
+  type TurnErrorContext,
+} from '../failures/index.ts';
 import { type ChatTurn, isBubbleMessage } from '../rows/index.ts';
 import type { Tab } from './tab.ts';
 
@@ -11,7 +18,11 @@ export function failTurn(tab: Tab, turn: ChatTurn, error: string, outcome: 'fail
   const context = { ...errorContext(tab, turn), outcomeUnknown: outcome === 'unknown' };
   noteTurnFailure(error, context);
   tab.options.transcript.update((rows) => markActiveTurnFailed(rows, error, turn, context));
-  recordLocalError(tab, turn, formatErrorMessage(error, context), context.outcomeUnknown);
+  const record = (text: string) => recordLocalError(tab, turn, text, context.outcomeUnknown);
+  const { profile, transcript } = tab.options;
+  if (isRelayTokenRefused(error, context))
+    void replaceRelayToken({ turn, profile, update: transcript.update }).then(record);
+  else record(formatErrorMessage(error, context));
   tab.options.setToolProgress(null);
 }
 

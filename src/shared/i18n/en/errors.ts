@@ -63,6 +63,11 @@ export const errorsEn = {
   relayRefused:
     'The model service refused your sign-in. Quorvel’s own models need no key of yours: sign in again, or wait a moment if you have just topped up.',
   relayDenied: 'Quorvel’s model service refused this request: {{reason}}',
+  relayTokenEnded:
+    'The model service no longer accepts this computer’s sign-in. Quorvel is fetching a new one; you need no key.',
+  relayTokenReplaced: 'Quorvel had to renew its sign-in at the model service. Send your message again.',
+  relayTokenSilent:
+    'The model service no longer accepts this computer’s sign-in, and a new one couldn’t be fetched: the account service doesn’t answer. Check the network, then send your message again.',
   receiptUnknown:
     'It is unknown whether this message arrived. Its text is kept; look at the chat first, so that you don’t send it twice.',
   receiptUnknownMark: ' (may have arrived; not sent again)',

@@ -46,6 +46,10 @@ export const errorsZh = {
   relayRefused:
     '模型服务拒绝了当前凭据。Quorvel 的模型额度由登录后下发的中继凭据承载,不需要你自己填 key —— 请重新登录;若刚充值请稍候再试。',
   relayDenied: 'Quorvel 的模型服务拒绝了这次请求：{{reason}}',
+  relayTokenEnded: '模型服务不再接受这台电脑的登录凭据，Quorvel 正在获取新的凭据，无需你填写 Key。',
+  relayTokenReplaced: 'Quorvel 已更新模型服务的登录凭据，请重新发送这条消息。',
+  relayTokenSilent:
+    '模型服务不再接受这台电脑的登录凭据，而账号服务没有响应，暂时无法获取新的凭据。请检查网络后重新发送。',
   receiptUnknown: '消息接收状态尚未确认，已保留文字。请先查看会话，避免重复发送。',
   receiptUnknownMark: '（接收状态未确认，未自动重发）',
 };

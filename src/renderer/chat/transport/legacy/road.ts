@@ -4,7 +4,13 @@ import type { SessionModelOverride } from '../../../../shared/models/session-rou
 import { t } from '../../../i18n/index.ts';
 import { createStore, withChanges } from '../../../store.ts';
 import { all } from '../../../window-events.ts';
-import { formatErrorMessage, markActiveTurnFailed, noteTurnFailure } from '../../failures/index.ts';
+import {
+  formatErrorMessage,
+  isRelayTokenRefused,
+  markActiveTurnFailed,
+  noteTurnFailure,
+  replaceRelayToken,
+} from '../../failures/index.ts';
 import {
   type ChatAttachment,
   type ChatTurn,
@@ -151,16 +157,20 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
     turn.status = 'failed';
     noteTurnFailure(error, context);
     transcript.update((rows) => markActiveTurnFailed(rows, error, turn, { ...context, outcomeUnknown }));
+    const replaced =
+      isRelayTokenRefused(error, context) && replaceRelayToken({ turn, profile, update: transcript.update });
     if (refused) deps.giveBack(text, attachments);
     if (refused || sessionId === null) return;
-    const record = {
-      userContent: text,
-      error: formatErrorMessage(error, context),
-      sentAt: turn.sentAt,
-      outcomeUnknown,
-    };
-    // The failure is on the screen; its record is an extra.
-    window.ostrelAPI.recordSessionLocalError(sessionId, record, profile).catch(() => {});
+    const record = (shown: string) =>
+      window.ostrelAPI
+        .recordSessionLocalError(
+          sessionId,
+          { userContent: text, error: shown, sentAt: turn.sentAt, outcomeUnknown },
+          profile,
+        )
+        .catch(() => {}); // The failure is on the screen; its record is an extra.
+    if (replaced) void replaced.then(record);
+    else void record(formatErrorMessage(error, context));
   }
 
   return {
