@@ -88,6 +88,12 @@ async function deleteModel(name: string) {
   await row(name).waitFor({ state: 'detached' });
 }
 
+test('without a model, the notice that leads to the models outlives the first message', async () => {
+  await sayInNewChat('Hello');
+  await sees('No model is configured for this profile');
+  await sees('暂无可用模型');
+});
+
 test('a wrong key is told in plain words and leads back to its field; with the right one the model answers', async () => {
   await openTab('提供商');
   await press('编辑连接');

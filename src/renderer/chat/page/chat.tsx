@@ -17,6 +17,7 @@ import {
 import { type Transcript, useTranscript } from '../transport/index.ts';
 import { ChatEmptyState } from './empty-state.tsx';
 import { useModelControls } from './model-controls.tsx';
+import { NoModelNotice } from './no-model-notice.tsx';
 import { QueuedMessages } from './queued-messages.tsx';
 import { type ChatPageProps, useChatPage } from './use-chat-page.ts';
 import { useChatVoice } from './use-chat-voice.ts';
@@ -24,7 +25,6 @@ import { useClearing } from './use-clearing.tsx';
 import { useCommands } from './use-commands.ts';
 import { usePanels } from './use-panels.tsx';
 import './page.css';
-import { raise } from '../../window-events.ts';
 
 interface ChatProps extends ChatPageProps {
   /** The tab is the chosen one. */
@@ -114,17 +114,10 @@ export const Chat = memo(function Chat(props: ChatProps) {
   }, [active, catchUp]);
 
   if (backgroundClosed) return null;
+  // With models at hand, the line in the composer already says that none is chosen.
+  const isToldBelow = readiness.code === 'NO_ACTIVE_MODEL' && model.hasReadyModels;
   const lacksModel = mode === 'local' && (readiness.code === 'NO_ACTIVE_MODEL' || readiness.unconfigured);
-  const empty = (
-    <ChatEmptyState
-      onOpenWorkScenarios={(scenarioId) => props.onOpenWorkScenarios?.(runId, scenarioId)}
-      onOpenModelSetup={() => raise('navigation:goto', 'providers')}
-      awaitsChoice={readiness.unconfigured && model.hasReadyModels}
-      onOpenBoxSettings={
-        lacksModel && !model.hasReadyModels ? () => openSettings('box', { profile: props.profile }) : undefined
-      }
-    />
-  );
+  const empty = <ChatEmptyState onOpenWorkScenarios={(scenarioId) => props.onOpenWorkScenarios?.(runId, scenarioId)} />;
   const conversation = (
     <FileDropArea className="chat" onFiles={(files) => composer.current?.addFiles(files)}>
       <ConfigHealthBanner
@@ -146,6 +139,12 @@ export const Chat = memo(function Chat(props: ChatProps) {
       />
       <div className="below">
         {active && <BalanceNotice />}
+        {lacksModel && !isToldBelow && (
+          <NoModelNotice
+            hasReadyModels={model.hasReadyModels}
+            onOpenBoxSettings={() => openSettings('box', { profile: props.profile })}
+          />
+        )}
         <RunningTasks transcript={transcript} />
         {approval && (
           <Approval
