@@ -41,6 +41,20 @@ test('the last keystrokes reach their own profile when the page goes', async () 
   expect(calls('setEnv')).toEqual([['QUORVEL_BYOK_DEEPSEEK_API_KEY', 'sk-1', 'work']]);
 });
 
+test('beside an own key stands that the account pays, and the way to have the key pay', async () => {
+  const baseUrl = 'https://relay.example/v1';
+  const { calls } = await open('Providers', {
+    getEnv: () => ({ QUORVEL_BYOK_DEEPSEEK_API_KEY: 'sk-1', QUORVEL_BYOK_GLM_API_KEY: '' }),
+    getModelConfig: () => ({ provider: 'deepseek', model: 'chat', baseUrl, managedDefaultProof: 'proof' }),
+  });
+  await press('Your own keys and subscriptions');
+  await screen.findByText(/^Your account pays for the default model \(chat\)/);
+  await press('Use this key');
+  await press('Done');
+  const binding = { provider: 'deepseek', model: 'chat', baseUrl: 'https://api.deepseek.com/v1' };
+  await waitFor(() => expect(calls('bindPersonalProvider')).toEqual([[binding, 'work']]));
+});
+
 test('short pooled keys are masked whole, and removing one keeps what the engine has added since', async () => {
   const pool = { zai: [{ id: '1', access_token: 'short-secret-0123456789' }] };
   const { calls, container } = await open('Providers', { getCredentialPool: () => structuredClone(pool) });

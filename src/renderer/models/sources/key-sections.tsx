@@ -9,6 +9,7 @@ import {
   type RouteEditor,
 } from '../../providers/index.ts';
 import { useStore } from '../../store.ts';
+import { UnusedKey } from './unused-key.tsx';
 
 interface KeySectionProps {
   section: CredentialSection;
@@ -31,11 +32,12 @@ export function VendorKeys({ section, editor }: KeySectionProps) {
       <div className="cards">
         {shown.map(({ key, label, hint, vendor = key }) => {
           const name = t(label, { defaultValue: t(vendor) });
+          const variable = editor.local ? personalCredentialSlot(key) : key;
           return (
             <div key={key} className="card">
               <KeyField
                 keys={editor.keys}
-                variable={editor.local ? personalCredentialSlot(key) : key}
+                variable={variable}
                 label={
                   <span className="ends">
                     <BrandLogo provider={key} size={20} />
@@ -47,6 +49,7 @@ export function VendorKeys({ section, editor }: KeySectionProps) {
                 disabled={disabled}
                 onTyped={() => setTypedIn(new Set(typedIn).add(key))}
               />
+              <UnusedKey editor={editor} variable={variable} />
             </div>
           );
         })}

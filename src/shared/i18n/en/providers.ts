@@ -8,6 +8,10 @@ export const providersEn = {
   waitsForAnswer: 'A chat is still answering. The change takes effect as soon as that answer has ended.',
   loadFailed: 'Could not read the model settings.',
   poolLoadFailed: 'Could not read the credential pool.',
+  unusedKey: {
+    accountPays: 'Your account pays for the default model ({{model}}). This key isn’t used.',
+    use: 'Use this key',
+  },
   missing: {
     provider: 'Choose a provider',
     baseUrl: 'Enter the server’s address, beginning with http:// or https://',

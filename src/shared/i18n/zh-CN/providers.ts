@@ -8,6 +8,10 @@ export const providersZh = {
   waitsForAnswer: '还有对话正在回答，等它结束后更改就会生效。',
   loadFailed: '无法读取模型设置。',
   poolLoadFailed: '无法读取凭据池。',
+  unusedKey: {
+    accountPays: '默认模型（{{model}}）由你的账号付费，没有使用这个 Key。',
+    use: '改用这个 Key',
+  },
   missing: {
     provider: '请选择提供商',
     baseUrl: '请填写服务器地址，以 http:// 或 https:// 开头',
