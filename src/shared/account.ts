@@ -44,6 +44,10 @@ export interface AuthVerifyReply extends AccountReply {
   status?: number;
 }
 
+/** Why Quorvel itself has ended a login; each is a text of the sign-in form. */
+export const LOGIN_ENDINGS = ['login-expired', 'login-not-attributed', 'login-of-another-account'] as const;
+export type LoginEnding = (typeof LOGIN_ENDINGS)[number];
+
 export interface AuthLogoutReply extends AccountReply {
   ok: boolean;
 }

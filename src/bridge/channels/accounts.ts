@@ -5,6 +5,7 @@ import type {
   AuthVerifyReply,
   CloudLoginGateDecision,
   IdentityApiResult,
+  LoginEnding,
   OrgCurrentReply,
   RootSwitchResult,
 } from '../../shared/account.ts';
@@ -25,6 +26,7 @@ export const accountsChannels = {
   'auth-status': call<[], AuthStatusReply>(),
   'auth-send-code': call<[phone: string, consent: boolean], IdentityApiResult>(),
   'auth-verify': call<[phone: string, code: string], AuthVerifyReply>(),
+  'auth-login-ending': call<[], LoginEnding | undefined>(),
   'auth-logout': call<[], AuthLogoutReply>(),
   'auth-delete-account': call<[], AccountDeleteReply>(),
   'login-gate-status': call<[], CloudLoginGateDecision>(),

@@ -104,7 +104,7 @@ export const { installRootLockIpcGuard, captureOrgSwitchControlCompletion, captu
   createRootLockGuard({ captureRootLease, consumeSwitchProof: transitions.consumeIdentitySwitchProof });
 
 /** The maker's identity service. */
-export const { telemetryHeaders, sendCode, verifyCode, bindInstall, fetchMe, logout, deleteAccount } =
+export const { telemetryHeaders, sendCode, verifyCode, bindInstall, isInstallBound, fetchMe, logout, deleteAccount } =
   createIdentityClient(() => desktop?.app.version);
 
 export const {
@@ -119,5 +119,6 @@ export const {
 export { authAvailable, installId } from './identity/client.ts';
 export { bearer, requestJson, type ServiceRequest } from './identity/request.ts';
 export { completeIdentityPick, readIdentityPick, stageIdentityPick } from './identity-pick.ts';
+export { forgetLoginEnding, loginEnding, noteLoginEnding } from './login-ending.ts';
 export { decideCloudLoginGate } from './login-gate.ts';
 export type { PreparedSessionCommit } from './session-store.ts';

@@ -10,6 +10,7 @@ export const LOCK_ALLOWED_CHANNELS: ReadonlySet<string> = new Set([
   'auth-status',
   'auth-send-code',
   'auth-verify',
+  'auth-login-ending',
   'auth-logout',
   'login-gate-status',
   'login-gate-dismiss',

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createLoginRenewal, type LoginRenewalParts } from './login.ts';
 
 test.each<[string, Partial<LoginRenewalParts>, boolean, string[], string[]]>([
@@ -71,12 +71,13 @@ test.each([
 });
 
 /** The active profile has a key of its own; the gateway of "work" is on the relay, and has `given`. */
-function besideOwnKey(given: string | null) {
+function besideOwnKey(given: string | null, arrival?: Promise<void>) {
   const state = { token: null as string | null, given, restarts: 0 };
   const renewal = createLoginRenewal({
     forgetTokens() {},
     heldToken: () => state.token,
     async provision(profile) {
+      await arrival;
       if (profile === 'work') state.token = 'token';
       return profile === 'work';
     },
@@ -96,6 +97,15 @@ function besideOwnKey(given: string | null) {
   });
   return { state, renewal };
 }
+
+test('a sign-in doesn’t wait for a token service that keeps silent, and gateways get the token once it is there', async () => {
+  const arrival = Promise.withResolvers<void>();
+  const { state, renewal } = besideOwnKey(null, arrival.promise);
+  const clean = { workersClean: true, gatewaysClean: true };
+  expect(await renewal.reprovisionAfterLogin()).toEqual({ switched: false, ...clean });
+  arrival.resolve();
+  await vi.waitFor(() => expect(state).toMatchObject({ given: 'token', restarts: 1 }));
+});
 
 test('a start leaves another profile’s gateway its token', async () => {
   const { state, renewal } = besideOwnKey('token');

@@ -1,4 +1,8 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { CleanFlags } from '../../shared/account.ts';
+
+/** How long a sign-in waits for the relay's token. */
+const TOKEN_PATIENCE_MS = 3000;
 
 export interface LoginRenewalParts {
   /** The relay's token, on the disk and in memory. */
@@ -87,14 +91,30 @@ export function createLoginRenewal(parts: LoginRenewalParts) {
     return workersClean && gatewaysClean;
   }
 
+  /** For a token that came late: gateways that were started without it are started anew. Never rejects. */
+  async function handTokenToGateways(): Promise<void> {
+    try {
+      await replaceStaleGateways(await parts.gatewaysOnRelay());
+    } catch (error) {
+      console.error('[relay] gateways were left without the token:', (error as Error).message);
+    }
+  }
+
   return {
+    /** A token that comes later than the form waits is there for the next engine start, and for the gateways. */
     async reprovisionAfterLogin(): Promise<CleanFlags & { switched: boolean }> {
       parts.forgetTokens();
-      const hasToken = await provisionForAll();
+      const provisioned = provisionForAll();
+      const hasToken = await Promise.race([provisioned, sleep(TOKEN_PATIENCE_MS, undefined, { ref: false })]);
+      if (hasToken === undefined) {
+        provisioned
+          .then((arrived) => (arrived ? handTokenToGateways() : undefined))
+          .catch((error) => console.error('[relay] no token after the sign-in:', error.message));
+      }
       const clean = await replaceStaleProcesses();
       const isClean = clean.workersClean && clean.gatewaysClean;
       parts.setManagedLoginRequired(!isClean);
-      return { switched: hasToken && isClean, ...clean };
+      return { switched: hasToken === true && isClean, ...clean };
     },
     /** Also after an installation. Gateways of the last run may hold a token that was since replaced or withdrawn. */
     async provisionAtStart(): Promise<boolean> {
@@ -107,14 +127,7 @@ export function createLoginRenewal(parts: LoginRenewalParts) {
       await parts.provision(profile);
       return parts.heldToken() === before || reconcile();
     },
-    /** For a token that came late: gateways that were started without it are started anew. Never rejects. */
-    async handTokenToGateways(): Promise<void> {
-      try {
-        await replaceStaleGateways(await parts.gatewaysOnRelay());
-      } catch (error) {
-        console.error('[relay] gateways were left without the token:', (error as Error).message);
-      }
-    },
+    handTokenToGateways,
     async revertAfterLogout(): Promise<CleanFlags> {
       const clean = await withdrawCredentials();
       parts.setManagedLoginRequired(parts.managedRelayActive());

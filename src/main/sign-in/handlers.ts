@@ -5,11 +5,14 @@ import {
   authAvailable,
   captureAuthDeleteControlCompletion,
   decideCloudLoginGate,
+  forgetLoginEnding,
   getLoginPolicy,
   isRootLocked,
   loadSession,
+  loginEnding,
   loginGateSeen,
   markLoginGateSkipped,
+  noteLoginEnding,
   rootUnavailable,
   sendCode,
   withAuthMutation,
@@ -34,13 +37,22 @@ export function createSignInHandlers(parts: SignInParts & WorkParts): Served<typ
     );
 
   // The page may not ask for the status again, and the root would stay open with nobody signed in.
-  onLoginRefused(() => void withAuthMutation(() => endLogin(parts)));
+  onLoginRefused((why) => {
+    noteLoginEnding(why);
+    void withAuthMutation(() => endLogin(parts)); // a sign-in that is still running sees to it itself
+  });
 
   return {
     everywhere: {
       'auth-status': () => readAuthStatus(parts),
       'auth-send-code': (phone, consent) => sendCode(phone, consent === true),
-      'auth-verify': (phone, code) => withAuthMutation(() => signIn(parts, phone, code)),
+      'auth-verify': (phone, code) =>
+        withAuthMutation(async () => {
+          const reply = await signIn(parts, phone, code);
+          if (reply.ok) forgetLoginEnding();
+          return reply;
+        }),
+      'auth-login-ending': loginEnding,
       'auth-logout': () => withAuthMutation(() => signOut(parts)),
       'auth-delete-account': () =>
         withAuthMutation(async () => {
@@ -59,11 +71,12 @@ export function createSignInHandlers(parts: SignInParts & WorkParts): Served<typ
           relayActive: parts.relayActive(),
           hasSession: loadSession() !== undefined && !managedLoginRequired(),
           policy: getLoginPolicy(),
-          seen: loginGateSeen(),
+          seen: loginGateSeen() && !loginEnding(),
         }),
       'login-gate-dismiss'() {
         if (isLocked()) return { ok: false, error: 'root-locked' };
         markLoginGateSkipped();
+        forgetLoginEnding();
         return { ok: true };
       },
       'org:current': () => currentWorkIdentity(parts),

@@ -4,7 +4,7 @@ import type { RootExit } from '../root-switch/index.ts';
 /** What a change of the login needs of the rest of the application. */
 export interface SignInParts {
   exit: RootExit;
-  /** While true, a login that the relay doesn't take on is no login. */
+  /** While true, a login is undone that leaves processes with the credentials of before. */
   relayActive(): boolean;
   /** `switched`: the relay works for the new login. */
   reprovisionAfterLogin(): Promise<CleanFlags & { switched: boolean }>;

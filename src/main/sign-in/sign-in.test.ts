@@ -7,6 +7,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { OWNER_FILE, readOwner, SESSION_FILE_NAME } from '../roots/index.ts';
 import { decideLoginRoot, type LoginRootInput } from './login-root.ts';
 import { ANN, BOB, createMachine } from './machine.fixture.ts';
+import type { SignInParts } from './parts.ts';
 
 const guestOwner = { v: 1, kind: 'guest', claimedAt: '' } as const;
 const orgOwner = { v: 2, kind: 'org', accountId: '7', orgId: '1', claimedAt: '' } as const;
@@ -107,18 +108,25 @@ test('without a keyring nothing is stopped; the recovery’s guest leaves the lo
 });
 
 test.each([
-  ['no network', { line: 'cut' }, { error: 'network' }, 'home'],
-  ['a service that fails', { status: 503 }, { error: 'server-error' }, 'home'],
-  ['an answer without an account', { body: 'Welcome' }, { error: 'account-identity-unavailable' }, 'home'],
-  ['an expired login', { status: 401 }, { relaunching: true }, 'guest'],
-  ['another account', { body: { accountId: 9 } }, { relaunching: true, error: 'root-identity-mismatch' }, 'guest'],
-] as const)('the status with %s', async (_, trial, reply, nextStart) => {
+  ['no network', { line: 'cut' }, { error: 'network' }, 'home', undefined],
+  ['a service that fails', { status: 503 }, { error: 'server-error' }, 'home', undefined],
+  ['an answer without an account', { body: 'Welcome' }, { error: 'account-identity-unavailable' }, 'home', undefined],
+  ['an expired login', { status: 401 }, { relaunching: true }, 'guest', 'login-expired'],
+  [
+    'another account',
+    { body: { accountId: 9 } },
+    { relaunching: true, error: 'root-identity-mismatch' },
+    'guest',
+    'login-of-another-account',
+  ],
+] as const)('the status with %s', async (_, trial, reply, nextStart, ending) => {
   const { launch, cloud } = await createMachine();
   const { api, signIn } = await launch();
   await signIn(ANN);
   cloud.trials.add({ request: 'GET /auth/me', ...trial });
   expect(await api.authStatus()).toEqual({ available: true, loggedIn: false, ...reply });
-  expect((await launch()).shows).toBe(nextStart);
+  const next = await launch();
+  expect([next.shows, await next.api.authLoginEnding()]).toEqual([nextStart, ending]);
 });
 
 test('a login that ends while the relay’s token is fetched closes its root', async () => {
@@ -196,11 +204,60 @@ test('a refused deletion names the amount; one that went through is a success, w
   expect(await api.authDeleteAccount()).toEqual({ ok: true, deleted: true, relaunching: true });
 });
 
-test('a login that the active relay doesn’t take on is undone', async () => {
+/** Fetches the relay's token for a new login as the application does. */
+const onRelay: Partial<SignInParts> = {
+  relayActive: () => true,
+  async reprovisionAfterLogin() {
+    const { provisionOnStartup } = await import('../cloud/index.ts');
+    const { ok } = await provisionOnStartup('default');
+    return { switched: ok, workersClean: true, gatewaysClean: true };
+  },
+};
+
+test('a login that leaves old processes behind is undone', async () => {
   const { launch } = await createMachine();
-  const { signIn } = await launch({ parts: { relayActive: () => true } });
-  expect(await signIn(ANN)).toEqual({ ok: false, error: 'handle-not-ready', relaunching: true });
+  const reprovisionAfterLogin = async () => ({ switched: true, workersClean: false, gatewaysClean: true });
+  const { signIn } = await launch({ parts: { relayActive: () => true, reprovisionAfterLogin } });
+  expect(await signIn(ANN)).toEqual({ ok: false, error: 'switch-runtime-not-clean', relaunching: true });
   expect((await launch()).shows).toBe('guest');
+});
+
+test('a login whose installation can’t be bound stays, and gets binding and token later', async () => {
+  const { launch, cloud } = await createMachine();
+  vi.stubEnv('QUORVEL_NEWAPI_BASE_URL', 'https://relay.example');
+  cloud.trials.add({ request: 'POST /auth/bindings', line: 'cut' });
+  cloud.trials.add({ request: 'POST /auth/bindings', status: 403, body: { error: 'later' } });
+  const { signIn, api } = await launch({ parts: onRelay });
+  expect(await signIn(ANN)).toEqual({ ok: true, switching: false });
+  expect(cloud.heard).not.toContain('POST /tokens');
+
+  const { provisionOnStartup } = await import('../cloud/index.ts');
+  expect(await provisionOnStartup('default')).toMatchObject({ ok: true });
+  expect(await api.authStatus()).toMatchObject({ loggedIn: true, account: { installs: ['of-home'] } });
+});
+
+test('a login that gets no token of its account says so after the restart, until somebody signs in', async () => {
+  const { launch, cloud } = await createMachine();
+  vi.stubEnv('QUORVEL_NEWAPI_BASE_URL', 'https://relay.example');
+  cloud.trials.add({ request: 'POST /tokens', body: { token: 'sk-relay-1', attributed: false } });
+  const first = await launch({ parts: onRelay });
+  expect(await first.signIn(ANN)).toEqual({ ok: false, error: 'login-not-attributed', relaunching: true });
+
+  const guest = await launch({ parts: onRelay });
+  expect([guest.shows, await guest.api.authLoginEnding()]).toEqual(['guest', 'login-not-attributed']);
+  expect(await guest.signIn(ANN)).toEqual({ ok: true, relaunching: true });
+  const again = await launch();
+  expect([again.shows, await again.api.authLoginEnding()]).toEqual(['home', undefined]);
+});
+
+test('without data roots a login that gets no token is no success either', async () => {
+  const { launch, cloud } = await createMachine();
+  vi.stubEnv('QUORVEL_DATA_ROOTS', 'off');
+  vi.stubEnv('QUORVEL_NEWAPI_BASE_URL', 'https://relay.example');
+  cloud.trials.add({ request: 'POST /tokens', status: 401, body: { error: 'login-required' } });
+  const { signIn, api } = await launch({ parts: onRelay });
+  expect(await signIn(ANN)).toEqual({ ok: false, error: 'login-expired' });
+  expect(await api.authLoginEnding()).toBe('login-expired');
 });
 
 test('without data roots: processes that stay ask for a restart, and a file that stays is no sign-out', async () => {

@@ -5,6 +5,7 @@ import {
   clearSession,
   currentRootOwner,
   deleteAccount,
+  forgetLoginEnding,
   loadSession,
   logout,
 } from '../accounts/index.ts';
@@ -49,7 +50,9 @@ export async function signOut(parts: SignInParts): Promise<AuthLogoutReply> {
   const token = loadSession();
   if (token) await logout(token);
   const error = overtaken(token);
-  return error ? { ok: false, error } : endLogin(parts);
+  if (error) return { ok: false, error };
+  forgetLoginEnding();
+  return endLogin(parts);
 }
 
 export async function deleteSignedInAccount(parts: SignInParts): Promise<AccountDeleteReply> {

@@ -8,6 +8,7 @@ import {
   fetchMe,
   installId,
   loadSession,
+  noteLoginEnding,
   saveSessionForAccount,
 } from '../accounts/index.ts';
 import { isBackendUpdateInFlight } from '../engine-state/index.ts';
@@ -40,6 +41,7 @@ export async function readAuthStatus(parts: SignInParts): Promise<AuthStatusRepl
   if (isBackendUpdateInFlight()) return nobody({ error: 'switch-busy' });
   if (isSuperseded()) return nobody({ error: 'auth-superseded' });
   if (me.status === 401) {
+    noteLoginEnding('login-expired');
     const { ok: _, ...ended } = await endLogin(parts);
     return nobody(ended);
   }
@@ -63,6 +65,7 @@ async function settleAccount(
   // An answer without an account, such as a hotel's welcome page, is no reason to sign anybody out.
   if (!accountId) return owner || startedLocked() ? { error: 'account-identity-unavailable' } : undefined;
   if (owner && owner !== accountId) {
+    noteLoginEnding('login-of-another-account');
     clearSession();
     return { relaunching: await enforceRootSessionConsistency(exit), error: 'root-identity-mismatch' };
   }

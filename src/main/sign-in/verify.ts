@@ -1,12 +1,16 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { AuthVerifyReply } from '../../shared/account.ts';
 import {
   bindInstall,
+  forgetLoginEnding,
   loadSession,
+  loginEnding,
   markLoginGateCompleted,
   saveSessionForAccount,
   verifyCode,
   verifyPersistedSessionForAccount,
 } from '../accounts/index.ts';
+import { holdProvisioningUntil } from '../cloud/index.ts';
 import { isBackendUpdateInFlight } from '../engine-state/index.ts';
 import { commitAuthenticatedSession, commitAuthenticatedSessionAndRestart } from '../root-switch/index.ts';
 import { dataRootsActive, getRootState, normalizeAccountId } from '../roots/index.ts';
@@ -14,6 +18,8 @@ import { type HeldLogin, holdLogin, isHeldLoginCurrent, resolveAccountId, starte
 import type { SignInParts } from './parts.ts';
 import { routeLoginToDataRoot } from './routing.ts';
 import { endLogin } from './sign-out.ts';
+
+const BINDING_PATIENCE_MS = 3000;
 
 const refused = (error: string): AuthVerifyReply => ({ ok: false, error });
 
@@ -45,6 +51,7 @@ export async function signIn(parts: SignInParts, phone: string, code: string): P
   const saved = holdLogin();
   void inheritCatalog(parts, held, saved);
   markLoginGateCompleted();
+  forgetLoginEnding();
   return putToUse(parts, token, () => !dataRootsActive() || isHeldLoginCurrent(saved));
 }
 
@@ -55,19 +62,29 @@ async function inheritCatalog({ migrateCatalogScope }: SignInParts, before: Held
   if (isSame && isHeldLoginCurrent(saved)) migrateCatalogScope(before.catalogScope, saved.catalogScope);
 }
 
-/** Binds the installation, and hands the login to the engines. Where the relay needs it and doesn't get it, it is undone. */
+/**
+ * Binds the installation, and hands the login to the engines. A service that is slow or not ready costs nobody the login:
+ * the first chat fetches what is missing.
+ */
 async function putToUse(parts: SignInParts, token: string, isCurrent: () => boolean): Promise<AuthVerifyReply> {
   const relayActive = parts.relayActive();
-  const bound = await bindInstall(token);
+  const binding = bindInstall(token).then(({ ok, error }) => {
+    if (!ok) console.warn('[auth] bind after login failed:', error);
+  });
+  holdProvisioningUntil(binding); // a token for an installation that isn't bound yet would end the login
+  const [{ switched, workersClean, gatewaysClean }] = await Promise.all([
+    parts.reprovisionAfterLogin(),
+    Promise.race([binding, sleep(BINDING_PATIENCE_MS, undefined, { ref: false })]),
+  ]);
+  const ending = loadSession() ? undefined : loginEnding();
+  if (ending) return undo(parts, ending); // the service has refused it its token
   if (!isCurrent()) return refused('auth-superseded');
-  if (!bound.ok) console.warn('[auth] bind after login failed:', bound.error);
-
-  const switching = bound.ok && (await parts.reprovisionAfterLogin()).switched;
-  if (!isCurrent()) return refused('auth-superseded');
-  if (relayActive && !switching) {
-    const { relaunching } = await endLogin(parts);
-    return { ...refused('handle-not-ready'), ...(relaunching && { relaunching }) };
-  }
+  if (relayActive && !(workersClean && gatewaysClean)) return undo(parts, 'switch-runtime-not-clean');
   parts.notifyChatReadinessInvalidated();
-  return { ok: true, switching };
+  return { ok: true, switching: switched };
+}
+
+async function undo(parts: SignInParts, why: string): Promise<AuthVerifyReply> {
+  const { relaunching } = await endLogin(parts);
+  return { ...refused(why), ...(relaunching && { relaunching }) };
 }

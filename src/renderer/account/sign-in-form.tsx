@@ -1,5 +1,7 @@
+import { useEffect, useState } from 'react';
+import type { LoginEnding } from '../../shared/account.ts';
 import { useI18n } from '../i18n/index.ts';
-import { Button, Check, Field, Form, InputGroup, SubmitButton } from '../ui/index.ts';
+import { Banner, Button, Check, Field, Form, InputGroup, SubmitButton } from '../ui/index.ts';
 import { ConsentConfirm, LegalLinks } from './consent.tsx';
 import { signInErrorText } from './error-texts.ts';
 import type { SignIn } from './use-sign-in.ts';
@@ -18,9 +20,14 @@ export function SignInForm({ signIn, note, autoFocus }: SignInFormProps) {
   const { errors, busy, running, cooldown } = signIn;
   const sendLabel = cooldown > 0 ? 'resendIn' : signIn.sent ? 'resend' : 'sendBtn';
   const sendBarred = busy || cooldown > 0;
+  const [ending, setEnding] = useState<LoginEnding>();
+  useEffect(() => {
+    window.ostrelAPI.authLoginEnding().then(setEnding, () => {}); // the form works without it
+  }, []);
   return (
     <>
       <Form className="sign-in" onSubmit={() => signIn.run('login')}>
+        {ending && <Banner tone="warn">{signInErrorText(locale, { error: ending })}</Banner>}
         <Field label={t('settings.account.phoneLabel')} error={errors.phone && signInErrorText(locale, errors.phone)}>
           <InputGroup
             start={<bdi className="soft">+86</bdi>}

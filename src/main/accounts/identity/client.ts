@@ -51,18 +51,28 @@ export function createIdentityClient(appVersion: () => string | undefined) {
     return requestJson(authority.identityUrl, path, { logTag: '[auth]', ...request, headers });
   }
 
+  /** Login and installation, as this process has seen them bound. */
+  const bound = new Set<string>();
+  const bindingOf = (token: string, profile?: string) => `${token} ${installId(profile)}`;
+
   return {
     telemetryHeaders,
     sendCode: (phone: string, consent: boolean) =>
       callIdentityService('/auth/otp', { method: 'POST', body: { phone, consent } }),
     verifyCode: (phone: string, code: string) =>
       callIdentityService('/auth/sessions', { method: 'POST', body: { phone, code, source: distSource() } }),
-    bindInstall: async (token: string, profile?: string) =>
-      callIdentityService(
+    async bindInstall(token: string, profile?: string): Promise<IdentityApiResult> {
+      const binding = bindingOf(token, profile);
+      const body = { installId: installId(profile) };
+      const reply = await callIdentityService(
         '/auth/bindings',
-        { method: 'POST', headers: bearer(token), body: { installId: installId(profile) } },
+        { method: 'POST', headers: bearer(token), body },
         profile,
-      ),
+      );
+      if (reply.ok) bound.add(binding);
+      return reply;
+    },
+    isInstallBound: (token: string, profile?: string) => bound.has(bindingOf(token, profile)),
     fetchMe: (token: string, expectedIdentityUrl?: string): Promise<IdentityApiResult<AccountRecord>> =>
       callIdentityService('/auth/me', { headers: bearer(token) }, undefined, expectedIdentityUrl),
     logout: (token: string) =>

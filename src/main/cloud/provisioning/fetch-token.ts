@@ -1,12 +1,25 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { bearer, requestJson, telemetryHeaders } from '../../accounts/index.ts';
+import { bearer, bindInstall, isInstallBound, requestJson, telemetryHeaders } from '../../accounts/index.ts';
 import type { RelayTokenKey } from '../relay-token-file.ts';
 
 const DEFAULT_RETRY_DELAYS_MS = [2000, 8000];
 const DEFAULT_HANDLE_NOT_READY_DELAYS_MS = [800, 2000, 5000, 8000, 12000];
 
 /** Null when there was no usable answer. */
-export type TokenAnswer = { token: string; attributed: boolean } | 'login-required' | 'handle-not-ready' | null;
+export type TokenAnswer =
+  { token: string; attributed: boolean } | 'login-required' | 'handle-not-ready' | 'unbound' | null;
+
+/** For who has no token yet: one for an installation that isn't bound to the account would end the login. */
+export async function bindAndFetchToken(key: RelayTokenKey, session: string, profile: string): Promise<TokenAnswer> {
+  const { ok, status, error } = isInstallBound(session, profile)
+    ? { ok: true, status: 200 }
+    : await bindInstall(session, profile);
+  // Whether the login has ended, the token's own answer tells.
+  if (ok || status === 401) return fetchToken(key, session, profile);
+  console.warn('[relay] provision binding failed', status);
+  if (error === 'handle-not-ready') return error;
+  return status === 0 || status >= 500 ? null : 'unbound';
+}
 
 export async function fetchToken(key: RelayTokenKey, session: string, profile: string): Promise<TokenAnswer> {
   const { ok, status, error, data } = await requestJson(key.identityUrl, '/tokens', {

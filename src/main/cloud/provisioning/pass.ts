@@ -1,13 +1,7 @@
+import type { LoginEnding } from '../../../shared/account.ts';
 import type { TokenReplacement } from '../../../shared/models/token-replacement.ts';
 import type { OrgApiResult } from '../../../shared/organizations/records.ts';
-import {
-  bindInstall,
-  clearSession,
-  installId,
-  isRootLockedFast,
-  loadSession,
-  refreshLoginPolicy,
-} from '../../accounts/index.ts';
+import { clearSession, installId, isRootLockedFast, loadSession, refreshLoginPolicy } from '../../accounts/index.ts';
 import { ensureManagedModel } from '../../model-library/index.ts';
 import { captureRootLease } from '../../roots/index.ts';
 import { refreshLocalModelCatalog } from '../catalog/refresh.ts';
@@ -19,7 +13,7 @@ import { forgetRelayToken, getRelayToken, refreshRelayFlag, relayFlagIsOff, setR
 import { deleteSavedRelayToken, loadRelayToken, saveRelayToken } from '../relay-token-file.ts';
 import { managedRelayEnv } from '../route-decision.ts';
 import { type ManagedRouteOverride, managedRouteProof } from '../route-proof.ts';
-import { fetchToken, fetchWithRetries } from './fetch-token.ts';
+import { bindAndFetchToken, fetchToken, fetchWithRetries } from './fetch-token.ts';
 import { provisionForOrg } from './org-token.ts';
 import { alignRoute } from './route.ts';
 
@@ -42,10 +36,10 @@ export function holdProvisioningUntil(step: Promise<unknown>): void {
   provisionQueueTail = Promise.allSettled([provisionQueueTail, step]);
 }
 
-let loginRefused: (() => void) | undefined;
+let loginRefused: ((why: LoginEnding) => void) | undefined;
 
 /** Hears when the service has ended the login in answer to a pass. There is one listener, the application. */
-export function onLoginRefused(listener: () => void): void {
+export function onLoginRefused(listener: (why: LoginEnding) => void): void {
   loginRefused = listener;
 }
 
@@ -126,14 +120,9 @@ async function obtainToken(profile: string, identityUrl: string, isSameRoot: () 
 
   const cached = loadRelayToken(key);
   if (cached) setRelayToken(cached);
-  else if (profile !== 'default') {
-    const { ok, status } = await bindInstall(session, profile);
-    if (!ok) console.warn('[relay] provision binding failed', status);
-    if (!ok) return false;
-  }
 
   const ask = async () => {
-    const answer = await fetchToken(key, session, profile);
+    const answer = await (cached ? fetchToken : bindAndFetchToken)(key, session, profile);
     if (cached && answer === null) {
       leaningOnCache.resolve({ ok: true });
       leaningOnCache = Promise.withResolvers();
@@ -142,11 +131,11 @@ async function obtainToken(profile: string, identityUrl: string, isSameRoot: () 
   };
   const answer = await fetchWithRetries(ask, { hasToken: !!cached, isCurrent });
   if (!isCurrent()) return false;
-  if (answer === null || answer === 'handle-not-ready') return cached !== null;
+  if (answer === null || answer === 'handle-not-ready' || answer === 'unbound') return cached !== null;
   if (answer === 'login-required' || !answer.attributed) {
     requireLogin();
     clearSession();
-    loginRefused?.();
+    loginRefused?.(answer === 'login-required' ? 'login-expired' : 'login-not-attributed');
     return false;
   }
   setRelayToken(answer.token);

@@ -197,6 +197,11 @@ export const settingsAccountEn = {
     'too-many-attempts': 'Too many attempts, request a new code',
     'account-deleted': 'This account has been deactivated and cannot sign in during the retention period.',
     'handle-not-ready': "Your managed cloud account isn't ready yet. Please try signing in again shortly.",
+    'login-expired': 'The account service has ended your sign-in. Sign in again to return to your conversations.',
+    'login-not-attributed':
+      'The model service did not accept this sign-in, so Quorvel signed you out. Your conversations are kept. Try again later, or contact support.',
+    'login-of-another-account':
+      'The saved sign-in belonged to another account than this space, so Quorvel signed you out. Sign in again to return to your conversations.',
     network: "Can't reach the server — check your network and retry",
     'relay-not-configured': 'Account service is not configured in this edition; sign-in is unavailable',
     'identity-config-unreadable':

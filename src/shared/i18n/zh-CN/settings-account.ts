@@ -188,6 +188,10 @@ export const settingsAccountZh = {
     'too-many-attempts': '尝试次数过多，请重新获取验证码',
     'account-deleted': '此账号已注销，数据保留期内无法登录。',
     'handle-not-ready': '你的云端托管账户尚未就绪，请稍后重新登录。',
+    'login-expired': '账号服务已结束你的登录。重新登录即可回到原来的对话。',
+    'login-not-attributed': '模型服务未接受此次登录，Quorvel 已将你登出。对话仍然保留。请稍后重试，或联系客服。',
+    'login-of-another-account':
+      '保存的登录属于另一个账号，与此空间不符，Quorvel 已将你登出。重新登录即可回到原来的对话。',
     network: '无法连接服务器，请检查网络后重试',
     'relay-not-configured': '当前版本未配置账号服务，无法登录',
     'identity-config-unreadable': '无法读取本机的账号服务配置，请检查文件权限后重试',
