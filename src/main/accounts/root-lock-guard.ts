@@ -17,6 +17,7 @@ export const LOCK_ALLOWED_CHANNELS: ReadonlySet<string> = new Set([
   'relay-managed-login-required',
   'data-root-status',
   'get-locale',
+  'set-locale',
   'get-app-version',
   'quit-app',
   'auth-recovery-restart',

@@ -76,10 +76,10 @@ describe('the guard', () => {
     return { call, gate, guard, invalidateRootEpoch, consumeSwitchProof };
   }
 
-  test('serves fifteen channels whatever the lock says, and no other', async () => {
+  test('serves sixteen channels whatever the lock says, and no other', async () => {
     const { call, gate } = guarded();
     gate.locked = true;
-    expect(LOCK_ALLOWED_CHANNELS.size).toBe(15);
+    expect(LOCK_ALLOWED_CHANNELS.size).toBe(16);
     for (const channel of LOCK_ALLOWED_CHANNELS) expect(await call(channel, () => 'served')).toBe('served');
     const answer = vi.fn();
     await expect(call('list-cached-sessions', answer)).rejects.toThrow('root-locked');

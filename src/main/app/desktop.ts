@@ -8,7 +8,7 @@ import { getRootState, sameDir } from '../roots/index.ts';
 import { explainFileErrorsIn } from '../shared-files/index.ts';
 import { serveChannels } from './channels.ts';
 import type { Desktop } from './launch.ts';
-import { getAppLocale } from './locale.ts';
+import { getAppLocale, keepLocaleIn } from './locale.ts';
 import { createQuitCleanup } from './quit-cleanup.ts';
 import { quitSteps } from './quit-steps.ts';
 import { runReadyChain } from './ready-chain.ts';
@@ -49,6 +49,7 @@ export function createDesktop(platform: Platform, fallbacks: Fallbacks): Desktop
     explainFileErrorsIn(getAppLocale);
     explainRemoteErrorsIn(getAppLocale);
     keepReasoningPreferenceIn(app.userData);
+    keepLocaleIn(app.userData);
     findSystemProxyWith(system.proxyFor);
     serveChannels(platform, fallbacks, subsystems);
     app.onAllWindowsClosed(() => {

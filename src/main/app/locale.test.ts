@@ -1,18 +1,23 @@
 import { expect, test } from 'vitest';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
-import { getAppLocale, setAppLocale } from './locale.ts';
+import { getAppLocale, keepLocaleIn, setAppLocale } from './locale.ts';
 
 const home = useTestHome();
 
-test('the saved language holds, another value only until the application ends', () => {
+test('the device’s language counts in each data root, and a root’s own only before anybody has chosen', () => {
+  keepLocaleIn(home.path());
   expect(getAppLocale()).toBe('zh-CN');
-  home.write('desktop.json', '{"locale":"fr","remoteUrl":"kept"}');
-  expect(getAppLocale()).toBe('zh-CN');
-
-  expect(setAppLocale('en')).toBe('en');
+  home.write('desktop.json', '{"locale":"en","remoteUrl":"kept"}');
   expect(getAppLocale()).toBe('en');
+
+  expect(setAppLocale('ja')).toBe('ja');
+  expect(getAppLocale()).toBe('ja');
+  keepLocaleIn(home.path());
+  expect(getAppLocale()).toBe('ja');
   expect(JSON.parse(home.read('desktop.json'))).toEqual({ locale: 'en', remoteUrl: 'kept' });
 
-  setAppLocale('fr');
-  expect(getAppLocale()).toBe('fr');
+  setAppLocale('no language');
+  expect(getAppLocale()).toBe('no language');
+  keepLocaleIn(home.path());
+  expect(getAppLocale()).toBe('en');
 });

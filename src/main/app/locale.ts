@@ -1,22 +1,44 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { appChannels } from '../../bridge/channels/app.ts';
 import type { Handlers } from '../../bridge/index.ts';
 import { type AppLocale, DEFAULT_ACTIVE_LOCALE, isAppLocale } from '../../shared/i18n/index.ts';
-import { changeDesktopConfig, readDesktopConfig } from '../engine-files/index.ts';
+import { fieldsOf, jsonOf } from '../../shared/record.ts';
+import { readDesktopConfig } from '../engine-files/index.ts';
+import { replaceFile } from '../roots/index.ts';
 
-let active: string = DEFAULT_ACTIVE_LOCALE;
+let deviceFile = '';
+let active: string | undefined;
 
-function readSavedLocale(): AppLocale | undefined {
+/** The language belongs to the device, as the page's does: it stays when another data root is opened. */
+export function keepLocaleIn(userData: string): void {
+  deviceFile = join(userData, 'language.json');
+  active = readDeviceLocale();
+}
+
+function readDeviceLocale(): AppLocale | undefined {
+  try {
+    const { locale } = fieldsOf(jsonOf(readFileSync(deviceFile, 'utf8')));
+    return isAppLocale(locale) ? locale : undefined;
+  } catch {
+    return undefined; // nobody has chosen yet
+  }
+}
+
+/** What earlier versions kept for each data root. */
+function readRootLocale(): AppLocale | undefined {
   const { locale } = readDesktopConfig();
   return isAppLocale(locale) ? locale : undefined;
 }
 
-/** The language of the application: the user's choice, else the one last set. */
-export const getAppLocale = (): string => readSavedLocale() ?? (active || DEFAULT_ACTIVE_LOCALE);
+/** The language of the application: the one chosen on this device, else the data root's own. */
+export const getAppLocale = (): string => active || readRootLocale() || DEFAULT_ACTIVE_LOCALE;
 
 /** Takes any value and keeps it; one that isn't a language lasts no longer than this process. */
 export function setAppLocale(locale: string): string {
+  if (locale === active) return locale;
   active = locale;
-  changeDesktopConfig((config) => ({ ...config, locale }));
+  if (deviceFile) replaceFile(deviceFile, JSON.stringify({ locale }));
   return locale;
 }
 

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { FromPage } from '../../bridge/index.ts';
 import type { Caller } from '../../platform/types.ts';
 import type { KeptMessage, SentMessage } from '../../shared/chat/sent-message.ts';
-import { changeDesktopConfig } from '../engine-files/index.ts';
+import { changeDesktopConfig } from '../engine-files/settings/desktop-config.ts';
 import { createOutbox } from './index.ts';
 
 let home: string;

@@ -57,9 +57,13 @@ function chooseLocale(next: AppLocale): void {
   window.ostrelAPI.setLocale(next).catch(() => {});
 }
 
-/** Where the page keeps no choice, the application's counts. */
+/** Where the page keeps no choice, the application's counts; else the application follows the page. */
 export async function adoptSavedLocale(): Promise<void> {
-  if (readStored()) return;
+  const stored = readStored();
+  if (stored) {
+    await window.ostrelAPI.setLocale(stored).catch(() => {});
+    return;
+  }
   const saved: unknown = await window.ostrelAPI.getLocale().catch(() => undefined);
   if (isAppLocale(saved) && !readStored()) setLocale(saved);
 }

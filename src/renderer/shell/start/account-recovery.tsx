@@ -5,6 +5,7 @@ import { useI18n } from '../../i18n/index.ts';
 import { Button } from '../../ui/index.ts';
 import { LoginGate } from './login-gate.tsx';
 import { OstrelLogo } from './logo.tsx';
+import { ScreenLanguage } from './screen-language.tsx';
 
 /** For a window whose saved sign-in could not be verified: the workspace stays locked until a safe restart. */
 export default function AccountRecovery() {
@@ -86,6 +87,7 @@ export default function AccountRecovery() {
           {note}
         </p>
       </div>
+      <ScreenLanguage />
     </main>
   );
 }

@@ -19,6 +19,7 @@ import { Install } from './install.tsx';
 import { checkInstallation, type InstallCheck, type Message, wait } from './install-check.ts';
 import type { InstallFailure } from './install-failure.ts';
 import { LoginGate } from './login-gate.tsx';
+import { ScreenLanguage } from './screen-language.tsx';
 import { SplashScreen } from './splash.tsx';
 import { useBackendRecovery } from './use-backend-recovery.ts';
 import { useLoginGate } from './use-login-gate.ts';
@@ -173,6 +174,7 @@ export default function App() {
                 onCancel={() => setScreen('welcome')}
               />
             )}
+            {!engine.repair && <ScreenLanguage />}
           </main>
         );
       case 'setup':

@@ -3,6 +3,7 @@ import { SignInForm, useSignIn } from '../../account/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { AppModalBlockedContext, Button } from '../../ui/index.ts';
 import { OstrelLogo } from './logo.tsx';
+import { ScreenLanguage } from './screen-language.tsx';
 
 /** Long enough to read that the model service is changing over. */
 const SWITCHING_NOTE_MS = 1500;
@@ -59,6 +60,7 @@ export function LoginGate({ onDone, onBack }: LoginGateProps) {
           </header>
           <SignInForm signIn={signIn} note={note && t(note)} autoFocus={onBack !== undefined} />
         </div>
+        <ScreenLanguage />
         {(onBack || skippable) && (
           <Button kind="quiet" className="way-out" disabled={signIn.busy} onClick={onBack ?? skip}>
             {t(onBack ? 'common.recovery.back' : 'settings.account.gateSkip')}

@@ -7,6 +7,7 @@ import { Button, Icon, moveFocus } from '../../ui/index.ts';
 import { InstallLog } from './install-log.tsx';
 import { OstrelLogo } from './logo.tsx';
 import { ManualInstall, useManualInstallCommand } from './manual-install.tsx';
+import { ScreenLanguage } from './screen-language.tsx';
 import { RemoteView, useRemoteAttempt } from './welcome-remote.tsx';
 import { SshView, useSshAttempt } from './welcome-ssh.tsx';
 
@@ -93,6 +94,7 @@ function Choices({ left, onStart, onOpen }: ViewProps) {
           </section>
         </div>
       </div>
+      <ScreenLanguage />
     </main>
   );
 }
@@ -141,6 +143,7 @@ function InstallIssue(props: ViewProps) {
         <FarWays left={left} onOpen={onOpen} />
         {log && <InstallLog log={log} />}
       </div>
+      <ScreenLanguage />
     </main>
   );
 }
