@@ -5,7 +5,7 @@ import { stubApi } from '../api.fixture.ts';
 import { confirmLocalBackendRecovery, confirmLocalBackendRepair } from './recovery.ts';
 import { BackendSelfCheckSummary } from './self-check-summary.tsx';
 import { backendUpdateFailure } from './update-words.ts';
-import { useBackendSelfCheck } from './use-self-check.ts';
+import { useBackendSelfCheck, useRenewedSelfCheck } from './use-self-check.ts';
 import { useBackendUpdateStatus, useUpdateHoldsChats } from './use-update-status.ts';
 
 test('an event wins over an answer that was asked for before it', async () => {
@@ -18,6 +18,21 @@ test('an event wins over an answer that was asked for before it', async () => {
     late.resolve({ state: 'running' });
   });
   expect(result.current).toEqual(['complete', 'error']);
+});
+
+test('a check that a change of the login made forgotten is made anew, and called missing only when that fails', async () => {
+  const check = Promise.withResolvers<boolean>();
+  const { tell, asked } = stubApi({ getBackendSelfCheck: () => null, verifyInstall: () => check.promise });
+  const { result } = renderHook(() => useRenewedSelfCheck(true));
+  await act(async () => {});
+  expect([asked.mock.calls.map(([name]) => name), result.current]).toEqual([
+    ['getBackendSelfCheck', 'verifyInstall'],
+    undefined,
+  ]);
+  await act(async () => check.resolve(false));
+  expect(result.current).toBe(null);
+  await act(async () => tell('onBackendSelfCheckChanged', { state: 'complete' }));
+  expect(result.current).toEqual({ state: 'complete' });
 });
 
 test('an update holds chats back for five minutes at most', async () => {

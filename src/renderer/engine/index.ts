@@ -2,6 +2,6 @@
 export { confirmLocalBackendRecovery, confirmLocalBackendRepair } from './recovery.ts';
 export { BackendSelfCheckSummary, BackendStartupDiagnosis } from './self-check-summary.tsx';
 export { backendUpdateFailure, runFailureKey } from './update-words.ts';
-export { useBackendSelfCheck } from './use-self-check.ts';
+export { useRenewedSelfCheck } from './use-self-check.ts';
 export { useBackendUpdateStatus, useUpdateHoldsChats } from './use-update-status.ts';
 export { getCachedVersion, setCachedVersion } from './version-cache.ts';

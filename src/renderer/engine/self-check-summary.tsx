@@ -15,14 +15,21 @@ const GROUPS: Record<string, CoreIssueCategory[]> = {
 const groupOf = (category: CoreIssueCategory) =>
   Object.keys(GROUPS).find((group) => GROUPS[group]?.includes(category)) ?? 'incomplete';
 
-function statusOf(result: BackendSelfCheck | null): string {
+function statusOf(result: BackendSelfCheck | null | undefined): string {
+  if (result === undefined) return 'running';
   if (result?.state === 'incomplete') return result.issues.length > 0 ? 'partial' : 'incomplete';
   if (result?.state === 'complete') return result.issues.length > 0 ? 'issues' : 'clear';
   return result?.state ?? 'unknown';
 }
 
+interface SummaryProps {
+  /** Undefined until it has been read. */
+  result: BackendSelfCheck | null | undefined;
+  compact?: boolean;
+}
+
 /** A self-check in words: one line, and unless `compact` each finding with what to do about it. */
-export function BackendSelfCheckSummary({ result, compact }: { result: BackendSelfCheck | null; compact?: boolean }) {
+export function BackendSelfCheckSummary({ result, compact }: SummaryProps) {
   const { t } = useI18n();
   const { issues = [], environment = [] } = result ?? {};
   return (

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import type { BackendSelfCheck } from '../../shared/engine/diagnostics.ts';
 
-/** What is known of the local engine's health; null while nothing is. */
-export function useBackendSelfCheck(): BackendSelfCheck | null {
-  const [record, setRecord] = useState<BackendSelfCheck | null>(null);
+/** What is known of the local engine's health: null when nothing is, undefined while it is being read. */
+export function useBackendSelfCheck(): BackendSelfCheck | null | undefined {
+  const [record, setRecord] = useState<BackendSelfCheck | null>();
 
   useEffect(() => {
     const api = window.ostrelAPI;
@@ -30,4 +30,24 @@ export function useBackendSelfCheck(): BackendSelfCheck | null {
   }, []);
 
   return record;
+}
+
+/** The same, for whoever wants to know: a change of the login forgets the last check, and nothing else begins another. */
+export function useRenewedSelfCheck(isLocal: boolean): BackendSelfCheck | null | undefined {
+  const record = useBackendSelfCheck();
+  const [gaveUp, setGaveUp] = useState(false);
+  const isMissing = isLocal && (record === null || record?.state === 'unknown');
+
+  useEffect(() => {
+    if (!isMissing) return;
+    let open = true;
+    const end = () => open && setGaveUp(true);
+    window.ostrelAPI.verifyInstall().then(end, end); // What it finds comes as a change of the record.
+    return () => {
+      open = false;
+      setGaveUp(false);
+    };
+  }, [isMissing]);
+
+  return isMissing && !gaveUp ? undefined : record;
 }

@@ -20,7 +20,8 @@ const REPORTS = [
 interface DiagnosticsCardProps {
   /** Absent until it has been read. */
   connection?: PublicConnectionConfig;
-  selfCheck: BackendSelfCheck | null;
+  /** Undefined while it is being read. */
+  selfCheck: BackendSelfCheck | null | undefined;
 }
 
 export function DiagnosticsCard({ connection, selfCheck }: DiagnosticsCardProps) {

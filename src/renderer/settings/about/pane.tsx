@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { useBackendSelfCheck, useBackendUpdateStatus } from '../../engine/index.ts';
+import { useBackendUpdateStatus, useRenewedSelfCheck } from '../../engine/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
 import { useSettings } from '../settings-data.ts';
@@ -13,7 +13,7 @@ export function AboutPane() {
   const { t } = useI18n();
   const { about, connection } = useSettings();
   const stored = useStore(connection, (state) => state.stored);
-  const selfCheck = useBackendSelfCheck();
+  const selfCheck = useRenewedSelfCheck(stored?.mode === 'local');
   const update = useBackendUpdateStatus();
   const updating = update.backendUpdate?.state === 'running';
   // biome-ignore lint/correctness/useExhaustiveDependencies: after an update the engine is another one.
