@@ -1,14 +1,16 @@
 /**
  * Builds this checkout and runs it, with data of its own below `.data`: the user's engine is never touched.
  *
- *     npm start [-- --online]      the online build: no engine beside it, and a stand-in for the maker's service
+ *     npm start [-- --online]      the online build: no engine beside it, a stand-in for the maker's service, and data
+ *                                  below `.data/online`
  */
 import { type ChildProcess, spawn } from 'node:child_process';
-import { cpSync, linkSync, realpathSync, rmSync, statSync } from 'node:fs';
+import { cpSync, existsSync, linkSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { withCloud } from '../peers/cloud/checkout.ts';
 import { withPracticeModel, writeFirstConfig } from '../peers/model/checkout.ts';
 import { serveRegistry } from '../peers/registry/server.ts';
+import { OWNER_FILE } from '../src/main/roots/index.ts';
 import { buildApplication, dist, mainProcess, root } from './build.ts';
 import { serveMirrors, servePlaza } from './engine-mirrors.ts';
 
@@ -26,6 +28,15 @@ export function namedRuntime(folder = dist): string {
     cpSync(runtime, named, { preserveTimestamps: true }); // another file system
   }
   return named;
+}
+
+/**
+ * A sign-in makes the data the account's, and the offline build has none: the online one keeps to itself, but for
+ * accounts that have already signed in beside the other's data.
+ */
+function dataFolder(online: boolean): string {
+  const data = join(root, '.data');
+  return online && !existsSync(join(data, 'home', OWNER_FILE)) ? join(data, 'online') : data;
 }
 
 /** Named by the environment, so that already the first module comes out of it. */
@@ -61,7 +72,7 @@ if (import.meta.main) {
   // A port of its own keeps its hosted server's address good tomorrow; another checkout may hold it.
   const registry = await serveRegistry(24097).catch(() => serveRegistry());
   registry.server.unref();
-  const data = join(root, '.data');
+  const data = dataFolder(online);
   const cloud = online ? withCloud(join(data, 'cloud')) : undefined;
   const env = {
     ...process.env,

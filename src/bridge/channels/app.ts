@@ -8,6 +8,8 @@ export interface DataRootStatus {
   locked: boolean;
   recoveryRequired: boolean;
   recoveryReason?: string;
+  /** Conversations of an account lie here, which this edition can't open: it has no sign-in. */
+  hidesAccount?: true;
 }
 
 export type UpdateCheckResult =

@@ -3,6 +3,7 @@ import type { Handlers } from '../../bridge/index.ts';
 import type { Caller, Platform } from '../../platform/types.ts';
 import { textOf } from '../../shared/record.ts';
 import { dataRootStatus } from '../accounts/index.ts';
+import { getArtifactCapabilities, getRootState, ownerAccountId, readOwner } from '../roots/index.ts';
 
 interface OwnParts {
   platform: Platform;
@@ -15,7 +16,7 @@ type Own = Handlers<typeof appChannels>;
 export function createOwnHandlers({ platform, openExternalUrl }: OwnParts): Own {
   const { app, dialogs, system } = platform;
   return {
-    'data-root-status': dataRootStatus,
+    'data-root-status': () => ({ ...dataRootStatus(), ...(hidesAccount() && { hidesAccount: true }) }),
     'quit-app': app.quit,
     'open-external': openExternalUrl,
     'copy-to-clipboard': {
@@ -29,4 +30,11 @@ export function createOwnHandlers({ platform, openExternalUrl }: OwnParts): Own 
     },
     'pick-export-dir': { fromPage: ({ window }: Caller) => dialogs.folder({ window }) },
   };
+}
+
+/** After a sign-out in the online edition, when the offline one follows it. */
+function hidesAccount(): boolean {
+  const state = getRootState();
+  const isOffline = getArtifactCapabilities().distribution === 'offline';
+  return isOffline && state?.decision.kind === 'guest' && ownerAccountId(readOwner(state.legacyRoot)) !== null;
 }

@@ -14,6 +14,7 @@ import {
   toast,
 } from '../../ui/index.ts';
 import { AnnouncementBanner } from './announcement.tsx';
+import { HiddenAccountBanner } from './hidden-account.tsx';
 import { IdentityPicker, UnreadPickBanner } from './identity-picker.tsx';
 import { Install } from './install.tsx';
 import { checkInstallation, type InstallCheck, type Message, wait } from './install-check.ts';
@@ -199,6 +200,7 @@ export default function App() {
             <Boundary>
               <div className="behind-gate" inert={covered}>
                 <UnreadPickBanner pick={pick} />
+                {distribution === 'offline' && screen !== 'splash' && <HiddenAccountBanner />}
                 {screen === 'main' && engine.recovery && (
                   <VerifyWarningBanner
                     recovery={engine.recovery}

@@ -120,6 +120,8 @@ export const commonEn = {
     answers_one: 'An answer is still running. It ends here, and won’t go on later.',
   },
   closeAnnouncement: 'Close announcement',
+  hiddenAccount:
+    'Conversations of an account are stored on this computer. The online edition of Quorvel opens them once you sign in there.',
   recovery: {
     verify: 'Verify account identity',
     guest: 'Continue in a separate guest workspace',

@@ -118,6 +118,7 @@ export const commonZh = {
     answers: '还有 {{count}} 个回答没写完，会就此中断，之后也不会继续。',
   },
   closeAnnouncement: '关闭公告',
+  hiddenAccount: '这台电脑上保存着某个账号的对话。在 Quorvel 在线版中登录该账号即可打开。',
   recovery: {
     verify: '重新验证账号身份',
     guest: '进入独立访客空间',
