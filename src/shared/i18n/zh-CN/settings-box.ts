@@ -53,7 +53,7 @@ export const settingsBoxZh = {
     model: '模型地址',
   },
   asksHint: '允许之前，一切照旧。如果没人通知过这次变化，请先问管理员。',
-  allow: '全部允许',
+  allow: '允许 {{count}} 项',
   tabsLabel: '一体机分类',
   tabsLater: '连接一体机后显示其他标签内容。',
   tabs: {
