@@ -49,7 +49,7 @@ async function tryPackage(): Promise<void> {
   await button(page, 'welcome.getStarted').click();
   await button(page, 'install.confirmInstallBtn').click();
   await say(page, `${QUESTION} !tool`);
-  await page.getByText(ANSWER).waitFor();
+  await page.getByRole('main').getByText(ANSWER).waitFor();
   await page.getByRole('button', { name: '停止' }).waitFor({ state: 'detached' });
 
   const maker = values.update ? await createMaker(work) : undefined;

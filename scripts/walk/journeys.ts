@@ -50,7 +50,7 @@ export const offline: Journey = async (locale, lookAt) => {
     // A conversation with a tool step, which the sidebar then leads to like to any page.
     await page.getByRole('textbox').fill('Read the file !tool');
     await page.keyboard.press('Enter');
-    await page.getByText('The file has two lines').waitFor();
+    await page.getByRole('main').getByText('The file has two lines').waitFor();
     await page.evaluate((at) => ostrelAPI.syncIntranet(at.address, at.serial), { address: box.address, serial: 'B1' });
     await visitScreens(page, look);
   } finally {

@@ -95,7 +95,7 @@ export async function tryUpdates(system: System, person: Person, maker: Maker): 
   step('a wrong password');
   await toldAfter(page, 'wrong', text('desktop.update.refused'), /sudo apt-get install '.*900\.1\.0.*\.deb'/);
   await say(page, 'Still there? !tool');
-  await page.getByText(ANSWER).waitFor();
+  await page.getByRole('main').getByText(ANSWER).waitFor();
 
   step('a plain quit, where a password is needed');
   await person.quit(page);
@@ -119,7 +119,7 @@ export async function tryUpdates(system: System, person: Person, maker: Maker): 
   page = await person.restarted(page);
   assert.equal(await running(), '900.1.0');
   await page.getByRole('navigation').getByText(QUESTION).click();
-  await page.getByText(ANSWER).waitFor();
+  await page.getByRole('main').getByText(ANSWER).waitFor();
 
   step('a plain quit, where no password is needed');
   await system.asRoot("echo 'person ALL=(ALL) NOPASSWD: ALL' >/etc/sudoers.d/person");
