@@ -22,14 +22,17 @@ test.each([
   ["The token '9f8e7d6c5b4a39281706f5e4' has expired", '9f8e7d'],
   ['API_SERVER_KEY=0123456789abcdef', '0123456789abcdef'],
   ["{ password: 'my first pet' }", 'pet'],
+  ['password:\n  correcthorse', 'correct'],
   ['proxy http://ada:lovelace@10.0.0.1:3128 refused', 'lovelace'],
 ])('a secret is masked: %s', (line, secret) => {
   expect(maskSecrets(line)).not.toContain(secret);
 });
 
-test('ordinary text stays as it is', () => {
-  const line = '[MAIN START] {"stage":"ready-enter","elapsedMs":12} tokens used: 1200';
-  expect(maskSecrets(line)).toBe(line);
+test.each([
+  '[MAIN START] {"stage":"ready-enter","elapsedMs":12} tokens used: 1200',
+  'secret_sources:\n  onepassword:\n    enabled: false',
+])('ordinary text stays as it is: %s', (text) => {
+  expect(maskSecrets(text)).toBe(text);
 });
 
 test('the log is private, masked, and moves aside when it is full', () => {

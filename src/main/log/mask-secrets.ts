@@ -7,7 +7,11 @@ const SECRETS: [pattern: RegExp, replacement: string][] = [
   [/(\b(?:key|token)\b[^\n\d]{0,24}?[\s:"'(])(?=[\w.*-]{0,200}\d)[\w*][\w.*-]{19,}/gi, '$1***'],
   [/\b(sk|pk|rk)-[\w-]{8,}/g, '$1-***'],
   // Begins at the word itself: with the letters before it, a long line would take quadratic time.
-  [/((?:key|token|secret|password)["']?\s*[:=]\s*)(?:(["'])[^"'\n]+|[^\s"',}]{6,})/gi, '$1$2***'],
+  // In YAML a name on the next line ("onepassword:", "enabled: false") is no value.
+  [
+    /((?:key|token|secret|password)["']?\s*[:=](?![^\S\n]*\n\s*[\w-]+:(?:\s|$))\s*)(?:(["'])[^"'\n]+|[^\s"',}]{6,})/gi,
+    '$1$2***',
+  ],
   [/(\/\/[^\s/@:]*:)[^\s/@]+(?=@)/g, '$1***'],
 ];
 

@@ -1,10 +1,9 @@
 function createFormats(locale: string) {
-  const digits = { minimumFractionDigits: 1, maximumFractionDigits: 1 };
   return {
     time: new Intl.DateTimeFormat(locale, { timeStyle: 'short' }),
     day: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' }),
     exact: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'medium' }),
-    seconds: new Intl.NumberFormat(locale, { style: 'unit', unit: 'second', unitDisplay: 'narrow', ...digits }),
+    tenths: new Intl.NumberFormat(locale, { minimumFractionDigits: 1, maximumFractionDigits: 1 }),
     /** 1.2K */
     short: new Intl.NumberFormat(locale, { notation: 'compact', maximumFractionDigits: 1 }),
   };

@@ -1,4 +1,5 @@
 import { useMemo, useRef, useState } from 'react';
+import { BUILD_SETTINGS } from '../../shared/build-settings.ts';
 import { useI18n } from '../i18n/index.ts';
 import { AppModal, AppModalTitle, Boundary, Icon, IconButton } from '../ui/index.ts';
 import { AboutPane } from './about/pane.tsx';
@@ -30,6 +31,10 @@ const panes = {
   community: CommunityPane,
   logs: LogsPane,
 } satisfies Record<Exclude<SettingsSection, keyof AccountSections['panes']>, unknown>;
+
+/** An entry without anything behind it isn't shown. */
+const isEmpty = (section: SettingsSection) =>
+  section === 'community' && !Object.values(BUILD_SETTINGS.community).some(Boolean);
 
 export interface SettingsModalProps {
   open: boolean;
@@ -90,7 +95,8 @@ export default function SettingsModal({
         <AppModalTitle>{t('settings.title')}</AppModalTitle>
         {NAV_GROUP_ORDER.map((group) => {
           const entries = SETTINGS_NAV.filter(
-            (entry) => (entry.group as string) === group.id && (cloudOffered || !needsCloud(entry.id)),
+            (entry) =>
+              (entry.group as string) === group.id && (cloudOffered || !needsCloud(entry.id)) && !isEmpty(entry.id),
           );
           return (
             entries.length > 0 && (

@@ -1,5 +1,6 @@
 import { lazy, type ReactNode, Suspense, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { t, useI18n } from '../i18n/index.ts';
+import { useArtifactDistribution } from '../settings/index.ts';
 import { createStore, useStore } from '../store.ts';
 import { IconButton, Popover, toast } from '../ui/index.ts';
 import type { VoiceHost, VoiceMode } from './host.ts';
@@ -61,6 +62,8 @@ function VoiceButtons({ loaded, wake }: { loaded?: LoadedVoice; wake(): Promise<
   const mode = useStore(loaded?.voice.mode ?? ASLEEP);
   const [open, setOpen] = useState(false);
   const recording = mode === 'recording';
+  /** Calls belong to the online edition; the rest needs a voice to answer with. */
+  const canTalk = useArtifactDistribution() !== 'offline' || window.ostrelAPI.supportsSpeechOutput;
   return (
     <>
       {window.quorvelRealtimeVoiceDev && (
@@ -74,17 +77,19 @@ function VoiceButtons({ loaded, wake }: { loaded?: LoadedVoice; wake(): Promise<
         disabled={mode === 'hands-free' || mode === 'call'}
         onClick={() => void wake().then((it) => it?.voice.toggleDictation())}
       />
-      <Popover
-        label={t('voice.modes.options')}
-        side="top"
-        align="end"
-        className="voice-modes"
-        open={open}
-        onOpenChange={(wanted) => (wanted ? void wake().then((it) => setOpen(Boolean(it))) : setOpen(false))}
-        trigger={<IconButton icon="voice" label={t('voice.modes.title')} />}
-      >
-        {loaded?.chooser(() => setOpen(false))}
-      </Popover>
+      {canTalk && (
+        <Popover
+          label={t('voice.modes.options')}
+          side="top"
+          align="end"
+          className="voice-modes"
+          open={open}
+          onOpenChange={(wanted) => (wanted ? void wake().then((it) => setOpen(Boolean(it))) : setOpen(false))}
+          trigger={<IconButton icon="voice" label={t('voice.modes.title')} />}
+        >
+          {loaded?.chooser(() => setOpen(false))}
+        </Popover>
+      )}
     </>
   );
 }

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { Button, Icon, Spinner } from '../../ui/index.ts';
+import { formatsOf } from '../formats.ts';
 import { countTasks } from './slots.ts';
 import type { DelegationTask } from './tasks.ts';
 import './delegation.css';
@@ -25,7 +26,7 @@ export function TaskList({ title, toggleLabel, counted, open, onOpenChange, ...l
       <button
         type="button"
         className="row"
-        aria-label={toggleLabel}
+        aria-label={[toggleLabel, ...counts].join(' · ')}
         aria-expanded={open}
         onClick={() => onOpenChange(!open)}
       >
@@ -47,9 +48,11 @@ function Tasks({ tasks, onOpenResult }: Pick<TaskListProps, 'tasks' | 'onOpenRes
   const now = useNow(tasks.some((task) => task.status === 'running' && task.startedAtMs !== undefined));
 
   function timeOf({ status, startedAtMs, durationSeconds }: DelegationTask): string | undefined {
-    if (status !== 'running') return durationSeconds === undefined ? undefined : `${tenths(durationSeconds, locale)}s`;
-    if (startedAtMs === undefined) return undefined;
-    return t('chat.delegation.elapsedUnit', { count: Math.max(0, Math.floor((now - startedAtMs) / 1000)) });
+    const inSeconds = (count: number | string) => t('chat.delegation.elapsedUnit', { count });
+    const since = status === 'running' ? startedAtMs : durationSeconds;
+    if (since === undefined) return undefined;
+    if (status !== 'running') return inSeconds(formatsOf(locale).tenths.format(since));
+    return inSeconds(Math.max(0, Math.floor((now - since) / 1000)));
   }
 
   return (
@@ -98,9 +101,6 @@ function Tasks({ tasks, onOpenResult }: Pick<TaskListProps, 'tasks' | 'onOpenRes
     </ol>
   );
 }
-
-const tenths = (value: number, locale: string): string =>
-  value.toLocaleString(locale, { minimumFractionDigits: 1, maximumFractionDigits: 1 });
 
 function StatusMark({ status }: Pick<DelegationTask, 'status'>) {
   if (status === 'running') return <Spinner />;

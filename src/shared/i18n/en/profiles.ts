@@ -17,8 +17,8 @@ export const profilesEn = {
   choosePicture: 'Choose picture',
   removePicture: 'Remove picture',
   pictureUnreadable: 'This file can’t be read as a picture. Choose a PNG, JPEG or WebP file.',
-  color: 'Colour',
-  colorNumber: 'Colour {{number}}',
+  color: 'Color',
+  colorNumber: 'Color {{number}}',
   saveFailed: 'The change could not be saved',
   deleteQuestion: 'Delete {{name}}?',
   deleteWarning:

@@ -27,6 +27,6 @@ export const extensionsZh = {
   emptyText: '在上方拖入 .tar.gz / .zip 扩展包,即可添加技能与插件。',
   validateFailed: '校验未通过:',
   installFailed: '安装失败:',
-  removeFailed: '删除失败:',
+  removeFailed: '删除失败：',
   close: '关闭',
 };

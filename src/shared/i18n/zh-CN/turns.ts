@@ -27,7 +27,7 @@ export const turnsZh = {
     needsWords: '请在 /{{name}} 后面写上你的要求。',
     needsSelection: '请先在对话中选中一段文字。',
     needsGateway: '这条命令需要 Quorvel 网关。请把聊天传输方式切换为“自动”或 Dashboard 后重试。',
-    notOffered: '/{{name}}:该命令不适用于 Quorvel。充值与账单请在「设置 → 账号」页操作。',
+    notOffered: '/{{name}}:该命令不适用于 Quorvel。充值与账单请在「设置 → 账户」页操作。',
     notAvailable: '当前连接不支持 /{{name}}。',
     engineAlias: 'Quorvel 命令 /{{alias}}',
     memoryTitle: '助手记忆',

@@ -48,7 +48,7 @@ export const ToolActivityItem = memo(function ToolActivityItem({
         {state !== 'running' && <span className={STATE_LOOK[state]}>{t(`chat.execution.state.${state}`)}</span>}
         {Number.isFinite(seconds) && seconds >= 0 && (
           <span className="note faint num" data-tip={t('chat.execution.duration', { seconds: seconds.toFixed(1) })}>
-            {formatsOf(locale).seconds.format(seconds)}
+            {t('chat.delegation.elapsedUnit', { count: formatsOf(locale).tenths.format(seconds) })}
           </span>
         )}
         <Icon name="next" className="turn" />
