@@ -84,7 +84,7 @@ async function addModel(name: string, model: string, fill: () => Promise<unknown
 
 async function deleteModel(name: string) {
   await row(name).getByRole('button', { name: '删除模型' }).click();
-  await button('是').dblclick();
+  await app.page.getByRole('alertdialog').getByRole('button', { name: '删除模型' }).click();
   await row(name).waitFor({ state: 'detached' });
 }
 

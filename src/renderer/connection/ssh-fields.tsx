@@ -24,9 +24,9 @@ export function SshFields({ value, onChange, errors = {}, hintKey = 'settings.ss
       />
     </Field>
   );
-  const withAside = (labelKey: string, asideKey: string) => (
+  const keyPath = (
     <>
-      {t(labelKey)} <span className="note faint">{t(asideKey)}</span>
+      {t('settings.sshKeyPath')} <span className="note faint">{t('settings.sshKeyPathOptional')}</span>
     </>
   );
   const cmd = `${value.username.trim() || 'user'}@${value.host.trim() || 'host'}`;
@@ -36,12 +36,9 @@ export function SshFields({ value, onChange, errors = {}, hintKey = 'settings.ss
         {field('host', t('settings.sshHost'), { autoFocus, placeholder: t('settings.sshHostPlaceholder') })}
         {field('port', t('settings.sshPort'), { inputMode: 'numeric', placeholder: '22' })}
         {field('username', t('settings.sshUsername'), { placeholder: t('settings.sshUsernamePlaceholder') })}
-        {field('remotePort', withAside('settings.sshRemotePort', 'settings.sshRemotePortDefault'), {
-          inputMode: 'numeric',
-          placeholder: '8642',
-        })}
+        {field('remotePort', t('settings.sshRemotePort'), { inputMode: 'numeric', placeholder: '8642' })}
       </div>
-      {field('keyPath', withAside('settings.sshKeyPath', 'settings.sshKeyPathOptional'), {
+      {field('keyPath', keyPath, {
         className: 'code',
         placeholder: '~/.ssh/id_rsa',
       })}

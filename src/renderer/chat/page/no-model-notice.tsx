@@ -1,4 +1,5 @@
 import { useI18n } from '../../i18n/index.ts';
+import { useArtifactDistribution } from '../../settings/index.ts';
 import { Banner, Button } from '../../ui/index.ts';
 import { raise } from '../../window-events.ts';
 
@@ -11,6 +12,7 @@ interface NoModelNoticeProps {
 /** For a chat without a model, before its first message and after: a prompt isn't stopped, but nothing can answer it. */
 export function NoModelNotice({ hasReadyModels, onOpenBoxSettings }: NoModelNoticeProps) {
   const { t } = useI18n();
+  const canSignIn = useArtifactDistribution() === 'online';
   if (hasReadyModels) return <Banner className="above-composer">{t('chat.validation.noModel')}</Banner>;
   return (
     <Banner
@@ -18,7 +20,7 @@ export function NoModelNotice({ hasReadyModels, onOpenBoxSettings }: NoModelNoti
       actions={
         <span className="ends">
           <Button size="small" onClick={() => raise('navigation:goto', 'providers')}>
-            {t('chat.noModelSetupLink')}
+            {t(canSignIn ? 'chat.noModelSetupLink' : 'chat.validation.configureModel')}
           </Button>
           <Button size="small" onClick={onOpenBoxSettings}>
             {t('chat.noModelIntranetLink')}

@@ -1,47 +1,29 @@
-import { useEffect, useRef, useState } from 'react';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
-import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { BrandLogo, boxProviderLabel, providerLabelKey } from '../../providers/index.ts';
-import { Badge, Button, classes, IconButton } from '../../ui/index.ts';
+import { Badge, classes, IconButton } from '../../ui/index.ts';
 import { isKeptByCatalog } from './rows.ts';
 
 interface ModelRowProps {
   row: ListedModel;
   isDefault: boolean;
-  /** The question whether to delete it is open. */
-  asking: boolean;
   onEdit(): void;
-  onAsk(asking: boolean): void;
-  onDelete(): Promise<void>;
+  onDelete(): void;
 }
 
-/** One saved model. Deleting is asked about in its own place. */
-export function ModelRow({ row, isDefault, asking, onEdit, onAsk, onDelete }: ModelRowProps) {
+export function ModelRow({ row, isDefault, onEdit, onDelete }: ModelRowProps) {
   const { t } = useI18n();
   const isBox = Boolean(row.boxReadOnly);
   const source = isBox ? row.boxSource : undefined;
   const name = <bdi>{source?.displayName ?? row.name}</bdi>;
   const boxLabel = boxProviderLabel(row);
   const details = [boxLabel ?? t(providerLabelKey(row.provider)), row.model, row.baseUrl].filter(Boolean).join(' · ');
-  const [declined, setDeclined] = useState(false);
-  const trash = useRef<HTMLButtonElement>(null);
-  useEffect(() => {
-    if (!declined) return;
-    trash.current?.focus();
-    setDeclined(false);
-  }, [declined]);
-
-  function keep() {
-    onAsk(false);
-    setDeclined(true);
-  }
   return (
-    <li className={classes('row model-row', (isBox || asking) && 'still')}>
+    <li className={classes('row model-row', isBox && 'still')}>
       <BrandLogo provider={boxLabel ?? row.provider} />
       <div className="fill">
         <div className="model-name">
-          {isBox || asking ? (
+          {isBox ? (
             name
           ) : (
             <button type="button" className="hit" onClick={onEdit}>
@@ -65,44 +47,12 @@ export function ModelRow({ row, isDefault, asking, onEdit, onAsk, onDelete }: Mo
           {details}
         </span>
       </div>
-      {asking ? (
-        <DeleteQuestion onKeep={keep} onDelete={onDelete} />
-      ) : (
-        <span className="ends on-hover">
-          <IconButton icon="edit" label={t('common.edit')} disabled={isBox} onClick={onEdit} />
-          {!isKeptByCatalog(row) && (
-            <IconButton
-              ref={trash}
-              icon="trash"
-              label={t('models.deleteModelTitle')}
-              disabled={isBox}
-              onClick={() => onAsk(true)}
-            />
-          )}
-        </span>
-      )}
+      <span className="ends on-hover">
+        <IconButton icon="edit" label={t('common.edit')} disabled={isBox} onClick={onEdit} />
+        {!isKeptByCatalog(row) && (
+          <IconButton icon="trash" label={t('models.deleteModelTitle')} disabled={isBox} onClick={onDelete} />
+        )}
+      </span>
     </li>
-  );
-}
-
-/** "No" stands where the delete button stood, so that a double press on that one deletes nothing. */
-function DeleteQuestion({ onKeep, onDelete }: { onKeep(): void; onDelete(): Promise<void> }) {
-  const { t } = useI18n();
-  const [busy, setBusy] = useState(false);
-  return (
-    <span
-      className="ends"
-      role="alertdialog"
-      aria-label={t('models.deleteConfirm')}
-      onKeyDown={({ key }) => key === 'Escape' && !busy && onKeep()}
-    >
-      {t('models.deleteConfirm')}
-      <Button kind="danger" size="small" busy={busy} onClick={() => whileBusy(setBusy, onDelete)}>
-        {t('models.yes')}
-      </Button>
-      <Button size="small" autoFocus disabled={busy} onClick={onKeep}>
-        {t('models.no')}
-      </Button>
-    </span>
   );
 }

@@ -10,6 +10,7 @@ import {
   SearchInput,
   Skeleton,
   toast,
+  useConfirm,
   useRowLimit,
 } from '../../ui/index.ts';
 import { deleteModel } from './delete-model.ts';
@@ -29,7 +30,7 @@ export function Models({ profile, library, onEdit }: ModelsProps) {
   const { t } = useI18n();
   const [search, setSearch] = useState('');
   const [chosen, choose] = useState<string>();
-  const [confirmDelete, setConfirmDelete] = useState<string>();
+  const [confirm, question] = useConfirm();
   const [showRegistry, setShowRegistry] = useState(false);
   const tools = useRef<HTMLDivElement>(null);
 
@@ -48,6 +49,8 @@ export function Models({ profile, library, onEdit }: ModelsProps) {
     managed ? t('models.box.heading', { site: source?.siteName || t('models.box.noSite') }) : t('models.otherModels');
 
   async function handleDelete(row: ListedModel) {
+    const title = t('models.deleteModelTitle');
+    if (!(await confirm({ title, text: <bdi>{row.name}</bdi>, confirmLabel: title, danger: true }))) return;
     try {
       if (!(await deleteModel(row, rows, profile))) toast(t('remote.ssh.defaultStays'), { id: 'model-not-deleted' });
       tools.current?.querySelector<HTMLElement>('input, button')?.focus({ preventScroll: true });
@@ -88,9 +91,7 @@ export function Models({ profile, library, onEdit }: ModelsProps) {
                 key={row.id}
                 row={row}
                 isDefault={active !== undefined && isRowOf(row, active)}
-                asking={confirmDelete === row.id}
                 onEdit={() => onEdit(row)}
-                onAsk={(asking) => setConfirmDelete(asking ? row.id : undefined)}
                 onDelete={() => handleDelete(row)}
               />
             ))}
@@ -98,6 +99,7 @@ export function Models({ profile, library, onEdit }: ModelsProps) {
         </Fragment>
       ))}
       {more && <div>{more}</div>}
+      {question}
       <RegistryPicker
         open={showRegistry}
         profile={profile}

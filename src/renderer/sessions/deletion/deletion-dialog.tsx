@@ -1,7 +1,7 @@
 import { useEffect, useId, useState } from 'react';
 import type { SessionDeletionOwnership } from '../../../shared/history/items.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { AppModal, AppModalTitle, Banner, Button, Check, IconButton, Spinner } from '../../ui/index.ts';
+import { AppModal, AppModalTitle, Banner, Button, Check, Icon, IconButton, Spinner } from '../../ui/index.ts';
 import { projectLabel } from '../project-labels.ts';
 import { type DeletionOptions, useDeletion } from './use-deletion.ts';
 import './deletion.css';
@@ -62,6 +62,7 @@ export function SessionDeletionDialog(props: SessionDeletionDialogProps) {
     <AppModal open onOpenChange={close} className="ask session-deletion">
       {/* biome-ignore lint/a11y/noStaticElementInteractions: keeps keys from the shortcuts of the window behind. */}
       <header onKeyDown={keepKey}>
+        <Icon name="alert" size={20} className="bad" />
         <AppModalTitle className="fill">{t(words.title)}</AppModalTitle>
         <IconButton icon="close" label={t(words.close)} disabled={sending} onClick={close} />
       </header>

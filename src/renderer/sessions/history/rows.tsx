@@ -22,6 +22,7 @@ export interface RowProps {
 }
 
 interface RowContent {
+  name: string;
   title: ReactNode;
   details?: ReactNode;
   tip?: string;
@@ -45,7 +46,18 @@ function openMenu(history: History, id: string, place: MenuPlace): void {
   });
 }
 
-function Row({ history, id, selected, ownerKind, onOpen, title, time, children, ...props }: RowProps & RowContent) {
+function Row({
+  history,
+  id,
+  selected,
+  ownerKind,
+  onOpen,
+  name,
+  title,
+  time,
+  children,
+  ...props
+}: RowProps & RowContent) {
   const { t } = useI18n();
   const when = <time className="note faint num">{time}</time>;
   if (selected === undefined) {
@@ -55,6 +67,7 @@ function Row({ history, id, selected, ownerKind, onOpen, title, time, children, 
         management={history.management}
         origin="history"
         id={id}
+        name={name}
         title={title}
         time={when}
         menuLabel={t('navigation.management')}
@@ -91,13 +104,13 @@ function Row({ history, id, selected, ownerKind, onOpen, title, time, children, 
 
 /** A conversation of the list: owner and time stand in columns. */
 export const SessionCard = memo(function SessionCard({ title, ...props }: RowProps & { title: string; time: string }) {
-  const name = (
+  const shown = (
     <span className="cut" dir="auto">
       {title}
     </span>
   );
   return (
-    <Row {...props} title={name} tip={title}>
+    <Row {...props} name={title} title={shown} tip={title}>
       <span className="of">
         {props.ownerKind && <Icon name={props.ownerKind === 'project' ? 'folder' : 'chat'} size={14} />}
         <span className="cut">{props.ownerLabel}</span>
@@ -110,13 +123,14 @@ export const SessionCard = memo(function SessionCard({ title, ...props }: RowPro
 export function SearchHit({ hit, ...props }: RowProps & { hit: Hit }) {
   const { t, locale } = useI18n();
   const snippet = hit.snippet.replace(/\s+/g, ' ').trim();
-  const isTitleFound = snippet.replace(/<<|>>/g, '') === hit.title;
+  const plain = snippet.replace(/<<|>>/g, '');
+  const isTitleFound = plain === hit.title;
   const count = `${hit.messageCount} ${t(hit.messageCount === 1 ? 'sessions.messageSingular' : 'sessions.messages')}`;
   const tags = [props.ownerLabel, t(sourceLabel(hit)), count, hit.model.split('/').at(-1)];
-  const name = isTitleFound || !hit.title ? snippet && highlightSnippet(snippet) : hit.title;
+  const name = hit.title || plain || `${t('sessions.title')} ${hit.id.slice(-6)}`;
   const title = (
     <span className="cut" dir="auto">
-      {name || `${t('sessions.title')} ${hit.id.slice(-6)}`}
+      {name === plain ? highlightSnippet(snippet) : name}
     </span>
   );
   const details = (
@@ -133,6 +147,7 @@ export function SearchHit({ hit, ...props }: RowProps & { hit: Hit }) {
     <Row
       {...props}
       className="result"
+      name={name}
       title={title}
       details={details}
       time={formatTime(hit.startedAt, 'full', locale)}

@@ -14,6 +14,8 @@ interface ManagedRowProps {
   active: boolean;
   /** Tab stops here; the arrow keys reach every row. */
   tabStop: boolean;
+  /** The conversation's, for those who hear which menu they open. */
+  name: string;
   /** What opens the conversation; the rename field takes its place. */
   title: ReactNode;
   /** Lines below the title, which stay while it is renamed. */
@@ -78,7 +80,8 @@ export function ManagedRow(props: ManagedRowProps) {
         <span>{props.time}</span>
         <IconButton
           icon="more"
-          label={props.menuLabel}
+          label={`${props.menuLabel} · ${props.name}`}
+          hint={props.menuLabel}
           aria-haspopup="menu"
           aria-expanded={hasMenu}
           tabIndex={focused ? 0 : -1}

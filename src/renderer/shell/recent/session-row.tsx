@@ -34,6 +34,7 @@ export const SessionRow = memo(function SessionRow({ row, time, mark, onSelect, 
       origin="sidebar"
       id={id}
       className="session"
+      name={title}
       title={
         <>
           <span className="cut" dir="auto">

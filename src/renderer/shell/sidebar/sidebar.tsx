@@ -1,4 +1,4 @@
-import { type ComponentProps, useCallback, useMemo, useRef, useState } from 'react';
+import { type ComponentProps, useCallback, useMemo, useRef } from 'react';
 import { SidebarAccount } from '../../account/index.ts';
 import { useProfileModal } from '../../agents/index.ts';
 import { loadingSessionIds, sessionMarks, useChatTabs } from '../../chat/index.ts';
@@ -11,7 +11,6 @@ import {
   useBoxUnread,
   useSettingsModal,
 } from '../../settings/index.ts';
-import { readItem, writeItem } from '../../storage.ts';
 import { useStore } from '../../store.ts';
 import { classes, Icon, type IconName, shortcut } from '../../ui/index.ts';
 import { PAGES } from '../layout/pages.tsx';
@@ -21,8 +20,7 @@ import type { SidebarSessionRow } from '../recent/rows.ts';
 import { EngineUpdate } from './engine-update.tsx';
 import { ProfileSwitcher } from './profile-switcher.tsx';
 import { ScrollThumb } from './scroll-thumb.tsx';
-
-const SIDEBAR_COLLAPSED_KEY = 'ostrel.sidebar.collapsed';
+import { useFolded } from './use-folded.ts';
 
 export function Sidebar({ workspace }: { workspace: Workspace }) {
   const { t } = useI18n();
@@ -41,7 +39,7 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
   const inBlankChat = page === 'chat' && !currentSessionId;
   // The open conversation is marked in the list below, so its page is only pointed to.
   const inConversation = page === 'chat' && currentSessionId !== null;
-  const [collapsed, setCollapsed] = useState(() => readItem(SIDEBAR_COLLAPSED_KEY) === 'true');
+  const [collapsed, toggle] = useFolded();
   const scrollRoot = useRef<HTMLDivElement>(null);
 
   const openSession = useCallback(
@@ -49,10 +47,6 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
     [tabs],
   );
   const continueChat = () => void tabs.handleActivateRun(activeRunId);
-  const toggle = () => {
-    setCollapsed(!collapsed);
-    writeItem(SIDEBAR_COLLAPSED_KEY, String(!collapsed));
-  };
   const toggleLabel = t(collapsed ? 'navigation.expandSidebar' : 'navigation.collapseSidebar');
 
   const item = (

@@ -17,7 +17,7 @@ import { AnnouncementBanner } from './announcement.tsx';
 import { HiddenAccountBanner } from './hidden-account.tsx';
 import { IdentityPicker, UnreadPickBanner } from './identity-picker.tsx';
 import { Install } from './install.tsx';
-import { checkInstallation, type InstallCheck, type Message, wait } from './install-check.ts';
+import { checkInstallation, type InstallCheck, wait } from './install-check.ts';
 import type { InstallFailure } from './install-failure.ts';
 import { LoginGate } from './login-gate.tsx';
 import { ScreenLanguage } from './screen-language.tsx';
@@ -37,11 +37,7 @@ const SPLASH_MIN_MS = 3000;
 export type AppScreen = 'splash' | 'welcome' | 'installing' | 'setup' | 'main';
 
 /** What the welcome screen has to say about the last attempt. */
-interface Trouble {
-  text: Message;
-  detail?: string;
-  log?: string;
-}
+type Trouble = Pick<InstallFailure, 'text'> & Partial<InstallFailure>;
 
 const UNKNOWN: Pick<InstallCheck, 'distribution' | 'connectionMode' | 'profile'> = {
   distribution: 'unknown',
@@ -153,6 +149,7 @@ export default function App() {
             error={trouble && t(trouble.text.key, trouble.text.values)}
             detail={trouble?.detail}
             log={trouble?.log}
+            hopeless={trouble?.hopeless}
             connectionMode={connectionMode}
             onStart={() => {
               setTrouble(undefined);

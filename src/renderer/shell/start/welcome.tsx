@@ -16,6 +16,8 @@ interface WelcomeProps {
   error?: string;
   detail?: string;
   log?: string;
+  /** Installing once more can't help. */
+  hopeless?: boolean;
   connectionMode: ConnectionMode;
   onStart(): void;
   onRecheck(): void;
@@ -56,7 +58,7 @@ function FarWays({ left, onOpen }: Pick<ViewProps, 'left' | 'onOpen'>) {
       <Button ref={left === 'ssh' ? opener : null} size="large" onClick={() => onOpen('ssh')}>
         {t('settings.connectSsh')}
       </Button>
-      <Button ref={left === 'remote' ? opener : null} size="large" onClick={() => onOpen('remote')}>
+      <Button ref={left === 'remote' ? opener : null} kind="quiet" size="large" onClick={() => onOpen('remote')}>
         {t('welcome.connectRemote')}
       </Button>
     </div>
@@ -104,6 +106,7 @@ function InstallIssue(props: ViewProps) {
   const { t } = useI18n();
   // An engine elsewhere that can't be reached is most often back in a moment; installing one here doesn't reach it.
   const local = connectionMode === 'local';
+  const canInstall = local && !props.hopeless;
   const command = useManualInstallCommand(useArtifactDistribution() === 'online');
   const manual = command && <ManualInstall command={command} />;
   return (
@@ -123,13 +126,13 @@ function InstallIssue(props: ViewProps) {
           {local && <BackendStartupDiagnosis onlyFailed />}
         </header>
         <div className="do">
-          {local && (
+          {canInstall && (
             <Button kind="primary" size="large" onClick={onStart}>
               {t('welcome.retryInstall')}
             </Button>
           )}
           {local && manual}
-          <Button kind={local ? undefined : 'primary'} size="large" onClick={onRecheck}>
+          <Button kind={canInstall ? undefined : 'primary'} size="large" onClick={onRecheck}>
             {t('welcome.recheck')}
           </Button>
           {!local && (

@@ -1,7 +1,17 @@
 import { useEffect, useState } from 'react';
 import type { BundleDetail, BundleMarker, BundleSource } from '../../../shared/skills/records.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { AppModal, AppModalTitle, Badge, Banner, Button, Facts, IconButton, Spinner } from '../../ui/index.ts';
+import {
+  AppModal,
+  AppModalTitle,
+  Badge,
+  Banner,
+  Button,
+  Facts,
+  IconButton,
+  Spinner,
+  useConfirm,
+} from '../../ui/index.ts';
 import { failureText, rejection } from '../failure-text.ts';
 
 export function SourceBadge({ source }: { source: BundleSource }) {
@@ -17,12 +27,13 @@ interface BundleDialogProps {
   onRemoved(): Promise<void>;
 }
 
-/** What a bundle holds. Removing it is asked in place. */
+/** What a bundle holds, and the way to remove it. */
 export function BundleDialog({ bundle, profile, onClose, onRemoved }: BundleDialogProps) {
   const { t } = useI18n();
   const { name, version, source } = bundle;
   const [detail, setDetail] = useState<BundleDetail>();
-  const [removal, setRemoval] = useState<'asked' | 'running'>();
+  const [removing, setRemoving] = useState(false);
+  const [confirm, question] = useConfirm();
   const [error, setError] = useState<string>();
 
   useEffect(() => {
@@ -34,14 +45,21 @@ export function BundleDialog({ bundle, profile, onClose, onRemoved }: BundleDial
   }, [name, version, source, profile]);
 
   async function remove(): Promise<void> {
-    setRemoval('running');
+    const agreed = await confirm({
+      title: t('extensions.confirmDelete'),
+      text: t(source === 'user' ? 'extensions.confirmDeleteHint' : 'extensions.factoryDeleteHint'),
+      confirmLabel: t('extensions.delete'),
+      danger: true,
+    });
+    if (!agreed) return;
+    setRemoving(true);
     setError(undefined);
     const result = await window.ostrelAPI
       .uninstallBundle(name, profile)
       .catch((failure) => ({ success: false as const, ...rejection(failure) }));
     if (result.success) return onRemoved();
     setError(t('extensions.removeFailed') + failureText(result));
-    setRemoval('asked');
+    setRemoving(false);
   }
 
   return (
@@ -57,21 +75,11 @@ export function BundleDialog({ bundle, profile, onClose, onRemoved }: BundleDial
         {detail ? <Contents detail={detail} /> : <Spinner label={t('common.loading')} />}
       </div>
       <footer>
-        {removal && source !== 'user' && <span className="fill soft">{t('extensions.factoryDeleteHint')}</span>}
-        {/* One button for both, so that the focus stays, and a second Enter takes the question back. A double click confirms nothing. */}
-        <Button
-          icon={removal ? undefined : 'trash'}
-          disabled={removal === 'running'}
-          onClick={() => setRemoval(removal ? undefined : 'asked')}
-        >
-          {t(removal ? 'common.cancel' : 'extensions.delete')}
+        <Button icon="trash" busy={removing} onClick={remove}>
+          {t(removing ? 'extensions.deleting' : 'extensions.delete')}
         </Button>
-        {removal && (
-          <Button kind="danger" busy={removal === 'running'} onClick={(event) => event.detail > 1 || remove()}>
-            {t(removal === 'running' ? 'extensions.deleting' : 'extensions.confirmDelete')}
-          </Button>
-        )}
       </footer>
+      {question}
     </AppModal>
   );
 }

@@ -23,7 +23,7 @@ export const agentsEn = {
   gatewayOff: 'Gateway off',
   colProfile: 'Profile',
   colModel: 'Model',
-  colStatus: 'Status',
+  colStatus: 'Gateway',
   colActions: 'Actions',
   chat: 'Chat',
   deleteConfirm: 'Delete?',

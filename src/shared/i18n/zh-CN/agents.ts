@@ -22,7 +22,7 @@ export const agentsZh = {
   gatewayOff: '网关已关闭',
   colProfile: '档案',
   colModel: '模型',
-  colStatus: '状态',
+  colStatus: '网关',
   colActions: '操作',
   chat: '聊天',
   deleteConfirm: '删除？',

@@ -45,7 +45,14 @@ export function ChatTabBar({ tabs, getAppearance }: { tabs: ChatTabs; getAppeara
 
   return (
     <div className="tabbar" ref={strip}>
-      <div className="chat-tabs" role="tablist" aria-label={t('sessions.openTabs')} onKeyDown={moveFocus}>
+      {/* A list of tabs may hold nothing else, so it names its own; the buttons that close them stand beside it. */}
+      <span
+        role="tablist"
+        aria-label={t('sessions.openTabs')}
+        aria-owns={open.flatMap(({ run }, place) => (visible.has(place) ? tabId(run.runId) : [])).join(' ')}
+      />
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: only moves the focus between the tabs. */}
+      <div className="chat-tabs" onKeyDown={moveFocus}>
         {open.map(({ run, label, time, meta, isDuplicate }, place) => {
           const { runId } = run;
           const selected = place === active;
