@@ -72,7 +72,6 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
       queueGatewayStop(profile),
     ]);
     closeDbConnection();
-    await boxes.countUsage(); // of the last ten minutes, too
     return server.clean && privateServer.clean && gatewayEnded;
   }
 
@@ -131,6 +130,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
       routeMoved: renewal.renewProfileWhenIdle,
       activateBox: boxes.activate,
       letGoOfProfile,
+      countUsageBefore: boxes.countUsageBefore,
     }),
     createConfigHealthHandlers({ getAppLocale, keysChanged }),
     { everywhere: engineCommandHandlers },

@@ -19,6 +19,8 @@ export interface ProfileHandlersDeps {
   activateBox?(profile: string): Promise<void>;
   /** Ends the profile's server and gateway and closes its store; false when one of them goes on. */
   letGoOfProfile(profile: string): Promise<boolean>;
+  /** Counts the profile's usage so far; `work` then deletes its store. */
+  countUsageBefore<T>(profile: string, work: () => Promise<T>): Promise<T>;
 }
 
 export function createProfileHandlers(deps: ProfileHandlersDeps): Served<typeof profileChannels> {
@@ -56,7 +58,7 @@ export function createProfileHandlers(deps: ProfileHandlersDeps): Served<typeof 
       return result;
     },
     'set-active-profile': (name) => activate(name, runsHere),
-    'delete-profile': (name) => deleteProfile(name, deps.letGoOfProfile),
+    'delete-profile': (name) => deleteProfile(name, deps),
   });
 
   return {

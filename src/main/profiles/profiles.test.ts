@@ -14,6 +14,7 @@ function handlers(deps: Partial<ProfileHandlersDeps> = {}) {
     startGateway: () => {},
     profileSwitched: () => {},
     letGoOfProfile: async () => true,
+    countUsageBefore: (_, work) => work(),
     ...deps,
   });
   return local as Record<string, (...args: unknown[]) => Promise<unknown>>;

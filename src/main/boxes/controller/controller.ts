@@ -173,8 +173,6 @@ export function createBoxes(deps: BoxesDeps) {
     stop,
     live,
     isAdopting: () => engines.adopting,
-    /** For whoever is about to delete what was spent. */
-    countUsage: async () => live()?.usage?.sample(),
     notifyReplyEnded: goOn,
 
     /** After the connection was saved: an engine that is on this machine again gets its box back. */
@@ -225,7 +223,7 @@ export function createBoxes(deps: BoxesDeps) {
       return undefined;
     },
 
-    /** `work` puts another store in place of the profile's: what was spent there is counted first. */
+    /** `work` deletes the profile's store or puts another in its place: what was spent there is counted first. */
     countUsageBefore: <T>(profile: string, work: () => Promise<T>): Promise<T> =>
       live()?.usage?.countBefore(profile, work) ?? work(),
 

@@ -27,21 +27,28 @@ export async function setActiveProfile(name: string): Promise<boolean> {
   return isActive();
 }
 
-/**
- * Has the engine delete a profile with everything in it. `letGoOf` ends the application's own use of its files first:
- * Windows deletes none that is open, and a server that goes on would write them anew. If it answers false,
- * nothing is deleted.
- */
+interface ProfileDeletionParts {
+  /**
+   * Ends the application's own use of the files: Windows deletes none that is open, and a server that goes on would
+   * write them anew. If it answers false, nothing is deleted.
+   */
+  letGoOfProfile(profile: string): Promise<boolean>;
+  countUsageBefore<T>(profile: string, work: () => Promise<T>): Promise<T>;
+}
+
+/** Has the engine delete a profile with everything in it, once nothing of the application uses its files. */
 export async function deleteProfile(
   name: string,
-  letGoOf: (profile: string) => Promise<boolean>,
+  { letGoOfProfile, countUsageBefore }: ProfileDeletionParts,
 ): Promise<{ success: boolean; error?: string }> {
   if (name === 'default') return { success: false, error: 'Cannot delete the default profile' };
   if (!isValidNamedProfileName(name)) return { success: false, error: PROFILE_NAME_ERROR };
   if (!profileExists(name)) return { success: false, error: 'profile-not-found' };
   return whileLeaving(name, async () => {
-    if (!(await letGoOf(name))) return { success: false, error: 'profile-still-running' };
-    const { ok, output, error } = await runEngineCommand(['profile', 'delete', name, '--yes'], { timeoutMs: 30_000 });
+    if (!(await letGoOfProfile(name))) return { success: false, error: 'profile-still-running' };
+    const { ok, output, error } = await countUsageBefore(name, () =>
+      runEngineCommand(['profile', 'delete', name, '--yes'], { timeoutMs: 30_000 }),
+    );
     return ok ? { success: true } : { success: false, error: output.trim() || error };
   });
 }
