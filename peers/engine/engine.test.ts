@@ -1,12 +1,13 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { createHmac } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { installEngine } from '../../scripts/engine-payload.ts';
+import { freePort } from '../../tests/machine.ts';
 import { type Chat, type Engine, startEngine } from './chat.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'engine-'));
@@ -318,6 +319,19 @@ test('the gateway records itself and keeps comments when it changes the model', 
     await gateway.stop();
     rmSync(own, { recursive: true });
   }
+});
+
+test('started by its module’s name, as on Windows, it starts others the same way', async () => {
+  const own = mkdtempSync(join(tmpdir(), 'gateway-'));
+  const env = { ...process.env, OSTREL_HOME: own, API_SERVER_KEY: 'x', API_SERVER_PORT: `${await freePort()}` };
+  const words = ['-m', 'ostrel_cli.main', 'gateway'];
+  const program = join(home, 'ostrel-agent');
+  execFileSync(join(program, 'venv/bin/python'), [...words, 'restart'], { cwd: program, env });
+  const { pid } = JSON.parse(readFileSync(join(own, 'gateway.pid'), 'utf8'));
+  expect(readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0').slice(1, -1)).toEqual(words);
+  process.kill(pid);
+  await until(() => !existsSync(`/proc/${pid}`));
+  rmSync(own, { recursive: true });
 });
 
 test('two installers at once leave one sound engine', async () => {

@@ -1,13 +1,12 @@
 """Each task is worked off by a process of its own, which outlives the command that started it."""
 import asyncio
 import os
-import sys
 import time
 
 import psutil
 
 from agent import unattended
-from ostrel_cli._subprocess_compat import start_detached
+from ostrel_cli._subprocess_compat import start_engine
 from ostrel_cli.config import profile
 
 from . import boards, tasks
@@ -17,7 +16,7 @@ def dispatch(dry_run: bool) -> dict:
     with boards.changing() as kept:
         ready = [it for it in kept["tasks"] if it["board"] == kept["current"] and it["status"] == "ready"]
         for task in [] if dry_run else sorted(ready, key=lambda it: -it["priority"]):
-            pid = start_detached([sys.executable, sys.argv[0], *profile().words, "kanban", "work", task["id"]]).pid
+            pid = start_engine([*profile().words, "kanban", "work", task["id"]]).pid
             task.update(worker={"pid": pid, "born": psutil.Process(pid).create_time()}, started_at=int(time.time()))
             tasks.enter(task, "running")
     return {"spawned": [it["id"] for it in ready], "dry_run": dry_run}

@@ -8,7 +8,7 @@ import urllib.request
 import psutil
 
 from . import config, switches
-from ._subprocess_compat import start_detached
+from ._subprocess_compat import start_engine
 from .config import Profile, profile
 from .serving import serve
 
@@ -58,7 +58,7 @@ def end(home) -> None:
 def restart() -> int:
     own = profile()
     end(own.home)
-    start_detached([sys.executable, sys.argv[0], *own.words, "gateway"])
+    start_engine([*own.words, "gateway"])
     direct = urllib.request.build_opener(urllib.request.ProxyHandler({}))
     for _ in range(250):
         try:
