@@ -1,6 +1,6 @@
 import { systemLocale, t } from '../shared/i18n/index.ts';
 import { holdFiles } from './browser/held-files.ts';
-import { BrowserEnded, BrowserTooOld, type Host } from './browser/host.ts';
+import { BrowserEnded, BrowserForbidden, BrowserTooOld, type Host } from './browser/host.ts';
 import { NoBrowser, rememberColour, startMainBrowser } from './browser/main-browser.ts';
 import { createDialogs } from './dialogs/index.ts';
 import { createApp } from './life/app.ts';
@@ -82,7 +82,7 @@ export function createPlatform(options: PlatformOptions): Platform {
       return;
     }
     console.error('[platform] No window', error, output);
-    dialogs.error(startFailed('title'), startFailed('noWindow'));
+    dialogs.error(startFailed('title'), startFailed(error instanceof BrowserForbidden ? 'forbidden' : 'noWindow'));
     process.exitCode = 1;
     app.quit();
   }

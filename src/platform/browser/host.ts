@@ -33,6 +33,8 @@ const PERMISSIONS = [
 ];
 
 const OPENS_WITHIN_MS = 5000;
+/** A virus scanner may look at the browser's files first. */
+const STARTS_WITHIN_MS = 60_000;
 
 /** The browser went before its window stood: code 0 when the user closed it, null after a signal. */
 export class BrowserEnded extends Error {
@@ -45,11 +47,27 @@ export class BrowserEnded extends Error {
 
 export class BrowserTooOld extends Error {}
 
-/** Resolves once the first window stands; fails with `BrowserEnded`. */
+/** A company's policy, `RemoteDebuggingAllowed`, keeps every program from speaking with the browser. */
+export class BrowserForbidden extends Error {}
+
+/** Resolves once the first window stands; fails with `BrowserEnded` or `BrowserForbidden`. */
 export async function startHost(options: HostOptions): Promise<Host> {
-  const browser = launchBrowser(options.program, options.flags, options.onErrorOutput);
+  let said: string | undefined = '';
+  const browser = launchBrowser(options.program, options.flags, (text) => {
+    options.onErrorOutput(text);
+    if (said === undefined) return; // later a page's own words stand there, too
+    said += text;
+    if (/remote debugging is disallowed by the system admin/i.test(said)) giveUp(new BrowserForbidden());
+  });
   const first = Promise.withResolvers<PageTarget>();
-  void browser.ended.then((code) => first.reject(new BrowserEnded(code)));
+  let refusal: Error | undefined;
+  /** It would show an empty window for ever. */
+  function giveUp(why: Error): void {
+    refusal ??= why;
+    browser.kill();
+  }
+  const timer = setTimeout(giveUp, STARTS_WITHIN_MS, new Error('The browser runs, but says nothing'));
+  void browser.ended.then((code) => first.reject(refusal ?? new BrowserEnded(code)));
   let expected: PromiseWithResolvers<PageTarget> | undefined;
   let main: string | undefined;
   const windows = new Set<string>();
@@ -88,7 +106,8 @@ export async function startHost(options: HostOptions): Promise<Host> {
     filter: [{ type: 'page' }],
   });
 
-  const page = await first.promise;
+  const page = await first.promise.finally(() => clearTimeout(timer));
+  said = undefined;
   for (const permission of PERMISSIONS) {
     browser.tell('Browser.setPermission', { origin: ORIGIN, permission, setting: 'granted' });
   }

@@ -7,6 +7,8 @@ export interface Browser extends Connection {
   readonly ended: Promise<number | null>;
   /** Asks it to close its windows and end; ends it by force when it doesn't. */
   close(): Promise<void>;
+  /** For one that doesn't listen to us. */
+  kill(): void;
 }
 
 const CLOSES_WITHIN_MS = 3000;
@@ -30,6 +32,7 @@ export function launchBrowser(program: string, flags: string[], onErrorOutput: (
   return {
     ...connection,
     ended,
+    kill: () => void child.kill('SIGKILL'),
     async close() {
       connection.tell('Browser.close');
       const timer = setTimeout(() => child.kill('SIGKILL'), CLOSES_WITHIN_MS);

@@ -23,8 +23,8 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
-function launch(task = ''): ChildProcess {
-  const env = { ...process.env, QUORVEL_HEADLESS: '1' };
+function launch(task = '', more: NodeJS.ProcessEnv = {}): ChildProcess {
+  const env = { ...process.env, QUORVEL_HEADLESS: '1', ...more };
   const child = spawn(process.execPath, [program, join(folder, 'data'), folder, task], { env, stdio: 'ignore' });
   started.push(child);
   return child;
@@ -86,6 +86,13 @@ test('a browser that is killed ends the application in order', async () => {
   process.kill(Number(main), 'SIGKILL');
   expect(await end).toEqual([0, null]);
   expect(plain()).toEqual(['open', 'closed', 'all closed', 'clean up', 'quit']);
+});
+
+test('a browser that a company forbids to speak with us leaves no empty window', async () => {
+  const says = 'DevTools remote debugging is disallowed by the system admin.';
+  writeFileSync(join(folder, 'chromium'), `#!/bin/sh\necho '${says}' >&2\nexec sleep 30\n`, { mode: 0o755 });
+  const [code] = await once(launch('', { PATH: `${folder}:${process.env.PATH}` }), 'exit');
+  expect([code, ...plain()]).toEqual([1, 'clean up', 'closed', 'quit']);
 });
 
 test('a relaunch starts the successor once this process is gone', async () => {

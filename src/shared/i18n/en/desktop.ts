@@ -45,6 +45,8 @@ export const desktopEn = {
   },
   startFailed: {
     noWindow: 'The window could not be opened; the log says why.',
+    forbidden:
+      'The browser shows Quorvel’s window, and your organisation’s policy RemoteDebuggingAllowed keeps it from doing so. Ask your administrator to allow it.',
     noBrowser: 'Quorvel needs Chromium, Google Chrome or Microsoft Edge. Install one of them, then start it again.',
     title: 'Quorvel could not start',
     text: 'Your local workspace could not be opened safely. Restart the app and try again.',

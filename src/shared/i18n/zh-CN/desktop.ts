@@ -41,6 +41,7 @@ export const desktopZh = {
   },
   startFailed: {
     noWindow: '窗口未能打开，原因见日志。',
+    forbidden: 'Quorvel 的窗口由浏览器显示，而贵单位的策略 RemoteDebuggingAllowed 禁止了这一点。请联系管理员放行。',
     noBrowser: '请先安装 Chromium、Google Chrome 或 Microsoft Edge，然后重新启动。',
     title: 'Quorvel 启动失败',
     text: '无法安全打开本机数据空间，请重启应用后重试。',
