@@ -6,6 +6,7 @@ const ALWAYS = [
   '--remote-debugging-pipe',
   '--class=quorvel',
   '--test-type', // no bar that warns of the other flags
+  '--do-not-de-elevate', // For an administrator of Windows it would start itself anew, without our pipe.
   '--no-first-run',
   '--no-default-browser-check',
   '--hide-crash-restore-bubble',
