@@ -18,7 +18,7 @@ export async function chooseWithSystem(choice: Choice, closed?: Promise<void>): 
 
 function run({ program, args, env }: DialogCommand, signal: AbortSignal): Promise<string | null | undefined> {
   return new Promise((resolve) => {
-    execFile(program, args, { signal, env: { ...process.env, ...env } }, (error, output) => {
+    execFile(program, args, { signal, env: { ...process.env, ...env }, windowsHide: true }, (error, output) => {
       if (error?.code === ('ENOENT' as unknown)) resolve(undefined);
       // Only the line's end is cut: a name may end in a blank.
       else resolve(error ? null : output.replace(/\r?\n$/, '') || null);

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import { chooserTexts } from './chooser-texts.ts';
-import type { DialogCommand } from './dialog-command.ts';
+import { type DialogCommand, FIRST_WINDOW } from './dialog-command.ts';
 
 /** What the user shall choose. */
 export type Choice =
@@ -46,9 +46,9 @@ function macScript(choice: Choice): string[] {
 function windowsChooser(choice: Choice): DialogCommand {
   const [dialog, result, env] = windowsDialog(choice);
   const script =
-    'Add-Type -AssemblyName System.Windows.Forms; [Console]::OutputEncoding = [Text.Encoding]::UTF8; ' +
+    `${FIRST_WINDOW}[Console]::OutputEncoding = [Text.Encoding]::UTF8; ` +
     `$d = New-Object System.Windows.Forms.${dialog}; ` +
-    `if ($d.ShowDialog() -ne 'OK') { exit 1 }; [Console]::Out.Write($d.${result})`;
+    `if ($d.ShowDialog($first) -ne 'OK') { exit 1 }; [Console]::Out.Write($d.${result})`;
   return { program: 'powershell.exe', args: ['-NoProfile', '-STA', '-Command', script], env };
 }
 

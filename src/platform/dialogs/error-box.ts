@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { findBrowser } from '../browser/find.ts';
-import type { DialogCommand } from './dialog-command.ts';
+import { type DialogCommand, FIRST_WINDOW } from './dialog-command.ts';
 import { dialogPage, escapeHtml } from './markup.ts';
 
 /** Programs that can show an error without our window, the best first. */
@@ -14,8 +14,8 @@ function errorBoxCommands(title: string, text: string, platform: NodeJS.Platform
   }
   if (platform === 'win32') {
     const script =
-      'Add-Type -AssemblyName PresentationFramework; ' +
-      "[void][System.Windows.MessageBox]::Show($env:QUORVEL_TEXT, $env:QUORVEL_TITLE, 'OK', 'Error')";
+      FIRST_WINDOW +
+      "[void][System.Windows.Forms.MessageBox]::Show($first, $env:QUORVEL_TEXT, $env:QUORVEL_TITLE, 'OK', 'Error')";
     const args = ['-NoProfile', '-STA', '-Command', script];
     return [{ program: 'powershell.exe', args, env: { QUORVEL_TITLE: title, QUORVEL_TEXT: text } }];
   }
@@ -30,7 +30,7 @@ export function showErrorBox(title: string, text: string): void {
   process.stderr.write(`${title}\n${text}\n`);
   if (process.env.QUORVEL_HEADLESS === '1') return;
   for (const { program, args, env } of errorBoxCommands(title, text, process.platform)) {
-    const { error } = spawnSync(program, args, { stdio: 'ignore', env: { ...process.env, ...env } });
+    const { error } = spawnSync(program, args, { stdio: 'ignore', env: { ...process.env, ...env }, windowsHide: true });
     if (!error) return;
   }
   showInBrowser(title, text);
@@ -45,7 +45,13 @@ function showInBrowser(title: string, text: string): void {
     title,
     `<h1>${escapeHtml(title)}</h1><p>${escapeHtml(text)}</p><footer><button autofocus onclick="window.close()">OK</button></footer>`,
   );
-  const flags = ['--no-first-run', '--no-default-browser-check', '--password-store=basic', '--window-size=460,240'];
+  const flags = [
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--password-store=basic',
+    '--do-not-de-elevate',
+    '--window-size=460,240',
+  ];
   if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type');
   const address = `--app=data:text/html;charset=utf-8,${encodeURIComponent(page)}`;
   spawnSync(browser, [...flags, `--user-data-dir=${profile}`, address], { stdio: 'ignore' });

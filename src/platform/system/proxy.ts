@@ -55,7 +55,7 @@ export function isExcepted(host: string, except: string[]): boolean {
 
 async function fromSystem(scheme: 'http' | 'https', platform: NodeJS.Platform): Promise<ProxySetting | null> {
   const read = async (program: string, ...args: string[]) => {
-    const answer = promisify(execFile)(program, args, { timeout: 3000 });
+    const answer = promisify(execFile)(program, args, { timeout: 3000, windowsHide: true });
     return answer.then(({ stdout }) => stdout).catch(() => ''); // no such setting on this desktop
   };
   if (platform === 'darwin') return readScutil(await read('scutil', '--proxy'), scheme);
