@@ -1,7 +1,5 @@
 import { nativeLinuxListeningPids } from './linux-listeners.ts';
-import { runProbe } from './run-probe.ts';
-
-const LIMIT_MS = 1500;
+import { PROBE_MS, runProbe } from './run-probe.ts';
 
 /** The processes that listen on a TCP port; null when that can't be said for sure. `likely` is looked at first. */
 export async function probeGatewayListeningPids(
@@ -10,7 +8,7 @@ export async function probeGatewayListeningPids(
   likely?: number,
 ): Promise<number[] | null> {
   if (!isPort(port)) return null;
-  if (platform === 'linux') return nativeLinuxListeningPids(port, { likely, limitMs: LIMIT_MS });
+  if (platform === 'linux') return nativeLinuxListeningPids(port, { likely, limitMs: PROBE_MS });
   if (platform === 'darwin') {
     const { status, output } = await run('/usr/sbin/lsof', ['-nP', '-a', `-iTCP:${port}`, '-sTCP:LISTEN', '-Fp']);
     if (status === 1) return []; // nothing matches
@@ -26,7 +24,7 @@ export async function probeGatewayListeningPids(
 const isPort = (port: number) => Number.isInteger(port) && port >= 1 && port <= 65535;
 
 async function run(command: string, args: string[]): Promise<{ status: number | null; output: string }> {
-  const { status, stdout } = await runProbe(command, args, LIMIT_MS);
+  const { status, stdout } = await runProbe(command, args, PROBE_MS);
   return { status, output: stdout.toString() };
 }
 

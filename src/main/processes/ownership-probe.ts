@@ -11,11 +11,11 @@ import {
   COMMAND_LINE,
   ENGINE_HOME,
   type OwnershipPython,
-  PROBE_MS,
   PROCESS_PAIR,
   runOwnershipPython,
   START_IDENTITY,
 } from './ownership-python.ts';
+import { PROBE_MS } from './run-probe.ts';
 
 /** When a process was created, in hundredths of a second since 1970; "dead" when it is proved gone; null when unknown. */
 type ProcessStartIdentity = number | 'dead' | null;

@@ -1,9 +1,6 @@
 import { enginePaths } from '../profile-paths/index.ts';
 import { runsInDesktopShell } from './desktop-shell.ts';
-import { runProbe } from './run-probe.ts';
-
-/** What one question about another process may take. */
-export const PROBE_MS = 425;
+import { PROBE_MS, runProbe } from './run-probe.ts';
 
 export type OwnershipPython = (program: string, args: string[], budgetMs?: number) => Promise<string | null>;
 

@@ -1,6 +1,9 @@
 import { execFile } from 'node:child_process';
 import { HIDDEN_SUBPROCESS_OPTIONS } from './hidden-console.ts';
 
+/** What one question about processes may take: on a busy machine even a short program needs seconds. Nothing blocks meanwhile. */
+export const PROBE_MS = 5000;
+
 interface ProbeOutput {
   /** Null when the program could not be run, or not in time. */
   status: number | null;

@@ -38,16 +38,22 @@ const row = (pid: number, command = `"${OWN}"`, exe = OWN) => `PC,${command},202
 const listing = (...rows: string[]) =>
   ['Node,CommandLine,CreationDate,ExecutablePath,ProcessId', ...rows].join('\r\r\n');
 
-function windows(outputs: (string | null)[], given: Partial<InventoryMachine> = {}): InventoryMachine {
+const fromScript = JSON.stringify([{ pid: 10, exe: OWN, command: 'q', started: '2026-01-02T03:04:05+01:00' }]);
+
+/** Whoever gives a second answer has the script, too. */
+function windows(outputs: (string | Buffer | null)[], given: Partial<InventoryMachine> = {}): InventoryMachine {
   return {
     platform: 'win32',
     pid: 10,
     executable: OWN,
     proc: '',
     systemRoot: 'C:\\Windows',
-    script: 'C:\\Apps\\resources\\list.wsf',
+    script: outputs.length > 1 ? 'C:\\Apps\\resources\\list.wsf' : null,
     exists: () => true,
-    realpath: (path) => path,
+    realpath(path) {
+      if (path.includes('?')) throw new Error('no such file');
+      return path;
+    },
     spawn: async () => {
       const output = outputs.shift() ?? null;
       return { status: output === null ? 1 : 0, stdout: Buffer.from(output ?? '') };
@@ -69,25 +75,43 @@ test.each([
   ['an open quote', [listing(row(10), row(11, '"C:\\Apps'))], 'identity-unavailable'],
   ['a day that never was', [listing(row(10).replace('0102', '0230'))], 'invalid-output'],
   ['other columns', ['ProcessId,Node'], 'invalid-output'],
-  ['a failed query, and no script', [null, null], 'query-failed'],
+  ['a failed query, and no script', [null], 'query-failed'],
+  ['the script after a failed query', [null, fromScript], 'exclusive'],
+  ['the script after an answer in another code page', [Buffer.from([0xd5, 0xc5, 0xc8, 0xfd]), fromScript], 'exclusive'],
   [
-    'the script after a failed query',
-    [null, JSON.stringify([{ pid: 10, exe: OWN, command: 'q', started: '2026-01-02T03:04:05+01:00' }])],
+    'the script after an answer whose letters were lost',
+    [listing(row(10, 'q', 'C:\\Users\\??\\Quorvel.exe')), fromScript],
     'exclusive',
   ],
+  ['nothing after two failures', [null, null], 'query-failed'],
 ])('Windows lists %s', async (_, outputs, cause) => {
   const result = await nativeDesktopInventoryResult(undefined, windows(outputs));
   expect(result.cause).toBe(cause);
   expect(result.instances === null).toBe(!['exclusive', 'other-desktop-alive'].includes(cause));
 });
 
+test('the script has time of its own when WMIC has used up all of its', async () => {
+  const machine = windows([null, fromScript]);
+  const answer = machine.spawn;
+  const given: number[] = [];
+  machine.spawn = async (command, args, limitMs) => {
+    given.push(limitMs);
+    if (given.length === 1) await new Promise((resolve) => setTimeout(resolve, limitMs + 20));
+    return answer(command, args, limitMs);
+  };
+  const budget = { remainingMs: 200 };
+  expect((await nativeDesktopInventoryResult(budget, machine)).cause).toBe('exclusive');
+  expect(given[1]).toBeGreaterThan(100);
+  expect(budget.remainingMs).toBe(0);
+});
+
 test('the budget of an installation runs out for good, and tells where the time went', async () => {
   const seen: InventoryObservation[] = [];
   const budget = createInstallDesktopInventoryBudget((observation) => seen.push(observation));
-  const answer = JSON.stringify([{ pid: 10, exe: OWN, command: 'q', started: '2026-01-02T03:04:05Z' }]);
-  await nativeDesktopInventoryResult(budget, windows([null, answer]));
+  const { remainingMs } = budget;
+  await nativeDesktopInventoryResult(budget, windows([null, fromScript]));
   expect(seen[0]).toMatchObject({ cause: 'exclusive', transport: 'wmic-cscript', stage: 'rows' });
-  expect(budget.remainingMs).toBeLessThan(3000);
+  expect(budget.remainingMs).toBeLessThan(remainingMs);
   budget.remainingMs = 0;
   expect((await nativeDesktopInventoryResult(budget, windows([listing(row(10))]))).cause).toBe('budget-exhausted');
 });

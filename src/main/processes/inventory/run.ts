@@ -4,6 +4,8 @@ import type { InventoryCause, InventoryMachine } from './types.ts';
 /** One inventory on its way. */
 export interface InventoryRun {
   machine: InventoryMachine;
+  /** What each question to the system may take. */
+  limitMs: number;
   /** On the monotonic clock. */
   deadline: number;
   timer?: InventoryTimer;

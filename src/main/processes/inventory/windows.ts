@@ -3,49 +3,50 @@ import { type InventoryRun, isOver, runInventoryCommand, startTimeOf } from './r
 import type { DesktopInstance, InventoryMachine } from './types.ts';
 import { type WindowsProcessRow, windowsArgs, wmicRows } from './windows-output.ts';
 
-/** The other instances from the Windows process table; null, or an exception, when that isn't certain. */
+/** The other instances from the Windows process table; null when that isn't certain. */
 export async function windowsInstances(run: InventoryRun): Promise<DesktopInstance[] | null> {
-  const rows = await queryRows(run);
-  if (!rows) return null;
-  run.timer?.enter('rows');
-  run.cause = 'identity-unavailable';
-  const found = readRows(rows, run.machine);
+  const { executable, systemRoot, script, exists } = run.machine;
+  const system = win32.join(systemRoot, 'System32');
+  const image = win32.basename(executable);
+
+  const wmic = win32.join(system, 'wbem', 'WMIC.exe');
+  if (exists(wmic)) {
+    const where = `Name='${image.replaceAll("'", "''")}'`;
+    const fields = 'ProcessId,CreationDate,ExecutablePath,CommandLine';
+    const found = await ask(run, wmic, ['process', 'where', where, 'get', fields, '/format:csv'], wmicRows);
+    if (found || !script) return found;
+    // It speaks in the system's code page, where the folder of a user called 张三 is often lost.
+    run.deadline = performance.now() + run.limitMs;
+  }
+  return script ? ask(run, win32.join(system, 'cscript.exe'), ['//Nologo', '//U', script, image], JSON.parse) : null;
+}
+
+/** Notes in `run.cause` why there is no list. */
+async function ask(
+  run: InventoryRun,
+  command: string,
+  args: string[],
+  rowsOf: (output: string) => unknown,
+): Promise<DesktopInstance[] | null> {
+  let failed = false;
+  const output = await runInventoryCommand(run, command, args, () => {
+    failed = true;
+  });
+  run.cause = failed ? 'query-failed' : 'invalid-output';
+  let found: DesktopInstance[] | null = null;
+  try {
+    const rows = output && rowsOf(output);
+    if (Array.isArray(rows)) {
+      run.timer?.enter('rows');
+      run.cause = 'identity-unavailable';
+      found = readRows(rows, run.machine);
+    }
+  } catch {
+    // An answer of another form, or a path that isn't there.
+  }
   if (!isOver(run)) return found;
   run.cause = 'budget-exhausted';
   return null;
-}
-
-async function queryRows(run: InventoryRun): Promise<unknown[] | null> {
-  const { executable, systemRoot, script, exists } = run.machine;
-  const system = win32.join(systemRoot, 'System32');
-  const wmic = win32.join(system, 'wbem', 'WMIC.exe');
-  const image = win32.basename(executable);
-  let failed = false;
-  const ask = (command: string, args: string[]) => {
-    failed = false;
-    return runInventoryCommand(run, command, args, () => {
-      failed = true;
-    });
-  };
-  const askScript = () => script && ask(win32.join(system, 'cscript.exe'), ['//Nologo', '//U', script, image]);
-
-  const hasWmic = exists(wmic);
-  if (!hasWmic && !script) return null;
-  const where = `Name='${image.replaceAll("'", "''")}'`;
-  const fields = 'ProcessId,CreationDate,ExecutablePath,CommandLine';
-  let fromScript = !hasWmic;
-  let output = await (hasWmic ? ask(wmic, ['process', 'where', where, 'get', fields, '/format:csv']) : askScript());
-  if (hasWmic && failed && script && run.deadline - performance.now() >= 1) {
-    fromScript = true;
-    output = await askScript();
-  }
-  if (!output) {
-    run.cause = isOver(run) ? 'budget-exhausted' : failed ? 'query-failed' : 'invalid-output';
-    return null;
-  }
-  run.cause = 'invalid-output';
-  const rows = fromScript ? JSON.parse(output) : wmicRows(output);
-  return Array.isArray(rows) ? rows : null;
 }
 
 function readRows(rows: unknown[], machine: InventoryMachine): DesktopInstance[] | null {
