@@ -20,11 +20,12 @@ const RUN = `${process.pid}:${randomUUID()}:`;
  * so does a gateway that it has started.
  */
 const END_LEFTOVERS = `
-import contextlib, psutil, sys
+import contextlib, psutil, re, sys
 
 ended = tuple(sys.argv[1:])
 me = psutil.Process()
-programs = (sys.executable, me.cmdline()[0])  # on some systems the interpreter goes on under another name
+programs = {sys.executable, me.cmdline()[0]}  # on some systems the interpreter goes on under another name
+programs |= {re.sub(r"python(?=[\\d.]*exe$)", "pythonw", it) for it in programs}  # Windows' one without a console
 
 def is_gateway(process):
     return any("gateway" in words[1:] and "serve" not in words and words[0] in programs

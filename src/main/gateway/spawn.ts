@@ -6,7 +6,7 @@ import { addCommandSecrets, addProxyVariables, ostrelCliArgs, prepareProfileForS
 import { keepKeysFromStrangers } from '../model-library/index.ts';
 import { HIDDEN_SUBPROCESS_OPTIONS, pace } from '../processes/index.ts';
 import { enginePaths, profileHome } from '../profile-paths/index.ts';
-import { gatewayCliCommandArgs } from './command.ts';
+import { gatewayCliCommandArgs, gatewayInterpreter } from './command.ts';
 import { buildGatewayEnvSnapshot, type EnvironmentSnapshot } from './environment.ts';
 import { removeCurrentGatewayOwnerSidecar } from './ownership/owner.ts';
 import { type GatewayChild, type GatewayRun, logGatewayError } from './run.ts';
@@ -36,7 +36,7 @@ export function spawnGatewayCommand(
 ): GatewayChild {
   const log = openLog(profile);
   try {
-    const proc = spawn(enginePaths.OSTREL_PYTHON, ostrelCliArgs(gatewayCliCommandArgs(profile, words)), {
+    const proc = spawn(gatewayInterpreter(), ostrelCliArgs(gatewayCliCommandArgs(profile, words)), {
       ...HIDDEN_SUBPROCESS_OPTIONS,
       cwd: enginePaths.OSTREL_REPO,
       env,

@@ -8,9 +8,11 @@ const home = useTestHome();
 
 type Changes = Partial<Omit<GatewayProcessPair, 'launcher' | 'runtime'>> & { launcher?: object; runtime?: object };
 
+const interpreter = () => realpathSync(home.path('ostrel-agent/venv/bin/python'));
+
 function check(changes: Changes, report?: (row: object) => void) {
   home.write('ostrel-agent/venv/bin/python', '');
-  const exe = realpathSync(home.path('ostrel-agent/venv/bin/python'));
+  const exe = interpreter();
   const words = ['-m', 'ostrel_cli.main', '--profile', 'work', 'gateway'];
   const node = { home: home.path().toUpperCase(), session: 1, argv: [exe, ...words] };
   const pair = {
@@ -35,6 +37,14 @@ test.each<[string | undefined, Changes]>([
   ['runtime-root-mismatch', { runtime: { home: '/other' } }],
   ['launcher-argv-mismatch', { launcher: { argv: null } }],
 ])('a launcher and its child: %s', (cause, changes) => expect(check(changes)).toBe(cause));
+
+test('either may be the interpreter without a console', () => {
+  check({});
+  const silent = `${interpreter()}w`;
+  const argv = [silent, '-m', 'ostrel_cli.main', '--profile', 'work', 'gateway'];
+  expect(check({ launcher: { exe: silent, argv }, runtime: { exe: '/base/pythonw', argv } })).toBeUndefined();
+  expect(check({ launcher: { exe: silent.replace('venv', 'other') } })).toBe('launcher-exe-mismatch');
+});
 
 test('where a command line differs is told without any of its words', () => {
   const report = vi.fn();

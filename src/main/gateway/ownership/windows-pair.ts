@@ -2,7 +2,7 @@
 
 import type { GatewayProcessPair } from '../../processes/index.ts';
 import { enginePaths, profileHome } from '../../profile-paths/index.ts';
-import { gatewayArguments, realInterpreter } from '../command.ts';
+import { gatewayArguments, realInterpreter, sameInterpreter } from '../command.ts';
 import { type GatewayPidRecord, sameOwnershipPath } from '../records/pid-record.ts';
 
 /** What is known of the launcher from elsewhere. An inherited one has outlived its parent. */
@@ -13,6 +13,7 @@ interface LauncherAnchor {
 }
 
 const samePath = (one: unknown, other: string) => sameOwnershipPath(one, other, 'win32');
+const sameProgram = (one: unknown, other: string) => sameInterpreter(one, other, 'win32');
 
 /** The first thing that is wrong with the pair; nothing when it is the profile's gateway. */
 export function gatewayProcessPairMismatch(
@@ -45,9 +46,9 @@ export function gatewayProcessPairMismatch(
     'desktop-session-invalid': () => Number.isSafeInteger(desktopSession) && desktopSession >= 0,
     'launcher-session-mismatch': () => launcher.session === desktopSession,
     'runtime-session-mismatch': () => runtime.session === desktopSession,
-    'launcher-exe-mismatch': () => samePath(launcher.exe, real),
+    'launcher-exe-mismatch': () => sameProgram(launcher.exe, real),
     'base-executable-invalid': () => typeof baseExecutable === 'string' && baseExecutable !== '',
-    'runtime-exe-mismatch': () => samePath(runtime.exe, baseExecutable),
+    'runtime-exe-mismatch': () => sameProgram(runtime.exe, baseExecutable),
     'launcher-root-mismatch': () => samePath(launcher.home, OSTREL_HOME),
     'runtime-root-mismatch': () => [OSTREL_HOME, profileHome(profile)].some((home) => samePath(runtime.home, home)),
     'launcher-argv-mismatch': () => wasGivenTheCommand('launcher'),
@@ -63,9 +64,9 @@ function argumentMismatch(pair: GatewayProcessPair, role: 'launcher' | 'runtime'
   const argv: unknown[] = argvIsArray ? given : [];
   const expectedCount = expected.length + 1;
   const program = {
-    argv0MatchesRealpath: samePath(argv[0], real),
-    argv0MatchesManaged: samePath(argv[0], enginePaths.OSTREL_PYTHON),
-    argv0MatchesBase: samePath(argv[0], pair.baseExecutable),
+    argv0MatchesRealpath: sameProgram(argv[0], real),
+    argv0MatchesManaged: sameProgram(argv[0], enginePaths.OSTREL_PYTHON),
+    argv0MatchesBase: sameProgram(argv[0], pair.baseExecutable),
   };
   // The launcher names its child as it likes.
   const isProgram =
