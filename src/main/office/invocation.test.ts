@@ -1,5 +1,6 @@
+import { spawnSync } from 'node:child_process';
 import { expect, test } from 'vitest';
-import { createNpmCommandInvocation, pickWindowsCommandCandidate } from './invocation.ts';
+import { createNpmCommandInvocation, lastingScript, pickWindowsCommandCandidate } from './invocation.ts';
 
 test.each([
   [['C:\\n\\npm', 'C:\\n\\npm.cmd'], { command: 'C:\\n\\npm.cmd', windowsScript: true }],
@@ -20,4 +21,10 @@ test("npm's module is run by Node where it lies beside the script, else the scri
     args: ['/d', '/s', '/c', `""${npm.command}" "a\\"b""`],
     windowsVerbatimArguments: true,
   });
+});
+
+test('a script that Windows runs at second hand gets its words, and tells how it ended', () => {
+  const script = ['-p', 'process.exitCode = 3; process.argv.slice(1).join()', 'a b', '--dev'];
+  const { status, stdout } = spawnSync(process.execPath, lastingScript(script, 'win32'), { encoding: 'utf8' });
+  expect([status, stdout]).toEqual([3, 'a b,--dev\n']);
 });

@@ -33,6 +33,17 @@ export function createCommandInvocation(
   return { command: process.env.ComSpec || 'cmd.exe', args: ['/d', '/s', '/c', line], windowsVerbatimArguments: true };
 }
 
+const WITH_HIDDEN_CONSOLE =
+  "require('child_process').spawn(process.execPath, process.argv.slice(1), { stdio: 'inherit', windowsHide: true })" +
+  ".on('exit', (code) => process.exit(code ?? 1))";
+
+/**
+ * What Node is given for a script that outlives us. On Windows such a process has no console, so each program that it
+ * starts would open one on the screen: there it only starts the real one, with a hidden console for all of them.
+ */
+export const lastingScript = (script: string[], platform = process.platform) =>
+  platform === 'win32' ? ['-e', WITH_HIDDEN_CONSOLE, '--', ...script] : script;
+
 /** On Windows npm's own module is run by Node where it can be found, which spares the interpreter's quoting. */
 export function createNpmCommandInvocation(
   npm: ResolvedCommand,

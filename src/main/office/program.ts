@@ -2,15 +2,9 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { open, rm } from 'node:fs/promises';
 import type { OfficeFailure } from '../../shared/office.ts';
 import { getApiServerKey, stripAnsi } from '../engine-files/index.ts';
-import {
-  canListen,
-  collectDescendants,
-  endProcessTrees,
-  gatewayOwnershipProbe,
-  listProcesses,
-} from '../processes/index.ts';
+import { canListen, descendantsOf, endProcessTrees, gatewayOwnershipProbe } from '../processes/index.ts';
 import { safeWriteFile } from '../shared-files/index.ts';
-import { createCommandInvocation } from './invocation.ts';
+import { createCommandInvocation, lastingScript } from './invocation.ts';
 import { inEngineHome, isInstalled, officeFolder, textOf } from './settings.ts';
 import { resolveCommand, toolEnvironment } from './tools.ts';
 
@@ -94,7 +88,7 @@ export function createOfficeProgram({ name, script, port, variables, exitFailure
     const pid = await inTurn(provedPid);
     const listeners = pid && (await gatewayOwnershipProbe.getListeningPids(await port(), pid));
     if (!pid || !listeners || listeners.length === 0) return false;
-    const own = [pid, ...collectDescendants([pid], (await listProcesses()) ?? [])];
+    const own = [pid, ...(await descendantsOf(pid))];
     return listeners.every((listener) => own.includes(listener));
   }
 
@@ -103,7 +97,7 @@ export function createOfficeProgram({ name, script, port, variables, exitFailure
     if (!isInstalled() || (await takenPort())) return false;
     const own = await variables();
     const env = { ...toolEnvironment(), OSTREL_API_KEY: getApiServerKey(), ...own };
-    const { command, args, ...options } = createCommandInvocation(await resolveCommand('node'), script);
+    const { command, args, ...options } = createCommandInvocation(await resolveCommand('node'), lastingScript(script));
     await using output = await open(file('log'), 'w', 0o600);
     await using errors = await open(file('errors'), 'w', 0o600);
     const stdio = ['ignore' as const, output.fd, errors.fd];

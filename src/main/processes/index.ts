@@ -1,4 +1,5 @@
 /** Finding, proving and ending processes. Knows nothing of what they are for. */
+export { descendantsOf } from './descendants.ts';
 export { endProcessTrees } from './end-tree.ts';
 export { canListen } from './free-port.ts';
 export { HIDDEN_SUBPROCESS_OPTIONS } from './hidden-console.ts';
@@ -15,5 +16,4 @@ export {
 } from './ownership-probe.ts';
 export { pace } from './pace.ts';
 export { pidIsAlive } from './pid-is-alive.ts';
-export { listProcesses } from './process-table.ts';
 export { runProbe } from './run-probe.ts';

@@ -43,6 +43,15 @@ except Exception:
     print("null")
 `;
 
+/** Prints all that the process has started, and what those have, as JSON. */
+export const DESCENDANTS = `
+import json, psutil, sys
+try:
+    print(json.dumps([it.pid for it in psutil.Process(int(sys.argv[1])).children(recursive=True)]))
+except Exception:
+    print("[]")
+`;
+
 /** Windows: describes a launcher and the process that it started, and proves by a second look that they were both there. */
 export const PROCESS_PAIR = `
 import ctypes, json, os, psutil, sys
