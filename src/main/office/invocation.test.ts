@@ -1,13 +1,14 @@
 import { spawnSync } from 'node:child_process';
 import { expect, test } from 'vitest';
-import { createNpmCommandInvocation, lastingScript, pickWindowsCommandCandidate } from './invocation.ts';
+import { createNpmCommandInvocation, findOnWindowsPath, lastingScript } from './invocation.ts';
 
 test.each([
-  [['C:\\n\\npm', 'C:\\n\\npm.cmd'], { command: 'C:\\n\\npm.cmd', windowsScript: true }],
-  [['C:\\n\\git.cmd', ' C:\\n\\git.EXE '], { command: 'C:\\n\\git.EXE', windowsScript: false }],
-  [[' ', ''], undefined],
-])('of %j Windows starts %j', (lines, picked) => {
-  expect(pickWindowsCommandCandidate(lines)).toEqual(picked);
+  [['C:\\n\\git', 'C:\\n\\git.cmd'], { command: 'C:\\n\\git.cmd', windowsScript: true }],
+  [['C:\\n\\git.cmd', 'D:\\张 三\\git.exe'], { command: 'D:\\张 三\\git.exe', windowsScript: false }],
+  [['here\\git.exe'], undefined],
+])('of %j Windows starts %j', (files, picked) => {
+  const found = findOnWindowsPath('git', 'C:\\n;;here;"D:\\张 三"', (file) => files.includes(String(file)));
+  expect(found).toEqual(picked);
 });
 
 test("npm's module is run by Node where it lies beside the script, else the script by the interpreter", () => {

@@ -15,9 +15,16 @@ export interface CommandInvocation {
 
 export const isWindowsCommandScript = (command: string) => /\.(?:cmd|bat)$/i.test(command);
 
-/** Of what `where.exe` printed: a real program before a script, and a script before anything else. */
-export function pickWindowsCommandCandidate(lines: string[]): ResolvedCommand | undefined {
-  const found = lines.map((line) => line.trim()).filter(Boolean);
+/**
+ * A tool on Windows' search path: a real program before a script, and a script before anything else. `where.exe` isn't
+ * asked: it speaks in the system's code page, where many a user's folder is lost.
+ */
+export function findOnWindowsPath(name: string, path: string, exists = existsSync): ResolvedCommand | undefined {
+  const folders = path.split(';').map((folder) => folder.replaceAll('"', ''));
+  const found = folders
+    .filter(win32.isAbsolute)
+    .flatMap((folder) => ['.exe', '.cmd', '.bat', ''].map((ending) => win32.join(folder, name + ending)))
+    .filter((file) => exists(file));
   const command = found.find((line) => /\.exe$/i.test(line)) ?? found.find(isWindowsCommandScript) ?? found[0];
   return command ? { command, windowsScript: isWindowsCommandScript(command) } : undefined;
 }

@@ -6,7 +6,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { getEnhancedPath } from '../engine-files/index.ts';
-import { isWindowsCommandScript, pickWindowsCommandCandidate, type ResolvedCommand } from './invocation.ts';
+import { findOnWindowsPath, isWindowsCommandScript, type ResolvedCommand } from './invocation.ts';
 
 const LOOKUP_MS = 5000;
 const isWindows = process.platform === 'win32';
@@ -16,12 +16,12 @@ export const toolEnvironment = () => ({ ...process.env, PATH: getEnhancedPath(),
 const resolved = (command: string) => ({ command, windowsScript: isWindows && isWindowsCommandScript(command) });
 
 async function resolveCommandOnPath(name: string): Promise<ResolvedCommand | undefined> {
-  const options = { env: toolEnvironment(), timeout: LOOKUP_MS, windowsHide: true };
-  const lines = await promisify(execFile)(isWindows ? 'where.exe' : 'which', [name], options).then(
+  const env = toolEnvironment();
+  if (isWindows) return findOnWindowsPath(name, env.PATH);
+  const lines = await promisify(execFile)('which', [name], { env, timeout: LOOKUP_MS }).then(
     ({ stdout }) => stdout.split(/\r?\n/),
     () => [], // not there, or the lookup hangs
   );
-  if (isWindows) return pickWindowsCommandCandidate(lines);
   const first = lines.map((line) => line.trim()).find(Boolean);
   return first ? resolved(first) : undefined;
 }

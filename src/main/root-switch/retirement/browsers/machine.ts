@@ -11,7 +11,7 @@ interface Listed {
   hint: string;
 }
 
-const COMMAND_MS = 3000;
+const COMMAND_MS = 5000;
 const MAX_OUTPUT = 4 << 20;
 
 const WINDOWS_INVENTORY =

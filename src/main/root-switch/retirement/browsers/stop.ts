@@ -18,7 +18,8 @@ export interface BrowserProcessOps {
   now(): number;
 }
 
-const BUDGET_MS = 6000;
+/** On Windows each look at the machine's processes takes seconds, and up to six are needed. */
+const BUDGET_MS = 20_000;
 const ROUNDS = 4;
 
 /** Ends the browsers of these folders with their children. Each is proved anew right before it gets a signal. */
