@@ -15,6 +15,11 @@ export const relayRoutes: Routes = {
     return { body: { token, attributed: true } };
   }),
 
+  'GET /quorvel/newapi/v1/models': ({ records, bearer }) =>
+    Object.hasOwn(records.relayTokens, bearer) || Object.hasOwn(records.orgTokens, bearer)
+      ? { body: { object: 'list', data: records.catalog.models.map(({ model }) => ({ id: model, object: 'model' })) } }
+      : refuse(401, 'invalid_token'),
+
   /** The practice model answers, and each call costs the same. */
   'POST /quorvel/newapi/v1/chat/completions': async ({ records, bearer, body, response }) => {
     const question = body as Question;

@@ -38,6 +38,7 @@ export function createManagedModels(renewal: EngineRenewal, send: SendEvent) {
       alignActiveRoute();
     },
     provision,
+    watchToken: renewal.watchRelayToken,
     async afterInstallation(): Promise<boolean> {
       await bootstrapFirstInstallModel();
       restoreShippedModels();

@@ -102,6 +102,7 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   await installation.seedAtStart(parts.quitting);
   if (quitting()) return;
   parts.managedModels.provision().catch((error) => console.error('[relay] startup convergence failed:', error.message));
+  void parts.managedModels.watchToken();
   setTimeout(() => {
     if (parts.quitting()) return;
     installation.runBackendLockstep().catch((error) => console.error('[backend-lockstep] failed:', error));

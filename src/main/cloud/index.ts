@@ -47,6 +47,7 @@ export {
   recordGivenRelayToken,
 } from './relay.ts';
 export { RELAY_TOKEN_PLACEHOLDER } from './relay-token.ts';
+export { isRelayTokenTaken } from './relay-token-check.ts';
 export { deleteSavedRelayToken } from './relay-token-file.ts';
 export { mayUseManagedCloudChat } from './relay-use.ts';
 export { managedRelayEnv, modelRouteUsesManagedRelay } from './route-decision.ts';

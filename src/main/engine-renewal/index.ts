@@ -1,5 +1,6 @@
 /** Makes a profile's running processes follow a change of its files. */
 
+import { setTimeout as wait } from 'node:timers/promises';
 import type { TokenReplacement } from '../../shared/models/token-replacement.ts';
 import { loadSession } from '../accounts/index.ts';
 import {
@@ -8,6 +9,7 @@ import {
   gatewayNeedsRelayRestart,
   getRelayToken,
   givenRelayTokenOf,
+  isRelayTokenTaken,
   managedLoginRequired,
   managedRelayEnv,
   provisionOnStartup,
@@ -29,6 +31,9 @@ import {
 import { getActiveProfileNameSync } from '../profile-paths/index.ts';
 import { createLoginRenewal } from './login.ts';
 import { createRenewals } from './renewal.ts';
+import { createTokenWatch } from './token-watch.ts';
+
+const TOKEN_WATCH_MS = 60_000;
 
 export type EngineRenewal = ReturnType<typeof createEngineRenewal>;
 
@@ -58,6 +63,8 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
     }
   }
 
+  const gatewaysOnRelay = async () => (await runningGatewayProfiles()).filter((profile) => managedRelayEnv(profile));
+
   const login = createLoginRenewal({
     forgetTokens() {
       forgetRelayToken();
@@ -67,7 +74,7 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
     provision,
     staleDashboards: dashboards.dashboardProfilesNeedingRelayRestart,
     staleGateways: () => staleGateways(dashboards),
-    gatewaysOnRelay: async () => (await runningGatewayProfiles()).filter((profile) => managedRelayEnv(profile)),
+    gatewaysOnRelay,
     stopDashboards: (profiles) => dashboards.stopDashboardAndKillWorkers({ kind: 'profiles', profiles }),
     stopGateway: queueGatewayStop,
     restartGateway: restartGatewayOrStop,
@@ -76,6 +83,19 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
     managedRelayActive: () => managedRelayEnv(getActiveProfileNameSync()) !== null,
     setManagedLoginRequired,
   });
+
+  /** For a profile whose chat met a refusal of the relay's token. Every engine that has the old one gets the new one. */
+  async function replaceRefusedToken(profile: string): Promise<TokenReplacement> {
+    const staleDashboards = dashboards.dashboardProfilesNeedingRelayRestart;
+    const isLate = getRelayToken() !== null && staleDashboards().includes(profile);
+    const outcome = isLate ? 'replaced' : await replaceRelayToken(profile);
+    if (outcome !== 'replaced') return outcome;
+    for (const stale of new Set([...staleDashboards(), ...(await staleGateways(dashboards))])) {
+      void renewals.renewProfileWhenIdle(stale);
+    }
+    await renewals.whenRenewed(profile);
+    return outcome;
+  }
 
   return {
     ...renewals,
@@ -87,17 +107,19 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
       await whenProfileRuntimeSettled(profile);
       await login.handTokenToGateways();
     },
-    /** For a profile whose chat met a refusal of the relay's token. Every engine that has the old one gets the new one. */
-    async replaceRefusedToken(profile: string): Promise<TokenReplacement> {
-      const staleDashboards = dashboards.dashboardProfilesNeedingRelayRestart;
-      const isLate = getRelayToken() !== null && staleDashboards().includes(profile);
-      const outcome = isLate ? 'replaced' : await replaceRelayToken(profile);
-      if (outcome !== 'replaced') return outcome;
-      for (const stale of new Set([...staleDashboards(), ...(await staleGateways(dashboards))])) {
-        void renewals.renewProfileWhenIdle(stale);
+    replaceRefusedToken,
+    /** For as long as the application runs. */
+    async watchRelayToken(): Promise<never> {
+      const look = createTokenWatch({
+        gatewaysOnRelay,
+        heldToken: getRelayToken,
+        isTokenTaken: isRelayTokenTaken,
+        replaceToken: replaceRefusedToken,
+      });
+      for (;;) {
+        await wait(TOKEN_WATCH_MS, undefined, { ref: false });
+        await look().catch((error) => console.warn('[relay] the token was not looked at:', error.message));
       }
-      await renewals.whenRenewed(profile);
-      return outcome;
     },
     /** For the end of the application, which gateways outlive: none may go on with a key that was replaced. */
     async renewWaitingGateways(): Promise<void> {
