@@ -6,6 +6,7 @@ import { Badge, Table } from '../../ui/index.ts';
 import { all, onWindowEvent } from '../../window-events.ts';
 import { yuanText } from '../balance.ts';
 import { clearCancelUnconfirmed, isCancelUnconfirmed } from '../top-up/cancel-marks.ts';
+import { goOnCancelling } from '../top-up/cancelling.ts';
 import { topUpsWithin } from './figures.ts';
 import { LedgerAbsent, type Paging, Total, useLedger } from './ledger.tsx';
 
@@ -22,7 +23,8 @@ const readHistory = () => window.ostrelAPI.billingHistory();
 function Entry({ record: { id, channel, status, cancelledAt } }: { record: RechargeHistoryRecord }) {
   const { t } = useI18n();
   useEffect(() => {
-    if (status !== 'pending') clearCancelUnconfirmed(id);
+    if (status === 'pending') goOnCancelling(id);
+    else clearCancelUnconfirmed(id);
   }, [id, status]);
   const badge = status === 'expired' && typeof cancelledAt === 'number' ? 'statusCancelled' : BADGES[status];
   return (

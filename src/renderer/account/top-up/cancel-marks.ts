@@ -26,6 +26,9 @@ export function markCancelUnconfirmed(orderId: string): void {
   if (!marks.includes(orderId)) writeMarks([...marks, orderId]);
 }
 
+/** For sure: what can't be read may be an order that somebody is paying. */
+export const isKnownGivenUp = (orderId: string) => readMarks()?.includes(orderId) ?? false;
+
 /** In doubt, yes. */
 export const isCancelUnconfirmed = (orderId: string) => readMarks()?.includes(orderId) ?? true;
 

@@ -1,6 +1,7 @@
 import type { PendingRechargeOrder } from '../../../shared/billing/records.ts';
 import { raise } from '../../window-events.ts';
-import { clearCancelUnconfirmed, markCancelUnconfirmed } from './cancel-marks.ts';
+import { clearCancelUnconfirmed, isKnownGivenUp, markCancelUnconfirmed } from './cancel-marks.ts';
+import { EXPIRE_SEC } from './pending-order.ts';
 
 type GivenUp = Pick<PendingRechargeOrder, 'orderId' | 'expiresAt'>;
 
@@ -27,6 +28,11 @@ export async function cancelOrder({ orderId, expiresAt }: GivenUp, supportsCance
     else
       await new Promise((resolve) => setTimeout(resolve, Math.min(retryAfterMs, Math.max(0, expiresAt - Date.now()))));
   }
+}
+
+/** For an open order that was given up before the application ended: nobody else would ask on. */
+export function goOnCancelling(orderId: string): void {
+  if (isKnownGivenUp(orderId)) void cancelOrder({ orderId, expiresAt: Date.now() + EXPIRE_SEC * 1000 }, true);
 }
 
 /** The user is shown the order's code again, to pay it. */

@@ -3,7 +3,8 @@ import { isRecord } from '../../../shared/record.ts';
 import { readItem, removeItem, writeItem } from '../../storage.ts';
 import { raise } from '../../window-events.ts';
 
-const EXPIRE_SEC = 300;
+/** How long a code can be paid, unless the service says otherwise. */
+export const EXPIRE_SEC = 300;
 const SKEW_SANITY_MS = 86_400_000;
 const PENDING_ORDER_KEY_PREFIX = 'quorvel.recharge.pending.v1.';
 

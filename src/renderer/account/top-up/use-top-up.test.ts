@@ -1,8 +1,8 @@
 import { act, renderHook } from '@testing-library/react';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { stubApi } from '../../api.fixture.ts';
-import { isCancelUnconfirmed } from './cancel-marks.ts';
-import { cancelOrder } from './cancelling.ts';
+import { isCancelUnconfirmed, markCancelUnconfirmed } from './cancel-marks.ts';
+import { cancelOrder, goOnCancelling } from './cancelling.ts';
 import { createOrJoinRecharge } from './orders.ts';
 import { readPendingOrder, savePendingOrder } from './pending-order.ts';
 import { useTopUp } from './use-top-up.ts';
@@ -58,4 +58,13 @@ test('an order that is shown again is closed no more', async () => {
   await createOrJoinRecharge('1', 2000);
   await vi.advanceTimersByTimeAsync(60_000);
   expect([rechargeWechatCancel.mock.calls.length, isCancelUnconfirmed('a')]).toEqual([1, false]);
+});
+
+test('after a restart only an order that was given up goes on being closed', async () => {
+  const rechargeWechatCancel = vi.fn(() => ({ ok: true, state: 'expired' }));
+  stubApi({ rechargeWechatCancel });
+  markCancelUnconfirmed('a');
+  for (const order of ['a', 'b']) goOnCancelling(order);
+  await vi.waitFor(() => expect(isCancelUnconfirmed('a')).toBe(false));
+  expect(rechargeWechatCancel.mock.calls).toEqual([['a']]);
 });

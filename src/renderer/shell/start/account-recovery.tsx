@@ -16,6 +16,7 @@ export default function AccountRecovery() {
   const [note, setNote] = useState('');
   /** While nobody can tell whose root this is, neither a login nor a guest may move anything. */
   const [ownerUnknown, setOwnerUnknown] = useState(true);
+  const [canSignIn, setCanSignIn] = useState(false);
 
   useEffect(() => {
     let open = true;
@@ -23,12 +24,16 @@ export default function AccountRecovery() {
     // The screen works without either status; "restart" reads them anew.
     void Promise.allSettled([
       api.dataRootStatus().then((root) => open && setOwnerUnknown(root.recoveryReason === 'identity-io-unknown')),
-      api.authStatus().then((status) => {
-        if (!open) return;
-        if (status.relaunching) setBusy(true);
-        const text = status.relaunching ? restarting : accountPortConflictHint(locale, status.error, status.port);
-        if (text) setNote(text);
-      }),
+      api.authStatus().then(
+        (status) => {
+          if (!open) return;
+          setCanSignIn(status.available);
+          if (status.relaunching) setBusy(true);
+          const text = status.relaunching ? restarting : accountPortConflictHint(locale, status.error, status.port);
+          if (text) setNote(text);
+        },
+        () => open && setCanSignIn(true),
+      ),
     ]);
     return () => {
       open = false;
@@ -73,9 +78,11 @@ export default function AccountRecovery() {
           <Button kind="primary" size="large" busy={busy} onClick={() => leave(window.ostrelAPI.authRecoveryRestart)}>
             {t('common.recovery.restart')}
           </Button>
-          <Button size="large" disabled={barred} autoFocus={view === 'back'} onClick={() => setView('login')}>
-            {t('common.recovery.verify')}
-          </Button>
+          {canSignIn && (
+            <Button size="large" disabled={barred} autoFocus={view === 'back'} onClick={() => setView('login')}>
+              {t('common.recovery.verify')}
+            </Button>
+          )}
           <Button size="large" disabled={barred} onClick={() => leave(window.ostrelAPI.authRecoveryGuest)}>
             {t('common.recovery.guest')}
           </Button>
