@@ -152,13 +152,14 @@ test('neither a lost receipt nor a killed engine doubles or loses anything, befo
 });
 
 test('of many chats, marks and words tell which one needs the user, works, or has something new', async () => {
-  const begun = ['Drink !clarify', 'Clean !approve', 'Long !slow:300', 'Short !slow:4', 'Closed !slow:6'];
+  const begun = ['Drink !clarify', 'Clean !approve', 'Long !slow:300', 'Short !slow:15', 'Closed !slow:15'];
+  // The last two must outlast their time in sight, on a busy machine too.
   for (const text of begun) {
     await newChat();
     await say(text);
     await page.getByRole('tab', { name: new RegExp(`^${text}`), selected: true }).waitFor();
   }
-  await press('关闭标签 · Closed !slow:6');
+  await press('关闭标签 · Closed !slow:15');
   await press('关闭，让它在后台跑完');
   await newChat();
   const list = page.getByRole('navigation').getByRole('listitem');
@@ -167,12 +168,12 @@ test('of many chats, marks and words tell which one needs the user, works, or ha
     await list.getByRole('button', { name: new RegExp(`^${name} .* ${mark}$`) }).waitFor();
   }
   const spoken = page.locator('[role="status"][aria-atomic="false"]');
-  await expect.poll(() => spoken.textContent()).toContain('Closed !slow:6：未查看');
+  await expect.poll(() => spoken.textContent()).toContain('Closed !slow:15：未查看');
 
   await list.getByText('Drink').click();
   await expect.poll(() => spoken.textContent()).toContain('提问：What may it be?');
   await press('Tea');
   await expect.poll(() => spoken.textContent()).toContain('回答：So it is Tea.');
   await list.getByText('Closed').click();
-  await list.getByRole('button', { name: 'Closed !slow:6', exact: true }).waitFor();
+  await list.getByRole('button', { name: 'Closed !slow:15', exact: true }).waitFor();
 });

@@ -7,7 +7,6 @@ import type { ChatMessage } from '../rows/index.ts';
 export class ChatRunActivity {
   /** The tab has been taken into use. */
   claimed = false;
-  claimRevision = 0;
   closing = false;
   /** The tab was closed while its work went on. */
   backgroundClosed = false;
@@ -20,7 +19,6 @@ export class ChatRunActivity {
   claim(): boolean {
     if (this.closing || this.backgroundClosed) return false;
     this.claimed = true;
-    this.claimRevision += 1;
     return true;
   }
 }

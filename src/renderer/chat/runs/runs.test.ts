@@ -78,7 +78,6 @@ test('a closing run takes no work', () => {
   expect(activity.claim()).toBe(true);
   activity.backgroundClosed = true;
   expect(activity.claim()).toBe(false);
-  expect(activity.claimRevision).toBe(1);
 });
 
 describe('picking a profile', () => {

@@ -12,7 +12,7 @@ export function reviewClose(
 ): CloseReview {
   const runs = state.view().runs.filter((run) => ids.includes(run.runId) && !run.activity.backgroundClosed);
   const tabs = runs.map((run) => ({ run, ...decideClose(run) }));
-  const work = tabs.map(({ run, stop }) => [run.runId, run.sessionId, stop, run.activity.claimRevision]);
+  const running = tabs.filter((tab) => tab.stop);
   const content = tabs
     .filter((tab) => tab.discardDraft || tab.discardVoice || tab.queuedCount > 0)
     .map(({ run }) => [
@@ -21,12 +21,11 @@ export function reviewClose(
       run.voiceCloseRevision,
       state.stops.get(run.runId)?.readWork().queuedIds,
     ]);
-  const running = tabs.filter((tab) => tab.stop);
   return {
     ids: runs.map((run) => run.runId),
     batch,
     revised,
-    revision: JSON.stringify([work, content]),
+    revision: JSON.stringify([running.map(({ run }) => run.runId), content]),
     contentRevision: JSON.stringify(content),
     running: running.length,
     drafts: tabs.filter((tab) => tab.discardDraft).length,

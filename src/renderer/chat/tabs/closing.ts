@@ -34,7 +34,7 @@ export function createClosing(
     const now = review(shown.ids, shown.batch, true);
     if (!shown.revised && shown.revision !== now.revision && asksFirst(now)) return state.change({ closeReview: now });
     if (stop && now.running > 0) {
-      await stopWork(shown);
+      await stopWork(now);
       const after = review(shown.ids, false, true);
       const hasNewContent = after.contentRevision !== now.contentRevision && asksFirst({ ...after, running: 0 });
       if (!shown.revised && hasNewContent) return state.change({ closeReview: after });

@@ -199,6 +199,25 @@ describe('closing', () => {
     expect([active()?.runId, active()?.draftOccupied]).toEqual([runId, false]);
   });
 
+  test('asks once, though a new chat gets its conversation while the question stands', async () => {
+    const { tabs, active } = createWindow();
+    const { runId = '', activity } = active() ?? {};
+    const stopped: string[] = [];
+    let turn = 'none yet';
+    const captureStop = () => {
+      const running = turn;
+      return async () => stopped.push(running) > 0;
+    };
+    tabs.registerRunStop(runId, () => ({ running: true, otherWork: false, queuedIds: [] }), captureStop);
+    tabs.handleRunLoading(runId, true);
+    await tabs.closeTab(runId);
+    activity?.claim();
+    tabs.handleRunSessionId(runId, 's1');
+    turn = 'the first';
+    await tabs.confirmClose(tabs.view().closeReview as CloseReview, true);
+    expect([tabs.view().closeReview, stopped]).toEqual([null, ['the first']]);
+  });
+
   test('with a stop can’t be dismissed while it waits, and leaves nothing in the background', async () => {
     const stopped = Promise.withResolvers<boolean>();
     const { tabs, runId, confirm, titles } = await runningTab(() => stopped.promise);

@@ -50,7 +50,7 @@ export interface CloseReview {
   readonly batch: boolean;
   /** Made while confirming, and so not to be asked about again. */
   readonly revised: boolean;
-  /** Differs whenever work or content does. */
+  /** Differs whenever other tabs work, or hold something else: only then is the answer to the question in doubt. */
   readonly revision: string;
   readonly contentRevision: string;
   /** How many tabs have work that goes on, an unsent draft, unsaved voice; and how many messages wait. */
