@@ -23,7 +23,7 @@ import { type HttpTarget, httpTarget } from '../target.ts';
 import { claimerFor, createBegunFollower } from './begun-here.ts';
 import { commitHttpSessionDeletion, previewHttpSessionDeletion, type RemoteSessionDeletionPlan } from './deletion.ts';
 import { remoteEarlierSessions } from './lineage.ts';
-import { remoteIsFinishedHistory, remoteListSessions } from './list.ts';
+import { remoteFollowSessions, remoteIsFinishedHistory, remoteListSessions } from './list.ts';
 import { remoteGetSessionMessageContentPage, remoteGetSessionMessages } from './messages.ts';
 import { remoteSearchSessions } from './search.ts';
 import type { RemoteSnapshots } from './snapshots.ts';
@@ -81,6 +81,7 @@ function createSessionReaders(snapshots: RemoteSnapshots) {
       await followBegunHere(target, new Set(all.map(({ id }) => id)));
       return listCached(target, { scope });
     },
+    'follow-sessions': (ids, profile) => remoteFollowSessions(httpTarget(profile), ids),
     'update-session-title': async (id, title, profile) =>
       snapshots.remoteUpdateSessionTitle(httpTarget(profile), id, title),
     async 'search-sessions'(query, limit, profile, asked) {

@@ -1,13 +1,15 @@
-import type { SessionSummary } from '../../../../shared/history/sessions.ts';
+import type { FollowedSession, SessionSummary } from '../../../../shared/history/sessions.ts';
 import { fieldsOf, listOf } from '../../../../shared/record.ts';
 import { hasFinishedHistoryMarker } from '../../../history/index.ts';
 import { isValidProfileName } from '../../../profile-paths/index.ts';
+import { RemoteRequestError } from '../../failure.ts';
 import { type RemoteRequestConfig, remoteRestService, sessionPath } from '../address.ts';
 import { notAnEngine, type RemoteRequestOptions, remoteRequestJson } from '../request.ts';
-import type { Fields } from '../values.ts';
-import { isListableSessionRecord, normalizeSessionSummary, sessionIdOf } from './rows.ts';
+import { type Fields, firstText } from '../values.ts';
+import { isListableSessionRecord, normalizeCachedSession, normalizeSessionSummary, sessionIdOf } from './rows.ts';
 
 const FINISHED_MS = 4000;
+const FOLLOW_MS = 8000;
 const PLAIN_ID = /^[a-z0-9][a-z0-9_.:-]{0,255}$/i;
 
 /** The rows of a reply, under their own name or as `data`. A reply with neither isn't an empty list. */
@@ -46,6 +48,25 @@ export async function remoteGetSessionSummary(
   const reply = fieldsOf(await remoteRequestJson(config, sessionPath(sessionId), options).catch(() => null));
   const row = Object.keys(fieldsOf(reply.session)).length > 0 ? fieldsOf(reply.session) : reply;
   return sessionIdOf(row) ? normalizeSessionSummary(row) : null;
+}
+
+/** The conversations of these sessions, without those that the engine doesn't have. Fails when it can't be asked. */
+export async function remoteFollowSessions(
+  config: RemoteRequestConfig,
+  ids: readonly string[],
+): Promise<FollowedSession[]> {
+  const read = (path: string) =>
+    remoteRequestJson(config, path, { timeoutMs: FOLLOW_MS }).then(fieldsOf, (error) => {
+      if (error instanceof RemoteRequestError && error.statusCode === 404) return fieldsOf(null);
+      throw error;
+    });
+  async function follow(askedId: string): Promise<FollowedSession[]> {
+    const latest = await read(sessionPath(askedId, '/latest-descendant'));
+    const reply = await read(sessionPath(firstText(latest.session_id) ?? askedId));
+    const row = reply.session ? fieldsOf(reply.session) : reply;
+    return sessionIdOf(row) ? [{ askedId, session: normalizeCachedSession(row) }] : [];
+  }
+  return (await Promise.all(ids.map(follow))).flat();
 }
 
 /** Whether a conversation has ended for good, and went on nowhere; false when that can't be told. */

@@ -3,6 +3,7 @@ import { describe, expect, test, vi } from 'vitest';
 import { type Answer, type Asked, reply, scriptedEngine } from '../../server.fixture.ts';
 import { filterVisibleSessionSearch, listVisibleSessionPage } from '../../visible.ts';
 import { commitHttpSessionDeletion, previewHttpSessionDeletion } from './deletion.ts';
+import { remoteFollowSessions } from './list.ts';
 import { remoteGetSessionMessageContentPage, remoteGetSessionMessages } from './messages.ts';
 import { remoteSearchSessions } from './search.ts';
 import { createRemoteSnapshots } from './snapshots.ts';
@@ -94,6 +95,25 @@ describe('a search by reading', () => {
     const cut = await engine(({ request }) => void request.socket.destroy());
     await expect(remoteSearchSessions(cut.config, { query: 'x', limit: 5 })).rejects.toThrow('can’t be reached');
   });
+});
+
+test('sessions are followed to where their conversation stands; a lost line isn’t "gone"', async () => {
+  const answers: Record<string, object> = {
+    '/api/sessions/old/latest-descendant': { session_id: 'new' },
+    '/api/sessions/new': { id: 'new', title: 'Roses', started_at: 7 },
+    // An engine that can't tell where it went on.
+    '/api/sessions/plain': { session: { id: 'plain', title: 'Tulips', started_at: 8 } },
+  };
+  const { config } = await scriptedEngine((asked, response) => {
+    const { pathname } = asked.url;
+    const status = pathname.includes('broken') ? 500 : 404;
+    return answers[pathname] ?? reply(status, { detail: 'Session not found' })(asked, response);
+  });
+  expect(await remoteFollowSessions(config, ['old', 'gone', 'plain'])).toMatchObject([
+    { askedId: 'old', session: { id: 'new', title: 'Roses' } },
+    { askedId: 'plain', session: { id: 'plain', title: 'Tulips' } },
+  ]);
+  await expect(remoteFollowSessions(config, ['broken'])).rejects.toThrow();
 });
 
 test('what was said before a compression is found, as far as the engine names the earlier session', async () => {
