@@ -1,6 +1,6 @@
 /** The profiles, which the interface calls agents: their page and their editor. */
-import { lazy } from 'react';
+import { fetched } from '../fetched.tsx';
 
-export const Agents = lazy(() => import('./agents.tsx'));
+export const Agents = fetched(async () => (await import('./agents.tsx')).default);
 export { ProfileModalProvider, useProfileModal } from './editor/service.tsx';
 export { switchEngineTo } from './refusals.ts';

@@ -1,3 +1,3 @@
-import { lazy } from 'react';
+import { fetched } from '../fetched.tsx';
 
-export const Kanban = lazy(async () => ({ default: (await import('./kanban.tsx')).Kanban }));
+export const Kanban = fetched(async () => (await import('./kanban.tsx')).Kanban);

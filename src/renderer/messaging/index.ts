@@ -1,5 +1,5 @@
-import { lazy } from 'react';
+import { fetched } from '../fetched.tsx';
 
 export { startGateway } from './start-gateway.ts';
 
-export const GatewayPage = lazy(async () => ({ default: (await import('./gateway-page.tsx')).GatewayPage }));
+export const GatewayPage = fetched(async () => (await import('./gateway-page.tsx')).GatewayPage);

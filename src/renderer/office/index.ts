@@ -1,3 +1,3 @@
-import { lazy } from 'react';
+import { fetched } from '../fetched.tsx';
 
-export const Office = lazy(async () => ({ default: (await import('./office.tsx')).Office }));
+export const Office = fetched(async () => (await import('./office.tsx')).Office);

@@ -1,3 +1,3 @@
-import { lazy } from 'react';
+import { fetched } from '../fetched.tsx';
 
-export const Schedules = lazy(async () => ({ default: (await import('./schedules.tsx')).Schedules }));
+export const Schedules = fetched(async () => (await import('./schedules.tsx')).Schedules);

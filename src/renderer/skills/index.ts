@@ -1,4 +1,4 @@
 /** The tabs "Skills" and "Bundles". */
-import { lazy } from 'react';
+import { fetched } from '../fetched.tsx';
 
-export const Discover = lazy(() => import('./discover.tsx'));
+export const Discover = fetched(async () => (await import('./discover.tsx')).default);

@@ -35,8 +35,8 @@ export function Menu({ trigger, open, onOpenChange, side, className, children }:
           }}
           onCloseAutoFocus={(event) => {
             event.preventDefault();
-            // What was pressed beside the menu keeps the focus.
-            if (!leftByPress.current) moveFocus(button.current);
+            // What was pressed beside the menu keeps the focus, and so does what a choice has led to.
+            if (!leftByPress.current && document.activeElement === document.body) moveFocus(button.current);
             leftByPress.current = false;
           }}
         >
@@ -54,15 +54,21 @@ interface MenuItemProps {
   danger?: boolean;
   disabled?: boolean;
   title?: string;
+  /** It leads to what is in front already. */
+  current?: boolean;
   className?: string;
   /** The menu closes, unless the event's default is prevented. */
   onSelect?(event: Event): void;
   children: ReactNode;
 }
 
-export function MenuItem({ icon, note, danger, className, children, ...rest }: MenuItemProps) {
+export function MenuItem({ icon, note, danger, current, className, children, ...rest }: MenuItemProps) {
   return (
-    <DropdownMenu.Item className={classes('row', danger && 'danger', className)} {...rest}>
+    <DropdownMenu.Item
+      className={classes('row', danger && 'danger', className)}
+      aria-current={current ? 'page' : undefined}
+      {...rest}
+    >
       {icon && <Icon name={icon} />}
       {typeof children === 'string' ? <span className="fill">{children}</span> : children}
       {note && <span className="note faint">{note}</span>}

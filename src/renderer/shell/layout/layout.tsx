@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import type { LocalBackendFailure } from '../../../shared/engine/local-failure.ts';
 import { ProfileModalProvider } from '../../agents/index.ts';
 import { ChatNews, ChatPane, ChatTabBar, RestoreBanner } from '../../chat/index.ts';
@@ -10,6 +10,7 @@ import { useSettingsModal } from '../../settings/index.ts';
 import { useStore } from '../../store.ts';
 import { Boundary } from '../../ui/index.ts';
 import { Sidebar } from '../sidebar/sidebar.tsx';
+import { useHeadingFocus } from './heading-focus.ts';
 import { HistoryDialog } from './history-dialog.tsx';
 import { followNavigation } from './navigation.ts';
 import { PageStack } from './page-stack.tsx';
@@ -31,9 +32,11 @@ export default function Layout({ onLocalBackendFailure, onBackendRecoveryScopeCh
   const view = useStore(workspace);
   const { openSettings } = useSettingsModal();
   const { tabs } = workspace;
+  const stage = useRef<HTMLElement>(null);
 
   const engineUpdating = useUpdateHoldsChats();
   useModelCatalogRefresh(view.activeProfile);
+  useHeadingFocus(stage, view.page);
 
   useEffect(() => workspace.follow(), [workspace]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the change of the profile is the news.
@@ -63,9 +66,9 @@ export default function Layout({ onLocalBackendFailure, onBackendRecoveryScopeCh
           <Sidebar workspace={workspace} />
         </Boundary>
         <Boundary slim="tabbar">
-          <ChatTabBar tabs={tabs} getAppearance={getAppearance} />
+          <ChatTabBar tabs={tabs} shown={view.page === 'chat'} getAppearance={getAppearance} />
         </Boundary>
-        <main className="page stage">
+        <main ref={stage} className="page stage">
           <RestoreBanner tabs={tabs} />
           <ChatPane
             backendUpdateRunning={engineUpdating}

@@ -1,5 +1,5 @@
-import { Suspense } from 'react';
-import { Boundary, Skeleton } from '../../ui/index.ts';
+import { useI18n } from '../../i18n/index.ts';
+import { Boundary, PageFrame } from '../../ui/index.ts';
 import type { PageEntry } from './pages.tsx';
 import { RemoteNotice } from './remote-notice.tsx';
 import type { WorkspaceView } from './workspace.ts';
@@ -9,6 +9,7 @@ import type { WorkspaceView } from './workspace.ts';
  * what a page holds must never be saved to a place it was not read from.
  */
 export function PageStack({ pages, view }: { pages: readonly PageEntry[]; view: WorkspaceView }) {
+  const { t } = useI18n();
   const { page: shown, visited, activeProfile: profile, mode, identity } = view;
   return pages
     .filter(({ name }) => visited.includes(name))
@@ -19,19 +20,13 @@ export function PageStack({ pages, view }: { pages: readonly PageEntry[]; view: 
         hidden={name !== shown}
       >
         <Boundary>
-          <Suspense
-            fallback={
-              <div className="sheet">
-                <Skeleton />
-              </div>
-            }
-          >
-            {notRemote && mode === 'remote' ? (
+          {notRemote && mode === 'remote' ? (
+            <PageFrame title={t(notRemote)}>
               <RemoteNotice featureKey={notRemote} />
-            ) : (
-              <Page profile={profile} visible={name === shown} />
-            )}
-          </Suspense>
+            </PageFrame>
+          ) : (
+            <Page profile={profile} visible={name === shown} />
+          )}
         </Boundary>
       </div>
     ));

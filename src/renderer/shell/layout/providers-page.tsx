@@ -1,8 +1,9 @@
-import { lazy, useContext } from 'react';
+import { useContext } from 'react';
+import { fetched } from '../../fetched.tsx';
 import { useStore } from '../../store.ts';
 import { type Workspace, WorkspaceContext } from './workspace.ts';
 
-const Providers = lazy(async () => ({ default: (await import('../../models/index.ts')).Providers }));
+const Providers = fetched(async () => (await import('../../models/index.ts')).Providers);
 
 /** The page of providers and models, which keeps keys under other names for an engine on another machine. */
 export function ProvidersPage(props: { profile: string; visible: boolean }) {

@@ -1,8 +1,8 @@
-import { Suspense, useState } from 'react';
+import { useState } from 'react';
 import { WorkScenariosSession } from '../../chat/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
-import { Boundary, Skeleton, Tabs } from '../../ui/index.ts';
+import { Boundary, Tabs } from '../../ui/index.ts';
 import { EXTENSION_PANES, type ExtensionPane } from './extension-panes.ts';
 import { connectionLabel, profileLabel } from './labels.ts';
 import { RemoteNotice } from './remote-notice.tsx';
@@ -66,20 +66,18 @@ function Extension({ entry: { tabs, Pane, kept, notRemote }, view }: { entry: Ex
   return (
     <div className="stack" hidden={!chosen}>
       <Boundary>
-        <Suspense fallback={<Skeleton />}>
-          {notRemote && mode === 'remote' ? (
-            <RemoteNotice featureKey={notRemote} />
-          ) : (
-            <Pane
-              profile={profile}
-              profileLabel={profileLabel(view.profiles, profile)}
-              mode={mode}
-              activeTab={chosen ?? tabs[0]}
-              visible={visible}
-              managedSkillEntry={view.managedSkillEntry}
-            />
-          )}
-        </Suspense>
+        {notRemote && mode === 'remote' ? (
+          <RemoteNotice featureKey={notRemote} />
+        ) : (
+          <Pane
+            profile={profile}
+            profileLabel={profileLabel(view.profiles, profile)}
+            mode={mode}
+            activeTab={chosen ?? tabs[0]}
+            visible={visible}
+            managedSkillEntry={view.managedSkillEntry}
+          />
+        )}
       </Boundary>
     </div>
   );

@@ -1,9 +1,10 @@
-import { lazy, useContext } from 'react';
+import { useContext } from 'react';
+import { fetched } from '../../fetched.tsx';
 import type { ExtensionPaneProps } from './scenario-tabs.ts';
 import { type Workspace, WorkspaceContext } from './workspace.ts';
 
-const Tools = lazy(async () => ({ default: (await import('../../tools/index.ts')).Tools }));
-const McpManagement = lazy(async () => ({ default: (await import('../../tools/index.ts')).McpManagement }));
+const Tools = fetched(async () => (await import('../../tools/index.ts')).Tools);
+const McpManagement = fetched(async () => (await import('../../tools/index.ts')).McpManagement);
 
 export function ToolsPage(props: { profile: string; visible: boolean }) {
   const { openExtension } = useContext(WorkspaceContext) as Workspace;

@@ -1,9 +1,11 @@
 import { act, render, screen } from '@testing-library/react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { expect, test } from 'vitest';
 import type { PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 import { stubApi } from '../../api.fixture.ts';
+import { fetched } from '../../fetched.tsx';
 import { createDraftScopes, isTransportChange } from './draft-scopes.ts';
+import { useHeadingFocus } from './heading-focus.ts';
 import { PageStack } from './page-stack.tsx';
 import { createWorkspace, type WorkspaceView } from './workspace.ts';
 
@@ -114,4 +116,33 @@ test('a page keeps what it holds while hidden, and is made anew for another prof
   expect(text()).toBe('a 2');
   rerender(<PageStack pages={pages} view={view({ mode: 'ssh', identity: 'r2', activeProfile: 'b' })} />);
   expect(text()).toBe('b 3');
+});
+
+const code = Promise.withResolvers<() => React.ReactNode>();
+const Late = fetched(() => code.promise);
+function Stage({ page }: { page: string }) {
+  const stage = useRef<HTMLElement>(null);
+  useHeadingFocus(stage, page);
+  return (
+    <main ref={stage}>
+      <div className="scroll" hidden={page !== 'board'}>
+        <h1>Board</h1>
+      </div>
+      <div className="scroll" hidden={page !== 'late'}>
+        <Late />
+      </div>
+    </main>
+  );
+}
+
+test('whoever chooses a page comes to its heading, also when its code arrives late', async () => {
+  const focused = () => document.activeElement?.textContent;
+  const { rerender } = render(<Stage page="chat" />);
+  expect(document.activeElement).toBe(document.body);
+  rerender(<Stage page="board" />);
+  expect(focused()).toBe('Board');
+  rerender(<Stage page="late" />);
+  code.resolve(() => <h1>Late</h1>);
+  await settle();
+  expect(focused()).toBe('Late');
 });

@@ -20,6 +20,8 @@ export interface RecentSessionsProps {
   open: boolean;
   management: SessionManagementController;
   currentSessionId: string | null;
+  /** The window shows the current conversation; on a page, none is marked. */
+  inChat: boolean;
   loadingSessionIds: ReadonlySet<string>;
   marks: ReadonlyMap<string, Mark>;
   resumingSessionId: string | null;
@@ -29,7 +31,7 @@ export interface RecentSessionsProps {
 
 /** The recent conversations of the sidebar. Needs a `key` that changes with the profile and the connection. */
 export const RecentSessions = memo(function RecentSessions(props: RecentSessionsProps) {
-  const { open, management, currentSessionId, marks, resumingSessionId, onSelect, scrollRoot } = props;
+  const { open, management, currentSessionId, inChat, marks, resumingSessionId, onSelect, scrollRoot } = props;
   const { t, locale } = useI18n();
   const { sessions, failed, reason, hasMore, loadingMore, loadMore, readAgain, now } = useRecentSessions(props);
   const sections = useOpenSections();
@@ -89,7 +91,7 @@ export const RecentSessions = memo(function RecentSessions(props: RecentSessions
     list.length > 0 && (
       <ul>
         {list.map((row, index) => {
-          const active = row.id === currentSessionId;
+          const current = row.id === currentSessionId;
           return (
             <SessionRow
               key={row.id}
@@ -97,8 +99,8 @@ export const RecentSessions = memo(function RecentSessions(props: RecentSessions
               management={management}
               time={times.get(row) ?? undefined}
               mark={row.id === resumingSessionId ? 'running' : marks.get(row.id)}
-              active={active}
-              tabStop={active || (index === 0 && !inProject)}
+              active={inChat && current}
+              tabStop={current || (index === 0 && !inProject)}
               onSelect={onSelect}
             />
           );

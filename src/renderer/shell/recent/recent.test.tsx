@@ -67,6 +67,7 @@ describe('the list', () => {
     profile: 'default',
     source: 'local',
     currentSessionId: null,
+    inChat: true,
     loadingSessionIds: new Set(),
     marks: new Map(),
     resumingSessionId: null,

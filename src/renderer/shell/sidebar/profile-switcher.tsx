@@ -15,8 +15,16 @@ interface ProfileSwitcherProps {
   /** Opens the profile's editor. */
   onEdit(profile: string): void;
   compact: boolean;
+  /** One of the menu's pages is in front. */
+  current?: boolean;
   /** What else the menu leads to. */
-  managementActions: readonly { label: string; icon: IconName; mark?: ReactNode; onSelect(): void }[];
+  managementActions: readonly {
+    label: string;
+    icon: IconName;
+    mark?: ReactNode;
+    current?: boolean;
+    onSelect(): void;
+  }[];
   /** Only the online edition has accounts. */
   onAccount?(): void;
 }
@@ -34,7 +42,7 @@ export function managementLabel(
 
 /** The menu at the foot of the sidebar: the profiles, and the pages and settings that are seldom needed. */
 export function ProfileSwitcher(props: ProfileSwitcherProps) {
-  const { activeProfile, profiles, reload, onSwitch, onEdit, compact, managementActions, onAccount } = props;
+  const { activeProfile, profiles, reload, onSwitch, onEdit, compact, current, managementActions, onAccount } = props;
   const { t } = useI18n();
   const [open, setOpen] = useState(false);
   const [error, setError] = useState('');
@@ -53,12 +61,14 @@ export function ProfileSwitcher(props: ProfileSwitcherProps) {
     onSwitch(profile);
   }
 
+  const name = `${t('navigation.management')}: ${label}`;
   const trigger = (
     <button
       type="button"
       className="row"
-      data-tip={`${t('navigation.management')}: ${label}`}
-      aria-label={`${t('navigation.management')}: ${label}`}
+      data-tip={compact ? name : undefined}
+      aria-label={name}
+      aria-current={current ? 'page' : undefined}
     >
       <Icon name="gear" />
       {!compact && (
@@ -111,7 +121,7 @@ export function ProfileSwitcher(props: ProfileSwitcherProps) {
       ))}
       <MenuDivider />
       {managementActions.map((action) => (
-        <MenuItem key={action.label} icon={action.icon} onSelect={action.onSelect}>
+        <MenuItem key={action.label} icon={action.icon} current={action.current} onSelect={action.onSelect}>
           {action.label}
           {action.mark}
         </MenuItem>

@@ -2,6 +2,7 @@ import { type ComponentProps, useCallback, useMemo, useRef } from 'react';
 import { SidebarAccount } from '../../account/index.ts';
 import { useProfileModal } from '../../agents/index.ts';
 import { loadingSessionIds, sessionMarks, useChatTabs } from '../../chat/index.ts';
+import { fetchPagesAhead } from '../../fetched.tsx';
 import { useI18n } from '../../i18n/index.ts';
 import { HISTORY_DIALOG_ID, useSessionManagement } from '../../sessions/index.ts';
 import {
@@ -21,6 +22,8 @@ import { EngineUpdate } from './engine-update.tsx';
 import { ProfileSwitcher } from './profile-switcher.tsx';
 import { ScrollThumb } from './scroll-thumb.tsx';
 import { useFolded } from './use-folded.ts';
+
+const managementPages = PAGES.filter(({ place }) => place === 'management');
 
 export function Sidebar({ workspace }: { workspace: Workspace }) {
   const { t } = useI18n();
@@ -73,7 +76,12 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
   );
 
   return (
-    <nav className={classes('nav', collapsed && 'folded')} aria-label="Quorvel">
+    <nav
+      className={classes('nav', collapsed && 'folded')}
+      aria-label="Quorvel"
+      onPointerEnter={fetchPagesAhead}
+      onFocus={fetchPagesAhead}
+    >
       <div className="brand">
         {!collapsed && (
           <>
@@ -108,6 +116,7 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
               open={!collapsed}
               management={management}
               currentSessionId={currentSessionId}
+              inChat={page === 'chat'}
               loadingSessionIds={loading}
               marks={marks}
               resumingSessionId={resumingSessionId}
@@ -134,11 +143,13 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
           onSwitch={tabs.handleSelectProfile}
           onEdit={openProfile}
           compact={collapsed}
+          current={managementPages.some(({ name }) => name === page)}
           onAccount={online ? () => openSettings('account', { profile: activeProfile }) : undefined}
           managementActions={[
-            ...PAGES.filter(({ place }) => place === 'management').map(({ name, icon, labelKey }) => ({
+            ...managementPages.map(({ name, icon, labelKey }) => ({
               label: t(labelKey),
               icon,
+              current: name === page,
               onSelect: () => goTo(name),
             })),
             {

@@ -5,6 +5,7 @@ import { useI18n } from '../../i18n/index.ts';
 import { Button } from '../../ui/index.ts';
 import { LoginGate } from './login-gate.tsx';
 import { OstrelLogo } from './logo.tsx';
+import { NewsHeading } from './news-heading.tsx';
 import { ScreenLanguage } from './screen-language.tsx';
 
 /** For a window whose saved sign-in could not be verified: the workspace stays locked until a safe restart. */
@@ -71,7 +72,7 @@ export default function AccountRecovery() {
       <div className="column">
         <header>
           <OstrelLogo size={44} />
-          <h1>{t('common.recovery.title')}</h1>
+          <NewsHeading back={view === 'back'}>{t('common.recovery.title')}</NewsHeading>
           <p className="read">{t('common.recovery.text')}</p>
         </header>
         <div className="ways-on">

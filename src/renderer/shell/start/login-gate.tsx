@@ -58,7 +58,7 @@ export function LoginGate({ onDone, onBack }: LoginGateProps) {
             </h1>
             {rootLocked && <p className="read">{t('settings.account.lockedNote')}</p>}
           </header>
-          <SignInForm signIn={signIn} note={note && t(note)} autoFocus={onBack !== undefined} />
+          <SignInForm signIn={signIn} note={note && t(note)} autoFocus />
         </div>
         <ScreenLanguage />
         {(onBack || skippable) && (

@@ -5,6 +5,7 @@ import { loadLocale } from '../../../shared/i18n/index.ts';
 import { readKey } from '../../../shared/i18n/translate.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
+import AccountRecovery from './account-recovery.tsx';
 import App from './app.tsx';
 import { checkInstallation } from './install-check.ts';
 import { installFailure } from './install-failure.ts';
@@ -137,6 +138,7 @@ describe('the normal window', () => {
 
     await act(async () => runs[0]?.resolve({ success: false, error: 'installer-failed' }));
     expect(screen.getByRole('alert').textContent).toContain('The engine was not installed.');
+    expect(document.activeElement?.tagName).toBe('H1');
     expect(screen.getByText('disk is full')).toBeDefined();
     await press('Show log');
     expect(screen.getByText(/^one.*two$/)).toBeDefined();
@@ -160,6 +162,17 @@ describe('the normal window', () => {
       expect(document.activeElement).toBe(screen.getByRole('button', { name }));
     },
   );
+
+  test('the account recovery begins on its heading, and the sign-in behind it in the phone field', async () => {
+    stubApi({ dataRootStatus: () => ({ locked: true, kind: 'account' }), authStatus: () => ({}) });
+    render(<AccountRecovery />);
+    await pass(0);
+    expect(document.activeElement?.tagName).toBe('H1');
+    await press('Verify account identity');
+    expect(document.activeElement).toBe(screen.getByLabelText('Phone number'));
+    await press('Back to recovery options');
+    expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Verify account identity' }));
+  });
 
   test('from a remote that is away the user gets back to this computer', async () => {
     let connection: unknown = remote;

@@ -7,6 +7,7 @@ import { Button, Icon, moveFocus } from '../../ui/index.ts';
 import { InstallLog } from './install-log.tsx';
 import { OstrelLogo } from './logo.tsx';
 import { ManualInstall, useManualInstallCommand } from './manual-install.tsx';
+import { NewsHeading } from './news-heading.tsx';
 import { ScreenLanguage } from './screen-language.tsx';
 import { RemoteView, useRemoteAttempt } from './welcome-remote.tsx';
 import { SshView, useSshAttempt } from './welcome-ssh.tsx';
@@ -114,7 +115,7 @@ function InstallIssue(props: ViewProps) {
       <div className="column">
         <header>
           <OstrelLogo size={44} />
-          <h1>{t('welcome.installIssueTitle')}</h1>
+          <NewsHeading back={left !== 'none'}>{t('welcome.installIssueTitle')}</NewsHeading>
           <p className="read lines" role="alert">
             {error}
           </p>

@@ -15,8 +15,15 @@ import { type GetAppearance, RunAvatar } from './run-avatar.tsx';
 import { useTabLimit } from './use-tab-limit.ts';
 import '../tabs.css';
 
+interface ChatTabBarProps {
+  tabs: ChatTabs;
+  /** The window shows the chat. On a page, no tab looks current. */
+  shown: boolean;
+  getAppearance?: GetAppearance;
+}
+
 /** The open conversations: choose, close, begin another. Those without room are in a list at the end. */
-export function ChatTabBar({ tabs, getAppearance }: { tabs: ChatTabs; getAppearance?: GetAppearance }) {
+export function ChatTabBar({ tabs, shown, getAppearance }: ChatTabBarProps) {
   const { t, locale } = useI18n();
   const { runs, activeRunId, restoringRunId } = useChatTabs(tabs);
   const open = useMemo(
@@ -55,7 +62,8 @@ export function ChatTabBar({ tabs, getAppearance }: { tabs: ChatTabs; getAppeara
       <div className="chat-tabs" onKeyDown={moveFocus}>
         {open.map(({ run, label, time, meta, isDuplicate }, place) => {
           const { runId } = run;
-          const selected = place === active;
+          const tabStop = place === active ? 0 : -1;
+          const selected = shown && place === active;
           const mark = markOf(run);
           const markWord = mark && t(MARK_WORDS[mark]);
           return (
@@ -77,7 +85,7 @@ export function ChatTabBar({ tabs, getAppearance }: { tabs: ChatTabs; getAppeara
                 aria-label={joined(label, isDuplicate && time, markWord)}
                 aria-controls={selected ? panelId(runId) : undefined}
                 aria-selected={selected}
-                tabIndex={selected ? 0 : -1}
+                tabIndex={tabStop}
                 data-tip={joined(label, meta, markWord)}
                 onClick={() => tabs.handleActivateRun(runId)}
               >
@@ -88,7 +96,7 @@ export function ChatTabBar({ tabs, getAppearance }: { tabs: ChatTabs; getAppeara
                 icon="close"
                 label={joined(t('sessions.closeTab'), label)}
                 hint={t('sessions.closeTab')}
-                tabIndex={selected ? 0 : -1}
+                tabIndex={tabStop}
                 onClick={() => tabs.closeTab(runId)}
               />
             </div>
@@ -101,6 +109,7 @@ export function ChatTabBar({ tabs, getAppearance }: { tabs: ChatTabs; getAppeara
           runs={open}
           hidden={open.filter((_, place) => !visible.has(place)).map(({ run }) => run)}
           activeRunId={activeRunId}
+          shown={shown}
           getAppearance={getAppearance}
         />
       )}

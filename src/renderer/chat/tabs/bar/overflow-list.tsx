@@ -13,6 +13,8 @@ interface OverflowProps {
   /** All open ones, also those that have a tab in sight. */
   runs: readonly LabelledRun[];
   activeRunId: string;
+  /** The window shows the chat. */
+  shown: boolean;
   getAppearance?: GetAppearance;
 }
 
@@ -42,7 +44,7 @@ export function Overflow({ hidden, ...props }: OverflowProps & { hidden: readonl
   );
 }
 
-function OpenTabs({ tabs, runs, activeRunId, getAppearance, onDone }: OverflowProps & { onDone(): void }) {
+function OpenTabs({ tabs, runs, activeRunId, shown, getAppearance, onDone }: OverflowProps & { onDone(): void }) {
   const { t } = useI18n();
   const [search, setSearch] = useState('');
   const field = useRef<HTMLInputElement>(null);
@@ -91,7 +93,7 @@ function OpenTabs({ tabs, runs, activeRunId, getAppearance, onDone }: OverflowPr
             <li
               key={run.runId}
               className="row"
-              aria-current={run.runId === activeRunId || undefined}
+              aria-current={(shown && run.runId === activeRunId) || undefined}
               {...openers(run.runId)}
             >
               <RunAvatar run={run} getAppearance={getAppearance} />
@@ -107,7 +109,7 @@ function OpenTabs({ tabs, runs, activeRunId, getAppearance, onDone }: OverflowPr
                 <div className="cut note faint">
                   {joined(
                     meta,
-                    run.runId === activeRunId && t('sessions.tabCurrent'),
+                    shown && run.runId === activeRunId && t('sessions.tabCurrent'),
                     runStatus(run, tabs.decideClose(run), t),
                   )}
                 </div>
