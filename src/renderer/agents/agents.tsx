@@ -9,7 +9,7 @@ import { switchEngineTo } from './refusals.ts';
 import { useGatewayWatch } from './use-gateway-watch.ts';
 import './agents.css';
 
-export interface AgentsProps {
+interface AgentsProps {
   activeProfile: string;
   /** The window's own list, so that page and sidebar agree. */
   profiles: readonly ProfileSummary[];

@@ -1,8 +1,5 @@
 function createFormats(locale: string) {
   return {
-    time: new Intl.DateTimeFormat(locale, { timeStyle: 'short' }),
-    day: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' }),
-    exact: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'medium' }),
     tenths: new Intl.NumberFormat(locale, { minimumFractionDigits: 1, maximumFractionDigits: 1 }),
     /** 1.2K */
     short: new Intl.NumberFormat(locale, { notation: 'compact', maximumFractionDigits: 1 }),
@@ -11,7 +8,7 @@ function createFormats(locale: string) {
 
 const made = new Map<string, ReturnType<typeof createFormats>>();
 
-/** Dates and numbers as a language writes them. Kept, as making one takes longer than drawing a whole row. */
+/** Numbers as a language writes them. Kept, as making one takes longer than drawing a whole row. */
 export function formatsOf(locale: string): ReturnType<typeof createFormats> {
   const formats = made.get(locale) ?? createFormats(locale);
   made.set(locale, formats);

@@ -1,5 +1,5 @@
 import { useI18n } from '../i18n/index.ts';
-import { Field, Input, Select } from '../ui/index.ts';
+import { Field, Input, Select, TimeInput } from '../ui/index.ts';
 import { everyHours, everyMinutes, HOUR_STEPS, MINUTE_STEPS, type Timing, WEEKDAYS } from './schedule-text.ts';
 
 const FREQUENCIES = ['Minutes', 'Hourly', 'Daily', 'Weekly', 'Custom'];
@@ -20,10 +20,11 @@ export function TimingFields({ timing, onChange }: { timing: Timing; onChange(ti
       </Select>
     </Field>
   );
-  const typed = (name: keyof Timing) => ({
+  const bound = (name: keyof Timing) => ({
     value: timing[name],
-    onChange: ({ target }: { target: HTMLInputElement }) => onChange({ ...timing, [name]: target.value }),
+    onChange: (value: string) => onChange({ ...timing, [name]: value }),
   });
+  const cron = bound('customCron');
 
   return (
     <div className="job-timing">
@@ -52,12 +53,17 @@ export function TimingFields({ timing, onChange }: { timing: Timing; onChange(ti
         )}
       {(frequency === 'daily' || frequency === 'weekly') && (
         <Field label={t('schedules.executionTime')}>
-          <Input type="time" className="num" {...typed(`${frequency}Time`)} />
+          <TimeInput key={frequency} {...bound(`${frequency}Time`)} />
         </Field>
       )}
       {frequency === 'custom' && (
         <Field label={t('schedules.cronExpression')} help={t('schedules.cronHint')}>
-          <Input className="code" placeholder={t('schedules.cronPlaceholder')} {...typed('customCron')} />
+          <Input
+            className="code"
+            placeholder={t('schedules.cronPlaceholder')}
+            value={cron.value}
+            onChange={(event) => cron.onChange(event.target.value)}
+          />
         </Field>
       )}
     </div>

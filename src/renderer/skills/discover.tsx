@@ -5,7 +5,7 @@ import { Bundles } from './bundles/bundles.tsx';
 import { SkillsPage } from './skills-page.tsx';
 import './skills.css';
 
-export interface DiscoverProps {
+interface DiscoverProps {
   profile: string;
   visible: boolean;
   activeTab: string;

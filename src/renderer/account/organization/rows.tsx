@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import type { OrgInvitation, OrgMembership } from '../../../shared/organizations/records.ts';
 import { describeOrgReasons } from '../../../shared/organizations/refusals.ts';
 import { useI18n } from '../../i18n/index.ts';
+import { formatMoment } from '../../moment.ts';
 import { Badge, Button, classes, Icon, ProfileAvatar } from '../../ui/index.ts';
 import type { InvitationAction, InvitationState } from './identities.ts';
 
@@ -93,7 +94,7 @@ export function InvitationRow({ invitation, state, disabled, onAct }: Invitation
   const { t, locale } = useI18n();
   const { orgName, canUse, expiresAt } = invitation;
   const name = orgName.trim() || t('organization.invitations.unnamed');
-  const time = new Date(expiresAt).toLocaleString(locale, { dateStyle: 'medium', timeStyle: 'short' });
+  const time = formatMoment(expiresAt, locale);
   const text = (key: string) => t(`organization.invitations.${key}`, { name, time });
   const actions: InvitationAction[] =
     state === undefined ? ['decline', 'accept'] : state === 'unknown' ? ['query'] : [];

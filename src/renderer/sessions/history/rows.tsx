@@ -150,7 +150,7 @@ export function SearchHit({ hit, ...props }: RowProps & { hit: Hit }) {
       name={name}
       title={title}
       details={details}
-      time={formatTime(hit.startedAt, 'full', locale)}
+      time={formatTime(hit.startedAt, undefined, locale)}
     />
   );
 }

@@ -1,4 +1,5 @@
 import { type CachedSession, sessionActivityTime } from '../../../shared/history/sessions.ts';
+import { formatMoment, momentFormats } from '../../moment.ts';
 
 type Period = 'today' | 'yesterday' | 'thisWeek' | 'earlier';
 
@@ -16,26 +17,12 @@ export function groupSessions(rows: readonly CachedSession[], now: Date): [Perio
   return [...Map.groupBy(rows, periodOf)];
 }
 
-const HOUR = { hour: 'numeric', minute: '2-digit' } as const;
-const DAY = { month: 'short', day: 'numeric' } as const;
-const STYLES = {
-  today: HOUR,
-  yesterday: HOUR,
-  thisWeek: { weekday: 'short', ...HOUR },
-  earlier: DAY,
-  otherYear: { ...DAY, year: 'numeric' },
-  full: { dateStyle: 'medium', timeStyle: 'short' },
-} as const;
-
-/** Making a formatter costs far more than using one. */
-const formats = new Map<string, Intl.DateTimeFormat>();
-
 /** As much of a time as the heading above it doesn't say; nothing for one that isn't known. */
-export function formatTime(seconds: number, under: Period | 'full', locale: string): string {
+export function formatTime(seconds: number, under: Period | undefined, locale: string): string {
   const date = new Date(seconds * 1000);
   if (!seconds || Number.isNaN(date.getTime())) return '';
-  const style = under === 'earlier' && date.getFullYear() !== new Date().getFullYear() ? 'otherYear' : under;
-  const format = formats.get(locale + style) ?? new Intl.DateTimeFormat(locale, STYLES[style]);
-  formats.set(locale + style, format);
-  return format.format(date);
+  if (!under) return formatMoment(date.getTime(), locale);
+  const { time, timeOfWeek, day, dayOfYear } = momentFormats(locale);
+  const earlier = date.getFullYear() === new Date().getFullYear() ? day : dayOfYear;
+  return { today: time, yesterday: time, thisWeek: timeOfWeek, earlier }[under].format(date);
 }

@@ -2,9 +2,9 @@ import { memo } from 'react';
 import { sessionActivityTime } from '../../../shared/history/sessions.ts';
 import { MARK_WORDS, type Mark, MarkSign } from '../../chat/index.ts';
 import { useI18n } from '../../i18n/index.ts';
+import { formatMoment } from '../../moment.ts';
 import { ManagedRow, type SessionManagementController } from '../../sessions/index.ts';
 import type { SidebarSessionRow } from './rows.ts';
-import { fullTime } from './time.ts';
 
 interface SessionRowProps {
   management: SessionManagementController;
@@ -44,7 +44,7 @@ export const SessionRow = memo(function SessionRow({ row, time, mark, onSelect, 
         </>
       }
       // The time gives way to the menu's button when it is pointed at, so the row's hint tells it.
-      tip={time ? `${title} · ${fullTime(seconds, locale)}` : title}
+      tip={time ? `${title} · ${formatMoment(seconds * 1000, locale)}` : title}
       time={mark ? <MarkSign mark={mark} /> : label}
       menuLabel={t('navigation.sessionMenu.options')}
       onOpen={() => onSelect(id, row)}

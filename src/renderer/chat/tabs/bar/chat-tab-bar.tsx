@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useLayoutEffect, useMemo, useRef } from 'react';
 import { useI18n } from '../../../i18n/index.ts';
+import { momentFormats } from '../../../moment.ts';
 import { IconButton } from '../../../ui/index.ts';
-import { formatsOf } from '../../formats.ts';
 import { markOf } from '../../runs/index.ts';
 import { CloseDialog } from '../close-dialog.tsx';
 import { panelId, tabId } from '../element-ids.ts';
@@ -30,7 +30,7 @@ export function ChatTabBar({ tabs, shown, getAppearance }: ChatTabBarProps) {
     () =>
       labelRuns(
         runs.filter((run) => !run.activity.backgroundClosed),
-        formatsOf(locale).time,
+        momentFormats(locale).time,
         t,
       ),
     [runs, locale, t],

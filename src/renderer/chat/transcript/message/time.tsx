@@ -1,5 +1,5 @@
 import { useI18n } from '../../../i18n/index.ts';
-import { formatsOf } from '../../formats.ts';
+import { formatMoment, momentFormats } from '../../../moment.ts';
 
 const EARLIEST = Date.UTC(2020);
 /** The last instant that a date can hold. */
@@ -18,11 +18,11 @@ export function Time({ value, spoken }: { value: number | undefined; spoken?: bo
   if (ms === undefined) return null;
   const date = new Date(ms);
   const isToday = date.toDateString() === new Date().toDateString();
-  const { time, day, exact } = formatsOf(locale);
+  const { time, exact } = momentFormats(locale);
   return (
     <time dateTime={date.toISOString()} data-tip={exact.format(date)}>
       {spoken && `${t('reading.voiceTranscript')} · `}
-      {(isToday ? time : day).format(date)}
+      {isToday ? time.format(date) : formatMoment(ms, locale)}
     </time>
   );
 }
