@@ -6,6 +6,7 @@ import type { BoardView } from './board-state.ts';
 import { ARCHIVED_COLUMN, COLUMNS, isValidDragTransition } from './moves.ts';
 import { TaskCard } from './task-card.tsx';
 import type { TaskActions } from './use-task-actions.tsx';
+import { walkCards } from './walk.ts';
 
 /** A column that has filled for months would else hold the window up at every refresh. */
 const CARDS_AT_ONCE = 50;
@@ -14,18 +15,18 @@ const CARDS_AT_ONCE = 50;
 const inOrder = (one: KanbanTask, other: KanbanTask) =>
   (other.completed_at ?? 0) - (one.completed_at ?? 0) || other.priority - one.priority;
 
-export function Columns({
-  view,
-  actions,
-  onOpen,
-}: {
+interface ColumnsProps {
   view: BoardView;
   actions?: TaskActions;
   onOpen(id: string): void;
-}) {
+  /** The column that would take the dragged card if it were let go now. */
+  over?: string;
+  onOver(column?: string): void;
+}
+
+export function Columns({ view, actions, onOpen, over, onOver }: ColumnsProps) {
   const { t } = useI18n();
   const [dragged, setDragged] = useState<KanbanTask>();
-  const [over, setOver] = useState<string>();
   const [limits, setLimits] = useState<Record<string, number>>({});
   const root = useRef<HTMLElement>(null);
   const focused = useRef<string>(undefined);
@@ -39,7 +40,7 @@ export function Columns({
 
   function onDrag(task?: KanbanTask) {
     setDragged(task);
-    setOver(undefined);
+    onOver();
   }
 
   return (
@@ -47,6 +48,7 @@ export function Columns({
       ref={root}
       className="board-columns"
       aria-label={t('kanban.columns')}
+      onKeyDown={walkCards}
       onFocus={({ target }) => {
         focused.current =
           target.closest('article')?.querySelector<HTMLElement>('[data-task]')?.dataset.task ?? focused.current;
@@ -62,15 +64,10 @@ export function Columns({
         return (
           <section
             key={status}
-            className={classes(
-              'board-column',
-              own.length === 0 && 'vacant',
-              takes && 'takes',
-              takes && over === status && 'over',
-            )}
+            className={classes('board-column', own.length === 0 && !takes && 'vacant')}
             aria-label={t(`kanban.status.${status}`)}
             onDragOver={(event) => {
-              setOver(status);
+              onOver(takes ? status : undefined);
               if (takes) event.preventDefault();
             }}
             onDrop={() => {
@@ -81,6 +78,7 @@ export function Columns({
             <h2>
               {t(`kanban.status.${status}`)} {own.length > 0 && <span className="faint num">{own.length}</span>}
             </h2>
+            {takes && <div className={classes('slot', over === status && 'on')}>{t('kanban.moveHere')}</div>}
             {own.slice(0, limit).map((task) => (
               <TaskCard
                 key={task.id}
@@ -88,6 +86,7 @@ export function Columns({
                 actions={actions}
                 busy={view.actionBusy === task.id}
                 open={view.detailTaskId === task.id}
+                dragged={dragged?.id === task.id}
                 onOpen={() => onOpen(task.id)}
                 onDrag={onDrag}
               />

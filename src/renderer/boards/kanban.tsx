@@ -19,6 +19,7 @@ export function Kanban({ profile, visible }: { profile: string; visible: boolean
   const view = useStore(board.store);
   const taskActions = useTaskActions(board);
   const [creating, setCreating] = useState(false);
+  const [over, setOver] = useState<string>();
   usePolling(board.refresh, POLL_INTERVAL_MS, visible);
 
   if (view.remoteUnsupported) {
@@ -42,6 +43,18 @@ export function Kanban({ profile, visible }: { profile: string; visible: boolean
   const actions = readOnly ? undefined : taskActions;
   const hasTasks = !!view.tasks?.length;
   const opened = view.tasks?.find(({ id }) => id === view.detailTaskId);
+  const refusal = view.actionError && (
+    <Banner
+      tone="bad"
+      actions={
+        <Button size="small" onClick={() => board.say()}>
+          {t('common.dismiss')}
+        </Button>
+      }
+    >
+      {view.actionError}
+    </Banner>
+  );
   return (
     <div className="board-page">
       <header>
@@ -68,20 +81,7 @@ export function Kanban({ profile, visible }: { profile: string; visible: boolean
           </Button>
         </div>
       </header>
-      {view.actionError ? (
-        <Banner
-          tone="bad"
-          actions={
-            <Button size="small" onClick={() => board.say()}>
-              {t('common.dismiss')}
-            </Button>
-          }
-        >
-          {view.actionError}
-        </Banner>
-      ) : (
-        view.loadError && <LoadFailure onRetry={board.loadAll}>{view.loadError}</LoadFailure>
-      )}
+      {(!opened && refusal) || (view.loadError && <LoadFailure onRetry={board.loadAll}>{view.loadError}</LoadFailure>)}
       <div className="board-body">
         {!view.tasks && !view.loadError && <Skeleton />}
         {view.tasks?.length === 0 && (
@@ -90,7 +90,7 @@ export function Kanban({ profile, visible }: { profile: string; visible: boolean
             {!readOnly && <Button onClick={() => setCreating(true)}>{t('schedules.firstTask')}</Button>}
           </Empty>
         )}
-        {hasTasks && <Columns view={view} actions={actions} onOpen={board.showDetail} />}
+        {hasTasks && <Columns view={view} actions={actions} onOpen={board.showDetail} over={over} onOver={setOver} />}
         {opened && (
           <TaskDetail
             key={opened.id}
@@ -98,11 +98,18 @@ export function Kanban({ profile, visible }: { profile: string; visible: boolean
             detail={view.detail}
             board={board}
             actions={actions}
+            refusal={refusal}
             busy={view.actionBusy === opened.id}
           />
         )}
       </div>
-      {hasTasks && <p className="note faint">{t(readOnly ? 'kanban.readOnly' : 'kanban.moveHint')}</p>}
+      {hasTasks && (
+        <p className="note faint">
+          {over
+            ? t('kanban.dropHint', { column: t(`kanban.status.${over}`) })
+            : t(readOnly ? 'kanban.readOnly' : 'kanban.moveHint')}
+        </p>
+      )}
       {creating && <NewTaskDialog board={board} onClose={() => setCreating(false)} />}
       {taskActions.dialogs}
     </div>

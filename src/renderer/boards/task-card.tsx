@@ -2,7 +2,7 @@ import type { KeyboardEvent } from 'react';
 import type { KanbanTask } from '../../shared/engine/boards.ts';
 import { directionOf, useI18n } from '../i18n/index.ts';
 import { formatMoment } from '../moment.ts';
-import { IconButton, Menu, MenuItem, Spinner } from '../ui/index.ts';
+import { classes, IconButton, Menu, MenuItem, Spinner } from '../ui/index.ts';
 import { columnBeside, PRIORITIES } from './moves.ts';
 import type { TaskActions } from './use-task-actions.tsx';
 
@@ -12,11 +12,12 @@ interface TaskCardProps {
   actions?: TaskActions;
   busy: boolean;
   open: boolean;
+  dragged: boolean;
   onOpen(): void;
   onDrag(task?: KanbanTask): void;
 }
 
-export function TaskCard({ task, actions, busy, open, onOpen, onDrag }: TaskCardProps) {
+export function TaskCard({ task, actions, busy, open, dragged, onOpen, onDrag }: TaskCardProps) {
   const { t, locale } = useI18n();
   const offered = actions?.offeredFor(task) ?? [];
   const priority = PRIORITIES.find(([value]) => value !== 0 && value === task.priority);
@@ -32,14 +33,14 @@ export function TaskCard({ task, actions, busy, open, onOpen, onDrag }: TaskCard
 
   return (
     <article
-      className="card board-task"
+      className={classes('card board-task', dragged && 'dragged')}
       aria-busy={busy}
       aria-current={open || undefined}
       draggable={offered.length > 0 && !busy}
       onDragStart={(event) => {
         event.dataTransfer.effectAllowed = 'move';
         event.dataTransfer.setData('application/x-quorvel-task', task.id);
-        onDrag(task);
+        requestAnimationFrame(() => onDrag(task)); // a card that moves at once can't be dragged
       }}
       onDragEnd={() => onDrag()}
     >

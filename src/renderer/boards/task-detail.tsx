@@ -15,19 +15,26 @@ interface TaskDetailProps {
   /** Absent on a board that is only read. */
   actions?: TaskActions;
   busy: boolean;
+  /** What the engine said to the last action; the panel covers its place on the page. */
+  refusal?: ReactNode;
 }
 
-export function TaskDetail({ task, detail, board, actions, busy }: TaskDetailProps) {
+const cardOf = (id: string) => document.querySelector<HTMLElement>(`[data-task="${CSS.escape(id)}"]`);
+
+export function TaskDetail({ task, detail, board, actions, busy, refusal }: TaskDetailProps) {
   const { t, locale } = useI18n();
   const api = window.ostrelAPI;
   const [comment, setComment] = useState('');
   const panel = useRef<HTMLElement>(null);
   const when = (seconds: number) => formatMoment(seconds * 1000, locale);
-  useEffect(() => panel.current?.focus(), []);
+  useEffect(() => {
+    panel.current?.focus();
+    cardOf(task.id)?.scrollIntoView({ block: 'nearest', inline: 'nearest' }); // the panel takes its room from the columns
+  }, [task.id]);
 
   function close() {
     board.showDetail();
-    document.querySelector<HTMLElement>(`[data-task="${CSS.escape(task.id)}"]`)?.focus();
+    cardOf(task.id)?.focus();
   }
 
   async function sendComment() {
@@ -74,6 +81,7 @@ export function TaskDetail({ task, detail, board, actions, busy }: TaskDetailPro
           {[task.assignee, task.created_at && when(task.created_at)].filter(Boolean).join(' · ')}
         </span>
       </div>
+      {refusal}
       <div className="ends">
         {actions?.offeredFor(task).map(({ label, run }) => (
           <Button key={label} size="small" disabled={busy} onClick={run}>

@@ -84,6 +84,8 @@ export const kanbanEn = {
   boardOptions: 'Board options',
   archiveBoard: 'Archive board',
   moveTo: 'Move to {{column}}',
+  moveHere: 'Move here',
+  dropHint: 'Let go to move it to “{{column}}”, or press Esc',
   moveHint: 'Drag a task, or focus it and press Alt ← or Alt →',
   addComment: 'Add a comment',
   nothingReady: 'No task is ready',

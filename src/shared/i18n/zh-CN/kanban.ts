@@ -83,6 +83,8 @@ export const kanbanZh = {
   boardOptions: '看板选项',
   archiveBoard: '归档看板',
   moveTo: '移到“{{column}}”',
+  moveHere: '移到这里',
+  dropHint: '松开即移到“{{column}}”，按 Esc 取消',
   moveHint: '拖动任务，或选中后按 Alt ← 或 Alt →',
   addComment: '添加留言',
   nothingReady: '没有就绪的任务',
