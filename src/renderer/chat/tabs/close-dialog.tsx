@@ -1,7 +1,7 @@
 import { useEffect, useId, useRef } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { AppModal, AppModalTitle, Button } from '../../ui/index.ts';
-import { runLabel } from './labels.ts';
+import { BATCH_WORDS, runLabel } from './labels.ts';
 import type { ChatTabs } from './tabs.ts';
 import type { CloseReview } from './types.ts';
 import { useChatTabs } from './use-chat-tabs.ts';
@@ -39,7 +39,7 @@ function Question({ tabs, review, detailsId }: { tabs: ChatTabs; review: CloseRe
         queued > 0 && t('sessions.discardQueuedTabDetail', { count: queued }),
       ];
   const [title, confirm] = batch
-    ? [t('sessions.batchCloseTabs'), t('sessions.closeAllTabs')]
+    ? [t('sessions.batchCloseTabs'), t(BATCH_WORDS[batch])]
     : isRunning
       ? [t('sessions.closeRunningTab'), t('sessions.backgroundCloseTab')]
       : [t('sessions.closeTabConfirm'), t('sessions.discardAndCloseTab')];

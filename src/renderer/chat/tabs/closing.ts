@@ -12,7 +12,7 @@ export function createClosing(
   deps: Pick<ChatTabsDeps, 'historyConnection'>,
   { decideClose, closeViews }: ReturnType<typeof createLeaving>,
 ) {
-  const review = (ids: readonly string[], batch: boolean, revised: boolean) =>
+  const review = (ids: readonly string[], batch: BatchCloseMode | undefined, revised: boolean) =>
     reviewClose(state, decideClose, { ids, batch, revised });
 
   async function close(ids: readonly string[]): Promise<void> {
@@ -22,7 +22,7 @@ export function createClosing(
     await closeViews(ids);
   }
 
-  async function requestClose(ids: readonly string[], batch = false): Promise<void> {
+  async function requestClose(ids: readonly string[], batch?: BatchCloseMode): Promise<void> {
     if (state.view().stopping) return;
     const closeReview = review(ids, batch, false);
     if (asksFirst(closeReview)) state.change({ closeReview });
@@ -35,7 +35,7 @@ export function createClosing(
     if (!shown.revised && shown.revision !== now.revision && asksFirst(now)) return state.change({ closeReview: now });
     if (stop && now.running > 0) {
       await stopWork(now);
-      const after = review(shown.ids, false, true);
+      const after = review(shown.ids, undefined, true);
       const hasNewContent = after.contentRevision !== now.contentRevision && asksFirst({ ...after, running: 0 });
       if (!shown.revised && hasNewContent) return state.change({ closeReview: after });
     }
@@ -71,7 +71,7 @@ export function createClosing(
     const finished = mode === 'ended' ? await readBatchFinishedHistory(anchor) : undefined;
     await requestClose(
       batchTargets(mode, anchor, finished).map((run) => run.runId),
-      true,
+      mode,
     );
   }
 

@@ -1,4 +1,11 @@
-import { type ChatRun, type Mark, markOf, type TabCloseDecision, tabTitle } from '../runs/index.ts';
+import {
+  type BatchCloseMode,
+  type ChatRun,
+  type Mark,
+  markOf,
+  type TabCloseDecision,
+  tabTitle,
+} from '../runs/index.ts';
 
 type Translate = (key: string) => string;
 
@@ -7,6 +14,14 @@ export const MARK_WORDS: Record<Mark, string> = {
   asking: 'sessions.tabNeedsYou',
   running: 'sessions.tabRunning',
   unseen: 'sessions.tabUnseen',
+};
+
+/** Keys of what each way to close many tabs is called, in the menu and in the question after it. */
+export const BATCH_WORDS: Record<BatchCloseMode, string> = {
+  others: 'sessions.closeOtherTabs',
+  right: 'sessions.closeRightTabs',
+  all: 'sessions.closeAllTabs',
+  ended: 'sessions.closeEndedTabs',
 };
 
 /** Empty while nothing has given it a name. */

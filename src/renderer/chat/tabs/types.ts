@@ -1,5 +1,6 @@
 import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import type { HistoryCursor, HistorySlice } from '../../../shared/history/items.ts';
+import type { BatchCloseMode } from '../runs/index.ts';
 
 /**
  * What session ids and stored history belong to. Every change of connection, data root or sign-in replaces the record,
@@ -47,7 +48,8 @@ export type StopWork = () => Promise<boolean>;
 /** Tabs that are about to be closed, and what that would cost. */
 export interface CloseReview {
   readonly ids: readonly string[];
-  readonly batch: boolean;
+  /** Several at once, by this choice. */
+  readonly batch?: BatchCloseMode;
   /** Made while confirming, and so not to be asked about again. */
   readonly revised: boolean;
   /** Differs whenever other tabs work, or hold something else: only then is the answer to the question in doubt. */

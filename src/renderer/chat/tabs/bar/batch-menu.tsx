@@ -2,15 +2,8 @@ import { type KeyboardEvent, type MouseEvent, useEffect, useState } from 'react'
 import { useI18n } from '../../../i18n/index.ts';
 import { MenuAt, MenuItem, MenuLabel, type MenuPlace, menuPlace } from '../../../ui/index.ts';
 import type { BatchCloseMode, FinishedHistory } from '../../runs/index.ts';
-import { joined, type LabelledRun } from '../labels.ts';
+import { BATCH_WORDS, joined, type LabelledRun } from '../labels.ts';
 import type { ChatTabs } from '../tabs.ts';
-
-const batchOptions: [BatchCloseMode, label: string][] = [
-  ['others', 'sessions.closeOtherTabs'],
-  ['right', 'sessions.closeRightTabs'],
-  ['all', 'sessions.closeAllTabs'],
-  ['ended', 'sessions.closeEndedTabs'],
-];
 
 /** One menu for all `runs`, which closes many tabs at once. `openers` gives an element the ways to open it. */
 export function useBatchMenu(tabs: ChatTabs, runs: readonly LabelledRun[], onChosen?: () => void) {
@@ -63,7 +56,7 @@ function BatchMenu({ tabs, anchor: { run, label, meta }, place, onChosen, onClos
       <MenuLabel>
         <div className="cut">{joined(label, meta)}</div>
       </MenuLabel>
-      {batchOptions.map(([mode, text]) => {
+      {(Object.keys(BATCH_WORDS) as BatchCloseMode[]).map((mode) => {
         const count = tabs.batchTargets(mode, run.runId, finished).length;
         return (
           <MenuItem
@@ -75,7 +68,7 @@ function BatchMenu({ tabs, anchor: { run, label, meta }, place, onChosen, onClos
               void tabs.closeBatch(mode, run.runId);
             }}
           >
-            {t(text)}
+            {t(BATCH_WORDS[mode])}
           </MenuItem>
         );
       })}
