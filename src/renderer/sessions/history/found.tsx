@@ -1,7 +1,7 @@
-import { useDeferredValue } from 'react';
+import { type MouseEvent, useDeferredValue } from 'react';
 import { sessionActivityTime } from '../../../shared/history/sessions.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { Banner, Button, Empty, LoadFailure, Spinner } from '../../ui/index.ts';
+import { Banner, Button, Empty, LoadFailure, moveFocus, Spinner } from '../../ui/index.ts';
 import type { HistoryPartProps } from './controls.tsx';
 import { type RowProps, SearchHit, SessionCard } from './rows.tsx';
 import { isPending } from './selection.ts';
@@ -22,6 +22,13 @@ export function Found(props: FoundProps) {
   const all = displayed(state);
   const count = all.filter(({ id }) => matchesOwnership(state, id)).length;
 
+  /** On to the first of them: the button may be gone by then. */
+  async function showMoreHits({ currentTarget }: MouseEvent<HTMLElement>) {
+    const list = currentTarget.closest('.found');
+    await history.showMoreHits();
+    requestAnimationFrame(() => moveFocus(list?.querySelectorAll<HTMLElement>('li .hit, li .check')[count]));
+  }
+
   if (status === 'loading') {
     return (
       <div className="empty">
@@ -39,7 +46,11 @@ export function Found(props: FoundProps) {
   if (all.length === 0) return <Nothing {...props} />;
   return (
     <>
-      {searching && <h3 aria-live="polite">{t('sessions.historySearchResults', { count })}</h3>}
+      {searching && (
+        <h3 aria-live="polite">
+          {t('sessions.historySearchResults', { count: state.moreHits === 'none' ? count : `${count}+` })}
+        </h3>
+      )}
       {count > 0 && <Rows {...props} />}
       {count === 0 && isPending(state) && <p className="empty">{t('sessions.ownership.checking')}</p>}
       {count === 0 && !isPending(state) && (
@@ -48,6 +59,14 @@ export function Found(props: FoundProps) {
         </Empty>
       )}
       {!searching && <More {...props} count={count} />}
+      {searching && state.moreHits !== 'none' && (
+        <div className="row still more">
+          <span className="fill" />
+          <Button size="small" busy={state.moreHits === 'loading'} onClick={showMoreHits}>
+            {t('common.showMore')}
+          </Button>
+        </div>
+      )}
     </>
   );
 }

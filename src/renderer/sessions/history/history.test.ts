@@ -64,6 +64,19 @@ test('only the last search is sent and shown', async () => {
   expect(history.get().hits).toMatchObject([{ id: 'new' }]);
 });
 
+test('a search begins with a few hits, tells that there are more, and shows them when asked', async () => {
+  const found = Array.from({ length: 61 }, (_, at) => ({ sessionId: `s${at}` }));
+  const { history } = await open({ searchSessions: (_: string, limit: number) => found.slice(0, limit) });
+  history.updateSearchQuery('word');
+  await settle(300);
+  expect(history.get()).toMatchObject({ hits: { length: 20 }, moreHits: 'there' });
+  await history.showMoreHits();
+  expect(history.get()).toMatchObject({ hits: { length: 61 }, moreHits: 'none' });
+  history.updateSearchQuery('words');
+  await settle(300);
+  expect(history.get().hits).toHaveLength(20);
+});
+
 test('"all" leaves projects out; a row that joins one, or goes out of view, leaves the selection', async () => {
   const { history } = await open();
   history.toggleSelectionMode();

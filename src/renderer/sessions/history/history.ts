@@ -20,7 +20,7 @@ export function createHistory(management: SessionManagementController) {
   const { get } = store;
   const reads = createReads(management.owner);
   const { loadSessions, refreshSessions, loadMore } = createListing({ get, change }, reads);
-  const { search } = createSearching({ get, change }, reads);
+  const { search, showMoreHits } = createSearching({ get, change }, reads);
   let ownershipReads = 0;
 
   /** Every change passes here, so that ownership and selection always belong to the rows in view. */
@@ -91,6 +91,7 @@ export function createHistory(management: SessionManagementController) {
     loadMore,
     updateSearchQuery: (text: string) => search(text),
     searchAgain: () => search(),
+    showMoreHits,
     changeSourceFilter(source: SourceFilter): void {
       if (source === get().source) return;
       change({ ...FIRST_PAGE, source, hits: [] });

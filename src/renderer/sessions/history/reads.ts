@@ -33,9 +33,10 @@ export function createReads({ profile, source: place }: SessionOwner) {
     await Promise.race([sync, new Promise((resolve) => setTimeout(resolve, SYNC_AWAITED_MS))]);
   }
 
-  async function search(query: string, source: SourceFilter): Promise<Hit[]> {
-    const results = await api.searchSessions(query, undefined, profile, source === 'history' ? undefined : source);
-    return results.map((result) => ({ ...result, id: result.sessionId }));
+  async function search(query: string, source: SourceFilter, size: number): Promise<{ hits: Hit[]; hasMore: boolean }> {
+    const results = await api.searchSessions(query, size + 1, profile, source === 'history' ? undefined : source);
+    const hits = results.slice(0, size).map((result) => ({ ...result, id: result.sessionId }));
+    return { hits, hasMore: results.length > size };
   }
 
   return { cached, synced, beforeSearch, search };

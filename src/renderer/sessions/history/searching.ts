@@ -1,5 +1,5 @@
 import type { createReads } from './reads.ts';
-import type { HistoryCell } from './state.ts';
+import { FIRST_HITS, type HistoryCell, PAGE_SIZE } from './state.ts';
 
 const PAUSE_MS = 300;
 
@@ -7,6 +7,14 @@ const PAUSE_MS = 300;
 export function createSearching({ get, change }: HistoryCell, reads: ReturnType<typeof createReads>) {
   let generation = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
+
+  async function find(own: number): Promise<void> {
+    const { query, source, hitLimit } = get();
+    const found = await reads.search(query.trim(), source, hitLimit).catch(() => undefined);
+    if (own !== generation) return;
+    const moreHits = found?.hasMore ? 'there' : 'none';
+    change({ hits: found?.hits ?? [], moreHits, search: found ? 'idle' : 'failed' });
+  }
 
   /** `quietly` leaves the hits in view meanwhile. */
   function search(query = get().query, { quietly = false } = {}): void {
@@ -17,14 +25,18 @@ export function createSearching({ get, change }: HistoryCell, reads: ReturnType<
       change({ query, hits: [], search: 'idle' });
       return;
     }
-    if (!quietly) change({ query, search: 'loading' });
+    if (!quietly) change({ query, hitLimit: FIRST_HITS, search: 'loading' });
     timer = setTimeout(async () => {
       await reads.beforeSearch();
-      if (own !== generation) return;
-      const hits = await reads.search(text, get().source).catch(() => undefined);
-      if (own === generation) change({ hits: hits ?? [], search: hits ? 'idle' : 'failed' });
+      if (own === generation) await find(own);
     }, PAUSE_MS);
   }
 
-  return { search };
+  function showMoreHits(): Promise<void> {
+    clearTimeout(timer);
+    change({ hitLimit: get().hitLimit + PAGE_SIZE, moreHits: 'loading' });
+    return find(++generation);
+  }
+
+  return { search, showMoreHits };
 }

@@ -6,6 +6,9 @@ import type { SourceFilter } from './sources.ts';
 
 export const PAGE_SIZE = 50;
 
+/** A search costs what it shows, so it begins with few. */
+export const FIRST_HITS = 20;
+
 export const ownershipFilters = ['all', 'chat', 'project'] as const;
 export type OwnershipFilter = (typeof ownershipFilters)[number];
 
@@ -21,6 +24,9 @@ export interface HistoryState {
   /** As it was typed. */
   query: string;
   hits: readonly Hit[];
+  /** How many hits are shown at most. */
+  hitLimit: number;
+  moreHits: 'none' | 'there' | 'loading';
   search: 'loading' | 'idle' | 'failed';
 
   /** The last that was read. It may still be shown while `checking`, but nothing is selected or deleted by it. */
@@ -43,6 +49,8 @@ export const INITIAL_STATE: HistoryState = {
   source: 'history',
   query: '',
   hits: [],
+  hitLimit: FIRST_HITS,
+  moreHits: 'none',
   search: 'idle',
   ownership: UNKNOWN_OWNERSHIP,
   checking: false,
