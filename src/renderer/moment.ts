@@ -7,7 +7,7 @@ function makeFormats(locale: string) {
   const parts = moment.formatToParts();
   return {
     time: format(time),
-    timeOfWeek: format({ weekday: 'short', ...time }),
+    weekday: format({ weekday: 'short' }),
     day: format(day),
     dayOfYear: format({ ...day, ...year }),
     moment,

@@ -22,7 +22,7 @@ export function formatTime(seconds: number, under: Period | undefined, locale: s
   const date = new Date(seconds * 1000);
   if (!seconds || Number.isNaN(date.getTime())) return '';
   if (!under) return formatMoment(date.getTime(), locale);
-  const { time, timeOfWeek, day, dayOfYear } = momentFormats(locale);
-  const earlier = date.getFullYear() === new Date().getFullYear() ? day : dayOfYear;
-  return { today: time, yesterday: time, thisWeek: timeOfWeek, earlier }[under].format(date);
+  const { time, weekday, day, dayOfYear } = momentFormats(locale);
+  if (under === 'earlier') return (date.getFullYear() === new Date().getFullYear() ? day : dayOfYear).format(date);
+  return (under === 'thisWeek' ? `${weekday.format(date)} ` : '') + time.format(date);
 }
