@@ -10,9 +10,9 @@ import { useSettingsModal } from '../../settings/index.ts';
 import { useStore } from '../../store.ts';
 import { Boundary } from '../../ui/index.ts';
 import { Sidebar } from '../sidebar/sidebar.tsx';
-import { useHeadingFocus } from './heading-focus.ts';
 import { HistoryDialog } from './history-dialog.tsx';
 import { followNavigation } from './navigation.ts';
+import { usePageFocus } from './page-focus.ts';
 import { PageStack } from './page-stack.tsx';
 import { PAGES } from './pages.tsx';
 import { ScenariosPage } from './scenarios-page.tsx';
@@ -36,7 +36,7 @@ export default function Layout({ onLocalBackendFailure, onBackendRecoveryScopeCh
 
   const engineUpdating = useUpdateHoldsChats();
   useModelCatalogRefresh(view.activeProfile);
-  useHeadingFocus(stage, view.page);
+  usePageFocus(stage, view.page, () => void tabs.handleActivateRun(tabs.view().activeRunId));
 
   useEffect(() => workspace.follow(), [workspace]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the change of the profile is the news.

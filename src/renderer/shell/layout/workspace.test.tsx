@@ -5,7 +5,7 @@ import type { PublicConnectionConfig } from '../../../shared/engine/connection.t
 import { stubApi } from '../../api.fixture.ts';
 import { fetched } from '../../fetched.tsx';
 import { createDraftScopes, isTransportChange } from './draft-scopes.ts';
-import { useHeadingFocus } from './heading-focus.ts';
+import { usePageFocus } from './page-focus.ts';
 import { PageStack } from './page-stack.tsx';
 import { createWorkspace, type WorkspaceView } from './workspace.ts';
 
@@ -122,7 +122,7 @@ const code = Promise.withResolvers<() => React.ReactNode>();
 const Late = fetched(() => code.promise);
 function Stage({ page }: { page: string }) {
   const stage = useRef<HTMLElement>(null);
-  useHeadingFocus(stage, page);
+  usePageFocus(stage, page, () => {});
   return (
     <main ref={stage}>
       <div className="scroll" hidden={page !== 'board'}>
