@@ -34,6 +34,7 @@ export function ConsentConfirm({ onAgree, onCancel }: { onAgree(): void; onCance
   return (
     <ConfirmDialog
       open
+      overlayClassName="above-gate"
       title={t('settings.account.consentConfirmTitle')}
       confirmLabel={t('settings.account.consentAgree')}
       cancelLabel={t('settings.account.consentCancel')}

@@ -35,6 +35,7 @@ interface ConfirmDialogProps {
   title: string;
   /** What happens can't be undone. */
   danger?: boolean;
+  overlayClassName?: string;
   confirmLabel: string;
   cancelLabel: string;
   confirmDisabled?: boolean;
@@ -49,7 +50,13 @@ interface ConfirmDialogProps {
 export function ConfirmDialog(props: ConfirmDialogProps) {
   if (!props.open) return null;
   return (
-    <AppModal open onOpenChange={props.onDismiss ?? props.onCancel} role="alertdialog" className="ask">
+    <AppModal
+      open
+      onOpenChange={props.onDismiss ?? props.onCancel}
+      role="alertdialog"
+      className="ask"
+      overlayClassName={props.overlayClassName}
+    >
       <header>
         {props.danger && <Icon name="alert" size={20} className="bad" />}
         <AppModalTitle>{props.title}</AppModalTitle>

@@ -113,7 +113,12 @@ export default function App() {
 
   function renderRepair(started: boolean) {
     return (
-      <AppModal open className="repair" onOpenChange={() => started || engine.closeRepair()}>
+      <AppModal
+        open
+        className="repair"
+        overlayClassName="above-gate"
+        onOpenChange={() => started || engine.closeRepair()}
+      >
         <AppModalTitle className="hide">{t('errors.verifyReinstall')}</AppModalTitle>
         <div className="body">
           <Install
