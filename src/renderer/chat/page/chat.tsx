@@ -70,6 +70,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
   );
   const [restorePosition] = useState(() => tabs.scrollPositions.get(runId));
   const view = useRef<TranscriptHandle>(null);
+  useLayoutEffect(() => page.setInSight(inSight), [page, inSight]);
   useLayoutEffect(() => {
     page.follow.latest = () => view.current?.followLatest();
   }, [page]);

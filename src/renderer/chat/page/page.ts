@@ -20,6 +20,7 @@ import {
 } from '../transport/index.ts';
 import { createChatActions } from './actions.ts';
 import { createAnswers } from './answers.ts';
+import { createDrawing } from './drawing.ts';
 import { createReceiptFinder } from './lost-receipt.ts';
 import { createPictureInterjection } from './picture-interjection.ts';
 import { createReservation } from './reservation.ts';
@@ -56,8 +57,9 @@ interface PageInit {
 export type ChatPage = ReturnType<typeof createPage>;
 
 export function createPage({ runId, outbox, activity, initialMessages, initialSessionId }: PageInit) {
-  const transcript = createTranscript(initialMessages);
-  const store = createPageStore(initialSessionId);
+  const drawing = createDrawing();
+  const transcript = drawing.of(createTranscript(initialMessages, drawing.nextFrame));
+  const store = drawing.of(createPageStore(initialSessionId));
   const activeTurn: ActiveTurnRef = { current: null };
   const composer: { current: ComposerHandle | null } = { current: null };
   const follow: { latest: () => void } = { latest: () => {} };
@@ -131,26 +133,28 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
     },
   });
 
-  const queue = createRequestQueue({
-    activity,
-    outbox,
-    conditions() {
-      const occupied = isInTurn(work()) || transport().view().queueParked || around?.backendUpdating === true;
-      return { outage: around?.outage === true, occupied };
-    },
-    send: ({ requestId, kind, text, attachments, directModelPrompt, typed, voiceTurn: turn }) =>
-      kind === 'background'
-        ? commands.askAside(text)
-        : actions.handleSend(text, attachments, {
-            skipLoadingCheck: true,
-            queued: true,
-            directModelPrompt,
-            typed,
-            turn,
-            requestId,
-          }),
-    tell,
-  });
+  const queue = drawing.of(
+    createRequestQueue({
+      activity,
+      outbox,
+      conditions() {
+        const occupied = isInTurn(work()) || transport().view().queueParked || around?.backendUpdating === true;
+        return { outage: around?.outage === true, occupied };
+      },
+      send: ({ requestId, kind, text, attachments, directModelPrompt, typed, voiceTurn: turn }) =>
+        kind === 'background'
+          ? commands.askAside(text)
+          : actions.handleSend(text, attachments, {
+              skipLoadingCheck: true,
+              queued: true,
+              directModelPrompt,
+              typed,
+              turn,
+              requestId,
+            }),
+      tell,
+    }),
+  );
 
   const submissions = createSubmissions({
     queue,
@@ -178,7 +182,7 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
     },
     ...commands,
     onSubmit() {
-      if (!store.get().loading) reservation.askEarly();
+      if (!store.get().loading) drawing.waitFor(reservation.askEarly());
       follow.latest();
       transport().resumeQueue();
     },
@@ -207,6 +211,7 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
     catalog,
     commandHost,
     isPaused,
+    setInSight: drawing.setInSight,
     turnUnderWay,
     canSubmit: () => !isPaused() && !now().outage,
     /** The dashboard's transport knows nothing of a turn on the other road. */

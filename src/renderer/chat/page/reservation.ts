@@ -5,10 +5,11 @@ export function createReservation(runId: string, activity: Pick<ChatRunActivity,
   let early: Promise<boolean> | undefined;
   const ask = (): Promise<boolean> => window.ostrelAPI.beginChatActivity(runId);
   return {
-    /** Asks while the user's message is still being drawn, so that the engine has it a frame earlier. */
-    askEarly(): void {
+    /** Asks while the message is still being prepared. */
+    askEarly(): Promise<boolean> {
       early = ask();
       early.catch(() => {}); // Whoever reserves hears of it.
+      return early;
     },
     /** The message is on its way, or doesn't go out: the next one asks for itself. */
     forget(): void {
