@@ -197,6 +197,30 @@ describe('the list', () => {
     expect(await page['list-sessions'](0)).toEqual([]);
   });
 
+  test('is after each change what a fresh reading gives', async () => {
+    const ids = ['a', 'b', 'c', 'd', 'e'];
+    for (const id of ids) engine.session(id, { title: `Title ${id}` });
+    for (const id of ids) engine.message(id, 'user', id);
+    const order = async () => {
+      const rows = await page['sync-session-cache']();
+      expect(rows).toEqual(await openHistoryPage()['sync-session-cache']());
+      return rows.map((row) => row.id).join('');
+    };
+    expect(await order()).toBe('edcba');
+    engine.message('b', 'user', 'a further word');
+    expect(await order()).toBe('bedca');
+    // Taken back, and said anew elsewhere.
+    engine.db.exec(`DELETE FROM messages WHERE id = 6; UPDATE sessions SET message_count = 1 WHERE id = 'b'`);
+    expect(await order()).toBe('edcba');
+    engine.message('a', 'user', 'a further word');
+    engine.db.exec(`UPDATE sessions SET title = 'Other', model = 'm' WHERE id = 'c'`);
+    expect(await order()).toBe('aedcb');
+    engine.db.exec(`DELETE FROM messages WHERE session_id = 'd'; DELETE FROM sessions WHERE id = 'd'`);
+    engine.session('f', { started_at: 5000 });
+    expect(await order()).toBe('faecb');
+    expect(await titles()).toEqual(['New conversation', 'Title a', 'Title e', 'Other', 'Title b']);
+  });
+
   test('one damaged session hides nothing but itself', async () => {
     engine.session('sound', { title: 'Sound' });
     engine.session('damaged', { title: Buffer.from([65]), message_count: 2n ** 62n, model_config: '{"route":' });

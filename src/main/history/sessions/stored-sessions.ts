@@ -27,10 +27,12 @@ export interface StoredSession {
 /** After this many rows in a row that can't be read, there is nothing more to find. */
 const MAX_DAMAGED_ROWS = 5000;
 
-/** Yields nothing in place of a row that can't be read, and goes on behind it. */
-export function* readListableSessions(db: Store): Generator<StoredSession | undefined> {
-  const columns = tableColumns(db, 'messages');
-  const lastActivity = columns.has('session_id') && columns.has('timestamp') ? lastActivitySql() : 'NULL';
+/**
+ * Yields nothing in place of a row that can't be read, and goes on behind it. The last activity takes as long as all
+ * else together; `withActivity` false leaves it out.
+ */
+export function* readListableSessions(db: Store, withActivity = true): Generator<StoredSession | undefined> {
+  const lastActivity = withActivity && hasMessageTimes(db) ? lastActivitySql() : 'NULL';
   const statement = db.prepare(`
     SELECT s.rowid, s.parent_session_id IS NOT NULL, s.id, ${LISTED_SESSION_COLUMNS}, ${sessionInitiatorColumn(db)},
       ${lastActivity}, ${folderColumn(db, 's')}
@@ -53,6 +55,29 @@ export function* readListableSessions(db: Store): Generator<StoredSession | unde
       yield undefined;
     }
   }
+}
+
+function hasMessageTimes(db: Store): boolean {
+  const columns = tableColumns(db, 'messages');
+  return columns.has('session_id') && columns.has('timestamp');
+}
+
+/** The number of the latest message. Each gets a higher one, even after a deletion; undefined where that isn't sure. */
+export function latestMessage(db: Store): number | undefined {
+  if (!hasTable(db, 'sqlite_sequence') || !hasMessageTimes(db)) return undefined;
+  const row = db.prepare(`SELECT seq FROM sqlite_sequence WHERE name = 'messages'`).get();
+  return row && Number(row.seq);
+}
+
+/** The sessions with messages after that one. */
+export function sessionsSince(db: Store, message: number): Set<string> {
+  const rows = db.prepare('SELECT session_id AS id FROM messages WHERE id > ?').all(message);
+  return new Set(rows.map(({ id }) => String(id)));
+}
+
+export function lastActivities(db: Store): (sessionId: string) => number | null {
+  const statement = db.prepare(`SELECT ${lastActivitySql()} AS at FROM sessions s WHERE s.id = ?`);
+  return (sessionId) => (statement.get(sessionId)?.at ?? null) as number | null;
 }
 
 /** The expression for the folder that a session is bound to. */

@@ -1,18 +1,20 @@
 import { type CachedSession, compareSessionActivity } from '../../../shared/history/sessions.ts';
 import { writeInheritedFolder } from '../folders/index.ts';
 import { loadProfileSessionBackgroundTaskIds } from '../overlays/index.ts';
-import { createRest } from '../rest.ts';
 import { getDbConnection, hasStore, inTransaction, openDatabase, type Store, storePath } from '../store.ts';
 import { whenStoreIsFree } from '../when-free.ts';
 import { readCache } from './cache-file.ts';
 import { readSessions, type SyncedSession } from './read-sessions.ts';
+import { latestMessage } from './stored-sessions.ts';
 
 const INHERITANCE_PATIENCE_MS = 500;
 
 /** Brings the list of a profile's conversations up to date with the engine's store. */
 export function createSessionSync(newConversationTitle: () => string) {
   /** The state of the store at the last sync, to tell that nothing was written since. */
-  let synced: { db: Store; version: unknown; sessions: unknown; isWhole: boolean } | undefined;
+  let synced:
+    | { db: Store; cache: unknown; version: unknown; sessions: unknown; isWhole: boolean; message: number | undefined }
+    | undefined;
   let last: Promise<unknown> = Promise.resolve();
 
   /** False when the store, or some of it, can't be read: what the list has of that part then stays. */
@@ -31,13 +33,16 @@ export function createSessionSync(newConversationTitle: () => string) {
       const before = cache.sessions;
       const version = db.prepare('PRAGMA data_version').get()?.data_version;
       if (synced?.db === db && synced.version === version && synced.sessions === before) return synced.isWhole;
-      const { sessions, isWhole } = await readStore(before, tasks, profile);
-      await storeInheritances(sessions, profile);
-      const rows = await inOrder(sessions, before);
+      // Rows of another store, or that somebody else has written, may be behind it.
+      const since = synced?.db === db && synced.cache === cache && synced.isWhole ? synced.message : undefined;
+      const { changed, kept, isWhole, message } = await readStore(before, tasks, profile, since);
+      await storeInheritances(changed, profile);
+      const isNews = changed.length > 0 || kept.length < before.length;
       // Renamed or deleted meanwhile: what was read is older than that.
       if (cache.sessions !== before) return await syncNow(profile);
-      if (rows.length !== before.length || rows.some((row, index) => row !== before[index])) cache.replace(rows);
-      synced = { db, version, sessions: cache.sessions, isWhole };
+      // Rows that are kept have their order, which leaves the sorting next to nothing to do.
+      if (isNews) cache.replace([...changed.map(({ row }) => row), ...kept].sort(compareSessionActivity));
+      synced = { db, cache, version, sessions: cache.sessions, isWhole, message };
       return isWhole;
     } catch (error) {
       console.error('[session-cache] sync failed; returning the cached sessions unchanged:', error);
@@ -49,27 +54,23 @@ export function createSessionSync(newConversationTitle: () => string) {
    * A connection of its own, since others may need the shared one meanwhile; and one view of the store for all queries,
    * so that a row missing from the first is really gone.
    */
-  async function readStore(cached: readonly CachedSession[], tasks: ReadonlySet<string>, profile: string) {
+  async function readStore(
+    cached: readonly CachedSession[],
+    hidden: ReadonlySet<string>,
+    profile: string,
+    since: number | undefined,
+  ) {
     const db = openDatabase(storePath(profile), 'ro');
     try {
       db.exec('BEGIN');
-      return await readSessions(db, cached, tasks, newConversationTitle());
+      const message = latestMessage(db);
+      return { message, ...(await readSessions(db, { cached, hidden, untitled: newConversationTitle(), since })) };
     } finally {
       db.close();
     }
   }
 
   return { syncSessionCache };
-}
-
-/** Rows that haven't changed keep their order, which leaves the sorting next to nothing to do. */
-async function inOrder(sessions: readonly SyncedSession[], before: readonly CachedSession[]): Promise<CachedSession[]> {
-  const rest = createRest();
-  const changed = new Set(sessions.map(({ row }) => row));
-  await rest();
-  const kept = before.filter((row) => changed.delete(row));
-  await rest();
-  return [...changed, ...kept].sort(compareSessionActivity);
 }
 
 /** The engine begins the session after a compression without a name, and knows nothing of folders. */
