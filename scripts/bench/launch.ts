@@ -5,10 +5,10 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { chromium } from 'playwright-core';
+import { type Browser, chromium } from 'playwright-core';
 import { findBrowser } from '../../src/platform/browser/find.ts';
 import { browserFlags } from '../../src/platform/browser/flags.ts';
-import { createUser, freePort } from '../../tests/application.ts';
+import { connect, createUser, freePort } from '../../tests/application.ts';
 import { buildApplication } from '../build.ts';
 import { installEngine } from '../engine-payload.ts';
 import { compileCache, namedRuntime } from '../start.ts';
@@ -18,6 +18,9 @@ import { screen } from './screen.ts';
 const RUNS = 7;
 /** By then our first screen has given way to the conversations. */
 const SETTLED_MS = 6000;
+/** So long our first screen stands, whatever the machine does. */
+const SPLASH_MS = 3000;
+const COMPOSER_RUNS = 3;
 
 interface Start {
   /** By the clock of the page, which has another origin than ours. */
@@ -28,6 +31,7 @@ interface Start {
 
 interface Figures {
   painted: number;
+  /** Not a number where this user may not read it. */
   megabytes: number;
 }
 
@@ -46,13 +50,28 @@ async function measureLaunch(): Promise<Measured[]> {
       const both: [Figures, Figures] = [await measure(startOurs), await measure(() => startBlank(blankProfile))];
       if (run >= 0) figures.push(both);
     }
+    const composer: number[] = [];
+    for (let run = 0; run < COMPOSER_RUNS; run++) composer.push(await measureComposer(startOurs));
     const both = (figure: keyof Figures) => ({
       ours: middle(figures.map(([it]) => it[figure])),
       floor: middle(figures.map(([, it]) => it[figure])),
     });
+    const painted = both('painted');
+    const megabytes = both('megabytes');
     return [
-      { what: 'launch to first paint (a blank window)', ...both('painted'), aim: { times: 1.3 } },
-      { what: 'memory of all processes (a blank window)', ...both('megabytes'), unit: 'MB', aim: { times: 1.25 } },
+      { what: 'launch to first paint (a blank window)', ...painted, aim: { times: 1.3 } },
+      {
+        what: 'launch to typing (a blank window, and the splash)',
+        ours: middle(composer),
+        floor: painted.floor + SPLASH_MS,
+      },
+      {
+        what: 'memory of all processes (a blank window)',
+        ...megabytes,
+        unit: 'MB',
+        aim: { times: 1.25 },
+        ...(Number.isNaN(megabytes.ours + megabytes.floor) && { missing: 'for root only' }),
+      },
     ];
   } finally {
     await user.remove();
@@ -87,10 +106,34 @@ async function measure(start: () => Promise<Start>): Promise<Figures> {
     ?.evaluate(
       () => performance.timeOrigin + (performance.getEntriesByName('first-paint')[0]?.startTime ?? Number.NaN),
     );
-  const session = await browser.newBrowserCDPSession();
-  await session.send('Browser.close').catch(() => {}); // it goes before it answers
+  await close(browser);
   await ended;
   return { painted: (paint ?? Number.NaN) - at, megabytes };
+}
+
+/** Until the text field can be seen and has the focus. A start of its own, since somebody looks on. */
+async function measureComposer(start: () => Promise<Start>): Promise<number> {
+  const { at, process, port } = await start();
+  const ended = once(process, 'exit');
+  const page = await connect(port);
+  const ready = await page.evaluate(async () => {
+    for (;;) {
+      const field = document.activeElement;
+      const { x, y, width, height } = field?.getBoundingClientRect() ?? new DOMRect();
+      const isSeen = document.elementFromPoint(x + width / 2, y + height / 2) === field;
+      if (field instanceof HTMLTextAreaElement && isSeen) return performance.timeOrigin + performance.now();
+      await new Promise(requestAnimationFrame);
+    }
+  });
+  const browser = page.context().browser();
+  if (browser) await close(browser);
+  await ended;
+  return ready - at;
+}
+
+async function close(browser: Browser): Promise<void> {
+  const session = await browser.newBrowserCDPSession();
+  await session.send('Browser.close').catch(() => {}); // it goes before it answers
 }
 
 const now = (): number => performance.timeOrigin + performance.now();
@@ -104,8 +147,11 @@ function memoryOf(pid: number): number {
     );
     return children.reduce((sum, child) => sum + memoryOf(Number(child)), own);
   } catch (error) {
+    const code = (error as NodeJS.ErrnoException).code ?? '';
     // A short-lived child has ended since its parent named it.
-    if (['ENOENT', 'ESRCH'].includes((error as NodeJS.ErrnoException).code ?? '')) return 0;
+    if (['ENOENT', 'ESRCH'].includes(code)) return 0;
+    // The browser closes its sandboxed processes to all but root.
+    if (['EACCES', 'EPERM'].includes(code)) return Number.NaN;
     throw error;
   }
 }

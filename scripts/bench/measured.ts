@@ -6,6 +6,8 @@ export interface Measured {
   floor: number;
   unit?: 'ms' | 'MB' | 'frames' | 'elements';
   aim?: Aim;
+  /** Why there are no figures. */
+  missing?: string;
 }
 
 /** How far we may be from the floor: so many times, so much more, or no further than a fixed figure. */
@@ -45,7 +47,8 @@ export function show(rows: Measured[]): void {
   }
 }
 
-function columns({ what, ours, floor, unit = 'ms', aim }: Measured): string[] {
+function columns({ what, ours, floor, unit = 'ms', aim, missing }: Measured): string[] {
+  if (missing) return [what, '–', '–', '', '', missing];
   const figure = (value: number) => `${value.toFixed(unit === 'ms' && value > 0 && value < 10 ? 1 : 0)} ${unit}`;
   const row = [what, figure(ours), figure(floor), floor > 0 ? (ours / floor).toFixed(2) : ''];
   if (!aim) return [...row, '', ''];

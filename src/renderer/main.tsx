@@ -1,20 +1,23 @@
-import { StrictMode } from 'react';
+import { type ComponentType, StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import './settings/appearance.ts';
 import { adoptSavedLocale, fetchTexts } from './i18n/index.ts';
-import { AccountStartup } from './shell/start/account-startup.tsx';
 import { keepEarlyAnnouncement } from './shell/start/announcement.tsx';
+import { loadStartup } from './shell/start/startup.ts';
 
 keepEarlyAnnouncement();
 void adoptSavedLocale();
-// The document's own splash stands meanwhile. Not awaited at the top: the language's file may import from this one.
-void fetchTexts().then(render);
+// The document's own splash stands meanwhile. Not awaited at the top: what is loaded may import from this file.
+void Promise.all([loadPage(), fetchTexts()]).then(([Page]) => render(Page));
 
-async function render() {
+async function loadPage(): Promise<ComponentType> {
+  const isVoicePreview = window.quorvelRealtimeVoiceDev && new URLSearchParams(location.search).has('realtime-dev');
+  return isVoicePreview ? (await import('./voice/bench/preview.tsx')).RealtimeVoicePreview : loadStartup();
+}
+
+function render(Page: ComponentType): void {
   const root = document.getElementById('root');
   if (!root) return;
-  const isVoicePreview = window.quorvelRealtimeVoiceDev && new URLSearchParams(location.search).has('realtime-dev');
-  const Page = isVoicePreview ? (await import('./voice/bench/preview.tsx')).RealtimeVoicePreview : AccountStartup;
   createRoot(root).render(
     <StrictMode>
       <Page />

@@ -59,10 +59,14 @@ export default function App() {
   const [{ distribution, connectionMode, profile }, setFound] = useState(UNKNOWN);
   /** A repair was begun from the main screen, which holds the drafts: it waits out of sight. */
   const [repaired, setRepaired] = useState(false);
+  /** The main screen is made ready behind the splash. */
+  const [opening, setOpening] = useState(false);
   const latestCheck = useRef(0);
   const engine = useBackendRecovery();
-  const gate = useLoginGate(screen === 'main' && distribution === 'online');
-  const pick = useIdentityPick(screen === 'main' && distribution === 'online' && !gate.shown);
+  const standsOnline = (screen === 'main' || opening) && distribution === 'online';
+  const gate = useLoginGate(standsOnline);
+  const pick = useIdentityPick(standsOnline && !gate.shown);
+  const isBehindSplash = opening && screen === 'splash';
   const covered = gate.shown || pick.ticket !== undefined;
 
   const runInstallCheck = useCallback(async (forceVerification = false) => {
@@ -74,12 +78,14 @@ export default function App() {
     setFound(result);
     setStatus(undefined);
     if (result.error) setTrouble({ text: result.error });
-    await shownLongEnough;
-    if (!current()) return;
-    setScreen(result.screen);
+    setOpening(result.screen === 'main');
     if (result.screen !== 'welcome' && result.local) {
       window.ostrelAPI.verifyInstall(forceVerification).catch(() => {}); // The self-check's own views tell of it.
     }
+    await shownLongEnough;
+    if (!current()) return;
+    setOpening(false);
+    setScreen(result.screen);
   }, []);
 
   useEffect(() => {
@@ -202,7 +208,7 @@ export default function App() {
             <Boundary>
               <div className="behind-gate" inert={covered}>
                 <UnreadPickBanner pick={pick} />
-                {distribution === 'offline' && screen !== 'splash' && <HiddenAccountBanner />}
+                {distribution === 'offline' && (screen !== 'splash' || isBehindSplash) && <HiddenAccountBanner />}
                 {screen === 'main' && engine.recovery && (
                   <VerifyWarningBanner
                     recovery={engine.recovery}
@@ -211,8 +217,8 @@ export default function App() {
                   />
                 )}
                 {renderScreen()}
-                {(screen === 'main' || repaired) && (
-                  <div className="main-screen" hidden={screen !== 'main'}>
+                {(screen === 'main' || isBehindSplash || repaired) && (
+                  <div className="main-screen" hidden={screen !== 'main' && !isBehindSplash}>
                     <Suspense fallback={<SplashScreen />}>
                       <Layout onLocalBackendFailure={engine.onFailure} onBackendRecoveryScopeChanged={engine.clear} />
                     </Suspense>

@@ -102,13 +102,14 @@ describe('the normal window', () => {
 
   test('the splash stands for three seconds, then comes the main screen', async () => {
     const { asked, tell } = stubApi({ checkInstall: () => installed, getConnectionConfig: () => ({ mode: 'local' }) });
-    render(<App />);
+    const { container } = render(<App />);
     await pass(2900);
-    expect(screen.queryByText('Main screen')).toBeNull();
+    expect(container.querySelector('.splash')).not.toBeNull();
+    expect(screen.getByText('Main screen')).toBeDefined(); // Behind it, all is ready.
     await act(async () => tell('onAnnouncement', { id: '1', text: 'Maintenance tonight', level: 'warning' }));
     expect(screen.queryByText('Maintenance tonight')).toBeNull();
     await pass(200);
-    expect(screen.getByText('Main screen')).toBeDefined();
+    expect(container.querySelector('.splash')).toBeNull();
     expect(screen.getByText('Maintenance tonight')).toBeDefined(); // It is sent once, whatever the window shows then.
     expect(asked).toHaveBeenCalledWith('verifyInstall', [false]);
   });
