@@ -14,7 +14,9 @@ import {
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Plugin } from 'vite';
-import { buildEnginePayload, engineRelease, listStartUpFiles } from './engine-payload.ts';
+import { BUILD_SETTINGS, type BuildSettings } from '../src/shared/build-settings.ts';
+import { buildEnginePayload } from './engine-payload.ts';
+import { digestOf, type EngineRelease, installerDigests, layOutRelease, readRelease } from './engine-release.ts';
 import { packFactoryBundle } from './factory-bundles.ts';
 
 export const root = fileURLToPath(new URL('..', import.meta.url));
@@ -25,8 +27,13 @@ export const mainProcess = ['--use-system-ca', '--enable-source-maps', join(dist
 
 export type Distribution = 'offline' | 'online';
 
-/** Made from the build settings. */
-const RELEASE = 'engine-release.json';
+/** What a maker provides besides these sources. */
+interface Ingredients {
+  settings: BuildSettings;
+  release: EngineRelease;
+  /** The digests of the installers that the mirrors give away. */
+  publishedInstallers?: Record<string, string>;
+}
 
 const SOURCES = ['src', 'package-lock.json', 'vite.config.ts'];
 
@@ -37,23 +44,27 @@ function newest(path: string): number {
   return readdirSync(path).reduce((latest, name) => Math.max(latest, newest(join(path, name))), stat.mtimeMs);
 }
 
-async function buildCode(): Promise<void> {
-  const stamp = join(dist, 'built');
-  const changed = String(Math.max(...SOURCES.map((source) => newest(join(root, source)))));
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === changed) return;
+async function buildCode(folder: string, settings?: BuildSettings): Promise<void> {
+  const stamp = join(folder, 'built');
+  const changed = [
+    Math.max(...SOURCES.map((source) => newest(join(root, source)))),
+    digestOf(JSON.stringify(settings ?? '')),
+  ];
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === changed.join()) return;
+  mkdirSync(folder, { recursive: true });
   rmSync(stamp, { force: true });
-  const next = mkdtempSync(join(dist, 'next-'));
+  const next = mkdtempSync(join(folder, 'next-'));
   try {
-    await buildInto(next);
+    await buildInto(next, { settings });
     // Exchanged at the end, since another start of this checkout may be reading them.
     for (const name of readdirSync(next)) {
-      rmSync(join(dist, name), { recursive: true, force: true });
-      renameSync(join(next, name), join(dist, name));
+      rmSync(join(folder, name), { recursive: true, force: true });
+      renameSync(join(next, name), join(folder, name));
     }
   } finally {
     rmSync(next, { recursive: true });
   }
-  writeFileSync(stamp, changed);
+  writeFileSync(stamp, changed.join());
 }
 
 /**
@@ -73,19 +84,29 @@ const httpWithoutWebSocket: Plugin = {
 };
 
 /** `assetsDir` names the folders of what loads late. */
-export async function buildInto(folder: string, assetsDir = 'assets'): Promise<void> {
+export async function buildInto(
+  folder: string,
+  { assetsDir = 'assets', settings }: { assetsDir?: string; settings?: BuildSettings | undefined } = {},
+): Promise<void> {
   const { build } = await import('vite');
+  const given = (values: object) => ({ MAKER_SETTINGS: JSON.stringify(values) });
   await Promise.all([
     build({
       root: join(root, 'src/renderer'),
       configFile: join(root, 'vite.config.ts'),
       logLevel: 'error',
       build: { outDir: join(folder, 'interface'), assetsDir },
+      // No page has a use for the key.
+      define: settings && {
+        ...given({ ...settings, dashscopeKey: '' }),
+        'import.meta.env.SERVICES': JSON.stringify(new URL(settings.serviceHost).origin),
+      },
     }),
     build({
       configFile: false,
       logLevel: 'error',
       plugins: [httpWithoutWebSocket],
+      define: settings && given(settings),
       // The keyring brings a binary, which can't be bundled; `ws` looks for two, and does without.
       ssr: { noExternal: true, external: ['ws', '@napi-rs/keyring'] },
       build: {
@@ -101,8 +122,8 @@ export async function buildInto(folder: string, assetsDir = 'assets'): Promise<v
           },
           output: {
             sourcemapExcludeSources: true,
-            // The bundle is made one folder deeper than it will lie.
-            sourcemapPathTransform: (path) => path.replace(/^\.\.[\\/]/, ''),
+            // As seen from where the bundle lies in a package, and in `dist`.
+            sourcemapPathTransform: (path) => path.replace(/^(\.\.[\\/])+/, '../../'),
           },
         },
       },
@@ -126,32 +147,54 @@ export async function buildInto(folder: string, assetsDir = 'assets'): Promise<v
 }
 
 /** Manifest and resources of one distribution. The offline one carries the engine; beside it the online one would read as unknown. */
-async function layOutDistribution(distribution: Distribution): Promise<string> {
-  const folder = join(dist, distribution);
+function layOutDistribution(folder: string, distribution: Distribution, ingredients: Ingredients): void {
+  const { settings, release, publishedInstallers = {} } = ingredients;
   const { name, version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
   mkdirSync(folder, { recursive: true });
   const manifest = { name, version, quorvelDistribution: { schemaVersion: 1, distribution } };
   writeFileSync(join(folder, 'package.json'), `${JSON.stringify(manifest, null, 2)}\n`);
   const resources = join(folder, 'resources');
   cpSync(join(root, 'resources'), resources, { recursive: true });
+  writeFileSync(join(resources, 'retired-factory-v072.json'), JSON.stringify(settings.retiredDefaults));
   packFactoryBundle(resources);
-  await listStartUpFiles(resources);
-  if (distribution === 'offline') await buildEnginePayload(resources);
-  else writeFileSync(join(resources, RELEASE), JSON.stringify(await engineRelease()));
-  return folder;
+  const offline = distribution === 'offline';
+  layOutRelease(release, resources, offline);
+  const { mirrors, updateKey } = settings;
+  const installerSha256 = offline ? installerDigests(release) : publishedInstallers;
+  writeFileSync(
+    join(resources, 'engine-release.json'),
+    JSON.stringify({ ref: release.ref, installerSha256, mirrors, updateKey }),
+  );
 }
 
-/** Answers the application's own folder: the one with its manifest. */
-export async function buildApplication(distribution: Distribution): Promise<string> {
+/**
+ * Answers the application's own folder: the one with its manifest. The code lies beside it. What a maker provides goes
+ * into a folder apart, which no start of this checkout reads.
+ */
+export async function buildApplication(distribution: Distribution, ingredients?: Ingredients): Promise<string> {
   // The bundler reads paths as addresses, which end at these signs.
   const sign = /[#?]/.exec(root)?.[0];
   if (sign) {
     console.error(`Quorvel can't be built in a folder whose path has "${sign}" in it. Move or rename ${root}`);
     process.exit(1);
   }
-  mkdirSync(dist, { recursive: true });
-  await buildCode();
-  return layOutDistribution(distribution);
+  const code = ingredients ? join(dist, 'maker') : dist;
+  await buildCode(code, ingredients?.settings);
+  const application = join(code, distribution);
+  if (ingredients) rmSync(application, { recursive: true, force: true }); // another engine's files may lie there
+  layOutDistribution(
+    application,
+    distribution,
+    ingredients ?? { settings: BUILD_SETTINGS, release: await checkoutEngine() },
+  );
+  return application;
+}
+
+/** The engine's stand-in, made into a release like any other. */
+export async function checkoutEngine(engineRef?: string): Promise<EngineRelease> {
+  const folder = join(dist, 'engine');
+  await buildEnginePayload(folder, engineRef);
+  return readRelease(folder, engineRef);
 }
 
 if (import.meta.main) for (const distribution of ['offline', 'online'] as const) await buildApplication(distribution);

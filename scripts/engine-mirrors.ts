@@ -3,14 +3,17 @@
  *
  *     node scripts/engine-mirrors.ts [dist/online/resources] [dist/packages]        until Ctrl+C
  */
-import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync } from 'node:fs';
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { existsSync, rmSync } from 'node:fs';
+import { mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { engineRelease, onlineInstaller } from './engine-payload.ts';
+import { BUILD_SETTINGS } from '../src/shared/build-settings.ts';
+import { buildEnginePayload } from './engine-payload.ts';
+import { publishRelease } from './engine-publication.ts';
+import { readRelease } from './engine-release.ts';
 import { plazaFiles } from './plaza-shelf.ts';
 
 /** Answers what `find` has for a path, and fails for everything else. */
@@ -34,17 +37,24 @@ export async function servePlaza(shelf?: string): Promise<{ server: Server; base
 
 /** Serves this checkout's engine, and tells the build in `resources` where it is and what it must look like. `published` may hold `announcements.json` and `updates/`. */
 export async function serveMirrors(resources: string, published?: string): Promise<Server> {
-  const [installer, settings] = await Promise.all([onlineInstaller(), engineRelease()]);
+  const engine = await mkdtemp(join(tmpdir(), 'engine-mirror-'));
   const { server, address } = await serve(async (path, at) => {
-    if (path === `/second/releases/${settings.ref}/install.sh`) return installer;
+    const [, release] = /^\/second\/(releases\/[\w.+-]+\/\w[\w.+-]*)$/.exec(path) ?? [];
+    if (release) return readFile(join(engine, release));
     const [, name] = /^\/second\/(announcements\.json|updates\/\w[\w.+~-]*)$/.exec(path) ?? [];
     if (name) return published && existsSync(join(published, name)) ? readFile(join(published, name)) : undefined;
     return (await plazaFiles(`${at}/second/plaza`)).get(path.replace('/second/plaza/', ''));
   });
+  const remove = () => rmSync(engine, { recursive: true, force: true });
+  server.once('close', remove);
+  process.once('exit', remove);
   const mirrors = [`${address}/first`, `${address}/second`];
-  const installerSha256 = { 'install.sh': createHash('sha256').update(installer).digest('hex') };
+  await buildEnginePayload(join(engine, 'source'));
+  const release = readRelease(join(engine, 'source'));
+  const installerSha256 = await publishRelease(release, mirrors, engine);
   await mkdir(resources, { recursive: true });
-  await writeFile(join(resources, 'engine-release.json'), JSON.stringify({ ...settings, mirrors, installerSha256 }));
+  const settings = { ref: release.ref, installerSha256, mirrors, updateKey: BUILD_SETTINGS.updateKey };
+  await writeFile(join(resources, 'engine-release.json'), JSON.stringify(settings));
   return server;
 }
 

@@ -12,12 +12,12 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { parseArgs } from 'node:util';
 import { buildApplication } from './build.ts';
+import { makePackage } from './package/debian.ts';
 import { ANSWER, button, DATA, DESKTOP_PACKAGES, logIn, QUESTION, say, step } from './package/trial/person.ts';
 import { createMaker } from './package/trial/releases.ts';
 import { bootSystem, checkMachine, makeCleanDebian, NoTrial, type System } from './package/trial/system.ts';
 import { tryUpdates } from './package/trial/updates.ts';
 import { tryUpgrade } from './package/trial/upgrade.ts';
-import { makePackage } from './package.ts';
 
 const { values, positionals } = parseArgs({ options: { update: { type: 'boolean' } }, allowPositionals: true });
 const LIMIT_MS = (values.update ? 15 : 8.5) * 60_000;

@@ -1,16 +1,24 @@
 export interface BuildSettings {
-  /** The release of the engine that this build installs. */
+  /** The release of the engine that this build installs. Empty: as the release calls itself. */
   engineRef: string;
   /** Two, tried in this order. Below each lie `releases/`, `plaza/`, `announcements.json` and `updates/`. */
   mirrors: string[];
-  /** What the engine's installer on the mirrors must look like. */
-  installerSha256: { 'install.sh': string; 'install.ps1'?: string };
   /** The public half of the Ed25519 key that signs updates, as PEM. */
   updateKey: string;
   /** What git clones the office companion from. */
   officeRepository: string;
   /** Where accounts and managed models are served. */
   serviceHost: string;
+  /** Where organisations are managed: an https origin, for a page below `/enterprise/`. */
+  enterpriseCentre: string;
+  /** What each token of an organisation begins with. */
+  organisationTokenPrefix: string;
+  /** DashScope's key for the engines of users who have none. Whoever has the package can read it. */
+  dashscopeKey: string;
+  /** From where engines download speech models and their like, in place of Hugging Face. */
+  modelDownloads: string;
+  /** What older versions put into an engine home, to be taken back where it is untouched; see `seeding/retirement.ts`. */
+  retiredDefaults: Readonly<Record<string, unknown>>;
   /** The public registry: where its files are, the list of all of them, and its pages for people. Empty: there is none. */
   registry: { files: string; fileList: string; webView: string };
   /** The registry's front page, which the page of extensions links to. Empty: no link. */
@@ -27,16 +35,25 @@ export interface BuildSettings {
   };
 }
 
-/** All that the maker of a build provides. Nothing secret belongs here: it ships with the application. */
-export const BUILD_SETTINGS: BuildSettings = {
-  engineRef: 'v0.9.7-r2',
+/** All that the maker of a build provides, as a checkout has it. `npm run package -- --settings FILE` has other values. */
+export const CHECKOUT_SETTINGS: BuildSettings = {
+  engineRef: '',
   mirrors: [],
-  installerSha256: { 'install.sh': '', 'install.ps1': '' },
   updateKey: '',
   officeRepository: '',
   serviceHost: 'https://service.quorvel.example',
+  enterpriseCentre: '',
+  organisationTokenPrefix: 'qv-org-rt1-',
+  dashscopeKey: '',
+  modelDownloads: '',
+  retiredDefaults: {},
   registry: { files: '', fileList: '', webView: '' },
   registryPage: '',
   memoryProviderUrls: {},
   community: { makerName: '', qrPicture: '', website: '' },
 };
+
+/** The bundler puts a maker's settings here. */
+declare const MAKER_SETTINGS: BuildSettings;
+
+export const BUILD_SETTINGS = typeof MAKER_SETTINGS === 'undefined' ? CHECKOUT_SETTINGS : MAKER_SETTINGS;

@@ -4,7 +4,8 @@ import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { buildApplication, buildInto } from '../../build.ts';
 import { serveMirrors } from '../../engine-mirrors.ts';
-import { makePackage, writeUpdateFeed } from '../../package.ts';
+import { makePackage } from '../debian.ts';
+import { writeUpdateFeed } from '../feed.ts';
 
 export const NOTICE = 'Maintenance tonight';
 
@@ -24,7 +25,7 @@ export async function createMaker(folder: string) {
   const [application, code, updates] = [join(folder, 'online'), join(folder, 'code'), join(folder, 'updates')];
   cpSync(await buildApplication('online'), application, { recursive: true });
   // As in a real next version, no file that loads late has its old name.
-  await buildInto(code, 'next-assets');
+  await buildInto(code, { assetsDir: 'next-assets' });
   const keys = newKeys();
   await serveMirrors(join(application, 'resources'), folder);
   editJson(join(application, 'resources/engine-release.json'), { updateKey: keys.publicKey });

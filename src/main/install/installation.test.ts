@@ -14,7 +14,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { serveMirrors } from '../../../scripts/engine-mirrors.ts';
-import { buildEnginePayload, engineRelease } from '../../../scripts/engine-payload.ts';
+import { buildEnginePayload } from '../../../scripts/engine-payload.ts';
 import { packFactoryBundle } from '../../../scripts/factory-bundles.ts';
 import type { InstallProgress } from '../../bridge/channels/install.ts';
 import type { Caller } from '../../platform/types.ts';
@@ -41,8 +41,7 @@ beforeEach(async () => {
   writeFileSync(join(folder, 'package.json'), '{"quorvelDistribution":{"schemaVersion":1,"distribution":"offline"}}');
   await buildEnginePayload(resources);
   packFactoryBundle(resources);
-  for (const file of ['check-core-deps.py', 'core-dependency-gate.json', 'retired-factory-v072.json'])
-    writeFileSync(join(resources, file), readFileSync(join(import.meta.dirname, '../../../resources', file)));
+  writeFileSync(join(resources, 'retired-factory-v072.json'), '{}');
   locateArtifact({ application: folder, resources });
   vi.stubEnv('OSTREL_HOME', join(folder, 'home'));
   vi.stubEnv('QUORVEL_INSTALL_HOME', '');
@@ -100,6 +99,7 @@ function attempts() {
   return readdirSync(all).map((name) => join(all, name, 'attempt.jsonl'));
 }
 
+const shippedRef = () => JSON.parse(readFileSync(join(resources, 'engine-release.json'), 'utf8')).ref;
 const stamp = () => readFileSync(engine('.quorvel-ref'), 'utf8').trim();
 const programFolders = () => readdirSync(join(folder, 'home')).filter((name) => name.startsWith('ostrel-agent'));
 
@@ -167,7 +167,7 @@ test('an empty home gets an engine that is whole, in seven steps', async () => {
     7,
     'starting',
   ]);
-  expect(stamp()).toBe((await engineRelease()).ref);
+  expect(stamp()).toBe(shippedRef());
   expect(await handlers['verify-install']()).toBe(true);
   expect(handlers['backend-self-check']()).toMatchObject({ state: 'complete', issues: [] });
   expect(await handlers['check-install']()).toMatchObject({ installed: true, verified: true });
@@ -253,7 +253,7 @@ test.each([
   const { settleReplacement, statuses } = application({ startAfterReplacement }, gateways);
   await settleReplacement();
   expect(statuses.map((status) => status?.state)).toEqual(['running', state]);
-  expect(stamp()).toBe(state === 'done' ? (await engineRelease()).ref : 'v0.9.6');
+  expect(stamp()).toBe(state === 'done' ? shippedRef() : 'v0.9.6');
   expect([programFolders(), [...gateways]]).toEqual([['ostrel-agent'], ['work']]);
 });
 
@@ -270,7 +270,7 @@ test('an engine from the terminal is not fetched a second time', async () => {
   shipInstaller('exit 1');
   const { runBackendLockstep, statuses } = application();
   await runBackendLockstep();
-  expect([statuses.at(-1)?.state, stamp()]).toEqual(['done', (await engineRelease()).ref]);
+  expect([statuses.at(-1)?.state, stamp()]).toEqual(['done', shippedRef()]);
 });
 
 test('quitting ends the installer, and is no failed attempt', async () => {

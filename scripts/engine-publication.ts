@@ -1,0 +1,114 @@
+/**
+ * What a mirror gives away of an engine's release. The application fetches one installer, whose digest it knows. Where
+ * the release brings its payload, that installer fetches it from the mirrors too, and installs it as an offline edition
+ * would; else the release's own installer is published as it came, and has to find its files by itself.
+ */
+import { execFileSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import {
+  copyFileSync,
+  createReadStream,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { digestOf, type EngineRelease, INSTALLERS } from './engine-release.ts';
+
+/** The same payload makes the same archive, so that installers given away earlier stay right. */
+const REPEATABLE = ['--sort=name', '--mtime=@0', '--owner=0', '--group=0', '--numeric-owner', '--mode=u=rwX,go=rX'];
+
+interface PublishedPayload {
+  addresses: string[];
+  sha256: string;
+  /** The installer takes a folder with the archive in it; else the folder that it holds. */
+  packed: boolean;
+}
+
+/** Writes below `folder` what each mirror has of the release. Answers the digests of the installers there. */
+export async function publishRelease(
+  release: EngineRelease,
+  mirrors: string[],
+  folder: string,
+): Promise<Record<string, string>> {
+  const place = `releases/${release.ref}`;
+  mkdirSync(join(folder, place), { recursive: true });
+  const published = release.payload && (await publishPayload(release, join(folder, place)));
+  const payload = published && {
+    ...published,
+    addresses: mirrors.map((mirror) => `${mirror.replace(/\/+$/, '')}/${place}/${published.name}`),
+  };
+  const digests: Record<string, string> = {};
+  for (const name of INSTALLERS.filter((name) => existsSync(join(release.folder, name)))) {
+    const own = readFileSync(join(release.folder, name));
+    const installer = payload ? fetchingInstaller[name](own, payload) : own;
+    writeFileSync(join(folder, place, name), installer);
+    digests[name] = digestOf(installer);
+  }
+  return digests;
+}
+
+async function publishPayload({ folder, payload = '' }: EngineRelease, place: string) {
+  const packed = payload.endsWith('.tar');
+  const archive = join(place, 'payload.new');
+  if (packed) copyFileSync(join(folder, payload), archive);
+  else execFileSync('tar', [...REPEATABLE, '-I', 'gzip -n', '-cf', archive, '-C', join(folder, payload), '.']);
+  const hash = createHash('sha256');
+  await pipeline(createReadStream(archive), hash);
+  const sha256 = hash.digest('hex');
+  // Named by its content: the packages of two systems may bring different ones under one ref.
+  const name = `payload-${sha256.slice(0, 12)}${packed ? '.tar' : '.tar.gz'}`;
+  renameSync(archive, join(place, name));
+  return { name, sha256, packed };
+}
+
+const base64Lines = (content: Buffer) => (content.toString('base64').match(/.{1,76}/g) ?? []).join('\n');
+
+const fetchingInstaller: Record<(typeof INSTALLERS)[number], (own: Buffer, payload: PublishedPayload) => string> = {
+  'install.sh': (own, { addresses, sha256, packed }) => `#!/usr/bin/env bash
+# Fetches the engine from a mirror, and lets the engine's own installer do the rest.
+# Not in /tmp, which may lie in the memory.
+work=$(TMPDIR="\${TMPDIR:-/var/tmp}" mktemp -d) || exit 1
+trap 'rm -rf "$work"' EXIT
+mkdir "$work/payload"
+archive=$work/payload/offline-payload.tar
+for address in ${addresses.map((address) => `'${address}'`).join(' ')}; do
+  echo "Downloading the engine"
+  curl -fsSL --connect-timeout 20 --speed-limit 1000 --speed-time 60 -o "$archive" "$address" || continue
+  digest=$({ sha256sum 2>/dev/null || shasum -a 256; } < "$archive")
+  [ "\${digest%% *}" = ${sha256} ] && found=1 && break
+  echo "Error: A mirror gave another engine than this installer expects (wrong SHA-256)." >&2
+done
+[ -n "$found" ] || exit 86
+${packed ? '' : 'tar -xzf "$archive" -C "$work/payload" && rm "$archive" || exit\n'}base64 -d > "$work/install.sh" <<'INSTALLER' || exit
+${base64Lines(own)}
+INSTALLER
+bash "$work/install.sh" --offline --payload-dir "$work/payload" "$@"
+`,
+  'install.ps1': (
+    own,
+    { addresses, sha256, packed },
+  ) => `# Fetches the engine from a mirror, and lets the engine's own installer do the rest.
+$ErrorActionPreference = 'Stop'
+$work = Join-Path ([IO.Path]::GetTempPath()) ([Guid]::NewGuid())
+$payload = Join-Path $work 'payload'
+$archive = Join-Path $payload 'offline-payload.tar'
+$found = $false
+New-Item -ItemType Directory -Path $payload | Out-Null
+foreach ($address in @(${addresses.map((address) => `'${address}'`).join(', ')})) {
+  Write-Output 'Downloading the engine'
+  try { [Net.WebClient]::new().DownloadFile($address, $archive) } catch { continue }
+  if ((Get-FileHash -Algorithm SHA256 $archive).Hash -eq '${sha256}') { $found = $true; break }
+  [Console]::Error.WriteLine('Error: A mirror gave another engine than this installer expects (wrong SHA-256).')
+}
+if (-not $found) { exit 86 }
+${packed ? '' : `& "$env:SystemRoot\\System32\\tar.exe" -xzf $archive -C $payload\nif ($LASTEXITCODE) { exit $LASTEXITCODE }\n`}$installer = [Text.Encoding]::UTF8.GetString([Convert]::FromBase64String(@'
+${base64Lines(own)}
+'@))
+try { & ([scriptblock]::Create($installer)) -Offline -PayloadDir $payload @args } finally { Remove-Item -Recurse -Force $work }
+exit $LASTEXITCODE
+`,
+};

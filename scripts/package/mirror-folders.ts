@@ -1,0 +1,44 @@
+/** For each mirror a folder with all that it gives away, to be copied there as it is. */
+import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { publishRelease } from '../engine-publication.ts';
+import { plazaFiles } from '../plaza-shelf.ts';
+import { writeUpdateFeed } from './feed.ts';
+import type { Order } from './order.ts';
+
+/** Named after its address. What lies there from earlier runs stays: a package for another system may rely on it. */
+const folderOf = (mirror: string) =>
+  mirror
+    .replace(/^https?:\/\//, '')
+    .replace(/\W*$/, '')
+    .replace(/[^\w.-]+/g, '_');
+
+function write(file: string, content: string | Buffer): void {
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, content);
+}
+
+/** Fills the folders with all but the package. Answers them, and the digests of the engine's installers in them. */
+export async function prepareMirrors({ settings, release, skills, announcements }: Order, below: string) {
+  const folders = settings.mirrors.map((mirror) => join(below, folderOf(mirror)));
+  let installerSha256: Record<string, string> = {};
+  for (const [index, folder] of folders.entries()) {
+    installerSha256 = await publishRelease(release, settings.mirrors, folder);
+    const base = `${settings.mirrors[index]?.replace(/\/+$/, '')}/plaza`;
+    const shelf = skills ? await plazaFiles(base, skills) : new Map([['index.json', '{"entries":[]}']]);
+    for (const [path, content] of shelf) write(join(folder, 'plaza', path), content);
+    write(join(folder, 'announcements.json'), announcements);
+  }
+  return { folders, installerSha256 };
+}
+
+/** Offers the package on each mirror to the applications that are installed. */
+export function offerUpdate(file: string, folders: string[], { update, settings }: Order): void {
+  if (!update) return;
+  for (const folder of folders) {
+    const offered = join(folder, 'updates', basename(file));
+    mkdirSync(dirname(offered), { recursive: true });
+    copyFileSync(file, offered);
+    writeUpdateFeed(offered, update.notes, update.key, settings.updateKey);
+  }
+}
