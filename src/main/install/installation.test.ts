@@ -112,9 +112,12 @@ async function installOlderEngine() {
 /** Makes the build vouch for another installer. */
 function shipInstaller(script: string) {
   writeFileSync(join(resources, 'install.sh'), script);
+  editRelease({ installerSha256: { 'install.sh': digest(script) } });
+}
+
+function editRelease(changes: object) {
   const file = join(resources, 'engine-release.json');
-  const release = { ...JSON.parse(readFileSync(file, 'utf8')), installerSha256: { 'install.sh': digest(script) } };
-  writeFileSync(file, JSON.stringify(release));
+  writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), ...changes }));
 }
 
 /** As from a terminal, or by a run that was killed before its proof. */
@@ -181,6 +184,29 @@ test('an empty home gets an engine that is whole, in seven steps', async () => {
     { category: 'mixed_tree', module: 'ostrel_cli.web_server' },
   ];
   expect(handlers['backend-self-check']()).toMatchObject({ state: 'complete', issues });
+});
+
+test('an installer without notes replaces its own engine and another, and nothing of them is kept', async () => {
+  const shipped = readFileSync(join(resources, 'install.sh'), 'utf8');
+  const noteless = shipped.replace(/^echo "\$ref" .*\n/m, '').replace(/^ +shutil.*\.installed-files.*\n/m, '');
+  await installOlderEngine();
+  shipInstaller(noteless);
+  for (const ref of ['v1.0.0', 'v1.1.0']) {
+    editRelease({ ref });
+    const { runBackendLockstep, statuses } = application();
+    await runBackendLockstep();
+    expect([statuses.at(-1)?.state, stamp(), programFolders()]).toEqual(['done', ref, ['ostrel-agent']]);
+  }
+  rmSync(engine(), { recursive: true });
+  expect(await application().install()).toEqual({ success: true });
+
+  // In its place, over the notes of an installer that leaves some.
+  shipInstaller(shipped);
+  await application().install();
+  shipInstaller('echo "# newer" >> "$OSTREL_INSTALL_DIR/ostrel_cli/main.py"');
+  expect(await application().install()).toEqual({ success: true });
+  shipInstaller('true');
+  expect(await application().install()).toEqual({ success: true });
 });
 
 const damagePayload = () => appendFileSync(join(resources, 'offline-payload/files/tui_gateway/server.py'), '#');

@@ -2,13 +2,7 @@ import { readdir, readFile, rename, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '../../../shared/record.ts';
 import { PATCH_NOTE, readPatchNote, SERVER_SOURCE } from '../../engine-patch/index.ts';
-import { digest } from '../../shared-files/index.ts';
-import { INSTALLER_NOTE, STAMP } from './stamp.ts';
-
-/** The installer's list of the files that it put there, with their digests. */
-const FILE_LIST = '.installed-files.json';
-/** Made from the listed files, by the installer or by us. */
-const MADE = ['venv', STAMP, INSTALLER_NOTE];
+import { contentDigest, FILE_LIST, MADE } from './program-files.ts';
 
 /**
  * Deletes of a replaced engine what is provably still as the installer left it. The rest is the user's: the folder
@@ -53,9 +47,9 @@ async function removeUnchanged(root: string, below: string, installed: Map<unkno
     } else if (entry.isDirectory()) {
       await removeUnchanged(root, `${relative}/`, installed);
       await removeIfEmpty(path);
-    } else if (entry.isFile() && installed.has(relative)) {
-      const content = await readFile(path).catch(() => undefined); // unreadable: stays
-      if (content && digest(content) === installed.get(relative)) await remove(path);
+    } else if ((entry.isFile() || entry.isSymbolicLink()) && installed.has(relative)) {
+      const found = await contentDigest(path, entry).catch(() => undefined); // unreadable: stays
+      if (found && found === installed.get(relative)) await remove(path);
     }
   }
 }

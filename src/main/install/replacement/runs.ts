@@ -14,9 +14,10 @@ import type { createSelfCheck } from '../self-check/index.ts';
 import { purgePycache, resweepAndReportPycache } from './bytecode.ts';
 import { stageOf, type Tell } from './notices.ts';
 import { noteRunningGateways, resumeGateways } from './paused-gateways.ts';
+import { changedSince, listInstalledFiles, programIdentity } from './program-files.ts';
 import { requireBackendStartup } from './proof.ts';
 import { type EngineRuntimes, retireProgramLockers, stopTrackedBackendRuntimes } from './runtimes.ts';
-import { installationMark, readNotedRef, stampBackendRef } from './stamp.ts';
+import { dropInstallerNote, installationMark, readNotedRef, stampBackendRef } from './stamp.ts';
 import { guardStateDbBeforeKill } from './store-guard.ts';
 import { warnVenvBlockers } from './venv-blockers.ts';
 import {
@@ -148,10 +149,16 @@ async function freeInstallation(parts: ReplacementParts, run: ReplacementRun, ph
 
 async function runInstaller(parts: ReplacementParts, run: ReplacementRun, updateOnly: boolean): Promise<void> {
   const { current: lease, ...rest } = run;
-  const before = installationMark();
+  const [before, noted, begun] = [programIdentity(), installationMark(), Date.now()];
   await runInstall(parts, { ...rest, updateOnly, lease });
-  // Else the old engine would pass the proof, and be stamped as the new one.
-  if (backendProgramPresent() && installationMark() === before) throw new RunFailure('not-replaced');
+  if (!backendProgramPresent()) return; // the proof will say so
+  if (noted && installationMark() === noted) {
+    // Else the old engine would pass the proof, and be stamped as the new one.
+    if (!(await changedSince(enginePaths.OSTREL_REPO, begun))) throw new RunFailure('not-replaced');
+    dropInstallerNote(); // another installer's, of the engine before
+  }
+  // Without the list the whole engine would be kept for the user when its time is over.
+  if (programIdentity() !== before) await listInstalledFiles(enginePaths.OSTREL_REPO).catch(() => {});
 }
 
 async function proveAndStamp(parts: ReplacementParts, { current, onProgress }: ReplacementRun, ref: string) {

@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from 'node:fs';
+import { readFileSync, rmSync, statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { BackendUpdateDiagnostic } from '../../../shared/engine/diagnostics.ts';
@@ -8,7 +8,7 @@ import { type Tell, updateFailure } from './notices.ts';
 
 /** Ours: this version was seen to start. */
 export const STAMP = '.quorvel-ref';
-/** The installer's: it was asked for this version. */
+/** The installer's, if it leaves one: it was asked for this version. */
 export const INSTALLER_NOTE = '.installed-ref';
 
 export const readInstalledBackendRef = () => readRef(STAMP);
@@ -22,15 +22,17 @@ function readRef(name: string): string | null {
   }
 }
 
-/** Another value after each run of the installer that put an engine in place. */
+/** Another value after each run that put an engine in place, of an installer that leaves its note. Else empty. */
 export function installationMark(): string {
   try {
     const { ino, mtimeNs } = statSync(join(enginePaths.OSTREL_REPO, INSTALLER_NOTE), { bigint: true });
     return `${ino}:${mtimeNs}`;
   } catch {
-    return ''; // no engine, or none that can be looked at
+    return ''; // no engine, or no note
   }
 }
+
+export const dropInstallerNote = () => rmSync(join(enginePaths.OSTREL_REPO, INSTALLER_NOTE), { force: true });
 
 /** An engine without the right stamp counts as outdated everywhere, so this comes only after the proof. */
 export async function stampBackendRef(ref: string, tell: Tell): Promise<void> {
