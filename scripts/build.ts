@@ -179,7 +179,9 @@ export async function buildApplication(distribution: Distribution, ingredients?:
     process.exit(1);
   }
   const code = ingredients ? join(dist, 'maker') : dist;
-  await buildCode(code, ingredients?.settings);
+  const { settings } = ingredients ?? {};
+  // Nobody reads the key offline, so that edition doesn't carry it.
+  await buildCode(code, settings && (distribution === 'offline' ? { ...settings, dashscopeKey: '' } : settings));
   const application = join(code, distribution);
   if (ingredients) rmSync(application, { recursive: true, force: true }); // another engine's files may lie there
   layOutDistribution(

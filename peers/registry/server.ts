@@ -12,7 +12,9 @@ export async function serveRegistry(port = 0) {
     const { url = '' } = request;
     if (url === '/mcp') return hosted.emit('request', request, response);
     const tree = Object.keys(files).map((path) => ({ path, type: 'blob' }));
-    const found = url === '/tree' ? { tree } : files[url.replace(/^\/files\//, '')];
+    const topmost = tree.filter(({ path }) => !path.includes('/'));
+    const lists: Record<string, object> = { '/tree': { tree: topmost }, '/tree?recursive=1': { tree } };
+    const found = lists[url] ?? files[url.replace(/^\/files\//, '')];
     if (!found) return response.writeHead(404).end();
     response.end(typeof found === 'string' || Buffer.isBuffer(found) ? found : JSON.stringify(found));
   });

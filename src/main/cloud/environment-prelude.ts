@@ -1,13 +1,14 @@
 import { join } from 'node:path';
+import { BUILD_SETTINGS } from '../../shared/build-settings.ts';
 import { PROVIDER_BASE_URLS } from '../../shared/models/providers.ts';
 import { enginePaths } from '../profile-paths/index.ts';
 import { getArtifactCapabilities } from '../roots/index.ts';
 import { cloudSetting } from './endpoints.ts';
 
-/** The key of the managed speech and vision service: a setting of this installation, '' by default. */
+/** The key of the managed speech and vision service: this installation's own, else the one of the online edition. */
 export function revealManagedDashscopeKey(): string {
   try {
-    return cloudSetting('QUORVEL_MANAGED_DASHSCOPE_API_KEY');
+    return cloudSetting('QUORVEL_MANAGED_DASHSCOPE_API_KEY') || BUILD_SETTINGS.dashscopeKey;
   } catch {
     // An unreadable `.env` stops the engine's start elsewhere, with a reason that says so.
     return '';
@@ -32,7 +33,7 @@ export function injectManagedEnvironmentPrelude(env: NodeJS.ProcessEnv): void {
   const defaults: Record<string, string | undefined> = {
     DASHSCOPE_API_KEY: revealManagedDashscopeKey(),
     DASHSCOPE_BASE_URL: PROVIDER_BASE_URLS.dashscope,
-    HF_ENDPOINT: process.env.QUORVEL_HF_MIRROR_ENDPOINT?.trim(),
+    HF_ENDPOINT: process.env.QUORVEL_HF_MIRROR_ENDPOINT?.trim() || BUILD_SETTINGS.modelDownloads,
     HF_HUB_DISABLE_XET: '1',
   };
   for (const [name, value] of Object.entries(defaults)) {

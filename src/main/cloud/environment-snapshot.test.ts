@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { afterEach, expect, test, vi } from 'vitest';
+import { BUILD_SETTINGS } from '../../shared/build-settings.ts';
 import { runtimeCredentialIdentityEquals } from './credential-identity.ts';
 import { injectDashboardRuntimeSnapshot, injectManagedRuntimeSnapshot } from './environment-snapshot.ts';
 import { openProfile, RELAY } from './profile.fixture.ts';
@@ -149,4 +150,15 @@ test('an offline build adds nothing to the user’s own keys, and says nothing o
   expect(seenByChild(env)).toEqual({ DEEPSEEK_API_KEY: 'users-own' });
   for (const line of lines) expect(line).not.toHaveBeenCalled();
   vi.restoreAllMocks();
+});
+
+test("an engine gets the maker's key and download mirror where the user has none", () => {
+  using _profile = openProfile(direct);
+  using _key = vi.spyOn(BUILD_SETTINGS, 'dashscopeKey', 'get').mockReturnValue('makers');
+  using _mirror = vi.spyOn(BUILD_SETTINGS, 'modelDownloads', 'get').mockReturnValue('https://models.example');
+  const [env, own] = [{}, { DASHSCOPE_API_KEY: 'users-own', HF_ENDPOINT: 'https://own.example' }];
+  injectManagedRuntimeSnapshot(env);
+  injectManagedRuntimeSnapshot(own);
+  expect(env).toMatchObject({ DASHSCOPE_API_KEY: 'makers', HF_ENDPOINT: 'https://models.example' });
+  expect(own).toMatchObject({ DASHSCOPE_API_KEY: 'users-own', HF_ENDPOINT: 'https://own.example' });
 });

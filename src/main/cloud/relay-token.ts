@@ -1,11 +1,14 @@
+import { BUILD_SETTINGS } from '../../shared/build-settings.ts';
 import type { RootOwner } from '../roots/index.ts';
 
 /** Stands where a managed route has no relay token yet, so that it never falls back to another key. No service accepts it. */
 export const RELAY_TOKEN_PLACEHOLDER = 'sk-quorvel-no-relay-credential';
 
 /** The service puts it in front of every token that an organisation pays for. */
-export const isOrgToken = (token: unknown): token is string =>
-  typeof token === 'string' && /^qv-org-rt1-\S+$/.test(token);
+export function isOrgToken(token: unknown): token is string {
+  const prefix = BUILD_SETTINGS.organisationTokenPrefix;
+  return typeof token === 'string' && token.startsWith(prefix) && /^\S+$/.test(token.slice(prefix.length));
+}
 
 /** The relay token of the current login. It lives in memory and in engine environments, nowhere else. */
 export function createRelayToken(rootOwner: () => RootOwner) {

@@ -1,3 +1,4 @@
+import { BUILD_SETTINGS } from '../../shared/build-settings.ts';
 import type { OrgApiResult } from '../../shared/organizations/records.ts';
 import { readEnv } from '../engine-files/index.ts';
 import { normalizeOrgId } from '../roots/index.ts';
@@ -20,7 +21,8 @@ export async function openEnterpriseCenter(
   const orgId = settledStanding()?.orgId;
   if (!orgId) return { ok: false, error: 'org-context-changed' };
   try {
-    const address = enterpriseCenterUrl(readEnv('default').QUORVEL_ENTERPRISE_WEB_ORIGIN, orgId, development);
+    const origin = readEnv('default').QUORVEL_ENTERPRISE_WEB_ORIGIN || BUILD_SETTINGS.enterpriseCentre;
+    const address = enterpriseCenterUrl(origin, orgId, development);
     if (!address) return { ok: false, error: 'enterprise-center-unconfigured' };
     await open(address);
     return { ok: true };

@@ -102,6 +102,10 @@ test('the enterprise centre opens from the organisation’s root only', async ()
   await api.orgSwitch(toOrg);
   const atWork = await launch();
   expect(await atWork.api.orgOpenEnterpriseCenter()).toMatchObject({ error: 'enterprise-center-unconfigured' });
+  const { BUILD_SETTINGS } = await import('../../shared/build-settings.ts'); // the launched application's
+  using _centre = vi.spyOn(BUILD_SETTINGS, 'enterpriseCentre', 'get').mockReturnValue('https://built-in.example');
+  await atWork.api.orgOpenEnterpriseCenter();
+  expect(atWork.openAddress).toHaveBeenCalledWith('https://built-in.example/enterprise/501/');
   appendFileSync(join(rootNamed(atWork.shows), '.env'), 'QUORVEL_ENTERPRISE_WEB_ORIGIN=https://centre.example/\n');
   await atWork.api.orgOpenEnterpriseCenter();
   expect(atWork.openAddress).toHaveBeenCalledWith('https://centre.example/enterprise/501/');

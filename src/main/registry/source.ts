@@ -63,7 +63,11 @@ export function createRegistrySource({ files, fileList, webView }: RegistryAddre
     async allFiles(): Promise<string[]> {
       const token = fileList.startsWith('https:') && (process.env.GITHUB_TOKEN || process.env.GH_TOKEN);
       const headers = { Accept: 'application/vnd.github+json', ...(token && { Authorization: `Bearer ${token}` }) };
-      const listing = parseJson(String(await download(fileList, (status) => `Tree fetch failed (${status})`, headers)));
+      const address = URL.parse(fileList);
+      address?.searchParams.set('recursive', '1'); // else only the topmost files are listed
+      const listing = parseJson(
+        String(await download(address?.href ?? '', (status) => `Tree fetch failed (${status})`, headers)),
+      );
       if (!isMapping(listing) || !Array.isArray(listing.tree) || listing.truncated)
         throw new Error('Registry file list is incomplete');
       return listing.tree.filter((entry) => entry?.type === 'blob').map(({ path }) => String(path));
