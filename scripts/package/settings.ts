@@ -23,21 +23,25 @@ const kindOf = (value: unknown) => (Array.isArray(value) ? 'list' : isRecord(val
 
 /** A misspelt name would leave the setting empty without a word. */
 function complete(given: unknown, known: unknown, name: string, faults: string[]): unknown {
-  if (kindOf(given) !== kindOf(known)) faults.push(`${name || 'the whole'} must be of type ${kindOf(known)}`);
-  else if (isRecord(given) && isRecord(known) && (name === '' || Object.keys(known).length > 0)) {
-    for (const key of Object.keys(given)) if (!(key in known)) faults.push(`there is no setting ${name}${key}`);
-    const parts = Object.entries(known).map(([key, value]) => [
-      key,
-      key in given ? complete(given[key], value, `${name}${key}`, faults) : value,
-    ]);
-    return Object.fromEntries(parts);
+  if (kindOf(given) !== kindOf(known)) {
+    faults.push(`${name || 'the whole'} must be of type ${kindOf(known)}`);
+    return known;
   }
-  return given;
+  const names = isRecord(known) ? Object.keys(known) : [];
+  if (!isRecord(given) || !isRecord(known) || names.length === 0) return given;
+  const full = (key: string) => (name ? `${name}.${key}` : key);
+  for (const key of Object.keys(given)) if (!names.includes(key)) faults.push(`there is no setting ${full(key)}`);
+  const completed = (key: string) => (key in given ? complete(given[key], known[key], full(key), faults) : known[key]);
+  return Object.fromEntries(names.map((key) => [key, completed(key)]));
 }
 
 const isHttps = (address: string) => URL.parse(address)?.protocol === 'https:';
-/** A trial's mirrors stand on this machine. */
-const isFetched = (address: string) => isHttps(address) || /^http:\/\/127\.0\.0\.1[:/]/.test(address);
+/** Empty, or an address that the interface opens. */
+const isLink = (address: string) => !address || isHttps(address);
+
+/** It is fetched from a shell, too. A trial's mirrors stand on this machine. */
+const isMirror = (address: string) =>
+  (isHttps(address) || /^http:\/\/127\.0\.0\.1[:/]/.test(address)) && !/[\s'"?#]/.test(address);
 
 function isPublicKey(pem: string): boolean {
   try {
@@ -49,47 +53,43 @@ function isPublicKey(pem: string): boolean {
 
 /** Why an application with these settings couldn't work. */
 export function settingFaults(settings: BuildSettings, online: boolean): string[] {
-  const { mirrors, serviceHost, updateKey, registry, community, enterpriseCentre, modelDownloads } = settings;
-  const service = URL.parse(serviceHost);
+  const { mirrors, serviceHost, updateKey, registry, community, enterpriseCentre, memoryProviderUrls } = settings;
   const faults = {
     'serviceHost must begin with https://, else the application ends at its start': !isHttps(serviceHost),
-    'serviceHost must be a host alone, without port, name or path: models of the service would get no key':
+    'serviceHost must be a host alone, without port, name or path, else its models are never used':
       isHttps(serviceHost) && !/^https:\/\/[^/?#:@\s]+$/i.test(serviceHost),
-    'serviceHost is missing': online && service?.hostname.endsWith('.example') === true,
+    'serviceHost is missing': online && URL.parse(serviceHost)?.hostname.endsWith('.example') === true,
     'mirrors must name two different addresses': online && (mirrors.length !== 2 || mirrors[0] === mirrors[1]),
-    'each of the mirrors must begin with https:// and hold neither blanks nor quotes': !mirrors.every(
-      (mirror) => isFetched(mirror) && !/[\s'"?#]/.test(mirror),
-    ),
-    'updateKey must be the public half of an Ed25519 key, as PEM':
-      (online || updateKey !== '') && !isPublicKey(updateKey),
+    'each of the mirrors must be an https address without blanks, quotes, ? and #': !mirrors.every(isMirror),
+    'updateKey must be the public half of an Ed25519 key, as PEM': (online || !!updateKey) && !isPublicKey(updateKey),
     'officeRepository is missing': online && !settings.officeRepository,
-    'enterpriseCentre must be an https origin':
-      Boolean(enterpriseCentre) && !enterpriseCenterUrl(enterpriseCentre, '1', false),
-    'organisationTokenPrefix must be a text without blanks': !/^\S+$/.test(settings.organisationTokenPrefix),
+    'enterpriseCentre must be an https address without a path':
+      !!enterpriseCentre && !enterpriseCenterUrl(enterpriseCentre, '1', false),
+    'organisationTokenPrefix must be one word': !/^\S+$/.test(settings.organisationTokenPrefix),
     'dashscopeKey must be one word': /\s/.test(settings.dashscopeKey),
-    'modelDownloads must begin with https://': Boolean(modelDownloads) && !isHttps(modelDownloads),
-    'registry needs both files and fileList, each beginning with https://':
-      Boolean(registry.files || registry.fileList) && !(isHttps(registry.files) && isHttps(registry.fileList)),
-    'community.qrPicture must be a data URL or begin with https://':
-      Boolean(community.qrPicture) && !/^(data:image|https:)/.test(community.qrPicture),
+    'modelDownloads must be an https address': !isLink(settings.modelDownloads),
+    'registry needs files and fileList, both https addresses':
+      !!(registry.files || registry.fileList) && !(isHttps(registry.files) && isHttps(registry.fileList)),
+    'community.qrPicture must be a data URL or an https address':
+      !/^data:image\//.test(community.qrPicture) && !isLink(community.qrPicture),
+    'registry.webView, registryPage, community.website and memoryProviderUrls must be https addresses': ![
+      ...[registry.webView, settings.registryPage, community.website],
+      ...Object.values(memoryProviderUrls),
+    ].every(isLink),
   };
   return Object.entries(faults).flatMap(([fault, present]) => (present ? [fault] : []));
 }
 
-const isEmpty = (value: unknown): boolean =>
-  isRecord(value) ? Object.values(value).every(isEmpty) : value === '' || (Array.isArray(value) && value.length === 0);
+const OF_ONLINE = ['mirrors', 'updateKey', 'enterpriseCentre', 'dashscopeKey', 'modelDownloads'];
 
-/** What works without, but isn't there. */
-export function emptySettings(settings: BuildSettings, online: boolean): string[] {
-  const { engineRef: _, mirrors, updateKey, dashscopeKey, modelDownloads, enterpriseCentre, ...everywhere } = settings;
-  const { makerName, qrPicture, website } = settings.community;
-  const looked = {
-    ...everywhere,
-    community: '-',
-    'community.makerName': makerName,
-    'community.qrPicture': qrPicture,
-    'community.website': website,
-    ...(online && { dashscopeKey, modelDownloads, enterpriseCentre }),
-  };
-  return Object.entries(looked).flatMap(([name, value]) => (isEmpty(value) ? [name] : []));
+/** What the application does without, where the maker gives nothing. */
+export function emptySettings({ engineRef: _, ...settings }: BuildSettings, online: boolean): string[] {
+  return emptyIn(settings).filter((name) => online || !OF_ONLINE.includes(name));
+}
+
+function emptyIn(settings: object, group = ''): string[] {
+  return Object.entries(settings).flatMap(([name, value]) => {
+    if (Object.values(value).length === 0) return [group + name]; // texts and lists too
+    return isRecord(value) ? emptyIn(value, `${name}.`) : [];
+  });
 }

@@ -1,0 +1,72 @@
+import { execFileSync } from 'node:child_process';
+import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { buildEnginePayload } from '../engine-payload.ts';
+import { prepareMirrors } from './mirror-folders.ts';
+import { readOrder } from './order.ts';
+import { emptySettings } from './settings.ts';
+
+let folder: string;
+const path = (name: string) => join(folder, name);
+const openssl = (...words: string[]) => execFileSync('openssl', words, { encoding: 'utf8' });
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'package-order-'));
+  for (const key of ['key.pem', 'other.pem']) openssl('genpkey', '-algorithm', 'ed25519', '-out', path(key));
+  await buildEnginePayload(path('engine'));
+});
+afterAll(() => rmSync(folder, { recursive: true }));
+
+const complete = () => ({
+  mirrors: ['https://one.test/quorvel', 'https://two.test/quorvel/'],
+  serviceHost: 'https://service.test',
+  updateKey: openssl('pkey', '-in', path('key.pem'), '-pubout'),
+  officeRepository: 'https://git.test/office.git',
+});
+
+function order(settings: object, ...words: string[]) {
+  writeFileSync(path('maker.json'), JSON.stringify({ ...complete(), ...settings }));
+  return readOrder(['--settings', path('maker.json'), ...words]);
+}
+
+test.each<[string, object, string[], RegExp]>([
+  ['a service on plain http', { serviceHost: 'http://service.test' }, [], /serviceHost must begin with https/],
+  ['a service with a port', { serviceHost: 'https://service.test:443' }, [], /serviceHost must be a host alone/],
+  ['no service', { serviceHost: 'https://service.quorvel.example' }, ['--online'], /serviceHost is missing/],
+  ['one mirror', { mirrors: ['https://one.test'] }, ['--online'], /two different addresses/],
+  ['a misspelt name', { dashScopeKey: 'x', community: { site: '' } }, [], /setting dashScopeKey; .*community\.site/],
+  ['a number for a text', { registry: { files: 1 } }, [], /registry\.files must be of type string/],
+  ['the private key', { updateKey: 'PRIVATE' }, ['--online'], /updateKey must be the public half/],
+  ['a key of somebody else', {}, ['--online', '--key', 'other.pem'], /other\.pem doesn't belong to updateKey/],
+  ['an update of the offline edition', {}, ['--key', 'key.pem'], /--key goes with --online/],
+  ['an engine of another name', { engineRef: 'v2' }, ['--engine', 'engine'], /calls itself v0.*engineRef\) v2/],
+  ['an engine without an installer', {}, ['--engine', 'engine', '--windows'], /has no install\.ps1/],
+  ['no engine at all', {}, ['--engine', 'nowhere'], /nowhere is no folder/],
+])('%s is refused', async (_, settings, words, reason) => {
+  const inFolder = words.map((word) => (word.startsWith('--') ? word : path(word)));
+  await expect(order(settings, ...inFolder)).rejects.toThrow(reason);
+});
+
+test('a given release keeps its name and lists, and each mirror gets all that it gives away', async () => {
+  cpSync(path('engine'), path('acme'), { recursive: true });
+  rmSync(path('acme/engine-release.json'));
+  const asked = await order({ engineRef: 'acme-7' }, '--online', '--engine', path('acme'));
+  expect(emptySettings(asked.settings, true)).toContain('community.website');
+  const { folders, installerSha256 } = await prepareMirrors(asked, path('mirrors'));
+  expect(folders).toEqual([path('mirrors/one.test_quorvel'), path('mirrors/two.test_quorvel')]);
+  for (const mirror of folders) {
+    const installer = join(mirror, 'releases/acme-7/install.sh');
+    expect(openssl('dgst', '-sha256', '-r', installer)).toContain(installerSha256['install.sh']);
+    const [payload = ''] = /releases\/acme-7\/payload-\w+\.tar\.gz/.exec(readFileSync(installer, 'utf8')) ?? [];
+    expect([payload, 'announcements.json', 'plaza/index.json'].map((name) => existsSync(join(mirror, name)))).toEqual([
+      true,
+      true,
+      true,
+    ]);
+  }
+  expect(await prepareMirrors(asked, path('again')), 'installers given away stay right').toMatchObject({
+    installerSha256,
+  });
+});
