@@ -30,6 +30,8 @@ export type Distribution = 'offline' | 'online';
 /** What a maker provides besides these sources. */
 interface Ingredients {
   settings: BuildSettings;
+  /** In place of the checkout's. */
+  version?: string | undefined;
   release: EngineRelease;
   /** The digests of the installers that the mirrors give away. */
   publishedInstallers?: Record<string, string>;
@@ -149,7 +151,8 @@ export async function buildInto(
 /** Manifest and resources of one distribution. The offline one carries the engine; beside it the online one would read as unknown. */
 function layOutDistribution(folder: string, distribution: Distribution, ingredients: Ingredients): void {
   const { settings, release, publishedInstallers = {} } = ingredients;
-  const { name, version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+  const checkout = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+  const [name, version] = [checkout.name, ingredients.version ?? checkout.version];
   mkdirSync(folder, { recursive: true });
   const manifest = { name, version, quorvelDistribution: { schemaVersion: 1, distribution } };
   writeFileSync(join(folder, 'package.json'), `${JSON.stringify(manifest, null, 2)}\n`);

@@ -9,6 +9,10 @@
  *     models-dev-snapshot.json        the public models, for a machine without a network
  *
  * The last three are optional. Everything is shipped as it came.
+ *
+ * `install.sh` is run with `OSTREL_INSTALL_DIR`, the folder that the engine's program goes into, `OSTREL_HOME` above it, and
+ * `--offline --payload-dir DIR --skip-setup --branch REF`; for an update also with `--update-only --skip-browser`. It has
+ * succeeded when it ends with 0 and the engine starts. `install.ps1` gets the same as `-Offline -PayloadDir …`.
  */
 import { createHash } from 'node:crypto';
 import { cpSync, existsSync, readFileSync, statSync } from 'node:fs';

@@ -9,10 +9,11 @@
  *     --version 1.2.3         of this package; else that of `package.json`
  *     --skills FOLDER         for the marketplace: a folder for each skill, with its SKILL.md
  *     --announcements FILE    the notices that the online edition shows
+ *     --to FOLDER             in place of `dist/packages`
  *     --key KEY.pem           signs the package as an update; --notes TEXT says what is new
  */
 import { join } from 'node:path';
-import { buildApplication, dist } from './build.ts';
+import { buildApplication } from './build.ts';
 import { makePackage } from './package/debian.ts';
 import { offerUpdate, prepareMirrors } from './package/mirror-folders.ts';
 import { type Order, readOrder } from './package/order.ts';
@@ -20,7 +21,7 @@ import { emptySettings } from './package/settings.ts';
 
 async function carryOut(order: Order): Promise<void> {
   if (order.windows) throw new Error('There is no installer for Windows yet.');
-  const packages = join(dist, 'packages');
+  const packages = order.folder;
   const online = order.distribution === 'online';
   const mirrors = online ? await prepareMirrors(order, join(packages, 'mirrors')) : undefined;
   const application = await buildApplication(order.distribution, {

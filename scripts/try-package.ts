@@ -1,18 +1,20 @@
 /**
- * The life of the package in a clean Debian: installed, started from the menu, asked, removed. With `--update` it is
- * also upgraded while it runs, and updates itself. Takes root and debootstrap; where it can't be held, it says SKIPPED.
+ * The life of a package with another maker's engine in a clean Debian: installed, started from the menu, asked, replaced
+ * by the next release, removed. With `--update` it is also upgraded while it runs, and updates itself. Takes root and debootstrap; where it can't be held, it says SKIPPED.
  *
  *     node scripts/try-package.ts [--update] [a folder made by package/trial/clean-debian.sh, to start from a copy]
  */
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
+import { execFile, execFileSync } from 'node:child_process';
 import { copyFileSync, existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { parseArgs } from 'node:util';
-import { buildApplication } from './build.ts';
-import { makePackage } from './package/debian.ts';
+import { parseArgs, promisify } from 'node:util';
+import { root } from './build.ts';
+import { readRelease } from './engine-release.ts';
+import { askWho, tryNextRelease } from './package/trial/next-release.ts';
+import { makeOtherEngine } from './package/trial/other-engine.ts';
 import { ANSWER, button, DATA, DESKTOP_PACKAGES, logIn, QUESTION, say, step } from './package/trial/person.ts';
 import { createMaker } from './package/trial/releases.ts';
 import { bootSystem, checkMachine, makeCleanDebian, NoTrial, type System } from './package/trial/system.ts';
@@ -25,12 +27,19 @@ const work = mkdtempSync(join(tmpdir(), 'quorvel-trial-'));
 const debian = join(work, 'debian');
 let booted: System | undefined;
 
+/** As its maker makes a package. */
+async function packageWith(engine: string, version: string): Promise<string> {
+  const release = await makeOtherEngine(join(work, `engine-${engine}`), engine);
+  const words = ['scripts/package.ts', '--engine', release, '--version', version, '--to', work];
+  return (await promisify(execFile)(process.execPath, words, { cwd: root })).stdout.trim().split('\n').at(-1) ?? '';
+}
+
 async function tryPackage(): Promise<void> {
   checkMachine();
   step('make the package, and a clean Debian');
   const [prepared] = positionals;
   const [offline] = await Promise.all([
-    buildApplication('offline').then((application) => makePackage(application, work)),
+    packageWith('3.0.0', '1.0.0'),
     prepared ? execFileSync('cp', ['-a', `${prepared}/.`, debian]) : makeCleanDebian(debian),
   ]);
   booted = await bootSystem(debian);
@@ -51,11 +60,13 @@ async function tryPackage(): Promise<void> {
   await say(page, `${QUESTION} !tool`);
   await page.getByRole('main').getByText(ANSWER).waitFor();
   await page.getByRole('button', { name: '停止' }).waitFor({ state: 'detached' });
+  await askWho(page, 'Brightwell 3.0.0');
 
-  const maker = values.update ? await createMaker(work) : undefined;
+  const maker = values.update ? await createMaker(work, readRelease(join(work, 'engine-3.0.0'))) : undefined;
   if (maker) await tryUpgrade(system, page, maker.pack('900.0.0'));
   await person.quit(page);
   if (maker) await tryUpdates(system, person, maker);
+  else await tryNextRelease(system, person, await packageWith('3.1.0', '1.1.0'), 'Brightwell 3.1.0');
   assert.equal(receipt(), firstReceipt, 'only a first installation writes the receipt');
 
   step('remove');

@@ -1,14 +1,17 @@
 /** What `npm run package` was asked for. All that can't work is refused here, before anything is built. */
 import { createPrivateKey, createPublicKey } from 'node:crypto';
 import { existsSync, readFileSync, statSync } from 'node:fs';
+import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { BUILD_SETTINGS, type BuildSettings } from '../../src/shared/build-settings.ts';
 import { fieldsOf, jsonOf } from '../../src/shared/record.ts';
-import { checkoutEngine, type Distribution } from '../build.ts';
+import { checkoutEngine, type Distribution, dist } from '../build.ts';
 import { type EngineRelease, readRelease, releaseFaults } from '../engine-release.ts';
 import { readSettings, settingFaults } from './settings.ts';
 
 export interface Order {
+  /** Where the package is put. */
+  folder: string;
   distribution: Distribution;
   windows: boolean;
   /** Of the application. */
@@ -41,6 +44,7 @@ export async function readOrder(words: string[]): Promise<Order> {
       key: { type: 'string' },
       notes: { type: 'string', default: '' },
       sign: { type: 'string' },
+      to: { type: 'string', default: join(dist, 'packages') },
     },
   });
   const { online, windows, engine, skills, version, key, notes, sign } = values;
@@ -79,6 +83,7 @@ export async function readOrder(words: string[]): Promise<Order> {
       announcements,
       sign,
     },
+    folder: resolve(values.to),
     isStandIn: !engine,
     update: privateKey ? { key: privateKey, notes } : undefined,
   };

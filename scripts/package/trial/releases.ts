@@ -4,6 +4,7 @@ import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { buildApplication, buildInto } from '../../build.ts';
 import { serveMirrors } from '../../engine-mirrors.ts';
+import { type EngineRelease, layOutRelease } from '../../engine-release.ts';
 import { makePackage } from '../debian.ts';
 import { writeUpdateFeed } from '../feed.ts';
 
@@ -21,14 +22,16 @@ function editJson(file: string, changes: object): void {
 
 export type Maker = Awaited<ReturnType<typeof createMaker>>;
 
-export async function createMaker(folder: string) {
+/** `release` is the engine that all its versions are made for. */
+export async function createMaker(folder: string, release: EngineRelease) {
   const [application, code, updates] = [join(folder, 'online'), join(folder, 'code'), join(folder, 'updates')];
   cpSync(await buildApplication('online'), application, { recursive: true });
   // As in a real next version, no file that loads late has its old name.
   await buildInto(code, { assetsDir: 'next-assets' });
   const keys = newKeys();
   await serveMirrors(join(application, 'resources'), folder);
-  editJson(join(application, 'resources/engine-release.json'), { updateKey: keys.publicKey });
+  layOutRelease(release, join(application, 'resources'), false);
+  editJson(join(application, 'resources/engine-release.json'), { updateKey: keys.publicKey, ref: release.ref });
   writeFileSync(join(folder, 'announcements.json'), JSON.stringify({ announcements: [{ id: 'one', text: NOTICE }] }));
   mkdirSync(updates);
 
