@@ -46,6 +46,16 @@ export function readRelease(folder: string, engineRef = ''): EngineRelease {
   return { folder, ref: engineRef || textOf(jsonIn(folder, 'engine-release.json').ref), ...(payload && { payload }) };
 }
 
+/** The first start-up file that the payload's manifest knows with another digest. */
+function unlikePayload(folder: string, startUp: unknown): string | undefined {
+  const { files } = jsonIn(join(folder, 'offline-payload'), 'payload-manifest.json');
+  const digests = new Map(listOf(files).map((file) => [fieldsOf(file).path, fieldsOf(file).sha256]));
+  const other = listOf(startUp)
+    .map(fieldsOf)
+    .find(({ path, sha256 }) => (digests.get(path) ?? sha256) !== sha256);
+  return other && textOf(other.path);
+}
+
 /** Why the release can't be shipped. */
 export function releaseFaults(
   { folder, ref, payload }: EngineRelease,
@@ -55,6 +65,7 @@ export function releaseFaults(
   const { label, files } = jsonIn(folder, 'engine-startup-files.json');
   const gate = jsonIn(folder, 'core-dependency-gate.json').sha256;
   const checker = join(folder, 'check-core-deps.py');
+  const other = unlikePayload(folder, files);
   const faults = {
     [`it has no ${needs.installer}`]: !existsSync(join(folder, needs.installer)),
     'it has neither offline-payload/payload-manifest.json nor offline-payload.tar':
@@ -64,6 +75,8 @@ export function releaseFaults(
     [`"${ref}" can't be part of an address`]: ref !== '' && !/^\w[\w.+-]*$/.test(ref),
     [`it calls itself ${own}, and the settings (engineRef) ${ref}`]: own !== '' && own !== ref,
     'its engine-startup-files.json lacks "label" or "files"': !textOf(label) || listOf(files).length === 0,
+    [`its engine-startup-files.json describes another ${other} than its payload, so no chat would count as the user's`]:
+      other !== undefined,
     "its core-dependency-gate.json doesn't vouch for its check-core-deps.py":
       existsSync(checker) && digestOf(readFileSync(checker)) !== gate,
   };

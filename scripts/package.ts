@@ -32,6 +32,7 @@ async function carryOut(order: Order): Promise<void> {
   offerUpdate(file, mirrors?.folders ?? [], order);
 
   if (order.isStandIn) console.log('The engine inside is the stand-in of this checkout: --engine takes another one.');
+  if (online && !order.update) console.log('Nobody who has an older version is offered this one: --key would do that.');
   const empty = emptySettings(order.settings, online);
   if (empty.length > 0) console.log(`Left empty in the settings: ${empty.join(', ')}.`);
   for (const [index, folder] of (mirrors?.folders ?? []).entries())

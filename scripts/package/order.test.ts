@@ -16,6 +16,10 @@ beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'package-order-'));
   for (const key of ['key.pem', 'other.pem']) openssl('genpkey', '-algorithm', 'ed25519', '-out', path(key));
   await buildEnginePayload(path('engine'));
+  cpSync(path('engine'), path('mixed'), { recursive: true });
+  const list = readFileSync(path('mixed/engine-startup-files.json'), 'utf8');
+  const changed = list.replace(/("path":"ostrel_cli\/main.py",.*?"sha256":")\w/, '$1-');
+  writeFileSync(path('mixed/engine-startup-files.json'), changed);
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
@@ -43,6 +47,7 @@ test.each<[string, object, string[], RegExp]>([
   ['an update of the offline edition', {}, ['--key', 'key.pem'], /--key goes with --online/],
   ['an engine of another name', { engineRef: 'v2' }, ['--engine', 'engine'], /calls itself v0.*engineRef\) v2/],
   ['an engine without an installer', {}, ['--engine', 'engine', '--windows'], /has no install\.ps1/],
+  ['a list of another engine', {}, ['--engine', 'mixed'], /describes another ostrel_cli\/main\.py than its payload/],
   ['no engine at all', {}, ['--engine', 'nowhere'], /nowhere is no folder/],
 ])('%s is refused', async (_, settings, words, reason) => {
   const inFolder = words.map((word) => (word.startsWith('--') ? word : path(word)));
