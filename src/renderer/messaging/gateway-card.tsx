@@ -64,6 +64,7 @@ export function GatewayCard({ profile, running, port, hasKey, isLocal, reload }:
             )}{' '}
             {port && !busy && <small className="soft">{t('gateway.port', { port })}</small>}
             <span className="note soft">{t(isLocal ? 'gateway.configHint' : 'remote.ssh.gatewayHint')}</span>
+            <span className="note soft">{t('gateway.goesOn')}</span>
           </span>
           <ChangeGuard of={running}>
             {(running || busy === 'restart') && button('restart', 'gateway.restart')}

@@ -51,6 +51,12 @@ export const commonEn = {
   edit: 'Edit',
   change: 'Change',
   dismiss: 'Dismiss',
+  discard: {
+    title: 'Discard what you wrote?',
+    text: 'It isn’t saved yet.',
+    confirm: 'Discard',
+    keep: 'Keep editing',
+  },
   clearSearch: 'Clear search',
   copyFailed: 'Could not copy. Select the text and copy it by hand.',
   resize: 'Drag to resize',

@@ -29,6 +29,9 @@ export const gatewayEn = {
     revokeMissed: 'Revocation did not take effect: this contact is not in the approved list.',
     lockedOut: 'Too many approval attempts failed. This platform is temporarily locked. Try again later.',
     invalidCode: 'The pairing code is invalid or expired. Ask the contact to request a new code.',
+    notByAddress:
+      'To approve a pairing code, put the contact’s ID under the messenger’s “Allowed users” on the engine’s machine, for example as TELEGRAM_ALLOWED_USERS in its .env.',
+    notOverSsh: 'Pairing codes can’t be approved over SSH. Put the contact’s ID under “{{field}}” instead.',
   },
   title: 'Gateway',
   messagingGateway: 'Messaging gateway',
@@ -54,6 +57,8 @@ export const gatewayEn = {
   checkLog: 'Check the gateway log:',
   gatewayHint: 'Connects Quorvel to Telegram, Discord, Slack, and other platforms',
   subtitle: 'Manage the messaging platforms Quorvel Agent can connect to.',
+  goesOn:
+    'Messengers and scheduled tasks go on after you close Quorvel, perhaps on a paid model. To end them, stop the gateway.',
   refreshTooltip: 'Refresh platform status',
   refresh: 'Refresh',
   configHint:

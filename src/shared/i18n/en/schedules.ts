@@ -70,7 +70,8 @@ export const schedulesEn = {
   confirmModelChange: 'Change model',
   applyingModelChange: 'Changing…',
   pinFailed: 'Failed to update the scheduled task model',
-  gatewayRequired: 'Scheduled tasks run while Quorvel and its Agent Gateway are running.',
+  gatewayRequired:
+    'Scheduled tasks go on after you close Quorvel, perhaps on a paid model. To end them, pause them or stop the gateway.',
   localSchedulerAvailability:
     'Scheduled tasks run while Quorvel runs in the background. Set up messaging channels such as WeChat on the messaging platform first.',
   remoteRunUnavailable: 'Immediate run is unavailable for Remote connections in this version.',
@@ -80,6 +81,7 @@ export const schedulesEn = {
   resume: 'Resume',
   pause: 'Pause',
   triggerNow: 'Run now',
+  openResult: 'Last result',
   nextRun: 'Next run',
   lastRun: 'Last run',
   runCount: 'Run count',

@@ -51,6 +51,12 @@ export const commonZh = {
   edit: '编辑',
   change: '更换',
   dismiss: '忽略',
+  discard: {
+    title: '放弃已填写的内容？',
+    text: '这些内容还没有保存。',
+    confirm: '放弃',
+    keep: '继续填写',
+  },
   clearSearch: '清除搜索',
   copyFailed: '未能复制，请选中文字后手动复制。',
   resize: '拖动调整宽度',

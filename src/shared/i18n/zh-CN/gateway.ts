@@ -30,6 +30,9 @@ export const gatewayZh = {
     revokeMissed: '撤销未生效:该成员不在已批准名单里。',
     lockedOut: '多次批准失败,该平台已被临时锁定,请稍后再试。',
     invalidCode: '配对码无效或已过期,请让对方重新获取。',
+    notByAddress:
+      '如需批准配对码，请在引擎所在机器上将对方的 ID 加入该平台的“允许的用户”，例如 .env 中的 TELEGRAM_ALLOWED_USERS。',
+    notOverSsh: '通过 SSH 连接时无法批准配对码，请将对方的 ID 填入“{{field}}”。',
   },
   title: '网关',
   messagingGateway: '消息网关',
@@ -55,6 +58,7 @@ export const gatewayZh = {
   checkLog: '请查看网关日志：',
   gatewayHint: '将 Quorvel 接入 Telegram、Discord、Slack 等平台',
   subtitle: '管理 Quorvel 可以连接的消息平台。',
+  goesOn: '关闭 Quorvel 后，消息平台和计划任务仍会继续运行，可能使用付费模型。如需停止，请停止网关。',
   refreshTooltip: '刷新平台状态',
   refresh: '刷新',
   configHint: '在这里配置平台。保存更改时会按需重启网关，使最新凭据生效。',
