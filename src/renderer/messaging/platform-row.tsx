@@ -4,7 +4,7 @@ import { type MessagingPlatform, platformStatus } from '../../shared/messaging/r
 import { whileBusy } from '../../shared/while-busy.ts';
 import { useI18n } from '../i18n/index.ts';
 import { Badge, Button, Switch } from '../ui/index.ts';
-import { failureText, platformDescription, platformName } from './words.ts';
+import { failureText, platformDescription, platformName, variableLabel } from './words.ts';
 
 export type PlatformDialogKind = 'settings' | 'sign-in' | 'pairing';
 
@@ -23,6 +23,8 @@ export function PlatformRow({ platform, isLocal, setEnabled, onOpen }: PlatformR
   const { id, configured } = platform;
   const name = platformName(platform, t);
   const status = platformStatus(platform);
+  const pairs = configured && platform.enabled && supportsPairingApproval(id);
+  const allowList = platform.env_vars.find(({ key }) => key.endsWith('_ALLOWED_USERS'));
   const problem = error || (status === 'error' && platform.error_message);
 
   async function toggle(enabled: boolean) {
@@ -45,13 +47,16 @@ export function PlatformRow({ platform, isLocal, setEnabled, onOpen }: PlatformR
           </Badge>
         )}
         <span className={problem ? 'note bad' : 'note soft'}>{problem || platformDescription(platform, t)}</span>
+        {!isLocal && pairs && allowList && (
+          <span className="note soft">{t('gateway.pairing.notOverSsh', { field: variableLabel(allowList, t) })}</span>
+        )}
       </span>
       {id === 'weixin' && status !== 'connected' && (
         <Button size="small" icon="qr" onClick={() => onOpen('sign-in')}>
           {t('gateway.scan')}
         </Button>
       )}
-      {isLocal && configured && platform.enabled && supportsPairingApproval(id) && (
+      {isLocal && pairs && (
         <Button size="small" data-tip={t('gateway.pairing.approveTooltip')} onClick={() => onOpen('pairing')}>
           {t('gateway.pairing.title')}
         </Button>

@@ -2,6 +2,7 @@ import type { ChangeEvent } from 'react';
 import type { MessagingPlatform } from '../../shared/messaging/records.ts';
 import { useI18n } from '../i18n/index.ts';
 import { Field, IconButton, Input, SecretInput } from '../ui/index.ts';
+import { variableLabel } from './words.ts';
 
 interface VariableFieldProps {
   variable: MessagingPlatform['env_vars'][number];
@@ -13,7 +14,7 @@ interface VariableFieldProps {
 export function VariableField({ variable, draft, onChange }: VariableFieldProps) {
   const { t } = useI18n();
   const { key, is_set, value } = variable;
-  const label = t(`gateway.envVar.${key}.prompt`, { defaultValue: variable.prompt });
+  const label = variableLabel(variable, t);
   const help = t(`gateway.envVar.${key}.description`, { defaultValue: variable.description || key });
   const typed = ({ target }: ChangeEvent<HTMLInputElement>) =>
     onChange(target.value === (value ?? '') ? undefined : target.value);

@@ -17,6 +17,9 @@ export const platformName = ({ id, name }: MessagingPlatform, t: Translate) =>
 export const platformDescription = ({ id, description }: MessagingPlatform, t: Translate) =>
   t(`gateway.platformDesc.${id}`, { defaultValue: description });
 
+export const variableLabel = ({ key, prompt }: MessagingPlatform['env_vars'][number], t: Translate) =>
+  t(`gateway.envVar.${key}.prompt`, { defaultValue: prompt });
+
 export function failureText(failure: unknown, t: Translate): string {
   const said = refusalOf(failure);
   return FAILURES[said] ? t(FAILURES[said]) : said || t('common.errorMessage');

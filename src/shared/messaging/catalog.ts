@@ -231,8 +231,8 @@ export const CHINA_MESSAGING_PLATFORM_IDS = [
   'qqbot',
   'yuanbao',
 ];
-const PAIRING_PLATFORMS = CHINA_MESSAGING_PLATFORM_IDS;
-export const supportsPairingApproval = (id: string) => PAIRING_PLATFORMS.includes(id);
+/** Programs that call these have a key; everywhere else people write, and each stranger gets a pairing code. */
+export const supportsPairingApproval = (id: string) => id !== API_SERVER && id !== 'webhook';
 
 /** What a platform can be given, with the English names. */
 export const MESSAGING_TOOLSETS: Readonly<Record<string, string>> = {

@@ -13,7 +13,7 @@ export function PageStack({ pages, view }: { pages: readonly PageEntry[]; view: 
   const { page: shown, visited, activeProfile: profile, mode, identity } = view;
   return pages
     .filter(({ name }) => visited.includes(name))
-    .map(({ name, Page, spansProfiles, notRemote }) => (
+    .map(({ name, Page, spansProfiles, notRemote, remoteHint }) => (
       <div
         key={JSON.stringify([name, spansProfiles || profile, mode, identity])}
         className="scroll"
@@ -22,7 +22,7 @@ export function PageStack({ pages, view }: { pages: readonly PageEntry[]; view: 
         <Boundary>
           {notRemote && mode === 'remote' ? (
             <PageFrame title={t(notRemote)}>
-              <RemoteNotice featureKey={notRemote} />
+              <RemoteNotice featureKey={notRemote} hintKey={remoteHint} />
             </PageFrame>
           ) : (
             <Page profile={profile} visible={name === shown} />

@@ -26,6 +26,8 @@ export interface PageEntry {
   spansProfiles?: boolean;
   /** The key of the page's name in the notice that stands in its place while the engine is reached by its address. */
   notRemote?: string;
+  /** The key of what that notice says of the way round. */
+  remoteHint?: string;
 }
 
 /** The pages beside the chat. Each subsystem that gets one adds its line; the navigation follows. */
@@ -79,6 +81,7 @@ export const PAGES: readonly PageEntry[] = [
     place: 'management',
     Page: GatewayPage,
     notRemote: 'navigation.gateway',
+    remoteHint: 'gateway.pairing.notByAddress',
   },
   { name: 'office', labelKey: 'navigation.office', icon: 'building', place: 'management', Page: Office },
 ];
