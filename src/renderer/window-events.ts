@@ -11,6 +11,8 @@ export interface WindowEvents {
   'quorvel:recharge-pending-saved': [saved: { accountId: string; order: PendingRechargeOrder }];
   /** Shows a page by its name, or the skills or tools of the active profile; only that form can be taken. */
   'navigation:goto': [to: string | { target: 'tools' | 'skills'; profile: string }];
+  /** Shows a stored conversation of the active profile in a tab. */
+  'conversation:open': [conversation: { sessionId: string; title: string }];
   /** Whether chats can run may have changed. Everyone who cares asks anew. */
   'chat-readiness:invalidated': [];
   'model-picker:open': [];

@@ -1,10 +1,12 @@
 import { useState } from 'react';
 import type { CronJob, CronResult } from '../../shared/engine/schedules.ts';
 import type { ModelRoute } from '../../shared/models/model-route.ts';
+import { textOf } from '../../shared/record.ts';
 import { useI18n } from '../i18n/index.ts';
 import { formatMoment } from '../moment.ts';
 import { refusalOf } from '../refusal.ts';
 import { Badge, Banner, Button, Disclosure, Facts, type Tone, useConfirm } from '../ui/index.ts';
+import { raise } from '../window-events.ts';
 import { currentRoute } from './current-route.ts';
 import { targetName } from './delivery.ts';
 import { ModelDialog } from './model-dialog.tsx';
@@ -79,6 +81,7 @@ export function JobRow({ job, view, profile, reload }: JobRowProps) {
 
   const paused = job.state === 'paused';
   const isRemote = view.mode === 'remote';
+  const result = textOf(job.latest_execution?.session_id);
   const summary = (
     <span className="job-summary">
       <span className="fill">
@@ -127,6 +130,15 @@ export function JobRow({ job, view, profile, reload }: JobRowProps) {
             onClick={() => act(paused ? api.resumeCronJob : api.pauseCronJob, setBusy)}
           >
             {t(paused ? 'schedules.resume' : 'schedules.pause')}
+          </Button>
+        )}
+        {result && (
+          <Button
+            size="small"
+            icon="chat"
+            onClick={() => raise('conversation:open', { sessionId: result, title: job.name })}
+          >
+            {t('schedules.openResult')}
           </Button>
         )}
         <Button size="small" kind="quiet" disabled={busy} onClick={handleRequestModelChange}>

@@ -51,8 +51,11 @@ export default function Layout({ onLocalBackendFailure, onBackendRecoveryScopeCh
     return all(
       onWindowEvent('keydown', onKey),
       onWindowEvent('navigation:goto', (event) => followNavigation(workspace, event)),
+      onWindowEvent('conversation:open', ({ detail: { sessionId, title } }) =>
+        tabs.handleResumeSession(sessionId, undefined, { title }),
+      ),
     );
-  }, [workspace, openSettings]);
+  }, [workspace, tabs, openSettings]);
 
   const getAppearance = useCallback(
     (id: string) => view.profiles.find((profile) => profile.id === id),
