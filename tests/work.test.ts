@@ -65,6 +65,8 @@ test('jobs: made in the page, changed from outside, failed, skipped, and run whi
   await press('Schedules');
   await press('New task');
   await dialog().getByLabel('What to do').fill('--count-the-stock');
+  await app.page.keyboard.press('Escape');
+  await press('Keep editing');
   await dialog().getByLabel('Frequency').selectOption('weekly');
   await press('Create task');
   await sees('Every Monday at 09:00');
@@ -80,6 +82,9 @@ test('jobs: made in the page, changed from outside, failed, skipped, and run whi
   await dialog().waitFor({ state: 'detached' });
   await press('Run now');
   await sees('The task has run.');
+  await press('Last result');
+  await app.page.getByRole('main').getByText('--count-the-stock').filter({ visible: true }).first().waitFor();
+  await press('Schedules');
 
   const endless = (await ostrel('cron', 'create', '--name=Endless', '0 0 1 1 *', '!stuck')).split(' ').at(-1) ?? '';
   const first = ostrel('cron', 'run', endless).catch(() => 'killed');

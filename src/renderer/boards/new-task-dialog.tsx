@@ -40,6 +40,7 @@ export function NewTaskDialog({ board, onClose }: { board: BoardState; onClose()
       title={t('kanban.createTitle')}
       submitLabel={t('kanban.create')}
       submitDisabled={!form.title.trim()}
+      unsaved={(form.title + form.body).trim() !== ''}
       error={error}
       onSubmit={create}
       onClose={onClose}

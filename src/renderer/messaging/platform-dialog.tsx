@@ -60,6 +60,7 @@ export function PlatformDialog({ platform, profile, save, onClose }: PlatformDia
       title={name}
       submitLabel={t('common.save')}
       submitDisabled={!unsaved}
+      unsaved={unsaved}
       error={error}
       onSubmit={submit}
       onClose={onClose}

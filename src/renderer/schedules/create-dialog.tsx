@@ -65,6 +65,7 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
       title={t('schedules.newTask')}
       submitLabel={t('schedules.create')}
       submitDisabled={!prompt.trim() || !schedule || !deliver || backendUpdating}
+      unsaved={(prompt + name).trim() !== ''}
       error={backendUpdating ? t('schedules.backendUpdating') : error}
       onSubmit={handleCreate}
       onClose={onClose}

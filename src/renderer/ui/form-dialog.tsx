@@ -1,9 +1,10 @@
-import { type ReactNode, useId } from 'react';
+import { type ReactNode, useContext, useId } from 'react';
 import { useI18n } from '../i18n/index.ts';
 import { Button, IconButton } from './button.tsx';
 import { Banner } from './feedback.tsx';
 import { useSubmission } from './form.tsx';
-import { AppModal, AppModalTitle } from './modal.tsx';
+import { AppModal, AppModalBlockedContext, AppModalTitle } from './modal.tsx';
+import { useConfirm } from './use-confirm.tsx';
 
 interface FormDialogProps {
   open: boolean;
@@ -13,6 +14,8 @@ interface FormDialogProps {
   onSubmit(): unknown;
   submitLabel: string;
   submitDisabled?: boolean;
+  /** Something was written that closing would lose: all but the button “Cancel” asks first. */
+  unsaved?: boolean;
   danger?: boolean;
   /** A failure that belongs to no single field. */
   error?: ReactNode;
@@ -28,14 +31,30 @@ export function FormDialog(props: FormDialogProps) {
   const { t } = useI18n();
   const id = useId();
   const { busy, form } = useSubmission(props.onSubmit);
+  const [confirm, question] = useConfirm();
+  const blocked = useContext(AppModalBlockedContext);
   const close = () => {
     if (!busy) props.onClose();
   };
+  async function dismiss() {
+    const asked = {
+      title: t('common.discard.title'),
+      text: t('common.discard.text'),
+      confirmLabel: t('common.discard.confirm'),
+      cancelLabel: t('common.discard.keep'),
+    };
+    if (busy || !props.unsaved || blocked || (await confirm(asked))) close();
+  }
   return (
-    <AppModal open={props.open} onOpenChange={close} className={props.className} onExitComplete={props.onExitComplete}>
+    <AppModal
+      open={props.open}
+      onOpenChange={dismiss}
+      className={props.className}
+      onExitComplete={props.onExitComplete}
+    >
       <header>
         <AppModalTitle className="fill">{props.title}</AppModalTitle>
-        <IconButton icon="close" label={t('common.close')} disabled={busy} onClick={close} />
+        <IconButton icon="close" label={t('common.close')} disabled={busy} onClick={dismiss} />
       </header>
       <form {...form} id={id} className="body">
         {props.error && <Banner tone="bad">{props.error}</Banner>}
@@ -57,6 +76,7 @@ export function FormDialog(props: FormDialogProps) {
           {props.submitLabel}
         </Button>
       </footer>
+      {question}
     </AppModal>
   );
 }

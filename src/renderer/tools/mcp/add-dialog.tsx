@@ -39,6 +39,7 @@ export function AddServerDialog({ onAdd, onClose }: AddServerProps) {
       open
       title={t('tools.mcpAddServer')}
       submitLabel={t('tools.mcpAddServer')}
+      unsaved={form !== EMPTY_ADD_FORM}
       error={error}
       onSubmit={submit}
       onClose={onClose}
