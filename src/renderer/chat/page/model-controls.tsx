@@ -25,7 +25,11 @@ export function useModelControls(
         displayModel={model.displayName}
         modelGroups={model.modelGroups}
         catalogStatus={model.catalogStatus}
-        onOpen={model.refreshCatalog}
+        profileDefault={model.profileDefault}
+        onOpen={() => {
+          void model.refreshCatalog();
+          void model.readDefault();
+        }}
         onSelectModel={model.handleSelectModel}
         onSetProfileDefault={keepsDefault ? undefined : model.handleSetProfileDefault}
         noDefaultReason={keepsDefault ? t('remote.defaultNeedsDashboard') : undefined}

@@ -1,4 +1,5 @@
 import { act, fireEvent, render, renderHook, screen } from '@testing-library/react';
+import type { ComponentProps } from 'react';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import { stubApi } from '../../api.fixture.ts';
@@ -71,11 +72,17 @@ describe('a chat', () => {
 });
 
 describe('the picker', () => {
-  function open(rows: ListedModel[]) {
+  function open(rows: ListedModel[], more: Partial<ComponentProps<typeof ModelPicker>> = {}) {
     const chosen = vi.fn();
     const given = { active: true, switching: false, route, displayModel: 'old', catalogStatus: 'idle' } as const;
     render(
-      <ModelPicker {...given} modelGroups={groupModelsByProvider(rows)} onOpen={() => {}} onSelectModel={chosen} />,
+      <ModelPicker
+        {...given}
+        modelGroups={groupModelsByProvider(rows)}
+        onOpen={() => {}}
+        onSelectModel={chosen}
+        {...more}
+      />,
     );
     act(() => void raise('model-picker:open'));
     return chosen;
@@ -100,6 +107,20 @@ describe('the picker', () => {
     fireEvent.change(field, { target: { value: ' M ' } });
     fireEvent.keyDown(field, { key: 'Enter' });
     expect(chosen.mock.calls).toMatchObject(expected ? [[expected]] : []);
+  });
+
+  test('a name that was sought in vain can be used as it is', () => {
+    const chosen = open([row('m')]);
+    const search = screen.getByRole('textbox', { name: t('chat.searchModels') });
+    fireEvent.change(search, { target: { value: 'new-one ' } });
+    fireEvent.click(screen.getByRole('button', { name: 'Use “new-one”' }));
+    expect(chosen.mock.calls).toEqual([[{ ...route, model: 'new-one' }]]);
+  });
+
+  test('the default’s star tells it from the others, whatever the chat runs on', () => {
+    open([row('old'), row('m')], { profileDefault: { ...route, model: 'm' }, onSetProfileDefault: () => {} });
+    const stars = screen.getAllByRole('button', { name: /default/ }).map((star) => star.getAttribute('aria-label'));
+    expect(stars).toEqual([t('chat.setProfileDefault'), t('modelChoice.isDefault')]);
   });
 
   test('an unverified row is chosen only through its question', () => {

@@ -12,6 +12,8 @@ export type CatalogStatus = 'idle' | 'loading' | 'error';
 
 interface State {
   config: ModelConfig & { boxReadOnly?: boolean };
+  /** The profile's own default, also while the chat keeps an older one. Absent until the picker asks. */
+  profileDefault?: ModelConfig;
   rows: readonly ListedModel[];
   catalogStatus: CatalogStatus;
 }
@@ -28,13 +30,19 @@ export function createModelConfig(profile: string | undefined, canAdoptDefault: 
   const { get, update, subscribe } = createStore(UNREAD);
   const set = (changes: Partial<State>) => update((state) => withChanges(state, changes));
   // Only the answer to the latest question counts.
-  const latest = { route: 0, library: 0 };
+  const latest = { route: 0, library: 0, profileDefault: 0 };
   let flight: Promise<void> | undefined;
 
   async function readRoute(isWanted = () => true): Promise<void> {
     const asked = ++latest.route;
     const config = await window.ostrelAPI.getModelConfig(profile).catch(() => undefined);
     if (config && asked === latest.route && isWanted()) set({ config });
+  }
+
+  async function readDefault(): Promise<void> {
+    const asked = ++latest.profileDefault;
+    const profileDefault = await window.ostrelAPI.getModelConfig(profile).catch(() => undefined);
+    if (asked === latest.profileDefault) set({ profileDefault });
   }
 
   async function readLibrary(): Promise<void> {
@@ -106,7 +114,7 @@ export function createModelConfig(profile: string | undefined, canAdoptDefault: 
     );
   }
 
-  return { get, subscribe, start, reload, refreshCatalog, setProfileDefault };
+  return { get, subscribe, start, reload, refreshCatalog, readDefault, setProfileDefault };
 }
 
 /** The first default of a profile counts only where no route is known yet. */

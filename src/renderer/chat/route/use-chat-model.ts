@@ -28,7 +28,7 @@ export function useChatModel(input: ChatModelInput) {
   const session = useSessionRoute(profile, initialSessionId, sessionId, activity);
   const now = useRef<ChoosingChat & { mayAdopt(): boolean }>(undefined);
   const canAdoptDefault = useCallback(() => now.current?.mayAdopt() ?? false, []);
-  const { config, rows, setProfileDefault, ...library } = useModelConfig(profile, canAdoptDefault);
+  const { config, profileDefault, rows, setProfileDefault, ...library } = useModelConfig(profile, canAdoptDefault);
   const { displayName, ...route } = chatRoute(session.override, config, t);
 
   // Somebody else may stand at a box's old address.
@@ -60,6 +60,7 @@ export function useChatModel(input: ChatModelInput) {
     session,
     route,
     displayName,
+    profileDefault: profileDefault && chatRoute(null, profileDefault, t),
     /** A box or the maker's catalog has brought models that need no key of the user's. */
     hasReadyModels: rows.some((row) => row.boxReadOnly || row.managedCatalogCurrent),
     switching: useStore(barrier),

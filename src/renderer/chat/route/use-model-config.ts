@@ -8,12 +8,22 @@ import { groupModelsByProvider, mergeLiveOllamaCloudModels, OLLAMA_CLOUD_PROVIDE
 export function useModelConfig(profile: string | undefined, canAdoptDefault: () => boolean) {
   const source = useMemo(() => createModelConfig(profile, canAdoptDefault), [profile, canAdoptDefault]);
   useEffect(() => source.start(), [source]);
-  const { config, rows, catalogStatus } = useStore(source);
+  const { config, profileDefault, rows, catalogStatus } = useStore(source);
 
   const live = useDiscoveredModels({ provider: OLLAMA_CLOUD_PROVIDER, profile });
   const liveIds = live.status === 'ok' ? live.models : undefined;
   const modelGroups = useMemo(() => groupModelsByProvider(mergeLiveOllamaCloudModels(rows, liveIds)), [rows, liveIds]);
 
-  const { reload, refreshCatalog, setProfileDefault } = source;
-  return { config, rows, modelGroups, catalogStatus, reload, refreshCatalog, setProfileDefault };
+  const { reload, refreshCatalog, readDefault, setProfileDefault } = source;
+  return {
+    config,
+    profileDefault,
+    rows,
+    modelGroups,
+    catalogStatus,
+    reload,
+    refreshCatalog,
+    readDefault,
+    setProfileDefault,
+  };
 }

@@ -4,13 +4,15 @@ import { useI18n } from '../../../i18n/index.ts';
 import { Button, firstInGroups, InputGroup, useRowLimit } from '../../../ui/index.ts';
 import type { CatalogStatus } from '../model-config.ts';
 import type { ModelGroup, ModelOption } from '../model-groups.ts';
-import { searchGroups, typedChoice } from './choices.ts';
+import { currentOption, searchGroups, typedChoice } from './choices.ts';
 import { type Detail, ModelDetail, placeDetail } from './model-detail.tsx';
 import { ModelRow, UnverifiedChoice } from './model-row.tsx';
 import { sourceLabel } from './source.ts';
 
 interface ModelListProps {
   route: SessionModelOverride;
+  /** Marked by its star. */
+  profileDefault?: SessionModelOverride;
   current: ModelOption | undefined;
   modelGroups: readonly ModelGroup[];
   catalogStatus: CatalogStatus;
@@ -40,6 +42,7 @@ export function ModelList(props: ModelListProps) {
   const [unverified, setUnverified] = useState<{ key: string; action: Action }>();
   const [detail, setDetail] = useState<Detail & { key: string }>();
   const options = modelGroups.flatMap(({ models }) => models);
+  const byDefault = props.profileDefault && currentOption(options, props.profileDefault);
   const groups = searchGroups(modelGroups, search);
   const [limit, more] = useRowLimit(
     groups.reduce((sum, { models }) => sum + models.length, 0),
@@ -56,16 +59,17 @@ export function ModelList(props: ModelListProps) {
     } else action(option);
   }
 
-  function submitTyped(): void {
-    const choice = typedChoice(typed.trim(), options, route);
+  function submitName(name: string): void {
+    const choice = typedChoice(name, options, route);
     if (choice.kind === 'saved') request(choice.option, onSelectModel);
     else if (choice.kind === 'new') onSelectModel(choice.route);
     else {
-      setSearch(typed.trim());
+      setSearch(name);
       setAsksAccount(true);
     }
   }
 
+  const sought = search.trim();
   const first = groups[0]?.models[0];
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the arrows walk between the controls inside.
@@ -77,7 +81,7 @@ export function ModelList(props: ModelListProps) {
         spellCheck={false}
         value={search}
         onChange={(event) => setSearch(event.target.value)}
-        onKeyDown={onEnter(() => search.trim() && first && request(first, onSelectModel))}
+        onKeyDown={onEnter(() => sought && (first ? request(first, onSelectModel) : submitName(sought)))}
       />
       <div className="scroll" onScroll={() => setDetail(undefined)}>
         {catalogStatus === 'loading' && (
@@ -98,6 +102,11 @@ export function ModelList(props: ModelListProps) {
         {groups.length === 0 && (
           <p className="note faint">{t(options.length > 0 ? 'modelChoice.noMatch' : 'modelChoice.noneSaved')}</p>
         )}
+        {sought && !first && (
+          <Button size="small" icon="edit" onClick={() => submitName(sought)}>
+            <span className="cut">{t('modelChoice.useName', { name: sought })}</span>
+          </Button>
+        )}
         {firstInGroups(groups, 'models', limit).map(({ provider, providerLabel, models }) => (
           // biome-ignore lint/a11y/useSemanticElements: these are commands, not the fields of a form.
           <div key={provider} role="group" aria-label={t(providerLabel)}>
@@ -110,6 +119,7 @@ export function ModelList(props: ModelListProps) {
                     option={option}
                     source={sourceLabel(option, options, t)}
                     current={option === current}
+                    byDefault={option === byDefault}
                     describedBy={option === detailed ? detailId : undefined}
                     onSelect={() => request(option, onSelectModel)}
                     onSetDefault={onSetProfileDefault && (() => request(option, onSetProfileDefault))}
@@ -135,7 +145,7 @@ export function ModelList(props: ModelListProps) {
           onTyped(event.target.value);
           setAsksAccount(false);
         }}
-        onKeyDown={onEnter(() => typed.trim() && submitTyped())}
+        onKeyDown={onEnter(() => typed.trim() && submitName(typed.trim()))}
       />
       {asksAccount && (
         <p className="note" role="alert">

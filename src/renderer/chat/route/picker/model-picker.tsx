@@ -15,6 +15,7 @@ interface ModelPickerProps {
   active: boolean;
   switching: boolean;
   route: SessionModelOverride;
+  profileDefault?: SessionModelOverride;
   displayModel: string;
   modelGroups: readonly ModelGroup[];
   catalogStatus: CatalogStatus;

@@ -7,6 +7,8 @@ interface ModelRowProps {
   option: ModelOption;
   source: string;
   current: boolean;
+  /** New chats of the profile run on it. */
+  byDefault: boolean;
   describedBy: string | undefined;
   onSelect(): void;
   onSetDefault?(): void;
@@ -14,7 +16,8 @@ interface ModelRowProps {
   onPoint(row?: HTMLElement): void;
 }
 
-export function ModelRow({ option, source, current, describedBy, onSelect, onSetDefault, onPoint }: ModelRowProps) {
+export function ModelRow(props: ModelRowProps) {
+  const { option, source, current, byDefault, describedBy, onSelect, onSetDefault, onPoint } = props;
   const { t } = useI18n();
   const isOut = option.health === 'outage';
   const hasDetails = isOut || option.description || option.promotionText;
@@ -57,7 +60,13 @@ export function ModelRow({ option, source, current, describedBy, onSelect, onSet
       </button>
       {current && <Icon name="check" />}
       {onSetDefault && (
-        <IconButton icon="star" label={t('chat.setProfileDefault')} disabled={isOut} onClick={onSetDefault} />
+        <IconButton
+          icon="star"
+          className={byDefault ? 'by-default' : undefined}
+          label={t(byDefault ? 'modelChoice.isDefault' : 'chat.setProfileDefault')}
+          disabled={isOut}
+          onClick={onSetDefault}
+        />
       )}
     </div>
   );
