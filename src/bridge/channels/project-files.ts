@@ -8,8 +8,9 @@ export const projectFileChannels = {
   'read-file': call<[path: string, maxBytes?: number], { content: string; truncated: boolean } | null>(),
   /** The image as a data URL. */
   'read-image-file': call<[path: string], string | null>(),
-  /** What could run is shown in its folder instead. */
+  /** What could run is shown in its folder instead; `opens-in-editor` tells so beforehand. */
   'open-file-in-editor': call<[path: string], boolean>(),
+  'opens-in-editor': call<[path: string], boolean>(),
   'show-file-in-folder': call<[path: string], boolean>(),
   'open-terminal': call<[folder: string], boolean>(),
   /** Takes the place of the window's earlier watch. */

@@ -1,4 +1,4 @@
 /** Pictures and files that a conversation shows: reading, saving and opening them. */
 export { createMedia } from './handlers.ts';
-export { openWithoutRunning } from './open.ts';
+export { opensAsDocument, openWithoutRunning } from './open.ts';
 export { pruneFolder } from './prune.ts';

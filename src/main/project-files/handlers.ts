@@ -2,7 +2,7 @@ import type { projectFileChannels } from '../../bridge/channels/project-files.ts
 import type { Served } from '../../bridge/index.ts';
 import type { Caller, System } from '../../platform/types.ts';
 import { textsOf } from '../../shared/record.ts';
-import { openWithoutRunning } from '../media/index.ts';
+import { opensAsDocument, openWithoutRunning } from '../media/index.ts';
 import { canReadDirectory, readDirectory } from './read-directory.ts';
 import { readImageFile, readTextFile } from './read-files.ts';
 import { openTerminal } from './terminal.ts';
@@ -38,6 +38,7 @@ export function createProjectFileHandlers(
       'read-file': () => null,
       'read-image-file': () => null,
       'open-file-in-editor': () => false,
+      'opens-in-editor': () => false,
       'show-file-in-folder': () => false,
       'open-terminal': () => false,
       'unwatch-directory': { fromPage: unwatch },
@@ -54,6 +55,7 @@ export function createProjectFileHandlers(
       'read-file': readTextFile,
       'read-image-file': readImageFile,
       'open-file-in-editor': async (path) => (await openWithoutRunning(system, path)) === '',
+      'opens-in-editor': opensAsDocument,
       async 'show-file-in-folder'(path) {
         if (path) await system.reveal(path);
         return Boolean(path);

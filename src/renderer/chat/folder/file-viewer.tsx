@@ -36,7 +36,12 @@ export function FileViewer({ filePath, canOpen, onClose }: FileViewerProps) {
   const { t } = useI18n();
   const [shown, setShown] = useState<Shown>({ kind: 'loading' });
   const [notOpened, setNotOpened] = useState(false);
+  const [opens, setOpens] = useState<boolean>();
   useEffect(() => void load(filePath).then(setShown, () => setShown({ kind: 'failed' })), [filePath]);
+
+  useEffect(() => {
+    if (canOpen) void window.ostrelAPI.opensInEditor(filePath).then(setOpens, () => setOpens(false));
+  }, [canOpen, filePath]);
 
   // A link in the file opens behind this dialog.
   useEffect(() => onWindowEvent('web-preview:navigate', onClose), [onClose]);
@@ -60,9 +65,14 @@ export function FileViewer({ filePath, canOpen, onClose }: FileViewerProps) {
             {filePath}
           </p>
         </div>
-        {canOpen && (
+        {opens && (
           <Button size="small" icon="open" data-tip={t('chat.worktree.openInEditor')} onClick={open}>
             {t('chat.worktree.open')}
+          </Button>
+        )}
+        {opens === false && (
+          <Button size="small" icon="folder" onClick={open}>
+            {t('skills.showInFolder')}
           </Button>
         )}
         <IconButton icon="close" label={t('chat.worktree.closeFile')} onClick={onClose} />
@@ -79,7 +89,7 @@ export function FileViewer({ filePath, canOpen, onClose }: FileViewerProps) {
         {shown.kind === 'failed' && <Empty icon="alert" title={t('chat.worktree.errorLoading')} />}
         {shown.kind === 'binary' && (
           <Empty icon="file" title={t('chat.worktree.binaryCannotPreview')}>
-            {canOpen && t('chat.worktree.binaryOpenHint')}
+            {opens && t('chat.worktree.binaryOpenHint')}
           </Empty>
         )}
         {shown.kind === 'image' && <img src={shown.imageUrl} alt={name} onError={() => setShown({ kind: 'failed' })} />}
