@@ -56,7 +56,6 @@ test('the office is set up and started, outlives Quorvel, and is stopped by the 
   const first = await user.start(env);
   await openOffice(first.page);
   await first.page.getByRole('button', { name: '安装 Kavrin' }).click();
-  await first.page.getByLabel('端口').fill(String(ports[0]));
   await first.page.getByLabel('WebSocket').fill(`ws://127.0.0.1:${ports[1]}`);
   await first.page.keyboard.press('Enter');
   await expect.poll(() => first.page.evaluate(() => ostrelAPI.kavrinGetWsUrl())).toContain(`:${ports[1]}`);
@@ -64,6 +63,10 @@ test('the office is set up and started, outlives Quorvel, and is stopped by the 
   expect(readFileSync(`${settings}.invalid`, 'utf8')).toBe('{ damaged');
 
   const start = () => first.page.locator('.sheet:visible > header button').last().click();
+  await first.page.getByLabel('端口').fill('0');
+  await start();
+  await first.page.getByText('1 到 65535').waitFor();
+  await first.page.getByLabel('端口').fill(String(ports[0])); // the start saves it
   const stranger = createServer(() => expect.fail('somebody speaks to the stranger')).listen(ports[1], '127.0.0.1');
   await once(stranger, 'listening');
   await start();

@@ -5,7 +5,7 @@ import { useI18n } from '../i18n/index.ts';
 import { refusalOf } from '../refusal.ts';
 import { Banner, Button, Disclosure, Empty, PageFrame } from '../ui/index.ts';
 import { usePolling } from '../use-polling.ts';
-import { OfficeAddresses } from './addresses.tsx';
+import { OfficeAddresses, useOfficeAddresses } from './addresses.tsx';
 import { describeFailure, failureOf } from './failure.ts';
 import { OfficeSetup } from './setup.tsx';
 import { SoftwareRenderingNotice } from './software-rendering.tsx';
@@ -36,8 +36,10 @@ export function Office({ profile, visible }: { profile: string; visible: boolean
     }
   }
   usePolling(refresh, POLL_MS, visible);
+  const addresses = useOfficeAddresses(status, refresh);
 
   async function start() {
+    if (!(await addresses.save())) return ''; // the fields say why
     const failed = await failureOf(api.kavrinStartAll(profile));
     return failed ? `${t('office.startFailed')}: ${describeFailure(failed, t)}` : '';
   }
@@ -80,7 +82,7 @@ export function Office({ profile, visible }: { profile: string; visible: boolean
               <Button
                 kind={action === 'start' ? 'primary' : undefined}
                 busy={!!doing}
-                disabled={action === 'start' && !doing && taken}
+                disabled={action === 'start' && !doing && taken && !addresses.hasOtherPort}
                 onClick={() => act(action)}
               >
                 {t(action === 'start' ? 'common.start' : 'common.stop')}
@@ -115,7 +117,7 @@ export function Office({ profile, visible }: { profile: string; visible: boolean
               title={t(doing === 'start' ? 'office.startingKavrinService' : 'office.clickToStart')}
             />
           )}
-          {action === 'start' && !doing && <OfficeAddresses status={status} onSaved={refresh} />}
+          {action === 'start' && !doing && <OfficeAddresses addresses={addresses} />}
           <Disclosure summary={t('office.processLogs')}>
             <pre className="office-log" dir="auto">
               {log || t('office.noLogs')}

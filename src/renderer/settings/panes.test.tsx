@@ -127,6 +127,16 @@ test('a switch that was not written goes back', async () => {
   expect(screen.getByRole('alert').textContent).toContain('Not saved');
 });
 
+test('a proxy that was corrected after an error is saved by Escape too', async () => {
+  const { calls } = await open('connection', { getConfig: () => '', setConfig: () => true });
+  const field = screen.getByLabelText('HTTP Proxy');
+  await userEvent.type(field, 'not a proxy{Enter}');
+  expect(field.getAttribute('aria-invalid')).toBe('true');
+  await userEvent.clear(field);
+  await userEvent.type(field, 'http://proxy:3128{Escape}');
+  expect(calls('setConfig')).toEqual([['network.http_proxy', 'http://proxy:3128', 'work']]);
+});
+
 test('a backup that ends after the settings were closed is told by a toast', async () => {
   const backup = Promise.withResolvers();
   await open('data', { runOstrelBackup: () => backup.promise });

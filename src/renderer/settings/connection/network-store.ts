@@ -78,7 +78,10 @@ export function createNetworkStore({ profile, tell }: PaneScope) {
       change({ forceIpv4 });
       if (!(await save('forceIpv4', forceIpv4))) change({ forceIpv4: stored.forceIpv4 });
     },
-    typeProxy: (httpProxy: string) => change({ httpProxy }),
+    typeProxy(httpProxy: string): void {
+      change({ httpProxy });
+      setFault('httpProxy'); // it was about the text before
+    },
     async saveHttpProxy(): Promise<void> {
       const typed = get().httpProxy;
       if (typed === undefined) return;
