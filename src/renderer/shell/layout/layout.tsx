@@ -3,6 +3,7 @@ import type { LocalBackendFailure } from '../../../shared/engine/local-failure.t
 import { ProfileModalProvider } from '../../agents/index.ts';
 import { ChatNews, ChatPane, ChatTabBar, RestoreBanner } from '../../chat/index.ts';
 import { useUpdateHoldsChats } from '../../engine/index.ts';
+import { fetchPagesAhead } from '../../fetched.tsx';
 import { useModelCatalogRefresh } from '../../providers/index.ts';
 import { QuitQuestion } from '../../quitting/index.ts';
 import { SessionManagementProvider } from '../../sessions/index.ts';
@@ -19,6 +20,9 @@ import { ScenariosPage } from './scenarios-page.tsx';
 import { createWorkspace, WorkspaceContext } from './workspace.ts';
 import './layout.css';
 import { all, onWindowEvent } from '../../window-events.ts';
+
+/** The code of the pages waits until the start, which needs the processor, is over. */
+const CALM_MS = 2000;
 
 export interface LayoutProps {
   onLocalBackendFailure?(failure: LocalBackendFailure): void;
@@ -39,6 +43,10 @@ export default function Layout({ onLocalBackendFailure, onBackendRecoveryScopeCh
   usePageFocus(stage, view.page, () => void tabs.handleActivateRun(tabs.view().activeRunId));
 
   useEffect(() => workspace.follow(), [workspace]);
+  useEffect(() => {
+    const timer = setTimeout(fetchPagesAhead, CALM_MS);
+    return () => clearTimeout(timer);
+  }, []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the change of the profile is the news.
   useEffect(() => onBackendRecoveryScopeChanged?.(), [view.activeProfile]);
 

@@ -2,7 +2,6 @@ import { type ComponentProps, useCallback, useMemo, useRef } from 'react';
 import { SidebarAccount } from '../../account/index.ts';
 import { useProfileModal } from '../../agents/index.ts';
 import { loadingSessionIds, sessionMarks, useChatTabs } from '../../chat/index.ts';
-import { fetchPagesAhead } from '../../fetched.tsx';
 import { useI18n } from '../../i18n/index.ts';
 import { HISTORY_DIALOG_ID, useSessionManagement } from '../../sessions/index.ts';
 import {
@@ -76,12 +75,7 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
   );
 
   return (
-    <nav
-      className={classes('nav', collapsed && 'folded')}
-      aria-label="Quorvel"
-      onPointerEnter={fetchPagesAhead}
-      onFocus={fetchPagesAhead}
-    >
+    <nav className={classes('nav', collapsed && 'folded')} aria-label="Quorvel">
       <div className="brand">
         {!collapsed && (
           <>
