@@ -1,7 +1,7 @@
 import { useCallback, useState } from 'react';
 import { MEMORY_PROVIDER_SETTING } from '../../shared/engine/memory.ts';
 import { useI18n } from '../i18n/index.ts';
-import { Boundary, IconButton, LoadFailure, PageFrame, Tabs } from '../ui/index.ts';
+import { Boundary, IconButton, LoadFailure, PageFrame, Skeleton, Tabs } from '../ui/index.ts';
 import { useLoaded } from '../use-loaded.ts';
 import { CapacityCards } from './capacity.tsx';
 import { MemoryEntries } from './entries.tsx';
@@ -55,9 +55,8 @@ export function Memory({ profile, connection, visible }: MemoryProps) {
       description={t('memory.subtitle')}
       actions={<IconButton icon="refresh" label={t('common.refresh')} onClick={reload} />}
       banner={failure !== undefined && <LoadFailure onRetry={reload}>{t('memory.loadFailed')}</LoadFailure>}
-      loading={!data && failure === undefined}
     >
-      {data && (
+      {(data || failure === undefined) && (
         <>
           <CapacityCards data={data} />
           <Tabs
@@ -66,31 +65,34 @@ export function Memory({ profile, connection, visible }: MemoryProps) {
             onChange={setTab}
             tabs={TABS.map(([value, key]) => ({ value, label: t(key) }))}
           >
-            <Boundary key={tab}>
-              {tab === 'entries' && <MemoryEntries {...common} entries={data.memory.entries} />}
-              {tab === 'profile' && (
-                <TextEditor
-                  {...common}
-                  what="user"
-                  content={data.user.content}
-                  label={t('memory.userProfileHint')}
-                  placeholder={t('memory.userProfilePlaceholder')}
-                  rows={8}
-                  saveLabel={t('memory.saveProfile')}
-                  note={(length) =>
-                    t('memory.length', {
-                      used: length.toLocaleString(locale),
-                      limit: data.user.charLimit.toLocaleString(locale),
-                    })
-                  }
-                  write={writeUserProfile}
-                />
-              )}
-              {tab === 'providers' && (
-                <MemoryProviders {...common} providers={providers} activeProvider={activeProvider} />
-              )}
-              {tab === 'soul' && <Soul profile={profile} place={place} visible={visible} />}
-            </Boundary>
+            {!data && <Skeleton />}
+            {data && (
+              <Boundary key={tab}>
+                {tab === 'entries' && <MemoryEntries {...common} entries={data.memory.entries} />}
+                {tab === 'profile' && (
+                  <TextEditor
+                    {...common}
+                    what="user"
+                    content={data.user.content}
+                    label={t('memory.userProfileHint')}
+                    placeholder={t('memory.userProfilePlaceholder')}
+                    rows={8}
+                    saveLabel={t('memory.saveProfile')}
+                    note={(length) =>
+                      t('memory.length', {
+                        used: length.toLocaleString(locale),
+                        limit: data.user.charLimit.toLocaleString(locale),
+                      })
+                    }
+                    write={writeUserProfile}
+                  />
+                )}
+                {tab === 'providers' && (
+                  <MemoryProviders {...common} providers={providers} activeProvider={activeProvider} />
+                )}
+                {tab === 'soul' && <Soul profile={profile} place={place} visible={visible} />}
+              </Boundary>
+            )}
           </Tabs>
         </>
       )}

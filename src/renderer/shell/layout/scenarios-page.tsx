@@ -27,7 +27,7 @@ export function ScenariosPage({ workspace }: { workspace: Workspace }) {
     <div className="scroll" hidden={!shown}>
       <div className="sheet">
         <header>
-          <h1 className="fill">{title}</h1>
+          <h1>{title}</h1>
         </header>
         <Tabs
           label={title}
