@@ -65,7 +65,8 @@ test('a second request turns the open dialog to its section; Escape gives the fo
 
 test('opened again while it fades out, it still gives the focus back to where it was', async () => {
   const fading = Promise.withResolvers<Animation>();
-  Element.prototype.getAnimations = () => [{ finished: fading.promise } as Animation];
+  const scrolling = { finished: new Promise(() => {}), timeline: {} };
+  Element.prototype.getAnimations = () => [{ finished: fading.promise }, scrolling] as Animation[];
   screen.getByText('Behind').focus();
   await open();
   await userEvent.keyboard('{Escape}');

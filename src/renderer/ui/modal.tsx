@@ -88,7 +88,8 @@ export function AppModal(props: AppModalProps) {
   useEffect(() => {
     if (open || !present) return;
     let current = true;
-    const playing = scrim.current?.getAnimations?.({ subtree: true }) ?? [];
+    const all = scrim.current?.getAnimations?.({ subtree: true }) ?? [];
+    const playing = all.filter(({ timeline }) => timeline === document.timeline); // what follows scrolling never ends
     void Promise.allSettled(playing.map((animation) => animation.finished)).then(() => current && leave());
     return () => {
       current = false;
