@@ -82,7 +82,7 @@ test('a pin, a name and a project outlive a compression, newer conversations and
 
   // By mouse, in the history.
   await page.getByRole('button', { name: '全部聊天' }).click();
-  await button('管理', historyRow('Roses')).click();
+  await button('管理 · Roses', historyRow('Roses')).click();
   await entry('移动到项目').click();
   await chooseFolder(() => entry('新建文件夹…').click(), 'beds');
   await historyRow('项目 · beds').waitFor();
