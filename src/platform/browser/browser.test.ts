@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { belongsOnX } from './display.ts';
 import { browserPlaces } from './find.ts';
 import { readInterfaceFile } from './origin.ts';
 import { adjustPreferences } from './preferences.ts';
@@ -23,6 +24,19 @@ test.each<[NodeJS.Platform, Record<string, string>, string[]]>([
   ['win32', { LOCALAPPDATA: 'C:\\a' }, ['C:\\a\\Google\\Chrome\\Application\\chrome.exe']],
 ])('on %s the browser is looked for where it belongs', (platform, env, first) => {
   expect(browserPlaces(platform, env).slice(0, first.length)).toEqual(first);
+});
+
+test.each<[string, Record<string, string>, boolean]>([
+  ['fcitx on Wayland', {}, true],
+  ['ibus on Wayland', { GTK_IM_MODULE: 'ibus' }, true],
+  ['an input method of Wayland’s own', { GTK_IM_MODULE: 'wayland' }, false],
+  ['a session that only tells X programs of it', { GTK_IM_MODULE: '', XMODIFIERS: '@im=ibus' }, false],
+  ['no Wayland', { WAYLAND_DISPLAY: '' }, false],
+  ['no X server', { DISPLAY: ':5' }, false],
+  ['an X server elsewhere', { DISPLAY: 'localhost:10.0' }, false],
+])('whether the window belongs on X: %s', (_, env, expected) => {
+  const session = { WAYLAND_DISPLAY: 'wayland-0', GTK_IM_MODULE: 'fcitx', DISPLAY: ':1', ...env };
+  expect(belongsOnX('linux', session, (path) => path === '/tmp/.X11-unix/X1')).toBe(expected);
 });
 
 test('the browser’s settings are changed only where they must be', () => {

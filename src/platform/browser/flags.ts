@@ -5,6 +5,7 @@ const NOWHERE = 'https://127.0.0.1:1';
 const ALWAYS = [
   '--remote-debugging-pipe',
   '--class=quorvel',
+  '--window-name=Quorvel', // Until the first page has loaded it would be its address.
   '--test-type', // no bar that warns of the other flags
   '--do-not-de-elevate', // For an administrator of Windows it would start itself anew, without our pipe.
   '--no-first-run',

@@ -3,10 +3,11 @@ import { writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import type { WindowShape } from '../types.ts';
+import { belongsOnX } from './display.ts';
 import { findBrowser } from './find.ts';
 import { firstPage, firstPlacement } from './first-page.ts';
 import { browserFlags } from './flags.ts';
-import { type Host, startHost } from './host.ts';
+import { BrowserEnded, type Host, startHost } from './host.ts';
 import { leftoverBrowser, leftoverEnded, prepareProfile } from './profile.ts';
 
 interface MainBrowserOptions {
@@ -43,7 +44,16 @@ export async function startMainBrowser(options: MainBrowserOptions): Promise<Hos
     platform: process.platform,
     root: process.getuid?.() === 0,
   });
-  return startHost({ ...options, program, flags });
+  const start = (...more: string[]) => startHost({ ...options, program, flags: [...more, ...flags] });
+  if (options.headless || options.switches.has('ozone-platform') || !belongsOnX(process.platform, process.env))
+    return start();
+  try {
+    return await start('--ozone-platform=x11');
+  } catch (error) {
+    // Without the right to the X server it ends by itself.
+    if (error instanceof BrowserEnded && error.code) return start();
+    throw error;
+  }
 }
 
 /** Keeps the page's background for the first moment of the next start, which does without it where it can't be written. */

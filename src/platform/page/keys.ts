@@ -9,7 +9,8 @@ export function keepBrowserKeysQuiet(send: Send, platform: string): void {
     const name = browserKey(event, platform);
     if (name === null) return;
     event.preventDefault();
-    if (!event.repeat) send(OWN.key, name);
+    // What an input method has half written would be lost.
+    if (!event.repeat && !event.isComposing) send(OWN.key, name);
   }
   // Registered anew at each press, so that it runs after all listeners of the page.
   addEventListener(

@@ -25,14 +25,20 @@ export function keepPageInPlace(send: Send): void {
 
   globalThis.open = (address) => outside(new URL(address ?? '', location.href).href);
 
-  // A file dropped beside the places that take one would be opened by the browser.
+  // A file dropped beside the places that take one would be opened by the browser. Text goes into any field.
   for (const type of ['dragover', 'drop'] as const) {
     addEventListener(type, (event) => {
-      if (event.defaultPrevented) return;
+      if (event.defaultPrevented || isTextOverField(event)) return;
       event.preventDefault();
       if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
     });
   }
+}
+
+function isTextOverField({ dataTransfer, target }: DragEvent): boolean {
+  const types = dataTransfer?.types ?? [];
+  const isText = types.some((type) => type.startsWith('text/')) && !types.includes('Files');
+  return isText && target instanceof Element && target.matches(':read-write');
 }
 
 /** The link that the pointer is on. */

@@ -24,21 +24,34 @@ interface SlashMenuProps extends CommandMenuPlace {
 
 const isSlashWord = (text: string): boolean => /^\/[^\s/]*$/.test(text);
 
+/** An input method parts the syllables of what it takes for a word of its language. */
+const withoutGaps = (text: string): string => text.replace(/[\s'’]/g, '');
+
 /** The commands above the text field, while a name is being typed. The focus stays in the field. */
 export function SlashMenu(props: SlashMenuProps) {
   const { text, field } = props;
   // Only typing opens it: a text that is recalled or given back leaves the keys to the field.
   const [typed, setTyped] = useState<string>();
-  if (typed !== undefined && !isSlashWord(text)) setTyped(undefined);
+  const [composing, setComposing] = useState(false);
+  const word = composing ? withoutGaps(text) : text;
+  if (typed !== undefined && !isSlashWord(word)) setTyped(undefined);
   useEffect(() => {
     const element = field.current;
     const ended = new AbortController();
+    function onInput({ target }: Event): void {
+      if (!element || target !== element) return;
+      const { value } = element;
+      setTyped((before) => (before !== undefined || isSlashWord(value) ? value : undefined));
+    }
     // On the document, so that the draft has the new text first.
-    document.addEventListener('input', ({ target }) => element && target === element && setTyped(element.value), ended);
+    document.addEventListener('input', onInput, ended);
     element?.addEventListener('blur', () => setTyped(undefined), ended);
+    element?.addEventListener('compositionstart', () => setComposing(true), ended);
+    element?.addEventListener('compositionend', () => setComposing(false), ended);
     return () => ended.abort();
   }, [field]);
-  return typed === text && isSlashWord(text) ? <OpenMenu {...props} onClose={() => setTyped(undefined)} /> : null;
+  if (typed !== text || !isSlashWord(word)) return null;
+  return <OpenMenu {...props} text={word} onClose={() => setTyped(undefined)} />;
 }
 
 function OpenMenu({ text, field, keys, insert, run, catalog, onOpen, onClose }: SlashMenuProps & { onClose(): void }) {

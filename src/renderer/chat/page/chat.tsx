@@ -101,7 +101,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
   useEffect(() => {
     if (!active) return;
     const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key !== 'n' || !(event.ctrlKey || event.metaKey)) return;
+      if (event.key !== 'n' || !(event.ctrlKey || event.metaKey) || event.isComposing) return;
       event.preventDefault();
       tabs.handleNewChat();
     };

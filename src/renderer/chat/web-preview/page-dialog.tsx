@@ -26,7 +26,7 @@ export function PageQuestion({
       className="card page-question"
       role="alertdialog"
       aria-label={title}
-      onKeyDown={({ key }) => key === 'Escape' && onAnswer(false, '')}
+      onKeyDown={({ key, nativeEvent }) => key === 'Escape' && !nativeEvent.isComposing && onAnswer(false, '')}
     >
       <Form onSubmit={() => onAnswer(true, text)}>
         <strong>{title}</strong>

@@ -52,7 +52,7 @@ export default function Layout({ onLocalBackendFailure, onBackendRecoveryScopeCh
 
   useEffect(() => {
     function onKey(event: KeyboardEvent) {
-      if (event.key !== ',' || !(event.ctrlKey || event.metaKey)) return;
+      if (event.key !== ',' || !(event.ctrlKey || event.metaKey) || event.isComposing) return;
       event.preventDefault();
       openSettings(undefined, { profile: workspace.get().activeProfile });
     }
