@@ -3,6 +3,7 @@ import { useReasoningDisplay } from '../../../settings/index.ts';
 import { type Transcript, useTranscript } from '../../transport/index.ts';
 import type { RowActions } from '../actions.ts';
 import { KeepPlace } from './keep-place.tsx';
+import { PlainUnits } from './plain-units.tsx';
 import { TrailingLine } from './trailing-line.tsx';
 import { Unit } from './unit.tsx';
 import { isFromUser, type Timeline, timelineUnits } from './units.ts';
@@ -39,7 +40,12 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
   }, [timeline]);
 
   const { units } = timeline;
-  const { box, start, end, above, below, jumpTo } = useUnitWindow(units, scroll, props.restorePosition, props.onLeave);
+  const { box, start, end, above, below, searched, jumpTo } = useUnitWindow(
+    units,
+    scroll,
+    props.restorePosition,
+    props.onLeave,
+  );
   useImperativeHandle(ref, () => ({ jumpTo }));
 
   const draw = (unit: (typeof units)[number], offset: number) => {
@@ -60,10 +66,18 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
     );
   };
   return (
-    <KeepPlace scroll={scroll} window={box} shape={`${start} ${end} ${above}`}>
-      <div className="spacer" style={{ blockSize: above }} aria-hidden="true" />
+    <KeepPlace scroll={scroll} window={box} shape={`${start} ${end} ${above} ${searched}`}>
+      {searched ? (
+        <PlainUnits units={units.slice(0, start)} />
+      ) : (
+        <div className="spacer" style={{ blockSize: above }} aria-hidden="true" />
+      )}
       <div ref={box}>{units.slice(start, end).map(draw)}</div>
-      <div className="spacer" style={{ blockSize: below }} aria-hidden="true" />
+      {searched ? (
+        <PlainUnits units={units.slice(end)} />
+      ) : (
+        <div className="spacer" style={{ blockSize: below }} aria-hidden="true" />
+      )}
       {isLoading && !requestWaits && (
         <TrailingLine turn={units.slice(timeline.lastTurn.unit)} progress={toolProgress} />
       )}

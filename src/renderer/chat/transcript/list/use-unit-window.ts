@@ -5,6 +5,7 @@ import { firstInSight } from './keep-place.tsx';
 import { firstSpan, MESSAGE_WINDOW_SIZE, nextSpan, type Span } from './span.ts';
 import { holdsRow, type TimelineUnit } from './units.ts';
 import type { ChatScroll } from './use-chat-scroll.ts';
+import { useSearch } from './use-search.ts';
 
 /** A unit, in words that hold while others are put in front of it, or after it was read from the store under a new id. */
 interface UnitMark {
@@ -67,9 +68,10 @@ export function useUnitWindow(
     [start, end, count],
   );
 
+  const [searched, setSearched] = useState(false);
   const move = useEffectEvent(() => {
     const scroller = scroll.container.current;
-    if (!scroller?.clientHeight || !box.current || count === 0) return;
+    if (searched || !scroller?.clientHeight || !box.current || count === 0) return;
     const now = { start, end };
     const sight = unitsInSight(scroller, box.current, units, now, heights);
     const following = scroll.isFollowing();
@@ -126,7 +128,31 @@ export function useUnitWindow(
     node?.querySelector<HTMLElement>('button[aria-expanded]')?.focus({ preventScroll: true });
   }
 
-  return { box, start, end, above, below, jumpTo };
+  const search = useEffectEvent(() => {
+    const scroller = scroll.container.current;
+    if (end - start === count || !scroller || scroller.closest('[inert]')) return;
+    scroll.stopFollowing(); // It would take the reader away from what is found.
+    flushSync(() => setSearched(true));
+  });
+  const endSearch = useEffectEvent(() => {
+    const scroller = scroll.container.current;
+    if (!searched || !scroller) return;
+    const { top } = scroller.getBoundingClientRect();
+    const node = [...scroller.querySelectorAll('[data-unit]')].find((it) => it.getBoundingClientRect().bottom > top);
+    const id = node?.getAttribute('data-unit') ?? undefined;
+    const hidden = top - (node?.getBoundingClientRect().top ?? top);
+    const isAtEnd = scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < 2;
+    const span = firstSpan(count, isAtEnd ? count : indexOf(units, { id, fromEnd: 0 }));
+    flushSync(() => {
+      setWindow(windowOf(units, span, isAtEnd));
+      setSearched(false);
+    });
+    if (isAtEnd) scroll.followLatest();
+    else show(id, hidden);
+  });
+  useSearch(search, endSearch);
+
+  return { box, start, end, above, below, searched, jumpTo };
 }
 
 /** Measures the drawn units, and says which units the scroller shows, be they drawn or not. */

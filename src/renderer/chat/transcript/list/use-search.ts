@@ -1,0 +1,22 @@
+import { useEffect, useEffectEvent } from 'react';
+
+/**
+ * Tells when the browser's search begins, and when the user is back in the page. Its bar has the keys meanwhile, and
+ * nothing else tells of it.
+ */
+export function useSearch(onBegin: () => void, onEnd: () => void): void {
+  const begin = useEffectEvent(onBegin);
+  const end = useEffectEvent(onEnd);
+  useEffect(() => {
+    const ended = new AbortController();
+    const options = { capture: true, passive: true, signal: ended.signal };
+    function onKey({ key, ctrlKey, metaKey }: KeyboardEvent): void {
+      if (key === 'Control' || key === 'Meta') return;
+      if ((ctrlKey || metaKey) && key.toLowerCase() === 'f') begin();
+      else end();
+    }
+    addEventListener('keydown', onKey, options);
+    for (const type of ['pointerdown', 'wheel']) addEventListener(type, () => end(), options);
+    return () => ended.abort();
+  }, []);
+}
