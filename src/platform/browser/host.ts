@@ -14,6 +14,8 @@ export interface Host {
   expectWindow(): Promise<PageTarget>;
   /** The dialog that stands over the window now, and must stay on top of it. */
   cover?: PageTarget;
+  /** Brings the system's chooser back to the front, while one is open. */
+  raiseChooser?: (() => void) | undefined;
 }
 
 interface HostOptions {

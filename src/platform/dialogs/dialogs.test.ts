@@ -1,7 +1,10 @@
-import { mkdirSync, realpathSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { setTimeout as wait } from 'node:timers/promises';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTrial, type Trial } from '../testing/trial.fixture.ts';
+import { chooseWithSystem } from './choose.ts';
 
 let trial: Trial;
 beforeAll(async () => {
@@ -109,4 +112,24 @@ test('without a chooser of the system, our own list takes its place', async () =
   await expect.poll(() => dialog.read(`document.querySelector('#choose').textContent`)).toBe('Replace');
   await dialog.act(`document.querySelector('#choose').click()`);
   expect(await saved).toBe(join(folder, 'inner', 'b.txt'));
+});
+
+test.runIf(process.platform === 'linux')('a chooser that lies behind the window comes back to the front', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'chooser-'));
+  const script = `#!/bin/sh\n[ -e ${folder}/opened ] && echo '/chosen ' || { touch ${folder}/opened; exec sleep 30; }\n`;
+  writeFileSync(join(folder, 'zenity'), script, { mode: 0o755 });
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
+  const raise = vi.fn<(now: () => void) => void>();
+  try {
+    const chosen = chooseWithSystem({ kind: 'folder' }, { onOpen: raise });
+    await expect.poll(() => existsSync(join(folder, 'opened'))).toBe(true);
+    raise.mock.lastCall?.[0](); // The second press of a double click.
+    await wait(1100);
+    expect(raise).toHaveBeenCalledTimes(1);
+    raise.mock.lastCall?.[0]();
+    expect(await chosen).toBe('/chosen ');
+  } finally {
+    vi.unstubAllEnvs();
+    rmSync(folder, { recursive: true });
+  }
 });

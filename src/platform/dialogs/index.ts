@@ -41,8 +41,16 @@ export function createDialogs({ title, hostOf, headless }: DialogOptions): Dialo
     return inTurn(window, async (host) => {
       if (!headless) {
         if (host) blockPage(host.page, true);
-        const path = await chooseWithSystem(choice, host?.page.closed);
-        if (host) blockPage(host.page, false);
+        const path = await chooseWithSystem(choice, {
+          closed: host?.page.closed,
+          onOpen(raise) {
+            if (host) host.raiseChooser = raise;
+          },
+        });
+        if (host) {
+          host.raiseChooser = undefined;
+          blockPage(host.page, false);
+        }
         if (path !== undefined) return path;
       }
       return host ? ((await showDialog(host, pathListDialog(choice))) as string | null) : null;

@@ -6,11 +6,11 @@ const STYLE = 'dialog { all: initial; outline: none } dialog::backdrop { backgro
  * While a dialog stands over the window, the page takes no input; its scripts go on. The browser's own way to ignore
  * input would also hide the click that has to bring the dialog back to the front.
  */
-export function createCurtain(): (drawn: boolean) => void {
+export function createCurtain(onPress: () => void): (drawn: boolean) => void {
   let lift: (() => void) | undefined;
   return (drawn) => {
     if (drawn) {
-      lift ??= draw();
+      lift ??= draw(onPress);
     } else {
       lift?.();
       lift = undefined;
@@ -18,10 +18,11 @@ export function createCurtain(): (drawn: boolean) => void {
   };
 }
 
-function draw(): () => void {
+function draw(onPress: () => void): () => void {
   const { host, box } = createClosedBox(STYLE);
   const curtain = document.createElement('dialog');
   curtain.setAttribute('closedby', 'none');
+  curtain.addEventListener('pointerdown', onPress);
   box.append(curtain);
   document.body.append(host);
   curtain.showModal();

@@ -51,7 +51,7 @@ export function connectWire(line: (text: string) => void): Omit<Page, 'args' | '
     receive: (text) => receive(unpack(text) as ToPage),
     file: (id) => files.get(id),
     menu: showMenu,
-    block: createCurtain(),
+    block: createCurtain(() => post({ t: 'send', channel: OWN.pressed, values: [] })),
   };
   Object.defineProperty(globalThis, RECEIVER, { value: Object.freeze(receiver) });
 

@@ -22,6 +22,7 @@ export function listenToPage(requests: Requests, { current, shape, onColour, onK
     // A blocked window that was clicked would otherwise hide the dialog it waits for.
     if (focused) void window.host.then((host) => host.cover?.tell('Page.bringToFront'));
   });
+  requests.listen(OWN.pressed, () => void current()?.host.then((host) => host.raiseChooser?.()));
   requests.listen(OWN.resized, () => {
     // Closing the window while it is resized leaves nothing to correct.
     current()

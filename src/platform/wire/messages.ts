@@ -20,6 +20,8 @@ export const OWN = {
   /** An address that the page wanted to go to. */
   outside: 'platform:outside',
   focus: 'platform:focus',
+  /** A press on the window while a dialog stands over it. */
+  pressed: 'platform:pressed',
   resized: 'platform:resized',
   /** Background of the page, for the first moment of the next start. */
   colour: 'platform:colour',
