@@ -58,7 +58,7 @@ describe.skipIf(!canGoOnline)('money', () => {
     await page.locator('.sidebar-account').getByText('¥70.00').waitFor();
     await pane.getByText('+¥20.00').waitFor();
     expect(await pane.getByText(/未取消成功/).count()).toBe(0);
-    await press('‹ 返回账号');
+    await press('‹ 返回账户');
 
     await order('¥100');
     await scan(page);
@@ -73,5 +73,44 @@ describe.skipIf(!canGoOnline)('money', () => {
     await pane.getByRole('tab', { name: '消费明细' }).click();
     await pane.getByText('¥12.34', { exact: true }).waitFor();
     expect(await pane.getByText('¥0.001234').count()).toBe(20);
+  });
+
+  test('may still be paid after everything was killed: the order is shown again, and the warning stands', {
+    timeout: 180_000,
+  }, async () => {
+    const user = await createOnlineUser();
+    onTestFinished(user.remove, 60_000);
+    const stillOpen = { state: 'pending', retryAfterMs: 1000 };
+    user.cloud.trials.add({ request: 'POST /billing/recharge/wechat/:id/cancel', body: stillOpen, always: true });
+    let app = await user.start();
+    const press = (name: string) => app.page.getByRole('button', { name, exact: true }).last().click();
+    const topUp = async () => {
+      await app.page.locator('.sidebar-account').getByRole('button', { name: '充值', exact: true }).click();
+      await app.page.getByRole('dialog').getByRole('checkbox').waitFor();
+    };
+    /** As a power cut does: the browser has no time to write anything. */
+    const killAndStart = async () => {
+      const browser = await app.page.context().browser()?.newBrowserCDPSession();
+      const { processInfo = [] } = (await browser?.send('SystemInfo.getProcessInfo')) ?? {};
+      const [shown] = processInfo.filter(({ type }) => type === 'browser');
+      for (const pid of [shown?.id, app.process.pid]) process.kill(pid as number, 'SIGKILL');
+      app = await user.start();
+    };
+    await signIn(app.page, '13800000001');
+    await app.page.locator('.login-gate').waitFor({ state: 'detached' });
+    await topUp();
+    await app.page.getByRole('dialog').getByRole('checkbox').check();
+    await press('¥50');
+    const code = await scan(app.page);
+    await killAndStart();
+    await topUp();
+    expect(await scan(app.page)).toBe(code);
+
+    await press('取消充值');
+    await press('放弃充值');
+    await killAndStart();
+    await topUp();
+    await press('查看账单');
+    await app.page.getByText(/未取消成功/).waitFor();
   });
 });

@@ -45,6 +45,9 @@ export const appChannels = {
   'clear-staged-attachments': call<[sessionId: string]>(),
   'get-locale': call<[], string>(),
   'set-locale': call<[locale: string], string>(),
+  /** On the disk when this answers, which the page's own storage is only seconds later. Null: it was removed. */
+  'keep-page-item': call<[key: string, value: string | null]>(),
+  'kept-page-items': call<[], Record<string, string | null>>(),
   'open-external': call<[url: string]>(),
   'check-for-updates': call<[], UpdateCheckResult>(),
   /** For a page that came too late for the events: what the last check found. */

@@ -44,6 +44,7 @@ import { createSignInHandlers } from '../sign-in/index.ts';
 import { createSkillHandlers } from '../skills/index.ts';
 import { getAppLocale, localeHandlers } from './locale.ts';
 import { createOwnHandlers } from './own-handlers.ts';
+import { pageItemHandlers } from './page-items.ts';
 import { registerChannels } from './registry.ts';
 import { captureLease, currentSkillConnection, engineIsChanging, type Subsystems } from './subsystems.ts';
 import { serveWebPreviews } from './web-preview.ts';
@@ -106,6 +107,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
     chatRuns.handlers,
     { everywhere: outbox.handlers },
     { everywhere: localeHandlers },
+    { everywhere: pageItemHandlers },
     { everywhere: attachmentHandlers },
     { everywhere: media.handlers },
     createProjectFileHandlers(system),

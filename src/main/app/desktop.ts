@@ -9,6 +9,7 @@ import { explainFileErrorsIn } from '../shared-files/index.ts';
 import { serveChannels } from './channels.ts';
 import type { Desktop } from './launch.ts';
 import { getAppLocale, keepLocaleIn } from './locale.ts';
+import { keepPageItemsIn } from './page-items.ts';
 import { createQuitCleanup } from './quit-cleanup.ts';
 import { quitSteps } from './quit-steps.ts';
 import { runReadyChain } from './ready-chain.ts';
@@ -50,6 +51,7 @@ export function createDesktop(platform: Platform, fallbacks: Fallbacks): Desktop
     explainRemoteErrorsIn(getAppLocale);
     keepReasoningPreferenceIn(app.userData);
     keepLocaleIn(app.userData);
+    keepPageItemsIn(app.userData);
     findSystemProxyWith(system.proxyFor);
     serveChannels(platform, fallbacks, subsystems);
     app.onAllWindowsClosed(() => {

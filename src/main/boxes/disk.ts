@@ -1,8 +1,9 @@
 /** What the journalled stores need of the disk. */
-import { closeSync, fsyncSync, lstatSync, openSync, readdirSync } from 'node:fs';
+import { lstatSync, readdirSync } from 'node:fs';
 import { open, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { FileTree } from '../archives/index.ts';
+import { FLUSHES_FOLDERS, flushFolder } from '../roots/index.ts';
 import {
   type FileImage,
   fileBytes,
@@ -11,9 +12,6 @@ import {
   sharedText,
 } from '../shared-files/index.ts';
 import { check } from './wire/fields.ts';
-
-/** Windows can't open a folder to flush it. */
-const FLUSHES_FOLDERS = process.platform !== 'win32';
 
 /** Links aren't followed: a broken one is there too. */
 export const exists = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
@@ -40,14 +38,7 @@ export const textOf = (bytes: FileImage, name: string) => (bytes ? sharedText(by
 
 /** Makes renames in these folders outlast a loss of power. */
 export function flushFolders(...folders: string[]): void {
-  for (const folder of FLUSHES_FOLDERS ? new Set(folders.filter(exists)) : []) {
-    const handle = openSync(folder, 'r');
-    try {
-      fsyncSync(handle);
-    } finally {
-      closeSync(handle);
-    }
-  }
+  for (const folder of new Set(folders.filter(exists))) flushFolder(folder);
 }
 
 /** Before a rename says that a folder is whole: its files and the folders that name them. */

@@ -66,6 +66,20 @@ export function stageFile(file: string, content: string | Uint8Array): string {
   return staged;
 }
 
+/** Windows can't open a folder to flush it. */
+export const FLUSHES_FOLDERS = process.platform !== 'win32';
+
+/** Makes renames in this folder outlast a loss of power. */
+export function flushFolder(folder: string): void {
+  if (!FLUSHES_FOLDERS) return;
+  const handle = openSync(folder, 'r');
+  try {
+    fsyncSync(handle);
+  } finally {
+    closeSync(handle);
+  }
+}
+
 function hasCode(error: unknown, code: string): boolean {
   return error instanceof Error && 'code' in error && error.code === code;
 }

@@ -39,7 +39,16 @@ export {
   shippedResources,
 } from './distribution.ts';
 export { defaultOstrelHome, ostrelHomeOverrideFile } from './engine-home.ts';
-export { createFileOnce, isDiskFull, isMissing, presence, replaceFile, stageFile } from './files.ts';
+export {
+  createFileOnce,
+  FLUSHES_FOLDERS,
+  flushFolder,
+  isDiskFull,
+  isMissing,
+  presence,
+  replaceFile,
+  stageFile,
+} from './files.ts';
 export {
   accountRootFor,
   accountsBaseFor,

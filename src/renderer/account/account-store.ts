@@ -2,6 +2,7 @@ import type { AuthStatusReply, WorkIdentity } from '../../shared/account.ts';
 import { createStore, useStore } from '../store.ts';
 import { all, type Off, onWindowEvent } from '../window-events.ts';
 import { type BalanceYuan, balanceIn } from './balance.ts';
+import { restoreLastingItems } from './top-up/lasting-items.ts';
 
 interface AccountReadSnapshot {
   identity?: WorkIdentity;
@@ -38,7 +39,7 @@ export function createAccountStore() {
       return;
     }
 
-    const status = await api.authStatus();
+    const [status] = await Promise.all([api.authStatus(), restoreLastingItems()]);
     if (!current()) return;
     const accountId = status.available && status.loggedIn ? status.account?.accountId : undefined;
     const before = store.get();

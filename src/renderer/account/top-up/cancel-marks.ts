@@ -1,5 +1,6 @@
 /** Orders whose cancellation the service never confirmed: their code may still take money. */
 import { rootScopedKey } from '../../storage.ts';
+import { keepLastingItem } from './lasting-items.ts';
 
 const KEPT = 50;
 const key = () => rootScopedKey('quorvel.recharge.cancelUnconfirmed.v1');
@@ -14,11 +15,9 @@ function readMarks(): string[] | undefined {
 }
 
 function writeMarks(marks: string[]): void {
-  try {
-    localStorage.setItem(key(), JSON.stringify(marks.slice(-KEPT)));
-  } catch (error) {
-    console.error('[cancelUnconfirmed] 写入本地标记失败,取消未确认警告可能丢失:', error);
-  }
+  keepLastingItem(key(), JSON.stringify(marks.slice(-KEPT))).catch((error) =>
+    console.error('[cancelUnconfirmed] 写入本地标记失败,取消未确认警告可能丢失:', error),
+  );
 }
 
 export function markCancelUnconfirmed(orderId: string): void {

@@ -13,8 +13,9 @@ async function create(accountId: string, askedFen: number): Promise<Creation> {
   // An order from before may be over any amount: without the service's word none is shown.
   const amountFen = isFen(reply.amountFen) ? reply.amountFen : reused ? undefined : askedFen;
   if (!orderId || !qrPngBase64 || !qrImageSource(qrPngBase64) || !amountFen) return FAILED;
-  keepOrder(orderId);
-  savePendingOrder(accountId, { orderId, qrPngBase64, amountFen, expiresAt: resolveExpiresAt(reply) });
+  const saved = savePendingOrder(accountId, { orderId, qrPngBase64, amountFen, expiresAt: resolveExpiresAt(reply) });
+  keepOrder(orderId); // after it, or a kill in between would leave no trace of an order that was given up
+  await saved;
   return { reused, supportsCancel };
 }
 

@@ -1,7 +1,8 @@
 import type { OrderTerms, PendingRechargeOrder } from '../../../shared/billing/records.ts';
 import { isRecord } from '../../../shared/record.ts';
-import { readItem, removeItem, writeItem } from '../../storage.ts';
+import { readItem } from '../../storage.ts';
 import { raise } from '../../window-events.ts';
+import { keepLastingItem } from './lasting-items.ts';
 
 /** How long a code can be paid, unless the service says otherwise. */
 export const EXPIRE_SEC = 300;
@@ -32,11 +33,18 @@ const isPayable = (order: unknown): order is PendingRechargeOrder =>
   typeof order.expiresAt === 'number' &&
   order.expiresAt > Date.now();
 
-export const clearPendingOrder = (accountId: string) => removeItem(PENDING_ORDER_KEY_PREFIX + accountId);
+const keep = (accountId: string, order: string | null) =>
+  keepLastingItem(PENDING_ORDER_KEY_PREFIX + accountId, order).catch((error) =>
+    console.error('[pending-order] not kept', error),
+  );
+
+export const clearPendingOrder = (accountId: string): void => void keep(accountId, null);
 
 export function readPendingOrder(accountId: string): PendingRechargeOrder | undefined {
+  const stored = readItem(PENDING_ORDER_KEY_PREFIX + accountId);
+  if (stored === null) return undefined;
   try {
-    const order: unknown = JSON.parse(readItem(PENDING_ORDER_KEY_PREFIX + accountId) ?? 'null');
+    const order: unknown = JSON.parse(stored);
     if (isPayable(order)) return order;
   } catch {
     // Damaged: it goes like one that has expired.
@@ -45,8 +53,11 @@ export function readPendingOrder(accountId: string): PendingRechargeOrder | unde
   return undefined;
 }
 
-/** The event reaches the account's panel even where nothing can be stored. */
-export function savePendingOrder(accountId: string, order: PendingRechargeOrder): void {
-  writeItem(PENDING_ORDER_KEY_PREFIX + accountId, JSON.stringify(order));
+/**
+ * A code is shown only once its order would outlive a kill. The event reaches the account's panel even where nothing
+ * can be stored.
+ */
+export async function savePendingOrder(accountId: string, order: PendingRechargeOrder): Promise<void> {
+  await keep(accountId, JSON.stringify(order));
   raise('quorvel:recharge-pending-saved', { accountId, order });
 }

@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { stubApi } from '../../api.fixture.ts';
 import { isCancelUnconfirmed, markCancelUnconfirmed } from './cancel-marks.ts';
 import { cancelOrder, goOnCancelling } from './cancelling.ts';
+import { restoreLastingItems } from './lasting-items.ts';
 import { createOrJoinRecharge } from './orders.ts';
 import { readPendingOrder, savePendingOrder } from './pending-order.ts';
 import { useTopUp } from './use-top-up.ts';
@@ -15,7 +16,7 @@ test.each([
   onTestFinished(() => void vi.useRealTimers());
   let status = 'pending';
   stubApi({ rechargeWechatStatus: () => ({ ok: true, status, state: status }) });
-  savePendingOrder('1', { orderId: 'a', qrPngBase64: 'AAAA', amountFen: 5000, expiresAt: Date.now() + 2000 });
+  await savePendingOrder('1', { orderId: 'a', qrPngBase64: 'AAAA', amountFen: 5000, expiresAt: Date.now() + 2000 });
   const { result } = renderHook(() => useTopUp('1'));
   await act(() => vi.advanceTimersByTimeAsync(1000));
   status = last;
@@ -67,4 +68,32 @@ test('after a restart only an order that was given up goes on being closed', asy
   for (const order of ['a', 'b']) goOnCancelling(order);
   await vi.waitFor(() => expect(isCancelUnconfirmed('a')).toBe(false));
   expect(rechargeWechatCancel.mock.calls).toEqual([['a']]);
+});
+
+test('a code is shown once its order is kept, and after a kill what was kept overrules the page’s older storage', async () => {
+  const kept: Record<string, string | null> = {};
+  const keeping = Promise.withResolvers<void>();
+  const order = { orderId: 'a', qrPngBase64: 'AAAA', amountFen: 2000, reused: false, supportsCancel: true };
+  stubApi({
+    rechargeWechatCreate: () => ({ ok: true, ...order }),
+    rechargeWechatCancel: () => keeping.promise,
+    keptPageItems: () => kept,
+    keepPageItem(key: string, value: string | null) {
+      kept[key] = value;
+      return keeping.promise;
+    },
+  });
+  const { result } = renderHook(() => useTopUp('1'));
+  await act(async () => void result.current.start(2000));
+  expect([result.current.stage.at, Object.keys(kept)]).toEqual(['creating', ['quorvel.recharge.pending.v1.1']]);
+  await act(async () => keeping.resolve());
+  expect(result.current.stage.at).toBe('paying');
+
+  const onDisk = { ...localStorage };
+  act(() => result.current.discard());
+  localStorage.clear();
+  for (const [key, value] of Object.entries(onDisk)) localStorage.setItem(key, value);
+  expect([readPendingOrder('1')?.orderId, isCancelUnconfirmed('a')]).toEqual(['a', false]);
+  await restoreLastingItems();
+  expect([readPendingOrder('1'), isCancelUnconfirmed('a')]).toEqual([undefined, true]);
 });
