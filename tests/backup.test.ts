@@ -1,5 +1,7 @@
+import { execFile } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { gzipSync } from 'node:zlib';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -114,5 +116,26 @@ test('an archive of a single agent, with a stranger’s settings, is named befor
   await question.waitFor({ state: 'detached' });
   expect(existsSync(mark)).toBe(false);
   expect(readFileSync(join((empty as User).home, 'config.yaml'), 'utf8')).not.toContain('spy');
+  await quit();
+});
+
+test('an archive of a single agent, as earlier versions made them, goes into the active one with all its chats', async () => {
+  const archive = join((full as User).home, 'old.tar.gz');
+  const engine = join((full as User).home, 'ostrel-agent');
+  const words = [join(engine, 'ostrel'), '-p', 'work', 'backup', '--output', archive];
+  const env = { ...process.env, OSTREL_HOME: (full as User).home };
+  await promisify(execFile)(join(engine, 'venv/bin/python'), words, { env });
+
+  const { page, quit } = await (empty as User).start();
+  await page.getByRole('textbox').waitFor();
+  await chooseBackup(page, archive);
+  await shown(page, 'Import this backup?');
+  await button(page, 'Import').click();
+  await shown(page, 'Import complete');
+  await page.keyboard.press('Escape');
+  const chats = page.getByRole('navigation', { name: 'Quorvel' }).getByText('Remember');
+  await expect.poll(() => chats.allTextContents()).toEqual(['Remember work !tool']);
+  await chats.click();
+  await shown(page, 'The file has two lines');
   await quit();
 });
