@@ -165,7 +165,7 @@ describe('the normal window', () => {
   );
 
   test('the account recovery begins on its heading, and the sign-in behind it in the phone field', async () => {
-    stubApi({ dataRootStatus: () => ({ locked: true, kind: 'account' }), authStatus: () => ({}) });
+    stubApi({ dataRootStatus: () => ({ locked: true, kind: 'account' }), authStatus: () => ({ available: true }) });
     render(<AccountRecovery />);
     await pass(0);
     expect(document.activeElement?.tagName).toBe('H1');
