@@ -157,6 +157,7 @@ test('a chat works in its folder, also after a restart, and says when the folder
   await button(/终端/).click();
   await page.getByRole('treeitem', { name: 'made.ts' }).click();
   await page.locator('.file-viewer span[style]', { hasText: 'const' }).waitFor();
+  await button('打开').waitFor();
   await page.keyboard.press('Escape');
   await page.getByRole('treeitem', { name: 'many' }).click();
   await sees('file-0000');
