@@ -2,7 +2,7 @@
  * The life of a package with another maker's engine in a clean Debian: installed, started from the menu, asked, replaced
  * by the next release, removed. With `--update` it is also upgraded while it runs, and updates itself. Takes root and debootstrap; where it can't be held, it says SKIPPED.
  *
- *     node scripts/try-package.ts [--update] [a folder made by package/trial/clean-debian.sh, to start from a copy]
+ *     npm run try-package -- [--update] [a folder made by package/trial/clean-debian.sh, to start from a copy]
  */
 import assert from 'node:assert/strict';
 import { execFile, execFileSync } from 'node:child_process';

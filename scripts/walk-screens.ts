@@ -1,16 +1,18 @@
 /**
- * Walks through every screen of both editions in English, Chinese and Hebrew, at three window sizes, and
- * reports raw keys, texts in the wrong language, cut texts and mirrored code. Given a folder, it leaves pictures there.
+ * Walks through every screen of both editions in English, Chinese, Arabic and Hebrew, at three window sizes, and
+ * reports raw keys, texts in the wrong language, cut texts, mirrored code and what bars people from using the screen.
+ * Given a folder, it leaves pictures there.
  */
 import { join } from 'node:path';
 import { type AppLocale, loadLocale, type UiCatalog } from '../src/shared/i18n/index.ts';
 import { canGoOnline } from '../tests/online.ts';
 import { buildApplication } from './build.ts';
+import { findBarriers } from './walk/barriers.ts';
 import { findFaults, type Reading } from './walk/faults.ts';
 import { type Journey, offline, online } from './walk/journeys.ts';
 import { settle } from './walk/screens.ts';
 
-const LOCALES = (process.env.LOCALES?.split(',') ?? ['en', 'zh-CN', 'he']) as AppLocale[];
+const LOCALES = (process.env.LOCALES?.split(',') ?? ['en', 'zh-CN', 'ar', 'he']) as AppLocale[];
 const SIZES = [
   { width: 900, height: 600 },
   { width: 1920, height: 1080 },
@@ -45,6 +47,11 @@ async function walk(journey: Journey, locale: AppLocale): Promise<void> {
         found.set(fault, [...(found.get(fault) ?? []), size.width]);
       if (pictures) await page.screenshot({ path: join(pictures, `${name}-${size.width}.png`) });
     }
+    for (const barrier of await findBarriers(page))
+      found.set(
+        barrier,
+        SIZES.slice(-1).map(({ width }) => width),
+      );
     console.log(`${name} ${screen}`);
     for (const [fault, widths] of found) console.log(`    ${fault} (at ${widths.join(', ')})`);
     screens += 1;

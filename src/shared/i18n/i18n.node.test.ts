@@ -51,8 +51,13 @@ test('English on a page that runs from the right keeps its signs; words that are
   expect(lookUp('settings.account.deleteStep3Keyword', 'he')).toBe('DELETE');
 });
 
+test('a sentence in Arabic that begins with a Latin name still runs from the right', () => {
+  expect(lookUp('office.setupDesc1', 'ar')).toMatch(/^\u200fKavrin/);
+});
+
 test('a default stands in only for a text that no catalog has', () => {
   expect(translate('chat.nothing', 'en', { defaultValue: 'Read {{name}}', name: 'a.txt' })).toBe('Read a.txt');
+  expect(translate('chat.nothing', 'ar', { defaultValue: 'A group bot.' })).toBe('A group bot.\u200e');
   expect(translate('common.save', 'zh-CN', { defaultValue: 'no' })).toBe('保存');
 });
 

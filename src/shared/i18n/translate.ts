@@ -27,18 +27,21 @@ function fill(text: string, values: Values = {}): string {
   return text.replace(/\{\{(\w+)\}\}/g, (place, name) => (Object.hasOwn(values, name) ? String(values[name]) : place));
 }
 
-/** On a page that runs from the right, "1 failed" would read "failed 1": marks hold figures and signs to their English. */
-function standIn(english: string, locale: string): string {
-  if (directionOf(locale) === 'ltr' || !/[a-z]/i.test(english)) return english;
-  return english.replace(/^(?![a-z])|(?<![a-z])$/gi, '\u200e');
+/**
+ * Fills the text. On a page that runs from the right, marks hold figures and signs to their English: "1 failed" would read
+ * "failed 1". A sentence in the page's own language would take its direction from a Latin name at its beginning.
+ */
+function say(text: string, locale: string, values?: Values): string {
+  const said = fill(text, values);
+  if (directionOf(locale) === 'ltr' || !/[a-z]/i.test(said)) return said;
+  if (/[\u0590-\u08ff]/.test(text)) return /^\P{L}*[a-z]/iu.test(said) ? `\u200f${said}` : said;
+  return said.replace(/^(?![a-z])|(?<![a-z])$/gi, '\u200e');
 }
 
 /** The text of `key` in `locale`, else in English, else the key itself. An empty text is a text. */
 export function plainText(languages: Languages, key: string, locale: string, values?: Values): string {
-  const own = readKey(languages[locale], key);
-  const english = readKey(languages[FALLBACK_LOCALE], key);
-  if (own === undefined && english !== undefined) return standIn(fill(english, values), locale);
-  return fill(own ?? key, values);
+  const text = readKey(languages[locale], key) ?? readKey(languages[FALLBACK_LOCALE], key) ?? key;
+  return say(text, locale, values);
 }
 
 /** Like `plainText`, but `count` also chooses the form, and `defaultValue` stands in for a missing text. */
@@ -49,10 +52,8 @@ export function countedText(
   values?: Values & { defaultValue?: string },
 ): string {
   const formIn = (language: string) => formOf(languages[language], language, key, values?.count);
-  const own = formIn(locale);
-  const english = own === undefined ? formIn(FALLBACK_LOCALE) : undefined;
-  if (english !== undefined) return standIn(fill(english, values), locale);
-  return fill(own ?? values?.defaultValue ?? key, values);
+  const text = formIn(locale) ?? formIn(FALLBACK_LOCALE) ?? values?.defaultValue ?? key;
+  return say(text, locale, values);
 }
 
 /** The form for a number lies under `key_one` or, for all other numbers, under `key_other` or the key itself. */

@@ -49,13 +49,17 @@ export function ScenarioList({ locale, filter, onFilter, onOpenScenario }: Scena
       )}
       <div className="scenes">
         {found.map(({ id, icon, [locale]: text }) => (
-          <button key={id} type="button" className="card" aria-label={text.title} onClick={() => onOpenScenario(id)}>
+          <article key={id} className="card titled">
             <Icon name={WORK_SCENARIO_ICONS[icon]} />
-            <strong>{text.title}</strong>
+            <h2>
+              <button type="button" className="hit" onClick={() => onOpenScenario(id)}>
+                {text.title}
+              </button>
+            </h2>
             <Icon name="arrow" className="mirror" />
-            <span className="soft">{text.desc}</span>
-            <span className="note faint">{`${text.cat} · ${text.short}`}</span>
-          </button>
+            <p className="soft">{text.desc}</p>
+            <p className="note faint">{`${text.cat} · ${text.short}`}</p>
+          </article>
         ))}
       </div>
     </section>

@@ -17,11 +17,15 @@ export function ScenarioStarters({ onOpen }: { onOpen(scenarioId?: string): void
       </header>
       <div lang={language}>
         {WORK_SCENARIO_CATALOG.scenarios.map(({ id, icon, [language]: text }) => (
-          <button key={id} type="button" className="card" aria-label={text.homeTitle} onClick={() => onOpen(id)}>
+          <article key={id} className="card titled">
             <Icon name={WORK_SCENARIO_ICONS[icon]} />
-            <strong>{text.homeTitle}</strong>
-            <span className="note soft">{text.short}</span>
-          </button>
+            <h3>
+              <button type="button" className="hit" onClick={() => onOpen(id)}>
+                {text.homeTitle}
+              </button>
+            </h3>
+            <p className="note soft">{text.short}</p>
+          </article>
         ))}
       </div>
     </section>

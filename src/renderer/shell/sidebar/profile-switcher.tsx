@@ -67,11 +67,12 @@ export function ProfileSwitcher(props: ProfileSwitcherProps) {
       type="button"
       className="row"
       data-tip={compact ? name : undefined}
-      aria-label={name}
       aria-current={current ? 'page' : undefined}
     >
       <Icon name="gear" />
-      {!compact && (
+      {compact ? (
+        <span className="hide">{name}</span>
+      ) : (
         <>
           <span className="fill">
             {t('navigation.management')}
