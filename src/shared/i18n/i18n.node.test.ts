@@ -48,6 +48,7 @@ test.each([
 test('English on a page that runs from the right keeps its signs; words that are compared stay bare', () => {
   expect(lookUp('chat.commandsHint', 'ar')).toBe('\u200e/ Commands');
   expect(lookUp('common.loading', 'ar')).toBe('Loading...\u200e');
+  expect(lookUp('settings.account.billingBack', 'ar')).toBe('‹ Back to account');
   expect(lookUp('settings.account.deleteStep3Keyword', 'he')).toBe('DELETE');
 });
 

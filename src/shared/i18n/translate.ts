@@ -35,7 +35,7 @@ function say(text: string, locale: string, values?: Values): string {
   const said = fill(text, values);
   if (directionOf(locale) === 'ltr' || !/[a-z]/i.test(said)) return said;
   if (/[\u0590-\u08ff]/.test(text)) return /^\P{L}*[a-z]/iu.test(said) ? `\u200f${said}` : said;
-  return said.replace(/^(?![a-z])|(?<![a-z])$/gi, '\u200e');
+  return said.replace(/^(?![a-z‹])|(?<![a-z])$/gi, '\u200e'); // the arrow of a way back turns round
 }
 
 /** The text of `key` in `locale`, else in English, else the key itself. An empty text is a text. */

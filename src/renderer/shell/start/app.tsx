@@ -56,10 +56,11 @@ export default function App() {
   const [screen, setScreen] = useState<AppScreen>('splash');
   const [status, setStatus] = useState<string>();
   const [trouble, setTrouble] = useState<Trouble>();
+  const [turnedBack, setTurnedBack] = useState(false);
   const [{ distribution, connectionMode, profile }, setFound] = useState(UNKNOWN);
   /** A repair was begun from the main screen, which holds the drafts: it waits out of sight. */
   const [repaired, setRepaired] = useState(false);
-  /** The main screen is made ready behind the splash. */
+  /** The main screen is made ready, behind the splash or out of sight of an installation that has ended. */
   const [opening, setOpening] = useState(false);
   const latestCheck = useRef(0);
   const engine = useBackendRecovery();
@@ -67,6 +68,7 @@ export default function App() {
   const gate = useLoginGate(standsOnline);
   const pick = useIdentityPick(standsOnline && !gate.shown);
   const isBehindSplash = opening && screen === 'splash';
+  const isOutOfSight = screen !== 'main' && !isBehindSplash;
   const covered = gate.shown || pick.ticket !== undefined;
 
   const runInstallCheck = useCallback(async (forceVerification = false) => {
@@ -161,6 +163,7 @@ export default function App() {
             detail={trouble?.detail}
             log={trouble?.log}
             hopeless={trouble?.hopeless}
+            turnedBack={turnedBack}
             connectionMode={connectionMode}
             onStart={() => {
               setTrouble(undefined);
@@ -180,7 +183,10 @@ export default function App() {
               <Install
                 onComplete={handleInstallComplete}
                 onFailed={handleInstallFailed}
-                onCancel={() => setScreen('welcome')}
+                onCancel={() => {
+                  setTurnedBack(true);
+                  setScreen('welcome');
+                }}
               />
             )}
             {!engine.repair && <ScreenLanguage />}
@@ -217,11 +223,14 @@ export default function App() {
                   />
                 )}
                 {renderScreen()}
-                {(screen === 'main' || isBehindSplash || repaired) && (
-                  <div className="main-screen" hidden={screen !== 'main' && !isBehindSplash}>
-                    <Suspense fallback={<SplashScreen />}>
-                      <Layout onLocalBackendFailure={engine.onFailure} onBackendRecoveryScopeChanged={engine.clear} />
-                    </Suspense>
+                {(screen === 'main' || opening || repaired) && (
+                  <div className="main-screen" hidden={isOutOfSight}>
+                    {/* The focus comes to it as it is shown. */}
+                    <AppModalBlockedContext value={covered || isOutOfSight}>
+                      <Suspense fallback={<SplashScreen />}>
+                        <Layout onLocalBackendFailure={engine.onFailure} onBackendRecoveryScopeChanged={engine.clear} />
+                      </Suspense>
+                    </AppModalBlockedContext>
                   </div>
                 )}
               </div>

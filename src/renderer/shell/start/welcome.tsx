@@ -19,6 +19,8 @@ interface WelcomeProps {
   log?: string;
   /** Installing once more can't help. */
   hopeless?: boolean;
+  /** The user has turned back from an installation. */
+  turnedBack: boolean;
   connectionMode: ConnectionMode;
   onStart(): void;
   onRecheck(): void;
@@ -66,8 +68,12 @@ function FarWays({ left, onOpen }: Pick<ViewProps, 'left' | 'onOpen'>) {
   );
 }
 
-function Choices({ left, onStart, onOpen }: ViewProps) {
+function Choices({ left, turnedBack, onStart, onOpen }: ViewProps) {
   const { t } = useI18n();
+  const start = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (turnedBack && left === 'none') moveFocus(start.current);
+  }, [turnedBack, left]);
   const online = useArtifactDistribution() === 'online';
   return (
     <main className="screen">
@@ -83,7 +89,7 @@ function Choices({ left, onStart, onOpen }: ViewProps) {
             <h2>{t('welcome.localModeTitle')}</h2>
             <p className="soft">{t('welcome.localModeDescription')}</p>
             <div className="do">
-              <Button kind="primary" size="large" onClick={onStart}>
+              <Button ref={start} kind="primary" size="large" onClick={onStart}>
                 {t('welcome.getStarted')}
               </Button>
               <p className="note faint">{t(online ? 'welcome.installSizeHint' : 'welcome.offlineInstallSizeHint')}</p>
