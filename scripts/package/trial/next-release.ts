@@ -16,10 +16,9 @@ export async function tryNextRelease(system: System, person: Person, next: strin
   await system.asRoot('apt-get install -y -q /tmp/next.deb');
   const page = await person.startFromMenu();
   await page.getByRole('navigation').getByText(QUESTION).waitFor();
-  const ref = engine.toLowerCase().replace(' ', '-');
-  await until('the engine is replaced', () =>
-    page.evaluate(async () => ostrelAPI.getEngineRef()).then((it) => it === ref),
-  );
+  // Its stamp comes before the end of the replacement, and until then nothing can be asked.
+  const replaced = () => page.evaluate(async () => (await ostrelAPI.getBackendUpdateStatus())?.state === 'done');
+  await until('the engine is replaced', replaced);
   await askWho(page, engine);
   await person.quit(page);
 }
