@@ -186,7 +186,7 @@ test('a bundle is installed, opened, refused over the user’s own, upgraded thr
   expect(readdirSync(inHome('plugins'))).toEqual(['new']);
   await press('kit');
   await press('Remove');
-  await press('Remove this extension pack?');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Remove' }).click();
   await page.getByRole('button', { name: 'kit', exact: true }).waitFor({ state: 'detached' });
   await expect.poll(() => existsSync(inHome('.quorvel-skill-change')) || existsSync(inHome('skills/kit'))).toBe(false);
   expect(read(inHome('config.yaml'))).toMatch(/^# Written by hand\n[\s\S]*enabled: \[\]/);
