@@ -40,6 +40,9 @@ export interface Platform {
   webViews: WebViews;
 }
 
+/** What a further launch wants of the running application: its window, or its end. */
+export type LaunchWish = 'activate' | 'close';
+
 export interface App {
   readonly version: string;
   readonly packaged: boolean;
@@ -52,7 +55,7 @@ export interface App {
   /** A switch for the browser that draws the windows; only before `start`. */
   addSwitch(name: string, value?: string): void;
   /** True when this process is now the only instance for its user data. Otherwise the holder has been told of this launch. */
-  takeInstance(onSecondLaunch: () => void): boolean;
+  takeInstance(onSecondLaunch: (wish: LaunchWish) => void, wish?: LaunchWish): boolean;
   /**
    * Starts the browser; resolves when windows may be opened and secure storage may be used.
    * A further call gives the same promise, so it can be called early and awaited later.
@@ -89,6 +92,8 @@ export interface AppWindow {
   readonly focused: boolean;
   /** Restores, raises and focuses the window. */
   activate(): void;
+  /** As the user's own closing: the page may ask first, and stay. */
+  askToClose(): void;
   /** False when the page is gone. */
   send(channel: string, ...values: unknown[]): boolean;
   toggleDevTools(): void;

@@ -87,5 +87,11 @@ export function createDesktop(platform: Platform, fallbacks: Fallbacks): Desktop
       subsystems.boxes.stop(); // That one sends the last report.
       return true;
     },
+    closeMainWindow() {
+      const window = getMainWindow();
+      if (!window) return app.quit();
+      window.activate();
+      window.askToClose();
+    },
   };
 }

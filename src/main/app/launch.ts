@@ -7,6 +7,8 @@ export interface Desktop {
   startMainProcess(): void;
   /** False when there is no window to show yet; the window then comes to the front by itself. */
   activateMainWindow(): boolean;
+  /** As when the user closes the window, whom it may ask first. */
+  closeMainWindow(): void;
 }
 
 export interface LaunchHost {
@@ -19,12 +21,16 @@ export interface LaunchHost {
 }
 
 const isVersionInvocation = (argv: string[]) => argv.slice(1).includes('--version');
+/** How an installer asks the running application to make room. */
+const asksToClose = (argv: string[]) => argv.slice(1).includes('--ask-to-close');
+
+type Launched = 'version' | 'secondary' | 'nobody-to-close' | 'primary';
 
 /**
  * Decides what this start of the program is: a question for the version, a second launch, or the application itself.
  * A question never asks for the lock, so a running application doesn't notice it.
  */
-export async function coordinateDesktopLaunch(host: LaunchHost): Promise<'version' | 'secondary' | 'primary'> {
+export async function coordinateDesktopLaunch(host: LaunchHost): Promise<Launched> {
   if (isVersionInvocation(host.argv)) {
     host.writeStdout(`${host.version}\n`);
     host.quit();
@@ -33,12 +39,15 @@ export async function coordinateDesktopLaunch(host: LaunchHost): Promise<'versio
 
   let desktop: Desktop | undefined;
   let activationPending = false;
+  const closeDesktop = () => (desktop ? desktop.closeMainWindow() : host.quit());
   const activate = () => {
     activationPending = desktop ? !desktop.activateMainWindow() : true;
   };
-  if (!host.takeInstance(activate)) {
+  const wish = asksToClose(host.argv) ? 'close' : 'activate';
+  const isFirst = host.takeInstance((wanted) => (wanted === 'close' ? closeDesktop() : activate()), wish);
+  if (!isFirst || wish === 'close') {
     host.quit();
-    return 'secondary';
+    return isFirst ? 'nobody-to-close' : 'secondary';
   }
 
   desktop = await host.loadDesktop();

@@ -29,5 +29,6 @@ export function createRealtimeVoicePreview(platform: Platform): Desktop {
       window?.activate();
       return window !== undefined;
     },
+    closeMainWindow: app.quit,
   };
 }

@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import type { App, PlatformOptions } from '../types.ts';
+import type { App, LaunchWish, PlatformOptions } from '../types.ts';
 import { type Instance, takeInstance } from './instance.ts';
 import { createQuit } from './quit.ts';
 import { startSuccessor } from './successor.ts';
@@ -61,12 +61,13 @@ export function createApp(options: PlatformOptions, parts: AppParts): AppWithEve
       return ready;
     },
     addSwitch: (name, value) => void switches.set(name, value),
-    takeInstance(onSecondLaunch) {
-      instance = takeInstance(app.userData, () => {
-        onSecondLaunch();
+    takeInstance(onSecondLaunch, wish) {
+      const heard = (wanted: LaunchWish) => {
+        onSecondLaunch(wanted);
         // The Dock's click goes to the browser, so a further launch is all that we hear of it.
-        if (process.platform === 'darwin') for (const listener of activated) listener();
-      });
+        if (process.platform === 'darwin' && wanted === 'activate') for (const listener of activated) listener();
+      };
+      instance = takeInstance(app.userData, heard, wish);
       return instance.first;
     },
     start: () => (started ??= start()),

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as wait } from 'node:timers/promises';
+import type { LaunchWish } from '../types.ts';
 
 export type Instance =
   | { first: true; release(): void }
@@ -19,7 +20,11 @@ const LOCK_PATIENCE_MS = 250;
  * One instance for each user-data folder. The lock is the operating system's, on a small database, so a crash leaves
  * nothing behind that could block the next start.
  */
-export function takeInstance(userData: string, onSecondLaunch: () => void): Instance {
+export function takeInstance(
+  userData: string,
+  onSecondLaunch: (wish: LaunchWish) => void,
+  wish: LaunchWish = 'activate',
+): Instance {
   mkdirSync(userData, { recursive: true, mode: 0o700 });
   const address = meetingPoint(realpathSync(userData), process.platform);
   const lockFile = join(userData, 'instance.lock');
@@ -30,10 +35,10 @@ export function takeInstance(userData: string, onSecondLaunch: () => void): Inst
     lock.close();
     if (/not a database|malformed/.test((error as Error).message)) {
       truncateSync(lockFile); // nothing is ever kept in it, so whatever stands there is damage
-      return takeInstance(userData, onSecondLaunch);
+      return takeInstance(userData, onSecondLaunch, wish);
     }
     if (!/locked|busy/.test((error as Error).message)) throw error;
-    return { first: false, told: tellHolder(address) };
+    return { first: false, told: tellHolder(address, wish) };
   }
   try {
     if (process.platform !== 'win32') rmSync(address, { force: true });
@@ -42,7 +47,7 @@ export function takeInstance(userData: string, onSecondLaunch: () => void): Inst
   }
   const server = createServer((socket) => {
     socket.on('error', () => {}); // a launch that ended early has said all it had to say
-    socket.once('data', onSecondLaunch);
+    socket.once('data', (wish) => onSecondLaunch(String(wish) === 'close' ? 'close' : 'activate'));
   });
   server.on('error', (error) => console.warn('[platform] further launches will not raise the window', error));
   server.listen(address).unref();
@@ -64,10 +69,10 @@ function meetingPoint(userData: string, platform: NodeJS.Platform): string {
 }
 
 /** The holder may have taken the lock a moment ago and not listen yet. */
-async function tellHolder(address: string): Promise<void> {
+async function tellHolder(address: string, wish: LaunchWish): Promise<void> {
   for (const end = Date.now() + TELL_FOR_MS; Date.now() < end; await wait(50)) {
     const told = await new Promise<boolean>((resolve) => {
-      const socket = connect(address, () => socket.end('activate', () => resolve(true)));
+      const socket = connect(address, () => socket.end(wish, () => resolve(true)));
       socket.on('error', () => resolve(false));
     });
     if (told) return;

@@ -52,6 +52,9 @@ export function openWindow(options: OpenOptions): OpenWindow {
       // The window may close meanwhile: then there is nothing to raise.
       options.host.then(raiseWindow).catch(() => {});
     },
+    askToClose() {
+      options.host.then(({ page }) => page.tell('Page.close')).catch(() => {}); // as above
+    },
     send: (channel, ...values) => document.loaded?.send(channel, ...values) ?? false,
     toggleDevTools() {
       options.host.then(toggleDevTools).catch(() => {}); // as above
