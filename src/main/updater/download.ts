@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { cmpSemver } from '../../shared/semver.ts';
 import { fetchFeed } from '../network/index.ts';
 import type { MakerMirrors } from '../roots/index.ts';
-import { debianArchitecture, isSignedRelease, type Release, type SignedRelease } from './feed.ts';
+import { isSignedRelease, type Release, type SignedRelease, updateTarget } from './feed.ts';
 
 /** A slow line may take as long as it needs; a silent one may not. */
 const SILENCE_MS = 60_000;
@@ -45,11 +45,11 @@ async function request(address: string, signal: AbortSignal): Promise<Response> 
 
 /** The latest release of all mirrors: an old feed keeps its signature, so one mirror alone could hide every update. */
 export async function fetchRelease({ mirrors, updateKey }: MakerMirrors): Promise<SignedRelease> {
-  const architecture = debianArchitecture();
+  const target = updateTarget();
   const answers = await Promise.allSettled(
     mirrors.map(async (mirror) => {
-      const feed = await fetchFeed(`${mirror}/updates/${architecture}.json`);
-      if (!isSignedRelease(feed, architecture, updateKey)) throw new UpdateFailure('signature');
+      const feed = await fetchFeed(`${mirror}/updates/${target}.json`);
+      if (!isSignedRelease(feed, target, updateKey)) throw new UpdateFailure('signature');
       return feed;
     }),
   );

@@ -7,10 +7,12 @@ import { buildDialogHtml } from '../../shared/engine/password-page.ts';
 import { t, type Values } from '../../shared/i18n/index.ts';
 import { sudoAccepts } from '../install/index.ts';
 import { getArtifactCapabilities, readMakerMirrors } from '../roots/index.ts';
-import { dpkgFrontendBusy, installPackage, isDebianPackage } from './package-manager.ts';
+import { dpkgFrontendBusy, installPackage } from './package-manager.ts';
+import { packageType } from './package-type.ts';
 import { createAutoUpgradePreference } from './preference.ts';
 import { createUpdateRestart } from './restart.ts';
 import { createUpdates } from './updates.ts';
+import { createWindowsUpdateRestart, startInstaller } from './windows-restart.ts';
 
 const FIRST_CHECK_MS = 5000;
 
@@ -26,11 +28,12 @@ export function createUpdater({ app, dialogs, send, getMainWindow, getAppLocale 
   const preference = createAutoUpgradePreference(join(app.userData, 'auto-upgrade.json'));
   const say = (name: string, values?: Values) => t(`desktop.update.${name}`, getAppLocale(), values);
   // Only the online edition, installed from its package, has updates to offer.
+  const type = packageType(app.resources);
   const isUpdated =
     app.packaged &&
     !process.env.PORTABLE_EXECUTABLE_DIR &&
     getArtifactCapabilities().distribution === 'online' &&
-    isDebianPackage(app.resources);
+    type !== undefined;
 
   const updates = createUpdates({
     version: app.version,
@@ -40,29 +43,40 @@ export function createUpdater({ app, dialogs, send, getMainWindow, getAppLocale 
     send,
     explain: (code) => say(`failures.${code}`),
   });
-  const { restartToUpdate, installOnQuit } = createUpdateRestart({
-    provedPackage: updates.provedPackage,
-    dpkgFrontendBusy,
-    // apt runs in a session of its own, where sudo remembers nothing.
-    sudoAccepts: (password) => sudoAccepts(password, { afresh: true }),
-    installPackage: (update, password) => installPackage(update, password, join(app.userData, 'update.log')),
-    askPassword(version) {
-      const texts = { title: 'Quorvel', heading: say('passwordHeading'), text: say('passwordText', { version }) };
-      return dialogs.password({ window: getMainWindow(), page: buildDialogHtml(texts, getAppLocale()) });
-    },
-    tell: (notice, command, reason) =>
-      dialogs.ask({
-        window: getMainWindow(),
-        message: say(notice),
-        detail: [reason, command && say('byHand', { command })].filter(Boolean).join('\n\n'),
-        buttons: [say('understood')],
-      }),
-    reportDamage: () => send('update-error', say('failures.damaged')),
-    restart() {
-      app.relaunch();
-      app.quit();
-    },
-  });
+  const tell = (notice: string, detail?: string) =>
+    dialogs.ask({ window: getMainWindow(), message: say(notice), detail, buttons: [say('understood')] });
+  const reportDamage = () => send('update-error', say('failures.damaged'));
+  const { provedPackage } = updates;
+
+  const windowsRestart = () =>
+    createWindowsUpdateRestart({
+      provedPackage,
+      startInstaller,
+      reportDamage,
+      tellNotInstalled: () => tell('notInstalled'),
+      quit: app.quit,
+      relaunch: app.relaunch,
+    });
+  const debianRestart = () =>
+    createUpdateRestart({
+      provedPackage,
+      dpkgFrontendBusy,
+      // apt runs in a session of its own, where sudo remembers nothing.
+      sudoAccepts: (password) => sudoAccepts(password, { afresh: true }),
+      installPackage: (update, password) => installPackage(update, password, join(app.userData, 'update.log')),
+      askPassword(version) {
+        const texts = { title: 'Quorvel', heading: say('passwordHeading'), text: say('passwordText', { version }) };
+        return dialogs.password({ window: getMainWindow(), page: buildDialogHtml(texts, getAppLocale()) });
+      },
+      tell: (notice, command, reason) =>
+        tell(notice, [reason, command && say('byHand', { command })].filter(Boolean).join('\n\n')),
+      reportDamage,
+      restart() {
+        app.relaunch();
+        app.quit();
+      },
+    });
+  const { restartToUpdate, installOnQuit } = type === 'nsis' ? windowsRestart() : debianRestart();
 
   const handlers = {
     'get-app-version': () => app.version,

@@ -1,19 +1,9 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
 import { open, readFile, stat } from 'node:fs/promises';
-import { join } from 'node:path';
 
 const FRONTEND_LOCK = '/var/lib/dpkg/lock-frontend';
 const WRITE_LOCK = /^\d+:\s+(?:POSIX|OFDLCK)\s+ADVISORY\s+WRITE\s+-?\d+\s+([\da-f]+):([\da-f]+):(\d+)\s/gim;
-
-export function isDebianPackage(resources: string): boolean {
-  try {
-    return readFileSync(join(resources, 'package-type'), 'utf8').trim() === 'deb';
-  } catch {
-    return false; // packed in another way
-  }
-}
 
 /** Whether the kernel's table of locks has a write lock on that file. */
 export function holdsWriteLock(locks: string, { dev, ino }: { dev: bigint; ino: bigint }): boolean {

@@ -6,10 +6,11 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { debianArchitecture, signRelease } from './feed.ts';
+import { signRelease, updateTarget } from './feed.ts';
 import { complaintIn, holdsWriteLock, installPackage } from './package-manager.ts';
 import { createUpdateRestart, type RestartParts } from './restart.ts';
 import { createUpdates } from './updates.ts';
+import { createWindowsUpdateRestart, type WindowsRestartParts } from './windows-restart.ts';
 
 const PACKAGE = 'the next version';
 const { privateKey, publicKey } = generateKeyPairSync('ed25519', {
@@ -18,18 +19,12 @@ const { privateKey, publicKey } = generateKeyPairSync('ed25519', {
 });
 
 const sha256 = createHash('sha256').update(PACKAGE).digest('hex');
-const signedFeed = (version: string, architecture = debianArchitecture()) =>
-  signRelease({ version, notes: '', file: 'next.deb', size: PACKAGE.length, sha256 }, architecture, privateKey);
+const signedFeed = (version: string, target = updateTarget()) =>
+  signRelease({ version, notes: '', file: 'next.deb', size: PACKAGE.length, sha256 }, target, privateKey);
 
 /** The second mirror has the offer; the first is down, unless it is given a feed. */
-async function offering({
-  first = '',
-  version = '1.1.0',
-  forged = {},
-  body = PACKAGE,
-  architecture = debianArchitecture(),
-} = {}) {
-  const feed = JSON.stringify({ ...signedFeed(version, architecture), ...forged });
+async function offering({ first = '', version = '1.1.0', forged = {}, body = PACKAGE, target = updateTarget() } = {}) {
+  const feed = JSON.stringify({ ...signedFeed(version, target), ...forged });
   const server = createServer(({ url = '' }, response) => {
     if (url.startsWith('/two/')) response.end(url.endsWith('.json') ? feed : body);
     else response.writeHead(first && url.endsWith('.json') ? 200 : 503).end(first);
@@ -52,7 +47,7 @@ test.each([
   ['the same version', { version: '1.0.0' }, { status: 'up-to-date' }],
   ['an older version', { version: '0.9.0' }, { status: 'up-to-date' }],
   ['a digest that was not signed', { forged: { sha256: '0'.repeat(64) } }, { status: 'failed', reason: 'signature' }],
-  ["another machine's package", { architecture: 'riscv64' }, { status: 'failed', reason: 'signature' }],
+  ["another machine's package", { target: 'riscv64' }, { status: 'failed', reason: 'signature' }],
 ])('a feed with %s offers nothing', async (_, given, answer) => {
   const updates = await offering(given);
   expect(await updates.check()).toMatchObject(answer);
@@ -134,6 +129,33 @@ test.each<[string, boolean, Partial<RestartParts>, string[]]>([
     tell: async (notice) => happened.push(notice),
     reportDamage: () => happened.push('damaged'),
     restart: () => happened.push('restart'),
+    ...given,
+  });
+  if (asked) await restartToUpdate();
+  await installOnQuit();
+  expect(happened).toEqual(expected);
+});
+
+test.each<[string, boolean, Partial<WindowsRestartParts>, string[]]>([
+  ['asked for', true, {}, ['quit', 'next.deb /S /UPDATE /RESTART']],
+  ['at a plain quit', false, {}, ['next.deb /S /UPDATE']],
+  ['without a download', false, { provedPackage: async () => undefined }, []],
+  ['of a changed download', true, { provedPackage: async () => undefined }, ['damaged']],
+  [
+    'that a virus scanner forbids',
+    true,
+    { startInstaller: () => Promise.reject(new Error('EACCES')) },
+    ['quit', 'not installed', 'relaunch'],
+  ],
+])('the installer for Windows, %s', async (_, asked, given, expected) => {
+  const happened: string[] = [];
+  const { restartToUpdate, installOnQuit } = createWindowsUpdateRestart({
+    provedPackage: async () => signedFeed('1.1.0'),
+    startInstaller: async (file, words) => happened.push([file, ...words].join(' ')),
+    reportDamage: () => happened.push('damaged'),
+    tellNotInstalled: async () => happened.push('not installed'),
+    quit: () => happened.push('quit'),
+    relaunch: () => happened.push('relaunch'),
     ...given,
   });
   if (asked) await restartToUpdate();

@@ -5,7 +5,7 @@ import type { SendEvent } from '../../bridge/index.ts';
 import { cmpSemver } from '../../shared/semver.ts';
 import type { MakerMirrors } from '../roots/index.ts';
 import { downloadRelease, fetchRelease, isWhole, UpdateFailure, type UpdateFailureCode } from './download.ts';
-import { debianArchitecture, isSignedRelease, type SignedRelease, STABLE_ARM64_PACKAGE } from './feed.ts';
+import { isSignedRelease, type SignedRelease, STABLE_ARM64_PACKAGE, updateTarget } from './feed.ts';
 import type { ProvedPackage } from './package-manager.ts';
 
 interface UpdateParts {
@@ -41,7 +41,7 @@ export function createUpdates({ version, folder, maker, downloadsUnasked, send, 
       return { status: 'available', version: release.version };
     } catch (error) {
       console.error('[updater] Desktop update check failed:', error);
-      const mirror = process.arch === 'arm64' && settings.mirrors[0];
+      const mirror = updateTarget() === 'arm64' && settings.mirrors[0];
       const manualDownloadUrl = mirror ? `${mirror}/updates/${STABLE_ARM64_PACKAGE}` : null;
       // Nobody is sent to fetch by hand from a mirror that has just offered a forgery.
       return error instanceof UpdateFailure && error.code === 'signature'
@@ -77,7 +77,7 @@ export function createUpdates({ version, folder, maker, downloadsUnasked, send, 
     const release = downloaded;
     if (!release) return undefined;
     const file = join(folder, release.file);
-    if (isSignedRelease(release, debianArchitecture(), (await maker()).updateKey) && (await isWhole(file, release)))
+    if (isSignedRelease(release, updateTarget(), (await maker()).updateKey) && (await isWhole(file, release)))
       return { file, version: release.version, size: release.size, sha256: release.sha256 };
     downloaded = undefined;
     return undefined;
