@@ -172,7 +172,7 @@ function layOutDistribution(folder: string, distribution: Distribution, ingredie
 
 /**
  * Answers the application's own folder: the one with its manifest. The code lies beside it. What a maker provides goes
- * into a folder apart, which no start of this checkout reads.
+ * into a new folder apart, which no start of this checkout reads, and which the caller removes.
  */
 export async function buildApplication(distribution: Distribution, ingredients?: Ingredients): Promise<string> {
   // The bundler reads paths as addresses, which end at these signs.
@@ -185,8 +185,7 @@ export async function buildApplication(distribution: Distribution, ingredients?:
   const { settings } = ingredients ?? {};
   // Nobody reads the key offline, so that edition doesn't carry it.
   await buildCode(code, settings && (distribution === 'offline' ? { ...settings, dashscopeKey: '' } : settings));
-  const application = join(code, distribution);
-  if (ingredients) rmSync(application, { recursive: true, force: true }); // another engine's files may lie there
+  const application = ingredients ? mkdtempSync(join(code, `${distribution}-`)) : join(code, distribution);
   layOutDistribution(
     application,
     distribution,

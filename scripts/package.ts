@@ -1,8 +1,9 @@
 /**
- * Makes a package that people install, in `dist/packages`: for Debian, on this machine's architecture.
+ * Makes a package that people install, in `dist/packages`: for Debian, on this machine's architecture, or for Windows.
  *
  *     npm run package                          the offline edition, with the engine inside
  *     npm run package -- --online              the edition with accounts; leaves also a folder for each mirror
+ *     npm run package -- --windows             an installer, made with Debian's nsis; goes with --online too
  *
  *     --engine FOLDER         an engine's release, laid out as `engine-release.ts` says; else the stand-in
  *     --settings FILE         the maker's own: JSON with any of the names in `src/shared/build-settings.ts`
@@ -10,17 +11,20 @@
  *     --skills FOLDER         for the marketplace: a folder for each skill, with its SKILL.md
  *     --announcements FILE    the notices that the online edition shows
  *     --to FOLDER             in place of `dist/packages`
+ *     --sign COMMAND          signs each program of the Windows package: the file's name is put behind it
+ *     --quick                 packs the installer for Windows in a tenth of the time, into twice the size: for trials
  *     --key KEY.pem           signs the package as an update; --notes TEXT says what is new
  */
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { buildApplication } from './build.ts';
 import { makePackage } from './package/debian.ts';
 import { offerUpdate, prepareMirrors } from './package/mirror-folders.ts';
 import { type Order, readOrder } from './package/order.ts';
 import { emptySettings } from './package/settings.ts';
+import { makeInstaller } from './windows/installer.ts';
 
 async function carryOut(order: Order): Promise<void> {
-  if (order.windows) throw new Error('There is no installer for Windows yet.');
   const packages = order.folder;
   const online = order.distribution === 'online';
   const mirrors = online ? await prepareMirrors(order, join(packages, 'mirrors')) : undefined;
@@ -28,7 +32,8 @@ async function carryOut(order: Order): Promise<void> {
     ...order,
     publishedInstallers: mirrors?.installerSha256,
   });
-  const file = makePackage(application, packages);
+  const file = order.windows ? makeInstaller(application, packages, order) : makePackage(application, packages);
+  rmSync(application, { recursive: true });
   offerUpdate(file, mirrors?.folders ?? [], order);
 
   if (order.isStandIn) console.log('The engine inside is the stand-in of this checkout: --engine takes another one.');

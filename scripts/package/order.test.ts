@@ -20,6 +20,7 @@ beforeAll(async () => {
   const list = readFileSync(path('mixed/engine-startup-files.json'), 'utf8');
   const changed = list.replace(/("path":"ostrel_cli\/main.py",.*?"sha256":")\w/, '$1-');
   writeFileSync(path('mixed/engine-startup-files.json'), changed);
+  rmSync(path('engine/install.ps1'));
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 

@@ -27,6 +27,8 @@ export interface Order {
   update: { key: string; notes: string } | undefined;
   /** The command that signs a Windows program, which is put behind it. */
   sign: string | undefined;
+  /** Packs the installer for Windows in less time. */
+  quick: boolean;
 }
 
 /** Throws a text that names all that is wrong. */
@@ -44,10 +46,11 @@ export async function readOrder(words: string[]): Promise<Order> {
       key: { type: 'string' },
       notes: { type: 'string', default: '' },
       sign: { type: 'string' },
+      quick: { type: 'boolean', default: false },
       to: { type: 'string', default: join(dist, 'packages') },
     },
   });
-  const { online, windows, engine, skills, version, key, notes, sign } = values;
+  const { online, windows, engine, skills, version, key, notes, sign, quick } = values;
   const faults: string[] = [];
   for (const folder of [engine, skills])
     if (folder && !(existsSync(folder) && statSync(folder).isDirectory())) faults.push(`${folder} is no folder`);
@@ -82,6 +85,7 @@ export async function readOrder(words: string[]): Promise<Order> {
       skills,
       announcements,
       sign,
+      quick,
     },
     folder: resolve(values.to),
     isStandIn: !engine,

@@ -1,0 +1,90 @@
+/** Packs a built application into an installer for 64-bit Windows, with Debian's `nsis`. */
+import { execFileSync } from 'node:child_process';
+import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join, relative, resolve } from 'node:path';
+import { layOutApplication } from '../package/application-tree.ts';
+import { nativePackages, nodeForWindows } from './from-npm.ts';
+import { withoutConsole } from './program.ts';
+
+const SCRIPT = join(import.meta.dirname, 'installer.nsi');
+const ICON = join(import.meta.dirname, 'quorvel.ico');
+
+interface InstallerOptions {
+  code?: string;
+  /** The maker's command that signs a program, which is put behind it. */
+  sign?: string;
+  /** Packed in a tenth of the time, into twice the size. */
+  quick?: boolean;
+}
+
+/** `application` holds manifest and resources, `code` the bundles. Answers the installer's path in `folder`. */
+export function makeInstaller(
+  application: string,
+  folder: string,
+  { code = dirname(application), sign, quick }: InstallerOptions = {},
+): string {
+  const work = mkdtempSync(join(tmpdir(), 'quorvel-installer-'));
+  const tree = join(work, 'tree');
+  try {
+    const native = nativePackages();
+    const manifest = layOutApplication(tree, { application, code, type: 'nsis', native });
+    writeFileSync(join(tree, 'quorvel.exe'), withoutConsole(readFileSync(nodeForWindows())));
+    if (sign) signProgram(sign, join(tree, 'quorvel.exe'));
+    copyFileSync(ICON, join(tree, 'quorvel.ico'));
+    const lists = join(work, 'lists.nsh');
+    writeFileSync(lists, listsOf(tree));
+    mkdirSync(folder, { recursive: true });
+    const { version, quorvelDistribution } = manifest;
+    const file = resolve(folder, `quorvel-${quorvelDistribution.distribution}_${version}_x64-setup.exe`);
+    const values = {
+      VERSION: version,
+      TREE: tree,
+      OUT: file,
+      ICON,
+      LISTS: lists,
+      KIBIBYTES: Number.parseInt(execFileSync('du', ['-sk', tree], { encoding: 'utf8' }), 10),
+      ...(sign && { SIGN: `${sign} "%1"` }),
+    };
+    const words = Object.entries(values).map(([name, value]) => `-D${name}=${value}`);
+    pack([`-XSetCompressor /SOLID ${quick ? 'zlib' : 'lzma'}`, ...words, SCRIPT]);
+    if (sign) signProgram(sign, file);
+    return file;
+  } finally {
+    rmSync(work, { recursive: true, force: true });
+  }
+}
+
+function pack(words: string[]): void {
+  try {
+    execFileSync('makensis', ['-V2', '-INPUTCHARSET', 'UTF8', ...words], { encoding: 'utf8', stdio: 'pipe' });
+  } catch (error) {
+    const { code, stdout, stderr } = error as NodeJS.ErrnoException & { stdout?: string; stderr?: string };
+    throw new Error(
+      code === 'ENOENT'
+        ? 'An installer for Windows is made with nsis. On Debian: sudo apt-get install nsis'
+        : `makensis failed:\n${stdout}${stderr}`,
+    );
+  }
+}
+
+/** Through a shell, as the maker would type it. */
+function signProgram(command: string, file: string): void {
+  execFileSync('sh', ['-ec', `${command} "$1"`, 'sign', file], { stdio: ['ignore', 'inherit', 'inherit'] });
+}
+
+/** Two macros for the script: they do something with each file that is installed, and with each folder, the innermost first. */
+function listsOf(tree: string): string {
+  const entries = readdirSync(tree, { recursive: true, withFileTypes: true });
+  function macro(name: string, folders: boolean): string {
+    const paths = entries
+      .filter((entry) => entry.isDirectory() === folders)
+      .map((entry) => relative(tree, join(entry.parentPath, entry.name)))
+      .sort()
+      .reverse()
+      .map((path) => path.replaceAll('/', '\\').replaceAll('$', '$$$$'));
+    const lines = paths.map((path) => `  !insertmacro \${DO} \`${path}\``);
+    return [`!define ${name} "!insertmacro ${name}"`, `!macro ${name} DO`, ...lines, '!macroend', ''].join('\n');
+  }
+  return macro('eachFile', false) + macro('eachFolder', true);
+}
