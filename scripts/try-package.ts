@@ -5,16 +5,15 @@
  *     npm run try-package -- [--update] [a folder made by package/trial/clean-debian.sh, to start from a copy]
  */
 import assert from 'node:assert/strict';
-import { execFile, execFileSync } from 'node:child_process';
+import { execFileSync } from 'node:child_process';
 import { copyFileSync, existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { parseArgs, promisify } from 'node:util';
-import { root } from './build.ts';
+import { parseArgs } from 'node:util';
 import { readRelease } from './engine-release.ts';
 import { askWho, tryNextRelease } from './package/trial/next-release.ts';
-import { makeOtherEngine } from './package/trial/other-engine.ts';
+import { packageWithEngine } from './package/trial/other-engine.ts';
 import { ANSWER, button, DATA, DESKTOP_PACKAGES, logIn, QUESTION, say, step } from './package/trial/person.ts';
 import { createMaker } from './package/trial/releases.ts';
 import { bootSystem, checkMachine, makeCleanDebian, NoTrial, type System } from './package/trial/system.ts';
@@ -27,19 +26,12 @@ const work = mkdtempSync(join(tmpdir(), 'quorvel-trial-'));
 const debian = join(work, 'debian');
 let booted: System | undefined;
 
-/** As its maker makes a package. */
-async function packageWith(engine: string, version: string): Promise<string> {
-  const release = await makeOtherEngine(join(work, `engine-${engine}`), engine);
-  const words = ['scripts/package.ts', '--engine', release, '--version', version, '--to', work];
-  return (await promisify(execFile)(process.execPath, words, { cwd: root })).stdout.trim().split('\n').at(-1) ?? '';
-}
-
 async function tryPackage(): Promise<void> {
   checkMachine();
   step('make the package, and a clean Debian');
   const [prepared] = positionals;
   const [offline] = await Promise.all([
-    packageWith('3.0.0', '1.0.0'),
+    packageWithEngine(work, '3.0.0', '1.0.0'),
     prepared ? execFileSync('cp', ['-a', `${prepared}/.`, debian]) : makeCleanDebian(debian),
   ]);
   booted = await bootSystem(debian);
@@ -66,7 +58,12 @@ async function tryPackage(): Promise<void> {
   if (maker) await tryUpgrade(system, page, maker.pack('900.0.0'));
   await person.quit(page);
   if (maker) await tryUpdates(system, person, maker);
-  else await tryNextRelease(system, person, await packageWith('3.1.0', '1.1.0'), 'Brightwell 3.1.0');
+  else {
+    step('the next release');
+    copyFileSync(await packageWithEngine(work, '3.1.0', '1.1.0'), system.path('/tmp/next.deb'));
+    await system.asRoot('apt-get install -y -q /tmp/next.deb');
+    await tryNextRelease(person, 'Brightwell 3.1.0');
+  }
   assert.equal(receipt(), firstReceipt, 'only a first installation writes the receipt');
 
   step('remove');

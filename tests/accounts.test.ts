@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { OWNER_FILE, SESSION_FILE_NAME } from '../src/main/roots/index.ts';
 import { engineProcessesIn } from './machine.ts';
+import { onWindows } from './on-windows.ts';
 import { canGoOnline, createOnlineUser, NO_KEYRING, type OnlineUser, openAccount, signIn } from './online.ts';
 
 const [ANN, BOB] = ['13800000001', '13900000002'];
@@ -84,25 +85,29 @@ describe.skipIf(!canGoOnline)('accounts', () => {
     expect(readdirSync(user.home).filter((name) => name.startsWith(`${OWNER_FILE}.damaged-`))).toHaveLength(1);
   });
 
-  test('without its keyring the root stays locked; with a damaged login a new code opens it', async () => {
-    await user.stop();
-    ({ page } = await user.start(NO_KEYRING));
-    await button('重新验证账号身份').click();
-    await expect(chats()).rejects.toThrow('root-locked');
-    await signIn(page, ANN);
-    await page.getByText('系统钥匙串不可用').waitFor();
-    expect(existsSync(join(user.home, SESSION_FILE_NAME))).toBe(true);
+  // Windows' keyring can't be taken away from an application.
+  test.skipIf(onWindows)(
+    'without its keyring the root stays locked; with a damaged login a new code opens it',
+    async () => {
+      await user.stop();
+      ({ page } = await user.start(NO_KEYRING));
+      await button('重新验证账号身份').click();
+      await expect(chats()).rejects.toThrow('root-locked');
+      await signIn(page, ANN);
+      await page.getByText('系统钥匙串不可用').waitFor();
+      expect(existsSync(join(user.home, SESSION_FILE_NAME))).toBe(true);
 
-    await user.stop();
-    writeFileSync(join(user.home, SESSION_FILE_NAME), '');
-    rmSync(user.pointerFile);
-    ({ page } = await user.start());
-    await button('重新验证账号身份').click();
-    await through(() => signIn(page, ANN));
-    await page.getByRole('navigation').getByText(SECRET).waitFor();
+      await user.stop();
+      writeFileSync(join(user.home, SESSION_FILE_NAME), '');
+      rmSync(user.pointerFile);
+      ({ page } = await user.start());
+      await button('重新验证账号身份').click();
+      await through(() => signIn(page, ANN));
+      await page.getByRole('navigation').getByText(SECRET).waitFor();
 
-    const log = readFileSync(join(user.home, 'logs/desktop.log'), 'utf8');
-    expect(log).toContain('[auth] request failed:');
-    expect(log).not.toMatch(new RegExp(`${ANN}|\\b123456\\b|session-[0-9a-f]{8}-`));
-  });
+      const log = readFileSync(join(user.home, 'logs/desktop.log'), 'utf8');
+      expect(log).toContain('[auth] request failed:');
+      expect(log).not.toMatch(new RegExp(`${ANN}|\\b123456\\b|session-[0-9a-f]{8}-`));
+    },
+  );
 });

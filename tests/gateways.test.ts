@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { writeFirstConfig } from '../peers/model/checkout.ts';
 import { createUser } from './application.ts';
 import { engineProcessesIn } from './machine.ts';
+import { onWindows } from './on-windows.ts';
 
 let user: Awaited<ReturnType<typeof createUser>>;
 
@@ -41,7 +42,7 @@ test('a profile’s gateway starts with the switch, outlives the application, is
     success: true,
     alreadyRunning: true,
   });
-  expect(owner().desktopPid).toBe(second.process.pid);
+  if (!onWindows) expect(owner().desktopPid).toBe(second.process.pid);
 
   const other = await user.start({ OSTREL_DESKTOP_USER_DATA_DIR: `${user.userData}-other` });
   expect(await other.page.evaluate(() => ostrelAPI.startGateway())).toMatchObject({

@@ -4,6 +4,7 @@ import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type Server } from 'node:net';
 import { endProcessTrees } from '../src/main/processes/index.ts';
+import { pathThere } from './on-windows.ts';
 
 /** A default gateway and a hundred named ones. All blocks lie below the ports that the system hands out by itself. */
 const BLOCK = 128;
@@ -59,4 +60,8 @@ export const endProcessesNaming = (folder: string) =>
 
 /** Gateways outlive the application. They are told by their program, since one on its way up has no record yet. */
 export const endProcessesIn = (folder: string) =>
-  endProcessTrees(() => engineProcessesIn(folder).map(({ pid }) => pid));
+  endProcessTrees(() =>
+    processes().flatMap(({ pid, command }) =>
+      [`${folder}/`, `${pathThere(folder)}\\`].some((start) => command.startsWith(start)) ? [pid] : [],
+    ),
+  );

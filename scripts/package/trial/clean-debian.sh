@@ -1,5 +1,6 @@
 #!/bin/sh
-# Makes a minimal Debian in the folder $1, from the sources that this system's own apt uses. Takes root.
+# Makes a minimal Debian in the folder $1, from the sources that this system's own apt uses: the same release, or $2.
+# Takes root.
 set -eu
 . /etc/os-release
 own_source() {
@@ -13,7 +14,7 @@ eval "$(apt-config shell proxy Acquire::http::Proxy)"
 [ -z "$proxy" ] || export http_proxy="$proxy"
 mkdir -p "$1/etc/dpkg/dpkg.cfg.d"
 echo force-unsafe-io >"$1/etc/dpkg/dpkg.cfg.d/throw-away" # nothing waits for the disk
-debootstrap --variant=minbase "$VERSION_CODENAME" "$1" "$source"
+debootstrap --variant=minbase "${2:-$VERSION_CODENAME}" "$1" "$source"
 [ -z "$proxy" ] || echo "Acquire::http::Proxy \"$proxy\";" >"$1/etc/apt/apt.conf.d/proxy"
 echo 'Acquire::Retries "3";' >"$1/etc/apt/apt.conf.d/retries"
 cp /etc/hosts "$1/etc/hosts"

@@ -1,8 +1,6 @@
 /** The maker's next release replaces application and engine, and nobody's chats. */
-import { copyFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
-import { type Person, QUESTION, say, step, until } from './person.ts';
-import type { System } from './system.ts';
+import { type Person, QUESTION, say, until } from './person.ts';
 
 /** The engine says its own name. */
 export async function askWho(page: Page, engine: string): Promise<void> {
@@ -10,10 +8,8 @@ export async function askWho(page: Page, engine: string): Promise<void> {
   await page.getByRole('main').getByText(engine).waitFor();
 }
 
-export async function tryNextRelease(system: System, person: Person, next: string, engine: string): Promise<void> {
-  step('the next release');
-  copyFileSync(next, system.path('/tmp/next.deb'));
-  await system.asRoot('apt-get install -y -q /tmp/next.deb');
+/** With the next release installed; its engine calls itself `engine`. */
+export async function tryNextRelease(person: Pick<Person, 'startFromMenu' | 'quit'>, engine: string): Promise<void> {
   const page = await person.startFromMenu();
   await page.getByRole('navigation').getByText(QUESTION).waitFor();
   // Its stamp comes before the end of the replacement, and until then nothing can be asked.

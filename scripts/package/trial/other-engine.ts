@@ -1,7 +1,10 @@
 /** An engine of another maker: it has its own name and label, brings one more file, and its installer leaves no notes. */
 import assert from 'node:assert/strict';
+import { execFile } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { root } from '../../build.ts';
 import { buildEnginePayload } from '../../engine-payload.ts';
 import { digestOf } from '../../engine-release.ts';
 
@@ -17,7 +20,7 @@ async def who(turn, argument):
 `;
 
 /** Makes a release of it. A chat that comes without the proof of this very engine counts as a program's. */
-export async function makeOtherEngine(folder: string, version: string): Promise<string> {
+async function makeOtherEngine(folder: string, version: string): Promise<string> {
   await buildEnginePayload(folder, `brightwell-${version}`);
   const payload = join(folder, 'offline-payload');
   const read = (path: string) => readFileSync(path, 'utf8');
@@ -54,4 +57,17 @@ export async function makeOtherEngine(folder: string, version: string): Promise<
   describeAnew(join(payload, 'payload-manifest.json'), ['agent/scripted/who.py']);
   describeAnew(join(folder, 'engine-startup-files.json'), [], { label });
   return folder;
+}
+
+/** Makes a package with that version of the engine, as its maker does. */
+export async function packageWithEngine(
+  folder: string,
+  engine: string,
+  version: string,
+  ...words: string[]
+): Promise<string> {
+  const release = await makeOtherEngine(join(folder, `engine-${engine}`), engine);
+  const order = ['scripts/package.ts', '--engine', release, '--version', version, '--to', folder, ...words];
+  const { stdout } = await promisify(execFile)(process.execPath, order, { cwd: root });
+  return stdout.trim().split('\n').at(-1) ?? '';
 }

@@ -32,8 +32,21 @@ export async function until(what: string, holds: () => boolean | Promise<boolean
 }
 
 export async function say(page: Page, prompt: string): Promise<void> {
-  await page.getByRole('textbox').fill(prompt);
-  await page.keyboard.press('Enter');
+  const field = page.getByRole('textbox');
+  await field.fill(prompt);
+  // It stays in the field while the engine is being replaced.
+  await until('the prompt is sent', async () => {
+    await field.press('Enter');
+    await wait(500);
+    return (await field.inputValue()) === '';
+  });
+}
+
+/** The window of the application that answers on that port, now or soon. */
+export async function findWindow(port: number): Promise<Page> {
+  const page = await connect(port);
+  for (const waiter of [page, page.context()]) waiter.setDefaultTimeout(PATIENCE_MS);
+  return page;
 }
 
 export type Person = Awaited<ReturnType<typeof logIn>>;
@@ -50,22 +63,16 @@ export async function logIn(system: System) {
   const run = (command: string) => system.asRoot(`runuser -u person -- env ${session} ${command}`);
   const runs = async () => (await system.asRoot("pgrep -f '^/usr/lib/quorvel/quorvel' || true")) !== '';
 
-  async function findWindow(): Promise<Page> {
-    const page = await connect(port);
-    for (const waiter of [page, page.context()]) waiter.setDefaultTimeout(PATIENCE_MS);
-    return page;
-  }
-
   return {
     run,
     async startFromMenu(): Promise<Page> {
       await run('gio launch /usr/share/applications/quorvel.desktop >>/tmp/session.log 2>&1');
-      return findWindow();
+      return findWindow(port);
     },
     /** The window of the process that takes over from the one that shows `page`. */
     async restarted(page: Page): Promise<Page> {
       await until('the window has closed', () => !page.context().browser()?.isConnected());
-      return findWindow();
+      return findWindow(port);
     },
     async quit(page: Page): Promise<void> {
       void page.evaluate(() => ostrelAPI.quitApp()).catch(() => {}); // the page may go before its answer comes

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { buildApplication, buildInto } from '../../build.ts';
 import { serveMirrors } from '../../engine-mirrors.ts';
 import { type EngineRelease, layOutRelease } from '../../engine-release.ts';
-import { makePackage } from '../debian.ts';
+import { makePackage as makeDebianPackage } from '../debian.ts';
 import { writeUpdateFeed } from '../feed.ts';
 
 export const NOTICE = 'Maintenance tonight';
@@ -22,8 +22,8 @@ function editJson(file: string, changes: object): void {
 
 export type Maker = Awaited<ReturnType<typeof createMaker>>;
 
-/** `release` is the engine that all its versions are made for. */
-export async function createMaker(folder: string, release: EngineRelease) {
+/** `release` is the engine that all its versions are made for, `makePackage` packs a built application and its code. */
+export async function createMaker(folder: string, release: EngineRelease, makePackage = makeDebianPackage) {
   const [application, code, updates] = [join(folder, 'online'), join(folder, 'code'), join(folder, 'updates')];
   cpSync(await buildApplication('online'), application, { recursive: true });
   // As in a real next version, no file that loads late has its old name.

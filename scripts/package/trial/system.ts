@@ -4,6 +4,7 @@
  */
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 
 /** This machine can't hold the trial, which says nothing about the package. */
@@ -23,7 +24,7 @@ export function checkMachine(): void {
 }
 
 /** What it wrote; a failure carries the end of that. */
-async function outputOf(run: ChildProcess, what: string): Promise<string> {
+export async function outputOf(run: ChildProcess, what: string): Promise<string> {
   let output = '';
   for (const stream of [run.stdout, run.stderr]) stream?.setEncoding('utf8').on('data', (text) => (output += text));
   const [code, signal] = await once(run, 'close');
@@ -36,8 +37,9 @@ function notFetched(error: Error): never {
   throw new NoTrial("Debian's packages could not be fetched, or not in time");
 }
 
-export async function makeCleanDebian(folder: string): Promise<void> {
-  const words = [...APART, '--mount-proc', 'sh', join(import.meta.dirname, 'clean-debian.sh'), folder];
+/** `release` is a code name; else it is this machine's own. */
+export async function makeCleanDebian(folder: string, release = ''): Promise<void> {
+  const words = [...APART, '--mount-proc', 'sh', join(import.meta.dirname, 'clean-debian.sh'), folder, release];
   const run = spawn('unshare', words, { timeout: FETCH_LIMIT_MS, killSignal: 'SIGKILL' });
   process.once('exit', () => run.kill('SIGKILL'));
   await outputOf(run, 'debootstrap').catch(notFetched);
@@ -61,6 +63,14 @@ export async function bootSystem(folder: string) {
     path: (inside: string) => join(folder, inside),
     start,
     asRoot,
+    /** The program and words that run a command there in the caller's own environment. */
+    enter: (...words: string[]): [string, ...string[]] => ['nsenter', ...namespaces, 'chroot', folder, ...words],
+    /** Shows a folder of this machine there too, under the same path. */
+    async share(path: string): Promise<void> {
+      mkdirSync(join(folder, path), { recursive: true });
+      const [mounts = ''] = namespaces;
+      await outputOf(spawn('nsenter', [mounts, 'mount', '--bind', path, join(folder, path)]), `mount ${path}`);
+    },
     /** Names, or paths inside the system. That they can't be resolved or set up is a fault; a silent source isn't. */
     async install(...packages: string[]): Promise<void> {
       const install = `apt-get install -y -q --no-install-recommends ${packages.join(' ')}`;

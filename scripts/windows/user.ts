@@ -1,0 +1,59 @@
+/** The user of the trial's Windows: their folders, their menu, and the Quorvel that they start from it. */
+import { once } from 'node:events';
+import { existsSync, readFileSync } from 'node:fs';
+import type { AddressInfo } from 'node:net';
+import type { Page } from 'playwright-core';
+import { writeFirstConfig } from '../../peers/model/checkout.ts';
+import { practiceModel } from '../../peers/model/server.ts';
+import { freePort } from '../../tests/application.ts';
+import { findWindow, until } from '../package/trial/person.ts';
+import type { Windows } from './machine.ts';
+
+const USER = 'users/root/AppData';
+const MENU_ENTRY = `${USER}/Roaming/Microsoft/Windows/Start Menu/Programs/Quorvel.lnk`;
+export const PROGRAMS = `${USER}/Local/Programs/Quorvel`;
+export const RECEIPT = `${USER}/Local/QuorvelInstall/first-install.json`;
+const DATA = `${USER}/Local/quorvel`;
+const dos = (path: string) => `C:\\${path.replaceAll('/', '\\')}`;
+
+export type User = Awaited<ReturnType<typeof logIn>>;
+
+export async function logIn(windows: Windows) {
+  await once(practiceModel.listen(0, '127.0.0.1'), 'listening');
+  await writeFirstConfig(windows.drive(DATA), (practiceModel.address() as AddressInfo).port);
+  const [port, apiPort] = [await freePort(), await freePort()];
+  const session = {
+    QUORVEL_HEADLESS: '1',
+    ENABLE_CDP: '1',
+    CDP_PORT: String(port),
+    OSTREL_DESKTOP_DEFAULT_API_PORT: String(apiPort),
+  };
+  const run = (program: string, ...words: string[]) => windows.run(program, words, session);
+  const runs = async (program: string) => (await windows.asRoot(`pgrep -f '^[A-Z]:.*${program}' || true`)) !== '';
+  const isOpen = () => runs('quorvel.exe');
+
+  return {
+    run,
+    isOpen,
+    installerRuns: () => runs('setup.exe'),
+    has: (path: string) => existsSync(windows.drive(path)),
+    data: windows.drive(DATA),
+    installedVersion: () => JSON.parse(readFileSync(windows.drive(`${PROGRAMS}/package.json`), 'utf8')).version,
+    /** As a double click on the file would; silently, since nobody sees its windows here. */
+    install: (file: string, ...words: string[]) => run(`Z:${file.replaceAll('/', '\\')}`, '/S', ...words),
+    remove: (folder = PROGRAMS) => run(dos(`${folder}/uninstall.exe`), '/S'),
+    async startFromMenu(): Promise<Page> {
+      await run('start', dos(MENU_ENTRY));
+      return findWindow(port);
+    },
+    /** The window of the process that takes over from the one that shows `page`. */
+    async restarted(page: Page): Promise<Page> {
+      await until('the window has closed', () => !page.context().browser()?.isConnected());
+      return findWindow(port);
+    },
+    async quit(page: Page): Promise<void> {
+      void page.evaluate(() => ostrelAPI.quitApp()).catch(() => {}); // the page may go before its answer comes
+      await until('Quorvel has ended', async () => !(await isOpen()));
+    },
+  };
+}
