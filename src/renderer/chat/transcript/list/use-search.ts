@@ -12,11 +12,13 @@ export function useSearch(onBegin: () => void, onEnd: () => void): void {
     const options = { capture: true, passive: true, signal: ended.signal };
     function onKey({ key, ctrlKey, metaKey }: KeyboardEvent): void {
       if (key === 'Control' || key === 'Meta') return;
-      if ((ctrlKey || metaKey) && key.toLowerCase() === 'f') begin();
-      else end();
+      if (!(ctrlKey || metaKey)) end();
+      else if (key.toLowerCase() === 'f') begin(); // Others, like the one that copies, need what was found.
     }
     addEventListener('keydown', onKey, options);
-    for (const type of ['pointerdown', 'wheel']) addEventListener(type, () => end(), options);
+    addEventListener('pointerdown', () => end(), options);
+    // While its bar has the focus, one only looks around between two places.
+    addEventListener('wheel', () => document.hasFocus() && end(), options);
     return () => ended.abort();
   }, []);
 }

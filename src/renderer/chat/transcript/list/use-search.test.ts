@@ -1,0 +1,23 @@
+import { fireEvent, renderHook } from '@testing-library/react';
+import { expect, test, vi } from 'vitest';
+import { useSearch } from './use-search.ts';
+
+test('what was found can be copied, and one may look around while the bar has the focus', () => {
+  const [begin, end] = [vi.fn(), vi.fn()];
+  const { unmount } = renderHook(() => useSearch(begin, end));
+  fireEvent.keyDown(document.body, { key: 'Control', ctrlKey: true });
+  fireEvent.keyDown(document.body, { key: 'f', ctrlKey: true });
+  expect(begin).toHaveBeenCalledOnce();
+
+  const focus = vi.spyOn(document, 'hasFocus').mockReturnValue(false);
+  fireEvent.wheel(document.body);
+  fireEvent.keyDown(document.body, { key: 'c', ctrlKey: true });
+  expect(end).not.toHaveBeenCalled();
+
+  focus.mockReturnValue(true);
+  fireEvent.wheel(document.body);
+  fireEvent.keyDown(document.body, { key: 'a' });
+  fireEvent.pointerDown(document.body);
+  expect(end).toHaveBeenCalledTimes(3);
+  unmount();
+});
