@@ -84,8 +84,13 @@ test('a page that dies comes back with its chats and what waited; one that dies 
   };
   await say('Waiting');
   await expect.poll(kept).toBe(1);
+  await page.keyboard.press('Control+n');
+  await field().fill('Half written');
+  await page.waitForFunction(() => sessionStorage.getItem('open-tabs')?.includes('Half written'));
   await die();
   page = await connect(app.port);
+  await expect.poll(() => field().inputValue()).toBe('Half written');
+  await page.getByRole('tab', { name: /Other/ }).click();
   await expect.poll(() => field().inputValue()).toBe('Waiting');
   await sees('Other !slow:90');
   await die();

@@ -28,6 +28,7 @@ export class DraftRuntime {
   readonly bindings = new Map<string, DraftBinding>();
   /** Raised by a change of any draft; each reader finds out by identity whether it was its own. */
   readonly #changes = createStore(0);
+  readonly subscribe = this.#changes.subscribe;
   readonly occupied = new Map<string, boolean>();
   generation = 0;
   nextGeneration = 0;

@@ -100,6 +100,9 @@ export function createOutbox(runId: string, place: () => Place) {
         kept.set(id, { sentAt, text, prompt, attachments, turn: RETURNED });
       }
     },
+
+    /** Whether such messages stand there still. */
+    holdsReturned: (): boolean => [...kept.values()].some(({ turn }) => turn === RETURNED),
   };
 }
 

@@ -6,26 +6,41 @@ import type { ChatTabsDeps } from './types.ts';
 
 /** Kept by the browser for this very window, also when its page dies; another start begins without. */
 const KEY = 'open-tabs';
+/** How much typing a page that dies may take along. */
+const TYPING_MS = 300;
 
-type OpenTab = Pick<ChatRun, 'profile' | 'sessionId' | 'title' | 'startedAt' | 'project'> & { active?: true };
+interface OpenTab extends Pick<ChatRun, 'profile' | 'sessionId' | 'title' | 'startedAt' | 'project'> {
+  active?: true;
+  draft?: string;
+}
 
-/** Opens the tabs again that a page had which died. */
+/** Opens the tabs again that a page had which died, with what was typed there. */
 export function createOpenTabs(
   state: TabsState,
   deps: Pick<ChatTabsDeps, 'historyConnection'>,
   arrival: ReturnType<typeof createArrival>,
 ) {
   const before = read();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  /** What was sent and came back there is kept elsewhere, and would stand there twice. */
+  function draftOf(runId: string): string | undefined {
+    const text = state.drafts.bindings.get(runId)?.read()?.text;
+    return text && !state.outboxOf(runId).holdsReturned() ? text : undefined;
+  }
 
   function note(): void {
+    clearTimeout(timer);
+    timer = undefined;
     const { runs, activeRunId } = state.view();
     const { epoch, identity: engine } = deps.historyConnection();
-    const open = runs
-      .filter((run) => run.sessionId !== null && run.sessionOwnerEpoch === epoch)
-      .map(({ runId, profile, sessionId, title, firstMessageTitle, startedAt, project }) => ({
-        ...{ profile, sessionId, title: title ?? firstMessageTitle, startedAt, project },
-        ...(runId === activeRunId && { active: true }),
-      }));
+    const open = runs.flatMap((run): OpenTab[] => {
+      const { runId, profile, sessionId, title = run.firstMessageTitle, startedAt, project } = run;
+      const draft = draftOf(runId);
+      if (sessionId === null ? !draft : run.sessionOwnerEpoch !== epoch) return [];
+      const active = runId === activeRunId && { active: true as const };
+      return [{ profile, sessionId, title, startedAt, project, draft, ...active }];
+    });
     try {
       sessionStorage.setItem(KEY, JSON.stringify({ engine, open }));
     } catch {
@@ -36,11 +51,16 @@ export function createOpenTabs(
   async function reopenTabs(): Promise<void> {
     const { epoch, identity } = deps.historyConnection();
     let shown: ChatRun | undefined;
-    for (const { active, ...tab } of before.engine === identity ? before.open.splice(0) : []) {
-      const run = arrival.add({ ...mintRun(tab.profile), ...tab, sessionOwnerEpoch: epoch, closeUnknown: true });
+    for (const { active, draft, ...tab } of before.engine === identity ? before.open.splice(0) : []) {
+      const stored = tab.sessionId !== null && { ...tab, sessionOwnerEpoch: epoch, closeUnknown: true };
+      const run = arrival.add({ ...mintRun(tab.profile), ...stored });
+      if (draft) state.draftOf(run).update({ text: draft }, 0);
       if (active) shown = run;
     }
     state.subscribe(note);
+    state.drafts.subscribe(() => {
+      timer ??= setTimeout(note, TYPING_MS);
+    });
     // A page that ends in order was left on purpose.
     window.addEventListener('pagehide', () => sessionStorage.removeItem(KEY));
     if (shown) await arrival.show(shown.runId);
@@ -59,5 +79,7 @@ function read(): { engine: unknown; open: OpenTab[] } {
   }
 }
 
-const isOpenTab = (value: unknown): value is OpenTab =>
-  typeof fieldsOf(value).profile === 'string' && typeof fieldsOf(value).sessionId === 'string';
+function isOpenTab(value: unknown): value is OpenTab {
+  const { profile, sessionId, draft } = fieldsOf(value);
+  return typeof profile === 'string' && typeof (sessionId ?? draft) === 'string';
+}
