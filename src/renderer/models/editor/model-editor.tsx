@@ -41,7 +41,13 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
   const [env, setEnv] = useState<Readonly<Record<string, string>>>({});
   const [checked, setChecked] = useState(false);
   const [failed, setFailed] = useState(false);
-  const change = (changes: Partial<ModelForm>) => setForm((old) => ({ ...old, ...changes }));
+  const [edited, setEdited] = useState(false);
+
+  function edit(next: (old: ModelForm) => ModelForm): void {
+    setEdited(true);
+    setForm(next);
+  }
+  const change = (changes: Partial<ModelForm>) => edit((old) => ({ ...old, ...changes }));
 
   useEffect(() => {
     window.ostrelAPI.getEnv(profile).then(
@@ -86,6 +92,7 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
       title={t(row ? 'models.editModel' : 'models.addModel')}
       submitLabel={t(row ? 'models.update' : 'models.addModel')}
       onSubmit={handleSave}
+      unsaved={edited}
       error={failed && t('setup.saveFailed')}
     >
       <Field
@@ -110,7 +117,7 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
               </>
             }
           >
-            <ProviderSelect value={provider} onChange={(next) => setForm((old) => withChosenProvider(old, next))} />
+            <ProviderSelect value={provider} onChange={(next) => edit((old) => withChosenProvider(old, next))} />
           </Field>
           <Field
             label={optional('common.baseUrl')}
@@ -130,7 +137,7 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
               spellCheck={false}
               placeholder={t('models.baseUrlPlaceholder')}
               value={baseUrl}
-              onChange={({ target: { value } }) => setForm((old) => withAddress(old, value))}
+              onChange={({ target: { value } }) => edit((old) => withAddress(old, value))}
             />
           </Field>
           {takesKey && (
