@@ -65,6 +65,7 @@ test('jobs: made in the page, changed from outside, failed, skipped, and run whi
   await press('Schedules');
   await press('New task');
   await dialog().getByLabel('What to do').fill('--count-the-stock');
+  await app.page.keyboard.press('Control+n'); // would leave the page behind the dialog
   await app.page.keyboard.press('Escape');
   await press('Keep editing');
   await dialog().getByLabel('Frequency').selectOption('weekly');

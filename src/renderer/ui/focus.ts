@@ -18,3 +18,6 @@ export function opener(): HTMLElement | null {
   }
   return element instanceof HTMLElement ? element : null;
 }
+
+/** Whether a dialog stands over the window: nobody would see what a key changes behind it. */
+export const isCovered = (): boolean => document.querySelector('.scrim:not([data-state="closed"])') !== null;

@@ -1,6 +1,7 @@
 import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { ConfigHealthBanner } from '../../health/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
+import { isCovered } from '../../ui/index.ts';
 import { FileDropArea } from '../attachments/index.ts';
 import { SlashMenu } from '../commands/index.ts';
 import { ChatInput } from '../composer/index.ts';
@@ -101,7 +102,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
   useEffect(() => {
     if (!active) return;
     const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key !== 'n' || !(event.ctrlKey || event.metaKey) || event.isComposing) return;
+      if (event.key !== 'n' || !(event.ctrlKey || event.metaKey) || event.isComposing || isCovered()) return;
       event.preventDefault();
       tabs.handleNewChat();
     };

@@ -6,6 +6,7 @@ import { t } from '../../i18n/index.ts';
 import { type Ending, type Loss, nameInQuitQuestion } from '../../quitting/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { createStore } from '../../store.ts';
+import { isCovered } from '../../ui/index.ts';
 import { all, onWindowEvent } from '../../window-events.ts';
 import { createDraftScopes, isTransportChange } from './draft-scopes.ts';
 import type { ExtensionTab, ScenarioTab } from './scenario-tabs.ts';
@@ -192,8 +193,7 @@ export function createWorkspace() {
   }
 
   function closeActiveTab(): void {
-    // Behind a dialog, nobody would see which tab goes.
-    if (!document.querySelector('.scrim')) void tabs.closeTab(tabs.view().activeRunId);
+    if (!isCovered()) void tabs.closeTab(tabs.view().activeRunId);
   }
 
   function answersLostBy(ending: Ending): Loss | undefined {
@@ -211,8 +211,8 @@ export function createWorkspace() {
     const off = all(
       api.onConnectionConfigChanged((config) => onConnectionChanged(config as PublicConnectionConfig)),
       api.onRootContextInvalidated(renew),
-      api.onMenuNewChat(tabs.handleNewChat),
-      api.onMenuSearchSessions(() => document.querySelector('.scrim') || showHistory(true)),
+      api.onMenuNewChat(() => isCovered() || tabs.handleNewChat()),
+      api.onMenuSearchSessions(() => isCovered() || showHistory(true)),
       api.onMenuCloseTab(closeActiveTab),
       nameInQuitQuestion(answersLostBy),
       onWindowEvent('auth:changed', renew),
