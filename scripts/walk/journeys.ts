@@ -68,6 +68,7 @@ export const online: Journey = async (locale, lookAt) => {
     const [look, press] = [lookAt(page), presser(page, locale)];
 
     await page.locator('.login-gate form').waitFor();
+    await page.waitForFunction(() => !document.querySelector('.splash')); // it is made ready behind that
     await look('signing in');
     await signIn(page, '13800000001');
     await page.locator('.login-gate').waitFor({ state: 'detached' });
