@@ -142,6 +142,10 @@ test('tasks: worked off, reclaimed from a killed worker, dragged, and refused wh
   await sees(done.result.slice(0, 20), card(done.title));
   await press(done.title);
   await sees(done.result.slice(0, 20), shown('.board-detail'));
+  await app.page.getByLabel('Add a comment').fill('Half a comment');
+  await app.page.keyboard.press('Escape');
+  await app.page.keyboard.press('Enter');
+  expect(await app.page.getByLabel('Add a comment').inputValue()).toBe('Half a comment');
   await sees('Events (3)');
   await app.page.keyboard.press('Escape');
 

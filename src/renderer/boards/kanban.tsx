@@ -20,6 +20,7 @@ export function Kanban({ profile, visible }: { profile: string; visible: boolean
   const taskActions = useTaskActions(board);
   const [creating, setCreating] = useState(false);
   const [over, setOver] = useState<string>();
+  const [comments, setComments] = useState<Record<string, string>>({});
   usePolling(board.refresh, POLL_INTERVAL_MS, visible);
 
   if (view.remoteUnsupported) {
@@ -100,6 +101,8 @@ export function Kanban({ profile, visible }: { profile: string; visible: boolean
             actions={actions}
             refusal={refusal}
             busy={view.actionBusy === opened.id}
+            comment={comments[opened.id] ?? ''}
+            onComment={(text) => setComments((old) => ({ ...old, [opened.id]: text }))}
           />
         )}
       </div>

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import type { KanbanTask, KanbanTaskDetail } from '../../shared/engine/boards.ts';
 import { useI18n } from '../i18n/index.ts';
 import { formatMoment } from '../moment.ts';
@@ -17,14 +17,17 @@ interface TaskDetailProps {
   busy: boolean;
   /** What the engine said to the last action; the panel covers its place on the page. */
   refusal?: ReactNode;
+  /** Being written; it is still there when the panel is opened again. */
+  comment: string;
+  onComment(text: string): void;
 }
 
 const cardOf = (id: string) => document.querySelector<HTMLElement>(`[data-task="${CSS.escape(id)}"]`);
 
-export function TaskDetail({ task, detail, board, actions, busy, refusal }: TaskDetailProps) {
+export function TaskDetail(props: TaskDetailProps) {
+  const { task, detail, board, actions, busy, refusal, comment, onComment } = props;
   const { t, locale } = useI18n();
   const api = window.ostrelAPI;
-  const [comment, setComment] = useState('');
   const panel = useRef<HTMLElement>(null);
   const when = (seconds: number) => formatMoment(seconds * 1000, locale);
   useEffect(() => {
@@ -44,7 +47,7 @@ export function TaskDetail({ task, detail, board, actions, busy, refusal }: Task
       () => api.kanbanCommentTask(task.id, comment.trim(), board.profile),
       'common.errorMessage',
     );
-    if (success) setComment('');
+    if (success) onComment('');
   }
 
   const part = (title: string, content: ReactNode) =>
@@ -67,7 +70,7 @@ export function TaskDetail({ task, detail, board, actions, busy, refusal }: Task
       tabIndex={-1}
       className="board-detail"
       aria-label={task.title || t('kanban.detailFallbackTitle')}
-      onKeyDown={(event) => event.key === 'Escape' && close()}
+      onKeyDown={({ key, nativeEvent }) => key === 'Escape' && !nativeEvent.isComposing && close()}
     >
       <header className="ends">
         <h2 className="fill">
@@ -105,7 +108,7 @@ export function TaskDetail({ task, detail, board, actions, busy, refusal }: Task
           {part(t('kanban.detailComments', { count: comments?.length ?? 0 }), comments?.join('\n\n'))}
           <Form onSubmit={sendComment}>
             <Field label={t('kanban.addComment')}>
-              <Input value={comment} enterKeyHint="send" onChange={(event) => setComment(event.target.value)} />
+              <Input value={comment} enterKeyHint="send" onChange={(event) => onComment(event.target.value)} />
             </Field>
           </Form>
           {part(t('kanban.detailEvents', { count: events?.length ?? 0 }), events?.toReversed().join('\n'))}
