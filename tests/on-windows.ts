@@ -48,3 +48,6 @@ export function commandFor(home: string, ...words: Command): Command {
   }
   return [...windows.program, ...words];
 }
+
+/** What runs a program of the engine's environment, which may need libraries that this system lacks. */
+export const besideEngine = (...words: Command): Command => (windows ? [...windows.enter, ...words] : words);

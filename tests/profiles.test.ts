@@ -11,6 +11,7 @@ import { writeFirstConfig } from '../peers/model/checkout.ts';
 import { installEngine } from '../scripts/engine-payload.ts';
 import { type Application, createUser } from './application.ts';
 import { engineProcessesIn } from './machine.ts';
+import { besideEngine } from './on-windows.ts';
 
 const KEY = 'gsk_0123456789abcdef';
 
@@ -46,7 +47,8 @@ afterAll(async () => {
 
 function engineKnows(profile: string): Promise<boolean> {
   const words = [file('ostrel-agent/ostrel'), 'profile', 'show', profile];
-  const shown = promisify(execFile)(file('ostrel-agent/venv/bin/python'), words, {
+  const [program, ...all] = besideEngine(file('ostrel-agent/venv/bin/python'), ...words);
+  const shown = promisify(execFile)(program, all, {
     env: { ...process.env, OSTREL_HOME: user.home },
   });
   return shown.then(Boolean, () => false);
