@@ -85,11 +85,16 @@ test('a page that dies comes back with its chats and what waited; one that dies 
   await say('Waiting');
   await expect.poll(kept).toBe(1);
   await page.keyboard.press('Control+n');
+  await say('Short !slow:20');
+  await sees('1 2');
+  await page.keyboard.press('Control+n');
   await field().fill('Half written');
   await page.waitForFunction(() => sessionStorage.getItem('open-tabs')?.includes('Half written'));
   await die();
   page = await connect(app.port);
   await expect.poll(() => field().inputValue()).toBe('Half written');
+  await page.getByRole('tab', { name: /Short/ }).click();
+  await page.getByRole('button', { name: '停止' }).filter({ visible: true }).waitFor();
   await page.getByRole('tab', { name: /Other/ }).click();
   await expect.poll(() => field().inputValue()).toBe('Waiting');
   await sees('Other !slow:90');
@@ -98,4 +103,6 @@ test('a page that dies comes back with its chats and what waited; one that dies 
   await page.getByText('窗口接连两次停止工作').waitFor();
   await page.getByRole('button', { name: '重新加载' }).click();
   await expect.poll(() => field().inputValue()).toBe('Waiting');
+  await page.getByRole('tab', { name: /Short/ }).click();
+  await sees(Array.from({ length: 20 }, (_, second) => second + 1).join(' '));
 });

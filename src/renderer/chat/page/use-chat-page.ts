@@ -38,6 +38,8 @@ export interface ChatPageProps {
   /** The rows and the stored conversation that the page starts with. */
   initialMessages?: readonly ChatMessage[];
   initialSessionId: string | null;
+  /** The engine may be at work on what an earlier page sent. */
+  cutOff?: boolean | undefined;
   /** Reads the rows before those. */
   earlierMessages?: StoredRows['earlier'];
   /** The tab was closed while its work went on: nothing is shown, and nobody is asked anything. */
@@ -152,6 +154,12 @@ export function useChatPage(props: ChatPageProps) {
       managedRelay: relay,
     }),
   );
+
+  const { takeUp } = transport;
+  const takesUp = props.cutOff === true && transport.enabled;
+  useEffect(() => {
+    if (takesUp) void takeUp();
+  }, [takesUp, takeUp]);
 
   const legacy = useChatIPC(page.legacy);
   const work = workOf({

@@ -49,6 +49,8 @@ export interface ChatRun {
   loadingEpoch?: number;
   /** On a run from stored history: nobody has said yet whether the engine still works on it. */
   closeUnknown?: boolean;
+  /** An earlier page died while it was at work here, which the next one takes up. */
+  cutOff?: boolean;
   /** How often its page was made anew after it had failed to draw, or for an imported store. */
   revivals?: number;
   /** Seconds since 1970. */

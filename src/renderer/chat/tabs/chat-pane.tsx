@@ -36,7 +36,7 @@ export function ChatPane(props: ChatPaneProps) {
           >
             <ErrorBoundary
               key={run.revivals}
-              onFailure={() => tabs.handleRunLoading(run.runId, false)}
+              onFailure={() => tabs.handleRunBroken(run.runId)}
               fallback={() => <DrawingFailure again={() => tabs.reviveRun(run.runId)} />}
             >
               <Chat
@@ -48,6 +48,7 @@ export function ChatPane(props: ChatPaneProps) {
                 initialMessages={run.seed}
                 earlierMessages={run.earlier}
                 initialSessionId={run.sessionId}
+                cutOff={run.cutOff}
                 active={active}
                 inSight={shown && active}
                 onOpenWorkScenarios={onOpenWorkScenarios}

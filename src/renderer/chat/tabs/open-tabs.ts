@@ -9,7 +9,7 @@ const KEY = 'open-tabs';
 /** How much typing a page that dies may take along. */
 const TYPING_MS = 300;
 
-interface OpenTab extends Pick<ChatRun, 'profile' | 'sessionId' | 'title' | 'startedAt' | 'project'> {
+interface OpenTab extends Pick<ChatRun, 'profile' | 'sessionId' | 'title' | 'startedAt' | 'project' | 'cutOff'> {
   active?: true;
   draft?: string;
 }
@@ -39,7 +39,8 @@ export function createOpenTabs(
       const draft = draftOf(runId);
       if (sessionId === null ? !draft : run.sessionOwnerEpoch !== epoch) return [];
       const active = runId === activeRunId && { active: true as const };
-      return [{ profile, sessionId, title, startedAt, project, draft, ...active }];
+      const cutOff = run.loading || run.cutOff;
+      return [{ profile, sessionId, title, startedAt, project, cutOff, draft, ...active }];
     });
     try {
       sessionStorage.setItem(KEY, JSON.stringify({ engine, open }));

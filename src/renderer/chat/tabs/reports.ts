@@ -24,8 +24,16 @@ export function createReports(
       loading,
       asks: loading ? run.asks : undefined,
       loadingEpoch: loading ? since : undefined,
+      cutOff: loading ? undefined : run.cutOff,
       closeUnknown: run.closeUnknown === undefined ? undefined : !activityKnown,
     });
+  }
+
+  /** Its page failed to draw. What the engine was at goes on without it. */
+  function handleRunBroken(runId: string): void {
+    const run = state.find(runId);
+    handleRunLoading(runId, false);
+    state.patch(runId, { cutOff: run?.loading || run?.cutOff });
   }
 
   function handleRunSessionId(runId: string, sessionId: string | null): void {
@@ -102,6 +110,7 @@ export function createReports(
 
   return {
     handleRunLoading,
+    handleRunBroken,
     handleRunSessionId,
     handleRunTitle,
     handleRunRows,

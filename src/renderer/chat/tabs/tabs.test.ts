@@ -320,6 +320,19 @@ test('a page’s activity report settles what nobody knew after a restore', asyn
   expect(active()?.closeUnknown).toBe(false);
 });
 
+test('what a page was at when it failed to draw is left to the next one, until that works itself', async () => {
+  const { tabs, open, runOf, active } = createWindow();
+  await open('s1', 'One');
+  tabs.handleRunBroken(runOf('One'));
+  expect(active()?.cutOff).toBeFalsy();
+  tabs.handleRunLoading(runOf('One'), true, true);
+  tabs.handleRunBroken(runOf('One'));
+  tabs.handleRunLoading(runOf('One'), false);
+  expect(active()).toMatchObject({ loading: false, cutOff: true });
+  tabs.handleRunLoading(runOf('One'), true);
+  expect(active()?.cutOff).toBeFalsy();
+});
+
 test('after an import a tab shows what is stored now, and is still the one of its conversation', async () => {
   const { tabs, reads, layout, open } = createWindow();
   await open('kept');

@@ -1,17 +1,21 @@
+import { isAssistantError, isBubbleMessage } from '../rows/index.ts';
 import { hasDoubts, resolveDoubts } from './catch-up.ts';
 import type { Connection } from './connection.ts';
 import { untilLineIsBack } from './far-line.ts';
 import { endWaiting, endWork } from './lost-work.ts';
 import { pause } from './pause.ts';
 import type { BackgroundTasks } from './side/background.ts';
-import type { Tab } from './tab.ts';
-import { disconnect } from './turns.ts';
+import { engineTurn, runtimeSession, type Tab } from './tab.ts';
+import type { Rows } from './transcript.ts';
+import { disconnect, start } from './turns.ts';
 import { takeUnreceipted } from './unreceipted.ts';
 
 /** A connection that doesn't hold this long isn't made anew by itself: an engine that drops it would be called for ever. */
 const HOLDS_MS = 10_000;
 /** Without a connection the store is looked at after these pauses, for an answer that came all the same. */
 const LOOK_AFTER_MS = [0, 1000, 3000, 10_000, 30_000, 60_000];
+/** Stands for the id of a runtime session that only the earlier page knew. The first connection finds the session. */
+const DIED_WITH_PAGE = 'died-with-page';
 
 /** What a tab does when its connection is lost: the engine works on, so it connects once more and follows that work. */
 export function createReconnect(tab: Tab, background: BackgroundTasks): (connection: Connection) => void {
@@ -28,6 +32,30 @@ export function createReconnect(tab: Tab, background: BackgroundTasks): (connect
     if (follows) void follow(tab, connection, background);
     else void giveUp(tab, connection, background);
   };
+}
+
+/**
+ * Goes on with what the engine was at when an earlier page died. To this one that is a turn whose connection was lost.
+ */
+export async function takeUp(tab: Tab, connection: Connection, background: BackgroundTasks): Promise<void> {
+  const { identity, options } = tab;
+  const last = options.transcript.rows().at(-1);
+  // After a failure only messages had waited, and they are given back.
+  if (tab.session.id !== null || !last || isAssistantError(last)) return;
+  options.transcript.update((rows) => rows.map(withoutNoReply));
+  tab.session = runtimeSession(DIED_WITH_PAGE);
+  tab.setTurns(disconnect(start(tab.turns, undefined, () => engineTurn(tab))));
+  // For another model the engine's server could be started anew, which would end the turn.
+  await options.whenRouteKnown;
+  if (identity !== tab.identity) return;
+  tab.session.keepsStoredRoute = !tab.options.sessionRoutePinned;
+  await follow(tab, connection, background);
+}
+
+function withoutNoReply(row: Rows[number]): Rows[number] {
+  if (!isBubbleMessage(row) || !row.historyNoReply) return row;
+  const { historyNoReply, ...asked } = row;
+  return asked;
 }
 
 /** The resumed session says whether it still works; its events, or the store, then end the turn. */

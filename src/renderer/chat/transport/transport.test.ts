@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { ContinuousChatBusyError, QueuedSessionResumeNotSubmittedError } from '../failures/index.ts';
+import { dbItemsToChatMessages } from '../rows/index.ts';
 import { refuse, type ScriptedEngine, STORED_ID, scriptEngine, sessionInfo } from './engine.fixture.ts';
 import { openPage, stubMainProcess } from './page.fixture.ts';
 
@@ -339,6 +340,32 @@ test('a connection lost under a turn of the engine’s own is made anew at once'
   complete('own', 'By the way.');
   expect(chat.read()).toEqual(['user One', 'agent First.', 'agent By the way.']);
   expect(chat.page.loading).toBe(false);
+});
+
+test.each([
+  ['goes on', true, ['One', 'Fir'], 'agent First.'],
+  ['has ended meanwhile', false, ['One', 'First.'], 'agent First.'],
+  ['ended without an answer', false, ['One'], `agent  ✗ ${LOST}`],
+])('a turn under which an earlier page died %s', async (_, running, stored, end) => {
+  const chat = openPage({ ostrelSessionId: STORED_ID });
+  chat.transcript.update(() => dbItemsToChatMessages(items('One'), { restored: true }));
+  store(...stored);
+  engine.methods['session.resume'] = () => ({ session_id: 'a1b2c3d4', running, info: sessionInfo({ running }) });
+  const followed = chat.transport.takeUp();
+  expect(chat.page.loading).toBe(true);
+  expect(chat.transcript.rows()[0]).not.toHaveProperty('historyNoReply');
+  await followed;
+  if (running) {
+    engine.words('st.');
+    expect(chat.read()).toEqual(['user One', 'agent st. …']);
+    complete('t1', 'First.');
+    store('One', 'First.');
+    report(false);
+  }
+  await vi.waitFor(() => expect([chat.page.loading, ...chat.read()]).toEqual([false, 'user One', end]));
+  expect(engine.asked()).toEqual(['session.resume']);
+  await chat.send('Two');
+  expect(engine.asked('session.create')).toEqual([]);
 });
 
 test('an engine that drops the connection again and again is not called for ever', async () => {

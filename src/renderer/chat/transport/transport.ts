@@ -7,7 +7,7 @@ import { type Connection, createConnection } from './connection.ts';
 import { named } from './conversation.ts';
 import { handleEngineEvent } from './events.ts';
 import { endWork } from './lost-work.ts';
-import { createReconnect } from './reconnect.ts';
+import { createReconnect, takeUp } from './reconnect.ts';
 import { answerSecret } from './secrets.ts';
 import { sendMessage } from './send.ts';
 import { applyContextFolderToSession } from './session/context-folder.ts';
@@ -128,6 +128,7 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
     executingTurn: () => tab.turns.executing?.turn ?? null,
     endOfBegunRows: () => endOfBegunRows(tab.options.transcript.rows(), tab.turns),
     catchUp: () => resolveDoubts(tab),
+    takeUp: () => takeUp(tab, connection, background),
 
     resumeQueue: () => tab.setTurns(resumeQueue(tab.turns)),
 

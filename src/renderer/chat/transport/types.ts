@@ -161,6 +161,8 @@ export interface DashboardTransportActions {
   endOfBegunRows(): number;
   /** Looks into the store for the end of turns whose connection was lost. */
   catchUp(): Promise<void>;
+  /** Follows the turn under which an earlier page of this conversation died. */
+  takeUp(): Promise<void>;
   resumeQueue(): void;
   /** Answers whatever waits for the user of a tab that was closed: questions are skipped, all else is refused. */
   skipPendingClarification(): Promise<void>;
