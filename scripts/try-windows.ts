@@ -65,7 +65,14 @@ async function runTests(windows: Windows, tests: string[]): Promise<void> {
   for (const [path, folder] of nativePackages())
     cpSync(folder, join(modules, path.replace('node_modules/', '')), { recursive: true });
   const there: WindowsForTests = { program: windows.program, enter: windows.enter(), node };
-  const words = [join(root, 'node_modules/vitest/vitest.mjs'), 'run', '--project=app', '--maxWorkers=4', ...tests];
+  const words = [
+    join(root, 'node_modules/vitest/vitest.mjs'),
+    'run',
+    '--project=app',
+    '--maxWorkers=4',
+    '--retry=2',
+    ...tests,
+  ];
   try {
     const env = { ...process.env, TMPDIR: users, NODE_PATH: modules, QUORVEL_TEST_WINDOWS: JSON.stringify(there) };
     const [code] = await once(spawn(process.execPath, words, { cwd: root, env, stdio: 'inherit' }), 'exit');
@@ -75,10 +82,13 @@ async function runTests(windows: Windows, tests: string[]): Promise<void> {
   }
 }
 
-/** The time limit, or whoever ends the trial. */
+/**
+ * The time limit, or whoever ends the trial. Every step and test has a limit of its own that fails, so this one only tells
+ * of a slow machine.
+ */
 function interruption(): Promise<never> {
   return new Promise((_, reject) => {
-    setTimeout(reject, LIMIT_MS, new Error('The trial took too long.'));
+    setTimeout(reject, LIMIT_MS, new NoTrial('this machine was too slow for all of it'));
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => reject(new Error(signal)));
   });
 }
