@@ -64,7 +64,8 @@ export default function App() {
   const [opening, setOpening] = useState(false);
   const latestCheck = useRef(0);
   const engine = useBackendRecovery();
-  const standsOnline = (screen === 'main' || opening) && distribution === 'online';
+  // Not asked behind the splash, where the main process may still be settling whose root this is.
+  const standsOnline = screen === 'main' && distribution === 'online';
   const gate = useLoginGate(standsOnline);
   const pick = useIdentityPick(standsOnline && !gate.shown);
   const isBehindSplash = opening && screen === 'splash';
