@@ -27,6 +27,8 @@ afterAll(() => user.remove());
 
 const field = () => page.getByRole('textbox', { name: '消息' }).filter({ visible: true });
 const sees = (text: string) => page.locator('.transcript').getByText(text).filter({ visible: true }).first().waitFor();
+/** From the sidebar: not all tabs have room. */
+const open = (words: string) => page.getByRole('navigation').getByRole('listitem').filter({ hasText: words }).click();
 const files = () => page.locator('.composer:visible .files .chip').count();
 const kept = () => readdirSync(join(user.home, 'desktop-outbox')).length;
 
@@ -87,15 +89,29 @@ test('a page that dies comes back with its chats and what waited; one that dies 
   await page.keyboard.press('Control+n');
   await say('Short !slow:20');
   await sees('1 2');
+  for (const [scene, asks] of [
+    ['!clarify', 'What may it be?'],
+    ['!approve', 'Deletes a folder'],
+  ] as const) {
+    await page.keyboard.press('Control+n');
+    await say(scene);
+    await page.getByRole('main').getByText(asks).filter({ visible: true }).waitFor();
+  }
   await page.keyboard.press('Control+n');
   await field().fill('Half written');
   await page.waitForFunction(() => sessionStorage.getItem('open-tabs')?.includes('Half written'));
   await die();
   page = await connect(app.port);
   await expect.poll(() => field().inputValue()).toBe('Half written');
-  await page.getByRole('tab', { name: /Short/ }).click();
+  await open('Short');
   await page.getByRole('button', { name: '停止' }).filter({ visible: true }).waitFor();
-  await page.getByRole('tab', { name: /Other/ }).click();
+  await open('clarify');
+  await page.getByRole('button', { name: 'Tea' }).click();
+  await sees('So it is Tea.');
+  await open('approve');
+  await page.getByRole('button', { name: '批准' }).click();
+  await sees('The folder is gone.');
+  await open('Other');
   await expect.poll(() => field().inputValue()).toBe('Waiting');
   await sees('Other !slow:90');
   await die();
@@ -103,6 +119,6 @@ test('a page that dies comes back with its chats and what waited; one that dies 
   await page.getByText('窗口接连两次停止工作').waitFor();
   await page.getByRole('button', { name: '重新加载' }).click();
   await expect.poll(() => field().inputValue()).toBe('Waiting');
-  await page.getByRole('tab', { name: /Short/ }).click();
+  await open('Short');
   await sees(Array.from({ length: 20 }, (_, second) => second + 1).join(' '));
 });

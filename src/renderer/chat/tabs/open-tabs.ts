@@ -63,7 +63,7 @@ export function createOpenTabs(
       timer ??= setTimeout(note, TYPING_MS);
     });
     // A page that ends in order was left on purpose.
-    window.addEventListener('pagehide', () => sessionStorage.removeItem(KEY));
+    window.addEventListener('pagehide', () => sessionStorage.clear());
     if (shown) await arrival.show(shown.runId);
   }
 

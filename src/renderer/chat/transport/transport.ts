@@ -7,6 +7,7 @@ import { type Connection, createConnection } from './connection.ts';
 import { named } from './conversation.ts';
 import { handleEngineEvent } from './events.ts';
 import { endWork } from './lost-work.ts';
+import { createOpenRequests } from './open-requests.ts';
 import { createReconnect, takeUp } from './reconnect.ts';
 import { answerSecret } from './secrets.ts';
 import { sendMessage } from './send.ts';
@@ -32,14 +33,20 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
   const tab = createTab(initial);
   const background = createBackgroundTasks(tab);
   const reconnect = createReconnect(tab, background);
+  const openRequests = createOpenRequests(tab);
   const connection: Connection = createConnection(tab, {
     onEvent(event: DashboardNotification) {
       // A side question outlives the runtime session in which it was asked.
       if (event.type === 'background.complete') void background.complete(fieldsOf(event.payload));
-      else handleEngineEvent(tab, connection, event);
+      else hear(event);
     },
     onLost: () => reconnect(connection),
   });
+
+  function hear(event: DashboardNotification): void {
+    handleEngineEvent(tab, connection, event);
+    openRequests.note(event);
+  }
 
   return {
     view: tab.view.get,
@@ -128,7 +135,11 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
     executingTurn: () => tab.turns.executing?.turn ?? null,
     endOfBegunRows: () => endOfBegunRows(tab.options.transcript.rows(), tab.turns),
     catchUp: () => resolveDoubts(tab),
-    takeUp: () => takeUp(tab, connection, background),
+    async takeUp() {
+      const asked = openRequests.takeLeft();
+      await takeUp(tab, connection, background);
+      if (tab.turns.running) asked.forEach(hear);
+    },
 
     resumeQueue: () => tab.setTurns(resumeQueue(tab.turns)),
 
