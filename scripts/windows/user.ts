@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core';
 import { writeFirstConfig } from '../../peers/model/checkout.ts';
 import { practiceModel } from '../../peers/model/server.ts';
 import { freePort } from '../../tests/application.ts';
-import { findWindow, until } from '../package/trial/person.ts';
+import { findWindow, goingFrom } from '../package/trial/person.ts';
 import type { Windows } from './machine.ts';
 
 const USER = 'users/root/AppData';
@@ -46,14 +46,6 @@ export async function logIn(windows: Windows) {
       await run('start', dos(MENU_ENTRY));
       return findWindow(port);
     },
-    /** The window of the process that takes over from the one that shows `page`. */
-    async restarted(page: Page): Promise<Page> {
-      await until('the window has closed', () => !page.context().browser()?.isConnected());
-      return findWindow(port);
-    },
-    async quit(page: Page): Promise<void> {
-      void page.evaluate(() => ostrelAPI.quitApp()).catch(() => {}); // the page may go before its answer comes
-      await until('Quorvel has ended', async () => !(await isOpen()));
-    },
+    ...goingFrom(port, isOpen),
   };
 }

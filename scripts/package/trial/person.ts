@@ -49,6 +49,21 @@ export async function findWindow(port: number): Promise<Page> {
   return page;
 }
 
+/** How somebody leaves the application that answers on that port, and meets the one that takes over from it. */
+export function goingFrom(port: number, isOpen: () => Promise<boolean>) {
+  return {
+    /** The window of the process that takes over from the one that shows `page`. */
+    async restarted(page: Page): Promise<Page> {
+      await until('the window has closed', () => !page.context().browser()?.isConnected());
+      return findWindow(port);
+    },
+    async quit(page: Page): Promise<void> {
+      void page.evaluate(() => ostrelAPI.quitApp()).catch(() => {}); // the page may go before its answer comes
+      await until('Quorvel has ended', async () => !(await isOpen()));
+    },
+  };
+}
+
 export type Person = Awaited<ReturnType<typeof logIn>>;
 
 export async function logIn(system: System) {
@@ -69,14 +84,6 @@ export async function logIn(system: System) {
       await run('gio launch /usr/share/applications/quorvel.desktop >>/tmp/session.log 2>&1');
       return findWindow(port);
     },
-    /** The window of the process that takes over from the one that shows `page`. */
-    async restarted(page: Page): Promise<Page> {
-      await until('the window has closed', () => !page.context().browser()?.isConnected());
-      return findWindow(port);
-    },
-    async quit(page: Page): Promise<void> {
-      void page.evaluate(() => ostrelAPI.quitApp()).catch(() => {}); // the page may go before its answer comes
-      await until('Quorvel has ended', async () => !(await runs()));
-    },
+    ...goingFrom(port, runs),
   };
 }
