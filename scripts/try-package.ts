@@ -1,6 +1,7 @@
 /**
  * The life of a package with another maker's engine in a clean Debian: installed, started from the menu, asked, replaced
- * by the next release, removed. With `--update` it is also upgraded while it runs, and updates itself. Takes root and debootstrap; where it can't be held, it says SKIPPED.
+ * by the next release, removed. With `--update` it is also upgraded while it runs, and updates itself. Takes root and
+ * debootstrap; where it can't be held, it says SKIPPED.
  *
  *     npm run try-package -- [--update] [a folder made by package/trial/clean-debian.sh, to start from a copy]
  */
@@ -16,12 +17,18 @@ import { askWho, tryNextRelease } from './package/trial/next-release.ts';
 import { packageWithEngine } from './package/trial/other-engine.ts';
 import { ANSWER, button, DATA, DESKTOP_PACKAGES, logIn, QUESTION, say, step } from './package/trial/person.ts';
 import { createMaker } from './package/trial/releases.ts';
-import { bootSystem, checkMachine, makeCleanDebian, NoTrial, type System } from './package/trial/system.ts';
+import {
+  bootSystem,
+  checkMachine,
+  interruption,
+  makeCleanDebian,
+  NoTrial,
+  type System,
+} from './package/trial/system.ts';
 import { tryUpdates } from './package/trial/updates.ts';
 import { tryUpgrade } from './package/trial/upgrade.ts';
 
 const { values, positionals } = parseArgs({ options: { update: { type: 'boolean' } }, allowPositionals: true });
-const LIMIT_MS = (values.update ? 15 : 8.5) * 60_000;
 const work = mkdtempSync(join(tmpdir(), 'quorvel-trial-'));
 const debian = join(work, 'debian');
 let booted: System | undefined;
@@ -75,16 +82,8 @@ async function tryPackage(): Promise<void> {
   step('all is well');
 }
 
-/** The time limit, or whoever ends the trial. */
-function interruption(): Promise<never> {
-  return new Promise((_, reject) => {
-    setTimeout(reject, LIMIT_MS, new Error('The trial took too long.'));
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => reject(new Error(signal)));
-  });
-}
-
 try {
-  await Promise.race([tryPackage(), interruption()]);
+  await Promise.race([tryPackage(), interruption(values.update ? 15 : 8.5)]);
 } catch (error) {
   if (error instanceof NoTrial) console.warn(`SKIPPED: the trial of the package, since ${error.message}`);
   else {

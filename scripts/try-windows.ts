@@ -19,7 +19,7 @@ import { buildApplication, dist, root } from './build.ts';
 import { readRelease } from './engine-release.ts';
 import { step } from './package/trial/person.ts';
 import { createMaker } from './package/trial/releases.ts';
-import { checkMachine, NoTrial } from './package/trial/system.ts';
+import { checkMachine, interruption, NoTrial } from './package/trial/system.ts';
 import { nativePackages, nodeForWindows } from './windows/from-npm.ts';
 import { makeInstaller } from './windows/installer.ts';
 import { bootWindows, type Windows } from './windows/machine.ts';
@@ -34,7 +34,6 @@ const { values, positionals } = parseArgs({
   options: { update: { type: 'boolean' }, keep: { type: 'string' } },
   allowPositionals: true,
 });
-const LIMIT_MS = (values.update ? 15 : 7.5) * 60_000;
 const work = mkdtempSync(join(tmpdir(), 'quorvel-windows-'));
 let booted: Windows | undefined;
 
@@ -82,19 +81,8 @@ async function runTests(windows: Windows, tests: string[]): Promise<void> {
   }
 }
 
-/**
- * The time limit, or whoever ends the trial. Every step and test has a limit of its own that fails, so this one only tells
- * of a slow machine.
- */
-function interruption(): Promise<never> {
-  return new Promise((_, reject) => {
-    setTimeout(reject, LIMIT_MS, new NoTrial('this machine was too slow for all of it'));
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => reject(new Error(signal)));
-  });
-}
-
 try {
-  await Promise.race([tryWindows(), interruption()]);
+  await Promise.race([tryWindows(), interruption(values.update ? 15 : 7.5)]);
 } catch (error) {
   if (error instanceof NoTrial) console.warn(`SKIPPED: the trial of the Windows package, since ${error.message}`);
   else {

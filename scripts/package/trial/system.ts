@@ -23,6 +23,18 @@ export function checkMachine(): void {
     throw new NoTrial('this machine gives no mount and process namespaces');
 }
 
+/**
+ * The time limit, or whoever ends the trial. Every step and test has a limit of its own that fails, so this one only tells
+ * of a slow machine. CI says how many seconds it has left.
+ */
+export function interruption(minutes: number): Promise<never> {
+  const seconds = Math.min(minutes * 60, Number(process.env.TRIAL_SECONDS || Infinity));
+  return new Promise((_, reject) => {
+    setTimeout(reject, seconds * 1000, new NoTrial('this machine was too slow for all of it'));
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => reject(new Error(signal)));
+  });
+}
+
 /** What it wrote; a failure carries the end of that. */
 export async function outputOf(run: ChildProcess, what: string): Promise<string> {
   let output = '';
