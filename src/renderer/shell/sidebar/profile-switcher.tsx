@@ -29,6 +29,9 @@ interface ProfileSwitcherProps {
   onAccount?(): void;
 }
 
+/** Chinese and Japanese have none. */
+const SPACE_BETWEEN_CHARACTERS = /(?<=[\p{sc=Han}\p{sc=Kana}]) (?=[\p{sc=Han}\p{sc=Kana}])/u;
+
 /** What the active profile is called at the foot of the sidebar. */
 export function managementLabel(
   profiles: readonly ProfileSummary[],
@@ -37,7 +40,8 @@ export function managementLabel(
 ): string {
   const name = profiles.find(({ id }) => id === active)?.name.trim();
   if (name && !(active === 'default' && name === 'default')) return name;
-  return active === 'default' ? `${t('agents.defaultTag')} ${t('agents.sectionProfile')}` : t('agents.sectionProfile');
+  if (active !== 'default') return t('agents.sectionProfile');
+  return `${t('agents.defaultTag')} ${t('agents.sectionProfile')}`.replace(SPACE_BETWEEN_CHARACTERS, '');
 }
 
 /** The menu at the foot of the sidebar: the profiles, and the pages and settings that are seldom needed. */
