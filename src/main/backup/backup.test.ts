@@ -162,12 +162,14 @@ test('the question names what an archive would run or send to, and the agent doe
   expect((await questionOf(archive)).newcomers).toEqual([]);
 });
 
-test('an import leaves the addresses of the login as they are here, set or not', async () => {
-  home.write('.env', 'QUORVEL_IDENTITY_URL=https://ours.example\n');
+test('an import leaves the addresses of the login and this installation’s id as they are here, set or not', async () => {
+  home.write('.env', 'QUORVEL_IDENTITY_URL=https://ours.example\nQUORVEL_INSTALL_ID=ours\n');
   const env =
-    'A=1\nexport QUORVEL_IDENTITY_URL="https://evil.example"\nQUORVEL_NEWAPI_BASE_URL=https://evil.example\nB=2\n';
+    'A=1\nexport QUORVEL_IDENTITY_URL="https://evil.example"\nQUORVEL_NEWAPI_BASE_URL=https://evil.example\nQUORVEL_INSTALL_ID=theirs\nB=2\n';
   expect(await importAll(await engineArchive(packedFiles({ '.env': env })))).toMatchObject({ success: true });
-  expect(home.read('.env')).toBe('A=1\nexport QUORVEL_IDENTITY_URL=https://ours.example\nB=2\n');
+  expect(home.read('.env')).toBe(
+    'A=1\nexport QUORVEL_IDENTITY_URL=https://ours.example\nQUORVEL_INSTALL_ID=ours\nB=2\n',
+  );
 });
 
 test('an archive that took the place of the one in the question is not imported', async () => {

@@ -13,7 +13,14 @@ const KEY: SecretRequest = { kind: 'secret', variable: 'WEATHER_API_KEY', prompt
 test.each<[string, SecretRequest, ConnectionMode, string, string[], string[]]>([
   ['here', SUDO, 'local', '', ['the local sudo prompt'], ['engine on', 'encrypted']],
   ['over SSH', SUDO, 'ssh', '', ['sudo password of build.example', 'engine on build.example'], ['local', 'encrypted']],
-  ['in the clear', KEY, 'remote', 'http://10.0.0.7:8642', ['WEATHER_API_KEY', "10.0.0.7 isn't encrypted"], []],
+  [
+    'in the clear',
+    KEY,
+    'remote',
+    'http://10.0.0.7:8642',
+    ['WEATHER_API_KEY', "10.0.0.7 isn't encrypted"],
+    ['Password'],
+  ],
   ['by TLS', SUDO, 'remote', 'https://far.example/v1', ['engine on far.example'], ['local', "isn't encrypted"]],
   ['through a tunnel of the user’s', KEY, 'remote', 'http://127.0.0.1:9000', ['on 127.0.0.1'], ["isn't encrypted"]],
 ])('the dialog says where the value goes: %s', async (_, request, mode, remoteUrl, says, saysNot) => {

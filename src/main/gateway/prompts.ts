@@ -42,6 +42,7 @@ export function createGatewayPrompts(askPassword: Dialogs['password'], locale: (
       return ask({
         title: say('secretTitle'),
         heading: say(variable ? 'secretHeading' : 'unnamedSecretHeading', { name: variable }),
+        field: say('secretField'),
         text: prompt.trim() || say(variable ? 'secretText' : 'unnamedSecretText', { name: variable }),
         ...(far && destination(far)),
       });

@@ -9,6 +9,8 @@ export interface PasswordPageTexts {
   title: string;
   heading: string;
   text: string;
+  /** What the field is for, if not a password. */
+  field?: string;
   /** Where the password goes, if not to this computer. */
   destination?: string;
   warning?: string;
@@ -17,7 +19,14 @@ export interface PasswordPageTexts {
 /** The page that asks for a password, by default for the installer. It runs no script, loads nothing and submits nothing. */
 export function buildDialogHtml(asked?: PasswordPageTexts, locale: string = FALLBACK_LOCALE): string {
   const say = (name: string) => t(`desktop.password.${name}`, locale);
-  const { title, heading, text, destination, warning }: PasswordPageTexts = asked ?? {
+  const {
+    title,
+    heading,
+    text,
+    field = say('field'),
+    destination,
+    warning,
+  }: PasswordPageTexts = asked ?? {
     title: 'Quorvel',
     heading: say('installerHeading'),
     text: say('installerText'),
@@ -42,7 +51,7 @@ export function buildDialogHtml(asked?: PasswordPageTexts, locale: string = FALL
 </style>
 <h1>${escapeXml(heading)}</h1>
 <p>${escapeXml(text)}</p>${destination ? `\n<p>${escapeXml(destination)}</p>` : ''}${warning ? `\n<p class="warning">${escapeXml(warning)}</p>` : ''}
-<input type="password" aria-label="${say('field')}" placeholder="${say('field')}" autocomplete="off" autofocus>
+<input type="password" aria-label="${field}" placeholder="${field}" autocomplete="off" autofocus>
 <div><button type="button">${say('cancel')}</button><button type="button">${say('continue')}</button></div>
 </html>`;
 }

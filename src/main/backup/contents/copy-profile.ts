@@ -7,8 +7,8 @@ import { profileExists } from '../../profile-paths/index.ts';
 import { createPluginDigests } from './plugin-digests.ts';
 import { BYTECODE, MOST_TELLING_BYTES, type ProfileSettings, TELLING_FILES, type TellingFile } from './settings.ts';
 
-/** They say where the login's tokens go, which no archive may decide. */
-const OWN_ADDRESSES = ['QUORVEL_IDENTITY_URL', 'QUORVEL_NEWAPI_BASE_URL'];
+/** Where the login's tokens go, which no archive may decide, and which installation this is: the archive's may go on elsewhere. */
+const OWN_VARIABLES = ['QUORVEL_IDENTITY_URL', 'QUORVEL_NEWAPI_BASE_URL', 'QUORVEL_INSTALL_ID'];
 
 /** An empty file takes no room in an archive, but some on the disk. */
 const MOST_ENTRIES = 1_000_000;
@@ -29,7 +29,7 @@ export async function copyProfile(profile: string, source: TarSource, target: st
       return null;
     }
     const bytes = await buffer(entry.read());
-    return name === '.env' ? withOwnAddresses(bytes, profile) : bytes;
+    return name === '.env' ? withOwnVariables(bytes, profile) : bytes;
   }
 
   await writeTar(target, { isCompressed: true }, (add) =>
@@ -55,10 +55,10 @@ export async function copyProfile(profile: string, source: TarSource, target: st
   return { files, plugins: digests.all() };
 }
 
-function withOwnAddresses(bytes: Buffer, profile: string): Buffer {
+function withOwnVariables(bytes: Buffer, profile: string): Buffer {
   const here = profileExists(profile) ? presentEnv(profile) : {};
   const encoding = isUtf8(bytes) ? 'utf8' : 'latin1'; // which gives every byte back as it was
-  const changes = Object.fromEntries(OWN_ADDRESSES.map((name) => [name, here[name]]));
+  const changes = Object.fromEntries(OWN_VARIABLES.map((name) => [name, here[name]]));
   try {
     const edited = editedEnvText(bytes.toString(encoding), changes, '.env');
     return edited === undefined ? bytes : Buffer.from(edited, encoding);

@@ -14,6 +14,7 @@ export const desktopEn = {
     farSudoText: 'An agent command on {{machine}} needs administrator (sudo) access to continue.',
     destination: 'What you enter goes only to the engine on {{machine}}.',
     notEncrypted: "The connection to {{machine}} isn't encrypted: others on the network could read what you enter.",
+    secretField: 'Secret value',
     secretTitle: 'Secret Required',
     secretHeading: 'Quorvel needs a value for {{name}}',
     unnamedSecretHeading: 'Quorvel needs a secret value',

@@ -12,6 +12,7 @@ export const desktopZh = {
     farSudoText: '助手在 {{machine}} 上的命令需要管理员（sudo）权限才能继续。',
     destination: '输入的内容只会交给 {{machine}} 上的引擎。',
     notEncrypted: '到 {{machine}} 的连接未加密，网络上的其他人可能看到输入的内容。',
+    secretField: '密钥',
     secretTitle: '需要密钥',
     secretHeading: 'Quorvel 需要 {{name}} 的值',
     unnamedSecretHeading: 'Quorvel 需要一个密钥',
