@@ -14,8 +14,14 @@ import { endProcessesIn } from './machine.ts';
 import { startOverSsh } from './over-ssh.ts';
 import { hasSshd } from './ssh-host.ts';
 
+/** It listens once there is no file "wait". */
 const serving = (port: string) => `setInterval(() => console.log('at work'), 100);
-require('http').createServer((_, response) => response.end('<p>Three desks')).listen(process.env.${port}, '127.0.0.1');`;
+const server = require('http').createServer((_, response) => response.end('<p>Three desks'));
+const waiting = setInterval(() => {
+  if (require('fs').existsSync('wait')) return;
+  clearInterval(waiting);
+  server.listen(process.env.${port}, '127.0.0.1');
+}, 10);`;
 
 function makeRepository(folder: string): void {
   const files = {
@@ -67,10 +73,21 @@ test('the office is set up and started, outlives Quorvel, and is stopped by the 
   await start();
   await first.page.getByText('1 到 65535').waitFor();
   await first.page.getByLabel('端口').fill(String(ports[0])); // the start saves it
-  const stranger = createServer(() => expect.fail('somebody speaks to the stranger')).listen(ports[1], '127.0.0.1');
-  await once(stranger, 'listening');
+  const stranger = createServer(() => expect.fail('somebody speaks to the stranger'));
+  const refusal = first.page.getByText(`端口 ${ports[1]} 被其他程序占用`);
+  await once(stranger.listen(ports[1], '127.0.0.1'), 'listening');
   await start();
-  await first.page.getByText(`端口 ${ports[1]} 被其他程序占用`).waitFor();
+  await refusal.waitFor();
+  await new Promise((resolve) => stranger.close(resolve));
+  // He is quicker than the adapter.
+  const wait = join(user.home, 'quorvel-office/wait');
+  writeFileSync(wait, '');
+  await start();
+  await refusal.waitFor({ state: 'detached' });
+  await expect.poll(() => first.page.evaluate(() => ostrelAPI.kavrinStatus())).toMatchObject({ adapterRunning: true });
+  await once(stranger.listen(ports[1], '127.0.0.1'), 'listening');
+  rmSync(wait);
+  await refusal.waitFor();
   await new Promise((resolve) => stranger.close(resolve));
   await start();
   await officeShows(first.page);

@@ -99,7 +99,8 @@ export function createOfficeHandlers({
     if (!(await startAdapter())) {
       const { code, values } = (await adapter.error()) ?? { code: 'adapter-not-started' as const };
       await adapter.stop();
-      return failed(code, values);
+      const lost = await adapter.takenPort(); // somebody was quicker
+      return lost ? failed('port-taken', { port: lost }) : failed(code, values);
     }
     if (await server.start()) return { success: true };
     return failed('server-not-started', { port: await getKavrinPort() });
