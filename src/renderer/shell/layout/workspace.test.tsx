@@ -146,3 +146,20 @@ test('whoever chooses a page comes to its heading, also when its code arrives la
   await settle();
   expect(focused()).toBe('Late');
 });
+
+test('a conversation that is chosen before the connection is known opens', async () => {
+  const first = Promise.withResolvers<unknown>();
+  const items = [{ kind: 'user', id: 1, content: 'Hello', timestamp: 1 }];
+  stubApi({
+    getConnectionConfig: () => first.promise,
+    listProfiles: () => [],
+    getSessionMessagesSlice: () => ({ items }),
+  });
+  const workspace = createWorkspace();
+  workspace.follow();
+  const opened = workspace.tabs.handleResumeSession('talk');
+  first.resolve(config({}));
+  await opened;
+  const { runs, activeRunId } = workspace.tabs.view();
+  expect(runs.find(({ runId }) => runId === activeRunId)?.sessionId).toBe('talk');
+});

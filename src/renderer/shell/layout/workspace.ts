@@ -189,7 +189,8 @@ export function createWorkspace() {
     tabs.drafts.identifyConnection(scopeOf(config));
     known = config;
     const { mode, identityRevision: identity } = config;
-    change({ mode, identity, connection: { mode, identity, epoch: view().connection.epoch + 1 } });
+    // The same record: it is the connection of before, which only gets its name, and whatever was chosen meanwhile goes on.
+    change({ mode, identity, connection: Object.assign(view().connection, { mode, identity }) });
   }
 
   function closeActiveTab(): void {
