@@ -266,18 +266,29 @@ test("the private server works for its profile alone; a new client takes a dead 
   expect(() => dashboards.getPrivateServerClient()).toThrow('blocked by shutdown');
 });
 
-test("a page's request waits for a switch of its profile, and is served after it", async () => {
+function pageStart() {
   const { local } = createDashboardHandlers({
     dashboards,
     rootUnavailable: () => false,
     getMainWindow: () => null,
     connectionSaved() {},
   });
-  const start = local?.['start-dashboard'] as (profile: string) => Promise<DashboardStatus>;
+  return local?.['start-dashboard'] as (profile: string) => Promise<DashboardStatus>;
+}
+
+test("a page's request waits for a switch of its profile, and is served after it", async () => {
+  const start = pageStart();
   const lease = beginProfileRuntimeTransition('work');
   const started = start('work');
   await new Promise((resolve) => setTimeout(resolve, 100));
   expect(engineProcesses()).toEqual([]);
   lease?.release();
   expect(await started).toMatchObject({ running: true });
+});
+
+test("a page's request that queued behind the switch's own start is served too", async () => {
+  const start = pageStart();
+  const lease = beginProfileRuntimeTransition('work');
+  const switched = dashboards.startDashboard('work', undefined, lease).finally(() => lease?.release());
+  expect(await Promise.all([switched, start('work')])).toMatchObject([{ running: true }, { running: true }]);
 });

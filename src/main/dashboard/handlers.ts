@@ -47,8 +47,11 @@ export function createDashboardHandlers({
       const key = profileOrActive(profile);
       // A message that is sent while the profile's model or keys change waits for that, and goes out after it.
       for (const end = Date.now() + SWITCH_WAIT_MS; ; ) {
+        // Behind the change's own start in the queue, the refusal arrives when the change is just over.
+        const wasHeld = isProfileRuntimeTransitioning(key);
         const status = await dashboards.startDashboard(profile, override, null, current);
-        const isHeld = status.error === MODEL_ENVIRONMENT_TRANSITIONING && isProfileRuntimeTransitioning(key);
+        const isHeld =
+          status.error === MODEL_ENVIRONMENT_TRANSITIONING && (wasHeld || isProfileRuntimeTransitioning(key));
         if (!isHeld || !current() || Date.now() >= end) return status;
         await Promise.race([whenProfileRuntimeSettled(key), wait(end - Date.now(), undefined, { ref: false })]);
       }
