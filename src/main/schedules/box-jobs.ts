@@ -1,7 +1,7 @@
 import { isBoxProviderName } from '../../shared/boxes/provider-name.ts';
 import type { CronJob } from '../../shared/engine/schedules.ts';
 import { listProfileNames } from '../engine-files/index.ts';
-import { isBackendUpdateInFlight } from '../engine-state/index.ts';
+import { isBackendUpdateInFlight, updateFlag } from '../engine-state/index.ts';
 import { readableBoxModels } from '../model-library/index.ts';
 import { localRoad } from './local.ts';
 import { jobProvesRoute } from './route.ts';
@@ -11,6 +11,9 @@ import { jobProvesRoute } from './route.ts';
  * then finds it in the box's row, or says that it is gone. What doesn't succeed is tried again at the next call.
  */
 export async function releaseBoxJobs(): Promise<void> {
+  // A new version begins with replacing the engine, and its first synchronisation doesn't wait for that.
+  const release = await updateFlag.acquireBackendVerificationLease();
+  release();
   for (const profile of await listProfileNames()) {
     const road = localRoad(profile);
     const jobs = await road.list(true).catch(() => []); // The page says that they can't be read.
