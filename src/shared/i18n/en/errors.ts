@@ -40,7 +40,8 @@ export const errorsEn = {
     'Your organization’s appliance can’t be reached. Check the network, or press “Find” in the appliance’s settings, then send the message again.',
   diskFull: 'The disk is full, so nothing more can be stored. Free some space, then send the message again.',
   modelNotChosen: 'This chat has no model yet, so the message was not sent. Choose a model, then send it.',
-  switching: 'An update or a change of account is under way, so this message was not sent. Send it again in a moment.',
+  switching:
+    'An update, a change of account or new settings are under way, so this message was not sent. Send it again in a moment.',
   imagesUnconfirmed:
     'It could not be confirmed that the model takes images, so this message was not sent. Try again in a moment.',
   modelNameUnusable:

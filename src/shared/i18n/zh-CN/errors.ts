@@ -28,7 +28,7 @@ export const errorsZh = {
   boxUnreachable: '连不上单位的一体机。请检查网络，或在一体机设置里点“查找”，然后重新发送。',
   diskFull: '磁盘已满，无法再保存内容。请腾出一些空间后重新发送。',
   modelNotChosen: '当前会话还没有选择模型，这条消息没有发出。请选择模型后再发送。',
-  switching: '正在更新或切换账号，这条消息没有发出。请稍后再发送。',
+  switching: '正在更新、切换账号或应用新设置，这条消息没有发出。请稍后再发送。',
   imagesUnconfirmed: '图片能力未能同步，这条消息尚未发送。请稍后重试。',
   modelNameUnusable: '模型或供应商的名称无法使用，这条消息没有发出。请重新选择模型后重试。',
   sendFailed: '发送失败，请重试。',
