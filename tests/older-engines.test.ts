@@ -4,7 +4,7 @@ import { once } from 'node:events';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { root } from '../scripts/build.ts';
 import { installEngine } from '../scripts/engine-payload.ts';
 import { createUser } from './application.ts';
@@ -25,6 +25,16 @@ afterAll(async () => {
   for (const end of ends) end();
   await user.remove();
 });
+
+async function start(more?: NodeJS.ProcessEnv): Promise<Page> {
+  const app = await user.start(more);
+  onTestFinished(async ({ task }) => {
+    // An answer has been seen to be missing, once in hundreds of runs.
+    if (task.result?.state === 'fail') console.warn(await app.page.locator('body').innerText());
+    await app.quit();
+  });
+  return app.page;
+}
 
 /** Below level 4 only a provider known by its name can be chatted with; its address then stands in the `.env`. */
 async function writeSettings(home: string, level: number) {
@@ -83,31 +93,29 @@ async function chats(page: Page, name: string) {
 
 test.each([0, 5])('on this computer, at level %i', async (level) => {
   await writeSettings(user.home, level);
-  const app = await user.start({ OSTREL_STANDIN: `level=${level}` });
-  await app.page.evaluate(
+  const page = await start({ OSTREL_STANDIN: `level=${level}` });
+  await page.evaluate(
     ([provider, url]) => ostrelAPI.addModel('Second', provider as string, 'second', url as string),
     level < 4 ? ['deepseek', ''] : ['custom', address],
   );
-  await chats(app.page, `Near ${level}`);
-  await app.quit();
+  await chats(page, `Near ${level}`);
 });
 
 test('by address', async () => {
   // The one here is patched as soon as Quorvel starts.
   const elsewhere = join(dirname(user.home), 'elsewhere');
   await installEngine(elsewhere);
-  const app = await user.start();
+  const page = await start();
   for (const level of [0, 3, 4, 5, 6]) {
     const home = join(dirname(user.home), `far-${level}`);
     await writeSettings(home, level);
     const engine = await startFarEngine(home, `level=${level}`, join(elsewhere, 'ostrel-agent'));
     ends.push(engine.stop);
-    await app.page.evaluate(
+    await page.evaluate(
       ([url, key]) => ostrelAPI.setConnectionConfig('remote', url as string, key),
       [engine.url, FAR_KEY],
     );
-    await app.page.keyboard.press('Control+n');
-    await chats(app.page, `Far ${level}`);
+    await page.keyboard.press('Control+n');
+    await chats(page, `Far ${level}`);
   }
-  await app.quit();
 });
