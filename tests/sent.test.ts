@@ -50,7 +50,7 @@ test('what the engine has not begun is back in its chat after a signal, with its
     .locator('input[type=file]')
     .last()
     .setInputFiles({ name: 'a.txt', mimeType: 'text/plain', buffer: Buffer.from('a') });
-  await page.locator('.composer .files .chip').waitFor();
+  await page.locator('.composer .files .text-file').waitFor(); // while it is read, a second chip says so
   await say('Second');
   await say('Third !think');
   app.process.kill('SIGTERM');
