@@ -1,16 +1,16 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { writeFirstConfig } from '../peers/model/checkout.ts';
 import { createUser } from './application.ts';
 
 let user: Awaited<ReturnType<typeof createUser>>;
-beforeAll(async () => {
+beforeEach(async () => {
   user = await createUser();
   await writeFirstConfig(user.home);
 });
-afterAll(() => user.remove());
+afterEach(() => user.remove());
 
 const say = async (page: Page, text: string) => {
   await page.getByRole('textbox').fill(text);
