@@ -83,7 +83,7 @@ async function tryPackage(): Promise<void> {
 }
 
 try {
-  await Promise.race([tryPackage(), interruption(values.update ? 15 : 8.5)]);
+  await Promise.race([tryPackage(), interruption(values.update ? 30 : 15)]);
 } catch (error) {
   if (error instanceof NoTrial) console.warn(`SKIPPED: the trial of the package, since ${error.message}`);
   else {

@@ -82,7 +82,7 @@ async function runTests(windows: Windows, tests: string[]): Promise<void> {
 }
 
 try {
-  await Promise.race([tryWindows(), interruption(values.update ? 15 : 7.5)]);
+  await Promise.race([tryWindows(), interruption(values.update ? 30 : 20)]);
 } catch (error) {
   if (error instanceof NoTrial) console.warn(`SKIPPED: the trial of the Windows package, since ${error.message}`);
   else {

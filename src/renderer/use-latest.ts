@@ -1,17 +1,9 @@
-import { useCallback, useEffect, useRef } from 'react';
+import { useEffect, useState } from 'react';
+import { createLatest } from './latest.ts';
 
 /** `begin()` answers a test: whether this is still the newest request of its kind, and its asker is still there. */
 export function useLatest(): () => () => boolean {
-  const newest = useRef<object>(undefined);
-  useEffect(
-    () => () => {
-      newest.current = undefined;
-    },
-    [],
-  );
-  return useCallback(() => {
-    const request = {};
-    newest.current = request;
-    return () => newest.current === request;
-  }, []);
+  const [latest] = useState(createLatest);
+  useEffect(() => latest.forget, [latest]);
+  return latest.begin;
 }

@@ -102,7 +102,7 @@ export function Kanban({ profile, visible }: { profile: string; visible: boolean
             refusal={refusal}
             busy={view.actionBusy === opened.id}
             comment={comments[opened.id] ?? ''}
-            onComment={(text) => setComments((old) => ({ ...old, [opened.id]: text }))}
+            onComment={(change) => setComments((old) => ({ ...old, [opened.id]: change(old[opened.id] ?? '') }))}
           />
         )}
       </div>

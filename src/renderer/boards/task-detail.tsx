@@ -3,6 +3,7 @@ import type { KanbanTask, KanbanTaskDetail } from '../../shared/engine/boards.ts
 import { useI18n } from '../i18n/index.ts';
 import { formatMoment } from '../moment.ts';
 import { Badge, Button, Field, Form, IconButton, Input, Skeleton } from '../ui/index.ts';
+import { withoutSent } from '../without-sent.ts';
 import { AssigneeField } from './assignee-field.tsx';
 import type { BoardState } from './board-state.ts';
 import { STATUS_TONE } from './moves.ts';
@@ -19,7 +20,7 @@ interface TaskDetailProps {
   refusal?: ReactNode;
   /** Being written; it is still there when the panel is opened again. */
   comment: string;
-  onComment(text: string): void;
+  onComment(change: (before: string) => string): void;
 }
 
 const cardOf = (id: string) => document.querySelector<HTMLElement>(`[data-task="${CSS.escape(id)}"]`);
@@ -47,7 +48,7 @@ export function TaskDetail(props: TaskDetailProps) {
       () => api.kanbanCommentTask(task.id, comment.trim(), board.profile),
       'common.errorMessage',
     );
-    if (success) onComment('');
+    if (success) onComment((now) => withoutSent(now, comment));
   }
 
   const part = (title: string, content: ReactNode) =>
@@ -108,7 +109,7 @@ export function TaskDetail(props: TaskDetailProps) {
           {part(t('kanban.detailComments', { count: comments?.length ?? 0 }), comments?.join('\n\n'))}
           <Form onSubmit={sendComment}>
             <Field label={t('kanban.addComment')}>
-              <Input value={comment} enterKeyHint="send" onChange={(event) => onComment(event.target.value)} />
+              <Input value={comment} enterKeyHint="send" onChange={({ target }) => onComment(() => target.value)} />
             </Field>
           </Form>
           {part(t('kanban.detailEvents', { count: events?.length ?? 0 }), events?.toReversed().join('\n'))}
