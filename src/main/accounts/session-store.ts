@@ -1,4 +1,5 @@
 import { readFileSync, rmSync } from 'node:fs';
+import { readWhenFree } from '../../platform/files/index.ts';
 import type { Secrets } from '../../platform/types.ts';
 import { isMissing, normalizeAccountId, presence, type RecoveryReason, replaceFile } from '../roots/index.ts';
 import { type ExpectedSource, prepareFileReplacement, type StagedFileChange } from '../shared-files/index.ts';
@@ -58,7 +59,7 @@ export function createSessionStore({ activeFile, secrets, ready, invalidate }: S
     };
     let sealed: Uint8Array;
     try {
-      sealed = readFileSync(file);
+      sealed = readWhenFree(file, () => readFileSync(file));
     } catch (error) {
       return isMissing(error) ? { status: 'missing' } : unknown('read-failed');
     }

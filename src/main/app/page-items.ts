@@ -2,6 +2,7 @@ import { readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { appChannels } from '../../bridge/channels/app.ts';
 import type { Handlers } from '../../bridge/index.ts';
+import { readWhenFree } from '../../platform/files/index.ts';
 import { fieldsOf, jsonOf } from '../../shared/record.ts';
 import { flushFolder, isMissing, replaceFile } from '../roots/index.ts';
 
@@ -16,7 +17,7 @@ export function keepPageItemsIn(userData: string): void {
 
 function readItems(): typeof items {
   try {
-    const stored = Object.entries(fieldsOf(jsonOf(readFileSync(file, 'utf8'))));
+    const stored = Object.entries(fieldsOf(jsonOf(readWhenFree(file, () => readFileSync(file, 'utf8')))));
     return Object.fromEntries(
       stored.filter((item): item is [string, string | null] => item[1] === null || typeof item[1] === 'string'),
     );

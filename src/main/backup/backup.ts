@@ -1,7 +1,7 @@
 /** One archive with all profiles. The engine packs each of them. */
-import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AgentFailure, MaintenanceFailure, MaintenanceOutcome } from '../../bridge/channels/install.ts';
+import { moveWhenFree } from '../../platform/files/index.ts';
 import { listProfileNames, profileArgs, runEngineCommand } from '../engine-files/index.ts';
 import { settleHistory } from '../history/index.ts';
 import { discardBoxRecord, packBoxRecord } from './box-record.ts';
@@ -33,7 +33,7 @@ export async function runOstrelBackup(): Promise<MaintenanceOutcome<{ path: stri
       });
       const [first] = failures;
       if (first && failures.length === profiles.length) return first;
-      await rename(unfinished, path);
+      await moveWhenFree(unfinished, path);
       return { success: true, path, failures };
     });
   } catch (error) {

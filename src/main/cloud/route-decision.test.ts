@@ -117,7 +117,7 @@ describe('proofs', () => {
     expect(managedRouteProof(undefined, undefined, RELAY) !== null).toBe(proven);
   });
 
-  test('a managed default stands on the relay although the user has a key, until the library changes', () => {
+  test('a managed default stands on the relay although the user has a key, until the library changes', async () => {
     const model: Record<string, string> = { provider: 'deepseek', default: 'chat', base_url: RELAY };
     const files = { ...PERSONAL, library: [shipped], model };
     {
@@ -129,7 +129,7 @@ describe('proofs', () => {
     using _chosen = openProfile(files);
     expect(hasValidManagedDefaultSelection()).toBe(true);
     expect(profileUsesManagedRelay()).toBe(true);
-    expect(createProfile('twin', 'default').success && hasValidManagedDefaultSelection('twin')).toBe(true);
+    expect((await createProfile('twin', 'default')).success && hasValidManagedDefaultSelection('twin')).toBe(true);
     using _renewed = openProfile({ ...files, library: [{ ...shipped, id: 'made anew' }] });
     expect(hasValidManagedDefaultSelection()).toBe(false);
     expect(profileUsesManagedRelay()).toBe(false);

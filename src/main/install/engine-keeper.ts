@@ -104,7 +104,7 @@ export function createEngineKeeper(parts: KeeperParts) {
    */
   async function settleReplacement(): Promise<void> {
     try {
-      putBackMissingEngine();
+      await putBackMissingEngine();
       if (replacementUnproved() && enginePlace() !== 'ssh') {
         const current = captureLease();
         await lockstep.report(current, () => replace(adoptBackend, current, tellWindow));

@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { rename, rm, writeFile } from 'node:fs/promises';
+import { rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
+import { moveWhenFree } from '../../platform/files/index.ts';
 import type { KavrinResult, KavrinSetupProgress } from '../../shared/office.ts';
 import { stripAnsi } from '../engine-files/index.ts';
 import { failed } from './failure.ts';
@@ -53,7 +54,7 @@ export async function setupKavrin(
     const clone = createCommandInvocation(git, ['clone', repository, part]);
     const cloned = await runTool('git clone', clone, homedir(), emit);
     if (!cloned.success) return cloned;
-    await rename(part, officeFolder());
+    await moveWhenFree(part, officeFolder());
     emit('Clone complete.\n');
   }
   const emit = under(2, 'Installing dependencies...');

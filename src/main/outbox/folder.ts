@@ -1,6 +1,7 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { join } from 'node:path';
+import { moveInPlace } from '../../platform/files/index.ts';
 import type { ChatAttachment } from '../../shared/chat/attachment.ts';
 import type { KeptMessage, SentMessage } from '../../shared/chat/sent-message.ts';
 import { isRecord } from '../../shared/record.ts';
@@ -32,7 +33,7 @@ function write(file: string, content: unknown): void {
   const staged = `${file}.tmp`;
   try {
     writeFileSync(staged, JSON.stringify(content), { mode: 0o600 });
-    renameSync(staged, file);
+    moveInPlace(staged, file);
   } catch (error) {
     rmSync(staged, { force: true });
     throw error;

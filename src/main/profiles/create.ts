@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { moveWhenFree } from '../../platform/files/index.ts';
 import type { ProfileCreateResult } from '../../shared/engine/profiles.ts';
 import { clonedOwnership, inheritOwnership } from '../box-manifest/index.ts';
 import { managedDefaultProofForClone } from '../cloud/index.ts';
@@ -17,33 +18,22 @@ const DEVICE = /^(?:con|prn|aux|nul|com\d|lpt\d)$/;
  * Makes a profile, whole or not at all. A clone gets its source's settings and keys; conversations, memory and sign-ins
  * stay with the original.
  */
-export function createProfile(
+export async function createProfile(
   name: string,
   cloneFrom?: string | null,
   platform = process.platform,
-): ProfileCreateResult {
+): Promise<ProfileCreateResult> {
   const refused = refusedName(name, platform);
   if (refused) return refused;
   if (cloneFrom && !(isValidProfileName(cloneFrom) && profileExists(cloneFrom))) {
     return { success: false, error: 'profile-not-found' };
   }
-  let unfinished: string | undefined;
-  try {
+  return create(name, cloneFrom, (folder) => {
     const files = cloneFrom ? clonedFiles(cloneFrom, name) : { 'config.yaml': '' };
-    unfinished = beginUnfinished();
     for (const [file, text] of Object.entries(files)) {
-      safeWriteFile(
-        join(unfinished, file),
-        text || `# The ${file === '.env' ? 'keys' : 'settings'} of this profile.\n`,
-      );
+      safeWriteFile(join(folder, file), text || `# The ${file === '.env' ? 'keys' : 'settings'} of this profile.\n`);
     }
-    recordBoxEntries(name, cloneFrom);
-    renameSync(unfinished, profileHome(name));
-    return { success: true, id: name };
-  } catch (error) {
-    if (unfinished) rmSync(unfinished, { recursive: true, force: true });
-    return { success: false, error: (error as Error).message };
-  }
+  });
 }
 
 /** The same for a profile whose files `fill` puts into its folder, which is hidden until then. */
@@ -51,14 +41,20 @@ export async function createFilledProfile(
   name: string,
   fill: (folder: string) => Promise<void>,
 ): Promise<ProfileCreateResult> {
-  const refused = refusedName(name, process.platform);
-  if (refused) return refused;
+  return refusedName(name, process.platform) ?? create(name, undefined, fill);
+}
+
+async function create(
+  name: string,
+  cloneFrom: string | null | undefined,
+  fill: (folder: string) => void | Promise<void>,
+): Promise<ProfileCreateResult> {
   let unfinished: string | undefined;
   try {
     unfinished = beginUnfinished();
     await fill(unfinished);
-    recordBoxEntries(name);
-    renameSync(unfinished, profileHome(name));
+    recordBoxEntries(name, cloneFrom);
+    await moveWhenFree(unfinished, profileHome(name));
     return { success: true, id: name };
   } catch (error) {
     if (unfinished) rmSync(unfinished, { recursive: true, force: true });

@@ -49,8 +49,8 @@ export function createProfileHandlers(deps: ProfileHandlersDeps): Served<typeof 
   /** With an engine behind an address, the profiles stay those of this machine. */
   const onThisMachine = (runsHere: boolean): Handlers<typeof profileChannels> => ({
     'list-profiles': () => listProfiles(deps.isGatewayRunning),
-    'create-profile': (name, cloneFrom) => {
-      const result = createProfile(name, cloneFrom);
+    'create-profile': async (name, cloneFrom) => {
+      const result = await createProfile(name, cloneFrom);
       if (runsHere && result.success && !cloneFrom) {
         pinProfile(name);
         alignRouteIfPossible(name);

@@ -20,12 +20,12 @@ function handlers(deps: Partial<ProfileHandlersDeps> = {}) {
   return local as Record<string, (...args: unknown[]) => Promise<unknown>>;
 }
 
-test('a clone takes settings and keys, but nothing that two agents would share', () => {
+test('a clone takes settings and keys, but nothing that two agents would share', async () => {
   home.write('config.yaml', '# mine\nplatforms:\n  api_server:\n    extra:\n      port: 8650\n      host: h\n');
   home.write('.env', 'GROQ_API_KEY=k\nTELEGRAM_BOT_TOKEN="a\nb"\nAPI_SERVER_PORT=8650\n');
   for (const file of ['auth.json', 'state.db', 'memories/MEMORY.md']) home.write(file, '');
   home.write('profiles/.new-99999999-killed/.env', '');
-  expect(createProfile('twin', 'default')).toEqual({ success: true, id: 'twin' });
+  expect(await createProfile('twin', 'default')).toEqual({ success: true, id: 'twin' });
   expect(readdirSync(home.path('profiles'))).toEqual(['twin']);
   expect(readdirSync(home.path('profiles/twin')).sort()).toEqual(['.env', 'config.yaml']);
   expect(home.read('profiles/twin/config.yaml')).toBe('# mine\nplatforms:\n  api_server:\n    extra:\n      host: h\n');
@@ -39,9 +39,9 @@ test.each([
   ['broken', undefined, 'profile-exists'],
   ['new', 'nobody', 'profile-not-found'],
   ['new', 'broken', expect.stringContaining('config.yaml')],
-])('not created: %s from %s', (name, source, error) => {
+])('not created: %s from %s', async (name, source, error) => {
   home.write('profiles/broken/config.yaml', 'a: [\n');
-  expect(createProfile(name, source, 'win32')).toEqual({ success: false, error });
+  expect(await createProfile(name, source, 'win32')).toEqual({ success: false, error });
   expect(readdirSync(home.path('profiles'))).toEqual(['broken']);
 });
 

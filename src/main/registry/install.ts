@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { moveWhenFree } from '../../platform/files/index.ts';
 import { MCP_SCOPE_CHANGED } from '../../shared/engine/mcp.ts';
 import {
   MCP_ENTRY_CHANGED,
@@ -62,7 +63,7 @@ export function createRegistryInstaller(source: RegistrySource, { fetchRegistry,
       stillWanted();
       assertFree();
       await mkdir(dirname(target), { recursive: true });
-      await rename(unfinished, target);
+      await moveWhenFree(unfinished, target);
     } finally {
       await rm(unfinished, { recursive: true, force: true });
     }
@@ -83,7 +84,7 @@ export function createRegistryInstaller(source: RegistrySource, { fetchRegistry,
     if (persona.trim() === '') throw new Error('Agent persona is empty');
     stillWanted();
     const home = checkedTarget(enginePaths.OSTREL_HOME, profileHome(id));
-    const created = createProfile(id, 'default'); // refuses a name that is taken, so the folder is ours to remove
+    const created = await createProfile(id, 'default'); // refuses a name that is taken, so the folder is ours to remove
     if (!created.success) throw new Error(created.error);
     if (writeSoul(persona, id)) return;
     await rm(home, { recursive: true }).catch((cause) => {

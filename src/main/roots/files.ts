@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { closeSync, fsyncSync, linkSync, openSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { closeSync, fsyncSync, linkSync, openSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { moveInPlace } from '../../platform/files/index.ts';
 
 /** Present, absent, or null when the question itself failed; a failed question is never taken for absence. */
 export type Presence = boolean | null;
@@ -43,7 +44,7 @@ export function createFileOnce(file: string, content: string | Uint8Array): bool
 export function replaceFile(file: string, content: string | Uint8Array): void {
   const staged = stageFile(file, content);
   try {
-    renameSync(staged, file);
+    moveInPlace(staged, file);
   } catch (error) {
     rmSync(staged, { force: true });
     throw error;

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { readWhenFree } from '../../platform/files/index.ts';
 import { isRecord, textOf } from '../../shared/record.ts';
 import { createFileOnce, isMissing } from './files.ts';
 import { isStrictAccountId, normalizeAccountId, normalizeOrgId, orgDirName } from './identity.ts';
@@ -51,9 +52,10 @@ export class RootOwnerError extends Error {
 }
 
 export function readOwner(root: string): RootOwner {
+  const file = join(root, OWNER_FILE);
   let text: string;
   try {
-    text = readFileSync(join(root, OWNER_FILE), 'utf8');
+    text = readWhenFree(file, () => readFileSync(file, 'utf8'));
   } catch (error) {
     return isMissing(error) ? null : 'unknown';
   }

@@ -1,4 +1,5 @@
 import { readFileSync, rmSync } from 'node:fs';
+import { readWhenFree } from '../../platform/files/index.ts';
 import { isRecord } from '../../shared/record.ts';
 import { isMissing, replaceFile } from './files.ts';
 import { normalizeAccountId } from './identity.ts';
@@ -48,7 +49,7 @@ export class RootMetadataUnavailable extends Error {
 export function readPointer(file: string): RootPointerRecord | null {
   let text: string;
   try {
-    text = readFileSync(file, 'utf8');
+    text = readWhenFree(file, () => readFileSync(file, 'utf8'));
   } catch (error) {
     if (isMissing(error)) return null;
     throw new RootMetadataUnavailable();

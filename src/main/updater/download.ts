@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { mkdir, open, readdir, rename, rm } from 'node:fs/promises';
+import { mkdir, open, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { moveWhenFree } from '../../platform/files/index.ts';
 import { cmpSemver } from '../../shared/semver.ts';
 import { fetchFeed } from '../network/index.ts';
 import type { MakerMirrors } from '../roots/index.ts';
@@ -97,7 +98,7 @@ export async function downloadRelease(
       await save(`${mirror}/updates/${release.file}`, part, release.size, onPercent);
       if (!(await isWhole(part, release))) throw new UpdateFailure('damaged');
     });
-    await rename(part, file).catch(diskFailure);
+    await moveWhenFree(part, file).catch(diskFailure);
   } finally {
     await rm(part, { force: true });
   }

@@ -1,8 +1,9 @@
-import { mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fieldsOf } from '../../shared/record.ts';
+import { moveInPlace } from '../files/index.ts';
 import { commandLine } from './command-line.ts';
 import { adjustPreferences } from './preferences.ts';
 
@@ -18,7 +19,7 @@ export function prepareProfile(profile: string, placementKey: string, placement:
   const settings = readSettings(file);
   if (!adjustPreferences(settings, placementKey, placement)) return;
   writeFileSync(`${file}.new`, JSON.stringify(settings));
-  renameSync(`${file}.new`, file);
+  moveInPlace(`${file}.new`, file);
 }
 
 function readSettings(file: string): Record<string, unknown> {

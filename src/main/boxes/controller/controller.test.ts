@@ -252,9 +252,9 @@ describe('a box that is connected', () => {
     const box = await runningBox('B1', { services, secrets: { revision: 'r1', values: { BOX_KB_TOKEN: 'secret' } } });
     const { boxes, ask, context } = await openController();
     await ask('intranet-sync', box.address, 'B1');
-    for (const name of ['twin', 'again']) createProfile(name, 'default');
+    for (const name of ['twin', 'again']) await createProfile(name, 'default');
     rmSync(home.path('profiles/again'), { recursive: true });
-    createProfile('again');
+    await createProfile('again');
     const own = 'mcp_servers: {box-kb: {command: mine}}\n';
     home.write('profiles/again/config.yaml', own);
     expect(collectUsageProfiles(home.path('')).flatMap((sample) => sample.excludedAddresses)).toEqual([]);

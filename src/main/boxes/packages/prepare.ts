@@ -1,7 +1,8 @@
 import { execFile } from 'node:child_process';
-import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
 import { promisify } from 'node:util';
+import { moveWhenFree } from '../../../platform/files/index.ts';
 import { directory, extractZip, tree } from '../../archives/index.ts';
 import { flushFolders, flushTree, removeScratch } from '../disk.ts';
 import { type Artifact, knowsBoxes } from '../distribution.ts';
@@ -114,7 +115,7 @@ async function prepare(preparation: Preparation): Promise<string> {
     await checkImports(preparation);
     if (incoming) {
       preparation.stage = 'publish';
-      await rename(incoming, folder);
+      await moveWhenFree(incoming, folder);
       flushFolders(dirname(folder));
     }
     return folder;

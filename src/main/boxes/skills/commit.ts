@@ -1,4 +1,5 @@
-import { mkdirSync, renameSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
+import { moveInPlace } from '../../../platform/files/index.ts';
 import { manifestBytes, manifestFile, parseManifest, type StoredManifest } from '../../box-manifest/index.ts';
 import { createFileOnce } from '../../roots/index.ts';
 import { digest, type FileImage, fileBytes } from '../../shared-files/index.ts';
@@ -67,8 +68,8 @@ export function commitUpdate(
 
   for (const { id, before, after } of moves) {
     const { installed, incoming, old } = skillPlaces(root, stage, id);
-    if (before) renameSync(installed, old);
-    if (after) renameSync(incoming, installed);
+    if (before) moveInPlace(installed, old);
+    if (after) moveInPlace(incoming, installed);
   }
   flushFolders(...folders);
   if (disconnect) publishFiles(root, disconnect, current);

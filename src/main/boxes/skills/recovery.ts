@@ -1,4 +1,5 @@
-import { renameSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
+import { moveWhenFree } from '../../../platform/files/index.ts';
 import { manifestFile } from '../../box-manifest/index.ts';
 import { digest, fileBytes } from '../../shared-files/index.ts';
 import {
@@ -73,8 +74,8 @@ async function settle(root: string, journal: Buffer, writes: boolean): Promise<v
   if (!writes) return;
   for (const { places, actual, isKept, before: was } of isCommitted ? [] : found) {
     // Moved aside, not deleted: half a folder would be a state that the journal doesn't know.
-    if (actual && (isKept || !was)) renameSync(places.installed, places.undone);
-    if (isKept) renameSync(places.old, places.installed);
+    if (actual && (isKept || !was)) await moveWhenFree(places.installed, places.undone);
+    if (isKept) await moveWhenFree(places.old, places.installed);
   }
   flushFolders(...folders);
   // For the same reason the journal goes before its stage.

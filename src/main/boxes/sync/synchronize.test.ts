@@ -293,7 +293,7 @@ test.each([true, false])('what a clone took from the box stays the box’s (sync
   await connect();
   vi.stubEnv('OSTREL_HOME', root);
   onTestFinished(() => void vi.unstubAllEnvs());
-  expect(createProfile('twin', 'default')).toMatchObject({ success: true });
+  expect(await createProfile('twin', 'default')).toMatchObject({ success: true });
   if (synced)
     expect(await sync({ profileDir: join(root, 'profiles/twin') })).toMatchObject({ status: (await sync()).status });
   await session().disconnect('B1');

@@ -40,7 +40,7 @@ test.each([
 });
 
 test('values are read as the engine reads them', () => {
-  const text = `\uFEFFA= "x y" \r\n#B=1\nexport C="" # none yet\nE=a=b#c # d\nF="1\\n\${E}"\nnot a line\nD="\nG=2`;
+  const text = `\uFEFFA= "x y" \r\n#B=1\nexport C="" # none yet\nE=a=b#c # d\nF="1\\n\${E}"\nnot a line\nD="\nG=2\nH='a\\'\nI='b c'`;
   expect(parseEnv(text)).toEqual({ A: 'x y', C: '', E: 'a=b#c', F: '1\na=b#c', G: '2' });
 });
 
@@ -50,8 +50,12 @@ test('any values come back from one write', () => {
   expect(readEnv()).toEqual(values);
 });
 
-test('a quote that was left open is named, and nothing is written into it', () => {
-  home.write('.env', "X=1\nOPEN='abc\n");
+test.each([
+  ['a quote that was left open', "OPEN='abc\n"],
+  ['a backslash that takes the closing quote', "OPEN='C:\\notes\\'\n"],
+])('%s is named, and nothing is written into it', (_, line) => {
+  home.write('.env', `X=1\n${line}`);
   const fault = expect.objectContaining({ code: 'env-unreadable', line: 2, key: 'OPEN' });
   expect(() => setEnvValues({ A: '#x' })).toThrow(fault);
+  expect(home.read('.env')).toBe(`X=1\n${line}`);
 });

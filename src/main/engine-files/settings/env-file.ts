@@ -43,16 +43,22 @@ export function editedEnvText(
   const edited = withEnvValues(text, values);
   if (edited === text) return undefined;
   // A quote that somebody left open above would swallow what is written here.
-  const [before, after] = [parseEnv(text), parseEnv(edited)];
-  const isLost = (key: string) => (Object.hasOwn(values, key) ? after[key] !== values[key] : !(key in after));
-  if (
-    Object.keys({ ...before, ...values }).some(isLost) ||
-    Object.keys(after).some((key) => !(key in before || key in values))
-  ) {
-    throw unreadableEnv(file, text) ?? new EngineFileError('env-unreadable', { file });
-  }
-  return edited;
+  const after = parseEnv(edited);
+  const [others, othersNow] = [otherLines(text, values), otherLines(edited, values)];
+  const changed = [...others.keys(), ...othersNow.keys()].find(
+    (key) => others.get(key)?.value !== othersNow.get(key)?.value,
+  );
+  if (changed === undefined && Object.keys(values).every((key) => after[key] === values[key])) return edited;
+  throw unreadableEnv(file, text) ?? new EngineFileError('env-unreadable', { file, ...others.get(changed ?? '') });
 }
+
+/** The assignments that a write of `values` must leave as they are, by key. */
+const otherLines = (text: string, values: EnvChanges) =>
+  new Map(
+    envStatements(text).flatMap((statement) =>
+      statement.key && !Object.hasOwn(values, statement.key) ? [[statement.key, statement]] : [],
+    ),
+  );
 
 /** The first line of a `.env` text that the engine skips; nothing when there is none. */
 export function unreadableEnv(file: string, text: string): EngineFileError | undefined {

@@ -3,7 +3,13 @@
 export type EnvValues = Readonly<Record<string, string>>;
 
 const BLANKS = String.raw`[^\S\r\n]*`;
-const VALUE = String.raw`'(?<single>(?:\\'|[^'])*)'|"(?<double>(?:\\"|[^"])*)"|(?!["']|[^\S\r\n])(?<bare>[^\r\n]*)`;
+/**
+ * The engine settles a quoted value before it looks at what follows, so a backslash before the closing quote opens it up
+ * to the next one. What a look ahead has found is never given back, either.
+ */
+const VALUE =
+  String.raw`(?='(?<single>(?:\\'|[^'])*)')'\k<single>'|(?="(?<double>(?:\\"|[^"])*)")"\k<double>"|` +
+  String.raw`(?!["']|[^\S\r\n])(?<bare>[^\r\n]*)`;
 const STATEMENT = new RegExp(
   String.raw`${BLANKS}(?:(?<exported>export[^\S\r\n]+)?(?:'(?<quotedKey>[^']+)'|(?<key>[^=#\s'][^=#\s]*))${BLANKS}` +
     String.raw`(?:=${BLANKS}(?:${VALUE}))?)?(?<note>${BLANKS}#[^\r\n]*)?${BLANKS}(?<end>\r\n|\n|\r|$)`,

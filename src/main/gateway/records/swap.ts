@@ -1,5 +1,6 @@
 /** Other runs of the application, and the engine, write these files too: each change holds only if the text is as it was read. */
-import { readFileSync, renameSync, rmSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
+import { moveInPlace } from '../../../platform/files/index.ts';
 import { stageFile } from '../../roots/index.ts';
 import { createExclusively, underGatewayCasLock } from './lock.ts';
 import type { GatewayOwnerSidecar } from './owner-sidecar.ts';
@@ -22,7 +23,7 @@ function replace(path: string, text: string, observedRaw: string): boolean {
     const staged = stageFile(path, text);
     try {
       if (!stillHeld()) return false;
-      renameSync(staged, path);
+      moveInPlace(staged, path);
       return true;
     } finally {
       rmSync(staged, { force: true });

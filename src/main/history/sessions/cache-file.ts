@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync, renameSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { moveWhenFree } from '../../../platform/files/index.ts';
 import { type CachedSession, compareSessionActivity } from '../../../shared/history/sessions.ts';
 import { profileHome, profileOrActive } from '../../profile-paths/index.ts';
 import { readCacheText, writeCacheText } from './cache-text.ts';
@@ -32,7 +33,7 @@ function openCache(path: string) {
     mkdirSync(dirname(path), { recursive: true });
     // Always the same name, so that a killed process leaves no copy that a deletion wouldn't reach.
     await writeCacheText(`${path}.part`, rows);
-    renameSync(`${path}.part`, path);
+    await moveWhenFree(`${path}.part`, path);
     version = fileVersion(path);
     written = rows;
   }

@@ -1,5 +1,6 @@
-import { readdir, readFile, rename, rm, rmdir } from 'node:fs/promises';
+import { readdir, readFile, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { moveWhenFree } from '../../../platform/files/index.ts';
 import { isRecord } from '../../../shared/record.ts';
 import { PATCH_NOTE, readPatchNote, SERVER_SOURCE } from '../../engine-patch/index.ts';
 import { contentDigest, FILE_LIST, MADE } from './program-files.ts';
@@ -23,7 +24,7 @@ export async function discardEngine(folder: string, program: string): Promise<st
   }
   if (await removeIfEmpty(folder)) return undefined;
   const kept = `${program}.kept-${new Date().toISOString().replace(/[:.]/g, '-')}`;
-  await rename(folder, kept);
+  await moveWhenFree(folder, kept);
   return kept;
 }
 

@@ -134,9 +134,9 @@ async function withWayBack(runtimes: EngineRuntimes, steps: () => Promise<void>)
   } catch (error) {
     if (installationMark() !== before || replacementUnproved()) {
       await runtimes.stopDashboards().catch(() => {}); // the old engine comes back in any case
-      putBackPreviousEngine();
+      await putBackPreviousEngine();
     }
-    putBackMissingEngine();
+    await putBackMissingEngine();
     await discardReplacedEngines();
     throw error;
   }

@@ -1,7 +1,8 @@
 import { closeSync, existsSync, fstatSync, openSync, readSync } from 'node:fs';
-import { mkdir, readdir, rename, rm, statfs, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rm, statfs, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { backup, DatabaseSync } from 'node:sqlite';
+import { moveWhenFree } from '../../../platform/files/index.ts';
 import { closeDbConnection, EMERGENCY_COPIES } from '../../history/index.ts';
 import { enginePaths } from '../../profile-paths/index.ts';
 
@@ -80,7 +81,7 @@ export async function emergencyBackupStateDb(home: string, { now = new Date() } 
     await writeFile(join(unfinished, 'state.db'), '', { mode: 0o600 });
     using store = new DatabaseSync(join(home, 'state.db'), { readOnly: true });
     await backup(store, join(unfinished, 'state.db'), { rate: ALL_PAGES });
-    await rename(unfinished, join(root, stamp));
+    await moveWhenFree(unfinished, join(root, stamp));
   } catch (error) {
     await removeQuietly(unfinished);
     return { backedUp: false, reason: `应急备份写入失败:${(error as Error).message}` };

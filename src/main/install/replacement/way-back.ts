@@ -4,9 +4,10 @@
  * the application is killed, the next start finds a state that it can settle.
  */
 import { randomBytes } from 'node:crypto';
-import { existsSync, lstatSync, readlinkSync, renameSync } from 'node:fs';
+import { existsSync, lstatSync, readlinkSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
+import { moveInPlace, moveWhenFree } from '../../../platform/files/index.ts';
 import { enginePaths } from '../../profile-paths/index.ts';
 import { discardEngine } from './discard.ts';
 import { readInstalledBackendRef } from './stamp.ts';
@@ -29,15 +30,21 @@ export const replacementUnproved = () =>
   existsSync(previous()) && existsSync(programFolder()) && readInstalledBackendRef() === null;
 
 /** For an installer that ended between its two renames. */
-export function putBackMissingEngine(): void {
-  if (!existsSync(programFolder()) && existsSync(previous())) renameSync(previous(), programFolder());
+export async function putBackMissingEngine(): Promise<void> {
+  const [from, to] = [previous(), programFolder()];
+  if (existsSync(to) || !existsSync(from)) return;
+  try {
+    moveInPlace(from, to); // before the first wait: others look for the engine then
+  } catch {
+    await moveWhenFree(from, to);
+  }
 }
 
 /** Lets the engine in place give way to the one before it. */
-export function putBackPreviousEngine(): void {
+export async function putBackPreviousEngine(): Promise<void> {
   if (!existsSync(previous())) return;
-  if (existsSync(programFolder())) renameSync(programFolder(), retiredName());
-  putBackMissingEngine();
+  if (existsSync(programFolder())) await moveWhenFree(programFolder(), retiredName());
+  await putBackMissingEngine();
 }
 
 /**
@@ -49,7 +56,7 @@ export async function discardReplacedEngines(): Promise<string | undefined> {
   try {
     const program = programFolder();
     // Renamed first: one that is half deleted must never be put back.
-    if (readInstalledBackendRef() !== null && existsSync(previous())) renameSync(previous(), retiredName());
+    if (readInstalledBackendRef() !== null && existsSync(previous())) await moveWhenFree(previous(), retiredName());
     const names = await readdir(dirname(program));
     for (const name of names.filter((name) => name.startsWith(`${basename(program)}.retired-`)))
       keptAt = (await discardEngine(join(dirname(program), name), program)) ?? keptAt;

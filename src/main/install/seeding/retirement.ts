@@ -1,7 +1,8 @@
 /** Takes back what older versions put into an engine home, where the user never touched it. Nothing is deleted. */
-import { constants, copyFileSync, existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs';
+import { constants, copyFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
+import { moveWhenFree } from '../../../platform/files/index.ts';
 import { fieldsOf } from '../../../shared/record.ts';
 import { editConfig, readConfigDocument } from '../../engine-files/index.ts';
 import { enginePaths } from '../../profile-paths/index.ts';
@@ -30,7 +31,7 @@ export async function retireFactoryDefaults(manifest: RetirementManifest, onMuta
     const alias = `skill-bundles/${bundle}.yaml`;
     if (!(await untouched(manifest, bundle, trees, alias))) continue;
     // The marker last: while it is there, the next start takes up what this one left.
-    for (const path of [...trees, alias, markerOf(bundle)]) if (!archive(path, onMutation)) break;
+    for (const path of [...trees, alias, markerOf(bundle)]) if (!(await archive(path, onMutation))) break;
   }
   if (retireFromConfig(manifest, await gateRetired(manifest))) onMutation();
 }
@@ -50,12 +51,12 @@ async function untouched(manifest: RetirementManifest, bundle: string, trees: st
 }
 
 /** False when the path can't go there; nothing in the archive is ever overwritten. */
-function archive(path: string, onMutation: () => void): boolean {
+async function archive(path: string, onMutation: () => void): Promise<boolean> {
   if (!plain(path) || !plain(`${ARCHIVE}/${path}`)) return false;
   if (!existsSync(inHome(path))) return true;
   if (existsSync(inHome(ARCHIVE, path))) return false;
   mkdirSync(dirname(inHome(ARCHIVE, path)), { recursive: true });
-  renameSync(inHome(path), inHome(ARCHIVE, path));
+  await moveWhenFree(inHome(path), inHome(ARCHIVE, path));
   onMutation();
   return true;
 }

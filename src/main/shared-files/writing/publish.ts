@@ -6,16 +6,15 @@ import {
   readFileSync,
   readlinkSync,
   realpathSync,
-  renameSync,
   rmSync,
   statSync,
 } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { moveInPlace } from '../../../platform/files/index.ts';
 import { pidIsAlive } from '../../processes/index.ts';
 import { isMissing, stageFile } from '../../roots/index.ts';
 import { digest } from './digest.ts';
 import { EngineFileError } from './file-error.ts';
-import { pause } from './pause.ts';
 import { readWholeFile } from './whole-file.ts';
 import { alone } from './write-lock.ts';
 
@@ -79,19 +78,9 @@ export function safeWriteFile(file: string, text: string, mode?: number): void {
   }
 }
 
-/** Windows refuses the rename while another program reads the target, which is over in a moment. */
 function moveOver(staged: string, file: string): void {
   if (isReadOnly(file)) throw new EngineFileError('file-read-only', { file });
-  for (let attempt = 1; ; attempt += 1) {
-    try {
-      renameSync(staged, file);
-      return;
-    } catch (error) {
-      const code = error instanceof Error && 'code' in error ? String(error.code) : '';
-      if (process.platform !== 'win32' || !['EPERM', 'EACCES', 'EBUSY'].includes(code) || attempt === 10) throw error;
-      pause(20);
-    }
-  }
+  moveInPlace(staged, file);
 }
 
 /**

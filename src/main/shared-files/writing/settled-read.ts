@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
+import { pause } from '../../../platform/files/index.ts';
 import { EngineFileError } from './file-error.ts';
-import { pause } from './pause.ts';
 import { type FileImage, fileBytes, isOwnWrite, sameImage } from './publish.ts';
 
 /** A program that saves in place leaves the file empty or cut for up to some 30 ms. */

@@ -2,8 +2,9 @@
  * Exchanges parts of a profile so that, whenever the process dies, the next one finds all old or all new. A journal
  * comes first; what is replaced waits beside it; the marker comes last; and with the journal goes the way back.
  */
-import { mkdir, rename, rm, rmdir } from 'node:fs/promises';
+import { mkdir, rm, rmdir } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
+import { moveWhenFree } from '../../../platform/files/index.ts';
 import { unsafeArchivePath } from '../../archives/index.ts';
 import { safeWriteFile } from '../../shared-files/index.ts';
 import { isTaken, textOf } from '../disk.ts';
@@ -51,7 +52,7 @@ export async function swap({ home, profile }: SkillTarget, change: Swap): Promis
   safeWriteFile(journalFile(home), JSON.stringify(journal));
 
   async function carryOut({ path, staged }: Move, step: number): Promise<void> {
-    if (await isTaken(path)) await rename(path, waitingPlace(home, step));
+    if (await isTaken(path)) await moveWhenFree(path, waitingPlace(home, step));
     if (staged) await moveTo(staged, path);
   }
   for (const [step, move] of change.moves.entries()) await carryOut(move, step);
@@ -89,7 +90,7 @@ export async function undoSwap({ home, profile }: SkillTarget): Promise<void> {
 
 async function moveTo(from: string, to: string): Promise<void> {
   await mkdir(dirname(to), { recursive: true });
-  await rename(from, to);
+  await moveWhenFree(from, to);
 }
 
 /** It fails for a folder that holds something, which is then meant to stay. */

@@ -1,0 +1,2 @@
+export { moveInPlace, moveWhenFree, readWhenFree } from './held.ts';
+export { pause } from './pause.ts';
