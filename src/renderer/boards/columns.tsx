@@ -31,6 +31,8 @@ export function Columns({ view, actions, onOpen, over, onOver }: ColumnsProps) {
   const root = useRef<HTMLElement>(null);
   const focused = useRef<string>(undefined);
   const { tasks = [] } = view;
+  // A card that changed its column meanwhile is another element, so the end of its drag is never heard.
+  if (dragged && !tasks.some(({ id, status }) => id === dragged.id && status === dragged.status)) setDragged(undefined);
 
   // A card in another column is another element: the focus follows it, so that it can be moved on.
   useLayoutEffect(() => {

@@ -25,6 +25,7 @@ export async function installAskingForPlugins(
       </>
     ),
     confirmLabel: t('skills.pluginsInstall'),
+    unasked: t('skills.pluginsUnasked', undefined, { name: values?.name ?? '' }),
   });
   return isAgreed ? install(plugins) : undefined;
 }

@@ -89,7 +89,11 @@ export function AppModal(props: AppModalProps) {
     if (open || !present) return;
     let current = true;
     const all = scrim.current?.getAnimations?.({ subtree: true }) ?? [];
-    const playing = all.filter(({ timeline }) => timeline === document.timeline); // what follows scrolling never ends
+    // What follows scrolling never ends, nor does a spinner: the scrim would lie over the window as long.
+    const playing = all.filter(
+      ({ timeline, effect }) =>
+        timeline === document.timeline && Number(effect?.getComputedTiming().endTime) < Infinity,
+    );
     void Promise.allSettled(playing.map((animation) => animation.finished)).then(() => current && leave());
     return () => {
       current = false;

@@ -1,6 +1,8 @@
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import { useI18n } from '../i18n/index.ts';
+import { useMounted } from '../use-mounted.ts';
 import { ConfirmDialog } from './dialog.tsx';
+import { toast } from './toast.tsx';
 
 interface Question {
   title: string;
@@ -8,6 +10,8 @@ interface Question {
   confirmLabel: string;
   cancelLabel?: string;
   danger?: boolean;
+  /** What a notice says when nobody is there any more to be asked. */
+  unasked?: string;
 }
 
 /**
@@ -17,16 +21,24 @@ interface Question {
 export function useConfirm(): [confirm: (question: Question) => Promise<boolean>, dialog: ReactNode] {
   const { t } = useI18n();
   const [question, setQuestion] = useState<Question>();
+  const isThere = useMounted();
   const settle = useRef<(yes: boolean) => void>(undefined);
   useEffect(() => () => settle.current?.(false), []);
 
-  const confirm = useCallback((next: Question) => {
-    settle.current?.(false);
-    setQuestion(next);
-    return new Promise<boolean>((resolve) => {
-      settle.current = resolve;
-    });
-  }, []);
+  const confirm = useCallback(
+    (next: Question) => {
+      settle.current?.(false);
+      if (!isThere()) {
+        if (next.unasked) toast(next.unasked, { tone: 'warn' });
+        return Promise.resolve(false);
+      }
+      setQuestion(next);
+      return new Promise<boolean>((resolve) => {
+        settle.current = resolve;
+      });
+    },
+    [isThere],
+  );
 
   function answer(yes: boolean) {
     setQuestion(undefined);

@@ -41,6 +41,17 @@ test('a choice wins over a reading that answers late', async () => {
   expect(result.current.path).toBe('/new');
 });
 
+test('of two folders the one chosen last counts, however slow the drive of the first', async () => {
+  const slow = Promise.withResolvers<boolean>();
+  const { result } = openStored(() => null);
+  stubApi({ ...window.ostrelAPI, canReadDirectory: (path: string) => (path === '/slow' ? slow.promise : true) });
+  const first = result.current.applyContextFolderSelection('/slow', engine);
+  await act(() => result.current.applyContextFolderSelection('/new', engine));
+  slow.resolve(true);
+  await act(() => first);
+  expect(result.current.path).toBe('/new');
+});
+
 test('a restored folder that is gone is marked, until the sidebar moves the conversation', async () => {
   let stored = '/gone';
   const { result, written } = openStored(() => stored);

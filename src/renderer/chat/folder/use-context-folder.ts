@@ -3,6 +3,7 @@ import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import { t } from '../../i18n/index.ts';
 import { createStore, useStore, withChanges } from '../../store.ts';
 import { toast } from '../../ui/index.ts';
+import { useLatest } from '../../use-latest.ts';
 import { onWindowEvent, raise } from '../../window-events.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
 import type { DashboardChatTransport } from '../transport/index.ts';
@@ -44,6 +45,7 @@ export type ContextFolder = ReturnType<typeof useContextFolder>;
 export function useContextFolder({ profile, activity, initialSessionId, sessionId, mode }: ContextFolderInput) {
   const [folder] = useState(() => createFolder(initialSessionId === null));
   const { path, unavailable, known } = useStore(folder.state);
+  const beginChoice = useLatest();
 
   useEffect(() => {
     if (initialSessionId !== null) void folder.read(initialSessionId, profile);
@@ -68,17 +70,21 @@ export function useContextFolder({ profile, activity, initialSessionId, sessionI
   }, [folder, path, mode]);
 
   async function applyContextFolderSelection(next: string, transport: Switcher): Promise<void> {
+    const isNewest = beginChoice(); // A folder on a slow drive may answer long after another one was chosen.
     const refuse = (text: string) =>
       void toast(t(`chat.contextFolderSwitch.${text}`), { tone: 'bad', id: 'context-folder-switch' });
-    if (await isFolderGone(next, mode)) return refuse('failedUnavailable');
-    if (activity.closing) return;
+    const isGone = await isFolderGone(next, mode);
+    if (activity.closing || !isNewest()) return;
+    if (isGone) return refuse('failedUnavailable');
     const result = await transport.switchContextFolder(next);
+    if (activity.closing || !isNewest()) return;
     if (!result.ok) return refuse(REFUSALS[result.reason]);
-    if (!activity.closing) folder.choose(next);
+    folder.choose(next);
   }
 
   function clear(transport: Switcher): void {
     if (activity.closing) return;
+    beginChoice();
     void transport.switchContextFolder(null);
     folder.choose(null);
   }

@@ -4,6 +4,7 @@ import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { BrandLogo, isVisibleProviderEntry, PROVIDERS, providerLabelKey } from '../../providers/index.ts';
 import { Button, Form, Input, LoadFailure, SecretInput, Select, SubmitButton, toast } from '../../ui/index.ts';
+import { withoutSent } from '../../without-sent.ts';
 import type { Reading } from '../use-reading.ts';
 import { maskedSecret, removePoolEntry, secretOf } from './pool-entries.ts';
 
@@ -27,7 +28,10 @@ export function CredentialPool({ profile, pool }: CredentialPoolProps) {
     if (!isComplete) return;
     await window.ostrelAPI
       .addCredentialPoolEntry(provider, key.trim(), label.trim(), profile)
-      .then(() => setNew({ provider, key: '', label: '' }), sayFailed);
+      .then(
+        () => setNew((now) => ({ ...now, key: withoutSent(now.key, key), label: withoutSent(now.label, label) })),
+        sayFailed,
+      );
     await pool.reload();
   }
 

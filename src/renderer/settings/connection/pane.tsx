@@ -43,6 +43,7 @@ export function ConnectionPane() {
       title: t('settingsPanes.switchQuestion.title'),
       text: t('settingsPanes.switchQuestion.text'),
       confirmLabel: t('settingsPanes.switchQuestion.confirm'),
+      unasked: t('settingsPanes.switchQuestion.unasked'),
     });
   return (
     <>

@@ -30,10 +30,11 @@ export function createConnectionStore({ tell }: PaneScope) {
     change({ form: { ...get().form, ...changes }, errors: {}, status: undefined, probe: undefined });
   }
 
-  async function load(): Promise<void> {
+  /** What was typed since `form` stays. */
+  async function load(form = get().form): Promise<void> {
     try {
       const stored = await api.getConnectionConfig();
-      change({ stored, form: formOf(stored), unread: undefined });
+      change({ stored, form: get().form === form ? formOf(stored) : get().form, unread: undefined });
     } catch (failure) {
       change({ unread: failed(t('settingsPanes.notRead'), failure) });
     }
@@ -112,7 +113,7 @@ export function createConnectionStore({ tell }: PaneScope) {
     } catch (failure) {
       return say(failed(t('settingsPanes.notSaved'), failure));
     }
-    await load();
+    await load(form);
     const tunnel = to.mode === 'ssh' ? await startTunnel() : undefined;
     say(tunnel ?? { tone: fault?.tone ?? 'ok', text: t('settingsPanes.connectionSaved'), detail: fault?.text });
   }
@@ -136,7 +137,7 @@ export function createConnectionStore({ tell }: PaneScope) {
 
   return {
     ...store,
-    load,
+    load: () => load(),
     /** Keeps `stored` true until the returned function is called. What is being typed stays. */
     follow(): () => void {
       void load();

@@ -20,6 +20,8 @@ export const settingsPanesEn = {
     title: 'Switch the connection now?',
     text: 'An answer is still running. After the switch, this window no longer follows it.',
     confirm: 'Switch',
+    unasked:
+      'The connection is as it was: an answer is still running, and the settings were closed before you could agree.',
   },
   backupCreated: 'Backup created:',
   backupFile: 'Quorvel backup',

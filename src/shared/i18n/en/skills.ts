@@ -88,6 +88,8 @@ export const skillsEn = {
   pluginsText:
     'It brings plugins: programs that the agent loads at every start. They can read your files and keys. Install them only if you trust their maker.',
   pluginsInstall: 'Install with plugins',
+  pluginsUnasked:
+    '“{{name}}” was not installed: it brings plugins, and the page was left before you could agree to them.',
   unpackFailed: '{{reason}}',
   origins: {
     plaza: 'curated',

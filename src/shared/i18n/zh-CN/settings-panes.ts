@@ -20,6 +20,7 @@ export const settingsPanesZh = {
     title: '现在切换连接？',
     text: '还有回答正在进行。切换后，此窗口不再显示它的进展。',
     confirm: '切换',
+    unasked: '连接没有切换：还有回答正在进行，而设置在你确认之前已关闭。',
   },
   backupCreated: '备份已创建：',
   backupFile: 'Quorvel 备份',

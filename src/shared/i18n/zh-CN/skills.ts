@@ -84,6 +84,7 @@ export const skillsZh = {
   pluginsTitle: '同时安装“{{name}}”带来的插件？',
   pluginsText: '其中含有插件，即智能体每次启动都会加载的程序。插件可以读取你的文件和密钥。确认信任其作者后再安装。',
   pluginsInstall: '连同插件一起安装',
+  pluginsUnasked: '“{{name}}”没有安装：它带有插件，而页面在你确认之前已离开。',
   unpackFailed: '无法解压扩展包(非法或损坏的压缩包):{{reason}}',
   origins: {
     plaza: '精选',

@@ -1,0 +1,39 @@
+import { act, cleanup, render, renderHook, screen } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { AppModal, AppModalTitle } from './modal.tsx';
+import { Toasts } from './toast.tsx';
+import { useConfirm } from './use-confirm.tsx';
+
+afterEach(cleanup);
+
+test('a closed dialog goes when its fading ends, and waits for no spinner in it', async () => {
+  const fading = Promise.withResolvers<void>();
+  const animation = (endTime: number, finished: Promise<void>) => ({
+    timeline: document.timeline,
+    effect: { getComputedTiming: () => ({ endTime }) },
+    finished,
+  });
+  const animations = [animation(200, fading.promise), animation(Infinity, new Promise<void>(() => {}))];
+  Element.prototype.getAnimations = vi.fn(() => animations as unknown as Animation[]);
+  const dialog = (open: boolean) => (
+    <AppModal open={open} onOpenChange={() => {}}>
+      <AppModalTitle>Settings</AppModalTitle>
+    </AppModal>
+  );
+  const { rerender } = render(dialog(true));
+  rerender(dialog(false));
+  await act(async () => {});
+  expect(screen.queryByText('Settings')).not.toBeNull();
+  await act(async () => fading.resolve());
+  expect(screen.queryByText('Settings')).toBeNull();
+});
+
+test('a question that nobody can see any more is answered with no, and a notice says what wasn’t done', async () => {
+  const { result, unmount } = renderHook(() => useConfirm());
+  const [confirm] = result.current;
+  unmount();
+  render(<Toasts closeLabel="Close" />);
+  const question = { title: 'Install?', text: '', confirmLabel: 'Yes', unasked: 'Not installed' };
+  await act(async () => expect(await confirm(question)).toBe(false));
+  expect(screen.queryByText('Not installed')).not.toBeNull();
+});
