@@ -7,6 +7,7 @@ export const PORT = 24099;
 
 const configFor = (
   port: number,
+  model: string,
 ) => `# The practice model of this checkout answers with a few fixed sentences. For a real one, put its lines in
 # place of these, and start Quorvel again:
 #
@@ -17,18 +18,18 @@ const configFor = (
 #   api_key: your-key
 model:
   provider: custom
-  default: practice
+  default: ${model}
   base_url: http://127.0.0.1:${port}/v1
 custom_providers:
   - name: Practice
-    model: practice
+    model: ${model}
     base_url: http://127.0.0.1:${port}/v1
 `;
 
 /** Writes the home's `config.yaml` unless it has one. */
-export async function writeFirstConfig(home: string, port = PORT): Promise<void> {
+export async function writeFirstConfig(home: string, port = PORT, model = 'practice'): Promise<void> {
   await mkdir(home, { recursive: true, mode: 0o700 });
-  await writeFile(join(home, 'config.yaml'), configFor(port), { flag: 'wx', mode: 0o600 }).catch((error) => {
+  await writeFile(join(home, 'config.yaml'), configFor(port, model), { flag: 'wx', mode: 0o600 }).catch((error) => {
     if (error.code !== 'EEXIST') throw error;
   });
 }

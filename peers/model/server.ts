@@ -4,13 +4,14 @@
  *     node peers/model/server.ts [--port 24099]        it ends when its standard input ends
  *
  * The model's name chooses how it behaves: "practice" answers, "practice-slow" takes its time, "practice-refuses"
- * answers 402, "practice-breaks" hangs up in the middle, "practice-locked" answers 401 to all but the key "practice-key".
+ * answers 402, "practice-breaks" hangs up in the middle, "practice-locked" answers 401 to all but the key "practice-key",
+ * "practice-echo" says what was asked.
  */
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 
-const MODELS = ['practice', 'practice-slow', 'practice-refuses', 'practice-breaks', 'practice-locked'];
+const MODELS = ['practice', 'practice-slow', 'practice-refuses', 'practice-breaks', 'practice-locked', 'practice-echo'];
 
 type Part = { type: string; text?: string };
 export type Question = { model: string; stream?: boolean; messages: { role: string; content: string | Part[] }[] };
@@ -60,6 +61,7 @@ export async function answer({ model, messages, stream }: Question, response: Se
 
 function compose(model: string, messages: Question['messages']): string {
   const last = textOf(messages.findLast(({ role }) => role === 'user')?.content ?? '').trim();
+  if (model.endsWith('echo')) return last;
   return [
     `This is **${model}**, the practice model that comes with Quorvel's source. You wrote:`,
     `> ${last.replaceAll('\n', '\n> ')}`,

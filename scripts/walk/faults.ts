@@ -60,7 +60,7 @@ export function findFaults({ namespaces, foreign }: Reading): string[] {
       if (!text) continue;
       checkWords(text, element);
       // What users named themselves finds its own direction, and may be of any length.
-      if (!element.closest('[dir=auto]') && isCut(node, element)) report('cut', text);
+      if ((element.closest('.prose') || !element.closest('[dir=auto]')) && isCut(node, element)) report('cut', text);
     }
     const { direction, unicodeBidi } = getComputedStyle(element);
     if (element.matches('pre, code, kbd') && direction === 'rtl' && unicodeBidi !== 'plaintext')

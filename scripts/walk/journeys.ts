@@ -1,13 +1,16 @@
 /** The ways through the two editions: each from a fresh home, in one language. */
 import { mkdirSync, writeFileSync } from 'node:fs';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { boxRecord, sharedSkill } from '../../peers/box/record.ts';
 import { startBox } from '../../peers/box/server.ts';
 import { writeFirstConfig } from '../../peers/model/checkout.ts';
+import { practiceModel } from '../../peers/model/server.ts';
 import { type AppLocale, lookUp } from '../../src/shared/i18n/index.ts';
 import { createUser } from '../../tests/application.ts';
 import { createOnlineUser, openAccount, signIn } from '../../tests/online.ts';
+import { ANSWERS } from './answers.ts';
 import { type Look, visitDialog, visitScreens } from './screens.ts';
 
 export type Journey = (locale: AppLocale, lookAt: (page: Page) => Look) => Promise<void>;
@@ -23,6 +26,23 @@ const presser = (page: Page, locale: AppLocale) => (key: string) =>
     .last()
     .click();
 
+/** All journeys share it; it ends with the walk. */
+const modelPort = new Promise<number>((resolve) => {
+  const server = practiceModel.listen(0, '127.0.0.1', () => resolve((server.address() as AddressInfo).port)).unref();
+});
+
+/** They look the same in every language. */
+async function readAnswers(page: Page, look: Look): Promise<void> {
+  await page.keyboard.press('Control+n');
+  for (const [index, text] of ANSWERS.entries()) {
+    await page.getByRole('textbox').last().fill(text);
+    await page.keyboard.press('Enter');
+    await page.locator('.prose:visible').nth(index).waitFor();
+    await page.locator('.stop').waitFor({ state: 'detached' });
+    await look(`answer ${index + 1}`);
+  }
+}
+
 /** Installs, chats, connects a box, and then visits all that the sidebar leads to. */
 export const offline: Journey = async (locale, lookAt) => {
   const user = await createUser();
@@ -33,7 +53,7 @@ export const offline: Journey = async (locale, lookAt) => {
   const boxServer = await startBox(box);
   try {
     chooseLanguage(user.home, locale);
-    await writeFirstConfig(user.home);
+    await writeFirstConfig(user.home, await modelPort, 'practice-echo');
     const { page } = await user.start();
     const [look, press] = [lookAt(page), presser(page, locale)];
 
@@ -53,6 +73,7 @@ export const offline: Journey = async (locale, lookAt) => {
     await page.getByRole('main').getByText('The file has two lines').waitFor();
     await page.evaluate((at) => ostrelAPI.syncIntranet(at.address, at.serial), { address: box.address, serial: 'B1' });
     await visitScreens(page, look);
+    if (locale === 'zh-CN') await readAnswers(page, look);
   } finally {
     await user.remove();
     await boxServer.close();

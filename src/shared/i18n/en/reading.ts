@@ -7,6 +7,7 @@ export const readingEn = {
   runningCommand: 'Running command',
   oneCharacter: '1 character',
   characters: '{{size}} characters',
+  footnotes: 'Footnotes',
   imageInterjectionPending: 'Stopping the last turn and sending the images. One moment.',
   loadImage: 'Load image from {{from}}',
   loadNetwork: 'Load from the network: {{from}}',

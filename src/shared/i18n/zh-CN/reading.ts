@@ -7,6 +7,7 @@ export const readingZh = {
   runningCommand: '正在运行命令',
   oneCharacter: '1 个字符',
   characters: '{{size}} 个字符',
+  footnotes: '脚注',
   imageInterjectionPending: '正在停止上一轮并发送图片，请稍候。',
   loadImage: '加载来自 {{from}} 的图片',
   loadNetwork: '从网络加载：{{from}}',

@@ -1,28 +1,57 @@
-import { createContext, type MouseEvent, memo, type ReactNode, useContext } from 'react';
+import { type ComponentProps, createContext, type MouseEvent, memo, type ReactNode, useContext } from 'react';
 import ReactMarkdown, { type Components } from 'react-markdown';
+import remarkBreaks from 'remark-breaks';
+import remarkCjkFriendly from 'remark-cjk-friendly';
+import remarkCjkStrikethrough from 'remark-cjk-friendly-gfm-strikethrough';
 import remarkGfm from 'remark-gfm';
+import { useI18n } from '../../../i18n/index.ts';
 import { ErrorBoundary } from '../../../ui/index.ts';
 import { raise } from '../../../window-events.ts';
 import { describeImageSrc, type MediaSegment, MediaSegmentView } from '../../media/index.ts';
+import { dropAddressEnds, withAddressEnds } from './address-ends.ts';
 import { CodeBlock } from './code-block.tsx';
 import { isTooIntricate } from './intricacy.ts';
 import { LONGEST_BLOCK } from './markdown-blocks.ts';
 import { placeMedia, withMediaMarks } from './media-marks.ts';
 import { PlainText } from './plain-text.tsx';
+import { leastWidth } from './table-cells.ts';
 
 const BlockContext = createContext<{ id: string; media: readonly MediaSegment[] }>({ id: '', media: [] });
 
+type Plugins = NonNullable<ComponentProps<typeof ReactMarkdown>['remarkPlugins']>;
+
+/** Figures such as 10~20 are no struck out text, and Chinese sets no blanks around what it stresses. */
+const TWO_TILDES = { singleTilde: false };
+const READERS: Plugins = [
+  [remarkGfm, TWO_TILDES],
+  remarkCjkFriendly,
+  [remarkCjkStrikethrough, TWO_TILDES],
+  dropAddressEnds,
+];
+
+interface MarkdownBlockProps {
+  text: string;
+  id: string;
+  /** Its line ends stay: a model writes them where it means them. In a document they only fit its lines to a width. */
+  keepsLines: boolean;
+}
+
 /** A paragraph, list, table or piece of code. One that can't be read in time, or at all, stands as it was written. */
-export const MarkdownBlock = memo(function MarkdownBlock({ text, id }: { text: string; id: string }) {
+export const MarkdownBlock = memo(function MarkdownBlock({ text, id, keepsLines }: MarkdownBlockProps) {
+  const { t } = useI18n();
   // An embedded picture is long, but only its mark is read.
   const mayFit = text.length <= LONGEST_BLOCK || text.includes('](data:image/');
-  const { marked, media } = mayFit ? withMediaMarks(text) : { marked: text, media: [] };
+  const { marked, media } = mayFit ? withMediaMarks(withAddressEnds(text)) : { marked: text, media: [] };
   const asWritten = <AsWritten text={text} id={id} />;
   if (marked.length > LONGEST_BLOCK || isTooIntricate(marked)) return asWritten;
   return (
     <ErrorBoundary fallback={() => asWritten}>
       <BlockContext value={{ id, media }}>
-        <ReactMarkdown remarkPlugins={[remarkGfm, [placeMedia, media]]} components={MARKDOWN_COMPONENTS}>
+        <ReactMarkdown
+          remarkPlugins={[...READERS, ...(keepsLines ? [remarkBreaks] : []), [placeMedia, media]]}
+          remarkRehypeOptions={{ footnoteLabel: t('reading.footnotes') }}
+          components={MARKDOWN_COMPONENTS}
+        >
           {marked}
         </ReactMarkdown>
       </BlockContext>
@@ -73,6 +102,8 @@ const MARKDOWN_COMPONENTS: Components = {
       <CodeBlock code={text.replace(/\n$/, '')} language={language} blockId={`${id}:${node?.position?.start.offset}`} />
     );
   },
+  th: ({ node, ...cell }) => <th {...cell} style={{ ...cell.style, minInlineSize: leastWidth(node) }} />,
+  td: ({ node, ...cell }) => <td {...cell} style={{ ...cell.style, minInlineSize: leastWidth(node) }} />,
   table: ({ children }) => (
     <div className="table">
       <table>{children}</table>

@@ -5,12 +5,18 @@ import './prose.css';
 
 interface AgentMarkdownProps {
   children: string;
-  /** Tells this text from all others, for remembering which of its code was unfolded. */
+  /** For what a model wrote: tells this text from all others, for remembering which of its code was unfolded. */
   scope?: string;
+  /** More of it is on its way. */
+  grows?: boolean;
 }
 
+/** A line that may yet become a list or a table; till then, the reader would make a heading of what stands above it. */
+const BEGUN_LINE = /\n[ \t]*[-=]+[ \t]*$/;
+
 /** An agent's text, inside of a `.prose`. While it grows, only its last paragraph is read and drawn again. */
-export const AgentMarkdown = memo(function AgentMarkdown({ children: text, scope = '' }: AgentMarkdownProps) {
+export const AgentMarkdown = memo(function AgentMarkdown({ children, scope = '', grows }: AgentMarkdownProps) {
+  const text = grows ? children.replace(BEGUN_LINE, '') : children;
   const before = useRef<Sections>(undefined);
   const known = useMemo(() => markdownSections(text, before.current), [text]);
   useLayoutEffect(() => {
@@ -30,7 +36,7 @@ const Section = memo(function Section({ text, offset, scope }: { text: string; o
   return (
     <div dir="auto">
       {withOffsets(markdownBlocks(text), offset).map((block) => (
-        <MarkdownBlock key={block.offset} text={block.text} id={`${scope}:${block.offset}`} />
+        <MarkdownBlock key={block.offset} text={block.text} id={`${scope}:${block.offset}`} keepsLines={scope !== ''} />
       ))}
     </div>
   );

@@ -42,6 +42,29 @@ test('a time in any unit is the same time, and what no date can hold is none', (
   expect(times).toEqual([...Array(4).fill('2023-11-14T22:13:20.000Z'), undefined, undefined]);
 });
 
+test.each([
+  ['白天10~20度，夜里5~10度', '白天10~20度，夜里5~10度'],
+  ['~~旧~~新', '<del>旧</del>新'],
+  ['**注意：**请先**备份**。', '<strong>注意：</strong>请先<strong>备份</strong>。'],
+  [
+    '见https://a.example/b，**再**试',
+    /<a href="https:\/\/a.example\/b"[^>]*>https:\/\/a.example\/b<\/a>，<strong>再<\/strong>试/,
+  ],
+  ['[说明](https://a.example/甲，乙)', /<a href="https:\/\/a.example\/%E7%94%B2%EF%BC%8C%E4%B9%99"[^>]*>说明<\/a>/],
+  ['`curl https://a.example，x`', '<code>curl https://a.example，x</code>'],
+  ['A. 苹果\nB. 香蕉', /A. 苹果<br>\s*B. 香蕉/],
+])('an answer reads as its writer meant it: %s', (text, html) => {
+  expect(render(row(answer(text))).container.querySelector('.prose p')?.innerHTML).toMatch(html);
+});
+
+test('a line that has only begun makes no heading of the one above it', () => {
+  const growing = (content: string) => <MessageRow {...row(answer(content, { pending: true })).props} isLoading />;
+  const { container, rerender } = render(growing('Buy:\n-'));
+  expect(container.querySelector('h2')).toBeNull();
+  rerender(growing('Buy:\n- milk'));
+  expect(container.querySelector('li')?.textContent).toBe('milk');
+});
+
 test('a reply that asks for leave has its buttons only while no request waits', () => {
   const asking = answer('Do you want me to proceed?');
   const { rerender } = render(row(asking));

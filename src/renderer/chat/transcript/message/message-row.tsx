@@ -53,13 +53,16 @@ export const MessageRow = memo(function MessageRow({ msg, isLast, isLoading, req
   }
 
   const isOpenEnd = isLast && !isLoading;
+  const grows = isLast && isLoading && msg.pending;
   const hasFailed = Boolean(msg.error || msg.imageCountRecovery);
   return (
     <>
       <Attachments msg={msg} />
       {hasText && (
-        <div className="prose" data-pending={(isLast && isLoading && msg.pending) || undefined}>
-          <AgentMarkdown scope={msg.id}>{text}</AgentMarkdown>
+        <div className="prose" data-pending={grows || undefined}>
+          <AgentMarkdown scope={msg.id} grows={grows}>
+            {text}
+          </AgentMarkdown>
         </div>
       )}
       {hasFailed && <ErrorBox msg={msg} actions={actions} offersRecovery={isOpenEnd} />}

@@ -3,7 +3,7 @@ import { useI18n } from '../../../i18n/index.ts';
 import { Icon, Spinner } from '../../../ui/index.ts';
 import type { ReasoningMessage } from '../../rows/index.ts';
 import { useToolDisclosure } from '../disclosure.tsx';
-import { PlainText } from '../markdown/plain-text.tsx';
+import { AgentMarkdown } from '../markdown/markdown.tsx';
 
 interface ReasoningRowProps {
   msg: ReasoningMessage;
@@ -33,8 +33,10 @@ export const ReasoningRow = memo(function ReasoningRow({ msg, active, expanded }
       </button>
       {open && (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: long thoughts scroll by keyboard too.
-        <div id={textId} ref={text} tabIndex={0}>
-          <PlainText text={msg.text} />
+        <div id={textId} ref={text} tabIndex={0} className="prose">
+          <AgentMarkdown scope={`thought ${msg.id}`} grows={active}>
+            {msg.text}
+          </AgentMarkdown>
         </div>
       )}
     </section>
