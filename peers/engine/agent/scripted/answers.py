@@ -44,10 +44,15 @@ async def fail(turn, argument):
 
 @word("!drop")
 async def drop(turn, argument):
+    """Cuts the connection half-way, and ends once somebody is connected again."""
+    lost = None
     for number in range(1, 7):
+        while number == 6 and lost and turn.session.connection in (None, lost):
+            await asyncio.sleep(0.05)
         turn.say(f"part {number} ")
         if number == 3 and turn.session.connection:
-            turn.session.connection.close()
+            lost = turn.session.connection
+            lost.close()
         await asyncio.sleep(0.05)
 
 

@@ -1,7 +1,6 @@
 import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { ConfigHealthBanner } from '../../health/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
-import { isCovered } from '../../ui/index.ts';
 import { FileDropArea } from '../attachments/index.ts';
 import { SlashMenu } from '../commands/index.ts';
 import { ChatInput } from '../composer/index.ts';
@@ -98,17 +97,6 @@ export const Chat = memo(function Chat(props: ChatProps) {
     tabs.handleInputReady(runId, composer.current);
     return () => tabs.handleInputReady(runId, null);
   }, [tabs, runId, composer, draftBinding, backgroundClosed]);
-
-  useEffect(() => {
-    if (!active) return;
-    const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key !== 'n' || !(event.ctrlKey || event.metaKey) || event.isComposing || isCovered()) return;
-      event.preventDefault();
-      tabs.handleNewChat();
-    };
-    window.addEventListener('keydown', onKeyDown);
-    return () => window.removeEventListener('keydown', onKeyDown);
-  }, [active, tabs]);
 
   const { catchUp } = transport;
   useEffect(() => {

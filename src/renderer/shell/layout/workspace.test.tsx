@@ -1,6 +1,6 @@
-import { act, render, screen } from '@testing-library/react';
+import { act, fireEvent, render, screen } from '@testing-library/react';
 import { useRef, useState } from 'react';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { fetched } from '../../fetched.tsx';
@@ -33,7 +33,7 @@ test('a change that was heard is newer than the first answer', async () => {
   const first = Promise.withResolvers<unknown>();
   const { tell } = stubApi({ getConnectionConfig: () => first.promise, listProfiles: () => [] });
   const workspace = createWorkspace();
-  workspace.follow();
+  onTestFinished(workspace.follow());
   tell('onConnectionConfigChanged', atlas);
   first.resolve(config({}));
   await settle();
@@ -45,13 +45,13 @@ test('the engine’s profile is taken over at the start, but not from a user who
   const answer = Promise.withResolvers<unknown>();
   stubApi({ getConnectionConfig: () => config({}), listProfiles: () => profiles });
   const fresh = createWorkspace();
-  fresh.follow();
+  onTestFinished(fresh.follow());
   await settle();
   expect(fresh.get().activeProfile).toBe('research');
 
   stubApi({ getConnectionConfig: () => config({}), listProfiles: () => answer.promise });
   const busy = createWorkspace();
-  busy.follow();
+  onTestFinished(busy.follow());
   busy.tabs.handleNewChat();
   answer.resolve(profiles);
   await settle();
@@ -62,7 +62,7 @@ test('a profile is left when the next engine lacks it, but not when that one can
   let listed: () => unknown = () => [{ id: 'default' }, { id: 'research', isActive: true }];
   const { tell } = stubApi({ getConnectionConfig: () => config({}), listProfiles: () => listed() });
   const workspace = createWorkspace();
-  workspace.follow();
+  onTestFinished(workspace.follow());
   await settle();
   listed = () => Promise.reject(new Error('unreachable'));
   tell('onConnectionConfigChanged', atlas);
@@ -77,7 +77,7 @@ test('a profile is left when the next engine lacks it, but not when that one can
 test('a chat is another engine’s once that isn’t connected any more; a change of road is none of engine', async () => {
   const { tell } = stubApi({ getConnectionConfig: () => atlas, listProfiles: () => [] });
   const workspace = createWorkspace();
-  workspace.follow();
+  onTestFinished(workspace.follow());
   await settle();
   const { tabs } = workspace;
   const { activeRunId } = tabs.view();
@@ -156,10 +156,25 @@ test('a conversation that is chosen before the connection is known opens', async
     getSessionMessagesSlice: () => ({ items }),
   });
   const workspace = createWorkspace();
-  workspace.follow();
+  onTestFinished(workspace.follow());
   const opened = workspace.tabs.handleResumeSession('talk');
   first.resolve(config({}));
   await opened;
   const { runs, activeRunId } = workspace.tabs.view();
   expect(runs.find(({ runId }) => runId === activeRunId)?.sessionId).toBe('talk');
+});
+
+test('a chat that is closed and a new one opened in one breath: the closed one goes, the new one stays', async () => {
+  stubApi({ getConnectionConfig: () => config({}), listProfiles: () => [] });
+  const workspace = createWorkspace();
+  onTestFinished(workspace.follow());
+  await settle();
+  const { tabs } = workspace;
+  const closed = tabs.view().activeRunId;
+  tabs.handleRunSessionId(closed, 'talk');
+  for (const key of ['w', 'n', 'k']) fireEvent.keyDown(window, { key, ctrlKey: true });
+  const { runs, activeRunId } = tabs.view();
+  expect(runs.map(({ runId }) => runId)).not.toContain(closed);
+  expect(runs.find(({ runId }) => runId === activeRunId)).toMatchObject({ sessionId: null });
+  expect(workspace.get().historyShown).toBe(true);
 });

@@ -193,8 +193,23 @@ export function createWorkspace() {
     change({ mode, identity, connection: Object.assign(view().connection, { mode, identity }) });
   }
 
-  function closeActiveTab(): void {
-    if (!isCovered()) void tabs.closeTab(tabs.view().activeRunId);
+  const unlessCovered = (command: () => unknown) => () => void (isCovered() || command());
+  const openChat = unlessCovered(() => tabs.handleNewChat());
+  const closeActiveTab = unlessCovered(() => tabs.closeTab(tabs.view().activeRunId));
+  const searchHistory = unlessCovered(() => showHistory(true));
+  const commandKeys: Record<string, (() => void) | undefined> = { n: openChat, w: closeActiveTab, k: searchHistory };
+
+  /**
+   * The menu's keys act at once. On their way through the main process they would come late, and close the tab that
+   * was opened since, or leave what is typed next in the chat before.
+   */
+  function onKey(event: KeyboardEvent): void {
+    const { key, ctrlKey, metaKey, altKey, isComposing, defaultPrevented, repeat } = event;
+    const hasCommandKey = window.shellInfo?.process.platform === 'darwin' ? metaKey : ctrlKey;
+    const command = commandKeys[key];
+    if (!command || !hasCommandKey || altKey || isComposing || defaultPrevented) return;
+    event.preventDefault();
+    if (!repeat) command();
   }
 
   function answersLostBy(ending: Ending): Loss | undefined {
@@ -212,8 +227,9 @@ export function createWorkspace() {
     const off = all(
       api.onConnectionConfigChanged((config) => onConnectionChanged(config as PublicConnectionConfig)),
       api.onRootContextInvalidated(renew),
-      api.onMenuNewChat(() => isCovered() || tabs.handleNewChat()),
-      api.onMenuSearchSessions(() => isCovered() || showHistory(true)),
+      onWindowEvent('keydown', onKey),
+      api.onMenuNewChat(openChat),
+      api.onMenuSearchSessions(searchHistory),
       api.onMenuCloseTab(closeActiveTab),
       nameInQuitQuestion(answersLostBy),
       onWindowEvent('auth:changed', renew),
