@@ -27,13 +27,9 @@ afterAll(async () => {
 });
 
 async function start(more?: NodeJS.ProcessEnv): Promise<Page> {
-  const app = await user.start(more);
-  onTestFinished(async ({ task }) => {
-    // An answer has been seen to be missing, once in hundreds of runs.
-    if (task.result?.state === 'fail') console.warn(await app.page.locator('body').innerText());
-    await app.quit();
-  });
-  return app.page;
+  const { page, quit } = await user.start(more);
+  onTestFinished(async () => void (await quit()));
+  return page;
 }
 
 /** Below level 4 only a provider known by its name can be chatted with; its address then stands in the `.env`. */
@@ -60,7 +56,10 @@ async function chats(page: Page, name: string) {
   const openAgain = async () => {
     await page.getByRole('button', { name: '停止', exact: true }).waitFor({ state: 'detached' });
     await page.keyboard.press('Control+w');
+    await page.getByRole('tab', { name }).waitFor({ state: 'detached' });
     await page.getByRole('navigation').getByText(name).click();
+    // The chat beside it has the same answers.
+    await page.locator('.from-user').filter({ visible: true, hasText: name }).waitFor();
     await answers('The file has two lines');
   };
 

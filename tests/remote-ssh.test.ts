@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test } from 'vitest';
 import { type OverSsh, say, startOverSsh } from './over-ssh.ts';
 import { hasSshd } from './ssh-host.ts';
 
@@ -21,13 +21,15 @@ describe.skipIf(!hasSshd)('a chat over SSH', { timeout: 120_000 }, () => {
     return rows.map(({ content }) => String(content));
   }
 
-  beforeAll(async () => {
-    ssh = await startOverSsh({ connect: false });
+  /** Each try of each test has a host and an application of its own. */
+  async function begin(options?: Parameters<typeof startOverSsh>[0]): Promise<void> {
+    ssh = await startOverSsh(options);
+    onTestFinished(ssh.stop);
     ({ page } = ssh);
-  }, 60_000);
-  afterAll(() => ssh.stop());
+  }
 
   test('the Welcome screen says why a host won’t do, and leads to a chat where no gateway has run', async () => {
+    await begin({ connect: false });
     const { host } = ssh;
     async function tryLogin(change = {}) {
       const { host: name, port, username, keyPath } = { ...host.login, ...change };
@@ -61,7 +63,8 @@ describe.skipIf(!hasSshd)('a chat over SSH', { timeout: 120_000 }, () => {
     expect(JSON.stringify(status) + ssh.application.output()).not.toContain(key);
   });
 
-  test('a file goes there, and a picture comes from there', async () => {
+  test('files go there and come from there; steps, words and pictures are there at once and after reopening', async () => {
+    await begin();
     const file = { name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('milk') };
     await page.locator('input[type=file]').last().setInputFiles(file);
     await say(page, 'Read this !tool');
@@ -70,9 +73,7 @@ describe.skipIf(!hasSshd)('a chat over SSH', { timeout: 120_000 }, () => {
     writeFileSync(ssh.far('rose.png'), Buffer.from(PIXEL, 'base64'));
     // No file of this machine has that name.
     expect(await page.evaluate(() => ostrelAPI.readMediaFile('~/.ostrel/rose.png'))).toContain(PIXEL);
-  });
 
-  test('a sent picture, and the words between two steps, are there at once and after reopening', async () => {
     await page.keyboard.press('Control+n');
     const picture = { name: 'a.png', mimeType: 'image/png', buffer: Buffer.from(PIXEL, 'base64') };
     await page.locator('input[type=file]').last().setInputFiles(picture);
@@ -88,11 +89,10 @@ describe.skipIf(!hasSshd)('a chat over SSH', { timeout: 120_000 }, () => {
     await page.getByRole('navigation').getByText('Look at it').click();
     await text('the page has no such button').waitFor();
     await expect.poll(shown).toEqual([2, 1]);
-    await page.keyboard.press('Control+w');
   });
 
   test('an answer that the line was cut in comes whole, once', async () => {
-    await page.keyboard.press('Control+n');
+    await begin();
     await say(page, 'Counting !slow:7');
     await expect.poll(() => prompts()).toContain('Counting !slow:7');
     ssh.host.goAway();
@@ -105,6 +105,7 @@ describe.skipIf(!hasSshd)('a chat over SSH', { timeout: 120_000 }, () => {
   });
 
   test('two tabs on two profiles answer at once', async () => {
+    await begin();
     await page.evaluate(() => ostrelAPI.createProfile('work', 'default'));
     await say(page, 'At home !slow:100');
     await expect.poll(() => prompts()).toContain('At home !slow:100');
@@ -115,13 +116,14 @@ describe.skipIf(!hasSshd)('a chat over SSH', { timeout: 120_000 }, () => {
     await text(/^1 2 3$/).waitFor();
     expect([prompts('profiles/work/'), prompts().at(-1)]).toEqual([['At work !slow:3'], 'At home !slow:100']);
 
-    await page.getByRole('tab', { name: /Counting/ }).click();
+    await page.getByRole('tab', { name: /At home/ }).click();
     expect(await text('连接已中断').count()).toBe(0);
     await button('停止').click();
     await button('停止').waitFor({ state: 'detached' });
   });
 
   test('the legacy road, chosen in the settings, carries a chat too', async () => {
+    await begin();
     await page.keyboard.press('Control+,');
     const dialog = page.getByRole('dialog');
     await dialog.getByText('连接', { exact: true }).click();
@@ -139,6 +141,7 @@ describe.skipIf(!hasSshd)('a chat over SSH', { timeout: 120_000 }, () => {
   });
 
   test('a host whose key has changed gets no prompt, and the chat says why', async () => {
+    await begin();
     ssh.host.rememberAnotherHostKey();
     ssh.host.cut();
     await expect.poll(() => page.evaluate(() => ostrelAPI.isSshTunnelActive())).toBe(false);
