@@ -66,4 +66,4 @@ test('a gateway runs again after a quit or a kill at any moment of a change or a
   }
   app = await connected();
   await app.quit();
-}, 600_000);
+});

@@ -98,4 +98,4 @@ test('a box is connected in the settings, answers, hears of its usage once, and 
   await expect.poll(() => app.page.evaluate(() => ostrelAPI.gatewayStatus())).toBe(true);
   expect(existsSync(join(user.home, 'skills/imported/minutes-personal/SKILL.md'))).toBe(true);
   await app.quit();
-}, 180_000);
+});

@@ -58,4 +58,4 @@ test("whoever answers at a box's address gets only what was allowed, and no prom
   expect(await runJob()).toMatchObject({ outcome: 'failed' });
   expect(box.requests).toEqual([]);
   await quit();
-}, 180_000);
+});

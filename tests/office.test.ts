@@ -106,7 +106,7 @@ test('the office is set up and started, outlives Quorvel, and is stopped by the 
   expect(await page.evaluate(() => ostrelAPI.kavrinStatus())).toMatchObject({ devServerRunning: false });
   expect(existsSync(record)).toBe(false);
   await quit();
-}, 180_000);
+});
 
 test.skipIf(!hasSshd)('an office on the SSH host is shown through the tunnel', async () => {
   const HOME = mkdtempSync(join(tmpdir(), 'quorvel-office-')); // the office's settings lie there

@@ -11,7 +11,6 @@ import { installEngine } from '../scripts/engine-payload.ts';
 import { type Application, createUser } from './application.ts';
 import { choosePath } from './chooser.ts';
 
-const SLOWLY = { timeout: 30_000 };
 const at = (top: number) => `style="position:absolute;left:0;top:${top}px;width:300px;height:40px;margin:0"`;
 const list = (more = '') =>
   `<select ${more} ${at(0)} onchange="fetch('/chosen/' + value)"><option>a<option style="height:200px">b</select>`;
@@ -69,7 +68,6 @@ let origin: string;
 async function start() {
   app = await user.start({ PATH: join(user.home, 'desktop') + delimiter + process.env.PATH });
   page = app.page;
-  page.setDefaultTimeout(SLOWLY.timeout);
   await page.setViewportSize({ width: 1400, height: 800 });
 }
 
@@ -89,7 +87,7 @@ beforeAll(async () => {
   await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve));
   origin = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
   await start();
-}, 120_000);
+});
 afterAll(async () => {
   await user.remove();
   site.close();
@@ -171,7 +169,7 @@ test('a chat works in its folder, also after a restart, and says when the folder
   await page.locator('.folder-chip:visible', { hasText: 'atlas' }).waitFor();
   await field().fill('Go on !tool');
   await field().press('Enter');
-  await expect.poll(() => page.locator('.prose:visible').count(), SLOWLY).toBe(2);
+  await expect.poll(() => page.locator('.prose:visible').count()).toBe(2);
   await answered();
 
   await rm(project, { recursive: true });
@@ -185,9 +183,9 @@ test('a chat works in its folder, also after a restart, and says when the folder
 test('a page that forbids framing is shown and used; a greedy one gets nothing; no browser is left', async () => {
   const address = () => page.locator('.web-preview header input');
   const isAt = async (path: string) => {
-    await expect.poll(() => address().inputValue(), SLOWLY).toBe(origin + path);
+    await expect.poll(() => address().inputValue()).toBe(origin + path);
     await page.locator('.web-preview [aria-busy="false"]').waitFor();
-    await expect.poll(() => painted, SLOWLY).toBe(path === '/framed' ? '/list' : path);
+    await expect.poll(() => painted).toBe(path === '/framed' ? '/list' : path);
   };
   const click = (top: number, clickCount = 1) =>
     page.locator('.screen textarea').click({ position: { x: 20, y: top + 10 }, clickCount });
@@ -202,7 +200,7 @@ test('a page that forbids framing is shown and used; a greedy one gets nothing; 
   expect(await page.locator('.web-preview').count()).toBe(1);
   await click(0);
   await isAt('/two');
-  await expect.poll(() => asked, SLOWLY).toContain('/worked');
+  await expect.poll(() => asked).toContain('/worked');
   await button('后退').click();
   await isAt('/');
 
@@ -211,7 +209,7 @@ test('a page that forbids framing is shown and used; a greedy one gets nothing; 
   const input = await page.context().newCDPSession(page);
   await input.send('Input.imeSetComposition', { text: 'zhong', selectionStart: 5, selectionEnd: 5 });
   await input.send('Input.insertText', { text: '中文' });
-  await expect.poll(() => asked.findLast((path) => path.startsWith('/typed')), SLOWLY).toBe('/typed/ok中文');
+  await expect.poll(() => asked.findLast((path) => path.startsWith('/typed'))).toBe('/typed/ok中文');
 
   await click(50, 3);
   await page.keyboard.press('Control+c');
@@ -220,23 +218,23 @@ test('a page that forbids framing is shown and used; a greedy one gets nothing; 
       await field().clear();
       await field().press('Control+v');
       return field().inputValue();
-    }, SLOWLY)
+    })
     .toContain('A line to copy');
   await field().clear();
   await click(100, 3);
   await page.keyboard.press('Control+v');
-  await expect.poll(() => asked.at(-1), SLOWLY).toContain('/typed/A line to copy');
+  await expect.poll(() => asked.at(-1)).toContain('/typed/A line to copy');
 
   await click(200);
   await page.getByLabel('Your name?').fill('Li');
   await page.keyboard.press('Enter');
-  await expect.poll(() => asked, SLOWLY).toContain('/answered/Li');
+  await expect.poll(() => asked).toContain('/answered/Li');
 
   await page.locator('.web-preview [aria-pressed]').click();
   await page.waitForTimeout(500); // The page's forged markers come meanwhile.
   await click(150);
   await expect
-    .poll(() => field().inputValue(), SLOWLY)
+    .poll(() => field().inputValue())
     .toBe(
       'Here is the HTML for the `<tr>` component to debug:\n````html\n<tr class="order">\n  <td>```4821</td>\n  <td>Tea</td>\n</tr>\n````',
     );
@@ -253,7 +251,7 @@ test('a page that forbids framing is shown and used; a greedy one gets nothing; 
   await sees('mailto:unasked@b.example');
 
   await link(`${origin}/loop`);
-  await expect.poll(() => asked, SLOWLY).toContain('/looping');
+  await expect.poll(() => asked).toContain('/looping');
   await page.waitForTimeout(300); // The loop begins with the answer.
   await link(`${origin}/two`);
   await isAt('/two');
@@ -271,7 +269,7 @@ test('a page that forbids framing is shown and used; a greedy one gets nothing; 
           await click(120);
           return asked;
         },
-        { ...SLOWLY, interval: 500 },
+        { interval: 500 },
       )
       .toContain('/chosen/b');
   }
@@ -286,10 +284,10 @@ test('a page that forbids framing is shown and used; a greedy one gets nothing; 
   expect(String(await readdir(user.userData, { recursive: true }))).not.toContain('greedy');
 
   await button('关闭网页面板').click();
-  await expect.poll(previewBrowsers, SLOWLY).toBe(0);
+  await expect.poll(previewBrowsers).toBe(0);
   await link(`${origin}/`);
   await isAt('/');
   expect(previewBrowsers()).toBeGreaterThan(0);
   app.process.kill('SIGKILL');
-  await expect.poll(previewBrowsers, SLOWLY).toBe(0);
+  await expect.poll(previewBrowsers).toBe(0);
 });

@@ -26,7 +26,7 @@ beforeAll(async () => {
     requested.push(route.request().url());
     return route.fulfill({ contentType: 'image/png', body: Buffer.from(PNG, 'base64') });
   });
-}, 120_000);
+});
 afterAll(() => user.remove());
 
 function fill(): void {

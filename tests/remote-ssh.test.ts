@@ -8,7 +8,7 @@ import { hasSshd } from './ssh-host.ts';
 
 const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
 
-describe.skipIf(!hasSshd)('a chat over SSH', { timeout: 120_000 }, () => {
+describe.skipIf(!hasSshd)('a chat over SSH', () => {
   let ssh: OverSsh;
   let page: Page;
   const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).filter({ visible: true });

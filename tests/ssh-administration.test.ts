@@ -7,7 +7,7 @@ import type { ModelApiMode } from '../src/shared/models/model-route.ts';
 import { type OverSsh, say, startOverSsh } from './over-ssh.ts';
 import { hasSshd } from './ssh-host.ts';
 
-describe.skipIf(!hasSshd)('what is set and managed on an SSH host', { timeout: 120_000 }, () => {
+describe.skipIf(!hasSshd)('what is set and managed on an SSH host', () => {
   let ssh: OverSsh;
   let page: Page;
   const read = (file: string) => readFileSync(ssh.far(file), 'utf8');
@@ -21,7 +21,7 @@ describe.skipIf(!hasSshd)('what is set and managed on an SSH host', { timeout: 1
     page = ssh.page;
     await page.evaluate(() => ostrelAPI.setLocale('en'));
     await page.reload();
-  }, 120_000);
+  });
   afterAll(() => ssh.stop());
 
   const shown = (text: string | RegExp) => page.getByText(text).filter({ visible: true }).first().waitFor();

@@ -20,7 +20,7 @@ import { openSshLine, type SshLine } from '../src/main/remote/ssh/line/line.ts';
 import { freePort } from './application.ts';
 import { hasSshd, startSshHost } from './ssh-host.ts';
 
-describe.skipIf(!hasSshd)('the gateways of an SSH host', { timeout: 120_000 }, () => {
+describe.skipIf(!hasSshd)('the gateways of an SSH host', () => {
   let host: Awaited<ReturnType<typeof startSshHost>>;
   let line: SshLine;
   let gateways: ReturnType<typeof createSshGateways>;

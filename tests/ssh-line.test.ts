@@ -10,7 +10,7 @@ import { openSshLine, type SshLine } from '../src/main/remote/ssh/line/line.ts';
 import { freePort } from './application.ts';
 import { hasSshd, startSshHost } from './ssh-host.ts';
 
-describe.skipIf(!hasSshd)('the line to an SSH host', { timeout: 90_000 }, () => {
+describe.skipIf(!hasSshd)('the line to an SSH host', () => {
   let host: Awaited<ReturnType<typeof startSshHost>>;
   let line: SshLine;
 

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { createUser, freePort } from './application.ts';
 import { hasSshd, startSshHost } from './ssh-host.ts';
 
-describe.skipIf(!hasSshd)('jobs, boards and messengers on an SSH host', { timeout: 120_000 }, () => {
+describe.skipIf(!hasSshd)('jobs, boards and messengers on an SSH host', () => {
   let user: Awaited<ReturnType<typeof createUser>>;
   let host: Awaited<ReturnType<typeof startSshHost>>;
   let page: Page;
@@ -21,7 +21,7 @@ describe.skipIf(!hasSshd)('jobs, boards and messengers on an SSH host', { timeou
       (it) => ostrelAPI.setSshConfig(it.host, it.port, it.username, it.keyPath, it.far, it.near),
       login,
     );
-  }, 120_000);
+  });
   afterAll(async () => {
     await user.remove();
     await host.stop();

@@ -38,7 +38,7 @@ beforeAll(async () => {
   await app.page.getByRole('combobox').selectOption('en');
   await app.page.getByRole('heading', { name: 'Settings' }).waitFor();
   await app.page.keyboard.press('Escape');
-}, 120_000);
+});
 afterAll(async () => {
   model.kill();
   await user.remove();
@@ -119,7 +119,7 @@ test('jobs: made in the page, changed from outside, failed, skipped, and run whi
   await start();
   await shown('textarea').waitFor();
   expect(await app.page.evaluate((id) => ostrelAPI.getSessionMessages(id), session_id)).toHaveLength(2);
-}, 180_000);
+});
 
 test('tasks: worked off, reclaimed from a killed worker, dragged, and refused when the board was out of date', async () => {
   const column = (name: string) => app.page.getByRole('region', { name, exact: true });
@@ -167,7 +167,7 @@ test('tasks: worked off, reclaimed from a killed worker, dragged, and refused wh
   await press('Block', dialog());
   await sees('Cannot block a task that is archived.');
   await card('!stuck').waitFor({ state: 'detached' });
-}, 120_000);
+});
 
 async function openGateway() {
   await app.page.getByRole('button', { name: /^Management/ }).click();
@@ -235,7 +235,7 @@ test('messengers: a sign-in by code, and a stranger who is kept out, let in, and
   await press('Save');
   await sees('Telegram refused the credential.');
   expect(await readFile(join(user.home, 'config.yaml'), 'utf8')).toMatch(/telegram:.*terminal/s);
-}, 120_000);
+});
 
 test('another profile and another engine show nothing of the one before', async () => {
   await ostrel('profile', 'create', 'second');
@@ -275,7 +275,7 @@ test('another profile and another engine show nothing of the one before', async 
   } finally {
     far.stop();
   }
-}, 120_000);
+});
 
 test('platforms by the engine’s own route: the same record, and a change that the engine stores', async () => {
   await app.page.evaluate(() => ostrelAPI.setConnectionConfig('local', '', ''));
@@ -297,4 +297,4 @@ test('platforms by the engine’s own route: the same record, and a change that 
   const [telegram] = (await app.page.evaluate(() => ostrelAPI.getMessagingPlatforms('default'))).platforms;
   expect(telegram?.env_vars[1]?.value).toBe("o'hara #1");
   expect(telegram?.toolsets).toContainEqual({ key: 'terminal', enabled: false });
-}, 120_000);
+});

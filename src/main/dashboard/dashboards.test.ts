@@ -78,19 +78,23 @@ test('a named profile has its own server, its own log, and a status that starts 
 
 test.each([
   ['exit=3', 'Quorvel dashboard exited before ready (3)'],
-  ['hang', 'Timed out waiting for Quorvel dashboard: connect ECONNREFUSED'],
+  ['hang', 'Timed out waiting for Quorvel dashboard: connect ECONNREFUSED', 1500],
   ['no-upgrade,ignore-term,worker', 'Quorvel dashboard chat WebSocket is unavailable (403'],
-])('a server that does "%s" is told of, leaves nothing behind, and the next start works', async (fault, reason) => {
-  dashboards = createDashboards({ readyLimitMs: 1500 });
-  vi.stubEnv('OSTREL_STANDIN', fault);
-  const failed = await dashboards.startDashboard();
-  expect(failed).toMatchObject({ supported: true, running: false, startupFailed: true, logPath: expect.any(String) });
-  expect(failed.error).toContain(reason);
-  expect(engineProcesses()).toEqual([]);
+])(
+  'a server that does "%s" is told of, leaves nothing behind, and the next start works',
+  async (fault, reason, readyLimitMs?: number) => {
+    dashboards = createDashboards({ readyLimitMs });
+    vi.stubEnv('OSTREL_STANDIN', fault);
+    const failed = await dashboards.startDashboard();
+    expect(failed).toMatchObject({ supported: true, running: false, startupFailed: true, logPath: expect.any(String) });
+    expect(failed.error).toContain(reason);
+    expect(engineProcesses()).toEqual([]);
 
-  vi.stubEnv('OSTREL_STANDIN', 'delay=0.3');
-  expect(await dashboards.startDashboard()).toMatchObject({ running: true });
-});
+    if (readyLimitMs) dashboards = createDashboards(); // A sound server may need longer.
+    vi.stubEnv('OSTREL_STANDIN', 'delay=0.3');
+    expect(await dashboards.startDashboard()).toMatchObject({ running: true });
+  },
+);
 
 test('a server that ignores the request to end is made to, and its workers with it', async () => {
   vi.stubEnv('OSTREL_STANDIN', 'ignore-term,worker');
@@ -156,8 +160,8 @@ async function doomedApplication() {
 
 test('servers and workers end with an application that is killed', async () => {
   (await doomedApplication()).kill('SIGKILL');
-  await expect.poll(engineProcesses, { timeout: 10_000 }).toEqual([]);
-}, 30_000);
+  await expect.poll(engineProcesses).toEqual([]);
+});
 
 test('what is left all the same ends at the next start, under any data root; a living application’s servers stay', async () => {
   const application = await doomedApplication();
@@ -173,7 +177,7 @@ test('what is left all the same ends at the next start, under any data root; a l
   expect(engineProcesses()).toHaveLength(4);
   await dashboards.endLeftoverServers();
   expect(engineProcesses()).toEqual([]);
-}, 30_000);
+});
 
 test('what a command has left at work ends with its root, and with no other', async () => {
   const env = markRootWork({ ...process.env });
@@ -188,7 +192,7 @@ test('what a command has left at work ends with its root, and with no other', as
 test('the workers of a server that dies end too', async () => {
   vi.stubEnv('OSTREL_STANDIN', 'worker');
   process.kill(Number(pidOf(await dashboards.startDashboard())), 'SIGKILL');
-  await expect.poll(engineProcesses, { timeout: 10_000 }).toEqual([]);
+  await expect.poll(engineProcesses).toEqual([]);
 });
 
 test.each([
@@ -244,8 +248,8 @@ test("the private server works for its profile alone; a new client takes a dead 
   expect(await client.hasObservedActivity()).toBe(false);
   await Promise.all([client.start(), client.start()]);
   expect(engineProcesses().filter((line) => line.includes(' serve '))).toHaveLength(1);
-  await waitForEngineEvent(client, ({ type }) => type === 'gateway.ready', 5000);
-  await expect(client.request('runtime.capabilities', {}, 5000, 0)).rejects.toThrow('stream changed');
+  await waitForEngineEvent(client, ({ type }) => type === 'gateway.ready', 60_000);
+  await expect(client.request('runtime.capabilities', {}, 60_000, 0)).rejects.toThrow('stream changed');
   const identity = client.captureRuntimeIdentity();
   expect(identity()).toMatchObject({ profile: 'work' });
 
