@@ -105,10 +105,12 @@ foreach ($address in @(${addresses.map((address) => `'${address}'`).join(', ')})
   [Console]::Error.WriteLine('Error: A mirror gave another engine than this installer expects (wrong SHA-256).')
 }
 if (-not $found) { exit 86 }
-${packed ? '' : `& "$env:SystemRoot\\System32\\tar.exe" -xzf $archive -C $payload\nif ($LASTEXITCODE) { exit $LASTEXITCODE }\n`}$installer = [Text.Encoding]::UTF8.GetString([Convert]::FromBase64String(@'
+${packed ? '' : `& "$env:SystemRoot\\System32\\tar.exe" -xzf $archive -C $payload\nif ($LASTEXITCODE) { exit $LASTEXITCODE }\n`}$installer = [scriptblock]::Create([Text.Encoding]::UTF8.GetString([Convert]::FromBase64String(@'
 ${base64Lines(own)}
-'@))
-try { & ([scriptblock]::Create($installer)) -Offline -PayloadDir $payload @args } finally { Remove-Item -Recurse -Force $work }
-exit $LASTEXITCODE
+'@)))
+# The engine's own installer judges its errors itself.
+$ErrorActionPreference = 'Continue'
+try { & $installer -Offline -PayloadDir $payload @args; $done = $? } finally { Remove-Item -Recurse -Force $work }
+if ($done) { exit 0 } else { exit 1 }
 `,
 };

@@ -7,6 +7,7 @@ import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { manualInstallCommand } from './manual-command.ts';
 import { shellInstallCommand } from './shell-command.ts';
+import { windowsInstallCommand } from './windows-command.ts';
 
 const run = promisify(execFile);
 const SCRIPT = 'echo "$OSTREL_HOME|$OSTREL_INSTALL_DIR|$*"; exit 3\n\n';
@@ -78,4 +79,20 @@ test('by hand, on Windows: nothing in the line that PowerShell or cmd would repl
   expect([before, after]).toEqual(['powershell -NoProfile -ExecutionPolicy Bypass -c ', '']);
   expect(script).toContain("irm 'https://b.example/releases/v9/install.ps1'");
   expect(script).not.toMatch(/[$%`]/);
+});
+
+test('on Windows the maker’s script decides which of its errors count', () => {
+  const release = { ref: 'v9', mirrors: [], installerSha256: 'f00' };
+  const source = { kind: 'offline', script: 'C:\\install.ps1', payload: "C:\\O'Neil" } as const;
+  const { args } = windowsInstallCommand({ source, release, updateOnly: false });
+  const lines = Buffer.from(args.at(-1) ?? '', 'base64')
+    .toString('utf16le')
+    .split('\n');
+  expect([lines[0], ...lines.slice(-4)]).toEqual([
+    "$ErrorActionPreference = 'Stop'",
+    '$installer = [scriptblock]::Create($script)',
+    "$ErrorActionPreference = 'Continue'",
+    "& $installer -Offline -PayloadDir 'C:\\O''Neil' -SkipSetup -Branch 'v9'",
+    'if ($?) { exit 0 } else { exit 1 }',
+  ]);
 });

@@ -20,8 +20,12 @@ export function windowsInstallCommand({ source, release, updateOnly }: WindowsIn
     "$ErrorActionPreference = 'Stop'",
     '[Console]::OutputEncoding = [Text.Encoding]::UTF8',
     ...windowsInstallerSourceLines(source, release),
-    `& ([scriptblock]::Create($script)) ${options.join(' ')}`,
-    'exit $LASTEXITCODE',
+    '$installer = [scriptblock]::Create($script)',
+    // A harmless error must not end a maker's script, and the code of its last tool says nothing about the whole. Its own
+    // `exit` and `throw` end the process before the last line.
+    "$ErrorActionPreference = 'Continue'",
+    `& $installer ${options.join(' ')}`,
+    'if ($?) { exit 0 } else { exit 1 }',
   ].join('\n');
   const system = process.env.SystemRoot || process.env.WINDIR || 'C:\\Windows';
   return {
