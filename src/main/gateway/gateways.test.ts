@@ -11,7 +11,7 @@ import { setEnvValue } from '../engine-files/index.ts';
 import { beginProfileRuntimeTransition } from '../engine-state/index.ts';
 import { gatewayOwnershipProbe, pidIsAlive } from '../processes/index.ts';
 import { enginePaths, profileHome } from '../profile-paths/index.ts';
-import { gatewayArguments } from './command.ts';
+import { gatewayArguments, isGatewayCommandLine } from './command.ts';
 import { createGateways, type Gateways } from './gateways.ts';
 import { getProfilePort } from './ports.ts';
 
@@ -314,6 +314,13 @@ describe('stopping and restarting', () => {
     writeFileSync(file(PID), 'damaged');
     expect(await stop()).toEqual({ clean: false, cause: 'ownership-drift' });
   });
+});
+
+test('a gateway on a Mac is known by the name under which a framework’s Python goes on', () => {
+  const framework = '/Library/Frameworks/Python.framework/Versions/3.13';
+  const line = [`${framework}/Resources/Python.app/Contents/MacOS/Python`, ...gatewayArguments('work')];
+  expect(isGatewayCommandLine(line, 'work', `${framework}/bin/python3.13`)).toBe(true);
+  expect(isGatewayCommandLine(line, 'work', '/usr/bin/python3')).toBe(false);
 });
 
 test('the gateways of another data root end, but not while their owner lives, and nobody else’s process does', async () => {

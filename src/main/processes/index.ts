@@ -3,6 +3,7 @@ export { descendantsOf } from './descendants.ts';
 export { endProcessTrees } from './end-tree.ts';
 export { canListen } from './free-port.ts';
 export { HIDDEN_SUBPROCESS_OPTIONS } from './hidden-console.ts';
+export { interpreterNames } from './interpreter-names.ts';
 export { createInstallDesktopInventoryBudget, type InventoryBudget } from './inventory/index.ts';
 export { collectDescendants } from './kill-tree.ts';
 export { differsByClockChange } from './linux-process.ts';

@@ -40,6 +40,21 @@ test.each([
   expect([rules.related(process), rules.authorized(process)]).toEqual([related, authorized]);
 });
 
+test('on a Mac the interpreter goes on as an application of its framework', () => {
+  const framework = '/opt/homebrew/Cellar/python@3.13/3.13.1/Frameworks/Python.framework/Versions/3.13';
+  const running = `${framework}/Resources/Python.app/Contents/MacOS/Python`;
+  const rules = lockerRules({
+    platform: 'darwin',
+    objects: [join(home, 'ostrel-agent')],
+    python: PYTHON,
+    script: SCRIPT,
+    realpath: (path) => (path === PYTHON ? `${framework}/bin/python3.13` : path),
+  });
+  for (const program of [running, PYTHON])
+    expect(rules.authorized(row(5, `${program} ${SCRIPT} serve`, running)), program).toBe(true);
+  expect(rules.authorized(row(5, `${running} notes.py serve`, running))).toBe(false);
+});
+
 /** A machine with these processes. `react` decides what a signal does to the table. */
 async function sweep(
   rows: ProcessRow[],

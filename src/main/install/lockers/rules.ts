@@ -1,4 +1,5 @@
 import { posix, win32 } from 'node:path';
+import { interpreterNames } from '../../processes/index.ts';
 
 export interface ProcessRow {
   pid: number;
@@ -54,7 +55,8 @@ export function lockerRules({ platform, objects, python, script, realpath }: Ins
   }
 
   const realObjects = objects.map(canonical);
-  const [realPython, realScript] = [canonical(python), canonical(script)];
+  const realPythons = interpreterNames(canonical(python) ?? '');
+  const realScript = canonical(script);
   const installed = (exe: string | undefined) => exe !== undefined && realObjects.some((root) => inside(root, exe));
 
   /** What follows in a text that begins with one of the paths, plain or in double quotes. */
@@ -83,8 +85,8 @@ export function lockerRules({ platform, objects, python, script, realpath }: Ins
     if (!row.started || exe === undefined) return false;
     if (installed(exe)) return true;
     if (exe === realScript) return runtimeCommand(takePath(row.command, script, realScript));
-    if (exe !== realPython) return false;
-    if (runtimeCommand(takePath(takePath(row.command, python, realPython, row.exe), script))) return true;
+    if (!realPythons.includes(exe)) return false;
+    if (runtimeCommand(takePath(takePath(row.command, python, ...realPythons, row.exe), script))) return true;
     // A module names no folder: only our own interpreter's path tells that it is this installation's.
     const words = takePath(row.command, python) ?? '';
     return AS_MODULE.test(words) && runtimeCommand(words.replace(AS_MODULE, ''));
