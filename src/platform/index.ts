@@ -1,7 +1,8 @@
 import { systemLocale, t } from '../shared/i18n/index.ts';
 import { holdFiles } from './browser/held-files.ts';
 import { BrowserEnded, BrowserForbidden, BrowserTooOld, type Host } from './browser/host.ts';
-import { NoBrowser, rememberColour, startMainBrowser } from './browser/main-browser.ts';
+import { rememberLook } from './browser/last-look.ts';
+import { NoBrowser, startMainBrowser } from './browser/main-browser.ts';
 import { createDialogs } from './dialogs/index.ts';
 import { createApp } from './life/app.ts';
 import { createSecrets, keyFromKeyring } from './secrets/index.ts';
@@ -52,6 +53,7 @@ export function createPlatform(options: PlatformOptions): Platform {
         interfaceFolder: options.interfaceFolder,
         switches: app.switches,
         headless,
+        quitting: () => app.quitting,
         onOutside: (address) => owner.current()?.emit('outside', address),
         onErrorOutput(text) {
           output = (output + text).slice(-2000);
@@ -77,12 +79,14 @@ export function createPlatform(options: PlatformOptions): Platform {
       dialogs.error(startFailed('title'), startFailed('noBrowser'));
       app.exit(1);
     }
-    if (error instanceof BrowserEnded && error.code === 0) {
+    const left = error instanceof BrowserEnded && error.code === 0;
+    if (app.quitting || (left && !error.silent)) {
       app.allWindowsClosed(); // the user was faster than the page
       return;
     }
     console.error('[platform] No window', error, output);
-    dialogs.error(startFailed('title'), startFailed(error instanceof BrowserForbidden ? 'forbidden' : 'noWindow'));
+    const why = left ? 'browserLeaves' : error instanceof BrowserForbidden ? 'forbidden' : 'noWindow';
+    dialogs.error(startFailed('title'), startFailed(why));
     process.exitCode = 1;
     app.quit();
   }
@@ -96,7 +100,7 @@ export function createPlatform(options: PlatformOptions): Platform {
   listenToPage(registry.requests, {
     current: owner.current,
     shape: options.window,
-    onColour: (colour) => rememberColour(app.userData, colour),
+    onLook: (look) => void rememberLook(app.userData, look),
     onKey: menus.press,
   });
 

@@ -49,6 +49,8 @@ export interface App {
   /** Folder of the files that ship beside the application. */
   readonly resources: string;
   readonly executable: string;
+  /** Closing the window leaves it running: on macOS, where an icon of its own brings the window back. */
+  readonly outlivesWindow: boolean;
   /** Per-user data folder; may be set until the instance is taken. */
   userData: string;
   readonly ready: boolean;

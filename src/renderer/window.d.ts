@@ -7,6 +7,10 @@ declare global {
     readonly quorvelRealtimeVoice: VoiceApi;
     /** Only in a run with the voice test bench. */
     readonly quorvelRealtimeVoiceDev?: VoiceDevApi;
-    readonly shellInfo?: { process: { platform: string } };
+    readonly shellInfo?: {
+      process: { platform: string };
+      /** Closing the window doesn't end the application. */
+      outlivesWindow: boolean;
+    };
   }
 }

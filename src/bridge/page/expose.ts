@@ -7,7 +7,10 @@ export function exposeBridge(page: Page, world: object): void {
   const objects: Record<string, object> = {
     ostrelAPI: createOstrelApi(page),
     quorvelRealtimeVoice: createVoiceApi(page),
-    shellInfo: { process: { platform: page.platform, versions: { browser: navigator.userAgent } } },
+    shellInfo: {
+      process: { platform: page.platform, versions: { browser: navigator.userAgent } },
+      outlivesWindow: page.args['quorvel-outlives-window'] === true,
+    },
   };
   if (page.args['quorvel-realtime-voice-dev']) objects.quorvelRealtimeVoiceDev = createVoiceDevApi(page);
   for (const [name, value] of Object.entries(objects)) {

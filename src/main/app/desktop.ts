@@ -55,7 +55,7 @@ export function createDesktop(platform: Platform, fallbacks: Fallbacks): Desktop
     findSystemProxyWith(system.proxyFor);
     serveChannels(platform, fallbacks, subsystems);
     app.onAllWindowsClosed(() => {
-      if (process.platform !== 'darwin') app.quit();
+      if (!app.outlivesWindow) app.quit();
     });
     cleanup.install();
     subsystems.updater.checkSoon();

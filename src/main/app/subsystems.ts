@@ -53,7 +53,11 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
   const mainWindow = createMainWindow({
     platform,
     stages,
-    pageArguments: () => ({ 'quorvel-root-tag': rootTag(), ...voice.pageArguments() }),
+    pageArguments: () => ({
+      'quorvel-root-tag': rootTag(),
+      'quorvel-outlives-window': platform.app.outlivesWindow,
+      ...voice.pageArguments(),
+    }),
     openExternalUrl,
     onShown: fallbacks.windowShown,
     onLoaded: () => {

@@ -1,13 +1,16 @@
 /** Nobody listens there. The browser has no switch to stop these two requests of its own. */
 const NOWHERE = 'https://127.0.0.1:1';
 
+/** Else it starts itself anew, without our pipe: for an administrator of Windows, and Edge for a new program. */
+export const STAYS = ['--do-not-de-elevate', '--edge-skip-compat-layer-relaunch'];
+
 /** How the browser must behave so that its window is ours: never asleep, without questions, and silent on the network. */
 const ALWAYS = [
   '--remote-debugging-pipe',
   '--class=quorvel',
   '--window-name=Quorvel', // Until the first page has loaded it would be its address.
   '--test-type', // no bar that warns of the other flags
-  '--do-not-de-elevate', // For an administrator of Windows it would start itself anew, without our pipe.
+  ...STAYS,
   '--no-first-run',
   '--no-default-browser-check',
   '--hide-crash-restore-bubble',
@@ -24,9 +27,14 @@ const ALWAYS = [
   `--gaia-url=${NOWHERE}`,
 ];
 
+/** The page then takes the computer for a dark one, too. */
+export const ALWAYS_DARK = '--force-dark-mode';
+
 interface Start {
   profile: string;
   firstPage: string;
+  /** The user chose a dark theme: the window must not be white until our page is drawn. */
+  dark?: boolean;
   /** No window on any screen; for tests. */
   headless: boolean;
   switches: ReadonlyMap<string, string | undefined>;
@@ -35,14 +43,13 @@ interface Start {
   root: boolean;
 }
 
-export function browserFlags({ profile, firstPage, headless, switches, platform, root }: Start): string[] {
+export function browserFlags({ profile, firstPage, dark, headless, switches, platform, root }: Start): string[] {
   return [
     ...ALWAYS,
     ...(platform === 'darwin' ? ['--use-mock-keychain'] : []),
-    // Elsewhere it writes its errors there anyway; only they tell of a GPU process that died.
-    ...(platform === 'win32' ? ['--enable-logging=stderr', '--log-level=2'] : []),
     ...(root ? ['--no-sandbox'] : []),
     ...(headless ? ['--headless=new'] : []),
+    ...(dark ? [ALWAYS_DARK] : []),
     ...[...switches].map(([name, value]) => (value === undefined ? `--${name}` : `--${name}=${value}`)),
     `--user-data-dir=${profile}`,
     `--app=${firstPage}`,

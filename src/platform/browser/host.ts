@@ -1,4 +1,6 @@
 import { BINDING } from '../wire/messages.ts';
+import { ALWAYS_DARK } from './flags.ts';
+import { handToUsersBrowser } from './hand-over.ts';
 import { type Browser, launchBrowser } from './launch.ts';
 import { ORIGIN, type Origin, serveOrigin } from './origin.ts';
 import { type PageTarget, pageTarget } from './page-target.ts';
@@ -8,6 +10,8 @@ export interface Host {
   readonly browser: Browser;
   readonly page: PageTarget;
   readonly origin: Origin;
+  /** Its page can't see whether the computer is light. */
+  readonly alwaysDark: boolean;
   /** The page may be sent elsewhere now. Fails with `BrowserTooOld`. */
   readonly armed: Promise<void>;
   /** The next window that is opened belongs to the layer itself; every other one is closed at once. Fails when none comes. */
@@ -38,12 +42,15 @@ const OPENS_WITHIN_MS = 5000;
 /** A virus scanner may look at the browser's files first. */
 const STARTS_WITHIN_MS = 60_000;
 
-/** The browser went before its window stood: code 0 when the user closed it, null after a signal. */
+/** The browser went before its window stood; code null after a signal. */
 export class BrowserEnded extends Error {
   readonly code: number | null;
-  constructor(code: number | null) {
+  /** It had not said a word, so there was nothing that the user could have closed. */
+  readonly silent: boolean;
+  constructor(code: number | null, silent: boolean) {
     super(`The browser ended with ${code} before its window stood`);
     this.code = code;
+    this.silent = silent;
   }
 }
 
@@ -69,10 +76,12 @@ export async function startHost(options: HostOptions): Promise<Host> {
     browser.kill();
   }
   const timer = setTimeout(giveUp, STARTS_WITHIN_MS, new Error('The browser runs, but says nothing'));
-  void browser.ended.then((code) => first.reject(refusal ?? new BrowserEnded(code)));
+  let silent = true;
+  void browser.ended.then((code) => first.reject(refusal ?? new BrowserEnded(code, silent)));
   let expected: PromiseWithResolvers<PageTarget> | undefined;
   let main: string | undefined;
   const windows = new Set<string>();
+  const fromElsewhere = new Set<string>();
 
   const origin = serveOrigin(browser, {
     folder: options.interfaceFolder,
@@ -83,7 +92,12 @@ export async function startHost(options: HostOptions): Promise<Host> {
   });
 
   browser.on(({ method, params }) => {
+    silent = false;
     if (method === 'Page.windowOpen' && !expected) options.onOutside(params.url);
+    if (method === 'Target.targetCreated' && main && isFromElsewhere(params.targetInfo)) {
+      fromElsewhere.add(params.targetInfo.targetId);
+      handToUsersBrowser(options.program, params.targetInfo.url);
+    }
     if (method !== 'Target.attachedToTarget') return;
     const { targetId } = params.targetInfo;
     windows.add(targetId);
@@ -91,7 +105,7 @@ export async function startHost(options: HostOptions): Promise<Host> {
     if (!main) {
       main = targetId;
       first.resolve(target);
-    } else if (expected) {
+    } else if (expected && !fromElsewhere.has(targetId)) {
       expected.resolve(target);
       expected = undefined;
     } else {
@@ -100,7 +114,12 @@ export async function startHost(options: HostOptions): Promise<Host> {
       target.tell('Runtime.runIfWaitingForDebugger');
     }
   });
-  browser.tell('Target.setDiscoverTargets', { discover: true });
+  browser.send('Target.setDiscoverTargets', { discover: true }).then(
+    () => {
+      silent = false;
+    },
+    () => {}, // it has ended, and says so itself
+  );
   browser.tell('Target.setAutoAttach', {
     autoAttach: true,
     waitForDebuggerOnStart: true,
@@ -130,6 +149,7 @@ export async function startHost(options: HostOptions): Promise<Host> {
     browser,
     page,
     origin,
+    alwaysDark: options.flags.includes(ALWAYS_DARK),
     armed,
     expectWindow() {
       const awaited = Promise.withResolvers<PageTarget>();
@@ -143,4 +163,9 @@ export async function startHost(options: HostOptions): Promise<Host> {
       return awaited.promise.finally(() => clearTimeout(timer));
     },
   };
+}
+
+/** A window that a page opens has an opener, and no address yet. */
+function isFromElsewhere({ type, openerId, url }: { type: string; openerId?: string; url: string }): boolean {
+  return type === 'page' && !openerId && url !== '';
 }

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
+import { ALWAYS_DARK } from './flags.ts';
 import { type Connection, connectPipe } from './pipe.ts';
 
 export interface Browser extends Connection {
@@ -14,9 +15,11 @@ export interface Browser extends Connection {
 const CLOSES_WITHIN_MS = 3000;
 
 export function launchBrowser(program: string, flags: string[], onErrorOutput: (text: string) => void): Browser {
-  const { LC_ALL, LC_CTYPE, LANG } = process.env;
+  const env = { ...process.env };
   // Without a locale it can't tell the path of a file whose name isn't plain English.
-  const env = LC_ALL || LC_CTYPE || LANG ? process.env : { ...process.env, LC_CTYPE: 'C.UTF-8' };
+  if (!(env.LC_ALL || env.LC_CTYPE || env.LANG)) env.LC_CTYPE = 'C.UTF-8';
+  // GTK's colour is the first thing in the window, before any of the browser's.
+  if (flags.includes(ALWAYS_DARK)) env.GTK_THEME ??= 'Adwaita:dark';
   const child = spawn(program, flags, { env, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] });
   const [, , errors, toBrowser, fromBrowser] = child.stdio as [null, null, Readable, Writable, Readable];
   errors.setEncoding('utf8').on('data', onErrorOutput); // always read, or the browser stops when the pipe is full

@@ -1,13 +1,13 @@
-import { readFileSync } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { WindowShape } from '../types.ts';
 import { belongsOnX } from './display.ts';
 import { findBrowser } from './find.ts';
 import { firstPage, firstPlacement } from './first-page.ts';
 import { browserFlags } from './flags.ts';
 import { BrowserEnded, type Host, startHost } from './host.ts';
+import { lastLook } from './last-look.ts';
 import { leftoverBrowser, leftoverEnded, prepareProfile } from './profile.ts';
 
 interface MainBrowserOptions {
@@ -16,29 +16,50 @@ interface MainBrowserOptions {
   interfaceFolder: string;
   switches: ReadonlyMap<string, string | undefined>;
   headless: boolean;
+  /** Nothing is started any more. */
+  quitting(): boolean;
   onErrorOutput(text: string): void;
   onOutside(address: string): void;
 }
 
-const COLOUR = /^[\w(),./ %-]{1,60}$/;
+const STARTS = 5;
+const AGAIN_AFTER_MS = 1000;
 
 export class NoBrowser extends Error {}
+
+/**
+ * Starts the browser, and again when it leaves without a word: one that was updated while it ran exchanges its program
+ * at its next start, and restarts without our pipe.
+ */
+export async function startMainBrowser(options: MainBrowserOptions): Promise<Host> {
+  for (let starts = 1; ; starts++) {
+    try {
+      return await startOnce(options);
+    } catch (error) {
+      const left = error instanceof BrowserEnded && error.code === 0 && error.silent;
+      if (left && starts < STARTS) await wait(AGAIN_AFTER_MS);
+      if (!left || starts === STARTS || options.quitting()) throw error;
+    }
+  }
+}
 
 /**
  * Finds the system's browser and starts it with the application's own profile. It runs when this returns: the caller
  * goes on loading its modules, and whatever was awaited here would wait for all of them.
  */
-export async function startMainBrowser(options: MainBrowserOptions): Promise<Host> {
+async function startOnce(options: MainBrowserOptions): Promise<Host> {
   const program = findBrowser();
   if (!program) throw new NoBrowser();
   const profile = profileFolder(program, options.userData, homedir());
   const leftover = leftoverBrowser(profile);
   if (leftover) await leftoverEnded(leftover, profile);
-  const { address, placementKey } = firstPage(options.shape.title, rememberedColour(options.userData));
+  const look = lastLook(options.userData);
+  const { address, placementKey } = firstPage(options.shape.title, look.colour);
   prepareProfile(profile, placementKey, firstPlacement(options.shape));
   const flags = browserFlags({
     profile,
     firstPage: address,
+    dark: look.dark,
     headless: options.headless,
     switches: options.switches,
     platform: process.platform,
@@ -55,23 +76,6 @@ export async function startMainBrowser(options: MainBrowserOptions): Promise<Hos
     throw error;
   }
 }
-
-/** Keeps the page's background for the first moment of the next start, which does without it where it can't be written. */
-export async function rememberColour(userData: string, colour: unknown): Promise<void> {
-  if (typeof colour !== 'string' || !COLOUR.test(colour)) return;
-  await writeFile(colourFile(userData), colour).catch(() => {});
-}
-
-function rememberedColour(userData: string): string | null {
-  try {
-    const colour = readFileSync(colourFile(userData), 'utf8');
-    return COLOUR.test(colour) ? colour : null; // it goes on the browser's command line, which has a limit
-  } catch {
-    return null; // first start
-  }
-}
-
-const colourFile = (userData: string) => join(userData, 'first-colour');
 
 /** Chromium from a snap may not write to hidden folders. */
 export function profileFolder(program: string, userData: string, home: string): string {

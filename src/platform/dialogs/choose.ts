@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process';
+import { resolve as withoutEndingSlash } from 'node:path';
 import { type Choice, chooserCommands } from './chooser-commands.ts';
 import type { DialogCommand } from './dialog-command.ts';
 
@@ -12,14 +13,15 @@ interface Surroundings {
   onOpen(raise: () => void): void;
 }
 
-/** Lets the user choose with the system's chooser: the path, null when cancelled, undefined when the system has none. */
+/** Lets the user choose with the system's chooser: the path, null when cancelled, undefined when the system can show none. */
 export async function chooseWithSystem(
   choice: Choice,
   { closed, onOpen }: Surroundings,
+  platform = process.platform,
 ): Promise<string | null | undefined> {
   const end = new AbortController();
   void closed?.then(() => end.abort());
-  for (const command of chooserCommands(choice, process.platform)) {
+  for (const command of chooserCommands(choice, platform)) {
     const path = await show(command, end.signal, onOpen);
     if (path !== undefined) return path;
   }
@@ -37,12 +39,15 @@ async function show(command: DialogCommand, end: AbortSignal, onOpen: Surroundin
   }
 }
 
-function run({ program, args, env }: DialogCommand, signal: AbortSignal): Promise<string | null | undefined> {
+function run({ program, args, env, closed }: DialogCommand, signal: AbortSignal): Promise<string | null | undefined> {
   return new Promise((resolve) => {
-    execFile(program, args, { signal, env: { ...process.env, ...env } }, (error, output) => {
-      if (error?.code === ('ENOENT' as unknown)) resolve(undefined);
+    const options = { signal, windowsHide: true, env: { ...process.env, ...env } };
+    execFile(program, args, options, (error, output) => {
       // Only the line's end is cut: a name may end in a blank.
-      else resolve(error ? null : output.replace(/\r?\n$/, '') || null);
+      const path = error ? '' : output.replace(/\r?\n$/, '');
+      if (path)
+        resolve(withoutEndingSlash(path)); // macOS puts one behind a folder
+      else resolve(!error || error.code === closed || signal.aborted ? null : undefined);
     });
   });
 }

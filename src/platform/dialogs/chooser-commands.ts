@@ -7,14 +7,16 @@ import { type DialogCommand, FIRST_WINDOW } from './dialog-command.ts';
 export type Choice =
   { kind: 'folder' } | { kind: 'file'; name: string; extensions: string[] } | { kind: 'save'; name: string };
 
-/** The system's own choosers, the best first. Each prints the path, or ends with an error when the user cancels. */
+const CANCELLED_ON_WINDOWS = 7;
+
+/** The system's own choosers, the best first. Each prints the path, or nothing when the user cancels. */
 export function chooserCommands(choice: Choice, platform: NodeJS.Platform, home = homedir()): DialogCommand[] {
   if (platform === 'darwin') return [{ program: 'osascript', args: macScript(choice) }];
   if (platform === 'win32') return [windowsChooser(choice)];
   const title = chooserTexts()[choice.kind];
   return [
-    { program: 'zenity', args: ['--file-selection', `--title=${title}`, ...zenityOptions(choice, home)] },
-    { program: 'kdialog', args: ['--title', title, ...kdialogOptions(choice, home)] },
+    { program: 'zenity', args: ['--file-selection', `--title=${title}`, ...zenityOptions(choice, home)], closed: 1 },
+    { program: 'kdialog', args: ['--title', title, ...kdialogOptions(choice, home)], closed: 1 },
   ];
 }
 
@@ -37,7 +39,11 @@ function kdialogOptions(choice: Choice, home: string): string[] {
 }
 
 function macScript(choice: Choice): string[] {
-  const script = (expression: string) => ['-e', `on run texts\nPOSIX path of (${expression})\nend run`];
+  // -128 is the user's cancelling; any other error ends the script with a code.
+  const script = (expression: string) => [
+    '-e',
+    `on run texts\ntry\nreturn POSIX path of (${expression})\non error number -128\nreturn ""\nend try\nend run`,
+  ];
   if (choice.kind === 'folder') return script('choose folder');
   if (choice.kind === 'save') return [...script('choose file name default name (item 1 of texts)'), choice.name];
   return [...script('choose file of type texts'), ...choice.extensions];
@@ -48,8 +54,9 @@ function windowsChooser(choice: Choice): DialogCommand {
   const script =
     `${FIRST_WINDOW}[Console]::OutputEncoding = [Text.Encoding]::UTF8; ` +
     `$d = New-Object System.Windows.Forms.${dialog}; ` +
-    `if ($d.ShowDialog($first) -ne 'OK') { exit 1 }; [Console]::Out.Write($d.${result})`;
-  return { program: 'powershell.exe', args: ['-NoProfile', '-STA', '-Command', script], env };
+    `if ($d.ShowDialog($first) -ne 'OK') { exit ${CANCELLED_ON_WINDOWS} }; [Console]::Out.Write($d.${result})`;
+  const args = ['-NoProfile', '-STA', '-Command', script];
+  return { program: 'powershell.exe', args, env, closed: CANCELLED_ON_WINDOWS };
 }
 
 function windowsDialog(choice: Choice): [dialog: string, result: string, env: Record<string, string>] {

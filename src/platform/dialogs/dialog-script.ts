@@ -22,11 +22,11 @@ addEventListener('DOMContentLoaded', () => {
 }`;
 }
 
-/** The browser's keys and menu would reload, print or save the dialog. */
+/** The browser's keys and menu would reload, print or save the dialog. On a Mac, Ctrl moves in a text. */
 const KEEP_BROWSER_OUT = `
 addEventListener('keydown', (event) => {
   const letter = /^[a-z]$/i.test(event.key) ? event.key : event.code.replace('Key', '');
-  const taken = (event.ctrlKey || event.metaKey) && /^[bdfghjklnoprstu]$/i.test(letter);
+  const taken = (/mac/i.test(navigator.platform) ? event.metaKey : event.ctrlKey) && /^[bdfghjklnoprstu]$/i.test(letter);
   if (taken || /^(F[1-9]|Browser)/.test(event.key)) event.preventDefault();
 });
 addEventListener('contextmenu', (event) => { if (!event.target.matches('input')) event.preventDefault(); });`;

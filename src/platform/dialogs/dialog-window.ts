@@ -18,6 +18,8 @@ const POLICY =
   "default-src 'none'; style-src 'unsafe-inline'; script-src 'none'; img-src 'none'; connect-src 'none'; " +
   "frame-src 'none'; base-uri 'none'; form-action 'none'";
 const WORLD = 'quorvel-dialog';
+const SCHEME = `getComputedStyle(document.documentElement).colorScheme
+  .replace('light dark', matchMedia('(prefers-color-scheme: dark)').matches ? 'dark' : 'light')`;
 
 /** Shows the dialog and blocks the main window meanwhile. Gives null when the user closes it. */
 export async function showDialog(host: Host, dialog: DialogWindow): Promise<unknown> {
@@ -49,7 +51,7 @@ async function openOver(page: PageTarget, path: string, { width, height }: Dialo
   const { result } = await page.send('Runtime.evaluate', {
     contextId: executionContextId,
     userGesture: true,
-    expression: `open(${JSON.stringify(ORIGIN + path)}, '_blank', ${features}), getComputedStyle(document.documentElement).colorScheme`,
+    expression: `open(${JSON.stringify(ORIGIN + path)}, '_blank', ${features}), ${SCHEME}`,
   });
   return result.value;
 }

@@ -1,10 +1,11 @@
-import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTrial, type Trial } from '../testing/trial.fixture.ts';
 import { chooseWithSystem } from './choose.ts';
+import { showErrorBox } from './error-box.ts';
 
 let trial: Trial;
 beforeAll(async () => {
@@ -114,13 +115,49 @@ test('without a chooser of the system, our own list takes its place', async () =
   expect(await saved).toBe(join(folder, 'inner', 'b.txt'));
 });
 
-test.runIf(process.platform === 'linux')('a chooser that lies behind the window comes back to the front', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'chooser-'));
-  const script = `#!/bin/sh\n[ -e ${folder}/opened ] && echo '/chosen ' || { touch ${folder}/opened; exec sleep 30; }\n`;
-  writeFileSync(join(folder, 'zenity'), script, { mode: 0o755 });
+/** Programs of this and other systems, first on the path while `use` runs. */
+async function withPrograms(scripts: Record<string, string>, use: (folder: string) => unknown): Promise<void> {
+  const folder = mkdtempSync(join(tmpdir(), 'programs-'));
+  for (const [name, script] of Object.entries(scripts))
+    writeFileSync(join(folder, name), `#!/bin/sh\n${script.replaceAll('FOLDER', folder)}\n`, { mode: 0o755 });
   vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
-  const raise = vi.fn<(now: () => void) => void>();
   try {
+    await use(folder);
+  } finally {
+    vi.unstubAllEnvs();
+    rmSync(folder, { recursive: true });
+  }
+}
+
+test.each<[NodeJS.Platform, string, string, string | null | undefined]>([
+  ['darwin', 'osascript', 'echo /Users/ada/Notes/', '/Users/ada/Notes'],
+  ['darwin', 'osascript', 'echo', null],
+  ['darwin', 'osascript', 'exit 1', undefined],
+  ['win32', 'powershell.exe', 'exit 7', null],
+  ['win32', 'powershell.exe', 'exit 1', undefined],
+  ['win32', 'powershell.exe', 'printf /', '/'],
+  ['linux', 'zenity', 'exit 1', null],
+])('on %s a chooser of the system (%s: %s) gives %s', async (platform, program, script, expected) => {
+  await withPrograms({ [program]: script }, async () => {
+    expect(await chooseWithSystem({ kind: 'folder' }, { onOpen() {} }, platform)).toBe(expected);
+  });
+});
+
+test('where the system may show no error box, the browser does', async () => {
+  const programs = { 'powershell.exe': 'exit 1', chromium: `echo "$*" > 'FOLDER/shown'` };
+  await withPrograms(programs, (folder) => {
+    vi.stubEnv('QUORVEL_HEADLESS', '');
+    showErrorBox('Quorvel could not start', 'Because of this', 'win32');
+    const shown = readFileSync(join(folder, 'shown'), 'utf8');
+    expect(decodeURIComponent(shown)).toContain('<p>Because of this</p>');
+    expect(shown).toContain('--edge-skip-compat-layer-relaunch');
+  });
+});
+
+test.runIf(process.platform === 'linux')('a chooser that lies behind the window comes back to the front', async () => {
+  const zenity = `[ -e FOLDER/opened ] && echo '/chosen ' || { touch FOLDER/opened; exec sleep 30; }`;
+  await withPrograms({ zenity }, async (folder) => {
+    const raise = vi.fn<(now: () => void) => void>();
     const chosen = chooseWithSystem({ kind: 'folder' }, { onOpen: raise });
     await expect.poll(() => existsSync(join(folder, 'opened'))).toBe(true);
     raise.mock.lastCall?.[0](); // The second press of a double click.
@@ -128,8 +165,5 @@ test.runIf(process.platform === 'linux')('a chooser that lies behind the window 
     expect(raise).toHaveBeenCalledTimes(1);
     raise.mock.lastCall?.[0]();
     expect(await chosen).toBe('/chosen ');
-  } finally {
-    vi.unstubAllEnvs();
-    rmSync(folder, { recursive: true });
-  }
+  });
 });

@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { findBrowser } from '../browser/find.ts';
+import { STAYS } from '../browser/flags.ts';
 import { type DialogCommand, FIRST_WINDOW } from './dialog-command.ts';
 import { dialogPage, escapeHtml } from './markup.ts';
 
@@ -20,18 +21,19 @@ function errorBoxCommands(title: string, text: string, platform: NodeJS.Platform
     return [{ program: 'powershell.exe', args, env: { QUORVEL_TITLE: title, QUORVEL_TEXT: text } }];
   }
   return [
-    { program: 'zenity', args: ['--error', '--no-markup', `--title=${title}`, `--text=${text}`] },
-    { program: 'kdialog', args: ['--title', title, '--error', text] },
+    { program: 'zenity', args: ['--error', '--no-markup', `--title=${title}`, `--text=${text}`], closed: 1 },
+    { program: 'kdialog', args: ['--title', title, '--error', text], closed: 1 },
   ];
 }
 
 /** Shows an error and waits until it was read; also written to standard error, for whoever started us there. */
-export function showErrorBox(title: string, text: string): void {
+export function showErrorBox(title: string, text: string, platform = process.platform): void {
   process.stderr.write(`${title}\n${text}\n`);
   if (process.env.QUORVEL_HEADLESS === '1') return;
-  for (const { program, args, env } of errorBoxCommands(title, text, process.platform)) {
-    const { error } = spawnSync(program, args, { stdio: 'ignore', env: { ...process.env, ...env }, windowsHide: true });
-    if (!error) return;
+  for (const { program, args, env, closed } of errorBoxCommands(title, text, platform)) {
+    const options = { stdio: 'ignore', env: { ...process.env, ...env }, windowsHide: true } as const;
+    const { status } = spawnSync(program, args, options);
+    if (status === 0 || status === closed) return;
   }
   showInBrowser(title, text);
 }
@@ -46,10 +48,10 @@ function showInBrowser(title: string, text: string): void {
     `<h1>${escapeHtml(title)}</h1><p>${escapeHtml(text)}</p><footer><button autofocus onclick="window.close()">OK</button></footer>`,
   );
   const flags = [
+    ...STAYS,
     '--no-first-run',
     '--no-default-browser-check',
     '--password-store=basic',
-    '--do-not-de-elevate',
     '--window-size=460,240',
   ];
   if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type');

@@ -14,6 +14,8 @@ interface AppParts {
 
 interface AppWithEvents extends App {
   readonly switches: ReadonlyMap<string, string | undefined>;
+  /** Somebody has asked for the end, though the clean-up may still hold it back. */
+  readonly quitting: boolean;
   allWindowsClosed(): void;
   childGone(child: { type: string; exitCode: number }): void;
 }
@@ -55,6 +57,7 @@ export function createApp(options: PlatformOptions, parts: AppParts): AppWithEve
     packaged: options.packaged,
     resources: options.resources,
     executable: process.execPath,
+    outlivesWindow: process.platform === 'darwin' && options.packaged,
     userData: defaultUserData('Quorvel', homedir(), process.platform, process.env),
     switches,
     get ready() {
@@ -71,6 +74,9 @@ export function createApp(options: PlatformOptions, parts: AppParts): AppWithEve
       return instance.first;
     },
     start: () => (started ??= start()),
+    get quitting() {
+      return quit.requested;
+    },
     onQuit: quit.listen,
     onAllWindowsClosed: (listener) => void windowsClosed.push(listener),
     onActivate: (listener) => void activated.push(listener),

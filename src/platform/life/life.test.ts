@@ -1,10 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { findBrowser } from '../browser/find.ts';
 import { takeInstance } from './instance.ts';
 
 const program = fileURLToPath(new URL('../testing/app.ts', import.meta.url));
@@ -25,7 +26,9 @@ afterEach(async () => {
 
 function launch(task = '', more: NodeJS.ProcessEnv = {}): ChildProcess {
   const env = { ...process.env, QUORVEL_HEADLESS: '1', ...more };
-  const child = spawn(process.execPath, [program, join(folder, 'data'), folder, task], { env, stdio: 'ignore' });
+  const stdio = ['ignore', 'ignore', 'pipe'] as const;
+  const child = spawn(process.execPath, [program, join(folder, 'data'), folder, task], { env, stdio: [...stdio] });
+  child.stderr?.resume();
   started.push(child);
   return child;
 }
@@ -90,9 +93,44 @@ test('a browser that is killed ends the application in order', async () => {
 
 test('a browser that a company forbids to speak with us leaves no empty window', async () => {
   const says = 'DevTools remote debugging is disallowed by the system admin.';
-  writeFileSync(join(folder, 'chromium'), `#!/bin/sh\necho '${says}' >&2\nexec sleep 30\n`, { mode: 0o755 });
-  const [code] = await once(launch('', { PATH: `${folder}:${process.env.PATH}` }), 'exit');
+  const [code] = await once(launchWith(`echo '${says}' >&2; exec sleep 30`), 'exit');
   expect([code, ...plain()]).toEqual([1, 'clean up', 'closed', 'quit']);
+});
+
+/** With a browser of which each start is counted. */
+function launchWith(script: string): ChildProcess {
+  const counting = `echo >> '${folder}/starts'`;
+  writeFileSync(join(folder, 'chromium'), `#!/bin/sh\n${counting}\n${script}\n`, { mode: 0o755 });
+  return launch('', { PATH: `${folder}:${process.env.PATH}` });
+}
+const starts = () => (existsSync(join(folder, 'starts')) ? readFileSync(join(folder, 'starts'), 'utf8').length : 0);
+
+function listenTo(app: ChildProcess) {
+  let told = '';
+  app.stderr?.on('data', (text) => (told += text));
+  return { app, told: () => told };
+}
+
+test('a browser that leaves without a word, as after its update, is started again', async () => {
+  launchWith(`[ $(wc -l < '${folder}/starts') -lt 3 ] || exec '${findBrowser()}' "$@"`);
+  await seen(['open']);
+  expect(starts()).toBe(3);
+});
+
+test('one that always leaves is given up, and the user told', async () => {
+  const { app, told } = listenTo(launchWith('exit 0'));
+  const [code] = await once(app, 'close');
+  expect([code, starts()]).toEqual([1, 5]);
+  expect(told()).toContain('closes at once');
+});
+
+test('nothing is started again once the application is quitting', async () => {
+  const { app, told } = listenTo(launchWith('exit 0'));
+  await expect.poll(starts).toBe(1);
+  app.kill('SIGTERM');
+  expect(await once(app, 'close')).toEqual([0, null]);
+  expect(starts()).toBe(1);
+  expect(told()).not.toContain('could not start');
 });
 
 test('a relaunch starts the successor once this process is gone', async () => {

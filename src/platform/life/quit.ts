@@ -1,15 +1,19 @@
 interface Quit {
   /** Asks the listeners; ends the application when none of them holds it back. */
   request(): void;
+  /** From the first request on. */
+  readonly requested: boolean;
   listen(listener: (request: { hold(): void }) => void): void;
 }
 
 export function createQuit(end: () => void): Quit {
   const listeners: ((request: { hold(): void }) => void)[] = [];
+  let requested = false;
   let ending = false;
   return {
     request() {
       if (ending) return;
+      requested = true;
       let held = false;
       const hold = () => {
         held = true;
@@ -18,6 +22,9 @@ export function createQuit(end: () => void): Quit {
       if (held || ending) return;
       ending = true;
       end();
+    },
+    get requested() {
+      return requested;
     },
     listen: (listener) => void listeners.push(listener),
   };

@@ -3,7 +3,7 @@ import type { Send } from './line-to-main.ts';
 
 const RESIZE_SETTLED_MS = 250;
 
-/** Tells the main process what the browser doesn't: focus, a changed size and the colour of the theme. */
+/** Tells the main process what the browser doesn't: focus, a changed size and the look of the theme. */
 export function reportWindowState(send: Send): void {
   const tellFocus = () => send(OWN.focus, document.hasFocus());
   addEventListener('focus', tellFocus);
@@ -17,17 +17,18 @@ export function reportWindowState(send: Send): void {
   });
 
   let told = '';
-  const tellColour = () => {
+  const tellLook = () => {
+    const scheme = getComputedStyle(document.documentElement).colorScheme;
     const colour = [document.body, document.documentElement]
       .map((element) => getComputedStyle(element).backgroundColor)
       .find((value) => value !== 'rgba(0, 0, 0, 0)');
-    if (!colour || colour === told) return;
-    told = colour;
-    send(OWN.colour, colour);
+    if (!colour || told === colour + scheme) return;
+    told = colour + scheme;
+    send(OWN.look, colour, scheme);
   };
   addEventListener('load', () => {
-    tellColour();
-    new MutationObserver(tellColour).observe(document.documentElement, { attributes: true });
+    tellLook();
+    new MutationObserver(tellLook).observe(document.documentElement, { attributes: true });
   });
-  matchMedia('(prefers-color-scheme: dark)').addEventListener('change', tellColour);
+  matchMedia('(prefers-color-scheme: dark)').addEventListener('change', tellLook);
 }

@@ -1,5 +1,4 @@
-import { execFile } from 'node:child_process';
-import { promisify } from 'node:util';
+import { readSetting } from './setting.ts';
 
 /** A proxy setting as the systems keep it: one proxy for a scheme, and hosts that go without. */
 interface ProxySetting {
@@ -54,14 +53,10 @@ export function isExcepted(host: string, except: string[]): boolean {
 }
 
 async function fromSystem(scheme: 'http' | 'https', platform: NodeJS.Platform): Promise<ProxySetting | null> {
-  const read = async (program: string, ...args: string[]) => {
-    const answer = promisify(execFile)(program, args, { timeout: 3000, windowsHide: true });
-    return answer.then(({ stdout }) => stdout).catch(() => ''); // no such setting on this desktop
-  };
-  if (platform === 'darwin') return readScutil(await read('scutil', '--proxy'), scheme);
-  if (platform !== 'win32') return readGsettings(await read('gsettings', 'list-recursively', GNOME), scheme);
+  if (platform === 'darwin') return readScutil(await readSetting('scutil', '--proxy'), scheme);
+  if (platform !== 'win32') return readGsettings(await readSetting('gsettings', 'list-recursively', GNOME), scheme);
   const key = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Internet Settings`;
-  return readRegistry(await read('reg', 'query', key), scheme);
+  return readRegistry(await readSetting('reg', 'query', key), scheme);
 }
 
 const GNOME = 'org.gnome.system.proxy';

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { findBrowser } from '../browser/find.ts';
 import { webViewFlags } from '../browser/flags.ts';
+import { handToUsersBrowser } from '../browser/hand-over.ts';
 import { launchBrowser } from '../browser/launch.ts';
 import { NoBrowser, profileFolder } from '../browser/main-browser.ts';
 import { type PageTarget, pageTarget } from '../browser/page-target.ts';
@@ -17,6 +18,12 @@ interface ViewBrowserOptions {
   cookies: object[];
   /** Asked before each document is fetched, also after a redirect, whichever frame wants it. */
   allowsDocument(address: string, frame: string): boolean;
+}
+
+interface TargetInfo {
+  targetId: string;
+  url: string;
+  browserContextId: string;
 }
 
 export type ViewBrowser = Awaited<ReturnType<typeof startViewBrowser>>;
@@ -41,22 +48,25 @@ export async function startViewBrowser({ userData, switches, scale, cookies, all
   /** A page may show up before its maker has learned its id. */
   const making = new Set<Promise<unknown>>();
   const own = new Map<string, (page: PageTarget) => void>();
+  /** Of all our pages, and of what these open. */
+  let context = '';
 
-  async function onAttached(sessionId: string, targetId: string): Promise<void> {
+  const onAttached = async (sessionId: string, { targetId, url, browserContextId }: TargetInfo): Promise<void> => {
     const page = pageTarget(browser, sessionId, targetId);
     await Promise.allSettled(making);
     const take = own.get(targetId);
     own.delete(targetId);
     if (take) return take(page);
+    if (browserContextId !== context) handToUsersBrowser(program, url);
     // Closed first, then resumed: otherwise whoever opened it hangs.
     browser.tell('Target.closeTarget', { targetId });
     page.tell('Runtime.runIfWaitingForDebugger');
-  }
+  };
 
   browser.on(({ method, params, sessionId }) => {
     if (sessionId) return;
     const { requestId } = params;
-    if (method === 'Target.attachedToTarget') void onAttached(params.sessionId, params.targetInfo.targetId);
+    if (method === 'Target.attachedToTarget') void onAttached(params.sessionId, params.targetInfo);
     else if (method === 'Fetch.authRequired') {
       browser.tell('Fetch.continueWithAuth', { requestId, authChallengeResponse: { response: 'CancelAuth' } });
     } else if (method === 'Fetch.requestPaused') {
@@ -67,6 +77,7 @@ export async function startViewBrowser({ userData, switches, scale, cookies, all
 
   async function arm(): Promise<string> {
     const { browserContextId } = await browser.send('Target.createBrowserContext');
+    context = browserContextId;
     await Promise.all([
       browser.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId }),
       browser.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }], handleAuthRequests: true }),

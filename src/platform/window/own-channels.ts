@@ -1,4 +1,6 @@
 import type { Host } from '../browser/host.ts';
+import type { Look } from '../browser/last-look.ts';
+import { computerIsDark } from '../system/computer-colours.ts';
 import type { AppWindow, Requests, WindowShape } from '../types.ts';
 import { OWN, RECEIVER } from '../wire/messages.ts';
 import { keepMinimumSize } from './bounds.ts';
@@ -7,13 +9,13 @@ import type { OpenWindow } from './open-window.ts';
 interface OwnChannels {
   current(): OpenWindow | undefined;
   shape: WindowShape;
-  onColour(colour: unknown): void;
+  onLook(look: Look): void;
   /** A key that the page left to the application's menu. */
   onKey(name: string, window: AppWindow): void;
 }
 
 /** What the page tells this layer itself. Registered first, so that no guard of the application stands before it. */
-export function listenToPage(requests: Requests, { current, shape, onColour, onKey }: OwnChannels): void {
+export function listenToPage(requests: Requests, { current, shape, onLook, onKey }: OwnChannels): void {
   requests.listen(OWN.outside, (_, address: unknown) => current()?.emit('outside', String(address)));
   requests.listen(OWN.focus, (_, focused: unknown) => {
     const window = current();
@@ -29,7 +31,10 @@ export function listenToPage(requests: Requests, { current, shape, onColour, onK
       ?.host.then((host) => keepMinimumSize(host, shape))
       .catch(() => {});
   });
-  requests.listen(OWN.colour, (_, colour: unknown) => onColour(colour));
+  requests.listen(OWN.look, (_, colour: unknown, scheme: unknown) => {
+    onLook({ colour: String(colour), dark: scheme === 'dark' });
+    if (scheme === 'light dark') void current()?.host.then(followComputer);
+  });
   requests.listen(OWN.key, (from, name: unknown) => onKey(String(name), from.window));
   requests.listen(OWN.edit, (_, command: unknown) => {
     const press = { type: 'rawKeyDown', commands: [String(command)] };
@@ -39,6 +44,13 @@ export function listenToPage(requests: Requests, { current, shape, onColour, onK
     const host = await current()?.host;
     return host ? pathOfFile(host, Number(id)) : '';
   });
+}
+
+/** For a page that no longer wants to be dark in any case, in a browser that was started so. */
+async function followComputer({ alwaysDark, page }: Host): Promise<void> {
+  if (!alwaysDark) return;
+  const value = (await computerIsDark(process.platform)) ? 'dark' : 'light';
+  page.tell('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] });
 }
 
 /** The page holds the file; only the browser knows where it came from. '' for a file that was never on a disk. */

@@ -1,12 +1,18 @@
-import { writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { findBrowser } from '../browser/find.ts';
 import { MODIFIER, startTrial, type Trial } from '../testing/trial.fixture.ts';
 import type { Caller, Port } from '../types.ts';
+import type { OpenWindow } from './open-window.ts';
 
 let trial: Trial;
+/** A browser that notes what it is given when it is started without our pipe. */
+const programs = mkdtempSync(join(tmpdir(), 'quorvel-programs-'));
+const given = join(programs, 'given');
 /** Another site, in a frame of our page. It counts what reaches it. */
 const visits: string[] = [];
 const elsewhere = createServer((request, response) => {
@@ -20,6 +26,9 @@ let site = '';
 beforeAll(async () => {
   await new Promise<void>((done) => elsewhere.listen(0, '127.0.0.1', done));
   site = `http://127.0.0.1:${(elsewhere.address() as AddressInfo).port}`;
+  const script = `#!/bin/sh\ncase "$*" in *--remote-debugging-pipe*) exec '${findBrowser()}' "$@";; esac\necho "[$*]" >> '${given}'\n`;
+  writeFileSync(join(programs, 'chromium'), script, { mode: 0o755 });
+  vi.stubEnv('PATH', `${programs}:${process.env.PATH}`);
   trial = await startTrial(`
     <script>globalThis.early = { args: page.args, search: location.search }</script>
     <a id=link href="${site}/link">link</a> <a id=blank target=_blank href="${site}/blank">blank</a>
@@ -29,6 +38,8 @@ beforeAll(async () => {
 afterAll(async () => {
   await trial.end();
   elsewhere.close();
+  vi.unstubAllEnvs();
+  rmSync(programs, { recursive: true });
 });
 
 test('the page knows its arguments before its own scripts run', async () => {
@@ -235,6 +246,23 @@ test('the page’s errors are told without the keys in them', async () => {
     text: expect.stringMatching(/token=…&x=1/),
     mainFrame: true,
   });
+});
+
+test('what another program gives to our browser opens in the user’s own', async () => {
+  const { browser } = await (trial.window as OpenWindow).host;
+  const address = `${site}/from-elsewhere`;
+  for (const [url, words] of [
+    [address, address],
+    ['file:///etc/hostname', ''],
+  ]) {
+    writeFileSync(given, '');
+    await browser.send('Target.createTarget', { url, newWindow: true });
+    await expect.poll(() => readFileSync(given, 'utf8')).toBe(`[${words}]\n`);
+  }
+  const pages = async () =>
+    (await browser.send('Target.getTargets', { filter: [{ type: 'page' }] })).targetInfos.length;
+  await expect.poll(pages).toBe(1);
+  expect(visits).not.toContain('/from-elsewhere');
 });
 
 test('a crashed page is told, and a closed window takes nothing more', async () => {

@@ -23,8 +23,8 @@ export const OWN = {
   /** A press on the window while a dialog stands over it. */
   pressed: 'platform:pressed',
   resized: 'platform:resized',
-  /** Background of the page, for the first moment of the next start. */
-  colour: 'platform:colour',
+  /** Background and colour scheme of the page, for the first moment of the next start. */
+  look: 'platform:look',
   key: 'platform:key',
   path: 'platform:path',
   /** A command of the text menu. */

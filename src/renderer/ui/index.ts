@@ -22,7 +22,7 @@ export { FormDialog } from './form-dialog.tsx';
 export { Icon, type IconName, icon } from './icon.tsx';
 export { InputGroup, type InputGroupProps, SearchInput, SecretInput } from './input-group.tsx';
 export { KEEPS_FOCUS } from './keeps-focus.ts';
-export { shortcut } from './keys.ts';
+export { holdsCommand, shortcut } from './keys.ts';
 export { Menu, MenuDivider, MenuItem, MenuLabel, SubMenu } from './menu.tsx';
 export { AppModal, AppModalBlockedContext, AppModalTitle } from './modal.tsx';
 export { PageFrame } from './page-frame.tsx';

@@ -4,3 +4,7 @@ const isMac = /mac/i.test(navigator.platform);
 export function shortcut(key: string): string {
   return `${isMac ? '⌘' : 'Ctrl'} ${key}`;
 }
+
+/** Whether the key that makes a shortcut is held: on a Mac, Ctrl moves in a text. */
+export const holdsCommand = (event: Pick<KeyboardEvent, 'ctrlKey' | 'metaKey'>) =>
+  isMac ? event.metaKey : event.ctrlKey;

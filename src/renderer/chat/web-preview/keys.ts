@@ -1,4 +1,5 @@
 import type { HeldKeys } from '../../../shared/web-view.ts';
+import { holdsCommand } from '../../ui/index.ts';
 
 type Press = HeldKeys & { key: string; keyCode: number; isComposing: boolean };
 
@@ -17,7 +18,7 @@ export function keyOwner({
   shiftKey,
 }: Press): 'page' | 'window' | 'address' | 'reload' {
   if (isComposing || keyCode === INPUT_METHOD || key === 'Dead') return 'window';
-  const command = (ctrlKey || metaKey) && !altKey;
+  const command = holdsCommand({ ctrlKey, metaKey }) && !altKey;
   // By its place, on a layout without Latin letters.
   const letter = /^[^\p{ASCII}]$/u.test(key) ? String.fromCharCode(keyCode).toLowerCase() : key.toLowerCase();
   if (key === 'F6' || (command && letter === 'l')) return 'address';

@@ -9,7 +9,7 @@ import { QuitQuestion } from '../../quitting/index.ts';
 import { SessionManagementProvider } from '../../sessions/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
 import { useStore } from '../../store.ts';
-import { Boundary } from '../../ui/index.ts';
+import { Boundary, holdsCommand } from '../../ui/index.ts';
 import { Sidebar } from '../sidebar/sidebar.tsx';
 import { HistoryDialog } from './history-dialog.tsx';
 import { followNavigation } from './navigation.ts';
@@ -52,7 +52,7 @@ export default function Layout({ onLocalBackendFailure, onBackendRecoveryScopeCh
 
   useEffect(() => {
     function onKey(event: KeyboardEvent) {
-      if (event.key !== ',' || !(event.ctrlKey || event.metaKey) || event.isComposing) return;
+      if (event.key !== ',' || !holdsCommand(event) || event.isComposing) return;
       event.preventDefault();
       openSettings(undefined, { profile: workspace.get().activeProfile });
     }

@@ -213,8 +213,8 @@ export function createWorkspace() {
   }
 
   function answersLostBy(ending: Ending): Loss | undefined {
-    // On macOS Quorvel goes on without its window, and so do the answers.
-    if (ending === 'quit' && window.shellInfo?.process.platform === 'darwin') return undefined;
+    // The answers go on with it.
+    if (ending === 'quit' && window.shellInfo?.outlivesWindow) return undefined;
     const count = tabs.answersEndingWithQuorvel();
     return count > 0 ? { text: t('common.quitting.answers', undefined, { count }) } : undefined;
   }

@@ -46,6 +46,8 @@ export const desktopEn = {
   },
   startFailed: {
     noWindow: 'The window could not be opened; the log says why.',
+    browserLeaves:
+      'The browser that shows Quorvel’s window closes at once. Update it or restart the computer, then start Quorvel again.',
     forbidden:
       'The browser shows Quorvel’s window, and your organisation’s policy RemoteDebuggingAllowed keeps it from doing so. Ask your administrator to allow it.',
     noBrowser: 'Quorvel needs Chromium, Google Chrome or Microsoft Edge. Install one of them, then start it again.',
