@@ -30,7 +30,7 @@ fi
 fresh=$target.new aside=$target.old folder=$(dirname "$target")
 mkdir -p "$folder"
 for python in /usr/bin/python3 python3 ''; do
-  [[ -n $python ]] || blocked missing python "Python 3.11 with fastapi, psutil, yaml, uvicorn and websockets is needed."
+  [[ -n $python ]] || blocked missing python "Python 3.11 or newer is needed, with the packages fastapi, psutil, pyyaml, uvicorn and websockets."
   "$python" - 2>/dev/null <<'PYTHON' && break
 import importlib.util, sys
 wanted = ("fastapi", "psutil", "yaml", "uvicorn", "websockets")
@@ -90,6 +90,13 @@ echo "== 4/7 Preparing Python"
 rm "$fresh"/venv/bin/[Aa]ctivate* # they name the folder that is about to be renamed
 for packages in "$fresh"/venv/lib/python3.*/site-packages; do
   echo ../../../.. > "$packages/ostrel.pth" # the environment's Python finds the engine's modules from any folder
+  # An environment begun from another one lacks that one's packages. At an update, that is the present engine's own.
+  "$python" - >> "$packages/ostrel.pth" <<'PYTHON'
+import importlib.util, os, sys
+if sys.prefix != sys.base_prefix:
+    wanted = map(importlib.util.find_spec, ("fastapi", "psutil", "yaml", "uvicorn", "websockets"))
+    print(*{os.path.dirname(os.path.dirname(it.origin)) for it in wanted}, sep="\n")
+PYTHON
 done
 cat > "$fresh/venv/bin/ostrel" <<'COMMAND'
 #!/bin/sh

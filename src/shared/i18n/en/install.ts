@@ -60,7 +60,8 @@ export const installEn = {
       'The installer could not be read. Ask your IT to check the installation folder, its permissions and what security software has blocked. These folders may need to be trusted: %LOCALAPPDATA%\\Programs\\Quorvel, %LOCALAPPDATA%\\quorvel, %USERPROFILE%\\.quorvel-install-tmp. Then install again.',
     'spawn-failed': 'The installer could not be started.',
     'installer-busy': 'Another installation of the engine is still running. Try again when it has finished.',
-    'no-python': 'The engine needs Python 3.11 or newer and some of its packages. Install them, then try again.',
+    'no-python':
+      'The engine needs Python 3.11 or newer with the packages fastapi, psutil, pyyaml, uvicorn and websockets. Install them, then try again.',
     'git-missing':
       'The installer’s Git was not found. Ask your IT to check the installation folder, its permissions and what security software has blocked. These folders may need to be trusted: %LOCALAPPDATA%\\Programs\\Quorvel, %LOCALAPPDATA%\\quorvel, %USERPROFILE%\\.quorvel-install-tmp. Then install again.',
     'disk-full': 'The disk is full. Free some space, then try again.',

@@ -52,7 +52,8 @@ export const installZh = {
       '无法读取安装脚本。请联系 IT 核对安装目录、读取权限及安全软件隔离记录；如需加入信任，请由 IT 按本单位安全策略处理以下目录：%LOCALAPPDATA%\\Programs\\Quorvel、%LOCALAPPDATA%\\quorvel、%USERPROFILE%\\.quorvel-install-tmp。处理后点击“重新安装”。',
     'spawn-failed': '无法启动安装程序。',
     'installer-busy': '另一个引擎安装仍在进行，请等它完成后重试。',
-    'no-python': '引擎需要 Python 3.11 或更高版本及其部分软件包。请安装后重试。',
+    'no-python':
+      '引擎需要 Python 3.11 或更高版本，以及软件包 fastapi、psutil、pyyaml、uvicorn 和 websockets。请安装后重试。',
     'git-missing':
       'Git 安装组件未找到。请联系 IT 核对安装目录、读取权限及安全软件隔离记录；如需加入信任，请由 IT 按本单位安全策略处理以下目录：%LOCALAPPDATA%\\Programs\\Quorvel、%LOCALAPPDATA%\\quorvel、%USERPROFILE%\\.quorvel-install-tmp。处理后点击“重新安装”。',
     'disk-full': '磁盘空间已满。请清理出一些空间后重试。',
