@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { evaluate, type PageTarget } from '../browser/page-target.ts';
@@ -37,7 +37,8 @@ interface ClickOptions {
 
 export const MODIFIER = { alt: 1, ctrl: 2, meta: 4, shift: 8 };
 
-export async function startTrial(body: string, policy = ''): Promise<Trial> {
+/** `look` is what an earlier start has left. */
+export async function startTrial(body: string, policy = '', look = ''): Promise<Trial> {
   process.env.QUORVEL_HEADLESS = '1';
   const folder = mkdtempSync(join(tmpdir(), 'quorvel-trial-'));
   writeFileSync(join(folder, 'index.html'), `<!doctype html><html lang=en><title>Trial</title><body>${body}`);
@@ -50,6 +51,8 @@ export async function startTrial(body: string, policy = ''): Promise<Trial> {
     window: { title: 'Trial', width: 1000, height: 700, minWidth: 900, minHeight: 600 },
   });
   platform.app.userData = join(folder, 'user data');
+  mkdirSync(platform.app.userData);
+  writeFileSync(join(platform.app.userData, 'first-colour'), look);
   await platform.app.start();
   const window = platform.windows.open({ args: { tag: 'one', flag: true }, query: { from: 'trial' }, policy });
   const host = await (window as OpenWindow).host;

@@ -265,6 +265,16 @@ test('what another program gives to our browser opens in the user’s own', asyn
   expect(visits).not.toContain('/from-elsewhere');
 });
 
+test('after a dark theme the window begins dark, and its page still follows a light computer when it wants to', async () => {
+  writeFileSync(join(programs, 'dbus-send'), '#!/bin/sh\necho "variant variant uint32 0"\n', { mode: 0o755 });
+  const dark = await startTrial('<style>html { color-scheme: dark; background: black }</style>', '', 'black\ndark');
+  const seesDark = () => dark.inPage(`matchMedia('(prefers-color-scheme: dark)').matches`);
+  expect(await seesDark()).toBe(true);
+  await dark.inPage(`void (document.documentElement.style.colorScheme = 'light dark')`);
+  await expect.poll(seesDark).toBe(false);
+  await dark.end();
+});
+
 test('a crashed page is told, and a closed window takes nothing more', async () => {
   const crashed = trial.next('crashed');
   (await trial.target()).tell('Page.crash');
