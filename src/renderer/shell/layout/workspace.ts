@@ -6,7 +6,7 @@ import { t } from '../../i18n/index.ts';
 import { type Ending, type Loss, nameInQuitQuestion } from '../../quitting/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { createStore } from '../../store.ts';
-import { isCovered } from '../../ui/index.ts';
+import { holdsCommand, isCovered } from '../../ui/index.ts';
 import { all, onWindowEvent } from '../../window-events.ts';
 import { createDraftScopes, isTransportChange } from './draft-scopes.ts';
 import type { ExtensionTab, ScenarioTab } from './scenario-tabs.ts';
@@ -204,10 +204,9 @@ export function createWorkspace() {
    * was opened since, or leave what is typed next in the chat before.
    */
   function onKey(event: KeyboardEvent): void {
-    const { key, ctrlKey, metaKey, altKey, isComposing, defaultPrevented, repeat } = event;
-    const hasCommandKey = window.shellInfo?.process.platform === 'darwin' ? metaKey : ctrlKey;
+    const { key, altKey, isComposing, defaultPrevented, repeat } = event;
     const command = commandKeys[key];
-    if (!command || !hasCommandKey || altKey || isComposing || defaultPrevented) return;
+    if (!command || !holdsCommand(event) || altKey || isComposing || defaultPrevented) return;
     event.preventDefault();
     if (!repeat) command();
   }
