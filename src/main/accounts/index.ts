@@ -117,7 +117,7 @@ export const {
 } = createLoginGate(() => enginePaths.OSTREL_HOME);
 
 export { authAvailable, installId } from './identity/client.ts';
-export { bearer, requestJson, type ServiceRequest } from './identity/request.ts';
+export { bearer, exactly, requestJson, type ServiceRequest } from './identity/request.ts';
 export { completeIdentityPick, readIdentityPick, stageIdentityPick } from './identity-pick.ts';
 export { forgetLoginEnding, loginEnding, noteLoginEnding } from './login-ending.ts';
 export { decideCloudLoginGate } from './login-gate.ts';

@@ -1,5 +1,5 @@
 import { isTextList, type OrgFailure } from '../../shared/organizations/records.ts';
-import { bearer, loadSession, requestJson, type ServiceRequest, telemetryHeaders } from '../accounts/index.ts';
+import { bearer, exactly, loadSession, requestJson, type ServiceRequest, telemetryHeaders } from '../accounts/index.ts';
 import { rawRelayEnv } from './endpoints.ts';
 
 export interface AccountCallResult {
@@ -28,11 +28,7 @@ const accountCall =
     return { status: reply.status, data: reply.data ?? {}, ...(!reply.ok && { error: reply.error || 'server-error' }) };
   };
 
-/** Ids as they were sent: a long number would be rounded, and then names no order. */
-const withExactIds: ServiceRequest['revive'] = (key, value, { source }) =>
-  typeof value === 'number' && (key === 'id' || key === 'orderId') ? source : value;
-
-export const billingCall = accountCall('[billing]', withExactIds);
+export const billingCall = accountCall('[billing]', exactly('id', 'orderId'));
 export const orgCall = accountCall('[org-runtime]');
 
 /** Nothing for a success. */

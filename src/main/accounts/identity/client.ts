@@ -2,10 +2,12 @@ import type { AccountRecord, IdentityApiResult } from '../../../shared/account.t
 import { readEnv } from '../../engine-files/index.ts';
 import { getArtifactCapabilities } from '../../roots/index.ts';
 import { resolveIdentityAuthority } from './authority.ts';
-import { bearer, requestJson, type ServiceRequest } from './request.ts';
+import { bearer, exactly, requestJson, type ServiceRequest } from './request.ts';
 
 /** Names this installation to the service; empty before the first run has made one. */
 export const installId = (profile?: string) => readEnv(profile).QUORVEL_INSTALL_ID?.trim() ?? '';
+
+const accountIds = exactly('accountId');
 
 const distSource = () => (process.env.QUORVEL_DIST_SOURCE?.trim() || 'direct').slice(0, 64);
 
@@ -48,7 +50,7 @@ export function createIdentityClient(appVersion: () => string | undefined) {
       return refused('identity-authority-changed');
     }
     const headers = { 'content-type': 'application/json', ...telemetryHeaders(profile), ...request.headers };
-    return requestJson(authority.identityUrl, path, { logTag: '[auth]', ...request, headers });
+    return requestJson(authority.identityUrl, path, { logTag: '[auth]', revive: accountIds, ...request, headers });
   }
 
   /** Login and installation, as this process has seen them bound. */

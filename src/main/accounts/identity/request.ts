@@ -17,6 +17,12 @@ export interface ServiceRequest {
   revive?: Parameters<typeof jsonOf>[1];
 }
 
+/** For `revive`: these fields as texts. A long number would be rounded, and then names somebody else's. */
+export const exactly =
+  (...names: string[]): ServiceRequest['revive'] =>
+  (key, value, { source }) =>
+    typeof value === 'number' && names.includes(key) ? (Number.isSafeInteger(value) ? String(value) : source) : value;
+
 export const bearer = (token: string) => ({ authorization: `Bearer ${token}` });
 
 /** One JSON request to the maker's service, never repeated. Never rejects: without an answer the error is "network". */
