@@ -1,8 +1,8 @@
 import { chmodSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import { buildOwnerKeyWindowsAclArgs, createFingerprints, windowsPrincipal } from './owner-key.ts';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { buildOwnerKeyWindowsAclArgs, createFingerprints, secureOwnerKeyFile, windowsPrincipal } from './owner-key.ts';
 
 let folder: string;
 let file: string;
@@ -36,4 +36,16 @@ test('on Windows the key is the current user’s alone', () => {
   expect(windowsPrincipal({ USERNAME: ' ' }, 'ann')).toBe('ann');
   expect(() => windowsPrincipal({}, '')).toThrow('managed-runtime-owner-principal-unavailable');
   expect(buildOwnerKeyWindowsAclArgs('k', 'ann')).toEqual(['k', '/inheritance:r', '/grant:r', 'ann:(R,W)']);
+});
+
+test('an account that Windows’ tool can’t find signs in all the same', () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.stubEnv('USERDOMAIN', 'no such directory');
+  const print = createFingerprints(
+    () => file,
+    (path) => secureOwnerKeyFile(path, 'win32'),
+  )('quorvel-managed-account', 'secret');
+  vi.unstubAllEnvs();
+  expect([print, warn.mock.calls.length]).toEqual([expect.stringMatching(/^hmac-sha256:/), 1]);
+  warn.mockRestore();
 });

@@ -43,13 +43,18 @@ export const fingerprint = createFingerprints(() => {
   return join(dirname(pointerFile), 'managed-runtime-owner.key');
 });
 
-function secureOwnerKeyFile(path: string): void {
-  if (process.platform !== 'win32') {
+export function secureOwnerKeyFile(path: string, platform = process.platform): void {
+  if (platform !== 'win32') {
     chmodSync(path, 0o600);
     return;
   }
   const args = buildOwnerKeyWindowsAclArgs(path, windowsPrincipal(process.env, userInfo().username));
-  execFileSync('icacls.exe', args, { windowsHide: true, stdio: 'ignore', timeout: 5000 });
+  try {
+    execFileSync('icacls.exe', args, { windowsHide: true, stdio: 'ignore', timeout: 5000 });
+  } catch (error) {
+    // It can't find the accounts of some companies' directories. The file lies in the user's own folder already.
+    console.warn('[relay] the owner key has its folder’s rights only:', (error as Error).message);
+  }
 }
 
 export function windowsPrincipal({ USERNAME, USERDOMAIN }: NodeJS.ProcessEnv, account: string): string {
