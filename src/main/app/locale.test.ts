@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { getAppLocale, keepLocaleIn, setAppLocale } from './locale.ts';
@@ -19,5 +20,15 @@ test('the device’s language counts in each data root, and a root’s own only 
   setAppLocale('no language');
   expect(getAppLocale()).toBe('no language');
   keepLocaleIn(home.path());
+  expect(getAppLocale()).toBe('en');
+});
+
+test('a language chosen in an earlier version stays when a data root without one is opened', () => {
+  const device = home.path('device');
+  mkdirSync(device);
+  home.write('desktop.json', '{"locale":"en"}');
+  keepLocaleIn(device);
+  home.write('desktop.json', '{}');
+  keepLocaleIn(device);
   expect(getAppLocale()).toBe('en');
 });

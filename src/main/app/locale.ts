@@ -13,7 +13,18 @@ let active: string | undefined;
 /** The language belongs to the device, as the page's does: it stays when another data root is opened. */
 export function keepLocaleIn(userData: string): void {
   deviceFile = join(userData, 'language.json');
-  active = readDeviceLocale();
+  active = readDeviceLocale() ?? takeOverRootLocale();
+}
+
+/** Chosen in an earlier version, it counts for the device: the next data root to be opened may have none. */
+function takeOverRootLocale(): AppLocale | undefined {
+  const locale = readRootLocale();
+  try {
+    if (locale) replaceFile(deviceFile, JSON.stringify({ locale }));
+  } catch (error) {
+    console.warn('[locale] not kept for the device:', (error as Error).message);
+  }
+  return locale;
 }
 
 function readDeviceLocale(): AppLocale | undefined {
