@@ -27,3 +27,11 @@ test('a damaged file leaves the page its own copy, and is whole after the next c
   keepPageItemsIn(home.path());
   expect(kept()).toEqual({ mark: 'a' });
 });
+
+test('after a failed write no old copy overrules the page’s own at the next start', () => {
+  keepPageItemsIn(home.path());
+  keep('order', 'open');
+  expect(() => keep('order', 1n as never)).toThrow('BigInt');
+  keepPageItemsIn(home.path());
+  expect(kept()).toEqual({});
+});

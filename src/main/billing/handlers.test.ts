@@ -1,0 +1,10 @@
+import { expect, test } from 'vitest';
+import { createBillingHandlers } from './handlers.ts';
+
+test.each([
+  ['knows the request, but not the order', { endpoint: 'recharge-cancel' }, 'order-not-found'],
+  ['doesn’t know the request: the code can still be paid', {}, 'cancel-endpoint-missing'],
+])('a 404 from a service that %s', async (_, data, error) => {
+  const handlers = createBillingHandlers(async () => ({ status: 404, data, error: 'not-found' }));
+  expect(await handlers['recharge-wechat-cancel']('a')).toEqual({ ok: false, error });
+});
