@@ -43,4 +43,5 @@ export type OstrelApi = Omit<Methods, keyof Reshaped> &
     /** A web page for a preview panel; it lives until it is closed. */
     openWebPreview(scale: number, onEvent: (event: ViewEvent) => void): WebView;
     showMediaMenu(...message: Sends['show-media-menu']): void;
+    noteDrafts(...message: Sends['note-drafts']): void;
   };

@@ -4,13 +4,13 @@ import type { OstrelApi } from '../bridge/index.ts';
 type Answers = { [Name in keyof OstrelApi]?: unknown };
 
 /**
- * Stands in for the main process, where no message was left unsent. Each other request that `answers` doesn't name is
+ * Stands in for the main process, where no message or draft was left. Each other request that `answers` doesn't name is
  * answered with nothing; `tell` sends the page an event by the name of its subscription.
  */
 export function stubApi(answers: Answers = {}) {
   const heard = new Map<string, Set<(...payload: unknown[]) => void>>();
   const asked = vi.fn<(name: string, args: unknown[]) => void>();
-  const api = new Proxy({ takeOverMessages: () => [], ...answers } as Record<string, unknown>, {
+  const api = new Proxy({ takeOverMessages: () => [], keptDrafts: () => [], ...answers } as Record<string, unknown>, {
     get(known, name) {
       if (typeof name !== 'string') return undefined;
       if (/^on[A-Z]/.test(name)) {

@@ -35,6 +35,8 @@ export interface AuthStatusReply extends AccountReply {
   loggedIn: boolean;
   account?: AccountRecord;
   recoveryRequired?: boolean;
+  /** The service has ended the login. Its data root stays open only as long as a chat is at work. */
+  signInAgain?: true;
 }
 
 export interface AuthVerifyReply extends AccountReply {

@@ -5,6 +5,7 @@ import { boardChannels } from './boards.ts';
 import { boxesChannels } from './boxes.ts';
 import { chatChannels } from './chat.ts';
 import { configHealthChannels } from './config-health.ts';
+import { draftChannels } from './drafts.ts';
 import { engineFilesChannels } from './engine-files.ts';
 import { gatewayChannels } from './gateway.ts';
 import { historyChannels } from './history.ts';
@@ -29,6 +30,7 @@ export const requestChannels = {
   ...boxesChannels,
   ...chatChannels,
   ...configHealthChannels,
+  ...draftChannels,
   ...engineFilesChannels,
   ...gatewayChannels,
   ...historyChannels,

@@ -1,9 +1,12 @@
 import type { Port } from '../../platform/types.ts';
+import type { OpenTab } from '../../shared/chat/open-tab.ts';
 import type { OutputCallRequest } from '../../shared/voice/live.ts';
 
 /** What the page says without waiting for an answer. */
 export interface Sends {
   'show-media-menu': [source: string, name: string, labels: { open: string; saveAs: string }];
+  /** The tabs with something typed that wasn't sent. */
+  'note-drafts': [drafts: readonly OpenTab[]];
   'live-guard:end': [token: string];
 }
 

@@ -17,6 +17,7 @@ export function createOstrelApi(page: Page): OstrelApi {
     dataRootTag: page.args['quorvel-root-tag'] || 'legacy',
     getPathForFile: (file: File) => page.pathOf(file),
     showMediaMenu: (...message: Sends['show-media-menu']) => send('show-media-menu', ...message),
+    noteDrafts: (...message: Sends['note-drafts']) => send('note-drafts', ...message),
     openWebPreview(scale: number, onEvent: (event: ViewEvent) => void) {
       const openLine: OpenLine = page.openPort;
       const port = openLine('web-preview', scale);

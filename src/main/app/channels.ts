@@ -5,6 +5,7 @@ import { billingHandlers } from '../billing/index.ts';
 import { boardHandlers } from '../boards/index.ts';
 import { createBoxesHandlers } from '../boxes/index.ts';
 import {
+  managedLoginRequired,
   managedRelayEnv,
   migrateLocalCatalogSessionScope,
   onManagedLoginRequiredChange,
@@ -54,7 +55,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
   const { app, dialogs, requests, system } = platform;
   const { send, openExternalUrl, connectionSaved, captureDeletionContext, mainWindow } = subsystems;
   const { dashboards, renewal, rootExit, managedModels, updater, remote, mcp, media } = subsystems;
-  const { installation, backupHandlers, chatRuns, chatWork, voice, messaging, outbox, boxes } = subsystems;
+  const { installation, backupHandlers, chatRuns, chatWork, voice, messaging, outbox, drafts, boxes } = subsystems;
   const { getMainWindow } = mainWindow;
 
   function profileSwitched(): void {
@@ -96,6 +97,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
 
   const modelSwitch = createModelSwitch({ dashboards, renewal, send });
   requests.listen('show-media-menu', media.showMediaMenu);
+  requests.listen('note-drafts', drafts.note);
   voice.registerRealtimeVoice();
   requests.openPort('web-preview', serveWebPreviews(platform.webViews, rootUnavailable));
   const work = { activeRunCount: chatWork.count, hasActiveDashboardWork: () => dashboards.hasActiveDashboardWork() };
@@ -106,6 +108,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
     { everywhere: chatWork.handlers },
     chatRuns.handlers,
     { everywhere: outbox.handlers },
+    { everywhere: drafts.handlers },
     { everywhere: localeHandlers },
     { everywhere: pageItemHandlers },
     { everywhere: attachmentHandlers },
@@ -120,6 +123,8 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
       revertAfterLogout: renewal.revertAfterLogout,
       migrateCatalogScope: migrateLocalCatalogSessionScope,
       notifyChatReadinessInvalidated: () => void send('chat-readiness-invalidated'),
+      notifyLoginEnded: () => void send('relay-managed-login-required-changed', managedLoginRequired()),
+      isServerAtWork: dashboards.isServerAtWork,
       ...work,
     }),
     createOrganizationHandlers({ ...work, exit: rootExit, openAddress: system.openAddress, packaged: app.packaged }),

@@ -7,8 +7,20 @@ import type { Subsystems } from './subsystems.ts';
 
 /** What a quit does, in its order. An update replaces the program, so it comes last. */
 export function quitSteps(platform: Platform, subsystems: Subsystems): CleanupStep[] {
-  const { chatRuns, dashboards, installation, boxes, media, messaging, outbox, remote, renewal, updater, voice } =
-    subsystems;
+  const {
+    chatRuns,
+    dashboards,
+    drafts,
+    installation,
+    boxes,
+    media,
+    messaging,
+    outbox,
+    remote,
+    renewal,
+    updater,
+    voice,
+  } = subsystems;
 
   /** Their end began some steps earlier; only here is it waited for. */
   async function dashboardsEnded(): Promise<void> {
@@ -22,6 +34,7 @@ export function quitSteps(platform: Platform, subsystems: Subsystems): CleanupSt
 
   return [
     { name: 'outbox', run: outbox.close },
+    { name: 'drafts', run: drafts.close },
     { name: 'speech-preparation', run: cancelLocalSpeechPreparation, awaited: true },
     { name: 'gpt-live', run: voice.finishLiveCallsOnQuit },
     { name: 'intranet-report', run: boxes.finish, awaited: true },

@@ -1,11 +1,12 @@
 import type { SendEvent } from '../../bridge/index.ts';
 import type { Platform } from '../../platform/types.ts';
-import { authBusy, rootTransition, rootUnavailable } from '../accounts/index.ts';
+import { authBusy, isRelaunchPending, rootTransition, rootUnavailable } from '../accounts/index.ts';
 import { createAnnouncements } from '../announcements/index.ts';
 import { createBackupHandlers } from '../backup/index.ts';
 import { type Boxes, createBoxes } from '../boxes/index.ts';
 import { createChatRuns } from '../chat-runs/index.ts';
 import { createDashboards } from '../dashboard/index.ts';
+import { createDrafts } from '../drafts/index.ts';
 import { getConnectionConfig, getPublicConnectionConfig } from '../engine-files/index.ts';
 import { createEngineRenewal } from '../engine-renewal/index.ts';
 import { isBackendUpdateInFlight } from '../engine-state/index.ts';
@@ -108,6 +109,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     captureLease,
   });
   const outbox = createOutbox();
+  const drafts = createDrafts(isRelaunchPending);
   const boxes: Boxes = createBoxes({
     dashboards,
     rootUnavailable,
@@ -177,6 +179,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     voice,
     messaging,
     outbox,
+    drafts,
     boxes,
   };
 }

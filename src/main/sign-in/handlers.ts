@@ -21,6 +21,7 @@ import { managedLoginRequired, onLoginRefused } from '../cloud/index.ts';
 import { isRemoteMode } from '../engine-state/index.ts';
 import { type RootExit, recoveryGuest, recoveryRestart } from '../root-switch/index.ts';
 import { getRootState } from '../roots/index.ts';
+import { createEndedLogin } from './ended-login.ts';
 import type { SignInParts } from './parts.ts';
 import { deleteSignedInAccount, endLogin, signOut } from './sign-out.ts';
 import { readAuthStatus } from './status.ts';
@@ -36,24 +37,29 @@ export function createSignInHandlers(parts: SignInParts & WorkParts): Served<typ
       getRootState()?.startupDeferred ? way(parts.exit) : { ok: false, error: 'not-in-recovery' },
     );
 
+  const ended = createEndedLogin(parts);
+
   // The page may not ask for the status again, and the root would stay open with nobody signed in.
   onLoginRefused((why) => {
     noteLoginEnding(why);
-    void withAuthMutation(() => endLogin(parts)); // a sign-in that is still running sees to it itself
+    ended.endWhenIdle(() => endLogin(parts));
   });
 
   return {
     everywhere: {
-      'auth-status': () => readAuthStatus(parts),
+      'auth-status': () => readAuthStatus(parts, ended),
       'auth-send-code': (phone, consent) => sendCode(phone, consent === true),
-      'auth-verify': (phone, code) =>
-        withAuthMutation(async () => {
-          const reply = await signIn(parts, phone, code);
+      async 'auth-verify'(phone, code) {
+        // Before the code is used: a sign-in ends the engine's processes, and mostly restarts Quorvel.
+        if (!isLocked() && (await ended.isChatAtWork())) return { ok: false, error: 'chat-at-work' };
+        return withAuthMutation(async () => {
+          const reply = await signIn(parts, ended, phone, code);
           if (reply.ok) forgetLoginEnding();
           return reply;
-        }),
+        });
+      },
       'auth-login-ending': loginEnding,
-      'auth-logout': () => withAuthMutation(() => signOut(parts)),
+      'auth-logout': () => withAuthMutation(() => signOut(parts, ended)),
       'auth-delete-account': () =>
         withAuthMutation(async () => {
           const complete = captureAuthDeleteControlCompletion();
@@ -63,13 +69,14 @@ export function createSignInHandlers(parts: SignInParts & WorkParts): Served<typ
       'auth-recovery-restart': outOfRecovery(recoveryRestart),
       'auth-recovery-guest': outOfRecovery(recoveryGuest),
 
-      'login-gate-status': () =>
+      'login-gate-status': async () =>
         decideCloudLoginGate({
           rootLocked: isLocked(),
           usesLocalBackend: !isRemoteMode(),
           authAvailable: authAvailable(),
           relayActive: parts.relayActive(),
-          hasSession: loadSession() !== undefined && !managedLoginRequired(),
+          // It would cover the answer that the ended login still waits for.
+          hasSession: loadSession() !== undefined && (!managedLoginRequired() || (await ended.isHeld())),
           policy: getLoginPolicy(),
           seen: loginGateSeen() && !loginEnding(),
         }),

@@ -68,7 +68,8 @@ export async function createMachine() {
     if (start === 'recovery') roots.deferRootBusinessStartup();
     if (start === 'open') await (await import('../root-switch/index.ts')).completePendingRootBind();
 
-    const work = { activeRunCount: vi.fn(() => 0), hasActiveDashboardWork: vi.fn(async () => false) };
+    const idle = async () => false;
+    const work = { activeRunCount: vi.fn(() => 0), hasActiveDashboardWork: vi.fn(idle), isServerAtWork: vi.fn(idle) };
     const openAddress = vi.fn(async (_address: string) => {});
     const { createOrganizationHandlers } = await import('../organizations/index.ts');
     const organizations = createOrganizationHandlers({ ...work, exit, openAddress, packaged: true });
@@ -78,6 +79,7 @@ export async function createMachine() {
       reprovisionAfterLogin: async () => ({ switched: false, ...CLEAN }),
       revertAfterLogout: async () => CLEAN,
       notifyChatReadinessInvalidated() {},
+      notifyLoginEnded() {},
       ...work,
       ...parts,
     });

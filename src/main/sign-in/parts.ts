@@ -12,4 +12,8 @@ export interface SignInParts {
   /** A login has learnt its account: what was cached under its token is that account's. */
   migrateCatalogScope?(from: string, to: string): unknown;
   notifyChatReadinessInvalidated(): void;
+  /** The service had ended the login some time ago, and nobody in the window has asked for its end. */
+  notifyLoginEnded(): void;
+  /** Whether an engine's server works on anything. Rejects when one doesn't say. */
+  isServerAtWork(): Promise<boolean>;
 }

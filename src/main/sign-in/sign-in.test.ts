@@ -140,6 +140,42 @@ test('a login that ends while the relay’s token is fetched closes its root', a
   expect(app.exit.retireRuntimes).toHaveBeenCalled();
 });
 
+test.each<[string, () => unknown]>([
+  ['as the status tells', async () => {}],
+  ['as the relay’s token tells', async () => (await import('../cloud/index.ts')).provisionOnStartup('default')],
+])('a login that ends, %s, keeps its root open until no chat is at work', async (_, learn) => {
+  const { cloud, launch } = await createMachine();
+  vi.stubEnv('QUORVEL_NEWAPI_BASE_URL', 'https://relay.example');
+  const app = await launch();
+  await app.signIn(ANN);
+  app.work.activeRunCount.mockReturnValue(1);
+  cloud.records.sessions = {};
+  await learn();
+  expect(await app.api.authStatus()).toEqual({ available: true, loggedIn: false, signInAgain: true });
+  expect(await app.api.loginGateStatus()).toMatchObject({ show: false });
+  expect([app.exit.relaunch.mock.calls.length, app.accounts.rootUnavailable()]).toEqual([0, false]);
+  app.work.activeRunCount.mockReturnValue(0);
+  await vi.waitFor(() => expect(app.exit.relaunch).toHaveBeenCalledOnce(), 5000);
+  const next = await launch();
+  expect([next.shows, await next.api.authLoginEnding()]).toEqual(['guest', 'login-expired']);
+});
+
+test('a code isn’t used up while a chat is at work', async () => {
+  const { guest, cloud } = await asGuest();
+  guest.work.activeRunCount.mockReturnValue(1);
+  cloud.heard.length = 0;
+  expect(await guest.signIn(BOB)).toEqual({ ok: false, error: 'chat-at-work' });
+  expect([cloud.heard, guest.exit.retireRuntimes.mock.calls]).toEqual([[], []]);
+});
+
+test('accounts whose long numbers differ in the last digit only have a root each', async () => {
+  const { launch, cloud, rootNamed } = await createMachine();
+  const accountId = JSON.rawJSON('9007199254740993');
+  cloud.trials.add({ request: 'POST /auth/sessions', body: { sessionToken: 'long', accountId } });
+  await (await launch()).signIn(ANN);
+  expect(readOwner(rootNamed('home'))).toMatchObject({ accountId: '9007199254740993' });
+});
+
 type Launched = Awaited<ReturnType<Awaited<ReturnType<typeof createMachine>>['launch']>>;
 
 test.each<[string, (app: Launched) => unknown]>([

@@ -13,6 +13,7 @@ import { deleteSavedRelayToken } from '../cloud/index.ts';
 import { isBackendUpdateInFlight } from '../engine-state/index.ts';
 import { enforceRootSessionConsistency, otherKnownRoots } from '../root-switch/index.ts';
 import { dataRootsActive, ownerAccountId, readOwner, SESSION_FILE_NAME } from '../roots/index.ts';
+import type { EndedLogin } from './ended-login.ts';
 import type { SignInParts } from './parts.ts';
 
 /** The relay's token, and the login in the account's other roots. First, since no later launch would come back to them. */
@@ -46,12 +47,13 @@ function overtaken(token: string | undefined): string | undefined {
 }
 
 /** Works without a network too: what the service answers is not looked at. */
-export async function signOut(parts: SignInParts): Promise<AuthLogoutReply> {
+export async function signOut(parts: SignInParts, ended: Pick<EndedLogin, 'isEnded'>): Promise<AuthLogoutReply> {
   const token = loadSession();
+  const wasEnded = ended.isEnded();
   if (token) await logout(token);
   const error = overtaken(token);
   if (error) return { ok: false, error };
-  forgetLoginEnding();
+  if (!wasEnded) forgetLoginEnding(); // else the form after the restart says why it is there
   return endLogin(parts);
 }
 

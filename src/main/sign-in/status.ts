@@ -19,6 +19,7 @@ import {
   restartPendingUpgrade,
 } from '../root-switch/index.ts';
 import { dataRootsActive, getRootState, normalizeAccountId, ownerAccountId } from '../roots/index.ts';
+import type { EndedLogin } from './ended-login.ts';
 import { holdLogin, startedLocked } from './held-login.ts';
 import type { SignInParts } from './parts.ts';
 import { endLogin } from './sign-out.ts';
@@ -26,7 +27,7 @@ import { endLogin } from './sign-out.ts';
 type Unconfirmed = Omit<AuthStatusReply, 'available' | 'loggedIn'>;
 
 /** Who is signed in, as the service says now. Without its answer the login is kept, and the reply has an error. */
-export async function readAuthStatus(parts: SignInParts): Promise<AuthStatusReply> {
+export async function readAuthStatus(parts: SignInParts, ended: EndedLogin): Promise<AuthStatusReply> {
   const available = authAvailable();
   const nobody = (why?: Unconfirmed): AuthStatusReply => ({ available, loggedIn: false, ...why });
   if (isBackendUpdateInFlight() || authBusy()) return nobody({ error: 'switch-busy' });
@@ -35,6 +36,7 @@ export async function readAuthStatus(parts: SignInParts): Promise<AuthStatusRepl
   if (authBusy()) return nobody({ error: 'switch-busy' });
   const token = available && loadSession();
   if (!token) return nobody();
+  if (await ended.isHeld()) return nobody({ signInAgain: true });
 
   const isSuperseded = () => authBusy() || loadSession() !== token;
   const me = await fetchMe(token);
@@ -42,21 +44,33 @@ export async function readAuthStatus(parts: SignInParts): Promise<AuthStatusRepl
   if (isSuperseded()) return nobody({ error: 'auth-superseded' });
   if (me.status === 401) {
     noteLoginEnding('login-expired');
-    const { ok: _, ...ended } = await endLogin(parts);
-    return nobody(ended);
+    return nobody(
+      await leave(ended, async () => {
+        const { ok: _, ...left } = await endLogin(parts);
+        return left;
+      }),
+    );
   }
   if (!me.ok) return nobody({ error: me.error ?? 'server-error' });
 
   const account = me.data ?? {};
-  const unsettled = await settleAccount(parts, token, normalizeAccountId(account.accountId));
+  const unsettled = await settleAccount(parts, ended, token, normalizeAccountId(account.accountId));
   if (unsettled) return nobody(unsettled);
   await topUpBinding(token, account);
   return isSuperseded() ? nobody({ error: 'auth-superseded' }) : { available, loggedIn: true, account };
 }
 
+/** Ends the login at once only if no chat is at work. */
+async function leave(ended: EndedLogin, end: () => Promise<Unconfirmed>): Promise<Unconfirmed> {
+  if (!(await ended.isChatAtWork())) return end();
+  ended.endWhenIdle(end);
+  return { signInAgain: true };
+}
+
 /** Makes the root and the kept login agree with the account that the service names; nothing when they do. */
 async function settleAccount(
   { exit, migrateCatalogScope }: SignInParts,
+  ended: EndedLogin,
   token: string,
   accountId: string | null,
 ): Promise<Unconfirmed | undefined> {
@@ -66,8 +80,10 @@ async function settleAccount(
   if (!accountId) return owner || startedLocked() ? { error: 'account-identity-unavailable' } : undefined;
   if (owner && owner !== accountId) {
     noteLoginEnding('login-of-another-account');
-    clearSession();
-    return { relaunching: await enforceRootSessionConsistency(exit), error: 'root-identity-mismatch' };
+    return leave(ended, async () => {
+      clearSession();
+      return { relaunching: await enforceRootSessionConsistency(exit), error: 'root-identity-mismatch' };
+    });
   }
 
   const before = holdLogin();

@@ -14,6 +14,7 @@ import { holdProvisioningUntil } from '../cloud/index.ts';
 import { isBackendUpdateInFlight } from '../engine-state/index.ts';
 import { commitAuthenticatedSession, commitAuthenticatedSessionAndRestart } from '../root-switch/index.ts';
 import { dataRootsActive, getRootState, normalizeAccountId } from '../roots/index.ts';
+import type { EndedLogin } from './ended-login.ts';
 import { type HeldLogin, holdLogin, isHeldLoginCurrent, resolveAccountId, startedLocked } from './held-login.ts';
 import type { SignInParts } from './parts.ts';
 import { routeLoginToDataRoot } from './routing.ts';
@@ -24,7 +25,12 @@ const BINDING_PATIENCE_MS = 3000;
 const refused = (error: string): AuthVerifyReply => ({ ok: false, error });
 
 /** From a phone number and its code to a login that is kept in the account's own root. */
-export async function signIn(parts: SignInParts, phone: string, code: string): Promise<AuthVerifyReply> {
+export async function signIn(
+  parts: SignInParts,
+  ended: Pick<EndedLogin, 'isEnded'>,
+  phone: string,
+  code: string,
+): Promise<AuthVerifyReply> {
   if (getRootState()?.recoveryReason === 'identity-io-unknown') return refused('session-recovery-required');
   const held = holdLogin();
   const { ok, status, data, error } = await verifyCode(phone, code);
@@ -52,7 +58,7 @@ export async function signIn(parts: SignInParts, phone: string, code: string): P
   void inheritCatalog(parts, held, saved);
   markLoginGateCompleted();
   forgetLoginEnding();
-  return putToUse(parts, token, () => !dataRootsActive() || isHeldLoginCurrent(saved));
+  return putToUse(parts, ended, token, () => !dataRootsActive() || isHeldLoginCurrent(saved));
 }
 
 /** What was cached for a login that didn't know its account goes to the new one, if that is the same person's. */
@@ -66,7 +72,12 @@ async function inheritCatalog({ migrateCatalogScope }: SignInParts, before: Held
  * Binds the installation, and hands the login to the engines. A service that is slow or not ready costs nobody the login:
  * the first chat fetches what is missing.
  */
-async function putToUse(parts: SignInParts, token: string, isCurrent: () => boolean): Promise<AuthVerifyReply> {
+async function putToUse(
+  parts: SignInParts,
+  ended: Pick<EndedLogin, 'isEnded'>,
+  token: string,
+  isCurrent: () => boolean,
+): Promise<AuthVerifyReply> {
   const relayActive = parts.relayActive();
   const binding = bindInstall(token).then(({ ok, error }) => {
     if (!ok) console.warn('[auth] bind after login failed:', error);
@@ -76,7 +87,7 @@ async function putToUse(parts: SignInParts, token: string, isCurrent: () => bool
     parts.reprovisionAfterLogin(),
     Promise.race([binding, sleep(BINDING_PATIENCE_MS, undefined, { ref: false })]),
   ]);
-  const ending = loadSession() ? undefined : loginEnding();
+  const ending = loadSession() && !ended.isEnded() ? undefined : loginEnding();
   if (ending) return undo(parts, ending); // the service has refused it its token
   if (!isCurrent()) return refused('auth-superseded');
   if (relayActive && !(workersClean && gatewaysClean)) return undo(parts, 'switch-runtime-not-clean');

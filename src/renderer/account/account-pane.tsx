@@ -6,6 +6,7 @@ import { useAccountRead } from './account-store.ts';
 import { Bills } from './bills/bills.tsx';
 import { OrganizationBlock } from './organization-block.tsx';
 import { AccountOverview } from './overview.tsx';
+import { SignInAgain } from './sign-in-again.tsx';
 import { SignInForm } from './sign-in-form.tsx';
 import { TopUp } from './top-up/top-up.tsx';
 import { useLeaving } from './use-leaving.ts';
@@ -34,10 +35,11 @@ export function AccountPane() {
     if (wasReadBefore) void refresh();
   }, [wasReadBefore, refresh]);
 
-  if (identity?.kind === 'org') return <OrganizationBlock name={organizationName} />;
   const relaunch =
     signIn.relaunch ?? leaving.relaunch ?? (status?.relaunching ? 'settings.account.restartRelaunching' : undefined);
   if (relaunch) return <Waiting text={t(relaunch)} />;
+  if (status?.signInAgain) return <SignInAgain leaving={leaving} />;
+  if (identity?.kind === 'org') return <OrganizationBlock name={organizationName} />;
   if (!status) return <Waiting text={t('common.loading')} />;
   if (!status.available && !status.error) return <p className="soft">{t('settings.account.serviceUnavailable')}</p>;
 

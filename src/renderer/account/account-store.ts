@@ -7,7 +7,7 @@ import { restoreLastingItems } from './top-up/lasting-items.ts';
 interface AccountReadSnapshot {
   identity?: WorkIdentity;
   organizationName?: string;
-  /** Absent until it is read, and under an organisation's identity. */
+  /** Absent until it is read. */
   status?: AuthStatusReply;
   balanceYuan?: BalanceYuan;
 }
@@ -34,8 +34,11 @@ export function createAccountStore() {
     if (!current()) return;
     if (!identity.ok) return store.set(FAILED);
     if (identity.kind === 'org') {
+      const asked = api.authStatus().catch(() => undefined); // it only tells whether to sign in again
       const organizationName = await nameOf(identity.orgId);
-      if (current()) store.set({ identity, organizationName });
+      if (current()) store.set({ identity, organizationName, status: store.get().status });
+      const status = await asked;
+      if (current()) store.set({ identity, organizationName, status });
       return;
     }
 
@@ -65,6 +68,7 @@ export function createAccountStore() {
         onWindowEvent('auth:changed', startOver),
         onWindowEvent('balance:refresh', refresh),
         onWindowEvent('focus', refresh),
+        window.ostrelAPI.onRelayManagedLoginRequiredChanged(refresh),
       );
       void refresh();
     }

@@ -44,6 +44,17 @@ export function SidebarAccount({ profile, compact = false }: { profile: string; 
   const { openSettings } = useSettingsModal();
   const { identity, organizationName, status, balanceYuan, refresh } = useAccountRead();
 
+  if (status?.signInAgain) {
+    return (
+      <Entry
+        region={t('navigation.account')}
+        icon="user"
+        value={t('navigation.accountSignInAgain')}
+        compact={compact}
+        onOpen={() => openSettings('account', { profile })}
+      />
+    );
+  }
   if (identity?.kind === 'org') {
     const name = organizationName ?? t('settings.account.org.nameUnconfirmed');
     return (

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import type { AccountDeleteReply } from '../../shared/account.ts';
 import { whileBusy } from '../../shared/while-busy.ts';
+import { mayQuit } from '../quitting/index.ts';
 import { raise } from '../window-events.ts';
 
 /** Signing out and deleting the account. `message` is the key of what the pane says about the last attempt. */
@@ -10,9 +11,10 @@ export function useLeaving() {
   const [message, setMessage] = useState<string>();
   const [refundYuan, setRefundYuan] = useState<number>();
 
-  /** Nothing when the application restarts: then everything stays out of reach. */
+  /** Nothing when the user stays after all, or the application restarts: then everything stays out of reach. */
   async function ask(request: () => Promise<AccountDeleteReply>): Promise<AccountDeleteReply | undefined> {
     setMessage(undefined);
+    if (!(await mayQuit('restart'))) return undefined;
     const reply = await whileBusy(setBusy, () => request().catch((): AccountDeleteReply => ({ ok: false })));
     if (reply.relaunching) {
       setRelaunch(`settings.account.${reply.ok ? 'logoutRelaunching' : 'restartRelaunching'}`);

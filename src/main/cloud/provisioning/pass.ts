@@ -1,7 +1,7 @@
 import type { LoginEnding } from '../../../shared/account.ts';
 import type { TokenReplacement } from '../../../shared/models/token-replacement.ts';
 import type { OrgApiResult } from '../../../shared/organizations/records.ts';
-import { clearSession, installId, isRootLockedFast, loadSession, refreshLoginPolicy } from '../../accounts/index.ts';
+import { installId, isRootLockedFast, loadSession, refreshLoginPolicy } from '../../accounts/index.ts';
 import { ensureManagedModel } from '../../model-library/index.ts';
 import { captureRootLease } from '../../roots/index.ts';
 import { refreshLocalModelCatalog } from '../catalog/refresh.ts';
@@ -36,9 +36,12 @@ export function holdProvisioningUntil(step: Promise<unknown>): void {
   provisionQueueTail = Promise.allSettled([provisionQueueTail, step]);
 }
 
+/** The token of a login that the service has ended. The login itself stays until no chat is at work. */
+let refusedSession: string | undefined;
+
 let loginRefused: ((why: LoginEnding) => void) | undefined;
 
-/** Hears when the service has ended the login in answer to a pass. There is one listener, the application. */
+/** Hears when the service has ended the login in answer to a pass, and forgets it. There is one listener, the application. */
 export function onLoginRefused(listener: (why: LoginEnding) => void): void {
   loginRefused = listener;
 }
@@ -114,7 +117,7 @@ async function provisionOnce(profile: string, isSameRoot: () => boolean, session
 async function obtainToken(profile: string, identityUrl: string, isSameRoot: () => boolean): Promise<boolean> {
   const key = { installId: installId(profile), identityUrl };
   const session = loadSession();
-  if (!session || !key.installId) return requireLogin();
+  if (!session || session === refusedSession || !key.installId) return requireLogin();
   setManagedLoginRequired(false);
   const isCurrent = () => isSameRoot() && loadSession() === session;
 
@@ -133,8 +136,8 @@ async function obtainToken(profile: string, identityUrl: string, isSameRoot: () 
   if (!isCurrent()) return false;
   if (answer === null || answer === 'handle-not-ready' || answer === 'unbound') return cached !== null;
   if (answer === 'login-required' || !answer.attributed) {
+    refusedSession = session;
     requireLogin();
-    clearSession();
     loginRefused?.(answer === 'login-required' ? 'login-expired' : 'login-not-attributed');
     return false;
   }

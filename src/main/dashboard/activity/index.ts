@@ -22,7 +22,11 @@ export function createDashboardActivity(registry: DashboardRegistry) {
 
   /** Whether the profile's server is at work; without a profile: whether any is. Rejects when one doesn't say. */
   async function hasActiveDashboardWork(profile?: string): Promise<boolean> {
-    if (isStarting(profile)) return true;
+    return isStarting(profile) || isServerAtWork(profile);
+  }
+
+  /** The same without servers that are only starting. */
+  async function isServerAtWork(profile?: string): Promise<boolean> {
     const servers = keysOf(profile).flatMap((key) => registry.live(key) ?? []);
     const answers = await Promise.all(servers.map(({ connection }) => readDashboardActivity(connection.wsUrl)));
     return answers.includes(true);
@@ -84,5 +88,5 @@ export function createDashboardActivity(registry: DashboardRegistry) {
     return found;
   }
 
-  return { hasDashboardRuntimeForAdoption, hasActiveDashboardWork, hasActiveDashboardAdoptionWork };
+  return { hasDashboardRuntimeForAdoption, hasActiveDashboardWork, isServerAtWork, hasActiveDashboardAdoptionWork };
 }

@@ -1,3 +1,4 @@
+import type { OpenTab } from '../../../shared/chat/open-tab.ts';
 import { fieldsOf } from '../../../shared/record.ts';
 import { type ChatRun, mintRun } from '../runs/index.ts';
 import type { createArrival } from './arrival.ts';
@@ -9,12 +10,7 @@ const KEY = 'open-tabs';
 /** How much typing a page that dies may take along. */
 const TYPING_MS = 300;
 
-interface OpenTab extends Pick<ChatRun, 'profile' | 'sessionId' | 'title' | 'startedAt' | 'project' | 'cutOff'> {
-  active?: true;
-  draft?: string;
-}
-
-/** Opens the tabs again that a page had which died, with what was typed there. */
+/** Opens the tabs again that a page had which died, with what was typed there; so also what an account had typed. */
 export function createOpenTabs(
   state: TabsState,
   deps: Pick<ChatTabsDeps, 'historyConnection'>,
@@ -22,6 +18,8 @@ export function createOpenTabs(
 ) {
   const before = read();
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let typingMs = TYPING_MS;
+  let noted: string | undefined;
 
   /** What was sent and came back there is kept elsewhere, and would stand there twice. */
   function draftOf(runId: string): string | undefined {
@@ -33,11 +31,11 @@ export function createOpenTabs(
     clearTimeout(timer);
     timer = undefined;
     const { runs, activeRunId } = state.view();
-    const { epoch, identity: engine } = deps.historyConnection();
+    const { engineSince = 0, identity: engine } = deps.historyConnection();
     const open = runs.flatMap((run): OpenTab[] => {
       const { runId, profile, sessionId, title = run.firstMessageTitle, startedAt, project } = run;
       const draft = draftOf(runId);
-      if (sessionId === null ? !draft : run.sessionOwnerEpoch !== epoch) return [];
+      if (sessionId === null ? !draft : (run.sessionOwnerEpoch ?? 0) < engineSince) return [];
       const active = runId === activeRunId && { active: true as const };
       const cutOff = run.loading || run.cutOff;
       return [{ profile, sessionId, title, startedAt, project, cutOff, draft, ...active }];
@@ -47,12 +45,25 @@ export function createOpenTabs(
     } catch {
       // Full or switched off: after a crash the tabs have to be opened by hand.
     }
+    // Their data root may be left: nothing that is cut off there can be taken up again.
+    const drafts = open.filter(({ draft }) => draft).map(({ cutOff: _, ...tab }) => tab);
+    const now = JSON.stringify(drafts);
+    if (now !== noted) window.ostrelAPI.noteDrafts(drafts);
+    noted = now;
+  }
+
+  /** The login or the data root changes, and the window may go at any moment. */
+  function noteAtOnce(): void {
+    typingMs = 0;
+    note();
   }
 
   async function reopenTabs(): Promise<void> {
+    const typed: readonly OpenTab[] = await window.ostrelAPI.keptDrafts().catch(() => []); // the root is locked
     const { epoch, identity } = deps.historyConnection();
     let shown: ChatRun | undefined;
-    for (const { active, draft, ...tab } of before.engine === identity ? before.open.splice(0) : []) {
+    const left = before.engine === identity ? before.open.splice(0) : [];
+    for (const { active, draft, ...tab } of [...left, ...typed]) {
       const stored = tab.sessionId !== null && { ...tab, sessionOwnerEpoch: epoch, closeUnknown: true };
       const run = arrival.add({ ...mintRun(tab.profile), ...stored });
       if (draft) state.draftOf(run).update({ text: draft }, 0);
@@ -60,8 +71,9 @@ export function createOpenTabs(
     }
     state.subscribe(note);
     state.drafts.subscribe(() => {
-      timer ??= setTimeout(note, TYPING_MS);
+      timer ??= setTimeout(note, typingMs);
     });
+    window.ostrelAPI.onRootContextInvalidated(noteAtOnce);
     // A page that ends in order was left on purpose.
     window.addEventListener('pagehide', () => sessionStorage.clear());
     if (shown) await arrival.show(shown.runId);

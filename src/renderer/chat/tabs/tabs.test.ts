@@ -349,3 +349,17 @@ test('after an import a tab shows what is stored now, and is still the one of it
   await tabs.handleResumeSession('kept');
   expect(tabs.view().activeRunId).toBe(kept?.runId);
 });
+
+test('what an account had typed stands in its chats again, and is forgotten once the user empties them', async () => {
+  const noteDrafts = vi.fn();
+  const keptDrafts = () => [{ profile: 'default', sessionId: null, draft: 'half a thought' }];
+  stubApi({ keptDrafts, noteDrafts });
+  const { tabs } = createWindow();
+  await tabs.reopenTabs();
+  const run = tabs.view().runs.at(-1);
+  const draft = run && tabs.draftOf(run);
+  expect(draft?.read()?.text).toBe('half a thought');
+  draft?.update({ text: '' }, draft.read()?.revision ?? 0);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(noteDrafts.mock.lastCall).toEqual([[]]);
+});

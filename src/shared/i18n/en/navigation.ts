@@ -30,6 +30,7 @@ export const navigationEn = {
   accountLoading: 'Loading account…',
   accountUnavailable: 'Account unavailable',
   accountSignIn: 'Sign in',
+  accountSignInAgain: 'Sign in again',
   retryAccount: 'Reload account',
   collapseSidebar: 'Collapse sidebar',
   expandSidebar: 'Expand sidebar',

@@ -37,6 +37,8 @@ export const settingsAccountEn = {
   relaunching: 'Switching to your account space. Quorvel will restart…',
   logoutRelaunching: 'Signed out. Quorvel will restart…',
   restartRelaunching: 'Quorvel is restarting. Please wait…',
+  endedWhileAtWork:
+    'The account service has ended your sign-in. When the chat has finished, Quorvel restarts and asks you to sign in again.',
   restartRequired: 'You are signed out, but an old process is still running. Restart Quorvel now.',
   logout: 'Sign out',
   logoutConfirmTitle: 'Log out?',
@@ -202,6 +204,7 @@ export const settingsAccountEn = {
       'The model service did not accept this sign-in, so Quorvel signed you out. Your conversations are kept. Try again later, or contact support.',
     'login-of-another-account':
       'The saved sign-in belonged to another account than this space, so Quorvel signed you out. Sign in again to return to your conversations.',
+    'chat-at-work': 'A chat is at work. Sign in when it has finished.',
     network: "Can't reach the server — check your network and retry",
     'relay-not-configured': 'Account service is not configured in this edition; sign-in is unavailable',
     'identity-config-unreadable':

@@ -30,6 +30,7 @@ export const navigationZh = {
   accountLoading: '正在读取账户…',
   accountUnavailable: '账户暂不可用',
   accountSignIn: '登录账户',
+  accountSignInAgain: '重新登录',
   retryAccount: '重新读取账户',
   collapseSidebar: '折叠侧边栏',
   expandSidebar: '展开侧边栏',

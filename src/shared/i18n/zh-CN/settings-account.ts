@@ -37,6 +37,7 @@ export const settingsAccountZh = {
   relaunching: '正在切换到你的账号空间，Quorvel 将自动重启…',
   logoutRelaunching: '已退出登录，Quorvel 将自动重启…',
   restartRelaunching: 'Quorvel 正在重新启动，请稍候…',
+  endedWhileAtWork: '账号服务已结束你的登录。对话结束后，Quorvel 会重启并请你重新登录。',
   restartRequired: '账号已退出，但旧进程未完全停止。请立即重启 Quorvel。',
   logout: '退出登录',
   logoutConfirmTitle: '退出登录?',
@@ -188,6 +189,7 @@ export const settingsAccountZh = {
     'too-many-attempts': '错误次数过多,请重新获取验证码',
     'account-deleted': '此账号已注销,数据保留期内(6个月)无法重新登录',
     'handle-not-ready': '账户云端通道尚未就绪,请稍后重试登录',
+    'chat-at-work': '对话正在进行，请等它结束后再登录。',
     'login-expired': '账号服务已结束你的登录。重新登录即可回到原来的对话。',
     'login-not-attributed': '模型服务未接受此次登录，Quorvel 已将你登出。对话仍然保留。请稍后重试，或联系客服。',
     'login-of-another-account':

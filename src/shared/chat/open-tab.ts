@@ -1,0 +1,16 @@
+/** A chat tab as another page opens it again. */
+export interface OpenTab {
+  profile: string;
+  /** The conversation's stored id; null for a new chat. */
+  sessionId: string | null;
+  title?: string;
+  /** Seconds since 1970. */
+  startedAt?: number;
+  /** Last part of the context folder's path. */
+  project?: string;
+  /** The page died while it was at work here. */
+  cutOff?: boolean;
+  active?: true;
+  /** What was typed there, and not sent. */
+  draft?: string;
+}
