@@ -7,7 +7,7 @@ export {
   MODEL_OUTAGE_NOT_SUBMITTED,
   type ModelOutageNotSubmitted,
 } from './model-outage.ts';
-export { replaceRelayToken } from './relay-token.ts';
+export { relayTokenExchange, replaceRelayToken } from './relay-token.ts';
 export {
   busyRetryDelay,
   ContinuousChatBusyError,

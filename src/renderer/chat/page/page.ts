@@ -3,7 +3,7 @@ import { toast } from '../../ui/index.ts';
 import { all, onWindowEvent } from '../../window-events.ts';
 import { type CommandHost, createCatalogSource, createCommands } from '../commands/index.ts';
 import type { ComposerHandle } from '../composer/index.ts';
-import { assertModelHealthAvailable } from '../failures/index.ts';
+import { assertModelHealthAvailable, ContinuousChatBusyError, relayTokenExchange } from '../failures/index.ts';
 import type { Outbox } from '../outbox/index.ts';
 import { createSight } from '../questions/index.ts';
 import { createRequestQueue, createSubmissions } from '../requests/index.ts';
@@ -139,7 +139,7 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
       outbox,
       conditions() {
         const occupied = isInTurn(work()) || transport().view().queueParked || around?.backendUpdating === true;
-        return { outage: around?.outage === true, occupied };
+        return { outage: around?.outage === true, occupied: occupied || !!relayTokenExchange(around?.profile) };
       },
       send: ({ requestId, kind, text, attachments, directModelPrompt, typed, voiceTurn: turn }) =>
         kind === 'background'
@@ -172,7 +172,15 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
         takesAsides: transport().enabled,
       };
     },
-    send: actions.handleSend,
+    async send(...message) {
+      const exchange = relayTokenExchange(now().profile);
+      if (!exchange) return actions.handleSend(...message);
+      void exchange.then(() => {
+        around?.transport.resumeQueue(); // the engine's restart has parked it
+        queue.pump();
+      });
+      throw new ContinuousChatBusyError(); // it waits in the queue
+    },
     redirect: actions.handleRedirect,
     learnFate: createReceiptFinder({ store, transport, now, showRedirect: actions.showRedirect }),
     joined: ({ requestId }) => outbox.join(requestId, now().engineIsOurs ? turnUnderWay() : null),
