@@ -7,17 +7,26 @@ export type Ending = 'quit' | 'restart';
 export interface Loss {
   /** A paragraph of the question. */
   text: string;
-  /** Runs after the yes, and Quorvel waits for it. Where it fails Quorvel stays, and whoever failed has to say why. */
-  save?(): Promise<unknown>;
+  saving?: {
+    /** Runs after the yes, and Quorvel waits for it. */
+    save(): Promise<unknown>;
+    /** In place of `text` where it fails, or hangs. */
+    failed: string;
+  };
 }
+
+/** The yes to "asked" begins the saving, the yes to "unsaved" ends Quorvel without it. */
+type Step = 'asked' | 'saving' | 'unsaved';
 
 interface QuitQuestion {
   ending: Ending;
-  losses: readonly Loss[];
-  /** The answer was yes, and what can be saved is being saved. */
-  saving: boolean;
+  step: Step;
+  texts: readonly string[];
   answer(yes: boolean): void;
 }
+
+/** From then on the user needn't wait for what is being saved. */
+const PATIENCE_MS = 5000;
 
 const readers = new Set<(ending: Ending) => Loss | undefined>();
 
@@ -37,18 +46,46 @@ export async function mayQuit(ending: Ending): Promise<boolean> {
   if (quitQuestion.get()) return false; // The user is being asked already.
   const losses = lossesOf(ending);
   if (losses.length === 0) return true;
-  const { promise, resolve } = Promise.withResolvers<boolean>();
-  const question = { ending, losses, saving: false, answer: resolve };
-  quitQuestion.set(question);
+
+  const unsaved = new Set(losses);
+  const ask = (step: Step): Promise<boolean> => {
+    const { promise, resolve: answer } = Promise.withResolvers<boolean>();
+    const texts = losses.flatMap((loss) => {
+      if (step !== 'unsaved') return loss.text;
+      return unsaved.has(loss) ? (loss.saving?.failed ?? loss.text) : [];
+    });
+    quitQuestion.set({ ending, step, texts, answer });
+    return promise;
+  };
+  async function save(loss: Loss): Promise<void> {
+    if (!loss.saving) return;
+    await loss.saving.save();
+    unsaved.delete(loss);
+  }
+
+  const { promise: ended, resolve: end } = Promise.withResolvers<boolean>();
+  let isOpen = true;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  /** The last save can still end it. */
+  function offerToLose(): void {
+    if (isOpen) void ask('unsaved').then(end);
+  }
   try {
-    if (!(await promise)) return false;
-    quitQuestion.set({ ...question, saving: true });
-    await Promise.all(losses.map(({ save }) => save?.()));
-    return true;
-  } catch (error) {
-    console.warn('[quit] something could not be saved', error);
-    return false;
+    if (!(await ask('asked'))) return false;
+    void ask('saving').then(end);
+    timer = setTimeout(offerToLose, PATIENCE_MS);
+    Promise.all(losses.map(save)).then(
+      () => end(true),
+      (error) => {
+        console.warn('[quit] something could not be saved', error);
+        clearTimeout(timer);
+        offerToLose();
+      },
+    );
+    return await ended;
   } finally {
+    isOpen = false;
+    clearTimeout(timer);
     quitQuestion.set(null);
   }
 }

@@ -27,19 +27,20 @@ export function QuitQuestion() {
   }, []);
 
   if (!question) return null;
-  const { ending, losses, saving, answer } = question;
+  const { ending, step, texts, answer } = question;
   return (
     <ConfirmDialog
+      key={String(step === 'unsaved')} // a question of its own: it is read out, and a held key can't pass it
       open
       danger
       title={t(`common.quitting.${ending}.title`)}
-      confirmLabel={t(`common.quitting.${ending}.confirm`)}
+      confirmLabel={t(`common.quitting.${ending}.${step === 'unsaved' ? 'unsaved' : 'confirm'}`)}
       cancelLabel={t('common.cancel')}
-      confirmDisabled={saving}
+      confirmDisabled={step === 'saving'}
       onConfirm={() => answer(true)}
       onCancel={() => answer(false)}
     >
-      {[...new Set(losses.map(({ text }) => text))].map((text) => (
+      {[...new Set(texts)].map((text) => (
         <p key={text}>{text}</p>
       ))}
     </ConfirmDialog>

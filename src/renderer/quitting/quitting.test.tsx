@@ -1,5 +1,5 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { stubApi } from '../api.fixture.ts';
 import { type Loss, mayQuit, nameInQuitQuestion, QuitQuestion } from './index.ts';
 
@@ -37,7 +37,7 @@ test('a window with nothing to lose closes at once', async () => {
 
 test('one question names all that would be lost; after the yes it is saved first, and nobody is asked again', async () => {
   const saved = Promise.withResolvers<void>();
-  losses = [{ text: 'An answer.' }, { text: 'A call.', save: () => saved.promise }];
+  losses = [{ text: 'An answer.' }, { text: 'A call.', saving: { save: () => saved.promise, failed: '' } }];
   expect([await closeWindow(), await closeWindow()]).toEqual([false, false]);
   expect(screen.getByRole('alertdialog').textContent).toContain('An answer.A call.');
   await press('退出');
@@ -46,13 +46,28 @@ test('one question names all that would be lost; after the yes it is saved first
   expect([hasQuit(), await closeWindow()]).toEqual([true, true]);
 });
 
-test('Quorvel stays after a no, and where something could not be saved', async () => {
-  losses = [{ text: 'A call.', save: () => Promise.reject(new Error('disk full')) }];
-  const restarts: boolean[] = [];
-  for (const answer of ['取消', '重启']) {
-    void mayQuit('restart').then((may) => restarts.push(may));
-    await act(async () => {});
+const hangs = () => new Promise<never>(() => {});
+const fails = () => Promise.reject(new Error('disk full'));
+
+test.each([
+  ['a no', hangs, 0, ['取消'], false],
+  ['a no while the saving hangs', hangs, 0, ['重启', '取消'], false],
+  ['a failed save, and a no', fails, 0, ['重启', '取消'], false],
+  ['a failed save, and a yes all the same', fails, 0, ['重启', '不保存并重启'], true],
+  ['a save that hangs, and a yes all the same', hangs, 5000, ['重启', '不保存并重启'], true],
+])('after %s', async (_, save, waitMs, answers, ends) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  losses = [{ text: 'An answer.' }, { text: 'A call.', saving: { save, failed: 'Can’t be saved.' } }];
+  const outcome = mayQuit('restart');
+  await act(async () => {});
+  for (const answer of answers) {
+    if (answer.includes('不'))
+      expect(screen.getByRole('alertdialog').textContent).toContain('An answer.Can’t be saved.');
     await press(answer);
+    await act(() => vi.advanceTimersByTimeAsync(waitMs));
   }
-  expect([restarts, await closeWindow(), hasQuit()]).toEqual([[false, false], false, false]);
+  expect(await outcome).toBe(ends);
+  await act(async () => {});
+  expect(screen.queryByRole('alertdialog')).toBeNull();
 });

@@ -73,7 +73,9 @@ export function createChatVoice(host: () => VoiceHost) {
         window.ostrelAPI.onRootContextInvalidated(endAll),
         onWindowEvent('auth:changed', endAll),
         nameInQuitQuestion(() =>
-          calls.hasUnsaved() ? { text: t('voice.endsWithQuorvel'), save: calls.finish } : undefined,
+          calls.hasUnsaved()
+            ? { text: t('voice.endsWithQuorvel'), saving: { save: calls.finish, failed: t('voice.lostWithQuorvel') } }
+            : undefined,
         ),
         () => {
           attached = false;

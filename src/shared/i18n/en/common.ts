@@ -120,8 +120,8 @@ export const commonEn = {
     },
   },
   quitting: {
-    quit: { title: 'Quit Quorvel?', confirm: 'Quit' },
-    restart: { title: 'Restart Quorvel?', confirm: 'Restart' },
+    quit: { title: 'Quit Quorvel?', confirm: 'Quit', unsaved: 'Quit without saving' },
+    restart: { title: 'Restart Quorvel?', confirm: 'Restart', unsaved: 'Restart without saving' },
     answers: '{{count}} answers are still running. They end here, and won’t go on later.',
     answers_one: 'An answer is still running. It ends here, and won’t go on later.',
   },

@@ -4,6 +4,7 @@ export const voiceEn = {
   hangUp: 'Hang up',
   dismiss: 'Close',
   endsWithQuorvel: 'What was said in a call isn’t saved yet. The call and its task end, and it is saved first.',
+  lostWithQuorvel: 'What was said in a call can’t be saved at the moment. If Quorvel ends now, it is lost.',
   retrySave: 'Retry saving',
   unsaved: 'What was said is in this chat, but not saved yet. Choose “Retry saving”.',
   status: {

@@ -119,8 +119,8 @@ export const commonZh = {
     },
   },
   quitting: {
-    quit: { title: '退出 Quorvel？', confirm: '退出' },
-    restart: { title: '重启 Quorvel？', confirm: '重启' },
+    quit: { title: '退出 Quorvel？', confirm: '退出', unsaved: '不保存并退出' },
+    restart: { title: '重启 Quorvel？', confirm: '重启', unsaved: '不保存并重启' },
     answers: '还有 {{count}} 个回答没写完，会就此中断，之后也不会继续。',
   },
   closeAnnouncement: '关闭公告',

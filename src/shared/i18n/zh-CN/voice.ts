@@ -4,6 +4,7 @@ export const voiceZh = {
   hangUp: '挂断',
   dismiss: '关闭',
   endsWithQuorvel: '通话内容还没有保存。通话和它的任务会先结束，内容保存后再继续。',
+  lostWithQuorvel: '通话内容暂时无法保存。现在结束 Quorvel，这些内容就会丢失。',
   retrySave: '重试保存',
   unsaved: '语音记录还在当前聊天中，请点「重试保存」。',
   status: {
