@@ -30,10 +30,12 @@ export function AccountPane() {
   const view = chosen?.openSeq === requested.openSeq ? chosen.view : (requested.accountView ?? 'account');
   const show = (next: View) => () => setChosen({ view: next, openSeq: requested.openSeq });
 
-  const [wasReadBefore] = useState(status !== undefined);
+  // Whoever comes, or comes back to the account, sees what it holds now. The store's own first read isn't repeated.
+  const [mayBeOld, setMayBeOld] = useState(status !== undefined);
+  if (view !== 'account' && !mayBeOld) setMayBeOld(true);
   useEffect(() => {
-    if (wasReadBefore) void refresh();
-  }, [wasReadBefore, refresh]);
+    if (mayBeOld && view === 'account') void refresh();
+  }, [mayBeOld, view, refresh]);
 
   const relaunch =
     signIn.relaunch ?? leaving.relaunch ?? (status?.relaunching ? 'settings.account.restartRelaunching' : undefined);

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { billingPresetRange, billingRangeError } from '../../shared/billing/days.ts';
 import { yuanText } from './balance.ts';
 import { costText, topUpsWithin } from './bills/figures.ts';
+import { wholeYuan } from './top-up/amounts.tsx';
 import { qrImageSource, resolveExpiresAt } from './top-up/pending-order.ts';
 
 test.each([
@@ -48,6 +49,17 @@ test('a top-up without its amount gives no sum', () => {
   const { creditedFen } = topUpsWithin(records, { from: '1970-01-01', to: '1970-01-01' });
   expect([yuanText(records[0].amountYuan), yuanText(creditedFen / 100)]).toEqual(['—', '—']);
 });
+
+test.each([
+  ['20', 20],
+  ['1,000', 1000],
+  ['20.00', 20],
+  ['20.50', Number.NaN],
+  ['20,50', Number.NaN],
+  ['1.2.3', Number.NaN],
+  ['0', Number.NaN],
+  ['', Number.NaN],
+])('"%s" as a top-up asks for %d yuan', (typed, yuan) => expect(wholeYuan(typed)).toBe(yuan));
 
 test('a payment code is never fetched from elsewhere', () => {
   expect(qrImageSource('https://example.com/code.png')).toBeUndefined();

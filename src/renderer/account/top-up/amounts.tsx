@@ -4,11 +4,25 @@ import { Button, Form, Input, SubmitButton } from '../../ui/index.ts';
 
 const PRESET_FEN = [2000, 5000, 10000, 30000, 100000];
 
+/** The amount that was typed, in whole yuan; NaN for any other. Each point and comma counts, or "20.50" would ask for ¥2050. */
+export function wholeYuan(typed: string): number {
+  const yuan = Number(typed.replace(/,(?=\d{3}(,|\.|$))/g, ''));
+  return Number.isInteger(yuan) && yuan > 0 ? yuan : Number.NaN;
+}
+
+/** As it may stand in the field. A Chinese keyboard has signs of its own. */
+const amountIn = (text: string) =>
+  text
+    .replace(/[。．]/g, '.')
+    .replaceAll('，', ',')
+    .replace(/[^\d.,]/g, '');
+
 /** Choosing an amount is what starts the order. */
 export function Amounts({ agreed, onStart }: { agreed: boolean; onStart(amountFen: number): void }) {
   const { t } = useI18n();
   const [typed, setTyped] = useState<string>();
-  const canStart = agreed && Number(typed) > 0;
+  const yuan = wholeYuan(typed ?? '');
+  const canStart = agreed && yuan > 0;
   return (
     <>
       <fieldset className="amounts">
@@ -23,15 +37,15 @@ export function Amounts({ agreed, onStart }: { agreed: boolean; onStart(amountFe
         </Button>
       </fieldset>
       {typed !== undefined && (
-        <Form onSubmit={() => canStart && onStart(Number(typed) * 100)}>
+        <Form onSubmit={() => canStart && onStart(yuan * 100)}>
           <div className="money-line">
             <Input
               autoFocus
-              inputMode="numeric"
+              inputMode="decimal"
               aria-label={t('settings.account.rechargeCustomPlaceholder')}
               placeholder={t('settings.account.rechargeCustomPlaceholder')}
               value={typed}
-              onChange={(event) => setTyped(event.target.value.replace(/\D/g, ''))}
+              onChange={(event) => setTyped(amountIn(event.target.value))}
             />
             <SubmitButton disabled={!canStart}>{t('settings.account.rechargeBtn')}</SubmitButton>
           </div>

@@ -24,14 +24,18 @@ export function resolveExpiresAt({ expiresAt, serverNow }: Partial<OrderTerms>, 
   return now + (Number.isFinite(left) && left <= SKEW_SANITY_MS ? left : EXPIRE_SEC * 1000);
 }
 
-const isPayable = (order: unknown): order is PendingRechargeOrder =>
+/** After so long nobody waits for the answer any more. */
+const WORTH_ASKING_MS = 86_400_000;
+
+/** Also one whose code has run out: it may have been paid. */
+const isOpen = (order: unknown): order is PendingRechargeOrder =>
   isRecord(order) &&
   typeof order.orderId === 'string' &&
   order.orderId !== '' &&
   qrImageSource(order.qrPngBase64) !== undefined &&
   isFen(order.amountFen) &&
   typeof order.expiresAt === 'number' &&
-  order.expiresAt > Date.now();
+  order.expiresAt > Date.now() - WORTH_ASKING_MS;
 
 const keep = (accountId: string, order: string | null) =>
   keepLastingItem(PENDING_ORDER_KEY_PREFIX + accountId, order).catch((error) =>
@@ -40,12 +44,13 @@ const keep = (accountId: string, order: string | null) =>
 
 export const clearPendingOrder = (accountId: string): void => void keep(accountId, null);
 
+/** The order whose fate the account's panel doesn't know yet. */
 export function readPendingOrder(accountId: string): PendingRechargeOrder | undefined {
   const stored = readItem(PENDING_ORDER_KEY_PREFIX + accountId);
   if (stored === null) return undefined;
   try {
     const order: unknown = JSON.parse(stored);
-    if (isPayable(order)) return order;
+    if (isOpen(order)) return order;
   } catch {
     // Damaged: it goes like one that has expired.
   }

@@ -63,7 +63,7 @@ export function TopUp({ accountId, balanceYuan, onBack, onHistory }: TopUpProps)
         <p className="soft">{t('settings.account.rechargeSteps')}</p>
       </div>
       <label className="money-line" htmlFor="top-up-consent">
-        <Check id="top-up-consent" checked={agreed} disabled={paying || stage.at === 'creating'} onChange={setAgreed} />
+        <Check id="top-up-consent" checked={agreed} disabled={stage.at !== 'choosing'} onChange={setAgreed} />
         <span>
           {t('settings.account.rechargeConsentPrefix')}
           <LegalLinks />
@@ -73,10 +73,10 @@ export function TopUp({ accountId, balanceYuan, onBack, onHistory }: TopUpProps)
       {stage.at === 'choosing' && stage.message && (
         <Banner tone="warn">{t(`settings.account.${stage.message}`)}</Banner>
       )}
-      {stage.at === 'creating' && (
+      {(stage.at === 'creating' || stage.at === 'checking') && (
         <p className="money-line soft" role="status">
           <Spinner />
-          {t('settings.account.rechargeCreating')}
+          {t(`settings.account.${stage.at === 'creating' ? 'rechargeCreating' : 'rechargeChecking'}`)}
         </p>
       )}
       {paying && <Payment order={stage.order} reused={reused} onCancel={() => leave(onBack)} />}

@@ -24,6 +24,43 @@ test.each([
   expect([result.current.stage, readPendingOrder('1')]).toEqual([stage, undefined]);
 });
 
+test('who paid while the service was away gets no other code before it answers, also after a restart', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let reply: object = { ok: false, error: 'network' };
+  const rechargeWechatCreate = vi.fn();
+  stubApi({ rechargeWechatStatus: () => reply, rechargeWechatCreate });
+  await savePendingOrder('1', { orderId: 'a', qrPngBase64: 'AAAA', amountFen: 5000, expiresAt: Date.now() + 2000 });
+  const open = async () => {
+    const { result } = renderHook(() => useTopUp('1'));
+    await act(() => vi.advanceTimersByTimeAsync(60_000));
+    return result;
+  };
+  const before = await open();
+  const after = await open();
+  await act(async () => void after.current.start(2000));
+  expect([before.current.stage.at, after.current.stage.at]).toEqual(['checking', 'checking']);
+  expect(rechargeWechatCreate).not.toHaveBeenCalled();
+
+  reply = { ok: true, status: 'credited', state: 'credited' };
+  const refresh = vi.fn();
+  window.addEventListener('balance:refresh', refresh, { once: true });
+  await act(() => vi.advanceTimersByTimeAsync(4000));
+  expect(refresh).toHaveBeenCalledOnce();
+  expect([before.current.stage, after.current.stage]).toEqual([
+    { at: 'credited', amountFen: 5000 },
+    { at: 'choosing' },
+  ]);
+  expect(readPendingOrder('1')).toBeUndefined();
+});
+
+test('an order from before without its amount shows no code: it may be over any', async () => {
+  const order = { orderId: 'a', qrPngBase64: 'AAAA', reused: true, supportsCancel: true };
+  stubApi({ rechargeWechatCreate: () => ({ ok: true, ...order }) });
+  expect(await createOrJoinRecharge('1', 2000)).toEqual({ error: 'rechargeCreateFailed' });
+  expect(readPendingOrder('1')).toBeUndefined();
+});
+
 test.each([
   ['is closed at the third question', ['pending', 'no answer', 'expired'], 3000 + 4000],
   ['was paid just before', ['pending', 'credited'], 3000],

@@ -4,24 +4,19 @@ import { onWindowEvent, raise } from '../../window-events.ts';
 import { cancelOrder } from './cancelling.ts';
 import { createOrJoinRecharge } from './orders.ts';
 import { clearPendingOrder, readPendingOrder } from './pending-order.ts';
-
-const POLL_MS = 4000;
+import { hasRunOut, watchOrder } from './watching.ts';
 
 type Stage =
   | { at: 'choosing'; message?: string }
   | { at: 'creating' }
   | { at: 'paying'; order: PendingRechargeOrder }
+  /** The code has run out, and the service hasn't said whether it was paid. */
+  | { at: 'checking'; order: PendingRechargeOrder }
   | { at: 'credited'; amountFen: number };
 
 function storedStage(accountId: string): Stage {
   const order = readPendingOrder(accountId);
-  return order ? { at: 'paying', order } : { at: 'choosing' };
-}
-
-/** The balance is read anew at once: the settings may be closed before the panel has finished. */
-function credited({ amountFen }: PendingRechargeOrder): Stage {
-  raise('balance:refresh');
-  return { at: 'credited', amountFen };
+  return order ? { at: hasRunOut(order) ? 'checking' : 'paying', order } : { at: 'choosing' };
 }
 
 /** The way of one top-up, from the amount to the money's arrival. */
@@ -29,7 +24,7 @@ export function useTopUp(accountId: string) {
   const [stage, setStage] = useState(() => storedStage(accountId));
   const [reused, setReused] = useState(false);
   const supportsCancel = useRef(false);
-  const order = stage.at === 'paying' ? stage.order : undefined;
+  const order = stage.at === 'paying' || stage.at === 'checking' ? stage.order : undefined;
 
   useEffect(
     () =>
@@ -41,43 +36,28 @@ export function useTopUp(accountId: string) {
 
   useEffect(() => {
     if (!order) return;
-    let watching = true;
-    const end = (next: Stage) => {
-      watching = false;
-      clearPendingOrder(accountId);
-      setStage(next);
-    };
-    const expire = () => end({ at: 'choosing', message: 'rechargeExpired' });
-    const ask = () => window.ostrelAPI.rechargeWechatStatus(order.orderId).catch(() => undefined); // like no answer
-    const poll = async () => {
-      const reply = await ask();
-      if (!watching || !reply?.ok) return;
-      supportsCancel.current = reply.supportsCancel;
-      if (reply.state === 'expired') expire();
-      else if (reply.status === 'credited') end(credited(order));
-    };
-    /** Who paid in the last seconds must not be told to top up again. */
-    const runOut = async () => {
-      if (!watching || Date.now() < order.expiresAt) return;
-      expire();
-      const reply = await ask();
-      if (!reply?.ok || reply.status !== 'credited') return;
-      const paid = credited(order);
-      setStage((now) => (now.at === 'choosing' ? paid : now));
-    };
-    void poll();
-    const timers = [setInterval(poll, POLL_MS), setInterval(runOut, 1000)];
-    return () => {
-      watching = false;
-      timers.forEach(clearInterval);
-    };
+    /** Of a code that ran out before, the balance says enough. */
+    const isNews = !hasRunOut(order);
+    return watchOrder(order, {
+      onTerms(canCancel) {
+        supportsCancel.current = canCancel;
+      },
+      onRunOut: () => setStage({ at: 'checking', order }),
+      onSettled(outcome) {
+        clearPendingOrder(accountId);
+        raise('balance:refresh'); // at once: the settings may be closed before the panel has finished
+        if (!isNews) setStage({ at: 'choosing' });
+        else if (outcome === 'expired') setStage({ at: 'choosing', message: 'rechargeExpired' });
+        else setStage({ at: 'credited', amountFen: order.amountFen });
+      },
+    });
   }, [accountId, order]);
 
   async function start(amountFen: number): Promise<void> {
     if (stage.at !== 'choosing') return;
     const stored = storedStage(accountId);
     setReused(false);
-    if (stored.at === 'paying') return setStage(stored);
+    if (stored.at !== 'choosing') return setStage(stored);
     setStage({ at: 'creating' });
     const created = await createOrJoinRecharge(accountId, amountFen);
     if ('error' in created) return setStage({ at: 'choosing', message: created.error });
@@ -86,7 +66,8 @@ export function useTopUp(accountId: string) {
   }
 
   function discard(): void {
-    if (!order) return;
+    if (stage.at !== 'paying') return;
+    const { order } = stage;
     void cancelOrder(order, supportsCancel.current);
     clearPendingOrder(accountId);
     setStage({ at: 'choosing' });

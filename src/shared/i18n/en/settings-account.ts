@@ -136,6 +136,7 @@ export const settingsAccountEn = {
   rechargeSeeBills: 'View bills',
   rechargeByWechat: 'Top up with WeChat',
   rechargeSteps: 'Read and agree to the terms, then choose an amount to get a payment code.',
+  rechargeChecking: 'Checking the payment…',
   rechargeCreating: 'Creating the payment code. Please wait, and don’t submit again.',
   rechargeToAccount: 'Back to account',
   rechargeWechatPay: 'WeChat Pay',

@@ -128,6 +128,7 @@ export const settingsAccountZh = {
   rechargeSeeBills: '查看账单',
   rechargeByWechat: '微信扫码充值',
   rechargeSteps: '先阅读并同意条款，再选择金额生成付款码。',
+  rechargeChecking: '正在确认付款…',
   rechargeCreating: '正在生成付款码，请稍候，不要重复提交。',
   rechargeToAccount: '返回账户',
   rechargeWechatPay: '微信支付',

@@ -1,0 +1,44 @@
+import type { PendingRechargeOrder } from '../../../shared/billing/records.ts';
+
+const POLL_MS = 4000;
+
+interface Watcher {
+  /** The code can't be paid any more; whether it was, the service hasn't said yet. */
+  onRunOut(): void;
+  onSettled(outcome: 'credited' | 'expired'): void;
+  onTerms(supportsCancel: boolean): void;
+}
+
+export const hasRunOut = ({ expiresAt }: PendingRechargeOrder): boolean => Date.now() >= expiresAt;
+
+/** Asks until the service says what became of the order, or the returned function is called. Its word alone counts. */
+export function watchOrder(order: PendingRechargeOrder, { onRunOut, onSettled, onTerms }: Watcher): () => void {
+  let isOver = hasRunOut(order);
+
+  async function ask(): Promise<void> {
+    const wasOver = isOver;
+    const reply = await window.ostrelAPI.rechargeWechatStatus(order.orderId).catch(() => undefined); // like no answer
+    if (!reply || timers.length === 0) return;
+    if (reply.ok) onTerms(reply.supportsCancel);
+    const isClosed = reply.ok ? reply.state === 'expired' || wasOver : wasOver && reply.error === 'order-not-found';
+    if (reply.ok && reply.status === 'credited') settle('credited');
+    else if (isClosed) settle('expired');
+  }
+
+  function lookAtClock(): void {
+    if (isOver || !hasRunOut(order)) return;
+    isOver = true;
+    onRunOut();
+    void ask();
+  }
+
+  function settle(outcome: 'credited' | 'expired'): void {
+    stop();
+    onSettled(outcome);
+  }
+
+  const timers = [setInterval(ask, POLL_MS), setInterval(lookAtClock, 1000)];
+  const stop = (): void => timers.splice(0).forEach(clearInterval);
+  void ask();
+  return stop;
+}
