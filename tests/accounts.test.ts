@@ -85,6 +85,27 @@ describe.skipIf(!canGoOnline)('accounts', () => {
     expect(readdirSync(user.home).filter((name) => name.startsWith(`${OWNER_FILE}.damaged-`))).toHaveLength(1);
   });
 
+  test('a login that ends lets the answer finish; what was typed comes back with its account alone', async () => {
+    const field = () => page.getByRole('textbox', { name: '消息' }).filter({ visible: true });
+    await field().fill('Count !slow:8');
+    await page.keyboard.press('Enter');
+    await page.locator('.prose:visible').getByText('1 2').waitFor();
+    await field().fill('Half a thought');
+    user.cloud.trials.add({ request: 'GET /auth/me', delayMs: 500 });
+    user.cloud.records.sessions = {};
+    await page.evaluate(() => dispatchEvent(new Event('focus')));
+    await page.locator('.sidebar-account').getByText('重新登录').waitFor();
+    expect(await page.evaluate((phone) => ostrelAPI.authVerify(phone, '123456'), ANN)).toMatchObject({
+      error: 'chat-at-work',
+    });
+    await through(() => page.locator('.prose:visible').getByText('1 2 3 4 5 6 7 8').waitFor());
+    await page.getByText('账号服务已结束你的登录').waitFor();
+    expect(await page.evaluate(() => ostrelAPI.keptDrafts())).toEqual([]);
+    await through(() => signIn(page, ANN));
+    await expect.poll(() => field().inputValue()).toBe('Half a thought');
+    await field().fill('');
+  });
+
   // Windows' keyring can't be taken away from an application.
   test.skipIf(onWindows)(
     'without its keyring the root stays locked; with a damaged login a new code opens it',

@@ -121,6 +121,13 @@ describe.skipIf(!canGoOnline)('the relay', () => {
     await expect.poll(() => holders(ended)).toEqual([]);
     expect(holders(Object.keys(records.relayTokens)[0])).toHaveLength(before.length);
 
+    // What is sent before the new one is there waits for it.
+    trials.add({ request: 'POST /tokens', delayMs: 2000 });
+    await endToken('正在获取新的凭据');
+    await page.getByRole('textbox').fill('Sent meanwhile');
+    await page.keyboard.press('Enter');
+    await page.locator('.prose:visible').getByText('Sent meanwhile').waitFor();
+
     trials.add({ request: 'POST /tokens', line: 'cut', always: true });
     await endToken('账号服务没有响应');
     trials.clear();
