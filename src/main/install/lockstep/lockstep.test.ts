@@ -44,6 +44,16 @@ test.each([
   ['0.10.0', 'warn-backend-newer'],
 ])('installed %s: %s', (installed, action) => expect(decideLockstep(REF, installed)).toBe(action));
 
+test.each([
+  ['v0.9.7-r2', 'brightwell-3.0.0', 'update'],
+  ['brightwell-3.0.0', 'v0.9.7-r2', 'update'],
+  ['brightwell-2.9.0', 'brightwell-3.0.0', 'update'],
+  ['brightwell-3.0.0', 'brightwell-2.9.0', 'warn-backend-newer'],
+  ['v8-1', 'v7-2', 'warn-backend-newer'],
+])('from %s to %s, as makers name them: %s', (installed, embedded, action) =>
+  expect(decideLockstep(embedded, installed)).toBe(action),
+);
+
 test('after two failed starts only the user begins another attempt', async () => {
   for (const _ of [1, 2]) await start({ update: failing }).runBackendLockstep();
   const third = start();
