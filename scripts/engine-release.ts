@@ -2,13 +2,25 @@
  * An engine's release, as its maker hands it over: a folder with
  *
  *     install.sh, install.ps1         one for each system that it runs on
- *     offline-payload/ or .tar        what they install; the online edition can do without
- *     engine-release.json             { "ref": … }: what the release calls itself
- *     engine-startup-files.json       the files that prove the engine to the application, and the label of its proofs
- *     check-core-deps.py              looks whether the engine's packages are whole; core-dependency-gate.json vouches for it
- *     models-dev-snapshot.json        the public models, for a machine without a network
+ *     engine-startup-files.json       { "label": "…", "files": [{ "path": "ostrel_cli/main.py", "size": 1234, "sha256": "…" }] }
  *
- * The last three are optional. Everything is shipped as it came.
+ * and, where they are needed, with
+ *
+ *     engine-release.json             { "ref": "v1.2.0" }: its name, unless the maker's settings give it as `engineRef`
+ *     offline-payload/                what the installers install; the online edition can do without
+ *       payload-manifest.json         { "files": [{ "path": "ostrel_cli/main.py", "size": 1234, "sha256": "…" }] }: all of it
+ *     offline-payload.tar             the same in one file, in place of the folder
+ *     check-core-deps.py              looks whether the engine's packages are whole
+ *     core-dependency-gate.json       { "schemaVersion": 1, "sha256": "…" }: vouches for that program, and goes with it
+ *     models-dev-snapshot.json        { "PROVIDER": { "models": { … } } }: the engine's `models_dev_cache.json`, for a machine
+ *                                     without a network
+ *
+ * Everything is shipped as it came. Each `path` is that of the installed file, below the engine's program folder.
+ *
+ * The start-up files prove the engine to the application: it hands its key only to an engine that has them all unchanged, so
+ * they are those that run before the key is out of the environment. With the key the application signs what its user
+ * types, and `label` is the text that the engine expects at the beginning of what was signed: `LABEL` in
+ * `peers/engine/ostrel_cli/_desktop_initiator.py`. While either is wrong, no chat counts as the user's.
  *
  * `install.sh` is run with `OSTREL_INSTALL_DIR`, the folder that the engine's program goes into, `OSTREL_HOME` above it, and
  * `--offline --payload-dir DIR --skip-setup --branch REF`; for an update also with `--update-only --skip-browser`. It has
@@ -46,14 +58,22 @@ export function readRelease(folder: string, engineRef = ''): EngineRelease {
   return { folder, ref: engineRef || textOf(jsonIn(folder, 'engine-release.json').ref), ...(payload && { payload }) };
 }
 
-/** The first start-up file that the payload's manifest knows with another digest. */
-function unlikePayload(folder: string, startUp: unknown): string | undefined {
-  const { files } = jsonIn(join(folder, 'offline-payload'), 'payload-manifest.json');
-  const digests = new Map(listOf(files).map((file) => [fieldsOf(file).path, fieldsOf(file).sha256]));
-  const other = listOf(startUp)
-    .map(fieldsOf)
-    .find(({ path, sha256 }) => (digests.get(path) ?? sha256) !== sha256);
-  return other && textOf(other.path);
+/** What is wrong with the list of start-up files, as the ends of sentences about it. */
+function startUpFaults(folder: string): string[] {
+  const { label, files } = jsonIn(folder, 'engine-startup-files.json');
+  if (!textOf(label) || listOf(files).length === 0) return ['lacks "label" or "files"'];
+  const manifest = 'offline-payload/payload-manifest.json';
+  const installed = listOf(jsonIn(folder, manifest).files).map(fieldsOf);
+  const digests = existsSync(join(folder, manifest))
+    ? new Map(installed.map(({ path, sha256 }) => [path, sha256]))
+    : undefined;
+  return listOf(files).flatMap((file, index) => {
+    const { path, size, sha256 } = fieldsOf(file);
+    if (!textOf(path) || !Number.isSafeInteger(size) || !/^[0-9a-f]{64}$/.test(textOf(sha256)))
+      return [`needs "path", "size" and "sha256" (64 small hex digits) for ${textOf(path) || `its file ${index + 1}`}`];
+    if (digests && !digests.has(path)) return [`names ${path}, which its payload-manifest.json doesn't`];
+    return (digests?.get(path) ?? sha256) !== sha256 ? [`describes another ${path} than its payload`] : [];
+  });
 }
 
 /** Why the release can't be shipped. */
@@ -62,10 +82,8 @@ export function releaseFaults(
   needs: { installer: (typeof INSTALLERS)[number]; payload: boolean },
 ): string[] {
   const own = textOf(jsonIn(folder, 'engine-release.json').ref);
-  const { label, files } = jsonIn(folder, 'engine-startup-files.json');
-  const gate = jsonIn(folder, 'core-dependency-gate.json').sha256;
+  const gate = jsonIn(folder, 'core-dependency-gate.json');
   const checker = join(folder, 'check-core-deps.py');
-  const other = unlikePayload(folder, files);
   const faults = {
     [`it has no ${needs.installer}`]: !existsSync(join(folder, needs.installer)),
     'it has neither offline-payload/payload-manifest.json nor offline-payload.tar':
@@ -74,13 +92,15 @@ export function releaseFaults(
     'nothing names it: neither "ref" in its engine-release.json nor engineRef in the settings': !ref,
     [`"${ref}" can't be part of an address`]: ref !== '' && !/^\w[\w.+-]*$/.test(ref),
     [`it calls itself ${own}, and the settings (engineRef) ${ref}`]: own !== '' && own !== ref,
-    'its engine-startup-files.json lacks "label" or "files"': !textOf(label) || listOf(files).length === 0,
-    [`its engine-startup-files.json describes another ${other} than its payload, so no chat would count as the user's`]:
-      other !== undefined,
     "its core-dependency-gate.json doesn't vouch for its check-core-deps.py":
-      existsSync(checker) && digestOf(readFileSync(checker)) !== gate,
+      existsSync(checker) && (gate.schemaVersion !== 1 || digestOf(readFileSync(checker)) !== gate.sha256),
   };
-  return Object.entries(faults).flatMap(([fault, present]) => (present ? [fault] : []));
+  return [
+    ...Object.entries(faults).flatMap(([fault, present]) => (present ? [fault] : [])),
+    ...startUpFaults(folder).map(
+      (fault) => `its engine-startup-files.json ${fault}, so no chat would count as the user's`,
+    ),
+  ];
 }
 
 export const installerDigests = ({ folder }: EngineRelease): Record<string, string> =>

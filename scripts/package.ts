@@ -3,7 +3,7 @@
  *
  *     npm run package                          the offline edition, with the engine inside
  *     npm run package -- --online              the edition with accounts; leaves also a folder for each mirror
- *     npm run package -- --windows             an installer, made with Debian's nsis; goes with --online too
+ *     npm run package -- --windows --engine …  an installer, made with Debian's nsis; goes with --online too
  *
  *     --engine FOLDER         an engine's release, laid out as `engine-release.ts` says; else the stand-in
  *     --settings FILE         the maker's own: JSON with any of the names in `src/shared/build-settings.ts`

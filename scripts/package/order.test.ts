@@ -12,14 +12,22 @@ let folder: string;
 const path = (name: string) => join(folder, name);
 const openssl = (...words: string[]) => execFileSync('openssl', words, { encoding: 'utf8' });
 
+/** A release whose list of start-up files is wrong in one place. */
+function withStartUpFile(release: string, wrong: object): void {
+  cpSync(path('engine'), path(release), { recursive: true });
+  const file = path(`${release}/engine-startup-files.json`);
+  const { label, files } = JSON.parse(readFileSync(file, 'utf8'));
+  const changed = files.map((it: { path: string }) => (it.path === 'ostrel_cli/main.py' ? { ...it, ...wrong } : it));
+  writeFileSync(file, JSON.stringify({ label, files: changed }));
+}
+
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'package-order-'));
   for (const key of ['key.pem', 'other.pem']) openssl('genpkey', '-algorithm', 'ed25519', '-out', path(key));
   await buildEnginePayload(path('engine'));
-  cpSync(path('engine'), path('mixed'), { recursive: true });
-  const list = readFileSync(path('mixed/engine-startup-files.json'), 'utf8');
-  const changed = list.replace(/("path":"ostrel_cli\/main.py",.*?"sha256":")\w/, '$1-');
-  writeFileSync(path('mixed/engine-startup-files.json'), changed);
+  withStartUpFile('mixed', { sha256: '0'.repeat(64) });
+  withStartUpFile('unlisted', { path: 'ostrel_cli/start.py' });
+  withStartUpFile('half-described', { size: undefined });
   rmSync(path('engine/install.ps1'));
 });
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -49,6 +57,10 @@ test.each<[string, object, string[], RegExp]>([
   ['an engine of another name', { engineRef: 'v2' }, ['--engine', 'engine'], /calls itself v0.*engineRef\) v2/],
   ['an engine without an installer', {}, ['--engine', 'engine', '--windows'], /has no install\.ps1/],
   ['a list of another engine', {}, ['--engine', 'mixed'], /describes another ostrel_cli\/main\.py than its payload/],
+  ['a start-up file that is never installed', {}, ['--engine', 'unlisted'], /names ostrel_cli\/start\.py, which/],
+  ['a start-up file without its size', {}, ['--engine', 'half-described'], /needs .* for ostrel_cli\/main\.py/],
+  ['the stand-in engine on Windows', {}, ['--windows'], /--windows goes with --engine/],
+  ['settings that are missing', {}, ['--settings', 'nowhere.json'], /There is no file .*nowhere\.json/],
   ['no engine at all', {}, ['--engine', 'nowhere'], /nowhere is no folder/],
 ])('%s is refused', async (_, settings, words, reason) => {
   const inFolder = words.map((word) => (word.startsWith('--') ? word : path(word)));

@@ -57,6 +57,7 @@ export async function readOrder(words: string[]): Promise<Order> {
   if (key && !online) faults.push('only the online edition is updated: --key goes with --online');
   if (skills && !online) faults.push('only the online edition has a marketplace: --skills goes with --online');
   if (sign && !windows) faults.push('only the Windows installer is signed: --sign goes with --windows');
+  if (windows && !engine) faults.push("the stand-in engine isn't made for Windows: --windows goes with --engine");
   if (version && !/^\d+(\.\d+)+$/.test(version)) faults.push(`"${version}" is no version: 1.2.3 would be one`);
 
   const announcements = values.announcements ? readFileSync(values.announcements, 'utf8') : '{"announcements":[]}';

@@ -1,12 +1,13 @@
 /** A maker's settings: read from a file, completed, and looked through before anything is built. */
 import { createPublicKey } from 'node:crypto';
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { enterpriseCenterUrl } from '../../src/main/organizations/enterprise-center.ts';
 import { type BuildSettings, CHECKOUT_SETTINGS } from '../../src/shared/build-settings.ts';
 import { isRecord } from '../../src/shared/record.ts';
 
 /** Reads the file's settings over those of the checkout. Throws a text for people. */
 export function readSettings(file: string): BuildSettings {
+  if (!existsSync(file)) throw new Error(`There is no file ${file}.`);
   let given: unknown;
   try {
     given = JSON.parse(readFileSync(file, 'utf8'));
