@@ -15,7 +15,17 @@ import { parseArgs } from 'node:util';
 import { readRelease } from './engine-release.ts';
 import { askWho, tryNextRelease } from './package/trial/next-release.ts';
 import { packageWithEngine } from './package/trial/other-engine.ts';
-import { ANSWER, button, DATA, DESKTOP_PACKAGES, logIn, QUESTION, say, step } from './package/trial/person.ts';
+import {
+  ANSWER,
+  button,
+  DATA,
+  DESKTOP_PACKAGES,
+  gatewayRuns,
+  logIn,
+  QUESTION,
+  say,
+  step,
+} from './package/trial/person.ts';
 import { createMaker } from './package/trial/releases.ts';
 import {
   bootSystem,
@@ -70,11 +80,13 @@ async function tryPackage(): Promise<void> {
     copyFileSync(await packageWithEngine(work, '3.1.0', '1.1.0'), system.path('/tmp/next.deb'));
     await system.asRoot('apt-get install -y -q /tmp/next.deb');
     await tryNextRelease(person, 'Brightwell 3.1.0');
+    assert.ok(await gatewayRuns(system));
   }
   assert.equal(receipt(), firstReceipt, 'only a first installation writes the receipt');
 
   step('remove');
   await system.asRoot('apt-get purge -y -q quorvel');
+  assert.ok(!(await gatewayRuns(system)), 'nobody answers messengers any more');
   for (const path of ['/usr/lib/quorvel', '/usr/bin/quorvel', '/var/lib/quorvel'])
     assert.ok(!existsSync(system.path(path)), `${path} is gone`);
   using store = new DatabaseSync(system.path(`${DATA}/state.db`), { readOnly: true });

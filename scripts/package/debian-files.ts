@@ -46,6 +46,23 @@ if [ "$1" = configure ] && [ -z "$2" ] && [ ! -e "$receipt" ]; then
 fi
 `;
 
+/** The command lines of the gateways that run from any user's engine. They go on without Quorvel. */
+const GATEWAYS = String.raw`^/.*/\.quorvel/ostrel-agent/venv/bin/python.* (.*/ostrel|-m ostrel_cli\.main) (--profile [^ ]+ )?gateway$`;
+
+export const PRERM = `#!/bin/sh
+set -e
+if [ "$1" = remove ]; then
+  gateways='${GATEWAYS}'
+  tries=50
+  pkill -f "$gateways" || true
+  while pgrep -f "$gateways" >/dev/null && [ "$tries" -gt 0 ]; do
+    tries=$((tries - 1))
+    sleep 0.1
+  done
+  pkill -KILL -f "$gateways" || true
+fi
+`;
+
 export const POSTRM = `#!/bin/sh
 set -e
 if [ "$1" = purge ]; then rm -rf /var/lib/quorvel; fi

@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path';
 import { debianArchitecture } from '../../src/main/updater/feed.ts';
 import { root } from '../build.ts';
 import { layOutApplication } from './application-tree.ts';
-import { control, HOME, LAUNCHER, MENU_ENTRY, POSTINST, POSTRM } from './debian-files.ts';
+import { control, HOME, LAUNCHER, MENU_ENTRY, POSTINST, POSTRM, PRERM } from './debian-files.ts';
 
 /** Those that npm found to fit this machine. */
 const NATIVE = 'node_modules/@napi-rs/keyring-*';
@@ -29,6 +29,7 @@ export function makePackage(application: string, folder: string, code = dirname(
     const kibibytes = Number.parseInt(execFileSync('du', ['-sk', tree], { encoding: 'utf8' }), 10);
     write('DEBIAN/control', control(manifest.version, debianArchitecture(), kibibytes));
     write('DEBIAN/postinst', POSTINST, 0o755);
+    write('DEBIAN/prerm', PRERM, 0o755);
     write('DEBIAN/postrm', POSTRM, 0o755);
     execFileSync('chmod', ['-R', 'u=rwX,go=rX', tree]); // whatever the builder's umask is
 

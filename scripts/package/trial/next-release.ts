@@ -1,6 +1,6 @@
 /** The maker's next release replaces application and engine, and nobody's chats. */
 import type { Page } from 'playwright-core';
-import { type Person, QUESTION, say, until } from './person.ts';
+import { type Person, QUESTION, say, startGateway, until } from './person.ts';
 
 /** The engine says its own name. */
 export async function askWho(page: Page, engine: string): Promise<void> {
@@ -8,7 +8,7 @@ export async function askWho(page: Page, engine: string): Promise<void> {
   await page.getByRole('main').getByText(engine).waitFor();
 }
 
-/** With the next release installed; its engine calls itself `engine`. */
+/** With the next release installed; its engine calls itself `engine`. Leaves a gateway at work. */
 export async function tryNextRelease(person: Pick<Person, 'startFromMenu' | 'quit'>, engine: string): Promise<void> {
   const page = await person.startFromMenu();
   await page.getByRole('navigation').getByText(QUESTION).waitFor();
@@ -16,5 +16,6 @@ export async function tryNextRelease(person: Pick<Person, 'startFromMenu' | 'qui
   const replaced = () => page.evaluate(async () => (await ostrelAPI.getBackendUpdateStatus())?.state === 'done');
   await until('the engine is replaced', replaced);
   await askWho(page, engine);
+  await startGateway(page);
   await person.quit(page);
 }

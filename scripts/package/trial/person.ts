@@ -64,17 +64,23 @@ export function goingFrom(port: number, isOpen: () => Promise<boolean>) {
   };
 }
 
+/** It goes on after Quorvel has ended. */
+export async function startGateway(page: Page): Promise<void> {
+  await page.evaluate(() => ostrelAPI.startGateway());
+  await until('the gateway runs', () => page.evaluate(() => ostrelAPI.gatewayStatus()));
+}
+
+export const gatewayRuns = async (system: System) => (await system.asRoot("pgrep -f ' [g]ateway$' || true")) !== '';
+
 export type Person = Awaited<ReturnType<typeof logIn>>;
 
 export async function logIn(system: System) {
   await once(practiceModel.listen(0, '127.0.0.1'), 'listening');
   await writeFirstConfig(system.path(DATA), (practiceModel.address() as AddressInfo).port);
   await system.asRoot('chown -R person: /home/person');
-  const screen = system.start('Xvfb', '-displayfd', '1', '-screen', '0', '1280x900x24');
-  screen.stderr.resume();
-  const [display] = await once(screen.stdout, 'data');
+  const display = await system.startScreen();
   const [port, apiPort] = [await freePort(), await freePort()];
-  const session = `DISPLAY=:${Number(display)} ENABLE_CDP=1 CDP_PORT=${port} OSTREL_DESKTOP_DEFAULT_API_PORT=${apiPort}`;
+  const session = `DISPLAY=${display} ENABLE_CDP=1 CDP_PORT=${port} OSTREL_DESKTOP_DEFAULT_API_PORT=${apiPort}`;
   const run = (command: string) => system.asRoot(`runuser -u person -- env ${session} ${command}`);
   const runs = async () => (await system.asRoot("pgrep -f '^/usr/lib/quorvel/quorvel' || true")) !== '';
 

@@ -90,6 +90,13 @@ export async function bootSystem(folder: string) {
       await asRoot(`timeout ${FETCH_LIMIT_MS / 1000} ${install} --download-only`).catch(notFetched);
       await asRoot(install);
     },
+    /** Answers the name of a screen that nobody sees. Takes `xvfb`. */
+    async startScreen(): Promise<string> {
+      const screen = start('Xvfb', '-displayfd', '1', '-screen', '0', '1280x900x24');
+      screen.stderr.resume();
+      const [display] = await once(screen.stdout, 'data');
+      return `:${Number(display)}`;
+    },
     async shutDown(): Promise<void> {
       first.stdin.end();
       await ended;

@@ -4,16 +4,14 @@ import { copyFileSync, existsSync, writeFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { packedFiles, packZip } from '../../pack.ts';
 import { settle, visitScreens } from '../../walk/screens.ts';
-import { say, step, text, until } from './person.ts';
+import { gatewayRuns, say, startGateway, step, text, until } from './person.ts';
 import type { System } from './system.ts';
 
 const SKILL = '---\nname: late\ndescription: Comes after the upgrade.\n---\nSay hello.\n';
 
 export async function tryUpgrade(system: System, page: Page, next: string): Promise<void> {
   step('upgrade while an answer streams');
-  const gatewayRuns = () => page.evaluate(() => ostrelAPI.gatewayStatus());
-  await page.evaluate(() => ostrelAPI.startGateway());
-  await until('the gateway runs', gatewayRuns);
+  await startGateway(page);
   copyFileSync(next, system.path('/tmp/next.deb'));
   await say(page, '!slow:25');
   const stop = page.getByRole('button', { name: '停止' });
@@ -25,14 +23,12 @@ export async function tryUpgrade(system: System, page: Page, next: string): Prom
   assert.equal(await page.getByRole('alert').filter({ hasText: /\S/ }).count(), 0, 'the answer ends well');
 
   step('its gateway can be stopped, and started again');
-  const gateways = () => system.asRoot("pgrep -fc ' [g]ateway$' || true");
   for (const again of [true, false]) {
-    assert.notEqual(await gateways(), '0');
+    assert.ok(await gatewayRuns(system));
     await page.evaluate(() => ostrelAPI.stopGateway());
-    await until('the gateway has ended', async () => (await gateways()) === '0');
+    await until('the gateway has ended', async () => !(await gatewayRuns(system)));
     if (!again) break;
-    await page.evaluate(() => ostrelAPI.startGateway());
-    await until('the gateway runs', gatewayRuns);
+    await startGateway(page);
   }
 
   step('a part of the main process that loads late');
