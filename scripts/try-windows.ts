@@ -4,7 +4,8 @@
  *
  *     node scripts/try-windows.ts [--update] [--keep FOLDER] [tests/X.test.ts …]
  *
- *     --update         in place of those tests: an installer that is started by hand, and updates of the online edition
+ *     --update         in place of those tests: an installer that is started by hand, and updates of the online edition,
+ *                      also such as are held up or cut short
  *     --keep FOLDER    leaves the machine there, for the next trial to start from
  */
 import { spawn } from 'node:child_process';
@@ -40,7 +41,8 @@ let booted: Windows | undefined;
 async function tryWindows(): Promise<void> {
   checkMachine();
   step('make a Windows');
-  const windows = await bootWindows(values.keep ? resolve(values.keep) : join(work, 'machine'), [work, root]);
+  const folder = values.keep ? resolve(values.keep) : join(work, 'machine');
+  const windows = await bootWindows(folder, [work, root], values.update);
   booted = windows;
   if (positionals.length === 0) await tryInstaller(windows, work, values.update ? updates : undefined);
   if (values.update) return step('all is well');

@@ -9,6 +9,9 @@ import { withoutConsole } from './program.ts';
 
 const SCRIPT = join(import.meta.dirname, 'installer.nsi');
 const ICON = join(import.meta.dirname, 'quorvel.ico');
+const PROGRAM = 'quorvel.exe';
+/** Windows takes 259 characters, and the folder in which the installer unpacks can have some 75. */
+const LONGEST_PATH = 180;
 
 interface InstallerOptions {
   code?: string;
@@ -29,11 +32,11 @@ export function makeInstaller(
   try {
     const native = nativePackages();
     const manifest = layOutApplication(tree, { application, code, type: 'nsis', native });
-    writeFileSync(join(tree, 'quorvel.exe'), withoutConsole(readFileSync(nodeForWindows())));
-    if (sign) signProgram(sign, join(tree, 'quorvel.exe'));
+    writeFileSync(join(tree, PROGRAM), withoutConsole(readFileSync(nodeForWindows())));
+    if (sign) signProgram(sign, join(tree, PROGRAM));
     copyFileSync(ICON, join(tree, 'quorvel.ico'));
     const lists = join(work, 'lists.nsh');
-    writeFileSync(lists, listsOf(tree));
+    writeFileSync(lists, listsOf(pathsIn(tree)));
     mkdirSync(folder, { recursive: true });
     const { version, quorvelDistribution } = manifest;
     const file = resolve(folder, `quorvel-${quorvelDistribution.distribution}_${version}_x64-setup.exe`);
@@ -73,18 +76,30 @@ function signProgram(command: string, file: string): void {
   execFileSync('sh', ['-ec', `${command} "$1"`, 'sign', file], { stdio: ['ignore', 'inherit', 'inherit'] });
 }
 
-/** Two macros for the script: they do something with each file that is installed, and with each folder, the innermost first. */
-function listsOf(tree: string): string {
+function pathsIn(tree: string): { files: string[]; folders: string[] } {
   const entries = readdirSync(tree, { recursive: true, withFileTypes: true });
-  function macro(name: string, folders: boolean): string {
-    const paths = entries
+  const paths = (folders: boolean) =>
+    entries
       .filter((entry) => entry.isDirectory() === folders)
       .map((entry) => relative(tree, join(entry.parentPath, entry.name)))
       .sort()
-      .reverse()
-      .map((path) => path.replaceAll('/', '\\').replaceAll('$', '$$$$'));
-    const lines = paths.map((path) => `  !insertmacro \${DO} \`${path}\``);
+      .reverse();
+  const files = paths(false);
+  const tooLong = files.filter((path) => path.length > LONGEST_PATH);
+  if (tooLong.length > 0)
+    throw new Error(
+      `Windows couldn't install these files, whose paths have more than ${LONGEST_PATH} characters:\n${tooLong.join('\n')}`,
+    );
+  return { files, folders: paths(true) };
+}
+
+/** Two macros for the script: they do something with each file but the program, and with each folder, the innermost first. */
+function listsOf({ files, folders }: ReturnType<typeof pathsIn>): string {
+  function macro(name: string, paths: string[]): string {
+    const escaped = paths.map((path) => path.replaceAll('/', '\\').replaceAll('$', '$$$$'));
+    const lines = escaped.map((path) => `  !insertmacro \${DO} \`${path}\``);
     return [`!define ${name} "!insertmacro ${name}"`, `!macro ${name} DO`, ...lines, '!macroend', ''].join('\n');
   }
-  return macro('eachFile', false) + macro('eachFolder', true);
+  const others = files.filter((path) => path !== PROGRAM);
+  return macro('eachFile', others) + macro('eachFolder', folders);
 }

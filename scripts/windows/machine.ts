@@ -18,8 +18,11 @@ const PATIENCE_MS = 120_000;
 
 export type Windows = Awaited<ReturnType<typeof bootWindows>>;
 
-/** Boots what an earlier trial left in `folder`, or makes it. Each shared folder has its own path on drive Z: there. */
-export async function bootWindows(folder: string, shared: string[]) {
+/**
+ * Boots what an earlier trial left in `folder`, or makes it. Each shared folder has its own path on drive Z: there. Only
+ * with a screen do windows of Windows' own come up.
+ */
+export async function bootWindows(folder: string, shared: string[], withScreen = false) {
   const isMade = existsSync(join(folder, 'opt/wine/fresh/user.reg'));
   if (!isMade) await makeCleanDebian(folder, DEBIAN);
   const system = await bootSystem(folder);
@@ -30,8 +33,15 @@ export async function bootWindows(folder: string, shared: string[]) {
     await system.install(...PACKAGES);
     await system.asRoot('/opt/wine/set-up.sh');
   }
+  const session: Record<string, string> = {};
+  if (withScreen) {
+    await system.install('xvfb', 'xdotool');
+    session.SCREEN = await system.startScreen();
+    await system.asRoot('/opt/wine/show-windows.sh');
+  }
   return {
     ...system,
+    screen: session.SCREEN,
     drive: (path: string) => system.path(`/root/.wine/drive_c/${path}`),
     /** What stands before a Windows program. That one gets the caller's environment, and ends with its caller. */
     program: system.enter('/opt/wine/run'),
@@ -40,7 +50,7 @@ export async function bootWindows(folder: string, shared: string[]) {
       const [enter, ...inside] = system.enter('/opt/wine/run', program, ...words);
       return outputOf(
         spawn(enter, inside, {
-          env: { PATH: process.env.PATH, ...env },
+          env: { PATH: process.env.PATH, ...session, ...env },
           timeout: PATIENCE_MS,
           killSignal: 'SIGKILL',
         }),

@@ -6,7 +6,7 @@ import { DatabaseSync } from 'node:sqlite';
 import type { Page } from 'playwright-core';
 import { askWho, tryNextRelease } from '../package/trial/next-release.ts';
 import { packageWithEngine } from '../package/trial/other-engine.ts';
-import { ANSWER, button, QUESTION, say, step, text, until } from '../package/trial/person.ts';
+import { ANSWER, button, QUESTION, say, startGateway, step, text, until } from '../package/trial/person.ts';
 import type { Windows } from './machine.ts';
 import { logIn, PROGRAMS, RECEIPT, type User } from './user.ts';
 
@@ -37,8 +37,7 @@ export async function tryInstaller(windows: Windows, work: string, goOn?: (user:
   await askWho(page, 'Brightwell 3.0.0');
 
   step('the gateway');
-  assert.ok((await page.evaluate(() => ostrelAPI.startGateway())).success);
-  await until('the gateway runs', () => page.evaluate(() => ostrelAPI.gatewayStatus()));
+  await startGateway(page);
   assert.equal(await page.evaluate(() => ostrelAPI.stopGateway()), true);
 
   if (goOn) await goOn(user, page);
@@ -47,6 +46,7 @@ export async function tryInstaller(windows: Windows, work: string, goOn?: (user:
     step('the next release');
     await user.install(await packed('3.1.0', '1.1.0'));
     await tryNextRelease(user, 'Brightwell 3.1.0');
+    assert.ok(await user.gatewayRuns());
   }
   assert.equal(receipt(), firstReceipt, 'only a first installation writes the receipt');
 
@@ -58,6 +58,7 @@ export async function tryInstaller(windows: Windows, work: string, goOn?: (user:
     'the program is gone',
     () => !user.has(`${PROGRAMS}/quorvel.exe`) && !user.has(`${PROGRAMS}/uninstall.exe`),
   );
+  assert.ok(!(await user.gatewayRuns()), 'nobody answers messengers any more');
   const left = await windows.asRoot(`find '${join('/root/.wine/drive_c', PROGRAMS)}' -type f`);
   assert.deepEqual(left.split('\n'), [join('/root/.wine/drive_c', own)], "only the user's own file stays");
   rmSync(windows.drive(PROGRAMS), { recursive: true });
