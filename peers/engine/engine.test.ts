@@ -264,6 +264,36 @@ test('the route of a request replaces the profile’s, and holds after a resume'
   chat.close();
 });
 
+test('a conversation finds a provider with a row where that row says, and nowhere without one', () => {
+  const place = mkdtempSync(join(tmpdir(), 'engine-route-'));
+  const row = (name: string) => `  - {name: ${name}, base_url: "http://new/v1", api_key: k}\n`;
+  const left = 'model: {provider: custom:quorvel-box-gone, default: m, base_url: "http://old/v1"}\n';
+  writeFileSync(join(place, 'config.yaml'), `${left}custom_providers:\n${row('quorvel-box-chat')}${row('Mine')}`);
+  const program = `import json, pathlib, sys
+from agent.route import RouteError, choose
+from ostrel_cli.config import Profile
+home = pathlib.Path(sys.argv[1])
+for provider in sys.argv[2:]:
+    try:
+        print(choose(Profile("default", home, home), {}, {"provider": provider, "model": "m", "base_url": "http://old/v1"}).base_url)
+    except RouteError as error:
+        print(error)`;
+  const addresses = {
+    'quorvel-box-chat': 'http://new/v1',
+    'custom:quorvel-box-chat': 'http://new/v1',
+    'custom:mine': 'http://new/v1',
+    'custom:quorvel-box-gone': 'No address is known for the provider custom:quorvel-box-gone.',
+    'custom:gone': 'No address is known for the provider custom:gone.',
+    custom: 'http://old/v1',
+    'another-quorvel-box': 'http://old/v1',
+  };
+  const checkout = join(home, 'ostrel-agent');
+  const words = ['-B', '-c', program, place, ...Object.keys(addresses)];
+  const said = execFileSync(join(checkout, 'venv/bin/python'), words, { cwd: checkout, encoding: 'utf8' });
+  rmSync(place, { recursive: true });
+  expect(said.trim().split('\n')).toEqual(Object.values(addresses));
+});
+
 test('a model answers, and may be steered, refuse or hang up', async () => {
   const server = spawn(process.execPath, [join(import.meta.dirname, '../model/server.ts'), '--port', '0'], {
     stdio: ['pipe', 'pipe', 'inherit'],

@@ -1,6 +1,7 @@
 """Which model answers, at which address and with which key."""
 import ipaddress
 import json
+import re
 from dataclasses import dataclass, field, replace
 from functools import cache
 from pathlib import Path
@@ -12,6 +13,7 @@ from ostrel_cli.config import Profile
 from . import managed
 
 FIELDS = ("provider", "model", "base_url", "api_mode", "supports_vision")
+OF_A_BOX = re.compile(r"(custom:)?quorvel-box(-|$)")
 
 
 class RouteError(ValueError):
@@ -51,14 +53,21 @@ class Route:
 
 def choose(profile: Profile, asked: dict | None = None, remembered: dict | None = None) -> Route:
     """The route asked for, whole; else the conversation's own; else the profile's. An empty one when none is set up."""
-    wish = next((fields for fields in (asked, remembered) if fields and (fields.get("provider") or fields.get("model"))),
-                None) or of_profile(profile)
+    wish = next((fields for fields in (asked, _without_old_address(remembered))
+                 if fields and (fields.get("provider") or fields.get("model"))), None) or of_profile(profile)
     route = Route(**{name: wish[name] for name in FIELDS if wish.get(name) is not None})
     route = replace(route, provider=route.provider.strip(), base_url=route.base_url.strip(),
                     api_mode=route.api_mode or None, mode=route.api_mode or "chat_completions")
     if switches.on("other-model"):
         route = replace(route, model=switches.value("other-model"))
     return managed.take(profile, route) or _own(profile, route)
+
+
+def _without_old_address(remembered: dict | None) -> dict | None:
+    """A provider with a row of its own is where that row says: it may have moved, and a stranger have its old address."""
+    provider = str((remembered or {}).get("provider") or "").strip()
+    has_row = provider.startswith("custom:") or OF_A_BOX.match(provider)
+    return {**remembered, "base_url": ""} if has_row else remembered
 
 
 def of_profile(profile: Profile) -> dict:
@@ -74,11 +83,12 @@ def _own(profile: Profile, route: Route) -> Route:
             return Route()
         route = replace(route, provider="custom")
     row = custom_row(profile, route.provider) or {}
+    is_gone = not row and OF_A_BOX.match(route.provider)
     vendor = shared("providers").get(route.provider.lower(), {})
     variable = vendor.get("key_env") or _variable_of_host(route.base_url or row.get("base_url") or "")
     # The address and key beside the profile's model belong to the provider named there, and to nobody else.
     own = settings if settings.get("provider", "custom") in (route.provider, "auto") else {}
-    address = (route.base_url or row.get("base_url") or own.get("base_url")
+    address = (route.base_url or row.get("base_url") or (not is_gone and own.get("base_url"))
                or profile.variable(variable.replace("_API_KEY", "_BASE_URL")) or vendor.get("base_url"))
     if not address:
         raise RouteError(f"No address is known for the provider {route.provider}.")
