@@ -1,5 +1,14 @@
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  globSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -145,12 +154,18 @@ test('a migration takes what is missing here, and says what it left', () => {
     '.env': 'A=2\nB=3\n',
     'skills/one/SKILL.md': 'theirs',
     'skills/two/SKILL.md': '2',
+    'skills/office/three/SKILL.md': '3',
+    'skills/notes/draft.md': 'no skill',
     chats: '',
   });
   const home = homeWith({ '.env': 'A=1', 'skills/mine/one/SKILL.md': 'mine' });
   const { stdout } = home.run('migrate', theirs.path);
-  expect([home.read('.env'), readdirSync(join(home.path, 'skills')).sort()]).toEqual(['A=1\nB=3\n', ['mine', 'two']]);
-  expect(stdout).toMatch(/Left A.*Took B.*Left the skill one.*Took the skill two.*Left chats/s);
+  const skills = globSync('*/*/SKILL.md', { cwd: join(home.path, 'skills') }).sort();
+  const places = ['migrated/two', 'mine/one', 'office/three'].map((skill) => `${skill}/SKILL.md`);
+  expect([home.read('.env'), skills]).toEqual(['A=1\nB=3\n', places]);
+  expect(stdout).toMatch(
+    /Left A.*Took B.*Left skills\/notes.*Took the skill three.*Left the skill one.*Took the skill two.*Left chats/s,
+  );
 });
 
 test('an update installs from the source that the host names', async () => {

@@ -2,6 +2,7 @@
 import os
 import shutil
 import tempfile
+from collections.abc import Iterator
 from pathlib import Path
 
 from .config import profile, read_env
@@ -15,16 +16,26 @@ def migrate(source: Path) -> None:
     home = profile().home
     home.mkdir(parents=True, exist_ok=True)
     _take_keys(source / ".env", home / ".env")
-    skills = [path for path in sorted((source / "skills").glob("*")) if path.is_dir()]
     taken_names = {path.parent.name for path in (home / "skills").glob("**/SKILL.md")}
-    for skill in skills:
-        _take(skill, home / "skills" / skill.name, f"the skill {skill.name}", skill.name in taken_names)
+    for category, skill in _skills_in(source / "skills"):
+        _take(skill, home / "skills" / category / skill.name, f"the skill {skill.name}", skill.name in taken_names)
+        taken_names.add(skill.name)
     for path in sorted(source.iterdir()):
         if path.name in SAME_FORM:
             _take(path, home / path.name, path.name)
         elif path.name not in (".env", "skills"):
             print(f"Left {path.name}: its form is unknown here")
     print("Migration complete. Nothing was changed in the other program's folder.")
+
+
+def _skills_in(folder: Path) -> Iterator[tuple[str, Path]]:
+    """Each with its category, without which it wouldn't be found here. Other programs may have none."""
+    for path in sorted(path for path in folder.glob("*") if path.is_dir()):
+        within = [path] if (path / "SKILL.md").is_file() else [file.parent for file in sorted(path.glob("*/SKILL.md"))]
+        for skill in within:
+            yield "migrated" if skill == path else path.name, skill
+        if not within:
+            print(f"Left skills/{path.name}: there is no skill in it")
 
 
 def _take_keys(source: Path, target: Path) -> None:
