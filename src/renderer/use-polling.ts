@@ -1,13 +1,20 @@
 import { useEffect, useEffectEvent } from 'react';
 import { whileBusy } from '../shared/while-busy.ts';
-import { onWindowEvent } from './window-events.ts';
+import { all, type Off, onWindowEvent } from './window-events.ts';
 
 /**
  * Calls `refresh` at once and then `pauseMs` after each end of it, while `active` and the window can be seen.
- * `refresh` tells of its own failures; one that rejects is called again like any other.
+ * `refresh` tells of its own failures; one that rejects is called again like any other. It may answer another pause, and
+ * `hearing` tells of news that don't wait for its end.
  */
-export function usePolling(refresh: () => Promise<unknown>, pauseMs: number, active = true): void {
+export function usePolling(
+  refresh: () => Promise<unknown>,
+  pauseMs: number,
+  active = true,
+  hearing?: (news: () => void) => Off,
+): void {
   const latest = useEffectEvent(refresh);
+  const listen = useEffectEvent((news: () => void) => hearing?.(news) ?? (() => {}));
   useEffect(() => {
     if (!active) return;
     let timer: ReturnType<typeof setTimeout>;
@@ -19,11 +26,11 @@ export function usePolling(refresh: () => Promise<unknown>, pauseMs: number, act
     async function round() {
       clearTimeout(timer);
       if (busy || ended || document.hidden) return;
-      await whileBusy(mark, latest).catch((error) => console.warn('[polling] a refresh failed:', error));
-      timer = setTimeout(round, pauseMs);
+      const pause = await whileBusy(mark, latest).catch((error) => console.warn('[polling] a refresh failed:', error));
+      timer = setTimeout(round, typeof pause === 'number' ? pause : pauseMs);
     }
     void round();
-    const off = onWindowEvent('visibilitychange', round);
+    const off = all(onWindowEvent('visibilitychange', round), listen(round));
     return () => {
       ended = true;
       clearTimeout(timer);

@@ -13,6 +13,8 @@ export interface BoxWithdrawal {
 export interface BoxStatus {
   /** "deferred": saved or prepared, but not in effect yet; the code says what it waits for. */
   phase: 'disabled' | 'idle' | 'syncing' | 'ready' | 'deferred' | 'failed';
+  /** With "disabled": whether there is a box isn't known yet. */
+  isOpening?: boolean;
   profile: string;
   needsAddress: boolean;
   /** The box that the data root remembered when the profile was activated. */

@@ -56,7 +56,8 @@ export function createBoxes(deps: BoxesDeps) {
 
   function status(): BoxStatus {
     const it = live();
-    if (!it) return { phase: 'disabled', profile: 'default', needsAddress: false };
+    if (!it)
+      return { phase: 'disabled', profile: 'default', needsAddress: false, ...(activating > 0 && { isOpening: true }) };
     const { snapshot, ...state } = it.state;
     const serial = snapshot?.box.serialNumber;
     return {

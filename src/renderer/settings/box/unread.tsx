@@ -1,16 +1,15 @@
 import { useState } from 'react';
 import type { BoxStatus } from '../../../shared/boxes/status.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { usePolling } from '../../use-polling.ts';
+import { useBoxPolling } from '../../use-box-polling.ts';
 import { questionsOf } from './questions.tsx';
 
 const POLL_MS = 5000;
 
-async function hasNews(profile: string): Promise<boolean | undefined> {
+async function hasNews(status: BoxStatus, profile: string): Promise<boolean | undefined> {
   const { getIntranetStatus, intranetPresentation } = window.ostrelAPI;
   const contextOf = (status: BoxStatus) =>
     status.profile === profile && status.snapshot ? status.contextId : undefined;
-  const status = await getIntranetStatus();
   const context = contextOf(status);
   if (!context) return false;
   if (status.snapshot && questionsOf(status.snapshot).length > 0) return true;
@@ -23,9 +22,10 @@ async function hasNews(profile: string): Promise<boolean | undefined> {
 /** Whether the profile's box has a notice that the user hasn't read, or a question. */
 export function useBoxUnread(profile: string, enabled: boolean): boolean {
   const [unreadIn, setUnreadIn] = useState<string>();
-  usePolling(
-    async () => {
-      const unread = await hasNews(profile).catch(() => undefined); // The dot stays as it is until an answer comes.
+  useBoxPolling(
+    async (status) => {
+      // The dot stays as it is until an answer comes.
+      const unread = status && (await hasNews(status, profile).catch(() => undefined));
       if (unread !== undefined) setUnreadIn(unread ? profile : undefined);
     },
     POLL_MS,

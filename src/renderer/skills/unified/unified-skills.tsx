@@ -21,6 +21,7 @@ export function UnifiedSkills({ profile, revision, visible, managedEntry }: Unif
   if (!visible) return null;
   return (
     <ShownSkills
+      key={profile}
       profile={profile}
       revision={revision}
       view={view}
