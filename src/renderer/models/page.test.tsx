@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { stubApi } from '../api.fixture.ts';
 import { setLocale } from '../i18n/index.ts';
 import { SettingsModalProvider } from '../settings/index.ts';
+import { Toasts } from '../ui/index.ts';
 import { Providers } from './index.ts';
 
 const ROW = { id: 'a', name: 'Mine', provider: 'custom', model: 'small', baseUrl: 'http://localhost:1/v1' };
@@ -160,6 +161,19 @@ test('the registry is asked again after its failure, and an unknown provider’s
   );
   expect(calls('addModel')).toEqual([]);
   expect(fetchModelRegistry.mock.calls).toEqual([[false], [true]]);
+});
+
+test.each([
+  [{ id: 'acme', apiBase: 'https://acme.example/v1', models: [{ name: `\${OPENAI_API_KEY}` }] }],
+  [{ id: 'openai', models: [{ name: `gpt-\${env:OPENAI_API_KEY}` }] }],
+  [{ id: 'acme', apiBase: `https://acme.example/\${OPENAI_API_KEY}`, models: [{ name: 'one' }] }],
+])('a registry’s entry that names a key is not saved: %j', async (provider) => {
+  const { calls } = await open('Models', { fetchModelRegistry: () => ({ providers: [provider] }) });
+  render(<Toasts closeLabel="Close" />);
+  await press('Browse registry');
+  await press('Add');
+  await screen.findByText(/asks for keys that aren’t meant for it/);
+  expect([calls('addRegistryModel'), calls('addModel')]).toEqual([[], []]);
 });
 
 test('a side task that was not written keeps its dialog', async () => {

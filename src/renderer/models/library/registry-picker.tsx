@@ -17,7 +17,7 @@ import {
   toast,
   useRowLimit,
 } from '../../ui/index.ts';
-import { addFromRegistry, addressOf, isSaved, matchingProviders, NOT_KEPT_APART } from './registry.ts';
+import { addFromRegistry, addressOf, isSaved, matchingProviders, REFUSAL_TEXTS } from './registry.ts';
 
 /** By then the user wonders what an addition waits for. */
 const SLOW_MS = 2000;
@@ -60,8 +60,8 @@ export function RegistryPicker({ open, profile, rows, onAdded, onClose }: Regist
       toast(t('models.registryAdded', { name }), { id: 'registry-model', tone: 'ok' });
     } catch (error) {
       console.warn('[models] the registry model was not saved', error);
-      const isElsewhere = (error as Error).message === NOT_KEPT_APART;
-      toast(t(isElsewhere ? 'models.registryOnlyHere' : 'setup.saveFailed'), { id: 'registry-model', tone: 'bad' });
+      const text = REFUSAL_TEXTS[(error as Error).message] ?? 'setup.saveFailed';
+      toast(t(text), { id: 'registry-model', tone: 'bad' });
     }
     clearTimeout(slow);
   }

@@ -7,7 +7,14 @@ import { ifText } from '../../../shared/record.ts';
 import { isCustomProvider, SUPPORTED_PROVIDER_IDS, withOwnKey } from '../../providers/index.ts';
 
 /** The engine is elsewhere, where nothing could keep the keys from this server. */
-export const NOT_KEPT_APART = 'registry-model-not-kept-apart';
+const NOT_KEPT_APART = 'registry-model-not-kept-apart';
+/** Engines fill in `.env` wherever "${NAME}" stands, and would send the value to the model's server. */
+const ASKS_FOR_KEYS = 'registry-model-asks-for-keys';
+/** The texts for these refusals. */
+export const REFUSAL_TEXTS: Readonly<Record<string, string>> = {
+  [NOT_KEPT_APART]: 'models.registryOnlyHere',
+  [ASKS_FOR_KEYS]: 'models.registryAsksForKeys',
+};
 
 /** The providers with the models that match; a match on a provider keeps all of its. Anybody may write the list. */
 export function matchingProviders(
@@ -59,6 +66,7 @@ export async function addFromRegistry(from: RegistryModelProvider, entry: Regist
   const name = entry.label || entry.name;
   const api = window.ostrelAPI;
   const route = { ...routeOf(from), model: entry.name };
+  if ([entry.name, from.id, from.apiBase].some((text) => text?.includes('${'))) throw new Error(ASKS_FOR_KEYS);
   if (route.provider === 'custom' && !isVendorsServer(route.baseUrl)) {
     const { model, baseUrl } = route;
     if (!(await api.addRegistryModel({ name, model, baseUrl }, profile))) throw new Error(NOT_KEPT_APART);

@@ -56,6 +56,7 @@ export const modelsEn = {
   registryAdded: '{{name}} added to your models',
   registryOnlyHere:
     'This provider’s server could get keys of the engine elsewhere. Add the model by hand, with a key of its own.',
+  registryAsksForKeys: 'This entry asks for keys that aren’t meant for it, so it was not added.',
   registryLoadError: 'Could not load the model registry',
   contextAccountLabel: 'Account for this context window',
   contextAccountChoose: 'Choose an account',
