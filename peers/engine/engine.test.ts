@@ -364,9 +364,14 @@ test('started by its module’s name, as on Windows, it starts others the same w
   rmSync(own, { recursive: true });
 });
 
-test('two installers at once leave one sound engine', async () => {
+test('two installers at once leave one sound engine, and run nothing of the folder that they were started in', async () => {
   const own = mkdtempSync(join(tmpdir(), 'twice-'));
-  await Promise.all([installEngine(own), installEngine(own)]);
+  for (const name of ['importlib', 'signal', 'shutil', 'venv'])
+    writeFileSync(join(own, `${name}.py`), `open(${JSON.stringify(join(own, 'ran'))}, "a")`);
+  const before = process.cwd();
+  process.chdir(own);
+  await Promise.all([installEngine(own), installEngine(own)]).finally(() => process.chdir(before));
+  expect(existsSync(join(own, 'ran'))).toBe(false);
   expect(readdirSync(own).filter((name) => name.startsWith('ostrel-agent'))).toEqual([
     'ostrel-agent',
     'ostrel-agent.old',

@@ -29,9 +29,10 @@ if [[ -L $target ]]; then # the link of another data root stays a link
 fi
 fresh=$target.new aside=$target.old folder=$(dirname "$target")
 mkdir -p "$folder"
+# -P: the folder that this runs in may hold modules of any name.
 for python in /usr/bin/python3 python3 ''; do
   [[ -n $python ]] || blocked missing python "Python 3.11 or newer is needed, with the packages fastapi, psutil, pyyaml, uvicorn and websockets."
-  "$python" - 2>/dev/null <<'PYTHON' && break
+  "$python" -P - 2>/dev/null <<'PYTHON' && break
 import importlib.util, sys
 wanted = ("fastapi", "psutil", "yaml", "uvicorn", "websockets")
 sys.exit(sys.version_info < (3, 11) or not all(map(importlib.util.find_spec, wanted)))
@@ -39,7 +40,7 @@ PYTHON
 done
 # An installer whose application has ended may still be at work here. The lock holds as long as this shell lives.
 exec 9< "$folder"
-"$python" - <<'PYTHON' || blocked busy installer "Another installation is still running."
+"$python" -P - <<'PYTHON' || blocked busy installer "Another installation is still running."
 import fcntl, os, signal
 signal.signal(signal.SIGALRM, lambda *_: os._exit(1))
 signal.alarm(60)
@@ -65,7 +66,7 @@ echo "== 2/7 Looking at the payload"
 [[ -f $payload/payload-manifest.json ]] || blocked damaged payload "There is no payload in '$payload'."
 
 echo "== 3/7 Copying and checking the engine"
-"$python" - "$payload" "$fresh" <<'PYTHON'
+"$python" -P - "$payload" "$fresh" <<'PYTHON'
 import hashlib, json, pathlib, shutil, sys
 payload, fresh = map(pathlib.Path, sys.argv[1:])
 def damaged(name):
@@ -86,12 +87,12 @@ PYTHON
 chmod +x "$fresh/ostrel"
 
 echo "== 4/7 Preparing Python"
-"$python" -m venv --without-pip --system-site-packages "$fresh/venv"
+"$python" -P -m venv --without-pip --system-site-packages "$fresh/venv"
 rm "$fresh"/venv/bin/[Aa]ctivate* # they name the folder that is about to be renamed
 for packages in "$fresh"/venv/lib/python3.*/site-packages; do
   echo ../../../.. > "$packages/ostrel.pth" # the environment's Python finds the engine's modules from any folder
   # An environment begun from another one lacks that one's packages. At an update, that is the present engine's own.
-  "$python" - >> "$packages/ostrel.pth" <<'PYTHON'
+  "$python" -P - >> "$packages/ostrel.pth" <<'PYTHON'
 import importlib.util, os, sys
 if sys.prefix != sys.base_prefix:
     wanted = map(importlib.util.find_spec, ("fastapi", "psutil", "yaml", "uvicorn", "websockets"))
@@ -115,7 +116,7 @@ echo "== 5/7 Trying the engine"
 "$fresh/venv/bin/ostrel" --version
 echo "$ref" > "$fresh/.installed-ref"
 # After a loss of power the new name must not stand for files that never reached the disk.
-"$python" - "$fresh" <<'PYTHON'
+"$python" -P - "$fresh" <<'PYTHON'
 import os, sys
 for folder, _, names in os.walk(sys.argv[1]):
     for path in (*(os.path.join(folder, name) for name in names), folder):

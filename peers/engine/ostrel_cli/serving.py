@@ -55,7 +55,7 @@ def serve(process: str, host: str, port: int, listening: Callable = lambda: None
     for name in (signal.SIGTERM, signal.SIGINT):
         signal.signal(name, signal.SIG_IGN if switches.on("ignore-term") and name == signal.SIGTERM else _end)
     if switches.on("worker"):
-        start_detached([sys.executable, "-c", "import signal; signal.signal(15, signal.SIG_IGN); signal.pause()"])
+        start_detached([sys.executable, "-I", "-c", "import signal; signal.signal(15, signal.SIG_IGN); signal.pause()"])
     Server(settings, listening).run()
     return 1  # it ends by itself only when the port is taken
 

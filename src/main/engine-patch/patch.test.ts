@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { MODEL_LIBRARY_COMPAT_END as END, MODEL_LIBRARY_COMPAT_START as START } from './library-source.ts';
 import { ensureLocalDashboardCompatibility, PATCH_NOTE } from './local.ts';
 import { SERVER_SOURCE } from './program.ts';
@@ -63,6 +63,19 @@ test.each([
   writeFileSync(file, source);
   expect(await patch()).toMatchObject({ ok: false, compatible: false, applied });
   expect([read(), existsSync(`${file}.orig`)]).toEqual([source, false]);
+});
+
+test('nothing of the folder that Quorvel was started in runs', async () => {
+  const folder = join(checkout, 'downloads');
+  mkdirSync(folder);
+  for (const name of ['importlib', 'json', 'shutil'])
+    writeFileSync(join(folder, `${name}.py`), `open(${JSON.stringify(join(checkout, 'ran'))}, "a").write("${name}")`);
+  writeFileSync(file, OFF + ROUTE + MOUNT);
+  const before = process.cwd();
+  process.chdir(folder);
+  onTestFinished(() => process.chdir(before));
+  expect(await patch()).toMatchObject({ ok: true, applied: true });
+  expect(existsSync(join(checkout, 'ran'))).toBe(false);
 });
 
 test('the program runs again only for another engine', async () => {

@@ -94,8 +94,9 @@ def staged(path, data, like):
             os.unlink(name)
 
 LOAD = """
-import importlib.machinery, importlib.util, os, sys
-file, sys.path[0] = sys.argv[1:]
+import sys
+file, sys.path[0] = sys.argv[1:]  # first of all: the working folder may hold modules of any name
+import importlib.machinery, importlib.util, os
 name = "ostrel_cli.web_server"
 loader = importlib.machinery.SourceFileLoader(name, file)
 sys.modules[name] = importlib.util.module_from_spec(importlib.util.spec_from_loader(name, loader))
