@@ -94,20 +94,43 @@ test.each([false, true])(
   },
 );
 
-test('a box that moves is followed in the profiles that nobody has open', async () => {
+test('a box that moves, withdraws or is exchanged is followed in the profiles that nobody has open', async () => {
   const old = boxRecord(loopbackAddress(), 'B1');
   const running = await startBox(old);
-  const home = dataRoot({ 'profiles/work/config.yaml': '# Work\n' });
+  const chosen = '# Work\nmodel:\n  provider: custom:quorvel-box-chat\n  default: practice\n';
+  const home = dataRoot({ 'profiles/work/config.yaml': chosen, 'profiles/odd/config.yaml': '' });
   const work = `${home.root}/profiles/work`;
+  const follow = async (address: string, serialNumber = 'B1', isOffered = true) =>
+    (await home.session().follow({ address, serialNumber }, () => isOffered)).changed;
   await home.sync({ address: old.address, profileDir: work });
   await home.sync({ address: old.address });
+  await home.sync({ address: old.address, profileDir: `${home.root}/profiles/odd` });
+  home.write('profiles/odd/config.yaml', 'half: [written');
   await running.close();
   const { address } = await runningBox('B1');
   await home.sync({ address, expectedSerial: 'B1' });
   await home.sync();
-  expect(await home.session().follow({ address, serialNumber: 'B1' })).toEqual([work]);
+  expect(await follow(address)).toEqual([work]);
   expect(home.read('profiles/work/config.yaml')).toContain(`http://${address}:18500/v1`);
-  expect(await home.session().follow({ address, serialNumber: 'B1' })).toEqual([]);
+  expect(await follow(address)).toEqual([]);
+
+  const whole = home.files();
+  expect(await follow(address, 'B1', false)).toEqual([work]);
+  expect(home.read('profiles/work/config.yaml')).not.toContain(address);
+  for (const [name, text] of Object.entries(whole)) home.write(name, text);
+
+  const next = await runningBox('B2');
+  await home.sync({ address: next.address });
+  expect(await follow(next.address, 'B2')).toEqual([work]);
+  expect(home.read('profiles/work/config.yaml')).not.toMatch(/base_url|api_key|mcp_servers/);
+  expect(home.read('profiles/work/config.yaml').slice(0, chosen.length)).toBe(chosen);
+  expect(await follow(next.address, 'B2')).toEqual([]);
+
+  await home.sync({ profileDir: work });
+  expect(home.read('profiles/work/config.yaml')).toContain(`http://${next.address}:18500/v1`);
+  home.write('profiles/odd/config.yaml', '');
+  expect(await home.session().disconnect('B2')).toBe('committed');
+  expect(home.read('profiles/work/config.yaml')).toBe('# Work\nmodel: {}\n');
 });
 
 const key = `\${OPENAI_API_KEY}`;

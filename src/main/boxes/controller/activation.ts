@@ -1,5 +1,7 @@
 import type { BoxStatus } from '../../../shared/boxes/status.ts';
+import type { DeviceBox } from '../../box-manifest/index.ts';
 import type { Dashboards } from '../../dashboard/index.ts';
+import type { IsOffered } from '../planner/models.ts';
 import type { ManagedConfigSession } from '../session/types.ts';
 import { loadedSharedSkills } from '../skills/loaded.ts';
 import type { SharedSkillEntry } from '../skills/state.ts';
@@ -32,6 +34,11 @@ export interface SyncWish {
   afterSync?(): Promise<void>;
 }
 
+/** The connected box, as far as the other profiles go by it. */
+export interface KnownBox extends DeviceBox {
+  isOffered: IsOffered;
+}
+
 /** One profile's time with the box. The next activation gets a new record, so a late result changes nothing shown. */
 export interface Activation {
   readonly engines: Engines;
@@ -56,6 +63,8 @@ export interface Activation {
   retryIntent?: SyncWish;
   /** Saved, while a running engine still has what was there before. A restart that `failed` is not repeated by the clock. */
   pendingAdoption?: { version: string; failed?: boolean; code?: string };
+  /** The other profiles have yet to follow this box. */
+  behind?: KnownBox;
   /** Whether an engine reaches a service, by its name, as its chats have told. */
   readonly reached: Map<string, boolean>;
   /** The engines have restarted with services of the box: a service counts once a chat has told of it. */

@@ -18,7 +18,7 @@ import {
 } from '../../gateway/index.ts';
 import { type Activation, type Engines, isUsable, readVersion } from './activation.ts';
 
-type RestartOutcome = 'ready' | 'busy' | 'unknown' | 'failed';
+export type RestartOutcome = 'ready' | 'busy' | 'unknown' | 'failed';
 type Write = 'update' | 'recovery' | 'disconnect';
 
 const isTracked = (profile: string) => gatewayRootRetirementState(profile) === 'tracked';

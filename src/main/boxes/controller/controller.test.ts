@@ -247,6 +247,28 @@ describe('a box that is connected', () => {
     await expect.poll(() => second.accepted, SOON).toHaveLength(1);
   });
 
+  test('in place of another rids all profiles of that one, also at the next start and out of reach', async () => {
+    const first = await runningBox();
+    const second = boxRecord(loopbackAddress(), 'B2');
+    const running = await startBox(second);
+    const { boxes, ask } = await openController();
+    await ask('intranet-sync', first.address, 'B1');
+    await createProfile('twin', 'default');
+    const twin = () => home.read('profiles/twin/config.yaml');
+    const [before, { profileBindings }] = [twin(), JSON.parse(home.read('intranet-managed.json'))];
+    expect(before).toContain(first.address);
+    await ask('intranet-sync', second.address, 'B2');
+    expect(twin()).not.toContain('quorvel-box');
+
+    await running.close();
+    const manifest = JSON.parse(home.read('intranet-managed.json'));
+    Object.assign(manifest.profileBindings, { twin: profileBindings.twin });
+    home.write('intranet-managed.json', JSON.stringify(manifest));
+    home.write('profiles/twin/config.yaml', before);
+    await boxes.activate('default');
+    await expect.poll(twin, SOON).not.toContain('quorvel-box');
+  });
+
   test('still owns its entries in a cloned profile, and none in a new namesake of one', async () => {
     const services = [{ name: 'kb', url: 'http://127.0.0.1:1/mcp', secretEnv: ['BOX_KB_TOKEN'] }];
     const box = await runningBox('B1', { services, secrets: { revision: 'r1', values: { BOX_KB_TOKEN: 'secret' } } });

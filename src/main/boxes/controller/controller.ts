@@ -22,6 +22,7 @@ import {
 } from './activation.ts';
 import { beginWrite, bringGatewaysBack, retireDisconnectedProfiles, seemsIdle } from './admission.ts';
 import { adoptPreparedRuntime, isRouteOf, resumeAdoption, runtimeAdoption } from './adoption.ts';
+import { catchUpElsewhere } from './elsewhere.ts';
 import { inEffect } from './in-effect.ts';
 import { takeReport } from './outcome.ts';
 import { synchronize } from './run.ts';
@@ -127,6 +128,8 @@ export function createBoxes(deps: BoxesDeps) {
       onReport: (result) => takeReport(it.state, result),
     });
     if (!box) return;
+    // Also while the box is out of reach: an earlier run may not have got to all profiles.
+    it.behind = { ...box, isOffered: () => true };
     await new Promise<void>((modelsReady, failed) => {
       synchronize(it, {}, modelsReady).then(modelsReady, failed);
     });
@@ -152,14 +155,14 @@ export function createBoxes(deps: BoxesDeps) {
   function goOn(): void {
     const it = live();
     if (!it || isOccupied(it) || deps.chatWork() > 0) return;
-    void (it.retryIntent ? synchronize(it, it.retryIntent) : adoptPreparedRuntime(it));
+    void (it.retryIntent ? synchronize(it, it.retryIntent) : adoptPreparedRuntime(it).then(() => catchUpElsewhere(it)));
   }
 
   /** A try reads the whole box, and holds new answers back for a moment: the engines are asked first. */
   async function tryAgain(): Promise<void> {
     const it = live();
     const pending = it?.pendingAdoption;
-    const step = it?.retryIntent ? 'write' : pending && !pending.failed && 'restart';
+    const step = it?.retryIntent ? 'write' : pending && !pending.failed ? 'restart' : it?.behind && 'write';
     if (!it || !step || isAsking || isOccupied(it) || deps.chatWork() > 0) return;
     const mark = (busy: boolean) => {
       isAsking = busy;

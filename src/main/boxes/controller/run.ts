@@ -4,7 +4,7 @@ import { synchronizeBox } from '../sync/synchronize.ts';
 import type { BoxSyncRequest, BoxSyncResult } from '../sync/types.ts';
 import { type Activation, isOccupied, isUsable, readVersion, type SyncWish } from './activation.ts';
 import { adoptPreparedRuntime, rebasePendingAdoption } from './adoption.ts';
-import { followElsewhere } from './elsewhere.ts';
+import { followElsewhere, knownBox } from './elsewhere.ts';
 import { abandonPreparations, takeAnswers, takeResult, takeSnapshot } from './outcome.ts';
 
 /** One run at a time, then an attempt to bring what it saved into effect. Its outcome stands in the status. */
@@ -23,7 +23,7 @@ export async function synchronize(it: Activation, wish: SyncWish = {}, onModelsR
   try {
     await it.usage?.sample();
     result = await runOnce(it, wish, it.syncController.signal, onModelsReady);
-    if (result.snapshot) await followElsewhere(it, result.snapshot.box);
+    if (result.snapshot) await followElsewhere(it, knownBox(result.snapshot));
   } catch {
     // The error's own text may quote a box, or a file with keys in it.
     takeResult(it, { status: 'failed', code: 'sync-failed' });

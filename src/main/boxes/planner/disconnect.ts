@@ -1,32 +1,33 @@
 import { checkedManifest, type ManagedBinding } from '../../box-manifest/index.ts';
-import { isMapping, openYaml } from '../../shared-files/index.ts';
-import { removeProviderRows, selectsProvider, undoContainers, unlistSkillDirectory } from './entries.ts';
+import { openYaml } from '../../shared-files/index.ts';
+import { forgetLeftRoutes, removeProviderRows, undoContainers, unlistSkillDirectory } from './entries.ts';
 import type { ManagedPlan } from './types.ts';
 
-const ROUTE_FIELDS = ['provider', 'default', 'base_url', 'api_key', 'supports_vision'];
-
-/** One profile's `config.yaml` and binding without the entries of this box. Its secrets and packages stay listed. */
+/**
+ * One profile's `config.yaml` and binding without the entries of all boxes but `present`; null when the last one goes.
+ * Its secrets and packages stay listed.
+ */
 export function planManagedDisconnect(
   configYaml: string,
   manifest: ManagedBinding,
-  serial: string,
+  present: string | null,
   removeSkillDirectory: boolean,
 ): Pick<ManagedPlan, 'configYaml' | 'manifest'> {
   const binding = checkedManifest(manifest);
   const config = openYaml(configYaml);
-  const isOwn = ({ boxSerialNumber }: { boxSerialNumber: string }) => boxSerialNumber === serial;
+  const stays = ({ boxSerialNumber }: { boxSerialNumber: string }) => boxSerialNumber === present;
+  const goes = (owner: { boxSerialNumber: string }) => !stays(owner);
 
-  const keys = binding.models.filter(isOwn).map(({ key }) => key);
-  removeProviderRows(config, keys);
-  for (const key of keys) {
-    if (!isMapping(config.get('model')) || !selectsProvider(config, key)) continue;
-    for (const field of ROUTE_FIELDS) config.remove(['model', field]);
-  }
-  for (const { key } of binding.mcpServers.filter(isOwn)) config.remove(['mcp_servers', key]);
-  binding.models = binding.models.filter((owner) => !isOwn(owner));
-  binding.mcpServers = binding.mcpServers.filter((owner) => !isOwn(owner));
+  removeProviderRows(
+    config,
+    binding.models.filter(goes).map(({ key }) => key),
+  );
+  for (const { key } of binding.mcpServers.filter(goes)) config.remove(['mcp_servers', key]);
+  forgetLeftRoutes(config, present === null);
+  binding.models = binding.models.filter(stays);
+  binding.mcpServers = binding.mcpServers.filter(stays);
 
-  if (binding.activeBoxSerial === serial) {
+  if (present === null || binding.activeBoxSerial !== present) {
     binding.activeBoxSerial = null;
     if (removeSkillDirectory && binding.skillDirectory) {
       unlistSkillDirectory(config, binding.skillDirectory);

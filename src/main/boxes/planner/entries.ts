@@ -1,5 +1,6 @@
 /** The places in `config.yaml` where a box's entries stand. A place of another shape throws. */
 import { posix, win32 } from 'node:path';
+import { isBoxProviderName } from '../../../shared/boxes/provider-name.ts';
 import type { ManagedBinding } from '../../box-manifest/index.ts';
 import { isMapping, type YamlSession } from '../../shared-files/index.ts';
 import { check } from '../wire/fields.ts';
@@ -22,13 +23,43 @@ export function providerNames(config: YamlSession): unknown[] {
   return rows.map(({ name }) => name);
 }
 
-/** The engine's side tasks on them go back to the engine's choice: their settings would still lead to the address. */
 export function removeProviderRows(config: YamlSession, keys: readonly string[]): void {
   const names = providerNames(config);
   for (const key of keys) check(names.indexOf(key) === names.lastIndexOf(key), 'provider 名称重复');
   for (const row of keys.map((key) => names.indexOf(key)).sort((a, b) => b - a))
     if (row >= 0) config.remove(['custom_providers', row]);
-  for (const task of keys.flatMap((key) => sideTasksOn(config, key))) {
+}
+
+/** Whether the user or a box has a provider of this name. Engines tell neither case nor blanks from dashes. */
+function hasProvider(config: YamlSession, name: string): boolean {
+  const providers = config.get('providers') ?? [];
+  const inMapping = isMapping(providers) ? Object.keys(providers) : [];
+  const inList = Array.isArray(providers) ? providers.filter(isMapping).map((entry) => entry.name) : [];
+  const same = (one: unknown) => String(one).trim().toLowerCase().replaceAll(' ', '-');
+  return [...providerNames(config), ...inMapping, ...inList].some((other) => same(other) === same(name));
+}
+
+const ADDRESS_FIELDS = ['base_url', 'api_key', 'supports_vision'];
+
+/** Whether this provider was a box's, and has no row any more: what still leads there is nobody's. */
+const isLeft = (config: YamlSession, provider: unknown): boolean =>
+  typeof provider === 'string' &&
+  isBoxProviderName(provider) &&
+  !hasProvider(config, provider.trim().replace(/^custom:/, ''));
+
+/**
+ * Takes out the addresses of boxes that went with their rows: messengers and jobs would go on writing to them. The model
+ * keeps its name, and is there again with its row, unless the box is `disconnected`. Side tasks go back to the engine's
+ * choice.
+ */
+export function forgetLeftRoutes(config: YamlSession, disconnected = false): void {
+  const [model, auxiliary] = [config.get('model'), config.get('auxiliary')];
+  if (isMapping(model) && isLeft(config, model.provider)) {
+    for (const field of disconnected ? ['provider', 'default', ...ADDRESS_FIELDS] : ADDRESS_FIELDS)
+      config.remove(['model', field]);
+  }
+  for (const [task, route] of Object.entries(isMapping(auxiliary) ? auxiliary : {})) {
+    if (!isMapping(route) || !isLeft(config, route.provider)) continue;
     for (const [field, value] of Object.entries({ provider: 'auto', model: '', base_url: '' }))
       config.set(['auxiliary', task, field], value);
   }
@@ -80,11 +111,11 @@ export function notingContainers<T>(config: YamlSession, binding: ManagedBinding
   return result;
 }
 
-/** What was made for a box and holds nothing any more becomes what it was. */
+/** What was made for a box and holds nothing any more becomes what it was. While its skills are listed, that isn't over. */
 export function undoContainers(config: YamlSession, binding: ManagedBinding): void {
   for (const path of CONTAINERS) {
     const [was, value] = [binding.madeContainers?.[path], config.get(path)];
     if (was && value && Object.keys(value).length === 0) config.set(path, was === 'blank' ? null : undefined);
   }
-  delete binding.madeContainers;
+  if (!binding.skillDirectory) delete binding.madeContainers;
 }

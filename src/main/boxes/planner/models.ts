@@ -1,10 +1,10 @@
 import type { ManagedBinding } from '../../box-manifest/index.ts';
-import { isMapping, type YamlSession } from '../../shared-files/index.ts';
+import { isMapping, openYaml, type YamlSession } from '../../shared-files/index.ts';
 import { refusalOf } from '../consent/refusals.ts';
 import { check, isSafeKey } from '../wire/fields.ts';
 import type { BoxHello, BoxModel } from '../wire/hello.ts';
 import { ENTRY_INVALID } from '../wire/odd-entries.ts';
-import { providerNames, removeProviderRows, selectsProvider, sideTasksOn } from './entries.ts';
+import { forgetLeftRoutes, providerNames, removeProviderRows, selectsProvider, sideTasksOn } from './entries.ts';
 import { CONSENT_NEEDED, type PlanIssue } from './types.ts';
 
 /** No secret: a box asks for no key, but engines want to see one. */
@@ -30,6 +30,7 @@ export function planModels(
         : placeModel(config, names, binding, hello.serialNumber, model));
     return code ? { kind: 'model', key: modelKey(binding, hello.serialNumber, model.groupKey), code } : [];
   });
+  forgetLeftRoutes(config);
   return [...issues, ...odd];
 }
 
@@ -52,12 +53,31 @@ function withdrawModels(config: YamlSession, binding: ManagedBinding, { catalog,
   const published = binding.models.filter(
     ({ boxSerialNumber, groupKey }) => boxSerialNumber === serialNumber && kept.has(groupKey),
   );
-  const withdrawn = binding.models.filter((owner) => !published.includes(owner));
+  keepModels(config, binding, published);
+}
+
+function keepModels(config: YamlSession, binding: ManagedBinding, kept: ManagedBinding['models']): void {
+  const withdrawn = binding.models.filter((owner) => !kept.includes(owner));
   removeProviderRows(
     config,
     withdrawn.map(({ key }) => key),
   );
-  binding.models = published;
+  binding.models = kept;
+}
+
+/** Whether the box offers the model of this group. */
+export type IsOffered = (groupKey: string | null) => boolean;
+
+/** `config.yaml` without the models that the box has withdrawn, whose owner records go too. New ones don't come yet. */
+export function withoutWithdrawn(configYaml: string, binding: ManagedBinding, isOffered: IsOffered): string {
+  const config = openYaml(configYaml);
+  keepModels(
+    config,
+    binding,
+    binding.models.filter(({ groupKey }) => isOffered(groupKey)),
+  );
+  forgetLeftRoutes(config);
+  return config.text();
 }
 
 function placeModel(

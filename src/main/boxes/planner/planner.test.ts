@@ -5,6 +5,7 @@ import { emptyBinding } from '../../box-manifest/manifest.ts';
 import { parseEnv } from '../../engine-files/index.ts';
 import { openYaml } from '../../shared-files/index.ts';
 import { type LocalMcpServer, parseMcp } from '../wire/mcp-servers.ts';
+import { forgetLeftRoutes } from './entries.ts';
 import { planManagedConfig } from './plan.ts';
 import { planSecrets } from './secret-lines.ts';
 import { planSecretStage } from './secret-stage.ts';
@@ -43,6 +44,28 @@ test("rows that change and go leave the user's rows between them as they are, an
   expect(second.setting('auxiliary.vision')).toEqual({ provider: 'auto', model: '', base_url: '' });
   expect(second.configYaml).toContain(mine);
   expect(second.configYaml).toMatch(/# chosen\n {2}default: "?newer/);
+});
+
+test.each([
+  ['a box that is gone', 'custom:quorvel-box-chat', '', ['provider', 'default', 'context_length']],
+  ['one with a row', 'quorvel-box-chat', 'custom_providers: [{name: quorvel-box-chat}]', undefined],
+  [
+    'one that the engine writes otherwise',
+    'custom:quorvel-box-chat',
+    'custom_providers: [{name: quorvel-box-Chat}]',
+    undefined,
+  ],
+  ['a provider of the user’s by such a name', 'quorvel-box-chat', 'providers: {quorvel-box-chat: {}}', undefined],
+  ['any other provider', 'custom:mine', '', undefined],
+])('the address beside the model of %s', (_, provider, rows, left) => {
+  const address = 'base_url: "http://10.0.0.5/v1", api_key: k, supports_vision: true';
+  const config = openYaml(`model: {provider: "${provider}", default: m, context_length: 9, ${address}}\n${rows}\n`);
+  const before = config.text();
+  forgetLeftRoutes(config);
+  if (left) expect(Object.keys(config.get('model') as object)).toEqual(left);
+  else expect(config.text()).toBe(before);
+  forgetLeftRoutes(config, true);
+  if (left) expect(config.get('model')).toEqual({ context_length: 9 });
 });
 
 test('another box takes over only with its evidence; an older box that is switching keeps its row', () => {

@@ -1,6 +1,10 @@
 import { join, resolve } from 'node:path';
+import { fieldsOf, listOf } from '../../../shared/record.ts';
 import { type DeviceBox, profileOwnership } from '../../box-manifest/index.ts';
 import { isLink } from '../disk.ts';
+import type { IsOffered } from '../planner/models.ts';
+import type { SkillStore } from '../skills/store.ts';
+import { profileFolder } from '../skills/update.ts';
 import type { ManagedApplyInput } from '../store/candidate.ts';
 import { createManagedStore, type ManagedStore } from '../store/store.ts';
 import type { ApplyTrace } from './diagnostic.ts';
@@ -117,20 +121,40 @@ export function createOperations(options: ManagedSessionOptions, store: ManagedS
     }
   }
 
-  /** Notes in `moved` the folders of the other profiles that named another address of this box. */
-  async function follow(box: DeviceBox, moved: string[]): Promise<SessionResult> {
-    if (hasLinkedProfiles() || needsRecovery()) return { status: 'blocked' };
+  /** Notes in `changed` the folders whose settings are others now. */
+  async function follow(box: DeviceBox, isOffered: IsOffered, changed: string[]): Promise<SessionResult> {
+    if (!skillStore || hasLinkedProfiles() || needsRecovery()) return { status: 'blocked' };
     const others = profileFolders(root).filter((folder) => resolve(folder) !== resolve(options.profileDir));
     const stale = others.filter((folder) => {
-      const { activeBoxSerial, boxAddress } = profileOwnership(root, folder);
-      return activeBoxSerial === box.serialNumber && boxAddress !== box.address;
+      const { activeBoxSerial, boxAddress, models } = profileOwnership(root, folder);
+      const groups = listOf(models).map((owner) => fieldsOf(owner).groupKey as string | null);
+      const isAsOffered = boxAddress === box.address && groups.every(isOffered);
+      return activeBoxSerial === box.serialNumber && !isAsOffered;
     });
-    if (stale.length === 0) return { status: 'unchanged' };
+    const exchanged = skillStore.listExchanged(box.serialNumber);
+    if (stale.length + exchanged.length === 0) return { status: 'unchanged' };
     return admitted(beginUpdate, async () => {
+      /** A profile that can't be read now follows later, and keeps no other from it. */
+      async function take(folder: string, follows: () => boolean | Promise<boolean>): Promise<void> {
+        const isChanged = await Promise.try(follows).catch(({ name }) => {
+          console.warn('[intranet] a profile stays as it was:', name);
+          return false;
+        });
+        if (isChanged) changed.push(folder);
+      }
       for (const folder of stale)
-        if (createManagedStore(folder, artifact, root).follow(box, current)) moved.push(folder);
+        await take(folder, () => createManagedStore(folder, artifact, root).follow(box, isOffered, current));
+      for (const profile of exchanged)
+        await take(profileFolder(root, profile), () => exchange(skillStore, box, profile));
       return { status: 'committed' };
     });
+  }
+
+  /** Takes out of one profile what the boxes before this one have left. */
+  async function exchange(store: SkillStore, { serialNumber }: DeviceBox, profile: string): Promise<boolean> {
+    const plan = await store.prepareExchange(serialNumber, profile);
+    const status = await store.apply(plan, current).finally(() => store.discard(plan));
+    return status === 'committed';
   }
 
   return { start, apply, disconnect, follow, needsRecovery };

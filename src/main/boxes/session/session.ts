@@ -91,10 +91,10 @@ export function createManagedConfigSession(options: ManagedSessionOptions): Mana
       return run((trace) => operations.apply(input, trace), input.skills ? 'background-apply' : 'models-apply');
     },
     disconnect: async (serial) => (await run(() => operations.disconnect(serial))).status,
-    async follow(box) {
-      const moved: string[] = [];
-      await run(() => operations.follow(box, moved));
-      return moved;
+    async follow(box, isOffered) {
+      const changed: string[] = [];
+      const { status } = await run(() => operations.follow(box, isOffered, changed));
+      return { status, changed };
     },
     rememberBox: (previous, next) => mayNote() && store.rememberBox(previous, next, current),
     allow: (serial, offers) => mayNote() && store.allow(serial, offers, current),

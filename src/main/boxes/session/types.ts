@@ -1,5 +1,6 @@
 import type { AllowedOffer, DeviceBox } from '../../box-manifest/index.ts';
 import type { Artifact } from '../distribution.ts';
+import type { IsOffered } from '../planner/models.ts';
 import type { ManagedPlan } from '../planner/types.ts';
 import type { SkillStore } from '../skills/store.ts';
 import type { ManagedApplyInput, StoreRejection } from '../store/candidate.ts';
@@ -63,8 +64,11 @@ export interface ManagedConfigSession {
   apply(input: ManagedApplyInput): Promise<SessionResult>;
   /** Takes what this box brought out of all profiles; "committed" when it is gone. */
   disconnect(serial: string): Promise<SessionStatus>;
-  /** Brings what this box wrote into the other profiles to its present address. Answers the folders that changed. */
-  follow(box: DeviceBox): Promise<string[]>;
+  /**
+   * Brings what the boxes wrote into the other profiles in line with the connected one: its address, what it offers no
+   * more, and all that is left of a box before it. "busy" and its like mean that this is still to be done.
+   */
+  follow(box: DeviceBox, isOffered: IsOffered): Promise<{ status: SessionStatus; changed: string[] }>;
   rememberBox(previous: DeviceBox, next: DeviceBox): boolean;
   /** Notes the user's yes; the next synchronisation acts on it. */
   allow(serial: string, offers: readonly AllowedOffer[]): boolean;

@@ -1,7 +1,9 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { fieldsOf, listOf } from '../../../shared/record.ts';
 import {
   connectedBox,
+  emptyBinding,
   type ManagedBinding,
   manifestFile,
   type OwnershipManifest,
@@ -12,6 +14,7 @@ import {
 import { digest, type FileImage, fileBytes, openYaml, settledBytes } from '../../shared-files/index.ts';
 import { checkFoldersIfThere, exists, subfolders, textOf } from '../disk.ts';
 import { planManagedDisconnect } from '../planner/disconnect.ts';
+import { forgetLeftRoutes } from '../planner/entries.ts';
 import { hasIndependentSecretDefinition, planSecrets } from '../planner/secret-lines.ts';
 import { referencesOf } from '../planner/services.ts';
 import { check } from '../wire/fields.ts';
@@ -31,20 +34,23 @@ import {
   treeHash,
 } from './update.ts';
 
-/**
- * Works out how all that a box brought leaves the data root. It writes nothing but an empty stage. Throws
- * "recovery-required", "identity-changed" for another box than the connected one, or what can't be read or planned.
- */
-export async function prepareDisconnect(
-  root: string,
-  serial: string,
-): Promise<SkillUpdate & { disconnect: SkillDisconnect }> {
+type Leaving = SkillUpdate & { disconnect: SkillDisconnect };
+
+/** The connected box's document. Throws "recovery-required", or "identity-changed" for another box than that. */
+function readConnected(root: string, serial: string) {
   check(!exists(skillJournalFile(root)), 'recovery-required');
   const bytes = fileBytes(manifestFile(root));
   const document = rootOwnership(parseManifest(bytes));
   check(connectedBox(document)?.serialNumber === serial, 'identity-changed');
+  return { document, state: readState(document), expectedManifest: digest(bytes) ?? null };
+}
 
-  const state = readState(document);
+/**
+ * Works out how all that this box brought leaves the data root, and what is left there of boxes before it. It writes
+ * nothing but an empty stage. Throws also what can't be read or planned.
+ */
+export async function prepareDisconnect(root: string, serial: string): Promise<Leaving> {
+  const { document, state, expectedManifest } = readConnected(root, serial);
   const { installed = [], installResults = [], observedAt = new Date().toISOString() } = state ?? {};
   const kept = installed.filter(({ boxSerialNumber }) => boxSerialNumber !== serial);
   const next = { observedAt, installed: kept, installResults: kept.length > 0 ? installResults : [] };
@@ -55,27 +61,78 @@ export async function prepareDisconnect(
       moves.push({ id, before: await treeHash(skillPlaces(root, stage, id).installed), after: null });
   }
 
-  const planned = planProfiles(root, document, serial, kept.length === 0);
+  const planned = planProfiles(root, document, null, kept.length === 0);
   delete document.deviceBox;
   delete document.remembered;
   delete document.allowed;
   document.sharedSkills = next;
   await mkdir(stageFolder(root, stage), { mode: 0o700 });
-  const disconnect = { ...planned, expectedManifest: digest(bytes) ?? null, document };
-  return { stage, expectedState: JSON.stringify(state ?? null), next, moves, disconnect };
+  return {
+    stage,
+    expectedState: JSON.stringify(state ?? null),
+    next,
+    moves,
+    disconnect: { ...planned, expectedManifest, document },
+  };
 }
 
-/** Rewrites the document's bindings, and answers the files that go with them. */
-function planProfiles(root: string, document: OwnershipManifest, serial: string, dropsSkills: boolean) {
+/** The profiles that still hold something of a box before this one. */
+export function listExchanged(root: string, serial: string): string[] {
+  const { document } = readConnected(root, serial);
+  return involvedProfiles(document, gatherBindings(root, document), createFilePlan(root), serial);
+}
+
+/**
+ * Works out how what the boxes before this one brought leaves one profile. The shared skills are this box's by now, and
+ * stay listed.
+ */
+export async function prepareExchange(root: string, serial: string, profile: string): Promise<Leaving> {
+  const { document, state, expectedManifest } = readConnected(root, serial);
+  const planned = planProfiles(root, document, serial, false, profile);
+  const stage = newStageName();
+  await mkdir(stageFolder(root, stage), { mode: 0o700 });
+  const next = state ?? { observedAt: new Date().toISOString(), installed: [], installResults: [] };
+  const disconnect = { ...planned, expectedManifest, document };
+  return { stage, expectedState: JSON.stringify(state ?? null), next, moves: [], disconnect };
+}
+
+const bindingOf = ({ profileBindings }: OwnershipManifest, profile: string) =>
+  profileBindings[profile] ?? emptyBinding();
+
+function involvedProfiles(
+  document: OwnershipManifest,
+  profiles: string[],
+  files: ReturnType<typeof createFilePlan>,
+  present: string | null,
+): string[] {
+  return profiles.filter(
+    (profile) =>
+      isInvolved(bindingOf(document, profile), present) ||
+      holdsLeftRoute(files.read(profile, 'config.yaml'), present === null),
+  );
+}
+
+/**
+ * Rewrites the document's bindings, and answers the files that go with them. Only what `present` brought stays; `only`
+ * names the one profile that it is about.
+ */
+function planProfiles(
+  root: string,
+  document: OwnershipManifest,
+  present: string | null,
+  dropsSkills: boolean,
+  only?: string,
+) {
   const all = gatherBindings(root, document);
   const files = createFilePlan(root);
   const remaining = new Map(all.map((profile) => [profile, files.read(profile, 'config.yaml')]));
-  const involved = Object.entries(document.profileBindings).filter(([, binding]) => isInvolved(binding, serial));
-  const plans = involved.map(([profile, binding]) => {
-    const plan = planManagedDisconnect(files.read(profile, 'config.yaml'), binding, serial, dropsSkills);
+  const involved = only === undefined ? involvedProfiles(document, all, files, present) : [only];
+  const plans = involved.map((profile) => {
+    const binding = bindingOf(document, profile);
+    const plan = planManagedDisconnect(files.read(profile, 'config.yaml'), binding, present, dropsSkills);
     remaining.set(profile, plan.configYaml);
     files.write(profile, 'config.yaml', plan.configYaml);
-    return { profile, wasActive: binding.activeBoxSerial === serial, ...plan };
+    return { profile, wasActive: binding.activeBoxSerial !== present, ...plan };
   });
 
   /** Another profile may take a value from this one's `.env`, unless it surely has its own. */
@@ -88,12 +145,14 @@ function planProfiles(root: string, document: OwnershipManifest, serial: string,
     });
 
   for (const { profile, wasActive, manifest: binding } of plans) {
-    const removable = binding.secrets?.filter((it) => it.boxSerialNumber === serial && !isNeeded(it.variable, profile));
+    const removable = binding.secrets?.filter(
+      (it) => it.boxSerialNumber !== present && !isNeeded(it.variable, profile),
+    );
     if (removable?.length)
-      files.write(profile, '.env', planSecrets(files.read(profile, '.env'), removable, [], serial, 'disconnect').env);
-    binding.secrets &&= binding.secrets.filter(({ boxSerialNumber }) => boxSerialNumber !== serial);
-    binding.packages &&= binding.packages.filter(({ boxSerialNumber }) => boxSerialNumber !== serial);
-    if (binding.remembered?.serialNumber === serial) delete binding.remembered;
+      files.write(profile, '.env', planSecrets(files.read(profile, '.env'), removable, [], '', 'disconnect').env);
+    binding.secrets &&= binding.secrets.filter(({ boxSerialNumber }) => boxSerialNumber === present);
+    binding.packages &&= binding.packages.filter(({ boxSerialNumber }) => boxSerialNumber === present);
+    if (binding.remembered?.serialNumber !== present) delete binding.remembered;
     if (wasActive) delete binding.sourceDigest;
     document.profileBindings[profile] = binding;
   }
@@ -114,10 +173,23 @@ function gatherBindings(root: string, { profileBindings }: OwnershipManifest): s
   return [...new Set([...Object.keys(profileBindings), ...named, 'default'])];
 }
 
-function isInvolved({ activeBoxSerial, models, mcpServers, secrets = [] }: ManagedBinding, serial: string): boolean {
-  return (
-    activeBoxSerial === serial || [...models, ...mcpServers, ...secrets].some((it) => it.boxSerialNumber === serial)
-  );
+/** Whether a box other than `present` has left something there. A damaged record costs only its own profile. */
+function isInvolved(binding: ManagedBinding, present: string | null): boolean {
+  const { activeBoxSerial, models, mcpServers, secrets, skillDirectory } = binding;
+  const owners = [models, mcpServers, secrets].flatMap(listOf).map((owner) => fieldsOf(owner).boxSerialNumber);
+  const hasSkillsOnly = present === null && skillDirectory !== undefined;
+  return hasSkillsOnly || [activeBoxSerial ?? present, ...owners].some((serial) => serial !== present);
+}
+
+/** An earlier version may have left one, also where no box has anything else. */
+function holdsLeftRoute(configYaml: string, disconnected: boolean): boolean {
+  try {
+    const config = openYaml(configYaml);
+    forgetLeftRoutes(config, disconnected);
+    return config.text() !== configYaml;
+  } catch {
+    return false; // No engine can read it either.
+  }
 }
 
 /**

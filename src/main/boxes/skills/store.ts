@@ -1,7 +1,7 @@
 import { manifestFile } from '../../box-manifest/index.ts';
 import { exists, holds, removeScratch } from '../disk.ts';
 import { commitUpdate, examineUpdate, type ManifestImages } from './commit.ts';
-import { prepareDisconnect } from './disconnect.ts';
+import { listExchanged, prepareDisconnect, prepareExchange } from './disconnect.ts';
 import { canRecoverSkills, recoverSkills } from './recovery.ts';
 import { type SkillUpdate, skillJournalFile, stageFolder } from './update.ts';
 
@@ -69,5 +69,7 @@ export function createSkillStore(root: string) {
     apply,
     discard,
     prepareDisconnect: (serial: string) => prepareDisconnect(root, serial),
+    listExchanged: (serial: string) => listExchanged(root, serial),
+    prepareExchange: (serial: string, profile: string) => prepareExchange(root, serial, profile),
   };
 }

@@ -15,6 +15,7 @@ import { fileBytes } from '../../shared-files/index.ts';
 import { readAllowed } from '../consent/allowed.ts';
 import { exists, same, swapFile } from '../disk.ts';
 import { type Artifact, knowsBoxes } from '../distribution.ts';
+import { type IsOffered, withoutWithdrawn } from '../planner/models.ts';
 import type { ManagedPlan } from '../planner/types.ts';
 import { check } from '../wire/fields.ts';
 import { buildCandidate, type ManagedApplyInput, type StoreRejection } from './candidate.ts';
@@ -82,11 +83,12 @@ export function createManagedStore(profileDir: string, artifact: Artifact, root:
     }
   }
 
-  /** Brings what this box wrote here to its present address. True when something was changed. */
-  function follow({ address, serialNumber }: DeviceBox, current: () => boolean): boolean {
+  /** Brings what this box wrote here to its present address, and takes out what it withdrew. True when something changed. */
+  function follow({ address, serialNumber }: DeviceBox, isOffered: IsOffered, current: () => boolean): boolean {
     if (!isEnabled || pending() || profileOwnership(root, profileDir).activeBoxSerial !== serialNumber) return false;
     const { texts, changesTo } = readPresent(place, serialNumber, address);
-    const changes = changesTo(texts);
+    const configYaml = withoutWithdrawn(texts.configYaml, texts.binding, isOffered);
+    const changes = changesTo({ ...texts, configYaml });
     return changesAnything(changes) && publishChanges(place, changes, current) === 'committed';
   }
 
