@@ -1,7 +1,7 @@
 import type { ManagedBinding } from '../../box-manifest/index.ts';
 import { isMapping, openYaml, type YamlSession } from '../../shared-files/index.ts';
 import { refusalOf } from '../consent/refusals.ts';
-import { check, isSafeKey } from '../wire/fields.ts';
+import { check } from '../wire/fields.ts';
 import type { BoxHello, BoxModel } from '../wire/hello.ts';
 import { ENTRY_INVALID } from '../wire/odd-entries.ts';
 import { forgetLeftRoutes, providerNames, removeProviderRows, selectsProvider, sideTasksOn } from './entries.ts';
@@ -88,7 +88,6 @@ function placeModel(
   model: BoxModel,
 ): string | undefined {
   const { groupKey } = model;
-  check(groupKey === null || isSafeKey(groupKey), '无效配置键');
   const owner = ownerOf(binding, serial, groupKey);
   const key = modelKey(binding, serial, groupKey);
   const found = names.indexOf(key);

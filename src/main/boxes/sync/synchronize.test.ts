@@ -323,13 +323,17 @@ test('an odd entry costs only itself, and what it had brought stays', async () =
   const [, video] = box.services ?? [];
   const [model] = box.models;
   box.services = [odd({ name: 'kb', type: 'docker' }), odd(video ?? {}), odd({ name: 7 })];
-  box.models = [odd({ ...model, state: 'asleep' }), odd({ ...model, groupKey: 'words', kind: 'embedding' })];
+  box.models = [
+    odd({ ...model, state: 'asleep' }),
+    odd({ ...model, groupKey: 'words', kind: 'embedding' }),
+    odd({ ...model, groupKey: 'constructor' }),
+  ];
   box.skills = [sharedSkill('minutes', { version: '1.2' }), sharedSkill('travel')];
   box.notices = [odd({ id: 'n', body: '', publishedAt: 'soon' })];
   const { snapshot, withdrawals } = await sync();
   expect([snapshot, withdrawals]).toMatchObject([
     {
-      models: [{ groupKey: 'chat', code: 'entry-invalid' }],
+      models: [{ groupKey: 'chat', code: 'entry-invalid' }, { groupKey: 'constructor' }],
       mcpServers: [
         { state: 'configured' },
         { name: 'kb', state: 'retained', code: 'entry-invalid' },

@@ -1,7 +1,7 @@
 import type { BoxModelState } from '../../../shared/boxes/discovered-box.ts';
 import type { BoxNotice } from '../../../shared/boxes/snapshot.ts';
 import { fieldsOf, ifText, isRecord } from '../../../shared/record.ts';
-import { check, isCount, isFilled, isHttpUrl, isOneOf } from './fields.ts';
+import { check, isCount, isFilled, isHttpUrl, isOneOf, isSafeKey } from './fields.ts';
 import { type OddEntry, readEach } from './odd-entries.ts';
 import { PRODUCT, PROTOCOL_VERSION } from './protocol.ts';
 
@@ -51,7 +51,8 @@ export function parseHello(raw: unknown): BoxHello {
     serialNumber: text(hello.serialNumber),
     consoleVersion: text(hello.consoleVersion),
     serverTime: text(hello.serverTime),
-    site: { name: textOrNull(site.name), location: textOrNull(site.location) },
+    // An empty one says no more than none.
+    site: { name: filledOrNull(site.name), location: filledOrNull(site.location) },
     catalog: models.catalog,
     client: {
       latestVersion: textOrNull(client.latestVersion),
@@ -75,7 +76,7 @@ function catalog(models: unknown): ReadCatalog {
   const chats = list(models).filter((entry) => !isOtherKind(entry));
   const { usable, odd } = readEach(chats, 'groupKey', (entry) => {
     const item = object(entry);
-    return model(item, state(item.state), text(item.groupKey));
+    return model(item, state(item.state), safeKey(item.groupKey));
   });
   return { catalog: { source: 'models', items: usable }, odd };
 }
@@ -129,6 +130,12 @@ function accepting<T>(fits: (value: unknown) => value is T): (value: unknown) =>
 const object = accepting(isRecord);
 const list = (value: unknown): unknown[] => accepting(Array.isArray)(value);
 const text = accepting(isFilled);
+const safeKey = accepting(isSafeKey);
 const textOrNull = accepting((value) => value === null || typeof value === 'string');
 const url = accepting(isHttpUrl);
 const state = accepting((value): value is BoxModelState => isOneOf(['ready', 'switching', 'unavailable'], value));
+
+function filledOrNull(value: unknown): string | null {
+  const given = textOrNull(value);
+  return isFilled(given) ? given : null;
+}

@@ -28,6 +28,7 @@ test('a hello is kept as it was sent, a date that is none included', () => {
   expect(catalog.items[0]).toMatchObject({ supportsImages: false });
   expect(catalog.items[0]).not.toHaveProperty('maxImages');
   expect(notices).toEqual(record.notices);
+  expect(parseHello(withField(box.hello(record), 'site.name', ' ')).site.name).toBeNull();
   expect(parseHello(box.hello({ ...record, olderHello: true })).catalog.items).toMatchObject([{ groupKey: null }]);
   expect(parseHello(box.hello({ ...record, olderHello: true, models: [] })).catalog).toEqual({
     source: 'model',
@@ -50,6 +51,8 @@ test.each([
 
 test.each([
   ['models.1', (box.hello(record).models as unknown[])[0]],
+  ['models.0.groupKey', 'constructor'],
+  ['models.0.groupKey', 'two\nlines'],
   ['models.0.maxImages', 2.5],
   ['models.0.supportsImages', null],
   ['models.0.baseUrl', 'http://user:word@10.0.0.5/v1'],
