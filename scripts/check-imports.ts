@@ -1,7 +1,8 @@
-/** Holds the direction of imports, the subsystems' doors, that no files need each other in a circle, even for types, and that every export has a use. */
+/** Holds the direction of imports, the subsystems' doors, that no files need each other in a circle, even for types, that every export has a use, and that programs get the proxy. */
 import { globSync, readFileSync } from 'node:fs';
 import { join, posix, sep } from 'node:path';
 import { readModule } from './imports/module-text.ts';
+import { programFault } from './imports/programs.ts';
 import { type Import, importCircles, importFault, isForTests } from './imports/rules.ts';
 import { unusedExports } from './imports/unused.ts';
 
@@ -38,6 +39,10 @@ const faults = [
   ...imports.flatMap((one) => {
     const fault = importFault(one);
     return fault ? [`src/${one.from} imports ${one.to}: ${fault}`] : [];
+  }),
+  ...sources.flatMap(([file, text]) => {
+    const fault = isForTests(file) ? undefined : programFault(file, text);
+    return fault ? [`src/${file} ${fault}`] : [];
   }),
   ...importCircles(imports).map((circle) => `A circle: ${circle.join(' → ')}`),
   ...unusedExports(modules, (file) => isForTests(file) || /^(peers|tests)\//.test(file))

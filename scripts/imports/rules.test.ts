@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { programFault } from './programs.ts';
 import { importCircles, importFault } from './rules.ts';
 
 test.each([
@@ -16,6 +17,17 @@ test.each([
   ['main/profile-paths/index.ts', 'main/profile-paths/home.fixture.ts', false],
 ])('%s importing %s: allowed is %s', (from, to, allowed) => {
   expect(importFault({ from, to, eager: true }) === undefined).toBe(allowed);
+});
+
+const STARTS = "import { type ChildProcess, execFile } from 'node:child_process';\n";
+test.each([
+  ['main/new/fetch.ts', STARTS, false],
+  ['main/new/fetch.ts', `${STARTS}const finish = await environmentFinisher();`, true],
+  ['main/new/fetch.ts', "import { type ChildProcess } from 'node:child_process';", true],
+  ['main/processes/run-probe.ts', STARTS, true],
+  ['platform/system/open.ts', STARTS, true],
+])('%s may start programs with %j: %s', (file, text, allowed) => {
+  expect(programFault(file, text) === undefined).toBe(allowed);
 });
 
 test('a circle is found, unless only a later import closes it', () => {

@@ -65,7 +65,7 @@ const workingOn = (meant: (task: Partial<KanbanTask>) => boolean, profile?: stri
       // An engine that words its list otherwise still takes the command. Then any agent may be meant.
       const tasks = success ? (listOf(data).map(fieldsOf) as Partial<KanbanTask>[]) : undefined;
       const assignees = tasks?.filter(meant).map(({ assignee }) => assignee ?? null) ?? (await listProfileNames());
-      return runEngineCommand(words, { timeoutMs, env: await workerEnvironment(assignees, profile) });
+      return runEngineCommand(words, { timeoutMs, ...(await workerEnvironment(assignees, profile)) });
     }),
   );
 

@@ -24,6 +24,6 @@ test.each([
   mkdirSync(profileHome('own'), { recursive: true });
   const command = [process.execPath, '-e', 'console.log("VAULT_KEY=hush")'];
   writeFileSync(join(profileHome('own'), 'config.yaml'), JSON.stringify({ secrets: { command } }));
-  const env = await workerEnvironment(assignees, 'default');
+  const { env } = await workerEnvironment(assignees, 'default');
   expect([env.RELAY, env.VAULT_KEY]).toEqual([relay, vault]);
 });

@@ -1,6 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
 import type { DashboardStatus } from '../../shared/dashboard/status.ts';
-import type { ManagedRouteOverride } from '../cloud/index.ts';
 import { redactInstallerText, setBackendSelfCheck } from '../engine-state/index.ts';
 import { findRuinedStore } from '../history/index.ts';
 import type { RootLease } from '../roots/index.ts';
@@ -20,10 +19,7 @@ export interface LaunchParts {
   readyLimitMs: number;
 }
 
-interface Launch {
-  key: string;
-  port: number;
-  override: ManagedRouteOverride | undefined;
+interface Launch extends Pick<ServerOrder, 'key' | 'port' | 'override' | 'finish'> {
   /** True while the caller still wants the server, and the engine's program is the one that it was started from. */
   current: RootLease;
   /** Why the engine couldn't be patched. It is told only with a failure, which it may explain. */

@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { closeSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { injectDashboardRuntimeSnapshot, type ManagedRouteOverride, type RuntimeSnapshot } from '../cloud/index.ts';
-import { addCommandSecrets, addProxyVariables, engineEnvironment, ostrelCliArgs } from '../engine-files/index.ts';
+import { addCommandSecrets, engineEnvironment, type FinishEnvironment, ostrelCliArgs } from '../engine-files/index.ts';
 import { HIDDEN_SUBPROCESS_OPTIONS } from '../processes/index.ts';
 import { enginePaths, profileHome } from '../profile-paths/index.ts';
 import { markServer } from './leftover.ts';
@@ -17,6 +17,7 @@ export interface ServerOrder {
   key: string;
   port: number;
   override: ManagedRouteOverride | undefined;
+  finish: FinishEnvironment;
   logPath: string;
   /** Whether the engine's web interface is there already. */
   prebuilt: boolean;
@@ -25,19 +26,18 @@ export interface ServerOrder {
 }
 
 /** Everything that a server needs, without starting it; what this throws is no failure of the engine. */
-export function prepareServer({ key, port, override, logPath, prebuilt, prepareFirstSubmit }: ServerOrder) {
+export function prepareServer({ key, port, override, finish, logPath, prebuilt, prepareFirstSubmit }: ServerOrder) {
   const profile = key === 'default' ? undefined : key;
   const token = randomBytes(24).toString('hex');
   const env = serverEnvironment(token, prebuilt);
   const given = injectDashboardRuntimeSnapshot(env, key, override);
   addCommandSecrets(env, key);
-  addProxyVariables(env, key);
   const desktopInitiatorKey = prepareFirstSubmit(env);
   const words = buildLocalDashboardCliArgs(profile, port, { skipBuild: prebuilt });
-  return prepareProcess({ key, port, token, env, words, given, logPath, desktopInitiatorKey });
+  return prepareProcess({ key, port, token, env, finish, words, given, logPath, desktopInitiatorKey });
 }
 
-interface ProcessOrder extends Pick<ServerOrder, 'key' | 'port' | 'logPath'> {
+interface ProcessOrder extends Pick<ServerOrder, 'key' | 'port' | 'finish' | 'logPath'> {
   /** It stands in `env` already, and so do the credentials that `given` tells of. */
   token: string;
   env: NodeJS.ProcessEnv;
@@ -51,14 +51,16 @@ export function prepareProcess({
   key,
   port,
   token,
-  env,
+  env: begun,
+  finish,
   words,
   given,
   logPath,
   desktopInitiatorKey = null,
 }: ProcessOrder) {
   const profile = key === 'default' ? undefined : key;
-  const watch = markServer(env);
+  const watch = markServer(begun);
+  const env = finish(begun);
   const args = ostrelCliArgs(words);
   const [identityRoot, home] = [enginePaths.OSTREL_HOME, profileHome(profile)];
   const baseUrl = `http://127.0.0.1:${port}`;

@@ -140,7 +140,7 @@ export function createDashboardStart(parts: StartParts) {
       return { supported: false, running: false, startupFailed: current(), error };
     }
 
-    const [port, patch] = await Promise.all([
+    const [port, patch, finish] = await Promise.all([
       getFreePort(),
       ensureLocalDashboardCompatibility(),
       prepareProfileForStart(key),
@@ -150,7 +150,8 @@ export function createDashboardStart(parts: StartParts) {
     keepKeysFromStrangers(key);
     const generation = backendUpdateGeneration();
     const sameProgram = () => current() && !parts.closing() && backendUpdateGeneration() === generation;
-    return launchDashboard(parts, { key, port, override, current: sameProgram, warning: compatibilityWarning(patch) });
+    const warning = compatibilityWarning(patch);
+    return launchDashboard(parts, { key, port, override, finish, current: sameProgram, warning });
   }
 
   /** Asked again after every wait. */

@@ -1,5 +1,12 @@
 import { execFile } from 'node:child_process';
-import { engineEnvironment, ostrelCliArgs, profileArgs, runEngineCommand, stripAnsi } from '../engine-files/index.ts';
+import {
+  engineEnvironment,
+  environmentFinisher,
+  ostrelCliArgs,
+  profileArgs,
+  runEngineCommand,
+  stripAnsi,
+} from '../engine-files/index.ts';
 import { canInvokeOstrelCli } from '../install/index.ts';
 import { maskSecrets } from '../log/index.ts';
 import { HIDDEN_SUBPROCESS_OPTIONS } from '../processes/index.ts';
@@ -11,10 +18,11 @@ const LIMIT_MS = 30_000;
 export async function runOstrelDoctor(): Promise<string> {
   if (!canInvokeOstrelCli()) return 'Quorvel is not installed.';
   const { OSTREL_PYTHON, OSTREL_REPO } = enginePaths;
+  const finish = await environmentFinisher(profileOrActive());
   const options = {
     ...HIDDEN_SUBPROCESS_OPTIONS,
     cwd: OSTREL_REPO,
-    env: engineEnvironment(),
+    env: finish(engineEnvironment()),
     timeout: LIMIT_MS,
   };
   return new Promise((resolve) => {

@@ -1,34 +1,57 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { OAUTH_LOGIN_PROVIDERS } from '../../shared/models/providers.ts';
-import { engineEnvironment, ostrelCliArgs, profileArgs, stripAnsi } from '../engine-files/index.ts';
+import {
+  engineEnvironment,
+  environmentFinisher,
+  type FinishEnvironment,
+  ostrelCliArgs,
+  profileArgs,
+  stripAnsi,
+} from '../engine-files/index.ts';
 import { HIDDEN_SUBPROCESS_OPTIONS } from '../processes/index.ts';
 import { enginePaths } from '../profile-paths/index.ts';
 
 type ProviderSignInResult = { success: true } | { success: false; error: string };
 
 const LAST_OUTPUT_MS = 300;
+const CANCELLED = 'Sign-in cancelled.';
 
 /** Signs in to model providers through the engine's own command; one at a time. */
 export function createProviderSignIn() {
   let active: ChildProcess | undefined;
+  /** The one whose command is about to start. */
+  let beginning: object | undefined;
+  const failed = (error: string): ProviderSignInResult => ({ success: false, error });
 
   /** Hands on what the command prints, and resolves when it ends. Never rejects. */
-  function runOstrelAuthLogin(
+  async function runOstrelAuthLogin(
     provider: string,
     emit: (output: string) => void,
     profile = '',
   ): Promise<ProviderSignInResult> {
-    const failed = (error: string) => Promise.resolve<ProviderSignInResult>({ success: false, error });
     if (!OAUTH_LOGIN_PROVIDERS.includes(provider)) return failed(`Unsupported OAuth provider: ${provider}`);
-    if (active) return failed('Another sign-in is already in progress.');
+    if (active || beginning) return failed('Another sign-in is already in progress.');
+    const own = {};
+    beginning = own;
+    const finish = await environmentFinisher(profile);
+    if (beginning !== own) return failed(CANCELLED);
+    beginning = undefined;
+    return run(provider, emit, profile, finish);
+  }
 
+  async function run(
+    provider: string,
+    emit: (output: string) => void,
+    profile: string,
+    finish: FinishEnvironment,
+  ): Promise<ProviderSignInResult> {
     let proc: ChildProcess;
     try {
       const words = [...profileArgs(profile), 'auth', 'add', provider, '--type', 'oauth'];
       proc = spawn(enginePaths.OSTREL_PYTHON, ostrelCliArgs(words), {
         ...HIDDEN_SUBPROCESS_OPTIONS,
         cwd: enginePaths.OSTREL_REPO,
-        env: { ...engineEnvironment(), PYTHONUNBUFFERED: '1', TERM: 'dumb' },
+        env: finish({ ...engineEnvironment(), PYTHONUNBUFFERED: '1', TERM: 'dumb' }),
         stdio: ['ignore', 'pipe', 'pipe'],
       });
     } catch (error) {
@@ -51,7 +74,7 @@ export function createProviderSignIn() {
       proc.once('error', (error) => end(`Failed to start sign-in: ${error.message}`));
       proc.once('exit', (code, signal) => {
         const finish = () => {
-          if (signal) end('Sign-in cancelled.');
+          if (signal) end(CANCELLED);
           else end(code === 0 ? undefined : `Sign-in exited with code ${code}.`);
         };
         // "close" comes after the last output, but a browser that the command opened may hold the output for hours.
@@ -63,8 +86,10 @@ export function createProviderSignIn() {
 
   /** True when a running sign-in was told to end. */
   function cancelOstrelAuthLogin(): boolean {
+    const isRunning = Boolean(active ?? beginning);
     active?.kill();
-    return active !== undefined;
+    beginning = undefined;
+    return isRunning;
   }
 
   return { runOstrelAuthLogin, cancelOstrelAuthLogin };

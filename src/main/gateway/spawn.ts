@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { closeSync, openSync } from 'node:fs';
 import { join } from 'node:path';
 import { forgetGivenRelayToken, leaveRelayIfDue, recordGivenRelayToken } from '../cloud/index.ts';
-import { addCommandSecrets, addProxyVariables, ostrelCliArgs, prepareProfileForStart } from '../engine-files/index.ts';
+import { addCommandSecrets, ostrelCliArgs, prepareProfileForStart } from '../engine-files/index.ts';
 import { keepKeysFromStrangers } from '../model-library/index.ts';
 import { HIDDEN_SUBPROCESS_OPTIONS, pace } from '../processes/index.ts';
 import { enginePaths, profileHome } from '../profile-paths/index.ts';
@@ -16,15 +16,14 @@ export const gatewayLogPath = (profile: string) => join(profileHome(profile), 'g
 /** Brings the profile's files up to date, and answers what its gateway is given. */
 export async function prepareGatewaySpawn(run: GatewayRun, profile: string): Promise<EnvironmentSnapshot> {
   run.spawnCounts.set(profile, (run.spawnCounts.get(profile) ?? 0) + 1);
-  await prepareProfileForStart(profile);
+  const finish = await prepareProfileForStart(profile);
   keepKeysFromStrangers(profile);
   await pace();
   leaveRelayIfDue(profile);
   const snapshot = buildGatewayEnvSnapshot(profile);
   addCommandSecrets(snapshot.env, profile);
-  addProxyVariables(snapshot.env, profile);
   await pace();
-  return snapshot;
+  return { ...snapshot, env: finish(snapshot.env) };
 }
 
 /** Runs a gateway command of the engine so that it outlives the application. */

@@ -1,7 +1,8 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { profileCommandEnv } from '../dashboard/index.ts';
+import { environmentFinisher } from '../engine-files/index.ts';
 import { HIDDEN_SUBPROCESS_OPTIONS } from '../processes/index.ts';
 import { enginePaths } from '../profile-paths/index.ts';
 
@@ -22,25 +23,37 @@ export type StartRunner = (
 /** Starts the shipped Python programs on the local engine's own code. */
 export function runnersIn(resources: string): StartRunner {
   return (name, words, profile, onOutput) => {
+    const owner = profile || 'default';
     const shipped = join(resources, name, RUNNERS[name]);
     const program = existsSync(shipped) ? shipped : join(process.cwd(), 'resources', name, RUNNERS[name]);
-    const child = spawn(enginePaths.OSTREL_PYTHON, [program, ...words], {
-      ...HIDDEN_SUBPROCESS_OPTIONS,
-      cwd: enginePaths.OSTREL_REPO,
-      env: profileCommandEnv(profile || 'default'),
-      stdio: ['ignore', 'pipe', 'pipe'],
-    });
-    child.stdout.setEncoding('utf8').on('data', onOutput);
-    child.stderr
-      .setEncoding('utf8')
-      .on('data', (text: string) => text.trim() && console.warn(`[${name} runner]`, text.trim()));
-    return {
-      closed: new Promise((resolve, reject) => {
-        child.on('close', resolve).on('error', (error: NodeJS.ErrnoException) => {
+    let child: ChildProcess | undefined;
+    let isEnded = false;
+
+    async function run(): Promise<number | null> {
+      const finish = await environmentFinisher(owner);
+      if (isEnded) return null;
+      const started = spawn(enginePaths.OSTREL_PYTHON, [program, ...words], {
+        ...HIDDEN_SUBPROCESS_OPTIONS,
+        cwd: enginePaths.OSTREL_REPO,
+        env: finish(profileCommandEnv(owner)),
+        stdio: ['ignore', 'pipe', 'pipe'],
+      });
+      child = started;
+      started.stdout.setEncoding('utf8').on('data', onOutput);
+      started.stderr
+        .setEncoding('utf8')
+        .on('data', (text: string) => text.trim() && console.warn(`[${name} runner]`, text.trim()));
+      return new Promise((resolve, reject) => {
+        started.on('close', resolve).on('error', (error: NodeJS.ErrnoException) => {
           reject(error.code === 'ENOENT' ? new Error('needs-local-engine') : error);
         });
-      }),
-      end: () => void child.kill(),
-    };
+      });
+    }
+
+    function end(): void {
+      isEnded = true;
+      child?.kill();
+    }
+    return { closed: run(), end };
   };
 }

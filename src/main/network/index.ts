@@ -1,7 +1,7 @@
 /** The way of the application's own requests to the network. */
 import { Agent as HttpAgent, setGlobalProxyFromEnv } from 'node:http';
 import { Agent as HttpsAgent } from 'node:https';
-import { addProxyVariables, loadSystemProxy } from '../engine-files/index.ts';
+import { environmentFinisher, withProxy } from '../engine-files/index.ts';
 import { profileOrActive } from '../profile-paths/index.ts';
 
 // Over a long line a new connection costs as much as the request itself.
@@ -26,17 +26,16 @@ export function agentFor({ protocol }: URL, { kept = false } = {}): HttpAgent {
 /** Makes `fetch` and the global agents go the way of the active profile's engine. Never rejects. */
 export async function followProxy(): Promise<void> {
   try {
-    apply(); // the profile's own proxy counts at once, before the desktop has answered
-    await loadSystemProxy(profileOrActive());
-    apply();
+    apply(withProxy(process.env, profileOrActive())); // its own proxy counts at once, before the desktop has answered
+    const finish = await environmentFinisher(profileOrActive());
+    apply(finish(process.env));
   } catch (error) {
     // Its message would quote the address, and a password with it.
     console.warn('[network] the proxy is not used:', (error as NodeJS.ErrnoException).code ?? 'unknown');
   }
 }
 
-function apply(): void {
-  const env = addProxyVariables({ ...process.env }, profileOrActive());
+function apply(env: NodeJS.ProcessEnv): void {
   // Node knows one kind of SOCKS, and leaves the names to the proxy anyway.
   const [http_proxy, https_proxy] = [env.http_proxy, env.https_proxy].map((it) => it?.replace(/^socks5h:/, 'socks5:'));
   const proxyEnv = http_proxy || https_proxy ? { http_proxy, https_proxy, no_proxy: env.no_proxy } : undefined;

@@ -3,7 +3,7 @@ import { createServer, get } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { afterAll, expect, test } from 'vitest';
-import { addProxyVariables, findSystemProxyWith } from '../engine-files/index.ts';
+import { environmentFinisher, findSystemProxyWith } from '../engine-files/index.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { agentFor, followProxy } from './index.ts';
 
@@ -36,7 +36,7 @@ test("without one of its own the desktop's counts, and not for a model that it e
   findSystemProxyWith(async (address) => (address.includes('.lan') ? 'DIRECT' : 'PROXY proxy.example:3128'));
   home.write('config.yaml', 'model: {base_url: "http://gpu.lan/v1"}\n');
   await followProxy();
-  expect(addProxyVariables({})).toMatchObject({
+  expect((await environmentFinisher())({})).toMatchObject({
     HTTPS_PROXY: 'http://proxy.example:3128',
     no_proxy: expect.stringContaining('gpu.lan'),
   });

@@ -16,6 +16,7 @@ vi.mock('../profile-paths/index.ts', async (original) => ({
 vi.mock('../engine-files/index.ts', async (original) => ({
   ...(await original()),
   getApiServerKey: () => '',
+  environmentFinisher: async () => (env: NodeJS.ProcessEnv) => env,
 }));
 vi.mock('./settings.ts', async (original) => ({
   ...(await original()),

@@ -1,8 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { open, rm } from 'node:fs/promises';
 import type { OfficeFailure } from '../../shared/office.ts';
-import { getApiServerKey, stripAnsi } from '../engine-files/index.ts';
+import { environmentFinisher, getApiServerKey, stripAnsi } from '../engine-files/index.ts';
 import { canListen, descendantsOf, endProcessTrees, gatewayOwnershipProbe } from '../processes/index.ts';
+import { profileOrActive } from '../profile-paths/index.ts';
 import { safeWriteFile } from '../shared-files/index.ts';
 import { createCommandInvocation, lastingScript } from './invocation.ts';
 import { inEngineHome, isInstalled, officeFolder, textOf } from './settings.ts';
@@ -96,7 +97,8 @@ export function createOfficeProgram({ name, script, port, variables, exitFailure
     if (await provedPid()) return true;
     if (!isInstalled() || (await takenPort())) return false;
     const own = await variables();
-    const env = { ...toolEnvironment(), OSTREL_API_KEY: getApiServerKey(), ...own };
+    const finish = await environmentFinisher(profileOrActive());
+    const env = finish({ ...toolEnvironment(), OSTREL_API_KEY: getApiServerKey(), ...own });
     const { command, args, ...options } = createCommandInvocation(await resolveCommand('node'), lastingScript(script));
     await using output = await open(file('log'), 'w', 0o600);
     await using errors = await open(file('errors'), 'w', 0o600);

@@ -8,9 +8,11 @@ import { setupKavrin } from './setup.ts';
 const home = vi.hoisted(() => ({ OSTREL_HOME: '' }));
 vi.mock('../profile-paths/index.ts', () => ({
   enginePaths: home,
+  profileOrActive: () => 'default',
 }));
 vi.mock('../engine-files/index.ts', () => ({
   stripAnsi: String,
+  environmentFinisher: async () => (env: NodeJS.ProcessEnv) => env,
   getApiServerKey: () => '',
   getModelConfig: () => ({ model: '' }),
 }));

@@ -4,7 +4,8 @@ import { rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { moveWhenFree } from '../../platform/files/index.ts';
 import type { KavrinResult, KavrinSetupProgress } from '../../shared/office.ts';
-import { stripAnsi } from '../engine-files/index.ts';
+import { environmentFinisher, stripAnsi } from '../engine-files/index.ts';
+import { profileOrActive } from '../profile-paths/index.ts';
 import { failed } from './failure.ts';
 import { type CommandInvocation, createCommandInvocation, createNpmCommandInvocation } from './invocation.ts';
 import { isCloned, isInstalled, officeFolder, unfinishedMark, writeKavrinSettings } from './settings.ts';
@@ -15,7 +16,8 @@ type Emit = (text: string) => void;
 /** `task` is the tool with its first word, like "git clone". */
 async function runTool(task: string, invocation: CommandInvocation, cwd: string, emit: Emit): Promise<KavrinResult> {
   const { command, args, ...options } = invocation;
-  const env = toolEnvironment();
+  const finish = await environmentFinisher(profileOrActive());
+  const env = finish(toolEnvironment());
   try {
     const tool = spawn(command, args, { ...options, cwd, env, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
     for (const stream of [tool.stdout, tool.stderr])

@@ -11,6 +11,7 @@ import { findOnWindowsPath, isWindowsCommandScript, type ResolvedCommand } from 
 const LOOKUP_MS = 5000;
 const isWindows = process.platform === 'win32';
 
+/** The beginning of a tool's environment, which `environmentFinisher` ends. */
 export const toolEnvironment = () => ({ ...process.env, PATH: getEnhancedPath(), HOME: homedir(), TERM: 'dumb' });
 
 const resolved = (command: string) => ({ command, windowsScript: isWindows && isWindowsCommandScript(command) });

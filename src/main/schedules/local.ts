@@ -14,7 +14,11 @@ export function localRoad(profile = 'default'): CronRoad {
     name: 'Local',
     async run(words, timeoutMs) {
       await loadCommandSecrets(profile);
-      return runEngineCommand([...profileArgs(profile), ...words], { timeoutMs, env: profileCommandEnv(profile) });
+      return runEngineCommand([...profileArgs(profile), ...words], {
+        timeoutMs,
+        env: profileCommandEnv(profile),
+        profile,
+      });
     },
     readStore: () => readJobStore(join(profileHome(profile), 'cron', 'jobs.json')),
   });

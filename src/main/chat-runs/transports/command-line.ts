@@ -1,12 +1,7 @@
 import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import type { EngineEvent } from '../../../shared/chat/tool-event.ts';
-import {
-  addCommandSecrets,
-  addProxyVariables,
-  ostrelCliArgs,
-  prepareProfileForStart,
-} from '../../engine-files/index.ts';
+import { addCommandSecrets, ostrelCliArgs, prepareProfileForStart } from '../../engine-files/index.ts';
 import { assertProfileRuntimeStartAllowed, redactInstallerText } from '../../engine-state/index.ts';
 import { gatewayCliCommandArgs, turnCommandEnvironment } from '../../gateway/index.ts';
 import { keepKeysFromStrangers } from '../../model-library/index.ts';
@@ -21,14 +16,13 @@ import { followEngineEvents } from './engine-events.ts';
 export async function sendMessageViaCli(turn: Turn, callbacks: ChatStreamCallbacks): Promise<void> {
   const { profile, signal } = turn;
   if (imagesOf(turn.attachments).length > 0) throw new Error('images-require-gateway');
-  await prepareProfileForStart(profile);
+  const finish = await prepareProfileForStart(profile);
   keepKeysFromStrangers(profile);
   if (signal.aborted) return;
   assertProfileRuntimeStartAllowed(profile);
   const env = { ...turnCommandEnvironment(profile, turn.override), PYTHONUNBUFFERED: '1' };
   addCommandSecrets(env, profile);
-  addProxyVariables(env, profile);
-  const options = { ...HIDDEN_SUBPROCESS_OPTIONS, cwd: enginePaths.OSTREL_REPO, env };
+  const options = { ...HIDDEN_SUBPROCESS_OPTIONS, cwd: enginePaths.OSTREL_REPO, env: finish(env) };
   const proc = spawn(enginePaths.OSTREL_PYTHON, ostrelCliArgs(gatewayCliCommandArgs(profile, askWords(turn))), options);
 
   let complaint = '';

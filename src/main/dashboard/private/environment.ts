@@ -1,6 +1,6 @@
 import { delimiter } from 'node:path';
 import { injectManagedRuntimeSnapshot } from '../../cloud/index.ts';
-import { addCommandSecrets, addProxyVariables, engineEnvironment, readEnv } from '../../engine-files/index.ts';
+import { addCommandSecrets, engineEnvironment, readEnv } from '../../engine-files/index.ts';
 import type { EnvironmentSnapshot } from '../../gateway/index.ts';
 import { enginePaths, profileHome, profileOrActive } from '../../profile-paths/index.ts';
 import { markRootWork } from '../leftover.ts';
@@ -23,9 +23,8 @@ function profileEnvSnapshot(profile?: string): EnvironmentSnapshot {
   return { env, ...given };
 }
 
-/** For a command that goes out to the network for the profile: with its proxy. */
-export const profileCommandEnv = (profile?: string): NodeJS.ProcessEnv =>
-  markRootWork(addProxyVariables(profileEnvSnapshot(profile).env, profileOrActive(profile)));
+/** For a command that works for the profile. Its proxy comes last, as in every environment. */
+export const profileCommandEnv = (profile?: string): NodeJS.ProcessEnv => markRootWork(profileEnvSnapshot(profile).env);
 
 /** The same for the private server, which the engine is to know for the desktop's. */
 export function privateServerEnvSnapshot(profile?: string): EnvironmentSnapshot {

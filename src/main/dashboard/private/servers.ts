@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { addCommandSecrets, addProxyVariables, prepareProfileForStart } from '../../engine-files/index.ts';
+import { addCommandSecrets, type FinishEnvironment, prepareProfileForStart } from '../../engine-files/index.ts';
 import { assertProfileRuntimeStartAllowed, isBackendUpdateInFlight } from '../../engine-state/index.ts';
 import { planAgainstLiveIdentity, privateServerByProfile, privateServerClients } from '../../gateway/index.ts';
 import { keepKeysFromStrangers } from '../../model-library/index.ts';
@@ -44,9 +44,9 @@ export function createPrivateServers(readyLimitMs: number) {
       async prepare() {
         const obstacle = profileExists(key) ? unsupportedReasonForLocalSpawn() : 'profile-not-found';
         if (obstacle) throw new Error(obstacle);
-        const [port] = await Promise.all([pickDashboardPort(), prepareProfileForStart(key)]);
+        const [port, finish] = await Promise.all([pickDashboardPort(), prepareProfileForStart(key)]);
         keepKeysFromStrangers(key);
-        return () => spawn(port);
+        return () => spawn(port, finish);
       },
       prove: (server) => proveReady(server, readyLimitMs),
       end: (server) =>
@@ -68,13 +68,21 @@ export function createPrivateServers(readyLimitMs: number) {
       },
     });
 
-    function spawn(port: number) {
+    function spawn(port: number, finish: FinishEnvironment) {
       const token = randomUUID();
       const own = { ...env, OSTREL_DASHBOARD_SESSION_TOKEN: token, OSTREL_DASHBOARD_TUI: '1' };
       addCommandSecrets(own, key);
-      addProxyVariables(own, key);
       const words = ['serve', '--host', '127.0.0.1', '--port', String(port)];
-      const server = prepareProcess({ key, port, token, env: own, words, given, logPath: dashboardLogPath(key) })();
+      const server = prepareProcess({
+        key,
+        port,
+        token,
+        env: own,
+        finish,
+        words,
+        given,
+        logPath: dashboardLogPath(key),
+      })();
       const { proc } = server;
       registry.add(key, server);
       privateServerByProfile.set(key, { proc, ...given });

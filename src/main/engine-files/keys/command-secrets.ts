@@ -6,6 +6,7 @@ import { valueAt } from '../../shared-files/index.ts';
 import { getEnhancedPath } from '../program/engine-command.ts';
 import { readConfigDocument } from '../settings/config-file.ts';
 import { type EnvValues, parseEnv } from '../settings/env-text.ts';
+import { environmentFinisher } from '../settings/proxy.ts';
 
 const COMMAND_TIMEOUT_MS = 3000;
 const MAX_OUTPUT_BYTES = 1_048_576;
@@ -41,7 +42,7 @@ export function loadCommandSecrets(
   if (last && age < Math.min(maxAgeMs, last.known?.failure ? RETRY_AFTER_MS : maxAgeMs)) return last.answer;
 
   const home = profileHome(profile);
-  const answer = run(words, home).then((secrets) => {
+  const answer = run(words, home, profile).then((secrets) => {
     if (secrets.failure) console.warn('[secrets] the command gave no keys:', secrets.failure);
     asking.known = secrets;
     return secrets;
@@ -67,14 +68,15 @@ function lastAsking(profile?: string | null): Asking | undefined {
   return last && last.command === JSON.stringify(commandOf(profile)) ? last : undefined;
 }
 
-async function run(words: unknown, cwd: string): Promise<CommandSecrets> {
+async function run(words: unknown, cwd: string, profile?: string | null): Promise<CommandSecrets> {
   const isList =
     Array.isArray(words) && words.every((word) => typeof word !== 'object' && !String(word).includes('\0'));
   const [program, ...args] = isList ? words.map(String) : [];
   if (!program) return { values: {}, failure: 'not-a-list' };
   const { promise, resolve } = Promise.withResolvers<CommandSecrets>();
   const fail = (failure: CommandSecrets['failure']) => resolve({ values: {}, failure });
-  const env = { ...process.env, PATH: getEnhancedPath() };
+  const finish = await environmentFinisher(profile); // A vault may be elsewhere.
+  const env = finish({ ...process.env, PATH: getEnhancedPath() });
   const timer = setTimeout(() => fail('timeout'), COMMAND_TIMEOUT_MS);
   try {
     const child = spawn(program, args, { ...HIDDEN_SUBPROCESS_OPTIONS, cwd, env, stdio: ['ignore', 'pipe', 'ignore'] });

@@ -1,17 +1,18 @@
 import { assertProfileExists } from '../../profile-paths/index.ts';
 import { loadCommandSecrets } from '../keys/command-secrets.ts';
-import { loadSystemProxy } from '../settings/proxy.ts';
+import { environmentFinisher, type FinishEnvironment } from '../settings/proxy.ts';
 import { syncChineseReasoningPrompt } from '../settings/reasoning-language.ts';
 
 /** The server and the gateway of a profile start together, and share one answer of its command. */
 const SECRETS_MAX_AGE_MS = 5000;
 
 /**
- * Awaited before any engine process of a profile starts; `addCommandSecrets` and `addProxyVariables` then complete its
- * environment. Rejects only for a profile that is gone, which a start would bring back as an empty folder.
+ * Awaited before any engine process of a profile starts; `addCommandSecrets`, and last what this answers, then complete
+ * its environment. Rejects only for a profile that is gone, which a start would bring back as an empty folder.
  */
-export async function prepareProfileForStart(profile?: string | null): Promise<void> {
+export async function prepareProfileForStart(profile?: string | null): Promise<FinishEnvironment> {
   assertProfileExists(profile);
   syncChineseReasoningPrompt(profile);
-  await Promise.all([loadCommandSecrets(profile, SECRETS_MAX_AGE_MS), loadSystemProxy(profile)]);
+  const [finish] = await Promise.all([environmentFinisher(profile), loadCommandSecrets(profile, SECRETS_MAX_AGE_MS)]);
+  return finish;
 }

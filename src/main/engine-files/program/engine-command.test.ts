@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { offlineToolPaths, runEngineCommand } from './engine-command.ts';
 
 vi.mock('../../profile-paths/engine-paths.ts', () => ({
-  enginePaths: { OSTREL_PYTHON: process.execPath, OSTREL_SCRIPT: '-v' },
+  enginePaths: { OSTREL_HOME: '/nowhere', OSTREL_PYTHON: process.execPath, OSTREL_SCRIPT: '-v' },
 }));
 
 test('a text that no command line holds is a failure with a code', async () => {

@@ -5,7 +5,7 @@ import { COMMAND_TOO_LONG } from '../../../shared/engine/command.ts';
 import { HIDDEN_SUBPROCESS_OPTIONS } from '../../processes/index.ts';
 import { enginePaths, normalizeProfileName } from '../../profile-paths/index.ts';
 import { type ArtifactCapabilities, getArtifactCapabilities } from '../../roots/index.ts';
-import { addProxyVariables } from '../settings/proxy.ts';
+import { environmentFinisher } from '../settings/proxy.ts';
 
 /** Makes Python take and give UTF-8 whatever the system's language is. */
 export const PYTHON_UTF8_ENV = { PYTHONUTF8: '1', PYTHONIOENCODING: 'utf-8' };
@@ -41,7 +41,7 @@ export function offlineToolPaths(
   );
 }
 
-/** The environment of every engine process; callers add what theirs needs. */
+/** The beginning of every engine process's environment: callers add what theirs needs, and `environmentFinisher` ends it. */
 export function engineEnvironment(): NodeJS.ProcessEnv {
   return {
     ...process.env,
@@ -67,17 +67,26 @@ export function profileArgs(profile?: string): string[] {
   return name ? ['-p', name] : [];
 }
 
-/** Runs an engine command to its end; a limit of 0 is none. Never rejects. */
-export function runEngineCommand(
+interface CommandOptions {
+  /** 0 is no limit. */
+  timeoutMs: number;
+  env?: NodeJS.ProcessEnv;
+  /** Whose proxy it gets; without it, that of the profile which the words name. */
+  profile?: string;
+}
+
+const namedIn = ([option = '', name]: readonly string[]) => (['--profile', '-p'].includes(option) ? name : undefined);
+
+/** Runs an engine command to its end. Never rejects. */
+export async function runEngineCommand(
   words: readonly string[],
-  { timeoutMs, env }: { timeoutMs: number; env?: NodeJS.ProcessEnv },
+  { timeoutMs, env = engineEnvironment(), profile = namedIn(words) }: CommandOptions,
 ): Promise<EngineCommandResult> {
+  const finish = await environmentFinisher(profile);
   const options = {
     ...HIDDEN_SUBPROCESS_OPTIONS,
     cwd: enginePaths.OSTREL_REPO,
-    env:
-      env ??
-      addProxyVariables(engineEnvironment(), words[0] === '--profile' || words[0] === '-p' ? words[1] : undefined),
+    env: finish(env),
     timeout: timeoutMs,
     maxBuffer: MOST_OUTPUT,
   };

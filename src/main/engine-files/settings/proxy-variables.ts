@@ -10,6 +10,16 @@ interface SystemProxy {
 
 export const NO_SYSTEM_PROXY: SystemProxy = { http: '', https: '', direct: [] };
 
+/** What these settings say of proxies, in the spelling that is asked first. */
+export function proxiesIn(settings: Readonly<Record<string, string | undefined>>): Record<string, string> {
+  return Object.fromEntries(
+    [...NAMES, 'no_proxy'].flatMap((name) => {
+      const value = settings[name] || settings[name.toUpperCase()];
+      return value ? [[name, value]] : [];
+    }),
+  );
+}
+
 /**
  * The proxy variables for a process, in both spellings; none where there is no proxy. The profile's own comes first,
  * then what `env` holds (with its passwords), then the desktop's. This machine's servers are always reached directly:

@@ -2,7 +2,8 @@ import { BUILD_SETTINGS } from '../../../shared/build-settings.ts';
 import { NETWORK_KEYS, proxyAddress } from '../../../shared/engine/proxy.ts';
 import { getConfigValue } from './config-file.ts';
 import { readDesktopConfig } from './desktop-config.ts';
-import { addressOfRoute, NO_SYSTEM_PROXY, proxyVariables } from './proxy-variables.ts';
+import { readEnv } from './env-file.ts';
+import { addressOfRoute, NO_SYSTEM_PROXY, proxiesIn, proxyVariables } from './proxy-variables.ts';
 
 /** Asking the desktop takes a program, and a profile's processes start together. */
 const ROUTES_KEPT_MS = 30_000;
@@ -25,8 +26,8 @@ function routeTo(address: string): Promise<string> {
   return route;
 }
 
-/** Learns what the desktop's settings say, for `addProxyVariables`. Never rejects. */
-export async function loadSystemProxy(profile?: string | null): Promise<void> {
+/** Learns what the desktop's settings say. Never rejects. */
+async function loadSystemProxy(profile?: string | null): Promise<void> {
   const { host } = new URL(BUILD_SETTINGS.serviceHost); // any host on the internet would do
   const [http, https] = await Promise.all([routeTo(`http://${host}`), routeTo(`https://${host}`)]);
   // The desktop tells its exceptions only address by address, so it is asked about those that may lie indoors.
@@ -39,8 +40,28 @@ export async function loadSystemProxy(profile?: string | null): Promise<void> {
   system = { http, https, direct: [...direct] };
 }
 
-/** Tells a process of the profile its proxy: `network.http_proxy`, else what the environment or the desktop says. */
-export function addProxyVariables(env: NodeJS.ProcessEnv, profile?: string | null): NodeJS.ProcessEnv {
+/**
+ * The environment with the profile's proxy: `network.http_proxy`, else what its `.env`, the environment or the desktop
+ * says, as far as that is known. A program that is started gets it by `environmentFinisher`.
+ */
+export function withProxy(env: NodeJS.ProcessEnv, profile?: string | null): NodeJS.ProcessEnv {
   const own = proxyAddress(getConfigValue(NETWORK_KEYS.httpProxy, profile) ?? '') ?? '';
-  return Object.assign(env, proxyVariables(own, env, system));
+  return { ...env, ...proxyVariables(own, { ...env, ...proxiesOf(profile) }, system) };
+}
+
+function proxiesOf(profile?: string | null): Record<string, string> {
+  try {
+    return proxiesIn(readEnv(profile));
+  } catch {
+    return {}; // Whoever needs its keys tells of a file that can't be read.
+  }
+}
+
+/** Completes a program's environment, and must come last: all that stands in it may name a proxy. */
+export type FinishEnvironment = (env: NodeJS.ProcessEnv) => NodeJS.ProcessEnv;
+
+/** For whoever starts a program that goes to the network for this profile. The desktop has been asked then. */
+export async function environmentFinisher(profile?: string | null): Promise<FinishEnvironment> {
+  await loadSystemProxy(profile);
+  return (env) => withProxy(env, profile);
 }

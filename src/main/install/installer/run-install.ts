@@ -4,10 +4,10 @@ import { delimiter } from 'node:path';
 import type { InstallProgress } from '../../../bridge/channels/install.ts';
 import type { AppWindow } from '../../../platform/types.ts';
 import type { RunFailureCode } from '../../../shared/engine/update.ts';
-import { getEnhancedPath } from '../../engine-files/index.ts';
+import { environmentFinisher, getEnhancedPath } from '../../engine-files/index.ts';
 import { redactInstallerText } from '../../engine-state/index.ts';
 import { endProcessTrees, HIDDEN_SUBPROCESS_OPTIONS } from '../../processes/index.ts';
-import { enginePaths } from '../../profile-paths/index.ts';
+import { enginePaths, profileOrActive } from '../../profile-paths/index.ts';
 import { getArtifactCapabilities, type RootLease } from '../../roots/index.ts';
 import type { AdministratorAccess } from '../administrator/index.ts';
 import { type PreparedAccess, prepareAdministrator } from '../administrator/prepare.ts';
@@ -105,7 +105,8 @@ async function runInstaller(
   record: InstallEventRecorder,
   abort: AbortSignal | undefined,
 ): Promise<number | null> {
-  const env = {
+  const finish = await environmentFinisher(profileOrActive());
+  const env = finish({
     ...process.env,
     OSTREL_HOME: enginePaths.INSTALL_HOME,
     OSTREL_INSTALL_DIR: enginePaths.OSTREL_REPO,
@@ -113,7 +114,8 @@ async function runInstaller(
     HOME: homedir(),
     TERM: 'dumb',
     ...access?.env,
-  };
+  });
+  if (abort?.aborted) throw new RunFailure('cancelled');
   const ended = new Promise<{ code: number | null; signal: string | null }>((resolve, reject) => {
     const child = spawn(file, args, {
       ...HIDDEN_SUBPROCESS_OPTIONS,

@@ -1,8 +1,8 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import type { LocalSpeechReason } from '../../../shared/voice/local-speech.ts';
-import { getEnhancedPath } from '../../engine-files/index.ts';
-import { enginePaths } from '../../profile-paths/index.ts';
+import { environmentFinisher, getEnhancedPath } from '../../engine-files/index.ts';
+import { enginePaths, profileOrActive } from '../../profile-paths/index.ts';
 import { preparationScript, previouslyInstalled, recogniserPresent, supported } from './components.ts';
 
 const KEPT_ERRORS = 2048;
@@ -18,19 +18,31 @@ interface PreparationDeps {
 export function createSpeechPreparation({ platformKey, isOnline }: PreparationDeps) {
   const windows = platformKey.startsWith('win32');
   let preparation: ChildProcess | undefined;
+  /** The one that is about to start. */
+  let beginning: object | undefined;
   let outcome: 'pending' | 'ready' | 'failed' = 'pending';
 
   /** Returns at once. */
   function prepareLocalSpeech(): void {
-    const { OSTREL_PYTHON, INSTALL_HOME } = enginePaths;
-    if (!supported(platformKey) || !isOnline() || preparation) return;
-    if (!existsSync(OSTREL_PYTHON) || !existsSync(preparationScript())) return;
+    if (!supported(platformKey) || !isOnline() || preparation || beginning) return;
+    if (!existsSync(enginePaths.OSTREL_PYTHON) || !existsSync(preparationScript())) return;
     outcome = 'pending';
+    const own = {};
+    beginning = own;
+    void environmentFinisher(profileOrActive()).then((finish) => {
+      if (beginning !== own) return;
+      beginning = undefined;
+      start(finish({ ...process.env, PATH: getEnhancedPath() }));
+    });
+  }
+
+  function start(env: NodeJS.ProcessEnv): void {
+    const { OSTREL_PYTHON, INSTALL_HOME } = enginePaths;
     const child = spawn(
       OSTREL_PYTHON,
       ['-I', '-B', preparationScript(), '--home', INSTALL_HOME, '--platform', platformKey],
       {
-        env: { ...process.env, PATH: getEnhancedPath() },
+        env,
         stdio: ['ignore', 'ignore', 'pipe'],
         windowsHide: true,
         detached: !windows,
@@ -58,6 +70,7 @@ export function createSpeechPreparation({ platformKey, isOnline }: PreparationDe
   async function cancelLocalSpeechPreparation(): Promise<void> {
     const child = preparation;
     preparation = undefined;
+    beginning = undefined;
     outcome = 'pending';
     if (!child?.pid || child.exitCode !== null || child.signalCode !== null) return;
     try {
