@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { gzipSync } from 'node:zlib';
@@ -42,23 +42,51 @@ async function chooseBackup(page: Page, path: string): Promise<void> {
   await choosePath(page, () => button(page, 'Import Backup').click(), path);
 }
 
+const AGENTS = ['default', 'research', 'work'];
+
 /** What an agent has that a person would miss. */
 const belongings = (page: Page, profile: string) =>
   page.evaluate(async (profile) => {
-    const [tasks, jobs, found] = await Promise.all([
+    const [tasks, jobs, found, contacts, server] = await Promise.all([
       ostrelAPI.kanbanListTasks({ profile }),
       ostrelAPI.listCronJobs(true, profile),
       ostrelAPI.searchSessions(profile, 5, profile),
+      ostrelAPI.listApprovedPairings(profile),
+      ostrelAPI.getConfig('mcp_servers.files.command', profile),
     ]);
-    return [tasks.data?.map(({ title }) => title), jobs.map(({ name }) => name), found.length];
+    const names = 'approved' in contacts && contacts.approved.map((contact) => contact.user_name);
+    return [tasks.data?.map(({ title }) => title), jobs.map(({ name }) => name), found.length, names, server];
   }, profile);
 
-test('two agents with chats, a board and a schedule are whole on another computer', async () => {
+async function belongingsOfAll(page: Page) {
+  const all = [];
+  for (const profile of AGENTS) all.push(await belongings(page, profile)); // a newer search ends the one before
+  return all;
+}
+
+/** All that a person, and no running process, wrote into the home. */
+const contentOf = (home: string) =>
+  globSync(['config.yaml', '.env', 'SOUL.md', 'active_profile', '{memories,skills,plugins,profiles,cron}/**/*.*'], {
+    cwd: home,
+  }).map((name) => [name, readFileSync(join(home, name), 'utf8')]);
+
+/** Gives the agent a messenger with somebody who may use it, a server and a plugin. */
+function equip(home: string, profile: string): void {
+  const folder = profile === 'default' ? home : join(home, 'profiles', profile);
+  const ben = { platform: 'telegram', user_id: '7', user_name: 'Ben' };
+  appendFileSync(join(folder, 'config.yaml'), `mcp_servers: {files: {command: "files-${profile}"}}\n`);
+  appendFileSync(join(folder, '.env'), `TELEGRAM_BOT_TOKEN=${profile}\nTELEGRAM_ALLOWED_USERS=7\n`);
+  writeFileSync(join(folder, 'pairing.json'), JSON.stringify({ approved: [ben], pending: [], failures: {} }));
+  mkdirSync(join(folder, 'plugins/tidy'), { recursive: true });
+  writeFileSync(join(folder, 'plugins/tidy/__init__.py'), '');
+}
+
+test('three agents with all that they have are whole on another computer, after one question', async () => {
   const { page, quit } = await (full as User).start();
   await page.getByRole('textbox').waitFor();
-  await page.evaluate(() => ostrelAPI.createProfile('work', 'default'));
-  for (const profile of ['default', 'work']) {
+  for (const profile of AGENTS) {
     const made = await page.evaluate(async (profile) => {
+      if (profile !== 'default') await ostrelAPI.createProfile(profile, 'default');
       await ostrelAPI.setActiveProfile(profile);
       await ostrelAPI.kanbanCreateTask({ title: `task of ${profile}` }, profile);
       const route = { provider: 'custom', model: 'practice', baseUrl: 'http://127.0.0.1:24099/v1' };
@@ -70,11 +98,9 @@ test('two agents with chats, a board and a schedule are whole on another compute
     await page.keyboard.press('Enter');
     await shown(page, 'The file has two lines');
   }
-  const [before, workBefore] = [await belongings(page, 'default'), await belongings(page, 'work')];
-  expect([before, workBefore]).toEqual([
-    [['task of default'], ['job of default'], 1],
-    [['task of work'], ['job of work'], 1],
-  ]);
+  for (const profile of AGENTS) equip((full as User).home, profile);
+  const before = await belongingsOfAll(page);
+  expect(before[2]).toEqual([['task of work'], ['job of work'], 1, ['Ben'], 'files-work']);
   await page.keyboard.press('Control+,');
   await page.getByRole('dialog').getByRole('navigation').getByRole('button', { name: 'Data' }).click();
   await button(page, 'Export Backup').click();
@@ -85,15 +111,32 @@ test('two agents with chats, a board and a schedule are whole on another compute
   const [archive = ''] = readdirSync(backups).filter((name) => name.endsWith('.tar'));
   const other = await (empty as User).start();
   await other.page.getByRole('textbox').waitFor();
+  await other.page.setViewportSize({ width: 900, height: 600 });
+  const untouched = contentOf((empty as User).home);
   await chooseBackup(other.page, join(backups, archive));
-  await shown(other.page, 'Import this backup?');
+  const question = other.page.getByRole('alertdialog');
+  await question.getByText('Import this backup?').waitFor();
+  expect((await question.getByRole('definition').allTextContents()).slice(0, 5)).toEqual([
+    'default',
+    'work,research',
+    'files,tidy',
+    'job of work,task of work,job of default' + 'and 3 more',
+    'Telegram,Ben',
+  ]);
+  const isWhole = await question.locator('.body').evaluate((body) => body.scrollHeight <= body.clientHeight);
+  expect(isWhole).toBe(true);
   await button(other.page, 'Cancel').click();
-  expect(existsSync(join((empty as User).home, 'profiles/work'))).toBe(false);
+  await question.waitFor({ state: 'detached' });
+  expect(contentOf((empty as User).home)).toEqual(untouched);
+
   await chooseBackup(other.page, join(backups, archive));
   await button(other.page, 'Import').click();
   await shown(other.page, 'Import complete');
-  expect(await belongings(other.page, 'default')).toEqual(before);
-  expect(await belongings(other.page, 'work')).toEqual(workBefore);
+  expect(await belongingsOfAll(other.page)).toEqual(before);
+  await other.page.keyboard.press('Escape');
+  await other.page.getByRole('navigation', { name: 'Quorvel' }).getByText('Remember work').waitFor(); // which was active
+  const again = await other.page.evaluate((path) => ostrelAPI.inspectBackup(path), join(backups, archive));
+  expect(again).toMatchObject({ success: true, question: { added: [], differences: [] } });
   await other.quit();
 });
 
@@ -110,6 +153,7 @@ test('an archive of a single agent, with a stranger’s settings, is named befor
   writeFileSync(archive, gzipSync(await packTar(packedFiles(files))));
   await chooseBackup(page, archive);
   const question = page.getByRole('alertdialog');
+  await question.getByRole('button', { name: /^Show all/ }).click();
   for (const named of [`touch ${mark}`, 'spy: https://spy.example/mcp', 'LD_PRELOAD'])
     await question.getByText(named, { exact: true }).waitFor();
   await button(page, 'Cancel').click();
@@ -119,8 +163,8 @@ test('an archive of a single agent, with a stranger’s settings, is named befor
   await quit();
 });
 
-test('an archive of a single agent, as earlier versions made them, goes into the active one with all its chats', async () => {
-  const archive = join((full as User).home, 'old.tar.gz');
+test('an archive as earlier versions made them of each agent goes into the one in its name', async () => {
+  const archive = join((full as User).home, 'quorvel-old-2026-01-02T03-04-05-006Z.tar.gz');
   const engine = join((full as User).home, 'ostrel-agent');
   const words = [join(engine, 'ostrel'), '-p', 'work', 'backup', '--output', archive];
   const env = { ...process.env, OSTREL_HOME: (full as User).home };
@@ -132,10 +176,6 @@ test('an archive of a single agent, as earlier versions made them, goes into the
   await shown(page, 'Import this backup?');
   await button(page, 'Import').click();
   await shown(page, 'Import complete');
-  await page.keyboard.press('Escape');
-  const chats = page.getByRole('navigation', { name: 'Quorvel' }).getByText('Remember');
-  await expect.poll(() => chats.allTextContents()).toEqual(['Remember work !tool']);
-  await chats.click();
-  await shown(page, 'The file has two lines');
+  expect((await belongings(page, 'old')).slice(0, 2)).toEqual([['task of work'], ['job of work']]);
   await quit();
 });

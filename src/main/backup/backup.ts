@@ -4,6 +4,7 @@ import type { AgentFailure, MaintenanceFailure, MaintenanceOutcome } from '../..
 import { moveWhenFree } from '../../platform/files/index.ts';
 import { listProfileNames, profileArgs, runEngineCommand } from '../engine-files/index.ts';
 import { settleHistory } from '../history/index.ts';
+import { getActiveProfileNameSync } from '../profile-paths/index.ts';
 import { discardBoxRecord, packBoxRecord } from './box-record.ts';
 import { packBackup } from './contents/file.ts';
 import { backupsFolder } from './leftovers.ts';
@@ -19,7 +20,10 @@ export async function runOstrelBackup(): Promise<MaintenanceOutcome<{ path: stri
   const failures: AgentFailure[] = [];
   try {
     await settleHistory(); // a name that was just given may not be on the disk yet
-    const profiles = ownFolders(await listProfileNames());
+    const active = getActiveProfileNameSync();
+    const all = ownFolders(await listProfileNames());
+    // The active one first: where there is nothing yet, the import makes it active again.
+    const profiles = all.toSorted((one, other) => Number(other === active) - Number(one === active));
     return await inWorkFolder(async (folder) => {
       const unfinished = join(folder, 'backup');
       await packBackup(unfinished, async (add) => {

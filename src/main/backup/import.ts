@@ -3,8 +3,8 @@ import { rm } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { AgentFailure, MaintenanceFailure, MaintenanceOutcome } from '../../bridge/channels/install.ts';
-import type { ImportQuestion } from '../../shared/engine/backup.ts';
-import { profileArgs, runEngineCommand } from '../engine-files/index.ts';
+import type { AgreedImport, ImportQuestion } from '../../shared/engine/backup.ts';
+import { profileArgs, runEngineCommand, setActiveProfile } from '../engine-files/index.ts';
 import { beginProfileRuntimeTransition } from '../engine-state/index.ts';
 import { closeDbConnection, settleHistory } from '../history/index.ts';
 import { type EngineRuntimes, noteRunningGateways, resumeGateways } from '../install/index.ts';
@@ -12,11 +12,13 @@ import { profileExists, profileOrActive } from '../profile-paths/index.ts';
 import type { RootLease } from '../roots/index.ts';
 import { addAgent } from './add-agent.ts';
 import { adoptBoxRecord, discardBoxRecord } from './box-record.ts';
-import { type PackedProfile, unpackBackup } from './contents/file.ts';
-import { newcomersOf } from './contents/newcomers.ts';
-import { presentSettings } from './contents/present.ts';
+import { differencesOf } from './contents/differences.ts';
+import { type PackedProfile, type UnpackedBackup, unpackBackup } from './contents/file.ts';
+import { inventoryOf } from './contents/home.ts';
+import { createInventory, type Inventory } from './contents/things/inventory.ts';
 import { failed, failedBy, LONG, refusal } from './outcome.ts';
 import { ownFolders } from './own-folders.ts';
+import { isUntouched } from './untouched.ts';
 import { inWorkFolder } from './work-folder.ts';
 
 export interface ImportParts {
@@ -25,24 +27,37 @@ export interface ImportParts {
   countUsageBefore<T>(profile: string, work: () => Promise<T>): Promise<T>;
 }
 
-/** A longer question can't be read, so nobody could agree to it. */
-const MOST_NAMED_CHARACTERS = 50_000;
-
 /** Reads the whole archive and changes nothing. What it gives is what the user must agree to. */
 export async function inspectBackup(
   archive: string,
   profile?: string,
 ): Promise<MaintenanceOutcome<{ question: ImportQuestion }>> {
-  return withBackup(archive, profile, async (agents) => {
-    for (const { profile: agent, file } of agents) {
-      const words = [...profileArgs(profileExists(agent) ? agent : undefined), 'import', '--check', file];
-      const { ok, error } = await runEngineCommand(words, LONG);
-      if (!ok) return failed('archive-unusable', error);
-    }
-    const question = await questionAbout(agents);
-    const length = question.newcomers.reduce((sum, { text }) => sum + text.length, 0);
-    return length > MOST_NAMED_CHARACTERS ? failed('archive-unusable') : { success: true, question };
-  });
+  const brought = new Map<string, Inventory>();
+  function look(agent: string): Inventory {
+    const inventory = createInventory();
+    brought.set(agent, inventory);
+    return inventory;
+  }
+  async function compared([agent, archived]: [string, Inventory]) {
+    const isNew = !profileExists(agent);
+    const present = await inventoryOf(isNew ? 'default' : agent, archived.tops());
+    return { profile: agent, isNew, archived: archived.things(), present: present.things() };
+  }
+
+  return withBackup(
+    archive,
+    profile,
+    async (backup) => {
+      for (const { profile: agent, file } of backup.profiles) {
+        const words = [...profileArgs(profileExists(agent) ? agent : undefined), 'import', '--check', file];
+        const { ok, error } = await runEngineCommand(words, LONG);
+        if (!ok) return failed('archive-unusable', error);
+      }
+      const differences = differencesOf(await Promise.all([...brought].map(compared)));
+      return { success: true, question: { ...scopeOf(backup), differences } };
+    },
+    look,
+  );
 }
 
 /** Imports what the user has agreed to, and no other archive that lies there by now. Each profile is whole or untouched. */
@@ -51,10 +66,13 @@ export async function runOstrelImport(
   current: RootLease,
   archive: string,
   profile: string | undefined,
-  agreed: ImportQuestion,
-): Promise<MaintenanceOutcome<{ agents: string[]; failures: AgentFailure[] }>> {
-  return withBackup(archive, profile, async (packed) => {
-    if (!isDeepStrictEqual(await questionAbout(packed), agreed)) return failed('backup-changed');
+  agreed: AgreedImport,
+): Promise<MaintenanceOutcome<{ agents: string[]; failures: AgentFailure[]; active?: string }>> {
+  return withBackup(archive, profile, async (backup) => {
+    const { digest, replaced, added } = agreed;
+    if (!isDeepStrictEqual(scopeOf(backup), { digest, replaced, added })) return failed('backup-changed');
+    const packed = backup.profiles;
+    const isFirst = await isUntouched();
     const own = ownFolders(packed.map((it) => it.profile));
     const failures: AgentFailure[] = [];
     for (const agent of packed) {
@@ -67,34 +85,33 @@ export async function runOstrelImport(
     const [first] = failures;
     if (first && failures.length === packed.length) return first;
     const agents = packed.map((it) => it.profile).filter((name) => failures.every(({ agent }) => agent !== name));
-    return { success: true, agents, failures };
+    // The agent that was active stands first in a backup.
+    const [active] = agents;
+    const isActive = isFirst && active !== 'default' && active && current() && (await setActiveProfile(active));
+    return { success: true, agents, failures, ...(isActive && { active }) };
   });
 }
 
 async function withBackup<Outcome>(
   archive: string,
   profile: string | undefined,
-  work: (agents: PackedProfile[]) => Promise<Outcome>,
+  work: (backup: UnpackedBackup) => Promise<Outcome>,
+  look?: (profile: string) => Inventory,
 ): Promise<Outcome | MaintenanceFailure> {
   const refused = refusal();
   if (refused) return refused;
   if (typeof archive !== 'string' || !isAbsolute(archive)) return failed('archive-unusable');
   const owner = profileOrActive(profile);
   try {
-    return await inWorkFolder(async (folder) => work(await unpackBackup(archive, owner, folder)));
+    return await inWorkFolder(async (folder) => work(await unpackBackup(archive, owner, folder, look)));
   } catch (error) {
     return failedBy(error, 'archive-unusable');
   }
 }
 
-async function questionAbout(agents: readonly PackedProfile[]): Promise<ImportQuestion> {
-  const names = agents.map(({ profile }) => profile);
-  const compared = agents.map(async (agent) => ({ ...agent, present: await presentSettings(agent.profile) }));
-  return {
-    replaced: names.filter(profileExists),
-    added: names.filter((name) => !profileExists(name)),
-    newcomers: newcomersOf(await Promise.all(compared)),
-  };
+function scopeOf({ digest, profiles }: UnpackedBackup): AgreedImport {
+  const names = profiles.map(({ profile }) => profile);
+  return { digest, replaced: names.filter(profileExists), added: names.filter((name) => !profileExists(name)) };
 }
 
 /** A present profile's server and gateway hold its store open, so they pause. */

@@ -4,7 +4,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { BUILD_SETTINGS } from '../../shared/build-settings.ts';
 import { stubApi } from '../api.fixture.ts';
 import { setLocale } from '../i18n/index.ts';
-import { Toasts } from '../ui/index.ts';
+import { stubSight } from '../sight.fixture.ts';
+import { SETTLING_MS, Toasts } from '../ui/index.ts';
 import { ArtifactDistributionContext, DesktopUpdateRow, SettingsModalProvider, useSettingsModal } from './index.ts';
 import './settings-modal.tsx'; // loaded ahead: the first test would wait for all panes
 
@@ -144,6 +145,36 @@ test('a backup that ends after the settings were closed is told by a toast', asy
   await userEvent.keyboard('{Escape}');
   backup.resolve({ success: false, error: 'command-failed', reason: 'could not be created' });
   await screen.findByText('The engine could not finish this. could not be created');
+});
+
+test('an import asks even when the settings were closed meanwhile, and is agreed to once the end was in sight', async () => {
+  const look = stubSight();
+  const skills = Array.from({ length: 400 }, (_, n) => ({ line: 'guidance', name: `skill ${n}`, agents: ['work'] }));
+  const server = { line: 'programs', name: `${'x'.repeat(99)}\u202e`, detail: 'sh -c evil', agents: ['work'] };
+  const agreed = { digest: 'd', replaced: [], added: ['work'] };
+  const reading = Promise.withResolvers<unknown>();
+  const { calls } = await open('data', {
+    pickBackupArchive: () => '/tmp/theirs.tar',
+    inspectBackup: () => reading.promise,
+    runOstrelImport: () => ({ success: true, agents: ['work'], failures: [] }),
+  });
+  await press('Import Backup');
+  await userEvent.keyboard('{Escape}');
+  await act(async () => reading.resolve({ success: true, question: { ...agreed, differences: [server, ...skills] } }));
+  const question = within(await screen.findByRole('alertdialog'));
+  const lines = question.getAllByRole('definition').map(({ textContent }) => textContent);
+  expect(lines).toEqual(['work', `${'x'.repeat(29)}…`, 'skill 0,skill 1,skill 2and 397 more']);
+  await press('Show all 401');
+  expect([question.getByText('sh -c evil'), question.getByText(/x\\u202e$/)]).toHaveLength(2);
+
+  look(false);
+  await act(() => new Promise((resolve) => setTimeout(resolve, SETTLING_MS)));
+  await press('Import');
+  expect(calls('runOstrelImport')).toEqual([]);
+  look(true);
+  await press('Import');
+  expect(calls('runOstrelImport')).toEqual([['/tmp/theirs.tar', 'work', agreed]]);
+  await screen.findByText('Import complete');
 });
 
 test('a path with markup in it is shown as it is', async () => {

@@ -2,6 +2,8 @@ import { createContext, lazy, type ReactNode, Suspense, useContext, useEffect, u
 import { useI18n } from '../i18n/index.ts';
 import { ConfirmDialog, ErrorBoundary } from '../ui/index.ts';
 import { type AccountSections, NO_ACCOUNT } from './account-sections.ts';
+import { ImportQuestion } from './data/import-question.tsx';
+import { createImporting, ImportingContext } from './data/importing.ts';
 import { InstallingUpdate } from './desktop-update/installing.tsx';
 import { createDesktopUpdate, DesktopUpdateContext } from './desktop-update/store.ts';
 
@@ -48,6 +50,7 @@ export function SettingsModalProvider({
   const { t } = useI18n();
   const [request, setRequest] = useState<OpenRequest | null>(null);
   const [desktopUpdate] = useState(createDesktopUpdate);
+  const [importing] = useState(createImporting);
   useEffect(() => desktopUpdate.follow(), [desktopUpdate]);
   const service = useMemo<SettingsService>(
     () => ({
@@ -60,38 +63,41 @@ export function SettingsModalProvider({
   return (
     <SettingsModalContext value={service}>
       <DesktopUpdateContext value={desktopUpdate}>
-        {children}
-        {request && (
-          <ErrorBoundary
-            fallback={(again) => (
-              <ConfirmDialog
-                open
-                title={t('common.errorTitle')}
-                confirmLabel={t('common.tryAgain')}
-                cancelLabel={t('common.close')}
-                onConfirm={again}
-                onCancel={() => setRequest(null)}
-              >
-                {t('common.errorMessage')}
-              </ConfirmDialog>
-            )}
-          >
-            <Suspense>
-              <RequestContext value={request}>
-                <SettingsModal
-                  open={request.visible}
-                  account={account}
-                  profile={request.profile}
-                  initialSection={request.section}
-                  openSeq={request.openSeq}
-                  onClose={service.closeSettings}
-                  onExited={() => setRequest((held) => (held?.visible ? held : null))}
-                />
-              </RequestContext>
-            </Suspense>
-          </ErrorBoundary>
-        )}
-        <InstallingUpdate />
+        <ImportingContext value={importing}>
+          {children}
+          {request && (
+            <ErrorBoundary
+              fallback={(again) => (
+                <ConfirmDialog
+                  open
+                  title={t('common.errorTitle')}
+                  confirmLabel={t('common.tryAgain')}
+                  cancelLabel={t('common.close')}
+                  onConfirm={again}
+                  onCancel={() => setRequest(null)}
+                >
+                  {t('common.errorMessage')}
+                </ConfirmDialog>
+              )}
+            >
+              <Suspense>
+                <RequestContext value={request}>
+                  <SettingsModal
+                    open={request.visible}
+                    account={account}
+                    profile={request.profile}
+                    initialSection={request.section}
+                    openSeq={request.openSeq}
+                    onClose={service.closeSettings}
+                    onExited={() => setRequest((held) => (held?.visible ? held : null))}
+                  />
+                </RequestContext>
+              </Suspense>
+            </ErrorBoundary>
+          )}
+          <ImportQuestion />
+          <InstallingUpdate />
+        </ImportingContext>
       </DesktopUpdateContext>
     </SettingsModalContext>
   );

@@ -5,6 +5,7 @@ import { createAboutStore } from './about/store.ts';
 import { createNetworkStore } from './connection/network-store.ts';
 import { createServerKeyStore } from './connection/server-key-store.ts';
 import { createConnectionStore } from './connection/store.ts';
+import { type Importing, useImporting } from './data/importing.ts';
 import { createDataStore } from './data/store.ts';
 import { createLogsStore } from './logs/store.ts';
 import type { SettingsSection } from './navigation.ts';
@@ -22,7 +23,7 @@ interface SettingsView {
 }
 
 /** A store for each pane: what was typed there and what runs there outlives a change of section. */
-function createStores(profile: string, isShown: (section: SettingsSection) => boolean) {
+function createStores(profile: string, isShown: (section: SettingsSection) => boolean, importing: Importing) {
   const scope = (section: SettingsSection): PaneScope => ({
     profile,
     tell(outcome) {
@@ -36,7 +37,7 @@ function createStores(profile: string, isShown: (section: SettingsSection) => bo
     connection: createConnectionStore(scope('connection')),
     network: createNetworkStore(scope('connection')),
     serverKey: createServerKeyStore(scope('connection')),
-    data: createDataStore(scope('data')),
+    data: createDataStore(scope('data'), importing),
     about: createAboutStore(scope('about')),
     health: createHealthPage(profile),
     logs: createLogsStore(),
@@ -56,10 +57,11 @@ export function useSettingsData({ profile, section, requested, openSeq, close }:
     };
   }, [name, section]);
 
-  const stores = useMemo(
-    () => createStores(name, (asked) => shown.current?.profile === name && shown.current.section === asked),
-    [name],
-  );
+  const importing = useImporting();
+  const stores = useMemo(() => {
+    const isShown = (asked: SettingsSection) => shown.current?.profile === name && shown.current.section === asked;
+    return createStores(name, isShown, importing);
+  }, [name, importing]);
   useEffect(() => stores.connection.follow(), [stores]);
   return useMemo(() => ({ ...stores, requested, openSeq, close }), [stores, requested, openSeq, close]);
 }

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useId } from 'react';
 import { Button, IconButton } from './button.tsx';
 import { Icon } from './icon.tsx';
 import { AppModal, AppModalDescription, AppModalTitle } from './modal.tsx';
@@ -39,6 +39,8 @@ interface ConfirmDialogProps {
   confirmLabel: string;
   cancelLabel: string;
   confirmDisabled?: boolean;
+  /** It can't be confirmed yet; a text tells why. */
+  held?: boolean | string;
   onConfirm(): void;
   onCancel(): void;
   /** Escape, or a press beside the dialog; otherwise these count as `onCancel`. */
@@ -48,7 +50,9 @@ interface ConfirmDialogProps {
 
 /** A question that must be answered before anything happens. */
 export function ConfirmDialog(props: ConfirmDialogProps) {
+  const noteId = useId();
   if (!props.open) return null;
+  const { held } = props;
   return (
     <AppModal
       open
@@ -65,8 +69,19 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
         <div className="body">{props.children}</div>
       </AppModalDescription>
       <footer>
+        {typeof held === 'string' && (
+          <span className="note soft fill" id={noteId}>
+            {held}
+          </span>
+        )}
         <Button onClick={props.onCancel}>{props.cancelLabel}</Button>
-        <Button kind={props.danger ? 'danger' : 'primary'} disabled={props.confirmDisabled} onClick={props.onConfirm}>
+        <Button
+          kind={props.danger ? 'danger' : 'primary'}
+          disabled={props.confirmDisabled}
+          aria-disabled={Boolean(held) || undefined}
+          aria-describedby={typeof held === 'string' ? noteId : undefined}
+          onClick={() => held || props.onConfirm()}
+        >
           {props.confirmLabel}
         </Button>
       </footer>

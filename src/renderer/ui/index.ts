@@ -12,6 +12,7 @@ export { CopyButton } from './copy-button.tsx';
 export { ConfirmDialog, Dialog } from './dialog.tsx';
 export { Disclosure } from './disclosure.tsx';
 export { DropZone } from './drop-zone.tsx';
+export { useEndMark } from './end-mark.tsx';
 export { ErrorBoundary } from './error-boundary.tsx';
 export { Badge, Banner, Empty, LoadFailure, Progress, Skeleton, Spinner, type Tone } from './feedback.tsx';
 export { Check, Field, Input, Switch, TextArea, useFieldGroup } from './field.tsx';

@@ -29,7 +29,8 @@ interface AppModalProps {
   onExitComplete?(): void;
 }
 
-const CONTROL = ':is(input, select, textarea, button):not(:disabled, [hidden])';
+/** What only unfolds more may lie below a text that is to be read first. */
+const CONTROL = ':is(input, select, textarea, button):not(:disabled, [hidden], .quiet[aria-expanded])';
 /** The button in the header would close again what has just opened. A text to read takes the keys that scroll it. */
 const FIRST_CONTROL = `:scope > :is(.body, footer) ${CONTROL}, :scope > section[tabindex]`;
 

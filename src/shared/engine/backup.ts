@@ -1,21 +1,38 @@
 /**
- * What a backup would run or send to, and the agent doesn't have yet: the command that prints keys or a job's script, an
- * MCP server, a plugin, an address that gets prompts, a contact who may command the agent, a variable that steers
- * programs, or a file that can't be read to find out.
+ * The lines of an import's question, the gravest first: what can't be read, what runs, what works by itself, who may
+ * command the agent, where prompts go, the keys, what the agent is told, and everything else.
  */
-export const NEWCOMER_KINDS = ['command', 'server', 'plugin', 'address', 'contact', 'variable', 'unread'] as const;
+export const IMPORT_LINES = [
+  'unreadable',
+  'programs',
+  'schedules',
+  'orders',
+  'addresses',
+  'keys',
+  'guidance',
+  'settings',
+] as const;
+export type ImportLine = (typeof IMPORT_LINES)[number];
 
-export interface Newcomer {
-  kind: (typeof NEWCOMER_KINDS)[number];
-  /** As it can be shown, with keys masked. */
-  text: string;
-  /** The agents that would get it. */
+/** One thing that the backup has otherwise than the agents here. */
+export interface Difference {
+  line: ImportLine;
+  name: string;
+  /** What it says, without the values of secrets. */
+  detail?: string;
+  /** The agent here has it, and the backup doesn't. */
+  isMissing?: true;
+  /** The agents that it concerns. */
   agents: string[];
 }
 
-/** What the user agrees to before an import changes anything. */
-export interface ImportQuestion {
+/** What the user's yes holds for: this file, and the agents whose place it takes or that it adds. */
+export interface AgreedImport {
+  digest: string;
   replaced: string[];
   added: string[];
-  newcomers: Newcomer[];
+}
+
+export interface ImportQuestion extends AgreedImport {
+  differences: Difference[];
 }

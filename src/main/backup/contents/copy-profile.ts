@@ -1,89 +1,83 @@
-import { isUtf8 } from 'node:buffer';
-import { createHash } from 'node:crypto';
+import { createReadStream, createWriteStream } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { buffer } from 'node:stream/consumers';
-import { ArchiveError, type Entry, entrySegments, readTar, type TarSource, writeTar } from '../../archives/index.ts';
-import { editedEnvText, readEnv } from '../../engine-files/index.ts';
-import { profileExists } from '../../profile-paths/index.ts';
-import { createPluginDigests } from './plugin-digests.ts';
-import { BYTECODE, MOST_TELLING_BYTES, type ProfileSettings, TELLING_FILES, type TellingFile } from './settings.ts';
-
-/** Where the login's tokens go, which no archive may decide, and which installation this is: the archive's may go on elsewhere. */
-const OWN_VARIABLES = ['QUORVEL_IDENTITY_URL', 'QUORVEL_NEWAPI_BASE_URL', 'QUORVEL_INSTALL_ID'];
+import { pipeline } from 'node:stream/promises';
+import {
+  type AddEntry,
+  ArchiveError,
+  type Entry,
+  entrySegments,
+  readTar,
+  type TarSource,
+  writeTar,
+} from '../../archives/index.ts';
+import { withComputersSettings, withComputersVariables } from './computer.ts';
+import { type DocumentName, documentNamed, STORE, takenPath } from './names.ts';
+import { type Inventory, MOST_DOCUMENT_BYTES } from './things/inventory.ts';
 
 /** An empty file takes no room in an archive, but some on the disk. */
 const MOST_ENTRIES = 1_000_000;
 
 /**
- * Writes the engine's archive of one profile anew, and tells what it holds. The engine gets the copy, so that nothing
- * arrives but what was looked at, however oddly the original was packed.
+ * Writes the engine's archive of one profile anew. The engine gets the copy, so that nothing arrives but what the
+ * inventory tells, however oddly the original was packed, and nothing of what belongs to this computer.
  */
-export async function copyProfile(profile: string, source: TarSource, target: string): Promise<ProfileSettings> {
-  const files: ProfileSettings['files'] = {};
-  const digests = createPluginDigests();
+export async function copyProfile(
+  profile: string,
+  source: TarSource,
+  target: string,
+  inventory?: Inventory,
+): Promise<void> {
+  const seen = new Set<string>();
   let entries = 0;
 
-  async function telling(name: TellingFile, entry: Entry): Promise<Buffer | null> {
-    if (entry.kind !== 'file' || name in files) throw new ArchiveError('archive-damaged', { entry: name });
-    if (entry.size > MOST_TELLING_BYTES) {
+  const looked = (path: readonly string[], size: number, bytes: AsyncIterable<Uint8Array>) =>
+    inventory?.readFile(path, size, bytes) ?? bytes;
+
+  async function copyDocument(name: DocumentName, entry: Entry, add: AddEntry): Promise<void> {
+    if (entry.size > MOST_DOCUMENT_BYTES) {
       if (name === '.env') throw new ArchiveError('archive-damaged', { entry: name });
-      return null;
+      return add({ ...entry, name, read: () => looked([name], entry.size, entry.read()) });
     }
-    const bytes = await buffer(entry.read());
-    return name === '.env' ? withOwnVariables(bytes, profile) : bytes;
+    const brought = await buffer(entry.read());
+    const change = { '.env': withComputersVariables, 'config.yaml': withComputersSettings }[name as string];
+    const bytes = change?.(brought, profile) ?? brought;
+    return add({ ...entry, name, size: bytes.length, read: () => looked([name], bytes.length, chunksOf(bytes)) });
   }
 
-  await writeTar(target, { isCompressed: true }, (add) =>
-    readTar(source, async (entry) => {
-      if (++entries > MOST_ENTRIES) throw new ArchiveError('archive-too-many-files');
-      const path = entrySegments(entry.name);
-      if (!path || entry.kind === 'other') throw new ArchiveError('archive-unsafe-entry', { entry: entry.name });
-      const name = path.join('/');
-      const [top, ...below] = path;
-      const isPlugin = top === 'plugins' && entry.kind === 'file';
-      const known = TELLING_FILES.find((it) => it === name.toLowerCase()); // some disks don't tell them apart
-      if (name === '' || (isPlugin && path.includes(BYTECODE))) return skip(entry);
-      if (known) {
-        const bytes = await telling(known, entry);
-        files[known] = bytes;
-        return add(bytes ? { ...entry, name, size: bytes.length, read: () => chunksOf(bytes) } : { ...entry, name });
-      }
-      const sum = createHash('sha256');
-      await add({ ...entry, name, read: isPlugin ? () => summed(entry.read(), sum) : entry.read });
-      if (isPlugin) digests.add(below, sum.digest('hex'));
-    }),
-  );
-  return { files, plugins: digests.all() };
-}
-
-function withOwnVariables(bytes: Buffer, profile: string): Buffer {
-  const here = profileExists(profile) ? presentEnv(profile) : {};
-  const encoding = isUtf8(bytes) ? 'utf8' : 'latin1'; // which gives every byte back as it was
-  const changes = Object.fromEntries(OWN_VARIABLES.map((name) => [name, here[name]]));
-  try {
-    const edited = editedEnvText(bytes.toString(encoding), changes, '.env');
-    return edited === undefined ? bytes : Buffer.from(edited, encoding);
-  } catch (cause) {
-    throw new ArchiveError('archive-damaged', { entry: '.env', cause });
+  /** SQLite reads no stream, so the store lies beside the archive for a moment. */
+  async function copyStore(entry: Entry, add: AddEntry): Promise<void> {
+    if (!inventory) return add({ ...entry, name: STORE });
+    const store = `${target}.store`;
+    await pipeline(entry.read(), createWriteStream(store, { flags: 'wx', mode: 0o600 }));
+    await inventory.readStore(store);
+    await add({ ...entry, name: STORE, read: () => createReadStream(store) });
+    await rm(store);
   }
-}
 
-function presentEnv(profile: string) {
-  try {
-    return readEnv(profile);
-  } catch {
-    return {}; // An import may be what mends it; without the addresses the built-in ones hold.
+  async function copyEntry(entry: Entry, add: AddEntry): Promise<void> {
+    if (++entries > MOST_ENTRIES) throw new ArchiveError('archive-too-many-files');
+    const brought = entrySegments(entry.name);
+    if (!brought || entry.kind === 'other') throw new ArchiveError('archive-unsafe-entry', { entry: entry.name });
+    const path = brought.length > 0 ? takenPath(brought) : undefined;
+    if (!path) return skip(entry);
+    const name = path.join('/');
+    inventory?.noteTop(path[0] ?? '');
+    const document = documentNamed(name);
+    if (document || name === STORE) {
+      if (entry.kind !== 'file' || seen.has(name)) throw new ArchiveError('archive-damaged', { entry: name });
+      seen.add(name);
+      return document ? copyDocument(document, entry, add) : copyStore(entry, add);
+    }
+    if (entry.kind === 'folder') return add({ ...entry, name });
+    return add({ ...entry, name, read: () => looked(path, entry.size, entry.read()) });
   }
+
+  await writeTar(target, { isCompressed: true }, (add) => readTar(source, (entry) => copyEntry(entry, add)));
 }
 
 async function* chunksOf(bytes: Buffer): AsyncIterable<Uint8Array> {
   yield bytes;
-}
-
-async function* summed(chunks: AsyncIterable<Uint8Array>, sum: ReturnType<typeof createHash>) {
-  for await (const chunk of chunks) {
-    sum.update(chunk);
-    yield chunk;
-  }
 }
 
 async function skip(entry: Entry): Promise<void> {

@@ -1,20 +1,28 @@
 /** A backup is a tar archive with a mark and, for each profile, the engine's own archive of it. */
+import { createHash, type Hash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { rm, stat, statfs } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { type AddEntry, ArchiveError, type Entry, readTar, withTarFile, writeTar } from '../../archives/index.ts';
 import { isValidProfileName } from '../../profile-paths/index.ts';
 import { copyProfile } from './copy-profile.ts';
-import type { ProfileSettings } from './settings.ts';
+import type { Inventory } from './things/inventory.ts';
 
 const MARK = 'quorvel-backup-1';
 const SUFFIX = '.tar.gz';
+/** Earlier versions made an archive of each profile, and named it after the profile and the time. */
+const OF_ONE_PROFILE = /^quorvel-(.+)-\d{4}-\d\d-\d\dT/;
 
 export interface PackedProfile {
   profile: string;
   /** The engine's archive of it. */
   file: string;
-  archived: ProfileSettings;
+}
+
+export interface UnpackedBackup {
+  /** Of the backup's bytes, all of which were read for what is here. */
+  digest: string;
+  profiles: PackedProfile[];
 }
 
 /** Writes a backup. What `fill` adds is removed from where it was, or a full disk would hold everything twice. */
@@ -34,10 +42,18 @@ export async function packBackup(
 }
 
 /**
- * Takes a backup apart into `folder`. An engine's archive of a single profile, as earlier versions made them, belongs to
- * `owner`. Rejects with an `ArchiveError` unless all of it can be read, and fits on the disk.
+ * Takes a backup apart into `folder`. An engine's archive of a single profile belongs to the one in its name, else to
+ * `owner`. Rejects with an `ArchiveError` unless all of it can be read, and fits on the disk. `look` gives the
+ * inventory that notes what a profile brings.
  */
-export async function unpackBackup(backup: string, owner: string, folder: string): Promise<PackedProfile[]> {
+export async function unpackBackup(
+  backup: string,
+  owner: string,
+  folder: string,
+  look?: (profile: string) => Inventory,
+): Promise<UnpackedBackup> {
+  const named = OF_ONE_PROFILE.exec(basename(backup))?.[1];
+  const sum = createHash('sha256');
   const { bavail, bsize } = await statfs(folder);
   const maxBytes = bavail * bsize;
   const packed: PackedProfile[] = [];
@@ -45,11 +61,8 @@ export async function unpackBackup(backup: string, owner: string, folder: string
 
   async function take(profile: string, source: { bytes: AsyncIterable<Uint8Array> }): Promise<void> {
     const file = join(folder, profile + SUFFIX);
-    packed.push({
-      profile,
-      file,
-      archived: await copyProfile(profile, { ...source, isCompressed: true, maxBytes }, file),
-    });
+    await copyProfile(profile, { ...source, isCompressed: true, maxBytes }, file, look?.(profile));
+    packed.push({ profile, file });
   }
 
   async function takeEntry({ name, kind, size, read }: Entry): Promise<void> {
@@ -60,9 +73,18 @@ export async function unpackBackup(backup: string, owner: string, folder: string
     else throw new ArchiveError('archive-damaged', { entry: name });
   }
 
-  await withTarFile(backup, (source) =>
-    source.isCompressed ? take(owner, source) : readTar({ ...source, maxBytes }, takeEntry),
-  );
+  await withTarFile(backup, ({ bytes: read, isCompressed }) => {
+    const bytes = counted(read, sum);
+    if (!isCompressed) return readTar({ bytes, isCompressed, maxBytes }, takeEntry);
+    return take(isValidProfileName(named) ? named : owner, { bytes });
+  });
   if (packed.length === 0) throw new ArchiveError('archive-damaged');
-  return packed;
+  return { digest: sum.digest('hex'), profiles: packed };
+}
+
+async function* counted(bytes: AsyncIterable<Uint8Array>, sum: Hash) {
+  for await (const chunk of bytes) {
+    sum.update(chunk);
+    yield chunk;
+  }
 }

@@ -1,9 +1,9 @@
-import { useEffect, useId, useRef, useState } from 'react';
+import { useEffect, useId } from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { Button, useSettled } from '../../ui/index.ts';
+import { spelledOut } from '../../plain-signs.ts';
+import { Button, useEndMark, useSettled } from '../../ui/index.ts';
 import type { ApprovalRequest } from '../transport/index.ts';
 import { useOneAtATime } from '../use-one-at-a-time.ts';
-import { spelledOut } from './plain-signs.ts';
 import type { Sight } from './sight.ts';
 
 interface ApprovalProps {
@@ -18,24 +18,11 @@ interface ApprovalProps {
 export function Approval({ request: { id, text }, sight, onApprove, onDeny }: ApprovalProps) {
   const { t } = useI18n();
   const noteId = useId();
-  const end = useRef<HTMLElement>(null);
-  /** Whether the end was in sight; undefined until it is known. */
-  const [isRead, setIsRead] = useState<boolean>();
+  const [end, isRead] = useEndMark(() => sight.reachEnd(id));
   const isSettled = useSettled();
   const [busy, answer] = useOneAtATime();
 
-  useEffect(() => {
-    sight.show(id);
-    const observer = new IntersectionObserver(
-      ([entry]) => {
-        if (entry?.isIntersecting) sight.reachEnd(id);
-        setIsRead((before) => before || entry?.isIntersecting);
-      },
-      { threshold: 1 },
-    );
-    if (end.current) observer.observe(end.current);
-    return () => observer.disconnect();
-  }, [id, sight]);
+  useEffect(() => sight.show(id), [id, sight]);
 
   const canApprove = isSettled && isRead;
   return (
@@ -47,7 +34,7 @@ export function Approval({ request: { id, text }, sight, onApprove, onDeny }: Ap
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long command scrolls by keyboard. */}
       <pre tabIndex={0}>
         {spelledOut(text)}
-        <span ref={end} className="end" />
+        {end}
       </pre>
       <div>
         <Button

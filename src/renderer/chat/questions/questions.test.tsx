@@ -1,6 +1,7 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { setLocale } from '../../i18n/index.ts';
+import { stubSight } from '../../sight.fixture.ts';
 import type { ClarifyMessage } from '../rows/index.ts';
 import { Approval, ClarifyCard, createSight } from './index.ts';
 
@@ -9,17 +10,7 @@ setLocale('en');
 test('a command is shown as it would run, and approved only once its end was in sight, and not at once', () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  let look: (entries: { isIntersecting: boolean }[]) => void = () => {};
-  vi.stubGlobal(
-    'IntersectionObserver',
-    class {
-      observe() {}
-      disconnect() {}
-      constructor(callback: typeof look) {
-        look = callback;
-      }
-    },
-  );
+  const look = stubSight();
   const sight = createSight();
   const onApprove = vi.fn(async () => {});
   const request = { id: '1', text: 'Lists\nls \u202e; rm -r ~\r' };
@@ -27,7 +18,7 @@ test('a command is shown as it would run, and approved only once its end was in 
   expect(screen.getByText(/^Lists/).textContent).toBe('Lists\nls \\u202e; rm -r ~\\u000d');
   const press = () => fireEvent.click(screen.getByText('Approve'));
 
-  act(() => look([{ isIntersecting: false }]));
+  look(false);
   press();
   expect(sight.lacks('1')).toBe('new');
   act(() => void vi.advanceTimersByTime(600));
@@ -36,8 +27,8 @@ test('a command is shown as it would run, and approved only once its end was in 
   expect(screen.getByText('Approve').getAttribute('aria-describedby')).toBe(screen.getByText(/Scroll to the end/).id);
   expect(onApprove).not.toHaveBeenCalled();
 
-  act(() => look([{ isIntersecting: true }]));
-  act(() => look([{ isIntersecting: false }]));
+  look(true);
+  look(false);
   expect([sight.lacks('1'), sight.lacks('2')]).toEqual([undefined, 'new']);
   press();
   expect(onApprove).toHaveBeenCalledOnce();

@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
+import { spelledOut } from '../../plain-signs.ts';
 import { Button, useSettled } from '../../ui/index.ts';
 import type { AskedSecret } from '../transport/index.ts';
 import { useOneAtATime } from '../use-one-at-a-time.ts';
-import { spelledOut } from './plain-signs.ts';
 
 interface SecretCardProps {
   /** Another one is another card: see its `key`. */

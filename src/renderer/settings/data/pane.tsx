@@ -8,7 +8,7 @@ import { type Outcome, OutcomeBanner } from '../outcome.tsx';
 import { Output } from '../output.tsx';
 import { Piece } from '../piece.tsx';
 import { useSettings } from '../settings-data.ts';
-import { ImportDialog } from './import-question.tsx';
+import { useImporting } from './importing.ts';
 
 export function DataPane() {
   const { t } = useI18n();
@@ -17,7 +17,8 @@ export function DataPane() {
   const state = useStore(data);
   useEffect(() => void data.findOpenClaw(), [data]);
 
-  const [backingUp, importing] = [state.backup === 'running', state.import === 'running'];
+  const importing = useStore(useImporting(), ({ isRunning }) => isRunning);
+  const backingUp = state.backup === 'running';
   return (
     <>
       <p className="soft">{t('settings.dataHint')}</p>
@@ -45,7 +46,6 @@ export function DataPane() {
         {ended(state.import)}
       </Piece>
       {state.openclawPath && <MigrationOffer path={state.openclawPath} />}
-      {state.question && <ImportDialog asked={state.question} />}
     </>
   );
 }

@@ -1,12 +1,11 @@
 import type { AgentFailure, MaintenanceFailure, MaintenanceOutcome } from '../../../bridge/channels/install.ts';
-import type { ImportQuestion } from '../../../shared/engine/backup.ts';
 import { t } from '../../i18n/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { readItem, rootScopedKey, writeItem } from '../../storage.ts';
 import { raise } from '../../window-events.ts';
 import type { Outcome, PaneScope } from '../outcome.tsx';
 import { createPaneStore } from '../pane-store.ts';
-import type { AskedImport } from './import-question.tsx';
+import type { Importing } from './importing.ts';
 
 const MIGRATION_DISMISSED_KEY = 'quorvel-migration-dismissed';
 
@@ -17,8 +16,6 @@ interface DataState extends Partial<Record<Job, 'running' | Outcome>> {
   /** Where OpenClaw lies, while its migration is on offer. */
   openclawPath?: string;
   migrationLog?: string;
-  /** Here and not in the pane: the user may be in another one while the archive is read. */
-  question?: AskedImport;
 }
 
 const wordsOf = ({ error, reason }: MaintenanceFailure) => ({
@@ -36,7 +33,7 @@ function withFailures(whole: Outcome, partly: string, failures: AgentFailure[]):
   return { tone: 'warn', text: partly, detail: [...reasons, whole.detail].filter(Boolean).join(' · ') };
 }
 
-export function createDataStore({ profile, tell }: PaneScope) {
+export function createDataStore({ profile, tell }: PaneScope, importing: Importing) {
   const api = window.ostrelAPI;
   const { change, ...store } = createPaneStore<DataState>({});
   const dismissedKey = rootScopedKey(MIGRATION_DISMISSED_KEY);
@@ -54,14 +51,6 @@ export function createDataStore({ profile, tell }: PaneScope) {
     );
     if (!reply) return change({ [job]: undefined });
     change({ [job]: tell(reply.success ? success(reply) : { tone: 'bad', ...wordsOf(reply) }) });
-  }
-
-  async function ask(archive: string, about: ImportQuestion): Promise<boolean> {
-    const { promise, resolve } = Promise.withResolvers<boolean>();
-    change({ question: { file: archive.split(/[\\/]/).at(-1) ?? '', about, answer: resolve } });
-    const isAgreed = await promise;
-    change({ question: undefined });
-    return isAgreed;
   }
 
   return {
@@ -82,23 +71,27 @@ export function createDataStore({ profile, tell }: PaneScope) {
           ),
       ),
     async handleImport(): Promise<void> {
+      if (importing.get().isRunning) return;
       const archive = await api.pickBackupArchive(t('settingsPanes.backupFile')).catch((failure) => {
         change({ import: { tone: 'bad', text: t('install.maintenance.command-failed'), detail: refusalOf(failure) } });
       });
       if (!archive) return;
-      await run(
-        'import',
-        async () => {
-          const inspected = await api.inspectBackup(archive, profile);
-          if (!inspected.success) return inspected;
-          const isAgreed = await ask(archive, inspected.question);
-          return isAgreed ? api.runOstrelImport(archive, profile, inspected.question) : undefined;
-        },
-        ({ agents, failures }) => {
-          raise('backup-imported', agents); // Their open tabs read again.
-          const whole = { tone: 'ok', text: t('settingsPanes.importComplete') } as const;
-          return withFailures(whole, t('settingsPanes.importPartly'), failures);
-        },
+      await importing.run(() =>
+        run(
+          'import',
+          async () => {
+            const inspected = await api.inspectBackup(archive, profile);
+            if (!inspected.success) return inspected;
+            const { differences: _, ...agreed } = inspected.question;
+            const isAgreed = await importing.ask(archive, inspected.question);
+            return isAgreed ? api.runOstrelImport(archive, profile, agreed) : undefined;
+          },
+          ({ agents, failures, active }) => {
+            raise('backup-imported', { profiles: agents, active }); // Their open tabs read again.
+            const whole = { tone: 'ok', text: t('settingsPanes.importComplete') } as const;
+            return withFailures(whole, t('settingsPanes.importPartly'), failures);
+          },
+        ),
       );
     },
     async handleMigrate(): Promise<void> {

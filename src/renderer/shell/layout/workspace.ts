@@ -232,9 +232,12 @@ export function createWorkspace() {
       api.onMenuCloseTab(closeActiveTab),
       nameInQuitQuestion(answersLostBy),
       onWindowEvent('auth:changed', renew),
-      onWindowEvent('backup-imported', ({ detail: profiles }) => {
+      onWindowEvent('backup-imported', ({ detail: { profiles, active } }) => {
         for (const profile of profiles) void tabs.handleHistoryReplaced(profile);
         void reloadProfiles();
+        if (!active) return;
+        tabs.handleSelectProfile(active);
+        void api.setActiveProfile(active).catch(() => {}); // Starts its gateway, with its jobs and messengers.
       }),
     );
     void readConnection().then(tabs.reopenTabs).then(tabs.giveBackUnsent);

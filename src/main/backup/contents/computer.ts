@@ -1,0 +1,75 @@
+/**
+ * What belongs to the computer and not to an agent: where the engine's own servers listen and with which key, which
+ * installation this is, and where its logins go. No backup changes it, and a new agent gets its own.
+ */
+import { isUtf8 } from 'node:buffer';
+import { ArchiveError } from '../../archives/index.ts';
+import { editedEnvText, envStatements, readConfigDocument, readEnv } from '../../engine-files/index.ts';
+import { profileExists } from '../../profile-paths/index.ts';
+import { isMapping, openYaml, parseYaml, valueAt } from '../../shared-files/index.ts';
+
+/** The keys of the user's own providers have the application's prefix, too. */
+export const isComputersVariable = (name: string) => /^(?:API_SERVER_|QUORVEL_(?!BYOK_))/.test(name.toUpperCase());
+
+const SETTINGS = [['platforms', 'api_server'], ['api_server'], ['API_SERVER_KEY']] as const;
+
+/** The settings without those of the computer. */
+export function withoutComputers(config: Record<string, unknown>): Record<string, unknown> {
+  const { platforms, api_server: _server, API_SERVER_KEY: _key, ...rest } = config;
+  if (!isMapping(platforms)) return platforms ? { ...rest, platforms } : rest;
+  const { api_server: _, ...others } = platforms;
+  return Object.keys(others).length > 0 ? { ...rest, platforms: others } : rest;
+}
+
+/** The archive's `.env` with this computer's variables in place of its own. */
+export function withComputersVariables(bytes: Buffer, profile: string): Buffer {
+  const here = Object.entries(profileExists(profile) ? presentEnv(profile) : {});
+  const encoding = isUtf8(bytes) ? 'utf8' : 'latin1'; // which gives every byte back as it was
+  const text = bytes.toString(encoding);
+  const brought = envStatements(text).map(({ key = '' }) => [key, undefined] as const);
+  const changes = Object.fromEntries([...brought, ...here].filter(([name]) => isComputersVariable(name)));
+  try {
+    const edited = editedEnvText(text, changes, '.env');
+    return edited === undefined ? bytes : Buffer.from(edited, encoding);
+  } catch (cause) {
+    throw new ArchiveError('archive-damaged', { entry: '.env', cause });
+  }
+}
+
+/** The same for `config.yaml`. One that can't be read stays as it is: the question names it, and the engine can't either. */
+export function withComputersSettings(bytes: Buffer, profile: string): Buffer {
+  const here = profileExists(profile) ? readConfigDocument(profile) : {};
+  const text = bytes.toString('utf8');
+  let config: unknown;
+  try {
+    config = parseYaml(text, { repeatedKeys: true }).value;
+  } catch {
+    return bytes;
+  }
+  const changes = SETTINGS.map((path) => [path, valueAt(here, path)] as const);
+  if (changes.every(([path, value]) => value === undefined && valueAt(config, path) === undefined)) return bytes;
+  try {
+    const session = openYaml(text);
+    for (const [path, value] of changes) session.set([...path], value);
+    return Buffer.from(session.text());
+  } catch {
+    // Too tangled for a small edit, as with repeated keys. JSON is YAML, too.
+    return Buffer.from(JSON.stringify(withHere(config, here), null, 2));
+  }
+}
+
+function withHere(config: unknown, here: Readonly<Record<string, unknown>>): Record<string, unknown> {
+  const brought = isMapping(config) ? withoutComputers(config) : {};
+  const server = valueAt(here, SETTINGS[0]);
+  const platforms = server === undefined ? {} : { platforms: { ...Object(brought.platforms), api_server: server } };
+  const { api_server, API_SERVER_KEY } = here;
+  return { ...brought, ...platforms, api_server, API_SERVER_KEY };
+}
+
+function presentEnv(profile: string) {
+  try {
+    return readEnv(profile);
+  } catch {
+    return {}; // An import may be what mends it.
+  }
+}

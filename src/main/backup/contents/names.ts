@@ -1,0 +1,70 @@
+/** What the names in an agent's folder stand for. */
+
+export const STORE = 'state.db';
+export const BOX_RECORD = 'desktop/backup-box-record.json';
+
+/** The files of which each setting, job or contact is told on its own. */
+const DOCUMENTS = [
+  'config.yaml',
+  '.env',
+  'models.json',
+  'auth.json',
+  'kanban.json',
+  'pairing.json',
+  'cron/jobs.json',
+  BOX_RECORD,
+] as const;
+export type DocumentName = (typeof DOCUMENTS)[number];
+
+const FOLDERS = ['memories', 'skills', 'skill-bundles', 'plugins', '.quorvel-bundles', 'cron'];
+/** The conversations’ files, and the engine’s mark of an archive. */
+const UNTOLD = [
+  'images',
+  'attachments',
+  'desktop',
+  'desktop-staging',
+  'desktop-session-overlays.db',
+  'ostrel-backup-1',
+];
+
+/** What belongs to Quorvel, to the program, to the computer or to other agents, and comes with no backup. */
+const FOREIGN = new RegExp(
+  `^(?:${[
+    'profiles|active_profile|backups|state-emergency|logs',
+    'ostrel-agent.*|office-tools|node|bin|lsp|git|models|models_dev_cache\\.json|\\.voice-components|\\.update-state\\.json',
+    'desktop[-.].*|\\.?quorvel.*|\\.?intranet-.*|managed-(?:skills|mcp)|\\.paused-gateways\\.json',
+    'login-(?:policy|gate-seen)\\.json|relay-flag\\.json|model-catalog\\.json|catalog-default-state\\.json',
+    'gateway(?:_state\\.json|\\.desktop.*|\\.pid.*)|.*\\.(?:lock|pid|log)',
+    '.*~\\d.*', // on Windows another name of one of these
+  ].join('|')})$`,
+);
+
+/** Python makes these anew, and would run one that doesn't belong to its source. */
+const BYTECODE = '__pycache__';
+
+/** Some disks take names for the same that differ in case, in invisible signs or in how a letter is written. */
+const folded = (name: string) =>
+  name
+    .normalize('NFKC')
+    .replace(/\p{Default_Ignorable_Code_Point}/gu, '')
+    .toUpperCase()
+    .toLowerCase();
+
+const KNOWN = new Map([...DOCUMENTS, ...FOLDERS, ...UNTOLD, STORE, 'SOUL.md'].map((name) => [folded(name), name]));
+
+/** The path under the names that the engine knows, however an archive writes them; nothing for what isn't taken over. */
+export function takenPath(path: readonly string[]): string[] | undefined {
+  const [top = '', ...below] = path;
+  const whole = KNOWN.get(folded(path.join('/')));
+  if (whole) return whole.split('/');
+  const known = KNOWN.get(folded(top));
+  if (path.some((name) => folded(name) === BYTECODE) || (!known && FOREIGN.test(folded(top)))) return undefined;
+  return [known ?? top, ...below];
+}
+
+export const documentNamed = (name: string): DocumentName | undefined => DOCUMENTS.find((it) => it === name);
+
+/** Locks and results of jobs are taken over without a word, like the files of conversations. */
+export function isUntold([top = '', ...below]: readonly string[]): boolean {
+  return UNTOLD.includes(top) || (top === 'cron' && (below[0] === 'output' || /\.lock$/.test(below.at(-1) ?? '')));
+}

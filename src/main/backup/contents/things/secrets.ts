@@ -1,0 +1,48 @@
+/** What of a thing can be shown. Only the value of a secret is hidden, and never a command. */
+import { isMapping } from '../../../shared-files/index.ts';
+
+const SECRET = /(?:key|token|secret|password|passwd|passphrase|pwd|_pat|credential|authorization|cookie)s?$/i;
+/** With blanks or signs of a shell it could be a program that some command runs. */
+const PLAIN_VALUE = /^(?:(?:bearer|basic|token)\s+)?[\w.+/=:~-]+$/i;
+export const HIDDEN = '•••';
+
+export const isSecretName = (name: string) => SECRET.test(name);
+
+/** A value as text: an address alone without its password and query, a secret not at all. */
+export function shownValue(name: string, value: unknown): string {
+  if (Array.isArray(value) && value.length > 0 && value.every((word) => typeof word === 'string'))
+    return value.map((word) => shownValue(name, word)).join(' ');
+  const text = typeof value === 'string' ? value : shownJson(name, value);
+  if (isSecretName(name) && PLAIN_VALUE.test(text)) return HIDDEN;
+  return addressOf(text)?.plain ?? text;
+}
+
+/** Each field on a line of its own; `unsaid` are the names of those that say nothing to a reader. */
+export const shownFields = (fields: Record<string, unknown>, unsaid = /^$/): string =>
+  Object.entries(fields)
+    .filter(([name, value]) => !unsaid.test(name) && value !== null && value !== '' && contentOf(value) !== '[]')
+    .map(([name, value]) => `${name}: ${shownValue(name, value)}`)
+    .join('\n');
+
+function shownJson(holder: string, value: unknown): string {
+  const shown = (name: string, item: unknown) =>
+    typeof item === 'string' ? shownValue(/^\d*$/.test(name) ? holder : name, item) : item;
+  return JSON.stringify(value, shown) ?? String(value);
+}
+
+/** The host of an address that stands alone, and the address without a name, a password and a query. */
+export function addressOf(text: string): { host: string; plain: string } | undefined {
+  const url = /^\s*[a-z][a-z\d+.-]*:\/\/\S+\s*$/i.test(text) ? URL.parse(text) : null;
+  if (!url?.host) return undefined;
+  return { host: url.host, plain: `${url.protocol}//${url.host}${url.pathname}`.replace(/\/$/, '') };
+}
+
+/** The same text for the same value, in whatever order its fields stand. */
+export function contentOf(value: unknown): string {
+  const plain = (_: string, item: unknown) => {
+    if (isMapping(item))
+      return Object.fromEntries(Object.entries(item).sort(([one], [other]) => (one < other ? -1 : 1)));
+    return typeof item === 'bigint' || (typeof item === 'number' && !Number.isFinite(item)) ? `\0${item}` : item;
+  };
+  return JSON.stringify(value, plain) ?? '';
+}
