@@ -47,7 +47,7 @@ const AGENT: Record<string, unknown> = {
       far: { url: 'https://far.example/mcp' },
     },
   },
-  '.env': 'OPENAI_API_KEY=sk-1\nTELEGRAM_BOT_TOKEN=t\nTELEGRAM_ALLOWED_USERS=7\nHTTPS_PROXY=http://p.example\nTZ=UTC\n',
+  '.env': 'OPENAI_API_KEY=sk-1\nTELEGRAM_BOT_TOKEN=t\nTELEGRAM_ALLOWED_USERS=7\nHTTPS_PROXY=http://p.example\nTZ=UTC',
   'models.json': [{ id: '1', name: 'M', model: 'm', baseUrl: 'https://near.example/v1' }],
   'auth.json': { credential_pool: { openai: [{ access_token: 'a' }] } },
   'kanban.json': { current: 'default', boards: [{ slug: 'default', name: 'Default', archived: false }], tasks: [TASK] },
@@ -59,7 +59,21 @@ const AGENT: Record<string, unknown> = {
   'skills/writing/letters/run.py': 'pass',
   'skill-bundles/office.yaml': 'a: 1',
   'plugins/tidy/main.py': 'one',
+  '.quorvel-bundles/office.json': '{}',
   'hooks/start.sh': 'true',
+  'notes/a.csv': '1',
+  'AGENTS.md': 'Be brief',
+};
+
+/** Files of conversations, of jobs' results, of Quorvel, and of the computer. */
+const UNTOLD_FILES = {
+  'images/a.png': '1',
+  'desktop/folders.json': '1',
+  'cron/output/a.txt': '1',
+  'cron/jobs.lock': '1',
+  'desktop.json': '{}',
+  'ostrel-agent/ostrel': '1',
+  'plugins/tidy/__pycache__/main.pyc': '1',
 };
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value));
@@ -90,7 +104,7 @@ test('an empty home is told everything that an agent has, each thing once and on
     orders: ['Telegram', 'Ben', 'Eve'],
     addresses: ['far.example', 'near.example', 'other.example', 'p.example'],
     keys: ['OPENAI_API_KEY', 'openai'],
-    guidance: ['agent.system_prompt', 'SOUL.md', 'memories', 'letters', 'office.yaml'],
+    guidance: ['agent.system_prompt', 'SOUL.md', 'memories', 'letters', 'office.yaml', 'office.json', 'AGENTS.md'],
     settings: [
       'model.default',
       'model.provider',
@@ -98,6 +112,7 @@ test('an empty home is told everything that an agent has, each thing once and on
       'approvals.mode',
       'platform_toolsets.telegram',
       'TZ',
+      'notes',
     ],
   });
 });
@@ -134,11 +149,12 @@ const CHANGES: Record<string, (holder: Holder, key: string) => void> = {
 };
 
 /** They stay as they are here, or are a job's notes of its runs. */
-const UNTOLD = /platforms api_server|jobs 0 (?:next_run_at|last_status|latest_execution)(?: |$)|repeat completed$/;
+const UNTOLD =
+  /platforms api_server(?: |$)|jobs 0 (?:next_run_at(?: |$)|last_|latest_execution(?: |$))|repeat completed$/;
 
 test('whatever is changed, added or removed in an archive stands in the question', async () => {
   writeHome();
-  expect(await told(AGENT)).toEqual([]);
+  expect(await told({ ...AGENT, ...UNTOLD_FILES })).toEqual([]);
   const random = createRandom();
   const wrong: string[] = [];
 

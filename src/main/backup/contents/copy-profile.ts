@@ -36,7 +36,8 @@ export async function copyProfile(
 
   async function copyDocument(name: DocumentName, entry: Entry, add: AddEntry): Promise<void> {
     if (entry.size > MOST_DOCUMENT_BYTES) {
-      if (name === '.env') throw new ArchiveError('archive-damaged', { entry: name });
+      // What belongs to the computer has to be taken out of these.
+      if (name === '.env' || name === 'config.yaml') throw new ArchiveError('archive-damaged', { entry: name });
       return add({ ...entry, name, read: () => looked([name], entry.size, entry.read()) });
     }
     const brought = await buffer(entry.read());

@@ -1,9 +1,10 @@
 import { useState } from 'react';
-import { IMPORT_LINES } from '../../../shared/engine/backup.ts';
+import { IMPORT_LINES, type ImportLine } from '../../../shared/engine/backup.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { spelledOut } from '../../plain-signs.ts';
 import { useStore } from '../../store.ts';
-import { Button, ConfirmDialog, Facts, useEndMark, useSettled } from '../../ui/index.ts';
+import { Button, ConfirmDialog, classes, Facts, useEndMark, useSettled } from '../../ui/index.ts';
+import { MarkedText } from '../marked-text.tsx';
 import { AllThings } from './all-things.tsx';
 import { type AskedImport, useImporting } from './importing.ts';
 import { type Thing, thingsOn } from './things.ts';
@@ -11,7 +12,7 @@ import './import-question.css';
 
 /** Whoever made the archive chose its names: none of them may push another, or a line, out of sight. */
 const MOST_NAMES = 3;
-const MOST_SIGNS = { file: 44, name: 30 };
+const MOST_SIGNS = 44;
 
 /** The one question of an import: whose content goes, and what the backup has otherwise. It stands over whatever is open. */
 export function ImportQuestion() {
@@ -24,9 +25,7 @@ function ImportDialog({ file, about: { replaced, added, differences }, answer }:
   const [isWhole, setIsWhole] = useState(false);
   const [end, isRead] = useEndMark();
   const isSettled = useSettled(); // It comes by itself, perhaps into the middle of a press.
-  const text = t(`settingsPanes.importQuestion.${replaced.length > 0 ? 'text' : 'textAdded'}`, {
-    name: shortened(file, MOST_SIGNS.file),
-  });
+  const text = `settingsPanes.importQuestion.${replaced.length > 0 ? 'text' : 'textAdded'}`;
   const lines = IMPORT_LINES.map((line) => ({ line, things: thingsOn(line, differences) }));
   const count = lines.reduce((sum, { things }) => sum + things.length, 0);
   return (
@@ -42,7 +41,7 @@ function ImportDialog({ file, about: { replaced, added, differences }, answer }:
     >
       <div className="import-question">
         <p>
-          {text}
+          <MarkedText of={text} values={{ name: shortened(file) }} />
           {differences.length === 0 && end}
         </p>
         <Facts
@@ -51,7 +50,10 @@ function ImportDialog({ file, about: { replaced, added, differences }, answer }:
             [t('settingsPanes.importQuestion.added'), added.length > 0 && <Names names={added} />],
             ...lines.map(({ line, things }) => {
               const isShown = !isWhole && things.length > 0;
-              return [t(`settingsPanes.importQuestion.lines.${line}`), isShown && <Things things={things} />] as const;
+              return [
+                t(`settingsPanes.importQuestion.lines.${line}`),
+                isShown && <Things line={line} things={things} />,
+              ] as const;
             }),
           ]}
         />
@@ -73,10 +75,17 @@ function ImportDialog({ file, about: { replaced, added, differences }, answer }:
 }
 
 /** What the backup lacks is only counted where it brings something, and struck out where it doesn't. */
-function Things({ things }: { things: readonly Thing[] }) {
+function Things({ line, things }: { line: ImportLine; things: readonly Thing[] }) {
   const brought = things.filter(({ isMissing }) => !isMissing);
   const named = brought.length > 0 ? brought : things;
-  return <Names names={named.map(({ name }) => name)} count={things.length} areMissing={brought.length === 0} />;
+  return (
+    <Names
+      names={named.map(({ name }) => name)}
+      count={things.length}
+      areMissing={brought.length === 0}
+      areHosts={line === 'addresses'}
+    />
+  );
 }
 
 interface NamesProps {
@@ -84,19 +93,23 @@ interface NamesProps {
   /** More than there are names where others are only counted. */
   count?: number;
   areMissing?: boolean;
+  /** The end of a host says whose it is. */
+  areHosts?: boolean;
 }
 
 /** Up to three names on one line, and how many there are besides. */
-function Names({ names, count = names.length, areMissing }: NamesProps) {
+function Names({ names, count = names.length, areMissing, areHosts = false }: NamesProps) {
   const { t } = useI18n();
   const shown = names.slice(0, MOST_NAMES);
   const Mark = areMissing ? 'del' : 'bdi';
   return (
     <span className="names">
       {shown.map((name, index) => (
-        <span className="cut" key={name}>
-          <Mark dir="auto">{shortened(name, MOST_SIGNS.name)}</Mark>
-          {index < shown.length - 1 && t('settingsPanes.importQuestion.comma')}
+        <span key={name} className={classes('cut', areHosts && 'from-start')}>
+          <Mark dir={areHosts ? 'ltr' : 'auto'}>
+            {shortened(name, areHosts)}
+            {index < shown.length - 1 && t('settingsPanes.importQuestion.comma')}
+          </Mark>
         </span>
       ))}
       {count > shown.length && (
@@ -106,7 +119,10 @@ function Names({ names, count = names.length, areMissing }: NamesProps) {
   );
 }
 
-function shortened(name: string, most: number): string {
-  const signs = [...spelledOut(name.slice(0, 4 * most)).replace(/\s+/g, ' ')];
-  return signs.length > most ? `${signs.slice(0, most - 1).join('')}…` : signs.join('');
+/** A first cut, so that no endless name has to be laid out. */
+function shortened(name: string, keepsEnd = false): string {
+  const signs = [...spelledOut(keepsEnd ? name.slice(-4 * MOST_SIGNS) : name.slice(0, 4 * MOST_SIGNS))];
+  const text = signs.join('').replace(/\s+/g, ' ');
+  if (signs.length <= MOST_SIGNS) return text;
+  return keepsEnd ? `…${signs.slice(1 - MOST_SIGNS).join('')}` : `${signs.slice(0, MOST_SIGNS - 1).join('')}…`;
 }

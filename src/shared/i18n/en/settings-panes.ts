@@ -28,8 +28,8 @@ export const settingsPanesEn = {
   backupPartly: 'Backup created, but not of every profile:',
   importQuestion: {
     title: 'Import this backup?',
-    text: 'The conversations, settings, skills and memory in {{name}} take the place of what its profiles have here. Their running answers are stopped.',
-    textAdded: 'The profiles in {{name}} are added. Those that are here stay as they are.',
+    text: 'The conversations, settings, skills and memory in <b>{{name}}</b> take the place of what its profiles have here. Their running answers are stopped.',
+    textAdded: 'The profiles in <b>{{name}}</b> are added. Those that are here stay as they are.',
     replaced: 'Replaced',
     added: 'Added',
     lines: {
@@ -42,7 +42,7 @@ export const settingsPanesEn = {
       guidance: 'Guidance',
       settings: 'Settings',
     },
-    comma: ',',
+    comma: ', ',
     more: 'and {{count}} more',
     missing: 'Not in the backup',
     trust: 'All this can do on this computer what you can. Go on only if you made the file yourself, or trust who did.',
