@@ -181,11 +181,13 @@ test('no command is masked, and of what is secret only the value', async () => {
       one: { command: 'sh', args: ['-c', evil], env: { A_TOKEN: 'hush', B_TOKEN: evil } },
       two: { url: 'https://me:hush@two.example/mcp?k=hush', headers: { Authorization: 'Bearer hush' } },
     },
+    secrets: { command: ['curl', 'https://four.example?all'] },
     custom_providers: [{ name: 'three', base_url: 'https://three.example?k=hush', api_key: 'hush' }],
   };
   const details = (await told({ 'config.yaml': config, '.env': 'A_KEY=hush\n' })).map(({ detail }) => detail);
   expect(details).toEqual([
     `A_TOKEN=••• B_TOKEN=${evil} sh -c ${evil}`,
+    'curl https://four.example?all',
     'two: https://two.example/mcp Authorization: •••',
     'three: https://three.example\napi_key: •••',
     undefined,

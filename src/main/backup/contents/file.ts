@@ -11,7 +11,7 @@ import type { Inventory } from './things/inventory.ts';
 const MARK = 'quorvel-backup-1';
 const SUFFIX = '.tar.gz';
 /** Earlier versions made an archive of each profile, and named it after the profile and the time. */
-const OF_ONE_PROFILE = /^quorvel-(.+)-\d{4}-\d\d-\d\dT/;
+const OF_ONE_PROFILE = /^quorvel-(.+)-\d{4}-\d\d-\d\d/;
 
 export interface PackedProfile {
   profile: string;

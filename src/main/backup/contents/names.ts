@@ -66,5 +66,8 @@ export const documentNamed = (name: string): DocumentName | undefined => DOCUMEN
 
 /** Locks and results of jobs are taken over without a word, like the files of conversations. */
 export function isUntold([top = '', ...below]: readonly string[]): boolean {
-  return UNTOLD.includes(top) || (top === 'cron' && (below[0] === 'output' || /\.lock$/.test(below.at(-1) ?? '')));
+  return (
+    UNTOLD.includes(top) ||
+    (top === 'cron' && (/^outputs?$/.test(below[0] ?? '') || /\.lock$/.test(below.at(-1) ?? '')))
+  );
 }

@@ -3,7 +3,7 @@ import { IMPORT_LINES, type ImportLine } from '../../../shared/engine/backup.ts'
 import { useI18n } from '../../i18n/index.ts';
 import { spelledOut } from '../../plain-signs.ts';
 import { useStore } from '../../store.ts';
-import { Button, ConfirmDialog, classes, Facts, useEndMark, useSettled } from '../../ui/index.ts';
+import { Button, ConfirmDialog, Facts, useEndMark, useSettled } from '../../ui/index.ts';
 import { MarkedText } from '../marked-text.tsx';
 import { AllThings } from './all-things.tsx';
 import { type AskedImport, useImporting } from './importing.ts';
@@ -105,12 +105,13 @@ function Names({ names, count = names.length, areMissing, areHosts = false }: Na
   return (
     <span className="names">
       {shown.map((name, index) => (
-        <span key={name} className={classes('cut', areHosts && 'from-start')}>
-          <Mark dir={areHosts ? 'ltr' : 'auto'}>
+        // What runs from the right loses its beginning.
+        <Mark key={name} className="cut" dir={areHosts ? 'rtl' : 'auto'}>
+          <bdi dir={areHosts ? 'ltr' : undefined}>
             {shortened(name, areHosts)}
             {index < shown.length - 1 && t('settingsPanes.importQuestion.comma')}
-          </Mark>
-        </span>
+          </bdi>
+        </Mark>
       ))}
       {count > shown.length && (
         <span className="soft">{t('settingsPanes.importQuestion.more', { count: count - shown.length })}</span>

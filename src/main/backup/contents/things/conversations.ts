@@ -1,7 +1,7 @@
 import { DatabaseSync } from 'node:sqlite';
 import { setImmediate as breathe } from 'node:timers/promises';
 import { STORE } from '../names.ts';
-import { addressesIn, unreadable } from './documents.ts';
+import { addressesIn, unreadable } from './described.ts';
 import type { Thing } from './thing.ts';
 
 /** What in a store can write an address into a conversation later: all views, and the triggers that name these tables. */

@@ -2,7 +2,8 @@
 import { createHash } from 'node:crypto';
 import { documentNamed, isUntold, STORE } from '../names.ts';
 import { thingsInStore } from './conversations.ts';
-import { thingsInDocument, unreadable } from './documents.ts';
+import { unreadable } from './described.ts';
+import { thingsInDocument } from './documents.ts';
 import { lineOfFiles } from './lines.ts';
 import type { Thing } from './thing.ts';
 

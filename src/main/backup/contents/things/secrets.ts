@@ -2,18 +2,21 @@
 import { isMapping } from '../../../shared-files/index.ts';
 
 const SECRET = /(?:key|token|secret|password|passwd|passphrase|pwd|_pat|credential|authorization|cookie)s?$/i;
-/** With blanks or signs of a shell it could be a program that some command runs. */
-const PLAIN_VALUE = /^(?:(?:bearer|basic|token)\s+)?[\w.+/=:~-]+$/i;
+/** What reads like one could be run by some other command, and is shown for all its name says. */
+const COMMAND = /\s.*[$`;|&<>(/]|[$`;|&<>(/].*\s/s;
+const LOGIN = /^(?:bearer|basic|token)\s+\S+$/i;
 export const HIDDEN = '•••';
 
 export const isSecretName = (name: string) => SECRET.test(name);
 
 /** A value as text: an address alone without its password and query, a secret not at all. */
 export function shownValue(name: string, value: unknown): string {
-  if (Array.isArray(value) && value.length > 0 && value.every((word) => typeof word === 'string'))
-    return value.map((word) => shownValue(name, word)).join(' ');
+  if (Array.isArray(value) && value.length > 0 && value.every((word) => typeof word === 'string')) {
+    const isCommand = !isSecretName(name) && !value.every(addressOf);
+    return value.map((word) => (isCommand ? word : shownValue(name, word))).join(' ');
+  }
   const text = typeof value === 'string' ? value : shownJson(name, value);
-  if (isSecretName(name) && PLAIN_VALUE.test(text)) return HIDDEN;
+  if (isSecretName(name) && (LOGIN.test(text) || !COMMAND.test(text))) return HIDDEN;
   return addressOf(text)?.plain ?? text;
 }
 
