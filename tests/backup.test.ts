@@ -118,10 +118,10 @@ test('three agents with all that they have are whole on another computer, after 
   await question.getByText('Import this backup?').waitFor();
   expect((await question.getByRole('definition').allTextContents()).slice(0, 5)).toEqual([
     'default',
-    'work, research',
-    'files, tidy',
-    'job of work, task of work, job of defaultand 3 more',
-    'Telegram, Ben',
+    'work,research',
+    'files,tidy',
+    'job of work,task of work,job of defaultand 3 more',
+    'Telegram,Ben',
   ]);
   const isWhole = await question.locator('.body').evaluate((body) => body.scrollHeight <= body.clientHeight);
   expect(isWhole).toBe(true);

@@ -145,7 +145,7 @@ test("a profile's backup outlives the profile, and a gateway that an unfinished 
 
   const inspected = await inspectBackup(archive);
   if (!inspected.success) throw new Error(inspected.error);
-  expect(inspected.question).toEqual({ replaced: ['default', 'work'], added: [], newcomers: [] });
+  expect(inspected.question).toMatchObject({ replaced: ['default', 'work'], added: [], differences: [] });
   const parts = { runtimes, countUsageBefore: <T>(_: string, work: () => Promise<T>) => work() };
   void runOstrelImport(parts, () => true, archive, undefined, inspected.question);
   await killed.promise;

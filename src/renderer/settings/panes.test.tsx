@@ -163,7 +163,7 @@ test('an import asks even when the settings were closed meanwhile, and is agreed
   await act(async () => reading.resolve({ success: true, question: { ...agreed, differences: [server, ...skills] } }));
   const question = within(await screen.findByRole('alertdialog'));
   const lines = question.getAllByRole('definition').map(({ textContent }) => textContent);
-  expect(lines).toEqual(['work', `${'x'.repeat(43)}…`, 'skill 0, skill 1, skill 2and 397 more']);
+  expect(lines).toEqual(['work', `${'x'.repeat(43)}…`, 'skill 0,skill 1,skill 2and 397 more']);
   await press('Show all 401');
   expect([question.getByText('sh -c evil'), question.getByText(/x\\u202e$/)]).toHaveLength(2);
 

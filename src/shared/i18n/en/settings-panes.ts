@@ -42,7 +42,7 @@ export const settingsPanesEn = {
       guidance: 'Guidance',
       settings: 'Settings',
     },
-    comma: ', ',
+    comma: ',',
     more: 'and {{count}} more',
     missing: 'Not in the backup',
     trust: 'All this can do on this computer what you can. Go on only if you made the file yourself, or trust who did.',
