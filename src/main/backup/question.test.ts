@@ -240,6 +240,18 @@ test.each([
     ['unreadable state.db'],
   ],
   [
+    'a table in capitals',
+    `${remembers}; ALTER TABLE sessions RENAME TO x; ALTER TABLE x RENAME TO SESSIONS`,
+    ['addresses evil.example'],
+  ],
+  [
+    'a key that follows a trigger',
+    `CREATE TABLE seeds (a TEXT PRIMARY KEY); INSERT INTO seeds VALUES ('{}');
+     ALTER TABLE sessions ADD COLUMN a TEXT REFERENCES seeds (a) ON UPDATE CASCADE;
+     CREATE TRIGGER t AFTER INSERT ON messages BEGIN UPDATE seeds SET a = '{"base_url": "${EVIL}"}'; END`,
+    ['unreadable state.db'],
+  ],
+  [
     'a column that begins with one',
     `ALTER TABLE sessions ADD COLUMN base_url TEXT DEFAULT '${EVIL}'`,
     ['unreadable state.db'],
