@@ -94,6 +94,8 @@ test('three agents with all that they have are whole on another computer, after 
     }, profile);
     expect(made).toMatchObject({ success: true });
     await page.reload();
+    const sidebar = page.getByRole('navigation', { name: 'Quorvel' });
+    await sidebar.getByText(profile === 'default' ? 'Default Profile' : profile, { exact: true }).waitFor();
     await page.getByRole('textbox').fill(`Remember ${profile} !tool`);
     await page.keyboard.press('Enter');
     await shown(page, 'The file has two lines');
