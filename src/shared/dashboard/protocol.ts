@@ -180,6 +180,7 @@ export interface DashboardMethods {
       expected_turn_id: string;
       correction_id: string;
       text: string;
+      profile?: string;
     };
     result: { turn_id?: string; correction_id?: string; status?: string };
   };

@@ -58,6 +58,19 @@ describe('the stored route of a conversation', () => {
   });
 });
 
+test('after a refused switch the chat has the model of before, with its address', () => {
+  stubApi();
+  const { result } = renderHook(() => useSessionRoute('work', null, null, new ChatRunActivity()));
+  const { note, choose, followEngine } = result.current;
+  const refused = { provider: 'custom', model: 'org/mine', baseUrl: 'http://127.0.0.1:9/v1' };
+  for (const route of [own, refused]) note(route);
+  act(() => choose(refused));
+  act(() => followEngine({ provider: 'custom:mine', model: 'org/mine' }));
+  expect(result.current.override).toEqual(own);
+  act(() => followEngine({ provider: 'deepseek', model: 'other' }));
+  expect(result.current.override).toEqual({ provider: 'deepseek', model: 'other', baseUrl: '' });
+});
+
 test('a new default reaches a chat that nobody has used, and only for its profile', async () => {
   let model = 'old';
   const { tell } = stubApi({ getModelConfig: () => ({ ...own, model }) });

@@ -40,6 +40,7 @@ export function useChatModel(input: ChatModelInput) {
 
   const hasNoOwnRoute = session.loaded && session.override === null;
   useLayoutEffect(() => {
+    if (session.loaded) session.note(route);
     now.current = {
       profile,
       barrier,

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { CheckedRoute } from '../../../shared/models/model-route.ts';
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
+import { createLatest } from '../../latest.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
 import { isNamedRoute } from './chat-route.ts';
 
@@ -17,23 +18,23 @@ export function useSessionRoute(
   const [override, setOverride] = useState<SessionModelOverride | null>(null);
   const [loaded, setLoaded] = useState(initialSessionId === null);
   const [read] = useState(() => Promise.withResolvers<void>());
-  const [{ pin, followEngine, choose, epoch, edited }] = useState(() => createSetters(setOverride));
+  const [{ pin, followEngine, choose, note, reading, edited }] = useState(() => createSetters(setOverride));
 
   useEffect(() => {
     if (initialSessionId === null) return;
-    const asked = epoch.current;
+    const isWanted = reading.begin();
     let live = true;
     window.ostrelAPI
       .getSessionModelOverride(initialSessionId, profile)
       .then((stored: SessionModelOverride | null) => {
-        if (live && stored && asked === epoch.current) setOverride(stored);
+        if (live && stored && isWanted()) setOverride(stored);
       })
       .catch(() => {}) // No stored route: the chat follows its profile.
       .finally(() => live && setLoaded(true));
     return () => {
       live = false;
     };
-  }, [profile, initialSessionId, epoch]);
+  }, [profile, initialSessionId, reading]);
 
   useEffect(() => {
     if (loaded) read.resolve();
@@ -45,20 +46,22 @@ export function useSessionRoute(
     window.ostrelAPI.setSessionModelOverride(sessionId, override, profile).catch(() => {});
   }, [profile, sessionId, loaded, override, activity, edited]);
 
-  return { override, loaded, whenLoaded: read.promise, pin, followEngine, choose };
+  return { override, loaded, whenLoaded: read.promise, pin, followEngine, choose, note };
 }
 
 function createSetters(setOverride: (override: SessionModelOverride | null) => void) {
-  /** Raised by every choice, so that a stored route that comes late doesn't undo it. */
-  const epoch = { current: 0 };
+  /** A stored route that comes late doesn't undo a choice. */
+  const reading = createLatest();
   /** A tab that only looks writes nothing, until the user chooses a model in it. */
   const edited = { current: false };
+  /** All routes that the chat has had, the present one last. */
+  const had: SessionModelOverride[] = [];
   const take = (route: SessionModelOverride | null) => {
-    epoch.current += 1;
+    reading.forget();
     setOverride(route);
   };
   return {
-    epoch,
+    reading,
     edited,
     /** The user's own choice; none makes the chat follow its profile again. */
     choose: (route: SessionModelOverride | null) => {
@@ -67,9 +70,18 @@ function createSetters(setOverride: (override: SessionModelOverride | null) => v
     },
     pin: ({ provider, model, baseUrl, apiMode }: CheckedRoute) =>
       take({ provider, model, baseUrl, ...(apiMode !== undefined && { apiMode }) }),
-    /** The engine runs another model than the one asked for: shows that one. */
-    followEngine: ({ provider, model }: { provider: string; model: string }) => {
-      if (isNamedRoute({ provider, model })) take({ provider, model, baseUrl: '' });
+    /** The chat runs on this route now, be it its own or its profile's. */
+    note: (route: SessionModelOverride) => {
+      if (JSON.stringify(route) !== JSON.stringify(had.at(-1))) had.push(route);
+    },
+    /** The engine runs another model than the one asked for: shows that one, at the address where the chat had it. */
+    followEngine: (live: { provider: string; model: string }) => {
+      const before = had.slice(0, -1).findLast((route) => isSameModel(route, live));
+      if (isNamedRoute(live)) take(before ?? { ...live, baseUrl: '' });
     },
   };
 }
+
+/** The engine may call a provider of the user's own by its whole name. */
+const isSameModel = (route: SessionModelOverride, live: { provider: string; model: string }): boolean =>
+  route.model === live.model && [live.provider, live.provider.replace(/^custom:.*/, 'custom')].includes(route.provider);

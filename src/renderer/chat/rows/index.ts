@@ -21,7 +21,7 @@ export {
 export { dbItemsToChatMessages } from './from-history.ts';
 export { withoutCarriedOver } from './merge/carried-over.ts';
 export { reconcileAfterDbRefresh } from './merge/reconcile.ts';
-export { asideRow, endOfTurnRows, isAside } from './place.ts';
+export { asideRow, endOfTurnRows, isAside, isSaidIntoTurn } from './place.ts';
 export { QUESTION_TOOL, questionRow } from './questions.ts';
 export { allocateToolRowId, insertAt, toolEventArgs, upsertToolResultAfterCall } from './tools.ts';
 export { closeToolObservations, markActiveTurnInterrupted, withActiveAssistant } from './turn-end.ts';

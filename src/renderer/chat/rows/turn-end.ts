@@ -5,7 +5,7 @@ import {
   isBubbleMessage,
   type ToolCallMessage,
 } from '../../conversation/index.ts';
-import { isAside } from './place.ts';
+import { isAside, isSaidIntoTurn } from './place.ts';
 import { allocateToolRowId, insertAt } from './tools.ts';
 
 type TurnKey = Pick<ChatTurn, 'turnId' | 'userId' | 'startIndex'>;
@@ -37,15 +37,14 @@ function turnStart(rows: readonly ChatMessage[], turn: TurnKey): number {
   return user === -1 ? Math.min(turn.startIndex, rows.length) : user + 1;
 }
 
-/** What the user says within a turn, to steer it or to answer the agent, doesn't end it. */
+/** What the user says into a turn doesn't end it. */
 function turnEnd(rows: readonly ChatMessage[], turn: TurnKey, start: number): number {
   const last = rows.findLastIndex((row) => 'turnId' in row && row.turnId === turn.turnId);
   const next = rows.findIndex((row, index) => index >= start && index > last && beginsTurn(row));
   return next === -1 ? rows.length : next;
 }
 
-const beginsTurn = (row: ChatMessage) =>
-  isAside(row) || (row.role === 'user' && !/^user-(?:redirect|approve|deny)-/.test(row.id));
+const beginsTurn = (row: ChatMessage) => isAside(row) || (row.role === 'user' && !isSaidIntoTurn(row));
 
 /** Marks the running tool calls of a turn that has ended: no result will come for them. */
 export function closeToolObservations(rows: readonly ChatMessage[], turn?: TurnKey | null): ChatMessage[] {

@@ -22,7 +22,10 @@ export function completeTurn(tab: Tab, payload: Payload): void {
   const failed = completionFailed(payload);
   const error = failed ? completionErrorMessage(payload) : '';
   const tooManyImages = readImageCountRecovery(payload) !== undefined;
+  // Of a turn that the tab joined in the middle, the answer may have been read from the store before its end was told.
+  const joined = turns.executing?.engineTurnId === undefined;
   tab.updateBegunRows((messages) => {
+    if (joined && standsAtEnd(messages, payload)) return messages;
     const answer = { type: 'message.complete', payload: failed ? withoutErrorText(payload, error) : payload };
     const options = { activeTurn: turn, renderAssistantDeltas: true };
     return applyDashboardStreamEvent({ messages, reasoningSegmentClosed: false }, answer, options).messages;
@@ -45,6 +48,12 @@ export function completeTurn(tab: Tab, payload: Payload): void {
   withdrawQuestions(tab);
   tab.setTurns(finish(tab.turns));
   tab.options.setToolProgress(null);
+}
+
+function standsAtEnd(rows: Rows, payload: Payload): boolean {
+  const last = rows.at(-1);
+  const isStored = last && isBubbleMessage(last) && last.role === 'agent' && last.turnId === undefined && !last.pending;
+  return isStored === true && last.content.trim() === trimmedText(payload, 'text');
 }
 
 /** An error that came in place of an answer is shown once, as an error. */

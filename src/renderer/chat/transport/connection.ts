@@ -162,11 +162,14 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
   async function adopt(intake: ReturnType<typeof createIntake>, target: DashboardConnection, begun: object) {
     const identity = dashboardIdentity(target, target.profile ?? tab.options.profile);
     const sameServer = identity === server;
-    const resumed = tab.session.id === null ? undefined : await resume(intake.client, begun);
+    const { storedId } = tab.conversation;
+    const resumed =
+      tab.session.id === null || storedId === null ? undefined : await resume(intake.client, storedId, begun);
     server = identity;
     client = intake.client;
     if (resumed) takeResumedSession(resumed, sameServer);
-    else if (!sameServer) tab.session = runtimeSession();
+    // What the engine has opened for a conversation that it never stored can't be found again.
+    else if (!sameServer || storedId === null) tab.session = runtimeSession();
     tab.session.vision = undefined;
     if (resumed) noteMissed(tab);
     if (resumed) onEvent(resumedSessionInfo(resumed));
@@ -175,13 +178,11 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
   }
 
   /** Nothing when the conversation was an unused one that the engine no longer has: the next prompt makes another. */
-  async function resume(made: DashboardSocket, begun: object): Promise<Resumed | undefined> {
+  async function resume(made: DashboardSocket, storedId: string, begun: object): Promise<Resumed | undefined> {
     const { session } = tab;
-    const { storedId } = tab.conversation;
     const unchanged = () =>
       begun === era && made.connected && session === tab.session && storedId === tab.conversation.storedId;
     try {
-      if (storedId === null) throw new Error('session-reconnect-unconfirmed');
       const reply = await requestStoredSessionResume(made, storedId, tab.options.profile);
       if (!unchanged()) throw new Error('session-reconnect-unconfirmed');
       return reply;

@@ -23,7 +23,7 @@ export function handleEngineEvent(tab: Tab, connection: Connection, event: Dashb
   const { type, session_id: sessionId } = event;
   const payload = fieldsOf(event.payload);
   if (type === 'session.reclaimed') reclaim(tab, payload.session_id ?? sessionId);
-  else if (sessionId !== undefined && sessionId !== tab.session.id) return;
+  else if (sessionId !== undefined && sessionId !== tab.session.id) tab.early?.push(event);
   else if (tab.session.id === null && type.startsWith('message.')) return;
   else if (tab.unreceipted && sessionId === tab.unreceipted.sessionId) tab.unreceipted.events.push(event);
   else {

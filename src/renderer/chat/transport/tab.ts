@@ -100,6 +100,10 @@ export interface Tab {
   identity: object;
   session: RuntimeSession;
   unreceipted: Unreceipted | null;
+  /** While a session is being opened: what the engine says of sessions that aren't the tab's. One of them may become so. */
+  early: DashboardNotification[] | null;
+  /** Acts on an event of the engine. */
+  hear(event: DashboardNotification): void;
   /** Whether the store may hold what the tab didn't hear, and whether it is being read for that. */
   missed: 'nothing' | 'something' | 'reading';
   /** Hears of each event of the session once it is handled, for the one stop that waits for its turn's end. */
@@ -145,6 +149,8 @@ export function createTab(options: DashboardTransportOptions): Tab {
     identity: {},
     session: runtimeSession(),
     unreceipted: null,
+    early: null,
+    hear() {},
     missed: 'nothing',
     onEvent: null,
     routeOfTurn: new WeakMap(),

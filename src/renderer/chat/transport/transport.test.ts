@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { ContinuousChatBusyError, QueuedSessionResumeNotSubmittedError } from '../failures/index.ts';
 import { dbItemsToChatMessages } from '../rows/index.ts';
-import { refuse, type ScriptedEngine, STORED_ID, scriptEngine, sessionInfo } from './engine.fixture.ts';
+import { RUNTIME_ID, refuse, type ScriptedEngine, STORED_ID, scriptEngine, sessionInfo } from './engine.fixture.ts';
 import { openPage, stubMainProcess } from './page.fixture.ts';
 
 let engine: ScriptedEngine;
@@ -428,6 +428,50 @@ test('a runtime session that the engine lost is resumed, and the prompt reaches 
   start('t2');
   complete('t2', 'Second.');
   expect(chat.read()).toEqual(['user One', 'agent First.', 'user Two', 'agent Second.']);
+});
+
+test.each([
+  ['before it was read', ['db-q']],
+  ['after it was read', ['db-q', 'db-a']],
+])('a conversation opened while its last turn ends, %s, takes the next message', async (_, known) => {
+  const items = [
+    { kind: 'user', id: 1, content: 'One', timestamp: 1 },
+    { kind: 'assistant', id: 2, content: 'First.', timestamp: 2 },
+  ] as const;
+  Object.assign(main, { getSessionMessagesSlice: async () => ({ items }) });
+  const chat = openPage({ ostrelSessionId: STORED_ID });
+  chat.transcript.update(() => dbItemsToChatMessages(items.slice(0, known.length)));
+  engine.methods['session.resume'] = async () => {
+    complete('t1', 'First.');
+    report(false);
+    return { session_id: RUNTIME_ID, stored_session_id: STORED_ID, running: true, info: sessionInfo() };
+  };
+  await chat.send('Two');
+  start('t2');
+  complete('t2', 'Second.');
+  report(false);
+  await vi.waitFor(() => expect(chat.read()).toEqual(['user One', 'agent First.', 'user Two', 'agent Second.']));
+  expect(chat.page.loading).toBe(false);
+});
+
+test('a new chat whose session was left goes on after a lost connection', async () => {
+  const chat = openPage({ fallbackOnUnavailable: true });
+  engine.methods['image.attach_bytes'] = () => refuse(-32601, 'unknown method');
+  const image = {
+    id: 'i',
+    kind: 'image',
+    name: 'a.png',
+    mime: 'image/png',
+    size: 1,
+    dataUrl: 'data:image/png;base64,AA==',
+  } as const;
+  expect(await chat.send('Look', { attachments: [image] })).toBe(false);
+  expect(chat.options().ostrelSessionId).toBeNull();
+  engine.drop();
+  await chat.send('Hi');
+  start('t1');
+  complete('t1', 'Hello');
+  expect(chat.read().at(-1)).toBe('agent Hello');
 });
 
 test('a busy engine gives the message back to the queue without a trace', async () => {

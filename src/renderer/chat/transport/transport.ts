@@ -47,6 +47,7 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
     handleEngineEvent(tab, connection, event);
     openRequests.note(event);
   }
+  tab.hear = hear;
 
   return {
     view: tab.view.get,

@@ -136,6 +136,13 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
     show({ turn: null });
   }
 
+  function interrupt(turn: ChatTurn | null): void {
+    if (!turn) return;
+    turn.status = 'interrupted';
+    transcript.update((rows) => markActiveTurnInterrupted(rows, turn));
+    leave();
+  }
+
   /** The stream tells less than the store: whole results, and the ids of calls. */
   async function complete(turn: ChatTurn, sessionId: string): Promise<void> {
     if (sessionId) deps.setSessionId(sessionId);
@@ -242,11 +249,7 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
     /** The turn ends for the user, whether the main process hears of it or not. */
     abort(): void {
       window.ostrelAPI.abortChat(runId).catch(() => {});
-      const { turn } = view.get();
-      if (!turn) return;
-      turn.status = 'interrupted';
-      transcript.update((rows) => markActiveTurnInterrupted(rows, turn));
-      leave();
+      interrupt(view.get().turn);
     },
 
     /** A stop for exactly the turn that is carried now; nothing when there is none. */
@@ -255,8 +258,11 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
       if (!turn) return undefined;
       return async () => {
         if (turn !== view.get().turn) return false;
-        const stopped = await window.ostrelAPI.stopChatForTabClose(runId, turn.turnId);
-        return stopped === true && [turn, null].includes(view.get().turn);
+        const stopped = (await window.ostrelAPI.stopChatForTabClose(runId, turn.turnId)) === true;
+        const isOwn = [turn, null].includes(view.get().turn);
+        // Its request is answered a moment later, and then tells the user nothing new.
+        if (stopped && isOwn) interrupt(view.get().turn);
+        return stopped && isOwn;
       };
     },
 

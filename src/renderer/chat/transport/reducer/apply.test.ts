@@ -57,6 +57,16 @@ test.each<[string, Step[], string[]]>([
     [say('One '), think('Hm'), say('two.'), complete('One two.')],
     ['One ', '(Hm)', 'two.'],
   ],
+  [
+    'a thought before the end of an answer that wasn’t streamed',
+    [say('One'), think('Hm'), say(' tw'), complete('One two.')],
+    ['One', '(Hm)', 'two.'],
+  ],
+  [
+    'an answer that only repeats what was said before its step',
+    [say('Yes'), begin('a'), complete('Yes')],
+    ['Yes', 'terminal running unseen', 'Yes'],
+  ],
   ['a call whose result never came', [begin('a'), complete('Done.')], ['terminal running unseen', 'Done.']],
   ['a failed call', [begin('a'), end('a', { status: 'failed' })], ['terminal failed']],
   ['a repeated result', [begin('a'), end('a'), end('a')], ['terminal completed', '= a.txt']],
@@ -81,6 +91,17 @@ test.each<[string, Step[], string[]]>([
     [],
   ],
 ])('%s', (_, steps, rows) => expect(read(play(steps))).toEqual(rows));
+
+test.each([
+  ['goes on', ['One', ' two'], 'One two three', ['One', 'Faster', 'two three']],
+  ['begins anew', ['One', 'Two'], 'Two.', ['One', 'Faster', 'Two.']],
+  ['was whole', ['One', ''], 'One', ['One', 'Faster']],
+  ['comes whole and is another', ['One', ''], 'Two', ['One', 'Faster', 'Two']],
+])('what the user says into a turn parts its answer, which then %s', (_, [before = '', after = ''], text, rows) => {
+  const { messages } = play([say(before)]);
+  const steered = [...messages, { ...question, id: 'user-redirect-1', content: 'Faster', turnId: 'redirect-1' }];
+  expect(read(play([say(after), complete(text)], {}, steered))).toEqual(rows);
+});
 
 test('text from a far engine appears when it is whole', () => {
   expect(read(play([say('Do')], { renderAssistantDeltas: false }))).toEqual([]);

@@ -1,4 +1,4 @@
-import { type ChatTurn, isBubbleMessage } from '../../rows/index.ts';
+import { type ChatTurn, isBubbleMessage, isSaidIntoTurn } from '../../rows/index.ts';
 import type { Rows } from '../transcript.ts';
 import { isAssistantBubble, newBubble, stamp, takesTextOf } from './assistant.ts';
 import { removeDuplicateReasoning } from './reasoning.ts';
@@ -23,9 +23,13 @@ export function completeAssistantWithFinalText(
     return rows.with(-1, { ...last, content: text, pending: false });
   }
 
-  if (standsInPieces(streamed, text, turn)) return rows;
   const row = rows[index];
-  if (isAssistantBubble(row)) return rows.with(index, { ...row, content: text, pending: false, ...stamp(turn, row) });
+  const told = toldBefore(streamed, index, text, turn);
+  if (isAssistantBubble(row)) {
+    const content = told === '' ? text : textAfter(text, told);
+    return rows.with(index, { ...row, content, pending: false, ...stamp(turn, row) });
+  }
+  if (told === words(text)) return rows;
   return [...rows, newBubble(`agent-dashboard-${now}-${rows.length}`, finalText, turn, { pending: false })];
 }
 
@@ -40,20 +44,38 @@ function streamedAnswer(rows: Rows, turn: ChatTurn | null | undefined): number {
   return -1;
 }
 
-/** Whether the bubbles at the end, between which the model thought, are together the whole answer. */
-function standsInPieces(rows: Rows, text: string, turn: ChatTurn | null | undefined): boolean {
-  const words = (said: string) => said.replace(/\s+/g, '');
+const words = (said: string): string => said.replace(/\s+/g, '');
+
+/**
+ * The words of the answer that stand in earlier bubbles: the model thought in between, or the user said something into
+ * the turn. With what `last` holds they must be the answer's beginning.
+ */
+function toldBefore(rows: Rows, last: number, text: string, turn: ChatTurn | null | undefined): string {
   const whole = words(text);
+  const row = rows[last];
+  const streamed = isAssistantBubble(row) ? words(row.content) : '';
+  let told = '';
   let said = '';
   let pieces = 0;
-  for (let index = rows.length - 1; index >= 0 && said.length < whole.length; index--) {
+  let afterStep = false;
+  for (let index = (last === -1 ? rows.length : last) - 1; index >= 0 && said.length < whole.length; index--) {
     const row = rows[index];
-    if (!row || row.role === 'user') break;
+    if (!row || (row.role === 'user' && !isSaidIntoTurn(row))) break;
+    afterStep ||= row.kind === 'tool_call';
     if (!isAssistantBubble(row) || row.sealed || !takesTextOf(row, turn)) continue;
     said = words(row.content) + said;
     pieces++;
+    // After a step an answer may be just what was said before it.
+    const isRepeated = last === -1 && afterStep && pieces === 1;
+    if (!isRepeated && whole.startsWith(said + streamed)) told = said;
   }
-  return pieces > 1 && said === whole;
+  return told;
+}
+
+function textAfter(text: string, told: string): string {
+  let at = 0;
+  for (let left = told.length; left > 0; at++) if (/\S/.test(text[at] ?? 'x')) left--;
+  return text.slice(at).trimStart();
 }
 
 export function completeAssistantBubbles(rows: Rows): Rows {

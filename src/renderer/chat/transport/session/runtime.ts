@@ -1,4 +1,4 @@
-import { DASHBOARD_ERROR, DASHBOARD_LEVEL } from '../../../../shared/dashboard/protocol.ts';
+import { DASHBOARD_ERROR, DASHBOARD_LEVEL, type DashboardNotification } from '../../../../shared/dashboard/protocol.ts';
 import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
 import { continuedAs, created, lost } from '../conversation.ts';
 import { routeParams, selectedRoute } from '../route/selection.ts';
@@ -24,7 +24,8 @@ export async function ensureRuntimeSession(
   assertRunOpen(tab);
   // An engine that is at work again can go on, and closing its session would end that work.
   if (tab.session.mustReopen && !hasWork(tab.turns)) await leave(tab, client);
-  const isNew = tab.session.id === null && (await open(tab, client, excludeUserId, keepsRoute));
+  const isNew =
+    tab.session.id === null && (await whileOpening(tab, () => open(tab, client, excludeUserId, keepsRoute)));
   await bindContextFolder(tab, client);
   return isNew;
 }
@@ -39,6 +40,11 @@ export async function reopenRuntimeSession(tab: Tab, client: DashboardSocket, ex
 
 /** The engine no longer knows the runtime session: the conversation goes on in another. */
 export async function resumeLostSession(tab: Tab, client: DashboardSocket, storedId: string): Promise<void> {
+  await whileOpening(tab, () => resume(tab, client, storedId));
+  await bindContextFolder(tab, client);
+}
+
+async function resume(tab: Tab, client: DashboardSocket, storedId: string): Promise<void> {
   const { options } = tab;
   const route = options.sessionRoutePinned ? routeParams(selectedRoute(options)) : {};
   const { session_id, info = {} } = await requestStoredSessionResume(client, storedId, options.profile, route);
@@ -47,7 +53,18 @@ export async function resumeLostSession(tab: Tab, client: DashboardSocket, store
   if (provesLess) throw new Error('recovered-session-route-proof-unavailable');
   tab.session = { ...runtimeSession(session_id), level };
   if (typeof info.running === 'boolean') reportRunning(tab, info.running);
-  await bindContextFolder(tab, client);
+}
+
+/** Events may come before the reply by which their session becomes the tab's: they count after it. */
+async function whileOpening<T>(tab: Tab, open: () => Promise<T>): Promise<T> {
+  const early: DashboardNotification[] = [];
+  tab.early = early;
+  try {
+    return await open();
+  } finally {
+    tab.early = null;
+    for (const event of early) if (event.session_id === tab.session.id) tab.hear(event);
+  }
 }
 
 async function open(tab: Tab, client: DashboardSocket, excludeUserId: string, keepsRoute: boolean): Promise<boolean> {

@@ -1,7 +1,7 @@
 import type { PromptReceipt } from '../../../../shared/dashboard/protocol.ts';
 import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
 import { type ChatTurn, type CorrectionStatus, createTurn, endOfTurnRows } from '../../rows/index.ts';
-import type { Tab } from '../tab.ts';
+import { profileParam, type Tab } from '../tab.ts';
 
 const ANSWERS: CorrectionStatus[] = ['received', 'not-current', 'unsupported'];
 
@@ -18,7 +18,7 @@ export function confirmVoiceTask(tab: Tab, client: DashboardSocket, turn: ChatTu
       if (!isCurrent()) return 'not-current';
       if (!correctionId.trim() || !text.trim()) return 'unconfirmed';
       const reply = await client
-        .request('session.redirect_owned_turn', { ...named, correction_id: correctionId, text })
+        .request('session.redirect_owned_turn', { ...named, correction_id: correctionId, text, ...profileParam(tab) })
         .catch(() => undefined); // It may have arrived all the same.
       const isOurs = reply?.turn_id === turnId && reply.correction_id === correctionId;
       const status = ANSWERS.find((known) => isOurs && known === reply.status) ?? 'unconfirmed';
