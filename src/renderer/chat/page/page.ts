@@ -64,7 +64,7 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
   const composer: { current: ComposerHandle | null } = { current: null };
   const follow: { latest: () => void } = { latest: () => {} };
   const connected = Promise.withResolvers<void>();
-  const reservation = createReservation(runId, activity);
+  const reservation = createReservation(runId, activity, () => work(0) !== 'none');
   const modelBarrier = createSwitchBarrier();
   const commandHost: { current: CommandHost | null } = { current: null };
   let around: Surroundings | undefined;
@@ -77,13 +77,13 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
   const turnUnderWay = () => legacy.view.get().turn ?? transport().executingTurn() ?? activeTurn.current;
   const tell = (text: string) => void toast(text, { id: `chat-${runId}` });
 
-  const work = (): Work =>
+  const work = (dispatching = activity.dispatching): Work =>
     workOf({
       loading: store.get().loading,
       legacyAsks: legacyAsks(legacy.view.get()),
       engine: transport().view(),
       queue: queue.view(),
-      dispatching: activity.dispatching,
+      dispatching,
     });
 
   const legacy = createLegacyRoad({
@@ -199,7 +199,7 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
 
   function handleSubmitOrQueue(text: string, attachments?: readonly ChatAttachment[]): Promise<void> {
     outbox.releaseSeen();
-    return submissions.handleSubmitOrQueue(text, attachments).finally(reservation.forget);
+    return reservation.whileSubmitting(submissions.handleSubmitOrQueue(text, attachments));
   }
 
   return {
@@ -227,6 +227,7 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
 
     /** The transport shows a refusal on the turn. */
     reserveChatActivity: reservation.reserve,
+    settleChatActivity: reservation.settle,
 
     handleSubmitOrQueue,
 
@@ -287,6 +288,7 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
       const off = all(
         window.ostrelAPI.onRootContextInvalidated(actions.changeIdentity),
         onWindowEvent('auth:changed', actions.changeIdentity),
+        reservation.begin(),
       );
       return () => {
         off();

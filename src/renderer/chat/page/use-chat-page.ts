@@ -183,7 +183,6 @@ export function useChatPage(props: ChatPageProps) {
   const reports = useReports(page, {
     runId,
     tabs,
-    activity,
     sessionId: state.sessionId,
     pendingWork: work !== 'none',
     activityKnown: transport.activityKnown || legacy.activityKnown,

@@ -1,13 +1,12 @@
 import { useEffect, useLayoutEffect, useState } from 'react';
 import { isBubbleMessage } from '../rows/index.ts';
-import { type ChatRunActivity, tabTitle } from '../runs/index.ts';
+import { tabTitle } from '../runs/index.ts';
 import type { ChatTabs } from '../tabs/tabs.ts';
 import type { ChatPage } from './page.ts';
 
 interface Reported {
   runId: string;
   tabs: ChatTabs;
-  activity: ChatRunActivity;
   sessionId: string | null;
   /** The page has work that isn't done. */
   pendingWork: boolean;
@@ -16,20 +15,14 @@ interface Reported {
 
 /** Tells the tabs and the main process what goes on in this page. */
 export function useReports(page: ChatPage, reported: Reported): { onAgentTitle: (title: string) => void } {
-  const { runId, tabs, activity, sessionId, pendingWork, activityKnown } = reported;
+  const { runId, tabs, sessionId, pendingWork, activityKnown } = reported;
   const [titles] = useState(() => createTitles(page, tabs, runId));
 
   useEffect(() => tabs.handleRunSessionId(runId, sessionId), [tabs, runId, sessionId]);
   useEffect(() => tabs.handleRunLoading(runId, pendingWork, activityKnown), [tabs, runId, pendingWork, activityKnown]);
   useLayoutEffect(() => tabs.registerRunStop(runId, page.readCloseWork, page.captureTabStop), [tabs, runId, page]);
 
-  useEffect(() => {
-    if (!activity.claimed || (pendingWork && activity.closing)) return;
-    // It only helps the main process to choose its moment; nothing here depends on it.
-    const { beginChatActivity, endChatActivity } = window.ostrelAPI;
-    const told = pendingWork ? beginChatActivity(runId) : endChatActivity(runId);
-    told.catch(() => {});
-  }, [runId, activity, pendingWork]);
+  useEffect(page.settleChatActivity);
 
   useEffect(() => {
     titles.look();
