@@ -5,6 +5,7 @@ import { stubApi } from '../api.fixture.ts';
 import { setLocale } from '../i18n/index.ts';
 import Agents from './agents.tsx';
 import { ProfileModalProvider } from './editor/service.tsx';
+import { switchEngineTo } from './refusals.ts';
 
 const profiles = ['default', 'one', 'two'].map((id) => ({ id, name: id, skillCount: 0 }) as ProfileSummary);
 const row = (name: string) => within(screen.getByText(name).closest('tr') as HTMLElement);
@@ -18,7 +19,7 @@ afterEach(() => void vi.useRealTimers());
 
 async function show(answers: Parameters<typeof stubApi>[0]) {
   const { asked } = stubApi({ listProfiles: () => profiles, ...answers });
-  const props = { reload: vi.fn(async () => profiles), onSelectProfile: vi.fn(), onChatWith: vi.fn() };
+  const props = { reload: vi.fn(async () => profiles), switchProfile: vi.fn(switchEngineTo) };
   render(
     <ProfileModalProvider profiles={profiles} reload={props.reload} deleteProfile={vi.fn()}>
       <Agents activeProfile="default" profiles={profiles} {...props} />
@@ -43,13 +44,19 @@ test('the starting mark follows the latest switch, and goes after fifteen looks'
   expect([row('two').queryByText('Starting…'), reload.mock.calls.length]).toEqual([null, 14]);
 });
 
-test('when the engine stays with its profile, so does the window', async () => {
-  const { onSelectProfile, onChatWith } = await show({ setActiveProfile: () => false });
+test('when the engine stays with its profile, the page says so', async () => {
+  const { switchProfile } = await show({ setActiveProfile: () => false });
   fireEvent.click(row('one').getByRole('button', { name: 'Chat' }));
   fireEvent.click(screen.getByText('two'));
   await pass();
   expect(screen.getByRole('alert').textContent).toBe('Could not switch profiles');
-  expect([onSelectProfile.mock.calls, onChatWith.mock.calls, screen.queryByText('Starting…')]).toEqual([[], [], null]);
+  expect([switchProfile.mock.calls, screen.queryByText('Starting…')]).toEqual([
+    [
+      ['one', true],
+      ['two', false],
+    ],
+    null,
+  ]);
 });
 
 test('a name is made fit as it is typed, and a refusal keeps the dialog open', async () => {
@@ -61,4 +68,17 @@ test('a name is made fit as it is typed, and a refusal keeps the dialog open', a
   await pass();
   expect(asked).toHaveBeenCalledWith('createProfile', ['one', undefined]);
   expect(screen.getByRole('alert').textContent).toMatch(/already/);
+});
+
+test.each([
+  ['stays with its profile', () => false, /^Could not switch profiles$/],
+  ['has words for it', () => Promise.reject(new Error('引擎正忙')), /^引擎正忙$/],
+  [
+    'has only a code for it',
+    () => Promise.reject(new Error("Error invoking remote method 'set-active-profile': root-locked")),
+    /^Could not switch profiles$/,
+  ],
+])('why the engine refuses a profile when it %s', async (_, setActiveProfile, reason) => {
+  stubApi({ listProfiles: () => profiles, setActiveProfile });
+  expect(await switchEngineTo('one')).toMatch(reason);
 });

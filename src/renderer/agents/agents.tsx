@@ -5,7 +5,6 @@ import { Banner, Button, LoadFailure, PageFrame } from '../ui/index.ts';
 import { CreateDialog } from './create-dialog.tsx';
 import { useProfileModal } from './editor/service.tsx';
 import { ProfileTable } from './profile-table.tsx';
-import { switchEngineTo } from './refusals.ts';
 import { useGatewayWatch } from './use-gateway-watch.ts';
 import './agents.css';
 
@@ -15,9 +14,8 @@ interface AgentsProps {
   profiles: readonly ProfileSummary[];
   /** Reads that list again; nothing when it can't be read. */
   reload(): Promise<readonly ProfileSummary[] | undefined>;
-  /** The engine has switched; the window follows. */
-  onSelectProfile(profile: string): void;
-  onChatWith(profile: string): void;
+  /** Switches the window at once, and the engine. Answers why that was refused. */
+  switchProfile(profile: string, toChat?: boolean): Promise<string | undefined>;
   /** False over SSH, where a gateway is started only once something needs it. */
   switchStartsGateway?: boolean;
 }
@@ -27,8 +25,7 @@ export default function Agents({
   activeProfile,
   profiles,
   reload,
-  onSelectProfile,
-  onChatWith,
+  switchProfile,
   switchStartsGateway = true,
 }: AgentsProps) {
   const { t } = useI18n();
@@ -41,21 +38,21 @@ export default function Agents({
 
   useEffect(() => void reload().then(() => setHasAsked(true)), [reload]);
 
-  async function activate(profile: string, then: (profile: string) => void): Promise<boolean> {
+  async function activate(profile: string, toChat = false): Promise<boolean> {
     setError(undefined);
-    const refusal = await switchEngineTo(profile);
+    const refusal = await switchProfile(profile, toChat);
     if (refusal) {
       gateway.unmark(profile);
       setError(refusal);
-    } else then(profile);
+    }
     void reload();
     return !refusal;
   }
 
   async function switchTo({ id, gatewayRunning }: ProfileSummary) {
-    if (!switchStartsGateway) return void (await activate(id, onSelectProfile));
+    if (!switchStartsGateway) return void (await activate(id));
     gateway.mark(gatewayRunning ? undefined : id);
-    if (await activate(id, onSelectProfile)) gateway.watch(id);
+    if (await activate(id)) gateway.watch(id);
   }
 
   function openDialog() {
@@ -84,7 +81,7 @@ export default function Agents({
           activeProfile={activeProfile}
           starting={gateway.starting}
           onSwitch={switchTo}
-          onChat={({ id }) => activate(id, onChatWith)}
+          onChat={({ id }) => activate(id, true)}
           onEdit={({ id }) => {
             setError(undefined);
             openProfile(id);

@@ -24,7 +24,7 @@ test('empty and zero settings take their defaults', () => {
   });
 });
 
-test('the revision follows the endpoint and survives a switch of the mode', () => {
+test('the revision follows the endpoint, and is the same again whenever that is', () => {
   const settings = createConnectionSettings();
   const set = (change: object) => {
     settings.setConnectionConfig({ ...settings.getConnectionConfig(), ...change });
@@ -37,6 +37,8 @@ test('the revision follows the endpoint and survives a switch of the mode', () =
   expect(set({ mode: 'ssh' })).not.toBe(remote);
   expect(set({ mode: 'remote' })).toBe(remote);
   expect(set({ apiKey: 'other' })).not.toBe(remote);
+  expect(set({ remoteUrl: 'https://b.example', apiKey: 'k' })).not.toBe(remote);
+  expect(set({ remoteUrl: 'https://a.example' })).toBe(remote);
 });
 
 test('the remote key is sealed, and reaches neither the file nor the page', () => {

@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto';
+import { createHmac, randomBytes } from 'node:crypto';
 import type { Secrets } from '../../../platform/types.ts';
 import {
   type ConnectionConfig,
@@ -16,8 +16,7 @@ import { changeDesktopConfig, type DesktopConfig, readDesktopConfig } from './de
 export function createConnectionSettings() {
   let secrets: Secrets | undefined;
   let opened: { sealed: string; key: string } | undefined;
-  let revisionsHome = '';
-  const revisions = new Map<string, { identity: string; revision: string }>();
+  const revisionKey = randomBytes(32);
 
   function getConnectionConfig(): ConnectionConfig {
     const stored = readDesktopConfig();
@@ -85,18 +84,11 @@ export function createConnectionSettings() {
     return opened.key;
   }
 
-  /** Stays the same while the mode's endpoint does, through a switch to another mode and back too. */
+  /** The same again whenever this endpoint is, as long as Quorvel runs. */
   function revisionOf({ mode, remoteUrl, apiKey, ssh }: ConnectionConfig): string {
-    const home = enginePaths.OSTREL_HOME;
-    if (revisionsHome !== home) revisions.clear();
-    revisionsHome = home;
-    const endpoint = mode === 'remote' ? [home, engineAtAddress(remoteUrl), apiKey] : [home, ssh];
-    const identity = mode === 'local' ? home : JSON.stringify(endpoint);
-    const known = revisions.get(mode);
-    if (known?.identity === identity) return known.revision;
-    const revision = randomBytes(24).toString('hex');
-    revisions.set(mode, { identity, revision });
-    return revision;
+    const endpoint = { local: [], remote: [engineAtAddress(remoteUrl), apiKey], ssh: [ssh] }[mode];
+    const identity = JSON.stringify([enginePaths.OSTREL_HOME, mode, ...endpoint]);
+    return createHmac('sha256', revisionKey).update(identity).digest('hex').slice(0, 48);
   }
 
   return {

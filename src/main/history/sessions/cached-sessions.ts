@@ -38,14 +38,16 @@ export function createCachedSessions(newConversationTitle: () => string) {
 
   /** The conversations that these sessions belong to, wherever they stand in the list. */
   async function followSessions(sessionIds: readonly string[], profile: string): Promise<FollowedSession[]> {
-    const { sessions } = await readCache(profile);
     const db = getDbConnection(true, profile);
     const latest = db ? latestSegment(db) : String;
     const wanted = new Map(sessionIds.map((id) => [id, latest(id)]));
     const ids = new Set([...wanted].flat());
-    const rows = new Map(sessions.filter((row) => ids.has(row.id)).map((row) => [row.id, row]));
+    const cache = await readCache(profile);
+    const isBehind = [...wanted].some(([from, to]) => from !== to && !cache.sessions.some(({ id }) => id === to));
+    if (isBehind) await syncSessionCache(profile);
+    const rows = new Map(cache.sessions.filter((row) => ids.has(row.id)).map((row) => [row.id, row]));
     return [...wanted].flatMap(([askedId, id]) => {
-      // Until the next sync the list may still have the earlier session.
+      // A store that is written to can't be listed anew, and the list then still has the earlier session.
       const session = rows.get(id) ?? rows.get(askedId);
       return session ? [{ askedId, session }] : [];
     });

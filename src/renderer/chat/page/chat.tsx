@@ -1,6 +1,7 @@
 import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { ConfigHealthBanner } from '../../health/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
+import { Spinner } from '../../ui/index.ts';
 import { FileDropArea } from '../attachments/index.ts';
 import { SlashMenu } from '../commands/index.ts';
 import { ChatInput } from '../composer/index.ts';
@@ -31,6 +32,8 @@ interface ChatProps extends ChatPageProps {
   active: boolean;
   /** It is, and the window shows the chat. */
   inSight?: boolean;
+  /** Another conversation is about to take its place: what is typed now would be meant for that one. */
+  leaving?: boolean;
   onOpenWorkScenarios?(runId: string, scenarioId?: string): void;
 }
 
@@ -155,31 +158,34 @@ export const Chat = memo(function Chat(props: ChatProps) {
           onRemove={page.removeQueued}
           onResume={page.resumeBlockedQueue}
         />
-        <ChatInput
-          ref={composer}
-          draftBinding={draftBinding}
-          isLoading={state.loading}
-          readiness={readiness}
-          canSubmit={page.canSubmit}
-          onSubmit={page.handleSubmitOrQueue}
-          onQuickAsk={page.handleQuickAsk}
-          onImageInterjection={page.interruptWithImage}
-          onClearConversation={clearing.handleClear}
-          commandMenu={(place) => <SlashMenu {...place} catalog={page.catalog} onOpen={page.requestCommandCatalog} />}
-          onAbort={page.handleAbort}
-          modelPicker={controls.modelPicker}
-          toolbarExtras={
-            <>
-              {controls.thinkingControls}
-              {beside.controls}
-            </>
-          }
-          contextUsage={controls.contextUsage}
-          voice={voice}
-          onSwitchToSuggestedModel={model.handleSelectModel}
-          remoteMode={remoteMode}
-          sentBefore={() => questionsOf(transcript.rows())}
-        />
+        <div className="words" inert={props.leaving} aria-busy={props.leaving}>
+          <ChatInput
+            ref={composer}
+            draftBinding={draftBinding}
+            isLoading={state.loading}
+            readiness={readiness}
+            canSubmit={page.canSubmit}
+            onSubmit={page.handleSubmitOrQueue}
+            onQuickAsk={page.handleQuickAsk}
+            onImageInterjection={page.interruptWithImage}
+            onClearConversation={clearing.handleClear}
+            commandMenu={(place) => <SlashMenu {...place} catalog={page.catalog} onOpen={page.requestCommandCatalog} />}
+            onAbort={page.handleAbort}
+            modelPicker={controls.modelPicker}
+            toolbarExtras={
+              <>
+                {controls.thinkingControls}
+                {beside.controls}
+              </>
+            }
+            contextUsage={controls.contextUsage}
+            voice={voice}
+            onSwitchToSuggestedModel={model.handleSelectModel}
+            remoteMode={remoteMode}
+            sentBefore={() => questionsOf(transcript.rows())}
+          />
+          {props.leaving && <Spinner />}
+        </div>
       </div>
       {clearing.dialog}
     </FileDropArea>

@@ -6,7 +6,7 @@ import type { ComposerHandle } from '../composer/index.ts';
 import { assertModelHealthAvailable, ContinuousChatBusyError, relayTokenExchange } from '../failures/index.ts';
 import type { Outbox } from '../outbox/index.ts';
 import { createSight } from '../questions/index.ts';
-import { createRequestQueue, createSubmissions } from '../requests/index.ts';
+import { createRequestQueue, createSubmissions, sendingOf } from '../requests/index.ts';
 import { createSwitchBarrier } from '../route/index.ts';
 import type { ActiveTurnRef, ChatAttachment, ChatMessage } from '../rows/index.ts';
 import type { ChatRunActivity, TabCloseWork } from '../runs/index.ts';
@@ -274,6 +274,15 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
       composer.current?.focus(); // The pressed button goes.
       transport().resumeQueue();
       queue.resumeBlockedQueue();
+    },
+
+    /** What waits goes back into the field, in front of what stands there. */
+    recallQueue(): void {
+      for (const request of queue.view().entries.toReversed()) {
+        const { text, attachments } = sendingOf(request);
+        composer.current?.putBack(text, attachments);
+      }
+      queue.empty();
     },
 
     /** The tab was closed while its work went on: what waits is dropped, and nobody answers questions any more. */

@@ -20,7 +20,10 @@ export function useReports(page: ChatPage, reported: Reported): { onAgentTitle: 
 
   useEffect(() => tabs.handleRunSessionId(runId, sessionId), [tabs, runId, sessionId]);
   useEffect(() => tabs.handleRunLoading(runId, pendingWork, activityKnown), [tabs, runId, pendingWork, activityKnown]);
-  useLayoutEffect(() => tabs.registerRunStop(runId, page.readCloseWork, page.captureTabStop), [tabs, runId, page]);
+  useLayoutEffect(
+    () => tabs.registerRunStop(runId, page.readCloseWork, page.captureTabStop, page.recallQueue),
+    [tabs, runId, page],
+  );
 
   useEffect(page.settleChatActivity);
 

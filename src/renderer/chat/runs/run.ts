@@ -29,6 +29,14 @@ export interface StoredRows {
   earlier?: () => Promise<StoredRows>;
 }
 
+/** An engine by its name. Without one it is that of the first connection, whose settings aren't read yet. */
+export interface EngineName {
+  readonly identity?: string;
+}
+
+export const isSameEngine = (one: EngineName | undefined, other: EngineName): boolean =>
+  one !== undefined && one.identity === other.identity;
+
 /** One chat tab. Records in a list are replaced, never changed, but for their shared `activity`. */
 export interface ChatRun {
   /** Never used again; the key of the tab, its page and its draft. */
@@ -37,16 +45,14 @@ export interface ChatRun {
   activity: ChatRunActivity;
   /** Stored engine session, null until the page reports one. */
   sessionId: string | null;
-  /** Epoch of the history connection in which `sessionId` was learned. */
-  sessionOwnerEpoch?: number;
+  /** The engine that has its conversation, or works on its first prompt. */
+  engine?: EngineName;
   /** The page has work that isn't done. */
   loading: boolean;
   /** The agent waits for the user: its question, as it is read out. */
   asks?: string;
   /** Something has come that the user hasn't looked at. */
   unseen?: boolean;
-  /** Epoch in which that work began. */
-  loadingEpoch?: number;
   /** On a run from stored history: nobody has said yet whether the engine still works on it. */
   closeUnknown?: boolean;
   /** An earlier page died while it was at work here, which the next one takes up. */

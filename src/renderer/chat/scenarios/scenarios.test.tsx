@@ -27,7 +27,8 @@ test('an emptied instruction stays empty for the next opening, and a draft that 
     activeProfile: () => 'default',
     setActiveProfile() {},
     showChat() {},
-    historyConnection: () => ({ epoch: 0 }),
+    historyConnection: () => ({}),
+    latestSession: async (id) => id,
     readHistory: async () => ({ items: [] }),
   });
   const [binding] = tabs.view().runs.map((run) => tabs.draftOf(run));

@@ -7,7 +7,7 @@ export function createArrival(state: TabsState, selection: ReturnType<typeof cre
   const isBlank = (run: ChatRun) => isScratchRun(state.withDraftOccupancy(run));
 
   /** Where the user was put last, and not by their own choice. */
-  let at = { runId: state.view().activeRunId, choices: selection.choices(), blank: true };
+  let at = { runId: state.view().activeRunId, choice: selection.chosen(), blank: true };
 
   /** What was sent counts as well as what is typed. */
   const isUsed = (run: ChatRun) =>
@@ -33,10 +33,10 @@ export function createArrival(state: TabsState, selection: ReturnType<typeof cre
         const now = state.find(at.runId);
         return !isFilled && now !== undefined && isUsed(now);
       }
-      if (!shown || hasBegun() || runId === at.runId || selection.choices() !== at.choices) return;
+      if (!shown || hasBegun() || runId === at.runId || selection.chosen() !== at.choice) return;
       await selection.handleActivateRun(runId, () => !hasBegun());
       if (state.view().activeRunId !== runId) return;
-      at = { runId, choices: selection.choices(), blank: false };
+      at = { runId, choice: selection.chosen(), blank: false };
       const left = state.find(shown.runId);
       if (left && isBlank(left)) state.change({ runs: state.view().runs.filter((run) => run !== left) });
     },

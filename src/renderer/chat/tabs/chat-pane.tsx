@@ -19,7 +19,7 @@ interface ChatPaneProps {
 /** The live chat pages, stacked over each other; only the active tab's can be seen and reached. */
 export function ChatPane(props: ChatPaneProps) {
   const { tabs, shown, backendUpdateRunning = false, onLocalBackendFailure, onOpenWorkScenarios } = props;
-  const { mounted, activeRunId } = useChatTabs(tabs);
+  const { mounted, activeRunId, opening } = useChatTabs(tabs);
   useLayoutEffect(() => tabs.dropSeeds(mounted), [tabs, mounted]);
   useEffect(() => tabs.handleInSight(shown ? activeRunId : undefined), [tabs, shown, activeRunId]);
   return (
@@ -51,6 +51,7 @@ export function ChatPane(props: ChatPaneProps) {
                 cutOff={run.cutOff}
                 active={active}
                 inSight={shown && active}
+                leaving={active && opening}
                 onOpenWorkScenarios={onOpenWorkScenarios}
                 backgroundClosed={run.activity.backgroundClosed}
                 backendUpdateRunning={backendUpdateRunning}

@@ -34,7 +34,10 @@ export function createClosing(
     const now = review(shown.ids, shown.batch, true);
     if (!shown.revised && shown.revision !== now.revision && asksFirst(now)) return state.change({ closeReview: now });
     if (stop && now.running > 0) {
+      const unseen = new Map(now.ids.map((id) => [id, state.find(id)?.unseen]));
       await stopWork(now);
+      // Whoever stopped an answer knows how it ended.
+      for (const [id, before] of unseen) state.patch(id, { unseen: before });
       const after = review(shown.ids, undefined, true);
       const hasNewContent = after.contentRevision !== now.contentRevision && asksFirst({ ...after, running: 0 });
       if (!shown.revised && hasNewContent) return state.change({ closeReview: after });

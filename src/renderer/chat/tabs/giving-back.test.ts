@@ -17,7 +17,7 @@ const sent = (runId: string, text: string, sentAt: number, more: Partial<KeptMes
   ...more,
 });
 
-const connection = { mode: 'local', epoch: 1 } as const;
+const connection = { mode: 'local', identity: 'a' } as const;
 
 function start(left: KeptMessage[], whileRead = (_: ChatTabs) => {}) {
   vi.spyOn(console, 'info').mockImplementation(() => {});
@@ -32,6 +32,7 @@ function start(left: KeptMessage[], whileRead = (_: ChatTabs) => {}) {
     setActiveProfile: () => {},
     showChat: () => {},
     historyConnection: () => connection,
+    latestSession: async (id) => id,
     async readHistory() {
       whileRead(tabs);
       return { items: stored };

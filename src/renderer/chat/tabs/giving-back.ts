@@ -64,14 +64,14 @@ export function createGivingBack(
   }
 
   function tabOf(profile: string, session: NonNullable<LostMessages['conversation']>): ChatRun {
-    const { epoch } = deps.historyConnection();
-    const open = state.view().runs.find((run) => isSessionOf(run, session.id, profile, epoch));
+    const engine = deps.historyConnection();
+    const open = state.view().runs.find((run) => isSessionOf(run, session.id, profile, engine));
     return (
       open ??
       arrival.add({
         ...mintRun(profile),
         sessionId: session.id,
-        sessionOwnerEpoch: epoch,
+        engine,
         closeUnknown: true,
         title: session.title || undefined,
         startedAt: session.startedAt,

@@ -19,6 +19,10 @@ export function createInputFocus(first: string) {
       wanted = runId;
       focus();
     },
+    /** The tab takes words again: whoever was about to type there goes on. */
+    wantIfLost(runId: string): void {
+      if (document.activeElement === document.body) this.want(runId);
+    },
     /** After a tab has gone: whoever is closing several from the list of tabs stays there. */
     wantAfterClose(runId: string): void {
       const list = document.activeElement?.closest('.open-tabs[data-state="open"]');

@@ -1,5 +1,7 @@
 import {
   type ChatRun,
+  ChatRunActivity,
+  isSameEngine,
   isScratchRun,
   nextRunAfterClose,
   type TabCloseDecision,
@@ -18,11 +20,10 @@ export function createLeaving(
 ) {
   function decideClose(run: ChatRun): TabCloseDecision {
     const { restoreError, restoringRunId } = state.view();
-    const { epoch } = deps.historyConnection();
     const failed = restoreError?.kind === 'run' && restoreError.runId === run.runId;
     return tabCloseDecision(state.withDraftOccupancy(run), {
       restoring: failed || restoringRunId === run.runId,
-      stopCurrent: run.loadingEpoch === epoch && (!run.sessionId || run.sessionOwnerEpoch === epoch),
+      stopCurrent: isSameEngine(run.engine, deps.historyConnection()),
       work: state.stops.get(run.runId)?.readWork(),
     });
   }
@@ -35,7 +36,7 @@ export function createLeaving(
     const left = runs.flatMap((run) => (closing.has(run.runId) ? letGo(run) : run));
     if (restoreError?.kind === 'run' && closing.has(restoreError.runId)) state.change({ restoreError: null });
     if (!closing.has(activeRunId)) {
-      if (closing.has(selection.selectedId())) selection.beginSelectionIntent(activeRunId);
+      if (closing.has(selection.chosen().id)) selection.beginChoice(activeRunId);
       state.change({ runs: left });
       state.inputFocus.wantAfterClose(activeRunId);
       return;
@@ -78,9 +79,9 @@ export function createLeaving(
 
   /** A stored conversation was deleted: its tabs go with it. */
   function handleSessionDeleted(sessionId: string, profile: string): void {
-    const { epoch } = deps.historyConnection();
+    const engine = deps.historyConnection();
     const { runs, activeRunId } = state.view();
-    const gone = runs.filter((run) => isSessionOf(run, sessionId, profile, epoch));
+    const gone = runs.filter((run) => isSessionOf(run, sessionId, profile, engine));
     if (gone.length === 0) return;
     for (const { runId } of gone) state.outboxOf(runId).releaseAll();
     const left = runs.filter((run) => !gone.includes(run));
@@ -92,32 +93,55 @@ export function createLeaving(
     state.view().runs.flatMap((run) => (run.profile === profile && run.sessionId ? [run.sessionId] : []));
 
   function handleSessionRenamed(sessionId: string, profile: string, title: string): void {
-    const { epoch } = deps.historyConnection();
+    const engine = deps.historyConnection();
     for (const run of state.view().runs) {
-      if (isSessionOf(run, sessionId, profile, epoch)) state.patch(run.runId, { title });
+      if (isSessionOf(run, sessionId, profile, engine)) state.patch(run.runId, { title });
     }
   }
 
-  /** The profile is being deleted: its tabs go whatever they hold, those that work in the background too. */
-  function closeTabsOfProfile(profile: string): void {
+  /**
+   * The profile is about to be deleted: its tabs go whatever they hold, those that work in the background too. The
+   * returned function hears whether it is gone; else the tabs come back with what they held.
+   */
+  function closeTabsOfProfile(profile: string): (isGone: boolean) => void {
     const { runs, activeRunId } = state.view();
+    const closed = runs.filter((run) => run.profile === profile);
     const left = runs.filter((run) => run.profile !== profile);
-    for (const run of runs) {
-      if (run.profile !== profile) continue;
-      run.activity.closing = true;
-      state.outboxOf(run.runId).releaseAll();
+    for (const { runId, activity } of closed) {
+      state.stops.get(runId)?.recallQueue?.();
+      activity.closing = true;
+      state.putAside.add(runId);
     }
     if (left.some((run) => run.runId === activeRunId)) state.change({ runs: left });
     else selection.openBlank(deps.activeProfile(), left);
+
+    return (isGone) => {
+      for (const { runId } of closed) {
+        state.putAside.delete(runId);
+        if (isGone) state.outboxOf(runId).releaseAll();
+      }
+      // Nobody looks for a tab that worked in the background.
+      const back = closed.filter((run) => !isGone && !run.activity.backgroundClosed);
+      state.change({ runs: [...state.view().runs, ...back.map(reopened)] });
+      for (const run of closed) if (!back.includes(run)) state.discard(run);
+    };
   }
+
+  const reopened = (run: ChatRun): ChatRun => ({
+    ...run,
+    activity: new ChatRunActivity(),
+    loading: false,
+    asks: undefined,
+    cutOff: run.loading || run.cutOff,
+  });
 
   /** Whether a tab still works on a conversation that someone wants to delete. */
   function isDeletingBusySession(sessionId: string, profile: string): boolean {
-    const { epoch } = deps.historyConnection();
+    const engine = deps.historyConnection();
     return state.view().runs.some((run) => {
       const { dispatching, catalogStarting, closing } = run.activity;
       const busy = run.loading || dispatching > 0 || catalogStarting > 0 || closing;
-      return busy && isSessionOf(run, sessionId, profile, epoch);
+      return busy && isSessionOf(run, sessionId, profile, engine);
     });
   }
 

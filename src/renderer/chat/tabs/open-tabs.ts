@@ -1,6 +1,6 @@
 import type { OpenTab } from '../../../shared/chat/open-tab.ts';
 import { fieldsOf } from '../../../shared/record.ts';
-import { type ChatRun, mintRun } from '../runs/index.ts';
+import { type ChatRun, isSameEngine, mintRun } from '../runs/index.ts';
 import type { createArrival } from './arrival.ts';
 import type { TabsState } from './state.ts';
 import type { ChatTabsDeps } from './types.ts';
@@ -31,17 +31,17 @@ export function createOpenTabs(
     clearTimeout(timer);
     timer = undefined;
     const { runs, activeRunId } = state.view();
-    const { engineSince = 0, identity: engine } = deps.historyConnection();
+    const engine = deps.historyConnection();
     const open = runs.flatMap((run): OpenTab[] => {
       const { runId, profile, sessionId, title = run.firstMessageTitle, startedAt, project } = run;
       const draft = draftOf(runId);
-      if (sessionId === null ? !draft : (run.sessionOwnerEpoch ?? 0) < engineSince) return [];
+      if (sessionId === null ? !draft : !isSameEngine(run.engine, engine)) return [];
       const active = runId === activeRunId && { active: true as const };
       const cutOff = run.loading || run.cutOff;
       return [{ profile, sessionId, title, startedAt, project, cutOff, draft, ...active }];
     });
     try {
-      sessionStorage.setItem(KEY, JSON.stringify({ engine, open }));
+      sessionStorage.setItem(KEY, JSON.stringify({ engine: engine.identity, open }));
     } catch {
       // Full or switched off: after a crash the tabs have to be opened by hand.
     }
@@ -60,11 +60,11 @@ export function createOpenTabs(
 
   async function reopenTabs(): Promise<void> {
     const typed: readonly OpenTab[] = await window.ostrelAPI.keptDrafts().catch(() => []); // the root is locked
-    const { epoch, identity } = deps.historyConnection();
+    const engine = deps.historyConnection();
     let shown: ChatRun | undefined;
-    const left = before.engine === identity ? before.open.splice(0) : [];
+    const left = before.engine === engine.identity ? before.open.splice(0) : [];
     for (const { active, draft, ...tab } of [...left, ...typed]) {
-      const stored = tab.sessionId !== null && { ...tab, sessionOwnerEpoch: epoch, closeUnknown: true };
+      const stored = tab.sessionId !== null && { ...tab, engine, closeUnknown: true };
       const run = arrival.add({ ...mintRun(tab.profile), ...stored });
       if (draft) state.draftOf(run).update({ text: draft }, 0);
       if (active) shown = run;

@@ -1,5 +1,5 @@
 import type { DraftBinding } from '../drafts/index.ts';
-import type { TabCloseWork } from '../runs/index.ts';
+import { isSameEngine, type TabCloseWork } from '../runs/index.ts';
 import type { ChatScrollPosition } from '../transcript/index.ts';
 import { projectOf } from './selection.ts';
 import type { TabsState } from './state.ts';
@@ -19,11 +19,11 @@ export function createReports(
       state.change({ runs: state.view().runs.filter((other) => other !== run) });
       return;
     }
-    const since = run.loading ? run.loadingEpoch : deps.historyConnection().epoch;
+    const begins = loading && !run.loading && run.sessionId === null;
     state.patch(runId, {
       loading,
       asks: loading ? run.asks : undefined,
-      loadingEpoch: loading ? since : undefined,
+      ...(begins && { engine: deps.historyConnection() }),
       cutOff: loading ? undefined : run.cutOff,
       closeUnknown: run.closeUnknown === undefined ? undefined : !activityKnown,
     });
@@ -39,11 +39,11 @@ export function createReports(
   function handleRunSessionId(runId: string, sessionId: string | null): void {
     const run = state.find(runId);
     if (!run) return;
-    const { epoch } = deps.historyConnection();
-    const isOwn = run.sessionOwnerEpoch === epoch;
-    if (sessionId && (sessionId !== run.sessionId || isOwn)) state.draftOf(run).bindSession(sessionId);
+    const engine = deps.historyConnection();
+    if (sessionId && (sessionId !== run.sessionId || isSameEngine(run.engine, engine)))
+      state.draftOf(run).bindSession(sessionId);
     if (sessionId === run.sessionId) return;
-    state.patch(runId, { sessionId, sessionOwnerEpoch: sessionId ? epoch : undefined });
+    state.patch(runId, { sessionId, engine: sessionId ? engine : undefined });
     state.outboxOf(runId).moved();
   }
 
@@ -62,16 +62,16 @@ export function createReports(
     state.patch(runId, { title: undefined, firstMessageTitle: undefined, project: undefined });
   }
 
-  /** False when the run's conversation was learned on an earlier connection, where its id may have meant another. */
+  /** False when the run's conversation is another engine's: here its id may mean another. */
   function isSavedSessionCurrent(runId: string): boolean {
     const run = state.find(runId);
-    return run !== undefined && !run.activity.closing && run.sessionOwnerEpoch === deps.historyConnection().epoch;
+    return run !== undefined && !run.activity.closing && isSameEngine(run.engine, deps.historyConnection());
   }
 
-  /** Its conversation was learned from an engine that is no longer connected. */
+  /** Its conversation belongs to an engine that isn't connected now. */
   function isOfOtherEngine(runId: string): boolean {
-    const { engineSince = 0 } = deps.historyConnection();
-    return (state.find(runId)?.sessionOwnerEpoch ?? engineSince) < engineSince;
+    const run = state.find(runId);
+    return run !== undefined && run.sessionId !== null && !isSameEngine(run.engine, deps.historyConnection());
   }
 
   function handleTabProject(runId: string, folder: string | null): void {
@@ -89,8 +89,9 @@ export function createReports(
     runId: string,
     readWork: () => TabCloseWork,
     captureStop?: () => StopWork | undefined,
+    recallQueue?: () => void,
   ): () => void {
-    const registration = { readWork, captureStop };
+    const registration = { readWork, captureStop, recallQueue };
     state.stops.set(runId, registration);
     return () => {
       // A page that registered again keeps its newer reader.

@@ -1,6 +1,9 @@
+import { createLatest } from '../../latest.ts';
 import { type ChatMessage, isBubbleMessage } from '../rows/index.ts';
 import {
   type ChatRun,
+  type EngineName,
+  isSameEngine,
   isScratchRun,
   mintRun,
   openSessionRunTransition,
@@ -9,37 +12,48 @@ import {
   type StoredRows,
   selectProfileRunTransition,
 } from '../runs/index.ts';
-import type { TabsState } from './state.ts';
+import type { TabsState, TabsView } from './state.ts';
 import { readStoredRows } from './stored-rows.ts';
 import type { ChatTabsDeps, RestoreRequest, SessionMetadata } from './types.ts';
 
+/** What the user wants to look at: a tab, or a conversation that is to get one. */
+interface Choice {
+  readonly id: string;
+  isLatest(): boolean;
+}
+
+const NOTHING_READ = { opening: false, restoringRunId: null, resumingSessionId: null };
+
 /**
- * Choosing what to look at: a new chat, a tab, a stored conversation, a profile. Reading history takes time, so every
- * choice is an intent with a number, and only the latest one may still act when its history has come.
+ * Choosing what to look at: a new chat, a tab, a stored conversation, a profile. Reading history takes time, and only
+ * the latest choice may still act when its history has come.
  */
 export function createSelection(state: TabsState, deps: ChatTabsDeps) {
-  let intent = { generation: 0, id: state.view().activeRunId };
-  /** The intent for which a tab's history is being read. */
-  let restoring = 0;
-  const resuming = new Set<string>();
+  const latest = createLatest();
+  const first: Choice = { id: state.view().activeRunId, isLatest: latest.begin() };
+  let choice = first;
+  /** A profile that the engine hasn't agreed to yet, and what the window showed before. */
+  let tried: { choice: Choice; before: TabsView } | undefined;
 
-  function beginSelectionIntent(id: string): number {
-    intent = { generation: intent.generation + 1, id };
-    return intent.generation;
+  function beginChoice(id: string): Choice {
+    choice = { id, isLatest: latest.begin() };
+    // What is still read for an earlier choice holds nobody up.
+    state.change(NOTHING_READ);
+    return choice;
   }
-
-  const isCurrentSelectionIntent = (generation: number, id: string) =>
-    intent.generation === generation && intent.id === id;
 
   /** Makes a run the active one, together with the tabs as they then are. */
   function choose(activeRunId: string, runs: readonly ChatRun[] = state.view().runs) {
-    beginSelectionIntent(activeRunId);
+    beginChoice(activeRunId);
     state.change({ runs, activeRunId, restoreError: null });
   }
 
+  const isBlank = (run: ChatRun | undefined): run is ChatRun =>
+    run !== undefined && isScratchRun(state.withDraftOccupancy(run));
+
   function activeScratchRun(): ChatRun | undefined {
     const run = state.find(state.view().activeRunId);
-    return run && isScratchRun(state.withDraftOccupancy(run)) ? run : undefined;
+    return isBlank(run) ? run : undefined;
   }
 
   /** Whoever chose a conversation wants to go on with it, so its input gets the focus. */
@@ -76,30 +90,69 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     showActive();
   }
 
+  /**
+   * Shows what the user chose before the engine has agreed to its profile. The returned function takes the engine's word:
+   * after a refusal the window goes back, unless the user has chosen something else since.
+   */
+  function tryProfile(show: () => void): (agreed: boolean) => boolean {
+    // Of several that wait, the first tells where to go back to.
+    const before = tried && tried.choice === choice ? tried.before : state.view();
+    show();
+    const own = { choice, before };
+    tried = own;
+    return (agreed) => {
+      if (tried === own) tried = undefined;
+      const goesBack = !agreed && own.choice.isLatest();
+      if (goesBack) goBackTo(before);
+      return goesBack;
+    };
+  }
+
+  /** Whatever was typed meanwhile keeps its tab. */
+  function goBackTo({ runs, activeRunId }: TabsView): void {
+    const profile = runs.find((run) => run.runId === activeRunId)?.profile ?? deps.activeProfile();
+    const run = state.find(activeRunId);
+    deps.setActiveProfile(profile);
+    if (run?.profile !== profile && !isBlank(run)) return void openBlank(profile);
+    state.patch(activeRunId, { profile });
+    const isLeftOver = (run: ChatRun) => isBlank(run) && runs.every(({ runId }) => runId !== run.runId);
+    void bringToFront(activeRunId).then((isBack) => {
+      if (isBack) state.change({ runs: state.view().runs.filter((run) => !isLeftOver(run)) });
+    });
+  }
+
   /** Moves the window's first tab to the engine's own profile, if the user has not begun anything yet. */
   function adoptInitialProfile(profile: string): void {
     const { runs } = state.view();
     const blank = activeScratchRun();
-    if (intent.generation > 0 || runs.length !== 1 || !blank) return;
+    if (choice !== first || runs.length !== 1 || !blank) return;
     deps.setActiveProfile(profile);
     state.patch(blank.runId, { profile });
   }
 
-  /** `isWanted` is asked once its history has come. */
-  async function handleActivateRun(runId: string, isWanted = () => true): Promise<void> {
-    const generation = beginSelectionIntent(runId);
+  /** With `isWanted`, which is asked once its history has come, nobody has chosen the tab, and nobody is held up. */
+  async function handleActivateRun(runId: string, isWanted?: () => boolean): Promise<void> {
+    if (await bringToFront(runId, isWanted)) showActive();
+  }
+
+  /** False when it stays behind. */
+  async function bringToFront(runId: string, isWanted?: () => boolean): Promise<boolean> {
+    const own = beginChoice(runId);
     const connection = deps.historyConnection();
     const run = state.find(runId);
-    if (!run) return;
-    state.change({ restoreError: null });
+    if (!run) return false;
     const mustRead = !state.isMounted(runId) && run.sessionId !== null;
-    const seed = mustRead ? await loadRestorableHistory({ kind: 'run', runId }, generation, runId) : undefined;
-    if (mustRead && !seed) return;
+    state.change({ restoreError: null, opening: mustRead && !isWanted });
+    const seed = mustRead ? await loadRestorableHistory({ kind: 'run', runId }, own) : undefined;
+    if (mustRead && !seed) return false;
 
     const now = state.find(runId);
-    const overtaken = !isCurrentSelectionIntent(generation, runId) || connection !== deps.historyConnection();
-    if (overtaken || now?.sessionId !== run.sessionId || now.profile !== run.profile) return;
-    if (!isWanted()) return void beginSelectionIntent(state.view().activeRunId);
+    const overtaken = !own.isLatest() || connection !== deps.historyConnection();
+    if (overtaken || now?.sessionId !== run.sessionId || now.profile !== run.profile) return false;
+    if (isWanted?.() === false) {
+      beginChoice(state.view().activeRunId);
+      return false;
+    }
     console.info('[chat-tabs] activated');
     const { runs } = state.view();
     state.change({
@@ -108,7 +161,7 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
       restoreError: null,
     });
     deps.setActiveProfile(now.profile);
-    showActive();
+    return true;
   }
 
   async function handleResumeSession(
@@ -117,48 +170,48 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     metadata?: SessionMetadata,
   ): Promise<void> {
     const connection = deps.historyConnection();
-    const live = state.view().runs.find((run) => isSessionOf(run, sessionId, profile, connection.epoch));
+    const live = state.view().runs.find((run) => isSessionOf(run, sessionId, profile, connection));
     if (live) {
       live.activity.backgroundClosed = false;
       state.change({ runs: [...state.view().runs] });
       return handleActivateRun(live.runId);
     }
-    if (resuming.has(sessionId)) return;
+    const id = `resume:${profile}:${sessionId}`;
+    if (choice.id === id && state.view().resumingSessionId === sessionId) return;
 
-    const intentId = `resume:${profile}:${sessionId}`;
-    const generation = beginSelectionIntent(intentId);
-    resuming.add(sessionId);
-    state.change({ resumingSessionId: sessionId, restoreError: null });
-    try {
-      const request: RestoreRequest = { kind: 'session', sessionId, profile, metadata };
-      const seed = await loadRestorableHistory(request, generation, intentId);
-      const overtaken = !isCurrentSelectionIntent(generation, intentId) || connection !== deps.historyConnection();
-      if (!seed || overtaken) return;
-      const opened: ChatRun = {
-        ...mintRun(profile),
-        ...remountHistory(seed),
-        sessionId,
-        sessionOwnerEpoch: connection.epoch,
-        title: metadata?.title ?? undefined,
-        startedAt: metadata?.startedAt || firstTime(seed.rows),
-        project: projectOf(metadata?.contextFolder),
-      };
-      const { runs, activeRunId } = state.view();
-      const next = openSessionRunTransition(runs.map(state.withDraftOccupancy), activeRunId, opened);
-      intent = { generation, id: opened.runId };
-      state.change(next);
-      showActive();
-    } finally {
-      resuming.delete(sessionId);
-      if (state.view().resumingSessionId === sessionId) state.change({ resumingSessionId: null });
-    }
+    const own = beginChoice(id);
+    state.change({ resumingSessionId: sessionId, opening: true, restoreError: null });
+    // Whoever names it may not know yet that the conversation was compressed.
+    const goesOnAs = deps.latestSession(sessionId, profile);
+    const request: RestoreRequest = { kind: 'session', sessionId, profile, metadata };
+    const seed = await loadRestorableHistory(request, own, goesOnAs);
+    const latestId = await goesOnAs;
+    if (!own.isLatest() || connection !== deps.historyConnection()) return;
+    if (latestId !== sessionId) return handleResumeSession(latestId, profile, metadata);
+    if (!seed) return;
+    const opened: ChatRun = {
+      ...mintRun(profile),
+      ...remountHistory(seed),
+      sessionId,
+      engine: connection,
+      title: metadata?.title ?? undefined,
+      startedAt: metadata?.startedAt || firstTime(seed.rows),
+      project: projectOf(metadata?.contextFolder),
+    };
+    const { runs, activeRunId } = state.view();
+    const next = openSessionRunTransition(runs.map(state.withDraftOccupancy), activeRunId, opened);
+    choose(next.activeRunId, next.runs);
+    showActive();
   }
 
-  /** The stored rows of a conversation; nothing when they can't be read, or when nobody waits for them any more. */
+  /**
+   * The stored rows of a conversation; nothing when they can't be read, or when nobody waits for them any more. `also` is
+   * awaited beside them.
+   */
   async function loadRestorableHistory(
     request: RestoreRequest,
-    generation: number,
-    intentId: string,
+    own: Choice,
+    also?: Promise<unknown>,
   ): Promise<StoredRows | undefined> {
     const connection = deps.historyConnection();
     const source = request.kind === 'run' ? state.find(request.runId) : request;
@@ -167,22 +220,20 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     const isCurrent = () => {
       const run = request.kind === 'run' ? state.find(request.runId) : source;
       const sameSource = run?.sessionId === sessionId && run.profile === profile;
-      return sameSource && connection === deps.historyConnection() && isCurrentSelectionIntent(generation, intentId);
+      return sameSource && connection === deps.historyConnection() && own.isLatest();
     };
     const fail = () => {
       console.warn('[chat-tabs] restore-failed');
       state.change({ restoreError: request });
+      state.inputFocus.wantIfLost(state.view().activeRunId);
     };
 
     console.info('[chat-tabs] restore-started');
-    if (request.kind === 'run') {
-      restoring = generation;
-      state.change({ restoringRunId: request.runId });
-    }
+    if (request.kind === 'run') state.change({ restoringRunId: request.runId });
     try {
       // Whoever left the tab in the middle comes back to the same place, which may lie anywhere.
       const wasAway = request.kind === 'run' && state.scrollPositions.get(request.runId)?.atBottom === false;
-      const stored = await readStoredRows(deps, sessionId, profile, wasAway ? Infinity : 1);
+      const [stored] = await Promise.all([readStoredRows(deps, sessionId, profile, wasAway ? Infinity : 1), also]);
       if (!isCurrent()) return undefined;
       // A conversation always holds something: an empty answer means that its store could not be read.
       if (stored.rows.length === 0) return void fail();
@@ -193,15 +244,15 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
       if (isCurrent()) fail();
       return undefined;
     } finally {
-      if (restoring === generation) state.change({ restoringRunId: null });
+      if (own.isLatest()) state.change(NOTHING_READ);
     }
   }
 
   /** Gives a tab whose page broke down a new one, with what is stored of its conversation. */
   async function reviveRun(runId: string): Promise<void> {
-    const generation = beginSelectionIntent(runId);
+    const own = beginChoice(runId);
     const stored = state.find(runId)?.sessionId;
-    const seed = stored ? await loadRestorableHistory({ kind: 'run', runId }, generation, runId) : undefined;
+    const seed = stored ? await loadRestorableHistory({ kind: 'run', runId }, own) : undefined;
     const run = state.find(runId);
     if (!run || (stored && !seed)) return;
     state.change({ restoreError: null });
@@ -221,10 +272,11 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
       if (!stored?.rows.length || run?.sessionId !== sessionId || connection !== deps.historyConnection()) return;
       if (run.loading || run.activity.dispatching > 0 || run.voiceHistoryHeld) return;
       state.scrollPositions.delete(runId);
-      const page = state.isMounted(runId) && { ...remountHistory(stored), revivals: (run.revivals ?? 0) + 1 };
-      state.patch(runId, { ...page, sessionOwnerEpoch: connection.epoch });
+      if (state.isMounted(runId)) {
+        state.patch(runId, { ...remountHistory(stored), revivals: (run.revivals ?? 0) + 1 });
+      }
     }
-    const runs = state.view().runs.filter((run) => run.profile === profile);
+    const runs = state.view().runs.filter((run) => run.profile === profile && isSameEngine(run.engine, connection));
     await Promise.all(runs.map(readAgain));
   }
 
@@ -236,16 +288,16 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
   }
 
   return {
-    beginSelectionIntent,
-    selectedId: () => intent.id,
-    /** Changes with every choice. */
-    choices: () => intent.generation,
+    beginChoice,
+    /** Another object with every choice. */
+    chosen: () => choice,
     choose,
     openBlank,
     adoptInitialProfile,
     handleNewChat,
     handleSelectProfile,
     handleChatWithProfile,
+    tryProfile,
     handleActivateRun,
     handleResumeSession,
     handleHistoryReplaced,
@@ -254,8 +306,8 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
   };
 }
 
-export function isSessionOf(run: ChatRun, sessionId: string, profile: string, epoch: number): boolean {
-  return run.sessionId === sessionId && run.profile === profile && run.sessionOwnerEpoch === epoch;
+export function isSessionOf(run: ChatRun, sessionId: string, profile: string, engine: EngineName): boolean {
+  return run.sessionId === sessionId && run.profile === profile && isSameEngine(run.engine, engine);
 }
 
 /** The last part of a folder's path. */

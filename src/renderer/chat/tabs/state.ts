@@ -26,6 +26,8 @@ export interface TabsView {
   /** Conversations whose tab went before the user had looked at what came last. */
   readonly unseenSessions: ReadonlySet<string>;
   readonly resumingSessionId: string | null;
+  /** What the user chose is still being read. Until it is there, the chat in front takes no words. */
+  readonly opening: boolean;
   /** The close that the user is being asked about. */
   readonly closeReview: CloseReview | null;
   /** Its work is being stopped. */
@@ -46,12 +48,18 @@ export function createTabsState(profile: string) {
     restoringRunId: null,
     unseenSessions: new Set(),
     resumingSessionId: null,
+    opening: false,
     closeReview: null,
     stopping: false,
   });
   /** How each page tells of the work that closing its tab would touch. */
-  const stops = new Map<string, { readWork(): TabCloseWork; captureStop?(): StopWork | undefined }>();
+  const stops = new Map<
+    string,
+    { readWork(): TabCloseWork; captureStop?(): StopWork | undefined; recallQueue?(): void }
+  >();
   const inputFocus = createInputFocus(first.runId);
+  /** Runs whose tab may come back: what they hold stays. */
+  const putAside = new Set<string>();
   const scrollPositions = new Map<string, ChatScrollPosition>();
   const outboxes = new Map<string, Outbox>();
   const drafts = new DraftRuntime((runId, draftOccupied) => patch(runId, { draftOccupied }));
@@ -69,14 +77,15 @@ export function createTabsState(profile: string) {
     );
     if (unseen.length > 0) next.unseenSessions = new Set([...next.unseenSessions, ...unseen]);
     store.set(next);
-    for (const { runId, activity } of before.runs) {
-      if (find(runId)) continue;
-      // What a tab sent that was closed to finish by itself is still to be carried out.
-      if (!activity.backgroundClosed) outboxes.get(runId)?.releaseAll();
-      outboxes.delete(runId);
-      drafts.closeRun(runId);
-      scrollPositions.delete(runId);
-    }
+    for (const run of before.runs) if (!find(run.runId) && !putAside.has(run.runId)) discard(run);
+  }
+
+  function discard({ runId, activity }: ChatRun): void {
+    // What a tab sent that was closed to finish by itself is still to be carried out.
+    if (!activity.backgroundClosed) outboxes.get(runId)?.releaseAll();
+    outboxes.delete(runId);
+    drafts.closeRun(runId);
+    scrollPositions.delete(runId);
   }
 
   function patch(runId: string, fields: Partial<ChatRun>): void {
@@ -125,6 +134,8 @@ export function createTabsState(profile: string) {
     draftOf,
     outboxOf,
     withDraftOccupancy,
+    putAside,
+    discard,
     isMounted: (runId: string) => store.get().mounted.some((run) => run.runId === runId),
   };
 }

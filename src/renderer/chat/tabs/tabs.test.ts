@@ -14,7 +14,8 @@ const stored = (text: string): HistoryItem[] => [
 
 function createWindow() {
   const reads: { sessionId: string; answer(items: HistoryItem[]): Promise<void>; fail(): Promise<void> }[] = [];
-  const layout = { profile: 'default', connection: { mode: 'local' as const, epoch: 1 } };
+  const connection = { mode: 'local' as const, identity: 'a' };
+  const layout = { profile: 'default', connection, latest: {} as Record<string, string> };
   const tabs = createChatTabs({
     activeProfile: () => layout.profile,
     setActiveProfile(profile) {
@@ -22,6 +23,7 @@ function createWindow() {
     },
     showChat: () => {},
     historyConnection: () => layout.connection,
+    latestSession: async (id) => layout.latest[id] ?? id,
     readHistory(sessionId) {
       const { promise, resolve, reject } = Promise.withResolvers<HistoryItem[]>();
       const settled = async () => void (await vi.advanceTimersByTimeAsync(0));
@@ -97,6 +99,34 @@ describe('opening a stored conversation', () => {
     expect([titles(), tabs.view().resumingSessionId]).toEqual([['Two'], null]);
   });
 
+  test('and another, and the first again: that one opens, and the chat in front takes words only then', async () => {
+    const { tabs, reads, titles } = createWindow();
+    const opens = () => tabs.view().opening;
+    for (const title of ['One', 'Two', 'One']) void tabs.handleResumeSession(title, undefined, { title });
+    for (const read of [1, 0]) await reads[read]?.answer(stored('early'));
+    expect([titles(), opens()]).toEqual([['–'], true]);
+    await reads[2]?.answer(stored('late'));
+    expect([titles(), opens()]).toEqual([['One'], false]);
+    void tabs.handleResumeSession('Two');
+    tabs.handleNewChat();
+    expect(opens()).toBe(false);
+    void tabs.handleResumeSession('Two');
+    await reads.at(-1)?.fail();
+    expect([opens(), tabs.view().restoreError?.kind]).toEqual([false, 'session']);
+  });
+
+  test('that was compressed since shows where it goes on, in the tab that it has', async () => {
+    const { tabs, reads, layout, open, titles, active } = createWindow();
+    layout.latest = { old: 'new' };
+    void tabs.handleResumeSession('old', undefined, { title: 'One' });
+    for (const at of [0, 1]) await reads[at]?.answer(stored('1'));
+    expect(active()).toMatchObject({ title: 'One', sessionId: 'new' });
+    await open('s2', 'Two');
+    void tabs.handleResumeSession('old');
+    await reads[3]?.answer(stored('1'));
+    expect([titles(), active()?.title]).toEqual([['One', 'Two'], 'One']);
+  });
+
   test('that cannot be read leaves the tabs alone and offers another try', async () => {
     const { tabs, reads, titles } = createWindow();
     void tabs.handleResumeSession('s1', undefined, { title: 'One' });
@@ -108,15 +138,48 @@ describe('opening a stored conversation', () => {
     expect(titles()).toEqual(['One']);
   });
 
-  test('while the connection changes gives nothing, and later a new tab beside the old', async () => {
-    const { tabs, reads, layout, open, titles } = createWindow();
+  test('while the connection changes gives nothing, and later a new tab beside the old, which counts again with its engine', async () => {
+    const { tabs, reads, layout, open, titles, active } = createWindow();
     await open('s1', 'One');
     void tabs.handleResumeSession('s2');
-    layout.connection = { mode: 'local', epoch: 2 };
+    layout.connection = { mode: 'local', identity: 'b' };
     await reads[1]?.answer(stored('2'));
     expect([titles(), tabs.view().restoreError]).toEqual([['One'], null]);
-    await open('s1', 'One again');
-    expect(titles()).toEqual(['One', 'One again']);
+    await open('s1', 'One there');
+    expect(titles()).toEqual(['One', 'One there']);
+    layout.connection = { mode: 'local', identity: 'a' };
+    await tabs.handleResumeSession('s1');
+    expect([reads.length, active()?.title]).toEqual([3, 'One']);
+  });
+});
+
+describe('a profile that the engine refuses', () => {
+  test.each([
+    ['with a blank tab', false],
+    ['with a conversation', true],
+  ])('%s leads back, and what was typed for it keeps its tab', async (_, hasTalk) => {
+    const { tabs, layout, open, active } = createWindow();
+    if (hasTalk) await open('s1', 'One');
+    const before = active();
+    const choose = (profile: string) => tabs.tryProfile(() => tabs.handleSelectProfile(profile));
+    choose('work')(false);
+    await vi.advanceTimersByTimeAsync(0);
+    expect([active()?.runId, active()?.profile, layout.profile]).toEqual([before?.runId, 'default', 'default']);
+    expect(tabs.view().runs).toHaveLength(1);
+
+    const [first, second] = [choose('work'), choose('other')];
+    tabs.draftOf(active() as ChatRun).update({ text: 'Dear' }, 0);
+    expect([first(false), active()?.profile]).toEqual([false, 'other']);
+    expect([second(false), active()?.profile, layout.profile]).toEqual([true, 'default', 'default']);
+    const typed = tabs.view().runs.find((run) => run.profile === 'other') as ChatRun;
+    expect([tabs.draftOf(typed).read()?.text, active()?.sessionId]).toEqual(['Dear', before?.sessionId]);
+  });
+
+  test('doesn’t lead back whoever has gone on since', async () => {
+    const { tabs, open, active } = createWindow();
+    const settle = tabs.tryProfile(() => tabs.handleSelectProfile('work'));
+    await open('s1', 'One');
+    expect([settle(false), active()?.title]).toEqual([false, 'One']);
   });
 });
 
@@ -302,13 +365,33 @@ describe('what the user hasn’t seen', () => {
 test('a deleted conversation takes its active tab along, but not one of an earlier connection', async () => {
   const { tabs, open, layout, titles, runOf } = createWindow();
   await open('s1', 'Old');
-  layout.connection = { mode: 'local', epoch: 2 };
+  layout.connection = { mode: 'local', identity: 'b' };
   await open('s1', 'New');
   expect(tabs.isDeletingBusySession('s1', 'default')).toBe(false);
   tabs.handleRunLoading(runOf('New'), true);
   expect(tabs.isDeletingBusySession('s1', 'default')).toBe(true);
   tabs.handleSessionDeleted('s1', 'default');
   expect(titles()).toEqual(['Old', '–']);
+});
+
+test('the tabs of a profile go before its deletion, and come back with what they held if the engine keeps it', async () => {
+  const { tabs, open, titles, active } = createWindow();
+  await open('s1', 'One');
+  tabs.draftOf(active() as ChatRun).update({ text: 'Half a' }, 0);
+  for (const [isGone, left] of [
+    [false, ['One', '–']],
+    [true, ['–']],
+  ] as const) {
+    const { activity } = tabs.view().runs.find(({ title }) => title === 'One') as ChatRun;
+    const settle = tabs.closeTabsOfProfile('default');
+    expect([titles().includes('One'), activity.claim()]).toEqual([false, false]);
+    settle(isGone);
+    expect(titles().sort()).toEqual(left);
+    const back = tabs.view().runs.find(({ title }) => title === 'One');
+    expect(back && [tabs.draftOf(back).read()?.text, back.activity.claim()]).toEqual(
+      isGone ? undefined : ['Half a', true],
+    );
+  }
 });
 
 test('a page’s activity report settles what nobody knew after a restore', async () => {
@@ -337,7 +420,7 @@ test('after an import a tab shows what is stored now, and is still the one of it
   const { tabs, reads, layout, open } = createWindow();
   await open('kept');
   await open('vanished');
-  layout.connection = { mode: 'local', epoch: 2 };
+  layout.connection = { ...layout.connection };
   void tabs.handleHistoryReplaced('other');
   void tabs.handleHistoryReplaced('default');
   expect(reads.slice(2).map(({ sessionId }) => sessionId)).toEqual(['kept', 'vanished']);

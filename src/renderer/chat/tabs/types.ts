@@ -1,18 +1,13 @@
 import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import type { HistoryCursor, HistorySlice } from '../../../shared/history/items.ts';
-import type { BatchCloseMode } from '../runs/index.ts';
+import type { BatchCloseMode, EngineName } from '../runs/index.ts';
 
 /**
  * What session ids and stored history belong to. Every change of connection, data root or sign-in replaces the record,
  * so work that takes time compares the record itself.
  */
-export interface HistoryConnection {
+export interface HistoryConnection extends EngineName {
   readonly mode?: ConnectionMode;
-  /** Names the engine for as long as Quorvel runs. */
-  readonly identity?: string;
-  readonly epoch: number;
-  /** The epoch in which this engine took the place of another one. */
-  readonly engineSince?: number;
 }
 
 /** What the tabs need of the layout around them. */
@@ -24,6 +19,8 @@ export interface ChatTabsDeps {
   historyConnection(): HistoryConnection;
   /** The newest items, or those before `from`. */
   readHistory(sessionId: string, profile: string, from?: HistoryCursor): Promise<HistorySlice>;
+  /** The session in which that one's conversation goes on now; the same when that can't be told. */
+  latestSession(sessionId: string, profile: string): Promise<string>;
 }
 
 /** The list row that a stored conversation was chosen from. */

@@ -12,8 +12,7 @@ export function AgentsPage() {
       activeProfile={activeProfile}
       profiles={profiles}
       reload={workspace.reloadProfiles}
-      onSelectProfile={workspace.tabs.handleSelectProfile}
-      onChatWith={workspace.tabs.handleChatWithProfile}
+      switchProfile={workspace.switchProfile}
       switchStartsGateway={mode !== 'ssh'}
     />
   );

@@ -37,7 +37,7 @@ test('a change that was heard is newer than the first answer', async () => {
   tell('onConnectionConfigChanged', atlas);
   first.resolve(config({}));
   await settle();
-  expect(workspace.get()).toMatchObject({ mode: 'remote', identity: 'r2', revision: 1, connection: { epoch: 1 } });
+  expect(workspace.get()).toMatchObject({ mode: 'remote', identity: 'r2', revision: 1 });
 });
 
 test('the engine’s profile is taken over at the start, but not from a user who has begun', async () => {

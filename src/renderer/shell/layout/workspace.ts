@@ -1,6 +1,7 @@
 import { createContext } from 'react';
 import type { ConnectionMode, PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 import type { ProfileSummary } from '../../../shared/engine/profiles.ts';
+import { switchEngineTo } from '../../agents/index.ts';
 import { createChatTabs, type HistoryConnection, type WorkScenarioRequest } from '../../chat/index.ts';
 import { t } from '../../i18n/index.ts';
 import { type Ending, type Loss, nameInQuitQuestion } from '../../quitting/index.ts';
@@ -10,6 +11,8 @@ import { holdsCommand, isCovered } from '../../ui/index.ts';
 import { all, onWindowEvent } from '../../window-events.ts';
 import { createDraftScopes, isTransportChange } from './draft-scopes.ts';
 import type { ExtensionTab, ScenarioTab } from './scenario-tabs.ts';
+
+const FOLLOW_MS = 2000;
 
 export const SCENARIOS_PAGE = 'work-scenarios';
 
@@ -56,7 +59,7 @@ export function createWorkspace() {
     historyShown: false,
     activeProfile: 'default',
     profiles: [],
-    connection: { epoch: 0 },
+    connection: {},
     revision: 0,
     identity: '',
   });
@@ -123,8 +126,16 @@ export function createWorkspace() {
     setActiveProfile,
     showChat: () => goTo('chat'),
     historyConnection: () => view().connection,
+    latestSession,
     readHistory: (sessionId, profile, from) => api.getSessionMessagesSlice(sessionId, profile, from),
   });
+
+  /** A far engine that is slow to say so holds nobody up. */
+  function latestSession(id: string, profile: string): Promise<string> {
+    const found = api.followSessions([id], profile).then(([followed]) => followed?.session.id ?? id);
+    const overdue = new Promise<string>((resolve) => setTimeout(resolve, FOLLOW_MS, id));
+    return Promise.race([found.catch(() => id), overdue]);
+  }
 
   /** Reads the profiles again; a failure keeps the list, and only the latest answer counts. */
   async function reloadProfiles(): Promise<readonly ProfileSummary[] | undefined> {
@@ -134,14 +145,27 @@ export function createWorkspace() {
     return profiles;
   }
 
-  /** Its tabs close first: each would start its server again. */
+  /** The window shows the profile at once, and goes back if the engine refuses it. Answers why. */
+  async function switchProfile(profile: string, toChat = false): Promise<string | undefined> {
+    const { page } = view();
+    const { tryProfile, handleChatWithProfile, handleSelectProfile } = tabs;
+    const settle = tryProfile(() => (toChat ? handleChatWithProfile : handleSelectProfile)(profile));
+    const refusal = await switchEngineTo(profile);
+    const wentBack = settle(refusal === undefined);
+    if (wentBack && toChat && view().page === 'chat') show(page);
+    return refusal;
+  }
+
+  /** Its tabs close first: each would start its server again. They come back if the engine keeps it. */
   async function deleteProfile(profile: string): Promise<{ success: boolean; error?: string }> {
-    const wasActive = view().activeProfile === profile;
-    if (wasActive) tabs.handleSelectProfile('default');
-    tabs.closeTabsOfProfile(profile);
+    const isActive = view().activeProfile === profile;
+    const settle = isActive && tabs.tryProfile(() => tabs.handleSelectProfile('default'));
+    const settleTabs = tabs.closeTabsOfProfile(profile);
     const result = await api.deleteProfile(profile).catch((failure) => ({ success: false, error: refusalOf(failure) }));
     await reloadProfiles();
-    if (wasActive && view().profiles.some(({ id }) => id === profile)) tabs.handleSelectProfile(profile);
+    const isGone = view().profiles.every(({ id }) => id !== profile);
+    settleTabs(isGone);
+    if (settle) settle(isGone);
     return result;
   }
 
@@ -155,14 +179,7 @@ export function createWorkspace() {
   function renewConnection(config?: PublicConnectionConfig): void {
     const mode = config?.mode ?? view().mode;
     const identity = config?.identityRevision ?? view().identity;
-    const epoch = view().connection.epoch + 1;
-    const engineSince = identity === view().identity ? view().connection.engineSince : epoch;
-    change({
-      mode,
-      connection: { mode, identity, epoch, engineSince },
-      revision: view().revision + 1,
-      identity,
-    });
+    change({ mode, connection: { mode, identity }, revision: view().revision + 1, identity });
   }
 
   /** Each engine has profiles of its own. On one that it lacks, every page would only fail. */
@@ -256,6 +273,7 @@ export function createWorkspace() {
     openExtension,
     showHistory,
     reloadProfiles,
+    switchProfile,
     deleteProfile,
     follow,
   };

@@ -2,8 +2,8 @@ import { act, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ProfileSummary } from '../../../shared/engine/profiles.ts';
-import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
+import { Toasts } from '../../ui/index.ts';
 import { managementLabel, ProfileSwitcher } from './profile-switcher.tsx';
 
 const profile = (id: string, name = id) =>
@@ -23,36 +23,11 @@ test.each([
 });
 
 test.each([
-  ['the engine stays with its profile', () => false, /could not|couldn’t|failed/i],
-  ['the request fails', () => Promise.reject(new Error('引擎正忙')), /^引擎正忙$/],
-  [
-    'the request is refused with a code',
-    () => Promise.reject(new Error("Error invoking remote method 'set-active-profile': root-locked")),
-    /^Could not switch profiles$/,
-  ],
-])('%s: the menu says so, and nothing is switched', async (_, setActiveProfile, reason) => {
-  const onSwitch = vi.fn();
-  stubApi({ setActiveProfile });
-  const props = {
-    activeProfile: 'default',
-    profiles,
-    reload: () => {},
-    onSwitch,
-    onEdit: () => {},
-    compact: false,
-    managementActions: [],
-  };
-  render(<ProfileSwitcher {...props} />);
-  await userEvent.click(screen.getByRole('button'));
-  await userEvent.click(screen.getByRole('menuitem', { name: /Research/ }));
-  expect((await screen.findByRole('alert')).textContent).toMatch(reason);
-  expect(onSwitch).not.toHaveBeenCalled();
-  await act(async () => {});
-});
-
-test('a switch closes the menu and tells the window', async () => {
-  const onSwitch = vi.fn();
-  stubApi({ setActiveProfile: () => true });
+  ['the window has switched', undefined],
+  ['a refusal is told', '引擎正忙'],
+])('a choice closes the menu at once; %s', async (_, refusal) => {
+  const answer = Promise.withResolvers<string | undefined>();
+  const onSwitch = vi.fn(() => answer.promise);
   const props = {
     activeProfile: 'default',
     profiles,
@@ -62,9 +37,16 @@ test('a switch closes the menu and tells the window', async () => {
     compact: true,
     managementActions: [],
   };
-  render(<ProfileSwitcher {...props} />);
-  await userEvent.click(screen.getByRole('button'));
+  render(
+    <>
+      <ProfileSwitcher {...props} />
+      <Toasts closeLabel="Close" />
+    </>,
+  );
+  await userEvent.click(screen.getByRole('button', { name: /Management/ }));
   await userEvent.click(screen.getByRole('menuitem', { name: /Research/ }));
   expect(onSwitch).toHaveBeenCalledWith('research');
   expect(screen.queryByRole('menu')).toBeNull();
+  await act(async () => answer.resolve(refusal));
+  expect(screen.queryByText('引擎正忙') !== null).toBe(refusal !== undefined);
 });

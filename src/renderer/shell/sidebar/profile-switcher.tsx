@@ -1,17 +1,15 @@
 import type { ReactNode } from 'react';
 import { useState } from 'react';
 import type { ProfileSummary } from '../../../shared/engine/profiles.ts';
-import { whileBusy } from '../../../shared/while-busy.ts';
-import { switchEngineTo } from '../../agents/index.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { Icon, type IconName, Menu, MenuDivider, MenuItem, MenuLabel, ProfileAvatar, Spinner } from '../../ui/index.ts';
+import { Icon, type IconName, Menu, MenuDivider, MenuItem, MenuLabel, ProfileAvatar, toast } from '../../ui/index.ts';
 
 interface ProfileSwitcherProps {
   activeProfile: string;
   profiles: readonly ProfileSummary[];
   reload(): void;
-  /** The engine has switched. */
-  onSwitch(profile: string): void;
+  /** Answers why the engine refused it. */
+  onSwitch(profile: string): Promise<string | undefined>;
   /** Opens the profile's editor. */
   onEdit(profile: string): void;
   compact: boolean;
@@ -49,20 +47,13 @@ export function ProfileSwitcher(props: ProfileSwitcherProps) {
   const { activeProfile, profiles, reload, onSwitch, onEdit, compact, current, managementActions, onAccount } = props;
   const { t } = useI18n();
   const [open, setOpen] = useState(false);
-  const [error, setError] = useState('');
-  const [switchingTo, setSwitchingTo] = useState<string>();
   const label = managementLabel(profiles, activeProfile, t);
   const active = profiles.find(({ id }) => id === activeProfile);
   const others = profiles.filter(({ id }) => id !== activeProfile);
 
   async function choose(profile: string) {
-    if (switchingTo) return;
-    setError('');
-    const mark = (busy: boolean) => setSwitchingTo(busy ? profile : undefined);
-    const refusal = await whileBusy(mark, () => switchEngineTo(profile));
-    if (refusal) return setError(refusal);
-    setOpen(false);
-    onSwitch(profile);
+    const refusal = await onSwitch(profile);
+    if (refusal) toast(refusal, { id: 'profile-refused', tone: 'bad' });
   }
 
   const name = `${t('navigation.management')}: ${label}`;
@@ -102,26 +93,14 @@ export function ProfileSwitcher(props: ProfileSwitcherProps) {
       }}
     >
       <MenuLabel>{t('navigation.workEnvironment')}</MenuLabel>
-      {error && (
-        <p className="problem" role="alert">
-          <Icon name="failed" size={14} />
-          {error}
-        </p>
-      )}
       {active && (
         <MenuItem onSelect={() => onEdit(active.id)}>
           <ProfileLine profile={active} large />
         </MenuItem>
       )}
       {others.map((profile) => (
-        <MenuItem
-          key={profile.id}
-          onSelect={(event) => {
-            event.preventDefault();
-            void choose(profile.id);
-          }}
-        >
-          <ProfileLine profile={profile} busy={profile.id === switchingTo} />
+        <MenuItem key={profile.id} onSelect={() => void choose(profile.id)}>
+          <ProfileLine profile={profile} />
         </MenuItem>
       ))}
       <MenuDivider />
@@ -143,7 +122,7 @@ export function ProfileSwitcher(props: ProfileSwitcherProps) {
   );
 }
 
-function ProfileLine({ profile, large, busy }: { profile: ProfileSummary; large?: boolean; busy?: boolean }) {
+function ProfileLine({ profile, large }: { profile: ProfileSummary; large?: boolean }) {
   const { t } = useI18n();
   const { name, color, avatar, isDefault, model, skillCount, gatewayRunning } = profile;
   return (
@@ -164,7 +143,6 @@ function ProfileLine({ profile, large, busy }: { profile: ProfileSummary; large?
         </div>
       </div>
       {large && <Icon name="check" className="accent" />}
-      {busy && <Spinner />}
     </div>
   );
 }

@@ -134,7 +134,7 @@ export function Sidebar({ workspace }: { workspace: Workspace }) {
           activeProfile={activeProfile}
           profiles={profiles}
           reload={workspace.reloadProfiles}
-          onSwitch={tabs.handleSelectProfile}
+          onSwitch={workspace.switchProfile}
           onEdit={openProfile}
           compact={collapsed}
           current={managementPages.some(({ name }) => name === page)}
