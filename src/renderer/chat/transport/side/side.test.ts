@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { asideRow } from '../../rows/index.ts';
+import { activateTurn, asideRow, createTurn } from '../../rows/index.ts';
 import { refuse, type ScriptedEngine, STORED_ID, scriptEngine } from '../engine.fixture.ts';
 import { openPage, stubMainProcess } from '../page.fixture.ts';
 
@@ -155,6 +155,20 @@ test.each([
   } finally {
     vi.useRealTimers();
   }
+});
+
+test('a correction spoken in a call reaches the very turn, in its profile', async () => {
+  const execution = { turn_id: 'a'.repeat(32), stored_session_id: STORED_ID };
+  engine.methods['prompt.submit'] = () => ({ status: 'streaming', execution });
+  const chat = openPage({ profile: 'work' });
+  const correct = Promise.withResolvers<(id: string, text: string) => Promise<unknown>>();
+  const task = { ...createTurn('user-voice-task'), onVoiceExecution: correct.resolve };
+  chat.activeTurnRef.current = activateTurn(task, 0);
+  await chat.transport.sendMessage('Book a table');
+  await (await correct.promise)('c1', 'For three');
+  expect(engine.sent('session.redirect_owned_turn')).toMatchObject([
+    { expected_turn_id: execution.turn_id, text: 'For three', profile: 'work' },
+  ]);
 });
 
 test('voice rows go in batches, each once, and count only when they are named back', async () => {
