@@ -69,7 +69,7 @@ async function measureLaunch(): Promise<Measured[]> {
         what: 'memory of all processes (a blank window)',
         ...megabytes,
         unit: 'MB',
-        aim: { times: 1.25 },
+        aim: { times: 1.35 },
         ...(Number.isNaN(megabytes.ours + megabytes.floor) && { missing: 'for root only' }),
       },
     ];

@@ -1,3 +1,5 @@
+import { memo } from 'react';
+import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Boundary, PageFrame } from '../../ui/index.ts';
 import type { PageEntry } from './pages.tsx';
@@ -9,25 +11,42 @@ import type { WorkspaceView } from './workspace.ts';
  * what a page holds must never be saved to a place it was not read from.
  */
 export function PageStack({ pages, view }: { pages: readonly PageEntry[]; view: WorkspaceView }) {
-  const { t } = useI18n();
   const { page: shown, visited, activeProfile: profile, mode, identity } = view;
   return pages
     .filter(({ name }) => visited.includes(name))
-    .map(({ name, Page, spansProfiles, notRemote, remoteHint }) => (
-      <div
-        key={JSON.stringify([name, spansProfiles || profile, mode, identity])}
-        className="scroll"
-        hidden={name !== shown}
-      >
-        <Boundary>
-          {notRemote && mode === 'remote' ? (
-            <PageFrame title={t(notRemote)}>
-              <RemoteNotice featureKey={notRemote} hintKey={remoteHint} />
-            </PageFrame>
-          ) : (
-            <Page profile={profile} visible={name === shown} />
-          )}
-        </Boundary>
-      </div>
+    .map((entry) => (
+      <StackedPage
+        key={JSON.stringify([entry.name, entry.spansProfiles || profile, mode, identity])}
+        entry={entry}
+        profile={profile}
+        mode={mode}
+        visible={entry.name === shown}
+      />
     ));
 }
+
+interface StackedPageProps {
+  entry: PageEntry;
+  profile: string;
+  mode: ConnectionMode | undefined;
+  visible: boolean;
+}
+
+/** A change of page draws only the one that goes and the one that comes. */
+const StackedPage = memo(function StackedPage({ entry, profile, mode, visible }: StackedPageProps) {
+  const { t } = useI18n();
+  const { Page, notRemote, remoteHint } = entry;
+  return (
+    <div className="scroll" hidden={!visible}>
+      <Boundary>
+        {notRemote && mode === 'remote' ? (
+          <PageFrame title={t(notRemote)}>
+            <RemoteNotice featureKey={notRemote} hintKey={remoteHint} />
+          </PageFrame>
+        ) : (
+          <Page profile={profile} visible={visible} />
+        )}
+      </Boundary>
+    </div>
+  );
+});
