@@ -2,6 +2,7 @@
 import type { BoxStatus } from '../../shared/boxes/status.ts';
 import { type CheckedRoute, isSameEndpoint } from '../../shared/models/model-route.ts';
 import { listBoxModels } from '../model-library/index.ts';
+import { isPrivateOrLoopbackRoute } from '../models/index.ts';
 import { enginePaths } from '../profile-paths/index.ts';
 import { getInstallationOrigin, markInstallationDefaultApplied } from '../roots/index.ts';
 import { mayBeFirstDefault } from './first-default.ts';
@@ -17,9 +18,14 @@ function selectInitialBoxModel({ profile, snapshot }: BoxStatus) {
       row.provider === first.providerKey &&
       row.model === first.modelName &&
       row.boxSource?.serialNumber === snapshot?.box.serialNumber &&
-      isSameEndpoint(row.baseUrl, first.baseUrl),
+      isSameEndpoint(row.baseUrl, first.baseUrl) &&
+      isNearby(row),
   );
 }
+
+/** Nobody chose the model, so it may not lead out of the office. */
+const isNearby = ({ provider, baseUrl }: CheckedRoute) =>
+  /^https?:\/\//i.test(baseUrl) && (provider === 'custom' || isPrivateOrLoopbackRoute(baseUrl));
 
 export async function takeFirstBoxModel(status: () => BoxStatus, setDefault: SetFirstDefault): Promise<void> {
   try {

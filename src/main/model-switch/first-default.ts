@@ -1,7 +1,7 @@
 import type { CheckedRoute } from '../../shared/models/model-route.ts';
 import { getModelConfig, readConfigDocument } from '../engine-files/index.ts';
 import { isRemoteMode } from '../engine-state/index.ts';
-import { isPrivateOrLoopbackRoute, validateModelRouteBaseUrl } from '../models/index.ts';
+import { validateModelRouteBaseUrl } from '../models/index.ts';
 import { getArtifactCapabilities } from '../roots/index.ts';
 
 function hasNoModelSelection(profile: string): boolean {
@@ -9,14 +9,12 @@ function hasNoModelSelection(profile: string): boolean {
   return !model.trim() && !baseUrl.trim() && ['', 'auto'].includes(provider.trim().toLowerCase());
 }
 
-/** Whether the route may become the default without the user's word: only in an offline installation that has none. */
+/** Whether the route may become the default without being chosen: only in an offline installation that has none. */
 export function mayBeFirstDefault({ provider, model, baseUrl }: CheckedRoute, profile: string): boolean {
   return (
     getArtifactCapabilities().distribution === 'offline' &&
     !isRemoteMode() &&
     model.trim() !== '' &&
-    /^https?:\/\//i.test(baseUrl) &&
-    (provider === 'custom' || isPrivateOrLoopbackRoute(baseUrl)) &&
     validateModelRouteBaseUrl(provider, baseUrl, readConfigDocument(profile)) === null &&
     hasNoModelSelection(profile)
   );

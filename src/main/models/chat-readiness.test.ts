@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { setEnvValue } from '../engine-files/index.ts';
 import { enginePaths } from '../profile-paths/index.ts';
 import { locateArtifact } from '../roots/index.ts';
 import { checkChatReadiness } from './chat-readiness.ts';
@@ -73,14 +72,14 @@ test('a new profile is led to a model in any edition; the default one is about t
   expect(checkChatReadiness('default')).toEqual({ ok: true });
 });
 
-test('an offline installation without a model or a key may send, but is led to a model', () => {
+test('an offline installation may send without a model, but is led to one until it has it, whatever keys it has', () => {
   profile.write('edition/package.json', { quorvelDistribution: { schemaVersion: 1, distribution: 'offline' } });
   const edition = join(enginePaths.OSTREL_HOME, 'edition');
   locateArtifact({ application: edition, resources: edition });
   profile.write('config.yaml', { model: { provider: 'auto' } });
-  profile.write('.env', 'API_SERVER_KEY=x\nGROQ_API_KEY=\n');
+  profile.write('.env', 'GROQ_API_KEY=k\n');
   expect(checkChatReadiness('default')).toEqual({ ok: true, unconfigured: true });
-  setEnvValue('GROQ_API_KEY', 'k', 'default');
+  profile.write('config.yaml', { model: { provider: 'groq', default: 'm' } });
   expect(checkChatReadiness('default')).toEqual({ ok: true });
 });
 

@@ -16,8 +16,6 @@ import {
   getConnectionConfig,
   getSecret,
   hasOAuthCredentials,
-  readEnv,
-  resolvedSecretMap,
 } from '../engine-files/index.ts';
 import { effectiveModelRoute, isBoxModelRoute, isFormerBoxRoute } from '../model-library/index.ts';
 import { getArtifactCapabilities } from '../roots/index.ts';
@@ -65,9 +63,7 @@ function checkRoute(profile: string, override?: ModelRouteOverride, strangerAt?:
   const provider = route.provider.trim().toLowerCase();
   const baseUrl = route.baseUrl.trim();
   if (provider === '' || provider === 'auto')
-    return !route.model.trim() && !baseUrl && hasNothingToChooseFrom(profile)
-      ? { ok: true, unconfigured: true }
-      : READY;
+    return !route.model.trim() && !baseUrl && beginsWithoutModel(profile) ? { ok: true, unconfigured: true } : READY;
   if (!route.model.trim()) {
     const message = 'No model selected. Pick one in Models or the Chat picker.';
     return { ok: false, code: 'NO_ACTIVE_MODEL', message, fixLocation: 'models' };
@@ -89,13 +85,12 @@ function checkRoute(profile: string, override?: ModelRouteOverride, strangerAt?:
   return { ok: false, code: 'MISSING_API_KEY', message, fixLocation: 'providers', expectedEnvKey: key };
 }
 
-/** As in a new offline installation, or a new profile. Online, the default profile is given its first model. */
-function hasNothingToChooseFrom(profile: string): boolean {
-  const names = Object.keys({ ...readEnv(profile), ...resolvedSecretMap(profile) });
-  const hasKey = names.some((name) => name.endsWith('_API_KEY') && getSecret(name, profile));
-  const hasLogin = OAUTH_LOGIN_PROVIDERS.some((provider) => hasOAuthCredentials(provider, profile));
-  return (getArtifactCapabilities().distribution === 'offline' || profile !== 'default') && !hasKey && !hasLogin;
-}
+/**
+ * Without a model the engine chooses by itself, if it finds a key, and else refuses. Online, the default profile is
+ * given its first model.
+ */
+const beginsWithoutModel = (profile: string) =>
+  getArtifactCapabilities().distribution === 'offline' || profile !== 'default';
 
 function hasCredential(key: string, provider: string, baseUrl: string, profile: string): boolean {
   const isOwnKey = provider.startsWith('custom:') && expectedEnvKeyForUrl(baseUrl) === key;

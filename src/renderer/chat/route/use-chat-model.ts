@@ -62,8 +62,10 @@ export function useChatModel(input: ChatModelInput) {
     route,
     displayName,
     profileDefault: profileDefault && chatRoute(null, profileDefault, t),
-    /** A box or the maker's catalog has brought models that need no key of the user's. */
-    hasReadyModels: rows.some((row) => row.boxReadOnly || row.managedCatalogCurrent),
+    /** There are models to choose from: the user's own, a box's, or those of the maker's catalog. */
+    hasReadyModels: rows.some(
+      (row) => row.boxReadOnly || row.managedCatalogCurrent || !(row.managedEndpoint || row.managedSourceUnverified),
+    ),
     switching: useStore(barrier),
     context: useContextWindow(profile, route, library.modelGroups),
   };
