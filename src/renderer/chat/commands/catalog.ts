@@ -1,6 +1,6 @@
 import type { CommandCatalog } from '../../../shared/dashboard/protocol.ts';
 import { t } from '../../i18n/index.ts';
-import { normalizeName } from './parse.ts';
+import { bareName, normalizeName } from './parse.ts';
 import { DESKTOP_SLASH_COMMANDS, USUAL_ENGINE_COMMANDS } from './table.ts';
 import type { SlashCommandDef } from './types.ts';
 
@@ -13,8 +13,9 @@ export interface SlashCommandCatalog {
   resolve(normalizedName: string): SlashCommandDef | undefined;
 }
 
-const engineCommand = (name: string, description: string): SlashCommandDef => ({
-  name,
+const engineCommand = (given: string, description: string): SlashCommandDef => ({
+  name: normalizeName(given),
+  engineName: bareName(given),
   description,
   category: 'agent',
   target: 'agent',
@@ -25,13 +26,13 @@ const engineCommand = (name: string, description: string): SlashCommandDef => ({
 function agentCommandsFromCatalog({ pairs, categories = [], canon = {} }: CommandCatalog) {
   const commands = new Map<string, SlashCommandDef>();
   for (const [given, description] of pairs ?? categories.flatMap((category) => category.pairs ?? [])) {
-    const name = normalizeName(given);
-    if (name !== '' && !commands.has(name)) commands.set(name, engineCommand(name, description));
+    const command = engineCommand(given, description);
+    if (command.name !== '' && !commands.has(command.name)) commands.set(command.name, command);
   }
   const aliases = Object.entries(canon)
-    .map(([alias, target]) => [normalizeName(alias), normalizeName(target)] as const)
-    .filter(([alias, target]) => alias !== '' && commands.has(target) && !commands.has(alias));
-  return { commands: [...commands.values()], aliases: new Map(aliases) };
+    .map(([alias, target]) => ({ given: alias, alias: normalizeName(alias), target: normalizeName(target) }))
+    .filter(({ alias, target }) => alias !== '' && commands.has(target) && !commands.has(alias));
+  return { commands: [...commands.values()], aliases };
 }
 
 /** The application's commands and the engine's as one. Where both have a name or an alias, the application's counts. */
@@ -49,10 +50,10 @@ export function createSlashCatalog(
   }
   for (const command of [...DESKTOP_SLASH_COMMANDS, ...engine.commands]) offer(command);
 
-  for (const [alias, target] of engine.aliases) {
+  for (const { given, alias, target } of engine.aliases) {
     const command = byName.get(target);
     // The engine means its own command of that name, which only the alias still reaches.
-    if (command?.target !== 'agent') offer(engineCommand(alias, t('turns.commands.engineAlias', undefined, { alias })));
+    if (command?.target !== 'agent') offer(engineCommand(given, t('turns.commands.engineAlias', undefined, { alias })));
     else if (!byName.has(alias)) byName.set(alias, command);
   }
   return { commands, availability, resolve: (name) => byName.get(name) };

@@ -18,6 +18,7 @@ const ENGINE_LIST = {
     ['/compress', 'second'],
     ['/help', 'the engine’s'],
     ['/poem', 'A skill'],
+    ['/Meeting-Notes', 'A skill'],
   ] as [string, string][],
   canon: { '/compact': '/compress', '/h': '/help', '/poem': '/compress', '/lost': '/nothing', '/bg': '/poem' },
 };
@@ -66,6 +67,7 @@ const FILE: ChatAttachment = { id: 'f', kind: 'path-ref', name: 'a.pdf', mime: '
 test.each<[string, ChatAttachment[], { rows: string[]; prompt?: string; back?: [string, ChatAttachment[]] }]>([
   ['/compress', [], { rows: ['/compress', 'one\ntwo'] }],
   ['/poem rain', [], { rows: [], prompt: 'Write a poem' }],
+  ['/meeting-notes today', [], { rows: [], prompt: 'Meeting-Notes today' }],
   ['/new', [FILE], { rows: [], back: ['', [FILE]] }],
   ['/web cats', [FILE], { rows: [], prompt: 'Search the web for the following, and name your sources.\n\ncats' }],
   ['/explain-selection', [], { rows: [], prompt: 'Explain this passage of our conversation.\n\n> a\n> b' }],
@@ -92,6 +94,7 @@ test.each<[string, ChatAttachment[], { rows: string[]; prompt?: string; back?: [
     runBackground: vi.fn(),
     async execSlash(command: string, sys: (text: string) => void): Promise<SlashOutcome> {
       expect(transcript.rows().at(-1)).toMatchObject({ isSlashLoader: true });
+      if (command.startsWith('/Meeting-Notes')) return { kind: 'send', message: command.slice(1) };
       if (command.startsWith('/poem')) return { kind: 'send', message: 'Write a poem' };
       for (const line of ['one', 'two']) sys(line);
       return { kind: 'done' };

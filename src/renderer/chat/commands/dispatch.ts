@@ -39,7 +39,7 @@ export async function handleSlashCommand(
       default:
         return context.attachments.length > 0
           ? refused('turns.commands.noAttachments')
-          : await executeAgentCommand(command, context);
+          : await executeAgentCommand(definition?.engineName ?? command.normalizedName, command.args, context);
     }
   } catch (error) {
     const message = sendFailureText(error);
@@ -47,12 +47,9 @@ export async function handleSlashCommand(
   }
 }
 
-async function executeAgentCommand(
-  { normalizedName, args }: ParsedCommand,
-  context: SlashContext,
-): Promise<SlashCommandResult> {
+async function executeAgentCommand(name: string, args: string, context: SlashContext): Promise<SlashCommandResult> {
   const printed: string[] = [];
-  const outcome = await context.executeAgentSlash(`/${normalizedName} ${args}`.trim(), (text) => printed.push(text));
+  const outcome = await context.executeAgentSlash(`/${name} ${args}`.trim(), (text) => printed.push(text));
   if (outcome.kind === 'error') return { type: 'error', message: outcome.message };
   const output = printed.join('\n');
   return outcome.kind === 'done' ? { type: 'handled', output } : { type: 'prompt', prompt: outcome.message, output };

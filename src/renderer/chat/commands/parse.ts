@@ -9,7 +9,9 @@ export interface ParsedCommand {
 const BACKGROUND_COMMANDS = ['btw', 'bg', 'background'];
 const RENDERER_NATIVE_SLASH = ['approve', 'deny'] as const;
 
-export const normalizeName = (name: string): string => name.trim().replace(/^\/+/, '').toLowerCase();
+export const bareName = (name: string): string => name.trim().replace(/^\/+/, '');
+/** The application knows commands in any case; the engine doesn't. */
+export const normalizeName = (name: string): string => bareName(name).toLowerCase();
 
 /** Nothing for a text that is a message: a first word with a second slash is a path, and a lone slash no name. */
 export function parseSlashCommand(rawInput: string): ParsedCommand | undefined {

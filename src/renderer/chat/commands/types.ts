@@ -48,6 +48,8 @@ interface ModelCommand extends Entry {
 interface OtherCommand extends Entry {
   target: 'agent' | 'turn';
   takesArgs: boolean;
+  /** As the engine spells it, if it has told. */
+  engineName?: string;
 }
 
 export type SlashCommandDef = DesktopCommand | ModelCommand | OtherCommand;

@@ -117,3 +117,16 @@ test('a move that reads back otherwise, and a rename that its owner didn’t liv
   await settle();
   expect(heard).not.toHaveBeenCalled();
 });
+
+test('a conversation can be moved to every project, whatever the sidebar shows', async () => {
+  const { management } = await open();
+  for (const [index, contextFolder] of ['/one/site', null, '/two/site', '/one/site', '/shop'].entries())
+    Object.assign(stored[index] ?? {}, { contextFolder });
+  void management.openAt(target('s9'));
+  await settle();
+  expect([...management.get().projects]).toEqual([
+    ['/one/site', 'site (/one)'],
+    ['/two/site', 'site (/two)'],
+    ['/shop', 'shop'],
+  ]);
+});

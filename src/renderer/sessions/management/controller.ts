@@ -2,13 +2,16 @@ import { t } from '../../i18n/index.ts';
 import { plainly, refusalOf } from '../../refusal.ts';
 import { createStore, withChanges } from '../../store.ts';
 import { dismissToast, toast } from '../../ui/index.ts';
+import { projectLabels } from '../project-labels.ts';
 import { type SessionManagementChange, withChange } from './changes.ts';
 import { createOperations } from './operations.ts';
 import type { Pins } from './pins.ts';
 import { returnFocus } from './return-focus.ts';
-import type { ManagementView, MenuTarget, OpenSessions, ProjectChoice, SessionOwner } from './types.ts';
+import type { ManagementView, MenuTarget, OpenSessions, SessionOwner } from './types.ts';
 
 const ERROR_TOAST = 'session-management-error';
+/** Of how many conversations, the latest ones, the projects are offered. */
+const PROJECTS_FROM = 500;
 const NOTHING_OPEN = { menu: undefined, deleting: undefined, rename: undefined };
 
 export type SessionManagementController = ReturnType<typeof createSessionManagement>;
@@ -18,7 +21,7 @@ export type SessionManagementController = ReturnType<typeof createSessionManagem
  * another controller, and what is still under way in this one then changes nothing.
  */
 export function createSessionManagement(owner: SessionOwner, pins: Pins, tabs: OpenSessions) {
-  const store = createStore<ManagementView>({ busy: false, projects: [], pinnedRows: [] });
+  const store = createStore<ManagementView>({ busy: false, projects: new Map(), pinnedRows: [] });
   const changes = createStore<SessionManagementChange | undefined>(undefined);
   const view = store.get;
   const show = (next: Partial<ManagementView>) => store.set(withChanges(view(), next));
@@ -54,11 +57,19 @@ export function createSessionManagement(owner: SessionOwner, pins: Pins, tabs: O
     if (!current || view().busy) return;
     dismissToast(ERROR_TOAST);
     show({ ...NOTHING_OPEN, menu: target });
+    if (owner.source === 'local') void readProjects();
     if (owner.source !== 'local' || target.contextFolder !== undefined) return;
     const folder = await window.ostrelAPI.getSessionContextFolder(target.id, owner.profile).catch(() => undefined);
     if (!current || view().menu !== target) return;
     if (folder === null || typeof folder === 'string') show({ menu: { ...target, contextFolder: folder } });
     else showError(t('navigation.sessionMenu.folderReadFailed'), target);
+  }
+
+  async function readProjects(): Promise<void> {
+    const { listCachedSessions } = window.ostrelAPI;
+    const latest = await listCachedSessions(PROJECTS_FROM, 0, owner.profile, 'sidebar').catch(() => undefined);
+    // Without an answer those of the last opening stay.
+    if (latest) show({ projects: projectLabels(latest.flatMap((row) => row.contextFolder?.trim() || [])) });
   }
 
   function dismiss(): void {
@@ -152,7 +163,6 @@ export function createSessionManagement(owner: SessionOwner, pins: Pins, tabs: O
         const change = changes.get();
         if (change) hear(change);
       }),
-    setProjects: (projects: readonly ProjectChoice[]) => show({ projects }),
     openAt,
     closeMenu: () => show({ menu: undefined }),
     dismiss,

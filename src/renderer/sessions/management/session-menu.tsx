@@ -61,8 +61,8 @@ function Projects({ management, target }: SessionMenuProps) {
   const folder = target.contextFolder?.trim();
   return (
     <>
-      {projects.length === 0 && <MenuLabel>{t('navigation.sessionMenu.noProjects')}</MenuLabel>}
-      {projects.map(({ path, name }) => (
+      {projects.size === 0 && <MenuLabel>{t('navigation.sessionMenu.noProjects')}</MenuLabel>}
+      {[...projects].map(([path, name]) => (
         <MenuItem
           key={path}
           icon="folder"

@@ -43,18 +43,14 @@ export interface MenuTarget extends SessionManagementEntry {
   list: HTMLElement | null;
 }
 
-export interface ProjectChoice {
-  path: string;
-  name: string;
-}
-
 export interface ManagementView {
   menu?: MenuTarget;
   deleting?: MenuTarget;
   rename?: { target: MenuTarget; value: string; error?: string };
   /** An operation runs; no other begins meanwhile. */
   busy: boolean;
-  projects: readonly ProjectChoice[];
+  /** The folders that a conversation can be moved to, with their labels. */
+  projects: ReadonlyMap<string, string>;
   /** The pinned conversations, however old they are. */
   pinnedRows: readonly CachedSession[];
 }

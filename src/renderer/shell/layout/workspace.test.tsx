@@ -58,6 +58,30 @@ test('the engine’s profile is taken over at the start, but not from a user who
   expect(busy.get().activeProfile).toBe('default');
 });
 
+test('the window begins with the profile that it showed last, until the engine gets another one', async () => {
+  const profiles = ['default', 'research', 'work'].map((id) => ({ id, isActive: id === 'research' }));
+  stubApi({ getConnectionConfig: () => config({}), listProfiles: () => profiles, dataRootTag: 'guest' });
+  async function start() {
+    const workspace = createWorkspace();
+    onTestFinished(workspace.follow());
+    await settle();
+    return workspace;
+  }
+  const first = await start();
+  expect(first.get().activeProfile).toBe('research');
+  first.tabs.handleSelectProfile('default');
+  await settle();
+  const second = await start();
+  expect(second.get().activeProfile).toBe('default');
+  second.tabs.handleSelectProfile('work');
+  await settle();
+  expect((await start()).get().activeProfile).toBe('work');
+  profiles.splice(2);
+  expect((await start()).get().activeProfile).toBe('research');
+  profiles.splice(0, 2, { id: 'default', isActive: true }, { id: 'research', isActive: false });
+  expect((await start()).get().activeProfile).toBe('default');
+});
+
 test('a profile is left when the next engine lacks it, but not when that one can’t be asked', async () => {
   let listed: () => unknown = () => [{ id: 'default' }, { id: 'research', isActive: true }];
   const { tell } = stubApi({ getConnectionConfig: () => config({}), listProfiles: () => listed() });

@@ -11,6 +11,7 @@ import { holdsCommand, isCovered } from '../../ui/index.ts';
 import { all, onWindowEvent } from '../../window-events.ts';
 import { createDraftScopes, isTransportChange } from './draft-scopes.ts';
 import type { ExtensionTab, ScenarioTab } from './scenario-tabs.ts';
+import { firstProfile, keepShownProfile } from './shown-profile.ts';
 
 const FOLLOW_MS = 2000;
 
@@ -118,7 +119,11 @@ export function createWorkspace() {
   function setActiveProfile(activeProfile: string): void {
     if (activeProfile === view().activeProfile) return;
     change({ activeProfile });
-    void reloadProfiles();
+    void reloadProfiles().then(keepShown);
+  }
+
+  function keepShown(profiles: readonly ProfileSummary[] | undefined): void {
+    if (profiles) keepShownProfile(view().activeProfile, profiles);
   }
 
   const tabs = createChatTabs({
@@ -169,10 +174,11 @@ export function createWorkspace() {
     return result;
   }
 
-  async function adoptEngineProfile(): Promise<void> {
-    await reloadProfiles();
-    const active = view().profiles.find((profile) => profile.isActive);
-    if (active && active.id !== 'default') tabs.adoptInitialProfile(active.id);
+  async function adoptFirstProfile(): Promise<void> {
+    const profiles = await reloadProfiles();
+    const first = firstProfile(view().profiles);
+    if (first && first !== 'default') tabs.adoptInitialProfile(first);
+    keepShown(profiles);
   }
 
   /** What was learned under the connection so far no longer belongs to it. */
@@ -258,7 +264,7 @@ export function createWorkspace() {
       }),
     );
     void readConnection().then(tabs.reopenTabs).then(tabs.giveBackUnsent);
-    void adoptEngineProfile();
+    void adoptFirstProfile();
     return off;
   }
 

@@ -7,7 +7,7 @@ import type { SessionManagementController } from '../../sessions/index.ts';
 import { useStore } from '../../store.ts';
 import { Button, Icon, Spinner, walkWithArrows } from '../../ui/index.ts';
 import { type SectionName, useOpenSections } from './open-sections.ts';
-import { groupSessionsByWorkspace, projectChoices, type SidebarSessionRow, withPinnedRows } from './rows.ts';
+import { groupSessionsByWorkspace, type SidebarSessionRow, withPinnedRows } from './rows.ts';
 import { SessionRow } from './session-row.tsx';
 import { sidebarTime } from './time.ts';
 import { TASKS_UNREADABLE, useRecentSessions } from './use-recent-sessions.ts';
@@ -39,7 +39,6 @@ export const RecentSessions = memo(function RecentSessions(props: RecentSessions
   const pinnedRows = useStore(management, (view) => view.pinnedRows);
   const all = useMemo(() => withPinnedRows(sessions ?? [], pinnedRows, pinnedIds), [sessions, pinnedRows, pinnedIds]);
   const groups = useMemo(() => groupSessionsByWorkspace(all, pinnedIds), [all, pinnedIds]);
-  useEffect(() => management.setProjects(projectChoices(all)), [management, all]);
   const times = useMemo(
     () => new Map(all.map((row) => [row, sidebarTime(sessionActivityTime(row), now, locale, t('chat.justNow'))])),
     [all, now, locale, t],

@@ -81,9 +81,3 @@ export function withPinnedRows(
   const known = new Set(loaded.map(({ id }) => id));
   return [...loaded, ...pinned.filter(({ id }) => pinnedIds.has(id) && !known.has(id))];
 }
-
-/** The projects that a conversation can be moved to. */
-export function projectChoices(sessions: readonly SidebarSessionRow[]): { path: string; name: string }[] {
-  const paths = new Set(sessions.map((row) => row.contextFolder?.trim() ?? ''));
-  return [...paths].filter(Boolean).map((path) => ({ path, name: folderName(path) }));
-}
