@@ -107,7 +107,7 @@ test('a wrong key is told in plain words and leads back to its field; with the r
   await done();
 
   await sayInNewChat('Is it open?');
-  await sees('服务商拒绝了这个模型的 Key');
+  await sees('提供商拒绝了这个模型的 Key');
   await press('检查 Key');
   await expect.poll(() => app.page.locator('input:focus').inputValue()).toBe('wrong');
   await app.page.keyboard.type('practice-key');
@@ -187,6 +187,6 @@ test('a side task gets its own model, and a file that is read-only keeps the dia
   await dialog().getByRole('alert').getByText('只读').waitFor();
   await chmod(config, 0o600);
   await press('保存');
-  await sees('custom · small');
+  await sees('OpenAI 兼容服务器 · small');
   expect(await readFile(config, 'utf8')).toMatch(/web_extract:\n(?: {4}.*\n)* {4}model: "?small/);
 });

@@ -1,4 +1,4 @@
-/** The profiles, which the interface calls agents: their page and their editor. */
+/** The profiles: their page and their editor. */
 import { fetched } from '../fetched.tsx';
 
 export const Agents = fetched(async () => (await import('./agents.tsx')).default);

@@ -1,6 +1,7 @@
 import type { MouseEvent } from 'react';
 import { getProfileId, type ProfileSummary } from '../../shared/engine/profiles.ts';
 import { useI18n } from '../i18n/index.ts';
+import { providerLabelKey } from '../providers/index.ts';
 import { Badge, Button, type Column, IconButton, ProfileAvatar, Spinner, Table } from '../ui/index.ts';
 
 interface ProfileTableProps {
@@ -10,11 +11,6 @@ interface ProfileTableProps {
   onSwitch(profile: ProfileSummary): void;
   onChat(profile: ProfileSummary): void;
   onEdit(profile: ProfileSummary): void;
-}
-
-function providerLabel(provider: string | undefined, t: (key: string) => string): string {
-  if (!provider || provider === 'auto') return t('agents.auto');
-  return provider === 'custom' ? t('agents.local') : provider.charAt(0).toUpperCase() + provider.slice(1);
 }
 
 const shortModel = ({ model }: ProfileSummary) => model?.split('/').at(-1);
@@ -34,7 +30,8 @@ export function ProfileTable({ profiles, activeProfile, starting, onSwitch, onCh
           {profile.id === activeProfile && <Badge tone="accent">{t('agents.active')}</Badge>}
         </span>
         <span className="note soft cut">
-          <bdi>{providerLabel(profile.provider, t)}</bdi> · {t('agents.skillsCount', { count: profile.skillCount })}
+          <bdi>{t(providerLabelKey(profile.provider || 'auto'))}</bdi> ·{' '}
+          {t('agents.skillsCount', { count: profile.skillCount })}
           {profile.model && (
             <span className="if-narrow">
               {' · '}
@@ -80,7 +77,7 @@ export function ProfileTable({ profiles, activeProfile, starting, onSwitch, onCh
     return (
       <>
         <IconButton icon="edit" className="on-hover" label={t('agents.editAppearance')} onClick={press(onEdit)} />
-        <Button size="small" kind="quiet" className="on-hover" onClick={press(onSwitch)}>
+        <Button size="small" kind="quiet" className="on-hover if-wide" onClick={press(onSwitch)}>
           {t('agents.switchProfile')}
         </Button>
         <Button size="small" onClick={press(onChat)}>

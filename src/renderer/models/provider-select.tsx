@@ -1,6 +1,12 @@
 import { providerChoice } from '../../shared/models/providers.ts';
 import { useI18n } from '../i18n/index.ts';
-import { boundProviderName, isVisibleProviderEntry, PROVIDERS, SUPPORTED_PROVIDER_IDS } from '../providers/index.ts';
+import {
+  isVisibleProviderEntry,
+  PROVIDERS,
+  plainProvider,
+  providerLabelKey,
+  SUPPORTED_PROVIDER_IDS,
+} from '../providers/index.ts';
 import { Select } from '../ui/index.ts';
 
 interface ProviderSelectProps {
@@ -14,10 +20,14 @@ interface ProviderSelectProps {
 export function ProviderSelect({ value: provider, onChange, autoLabel }: ProviderSelectProps) {
   const { t } = useI18n();
   const value = providerChoice(provider);
-  const offered = PROVIDERS.options.filter((option) => isVisibleProviderEntry(option.value) || option.value === value);
+  const offered = PROVIDERS.options.filter((option) => {
+    // A vendor that is bound to the user's key stands there once, as it is.
+    if (option.value === plainProvider(value)) return option.value === value;
+    return isVisibleProviderEntry(option.value);
+  });
   return (
     <Select value={value} onChange={onChange}>
-      {!SUPPORTED_PROVIDER_IDS.has(value) && <option value={value}>{boundProviderName(value) || value}</option>}
+      {!SUPPORTED_PROVIDER_IDS.has(value) && <option value={value}>{t(providerLabelKey(value))}</option>}
       {offered.map((option) => (
         <option key={option.value} value={option.value}>
           {t((option.value === 'auto' && autoLabel) || option.label)}

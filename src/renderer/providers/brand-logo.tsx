@@ -1,6 +1,5 @@
 import { useI18n } from '../i18n/index.ts';
 import { ProfileAvatar } from '../ui/index.ts';
-import { boundProviderName } from './addresses.ts';
 import { providerLabelKey } from './offered.ts';
 
 interface BrandLogoProps {
@@ -12,5 +11,5 @@ interface BrandLogoProps {
 /** The first letter of a provider's name. Always stands beside the name. */
 export function BrandLogo({ provider, size }: BrandLogoProps) {
   const { t } = useI18n();
-  return <ProfileAvatar name={boundProviderName(provider) || t(providerLabelKey(provider))} size={size} />;
+  return <ProfileAvatar name={t(providerLabelKey(provider))} size={size} />;
 }

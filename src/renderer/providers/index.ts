@@ -23,8 +23,10 @@ export { ModelField } from './model-field.tsx';
 export {
   isVisibleCredentialEntry,
   isVisibleProviderEntry,
+  plainProvider,
   providerLabelKey,
   SUPPORTED_PROVIDER_IDS,
+  vendorLabelKey,
 } from './offered.ts';
 export { withOwnKey } from './own-key.ts';
 export { OAUTH_PROVIDERS, PROVIDERS } from './providers.ts';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { LOCAL_PRESETS, PROVIDER_ENV_KEYS } from '../../shared/models/providers.ts';
 import { t } from '../i18n/index.ts';
-import { PROVIDERS, SETTINGS_SECTIONS } from './index.ts';
+import { PROVIDERS, providerLabelKey, SETTINGS_SECTIONS } from './index.ts';
 import { OPENAI_COMPATIBLE_BASE_URLS } from './providers.ts';
 
 test('every provider and preset has an address where one is needed, and a single entry', () => {
@@ -22,3 +22,13 @@ test('each credential has words in both languages or its provider’s name, and 
   const offered = PROVIDERS.options.map(({ value }) => PROVIDER_ENV_KEYS[value]).filter((key) => key !== undefined);
   expect(offered.filter((key) => !entered.has(key))).toEqual(['QWEN_API_KEY']); // comes with the subscription's sign-in
 });
+
+test.each([
+  ['deepseek', 'DeepSeek'],
+  ['custom:deepseek', 'DeepSeek'],
+  ['custom:my-server', 'my-server'],
+  ['custom:constructor', 'constructor'],
+  ['custom', 'OpenAI-compatible server'],
+  ['auto', 'Automatic'],
+  ['not-in-the-table', 'not-in-the-table'],
+])('the name of %s is %s', (provider, name) => expect(t(providerLabelKey(provider), 'en')).toBe(name));

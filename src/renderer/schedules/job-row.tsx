@@ -4,6 +4,7 @@ import type { ModelRoute } from '../../shared/models/model-route.ts';
 import { textOf } from '../../shared/record.ts';
 import { useI18n } from '../i18n/index.ts';
 import { formatMoment } from '../moment.ts';
+import { providerLabelKey } from '../providers/index.ts';
 import { refusalOf } from '../refusal.ts';
 import { Badge, Banner, Button, Disclosure, Facts, type Tone, useConfirm } from '../ui/index.ts';
 import { raise } from '../window-events.ts';
@@ -105,7 +106,9 @@ export function JobRow({ job, view, profile, reload }: JobRowProps) {
   const facts = [
     [
       t('schedules.model'),
-      job.model ? [job.model, job.provider].filter(Boolean).join(' · ') : t('schedules.modelUnpinned'),
+      job.model
+        ? [job.model, job.provider && t(providerLabelKey(job.provider))].filter(Boolean).join(' · ')
+        : t('schedules.modelUnpinned'),
     ],
     [t('schedules.lastRun'), job.last_run_at && formatMoment(job.last_run_at, locale)],
     [t('schedules.runCount'), job.repeat && [job.repeat.completed, job.repeat.times ?? []].flat().join(' / ')],

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { CronJob } from '../../shared/engine/schedules.ts';
 import { isSameModelAndEndpoint, type ModelRoute } from '../../shared/models/model-route.ts';
 import { useI18n } from '../i18n/index.ts';
+import { providerLabelKey } from '../providers/index.ts';
 import { refusalOf } from '../refusal.ts';
 import { Banner, Facts, FormDialog } from '../ui/index.ts';
 
@@ -22,6 +23,7 @@ export function ModelDialog({ job, route, profile, reload, onClose }: ModelDialo
   const oldBaseUrl = job.base_url?.trim() ?? '';
   const unchanged = isSameModelAndEndpoint({ provider: oldProvider, model: oldModel, baseUrl: oldBaseUrl }, route);
   const code = (text: string) => <span className="code">{text}</span>;
+  const model = (provider: string, name: string) => code(`${t(providerLabelKey(provider))} · ${name}`);
   const address = (url: string) => (url ? code(url) : t('schedules.defaultServiceAddress'));
 
   async function handleConfirmModelChange() {
@@ -49,8 +51,8 @@ export function ModelDialog({ job, route, profile, reload, onClose }: ModelDialo
       </p>
       <Facts
         facts={[
-          [t('schedules.currentTaskModel'), code(`${oldProvider} · ${oldModel}`)],
-          [t('schedules.newTaskModel'), code(`${route.provider} · ${route.model}`)],
+          [t('schedules.currentTaskModel'), model(oldProvider, oldModel)],
+          [t('schedules.newTaskModel'), model(route.provider, route.model)],
           [t('schedules.currentTaskEndpoint'), address(oldBaseUrl)],
           [t('schedules.newTaskEndpoint'), address(route.baseUrl)],
         ]}

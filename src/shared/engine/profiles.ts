@@ -1,4 +1,4 @@
-/** One row of the list of profiles, which the interface calls agents. */
+/** One row of the list of profiles. */
 export interface ProfileSummary {
   id: string;
   name: string;

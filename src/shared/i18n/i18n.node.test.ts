@@ -42,7 +42,7 @@ test.each([
   ['office.agentCount', 'ja', 1, '1 agent'],
 ] as const)('the form of %s in %s for %i', async (key, locale, count, text) => {
   await loadLocale(locale);
-  expect(translate(key, locale, { count })).toBe(text);
+  expect([translate(key, locale, { count }), lookUp(key, locale, { count })]).toEqual([text, text]);
 });
 
 test('English on a page that runs from the right keeps its signs; words that are compared stay bare', () => {

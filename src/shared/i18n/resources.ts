@@ -1,7 +1,7 @@
 /** The page's texts: English always, another language once it is asked for. */
 import * as en from './en/index.ts';
 import type { AppLocale } from './locales.ts';
-import { countedText, plainText, type UiCatalog, type Values } from './translate.ts';
+import { countedText, type UiCatalog, type Values } from './translate.ts';
 
 const LOADERS: Record<AppLocale, () => Promise<UiCatalog>> = {
   en: async () => en,
@@ -28,9 +28,9 @@ export async function loadLocale(locale: AppLocale): Promise<UiCatalog> {
   return resources[locale];
 }
 
-/** For code outside of components: no plurals, no default text. */
+/** For code outside of components: no default text. */
 export const lookUp = (key: string, locale: string, values?: Values): string =>
-  plainText(resources, key, locale, values);
+  countedText(resources, key, locale, values);
 
 /** For components: `count` chooses the form, and `defaultValue` stands in for a missing text. */
 export const translate = (key: string, locale: string, values?: Values & { defaultValue?: string }): string =>

@@ -2,7 +2,7 @@ import { canonicalProviderBaseUrl } from '../../../shared/models/providers.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
 import { textOf } from '../../../shared/record.ts';
-import { boxProviderLabel, providerLabelKey } from '../../providers/index.ts';
+import { boxProviderLabel, plainProvider, providerLabelKey, vendorLabelKey } from '../../providers/index.ts';
 
 export const OLLAMA_CLOUD_PROVIDER = 'ollama-cloud';
 
@@ -52,22 +52,25 @@ export function mergeLiveOllamaCloudModels(
 /** Groups and their rows keep the order of the library. */
 export function groupModelsByProvider(rows: readonly ListedModel[]): ModelGroup[] {
   const offered = rows.filter((row) => row.catalogAvailable !== false);
-  const groups = Map.groupBy(offered, (row) => row.linkedContextAccount?.provider ?? row.provider);
+  const groups = Map.groupBy(offered, (row) => plainProvider(providerOf(row)));
   return [...groups].map(([provider, members]) => ({
     provider,
     providerLabel:
+      vendorLabelKey(provider) ||
       members[0]?.linkedContextAccount?.label ||
       boxProviderLabel(members[0]) ||
       siteOf(members[0]) ||
-      providerLabelKey(provider).replace(/^custom:/, ''),
-    models: members.map((row) => optionOf(row, provider)),
+      providerLabelKey(provider),
+    models: members.map(optionOf),
   }));
 }
+
+const providerOf = (row: ListedModel) => row.linkedContextAccount?.provider ?? row.provider;
 
 /** Away from the office nobody knows its name. */
 const siteOf = (row?: ListedModel) => row?.boxSource && (row.boxSource.siteName || 'settings.intranet.title');
 
-function optionOf(row: ListedModel, provider: string): ModelOption {
+function optionOf(row: ListedModel): ModelOption {
   const { id, name, model, baseUrl, supportsVision, linkedContextAccount: account, health, healthMessage } = row;
   const { managedSourceUnverified, managedCatalogCurrent, suggestedManagedRecordIds } = row;
   const apiMode = account?.apiMode ?? row.apiMode;
@@ -76,7 +79,7 @@ function optionOf(row: ListedModel, provider: string): ModelOption {
   return {
     id,
     label: text(name) ?? model,
-    provider,
+    provider: providerOf(row),
     model,
     baseUrl,
     ...(apiMode !== undefined && { apiMode }),

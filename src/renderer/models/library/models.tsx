@@ -1,7 +1,7 @@
 import { Fragment, useRef, useState } from 'react';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { BrandLogo, boxProviderLabel, providerLabelKey } from '../../providers/index.ts';
+import { BrandLogo, boxProviderLabel, plainProvider, providerLabelKey } from '../../providers/index.ts';
 import {
   Button,
   Empty,
@@ -120,7 +120,7 @@ interface ProviderChipsProps {
 
 function ProviderChips({ counts, rows, filter, onChoose }: ProviderChipsProps) {
   const { t } = useI18n();
-  const boxLabel = (provider: string) => boxProviderLabel(rows.find((row) => row.provider === provider));
+  const boxLabel = (provider: string) => boxProviderLabel(rows.find((row) => plainProvider(row.provider) === provider));
   return (
     <div className="tools">
       <Button kind="quiet" aria-pressed={filter === undefined} onClick={() => onChoose(undefined)}>

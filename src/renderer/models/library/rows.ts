@@ -1,6 +1,6 @@
 import { isSameModelAndEndpoint, type ModelRoute } from '../../../shared/models/model-route.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
-import { modelConfigBaseUrlForProvider } from '../../providers/index.ts';
+import { modelConfigBaseUrlForProvider, plainProvider } from '../../providers/index.ts';
 
 export interface RowGroup {
   id: string;
@@ -29,7 +29,7 @@ export const isKeptByCatalog = ({ managedCatalogCurrent, apiMode }: ListedModel)
 export const isNamedByCatalog = ({ catalogAvailable }: ListedModel): boolean => catalogAvailable === true;
 
 export function providerCounts(rows: readonly ListedModel[]): [provider: string, count: number][] {
-  return [...Map.groupBy(rows, ({ provider }) => provider)]
+  return [...Map.groupBy(rows, ({ provider }) => plainProvider(provider))]
     .map(([provider, own]): [string, number] => [provider, own.length])
     .sort(([one], [other]) => one.localeCompare(other));
 }
@@ -38,7 +38,7 @@ export function filterRows(rows: readonly ListedModel[], search: string, provide
   const wanted = search.toLowerCase();
   return rows.filter(
     (row) =>
-      (provider === undefined || row.provider === provider) &&
+      (provider === undefined || plainProvider(row.provider) === provider) &&
       [row.name, row.model, row.provider].some((text) => text.toLowerCase().includes(wanted)),
   );
 }

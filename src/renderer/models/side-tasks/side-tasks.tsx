@@ -2,6 +2,7 @@ import { useCallback, useState } from 'react';
 import type { AuxiliaryTaskConfig } from '../../../shared/models/auxiliary-tasks.ts';
 import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
+import { providerLabelKey } from '../../providers/index.ts';
 import { Button, Card, IconButton, LoadFailure, Skeleton, toast } from '../../ui/index.ts';
 import { useOpening } from '../use-opening.ts';
 import { useReading } from '../use-reading.ts';
@@ -77,7 +78,9 @@ function TaskCard({ config, onEdit }: { config: AuxiliaryTaskConfig; onEdit(): v
       <p className="note soft">{t(hint)}</p>
       {config.provider !== 'auto' && (
         <p>
-          <span className="code">{[config.provider, config.model].filter(Boolean).join(' · ')}</span>
+          <span className="code">
+            {[t(providerLabelKey(config.provider)), config.model].filter(Boolean).join(' · ')}
+          </span>
         </p>
       )}
     </Card>

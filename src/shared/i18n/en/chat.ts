@@ -8,7 +8,7 @@ export const chatEn = {
   starterHeading: 'Work scenarios',
   searchModels: 'Search models...',
   typeModelName: 'Type model name...',
-  setProfileDefault: "Set as this Agent's default model",
+  setProfileDefault: "Set as this profile's default model",
   newChat: 'New chat (Ctrl/⌘+N)',
   clearChat: 'Clear chat',
   clearChatConfirm: 'Clear this conversation? This cannot be undone.',
@@ -34,7 +34,6 @@ export const chatEn = {
   suggestionSchedule: 'Schedule a task',
   suggestionScheduleHint: 'Recurring work, done on time',
   suggestionAnalyze: 'Analyze data',
-  suggestionAnalyzeHint: 'Checks, changes and a report draft',
   historyNoReply: 'No reply was recorded',
   processNotification: 'Background task completed',
   contextCompaction: 'Context compacted',
@@ -126,7 +125,7 @@ export const chatEn = {
   commandMenu: {
     descriptions: {
       settings: 'Open the settings',
-      agents: 'Open the agents page',
+      agents: 'Open the profiles page',
       discover: 'Open the work scenario extensions',
       providers: 'Open the model providers',
       schedules: 'Open the scheduled jobs',

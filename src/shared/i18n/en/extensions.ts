@@ -1,4 +1,10 @@
 export const extensionsEn = {
+  shipped: {
+    'write-skill': {
+      name: 'Write a skill',
+      description: 'Turns a task that you do again and again into a skill that the agent can repeat.',
+    },
+  },
   title: 'Extension packs',
   tab: 'Extension packs',
   import: 'Import',

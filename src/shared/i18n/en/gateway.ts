@@ -52,7 +52,7 @@ export const gatewayEn = {
     silent: 'It runs, but doesn’t answer. Restart it.',
     tryAgain: 'The engine is busy. Try again in a moment.',
     records:
-      'Its records don’t match what is running. If no gateway runs, delete gateway.pid and gateway.desktop-owner.json in the agent’s folder.',
+      'Its records don’t match what is running. If no gateway runs, delete gateway.pid and gateway.desktop-owner.json in the profile’s folder.',
   },
   checkLog: 'Check the gateway log:',
   gatewayHint: 'Connects Quorvel to Telegram, Discord, Slack, and other platforms',

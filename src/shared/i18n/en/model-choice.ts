@@ -3,7 +3,7 @@ export const modelChoiceEn = {
   noMatch: 'No saved model has this name.',
   noneSaved: 'No models are saved yet. Type a name below.',
   useName: 'Use “{{name}}”',
-  isDefault: "This Agent's default model",
+  isDefault: "This profile's default model",
   setting: 'Making {{model}} the default model…',
   waiting: '{{model}} becomes the default model as soon as the running answer has ended…',
   done: '{{model}} is now the default model for new chats.',

@@ -1,6 +1,7 @@
 export const sessionsEn = {
   title: 'Sessions',
   quickSearch: 'Search history',
+  ofProfile: 'Profile: {{name}}',
   closeSearch: 'Close search',
   searchPlaceholder: 'Search conversations...',
   searchInSource: 'Search {{source}} chats…',

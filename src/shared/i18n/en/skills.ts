@@ -137,7 +137,7 @@ export const skillsEn = {
     'disk-full': 'The disk is full. Nothing was changed.',
     system: 'Nothing was changed: {{reason}}',
     'not-available': 'Skills can’t be imported from this computer over SSH. Browse and install remote skills instead.',
-    'skill-environment-changed': 'Another agent is active now. Reopen the skills page.',
+    'skill-environment-changed': 'Another profile is active now. Reopen the skills page.',
     'skill-connection-changed': 'The connection changed. Reopen the skills page.',
   },
   problems: {

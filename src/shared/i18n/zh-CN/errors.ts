@@ -30,7 +30,7 @@ export const errorsZh = {
   modelNotChosen: '当前会话还没有选择模型，这条消息没有发出。请选择模型后再发送。',
   switching: '正在更新、切换账号或应用新设置，这条消息没有发出。请稍后再发送。',
   imagesUnconfirmed: '图片能力未能同步，这条消息尚未发送。请稍后重试。',
-  modelNameUnusable: '模型或供应商的名称无法使用，这条消息没有发出。请重新选择模型后重试。',
+  modelNameUnusable: '模型或提供商的名称无法使用，这条消息没有发出。请重新选择模型后重试。',
   sendFailed: '发送失败，请重试。',
   stillWorking: 'Agent 仍在处理上一条，请稍后再发',
   relayUnconfirmed: '模型服务暂时无法确认你的账号，这条消息没有发出。请检查网络和登录状态后重新发送。',
@@ -42,7 +42,7 @@ export const errorsZh = {
   balanceExhausted: '余额已用尽，这条消息没有得到回复。充值后即可继续。',
   dailyLimit: '今日免费额度已用完,次日 00:00(北京时间)恢复。',
   gatewayRefused:
-    '网关认证失败:桌面无法通过本机网关的鉴权。这是本地凭据 API_SERVER_KEY 的问题,与你的账号和模型供应商无关 —— 请到「设置 → 连接」检查 API_SERVER_KEY。',
+    '网关认证失败:桌面无法通过本机网关的鉴权。这是本地凭据 API_SERVER_KEY 的问题,与你的账号和模型提供商无关 —— 请到「设置 → 连接」检查 API_SERVER_KEY。',
   relayRefused:
     '模型服务拒绝了当前凭据。Quorvel 的模型额度由登录后下发的中继凭据承载,不需要你自己填 key —— 请重新登录;若刚充值请稍候再试。',
   relayDenied: 'Quorvel 的模型服务拒绝了这次请求：{{reason}}',

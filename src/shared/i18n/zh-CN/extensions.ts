@@ -1,4 +1,10 @@
 export const extensionsZh = {
+  shipped: {
+    'write-skill': {
+      name: '编写技能',
+      description: '把你反复做的任务变成技能，以后交给助手照着完成。',
+    },
+  },
   title: '扩展包',
   tab: '扩展包',
   import: '导入',

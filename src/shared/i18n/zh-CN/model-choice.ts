@@ -3,7 +3,7 @@ export const modelChoiceZh = {
   noMatch: '没有叫这个名字的已保存模型。',
   noneSaved: '还没有保存的模型。可以在下方输入模型名称。',
   useName: '使用“{{name}}”',
-  isDefault: '此 Agent 的默认模型',
+  isDefault: '此档案的默认模型',
   setting: '正在将 {{model}} 设为默认模型…',
   waiting: '当前回答结束后，将把 {{model}} 设为默认模型…',
   done: '{{model}} 已是新聊天的默认模型。',

@@ -1,6 +1,7 @@
 export const sessionsZh = {
   title: '对话',
   quickSearch: '搜索历史',
+  ofProfile: '档案：{{name}}',
   closeSearch: '关闭搜索',
   searchPlaceholder: '搜索对话…',
   searchInSource: '在“{{source}}”中搜索…',

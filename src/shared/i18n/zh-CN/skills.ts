@@ -82,7 +82,7 @@ export const skillsZh = {
   install: '安装',
   uninstallText: '技能文件夹会被删除，你在其中做的修改也会一并删除。',
   pluginsTitle: '同时安装“{{name}}”带来的插件？',
-  pluginsText: '其中含有插件，即智能体每次启动都会加载的程序。插件可以读取你的文件和密钥。确认信任其作者后再安装。',
+  pluginsText: '其中含有插件，即助手每次启动都会加载的程序。插件可以读取你的文件和密钥。确认信任其作者后再安装。',
   pluginsInstall: '连同插件一起安装',
   pluginsUnasked: '“{{name}}”没有安装：它带有插件，而页面在你确认之前已离开。',
   unpackFailed: '无法解压扩展包(非法或损坏的压缩包):{{reason}}',

@@ -1,6 +1,6 @@
 export const toolsZh = {
   title: '工具',
-  subtitle: '启用或停用代理在对话中可以使用的工具集',
+  subtitle: '启用或停用助手在对话中可以使用的工具集',
   mcpServers: 'MCP 服务器',
   mcpDescription:
     '在 config.yaml 中配置的模型上下文协议（MCP）服务器。可在终端用 <code>ostrel mcp add/remove</code> 管理。',
@@ -67,7 +67,7 @@ export const toolsZh = {
   mcpEngineCatalog: '引擎目录',
   mcpEngineCatalogEmpty: '引擎目录中没有条目。',
   mcpStrangersProgram: '由第三方提供。它在此电脑上运行，可以读取你的文件和密钥。确认信任后再安装。',
-  mcpStrangersServer: '由第三方运行。智能体发送的内容都会到达该服务器。确认信任后再安装。',
+  mcpStrangersServer: '由第三方运行。助手发送的内容都会到达该服务器。确认信任后再安装。',
   mcpGetsKeys: '安装后，此服务器会得到你的这些密钥：',
   mcpErrors: {
     'mcp-entry-changed': '“{{name}}”的条目在显示之后已被更改。请核对它现在要运行的内容，再重新安装。',
@@ -165,7 +165,7 @@ export const toolsZh = {
   },
   delegation: {
     label: '任务委派',
-    description: '启动子代理并行处理任务',
+    description: '启动子助手并行处理任务',
   },
   cronjob: {
     label: '计划任务',

@@ -7,7 +7,7 @@ import type { CatalogStatus } from '../model-config.ts';
 import type { ModelGroup } from '../model-groups.ts';
 import { currentOption } from './choices.ts';
 import { ModelList } from './model-list.tsx';
-import { pickerSource } from './source.ts';
+import { pickerSource, sourceName } from './source.ts';
 import './picker.css';
 
 interface ModelPickerProps {
@@ -49,9 +49,10 @@ export function ModelPicker(props: ModelPickerProps) {
   );
   const source = current && !switching ? pickerSource(current) : undefined;
   const tag =
+    current &&
     source &&
     source.kind !== 'unknown' &&
-    t(current?.boxSite ?? `chat.modelSource.${source.kind === 'managed' ? 'managed' : 'custom'}`);
+    t(current.boxSite ?? sourceName(current, source.kind === 'managed' ? 'managed' : 'custom'));
   return (
     <Popover
       label={t('modelChoice.title')}

@@ -1,4 +1,5 @@
 import { isApiMode, type ModelApiMode } from '../../../../shared/models/model-route.ts';
+import { vendorLabelKey } from '../../../providers/index.ts';
 import type { ModelOption } from '../model-groups.ts';
 
 /** Where a choice's endpoint lies, and how it is spoken to. */
@@ -29,14 +30,18 @@ export function pickerSource(option: ModelOption): PickerSource {
   return { kind: NEARBY.test(url.hostname) ? 'local' : 'custom', endpoint, mode };
 }
 
+/** Whose service it is. */
+export const sourceName = ({ provider }: ModelOption, kind: PickerSource['kind']): string =>
+  (kind === 'custom' && vendorLabelKey(provider)) || `chat.modelSource.${kind}`;
+
 /** Tells choices of the same name apart; those that differ in nothing that shows get a number. */
 export function sourceLabel(option: ModelOption, options: readonly ModelOption[], t: (key: string) => string): string {
   const { kind, endpoint, mode } = pickerSource(option);
-  if (kind === 'managed') return t('chat.modelSource.managed');
+  if (kind === 'managed') return t(sourceName(option, kind));
   const twins = options.filter((other) => {
     const source = other.model === option.model ? pickerSource(other) : undefined;
     return source?.kind === kind && source.endpoint === endpoint && source.mode === mode;
   });
   const position = twins.length > 1 && twins.indexOf(option) + 1;
-  return [t(`chat.modelSource.${kind}`), endpoint, mode && t(PROTOCOLS[mode]), position].filter(Boolean).join(' · ');
+  return [t(sourceName(option, kind)), endpoint, mode && t(PROTOCOLS[mode]), position].filter(Boolean).join(' · ');
 }

@@ -40,6 +40,7 @@ export function ReasoningEffortPicker({ value, onChange, overriddenBy }: Reasoni
           data-tip={t('chat.reasoningEffort.title')}
           aria-label={`${t('chat.reasoningEffort.title')}: ${t(`chat.reasoningEffort.${value}`)}`}
         >
+          <span className="reasoning-title">{t('chat.reasoningEffort.title')}</span>
           {t(`chat.reasoningEffort.${value}`)}
         </Button>
       }

@@ -77,7 +77,7 @@ test('a server of the user’s own needs an engine that proves addresses, and th
   olderEngine(3);
   const chat = openPage();
   await chat.send('Hi');
-  expect(chat.read()[1]).toContain('改选引擎按名称识别的服务商的模型');
+  expect(chat.read()[1]).toContain('改选引擎按名称识别的提供商的模型');
   expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledWith('Hi', []);
   expect(engine.asked()).toEqual(['session.create', 'model.options']);
 
