@@ -7,6 +7,7 @@ import { promisify } from 'node:util';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { root } from '../scripts/build.ts';
+import { withoutMarkdown } from '../src/shared/markdown.ts';
 import { type Application, createUser } from './application.ts';
 import { FAR_KEY, startFarEngine } from './far-engine.ts';
 
@@ -139,9 +140,10 @@ test('tasks: worked off, reclaimed from a killed worker, dragged, and refused wh
   await press('Dispatch');
   await sees('-v-is-no-option', column('Done'));
   const [done, stuck] = (await stored('kanban.json')).tasks;
-  await sees(done.result.slice(0, 20), card(done.title));
+  const result = withoutMarkdown(done.result).slice(0, 20);
+  await sees(result, card(done.title));
   await press(done.title);
-  await sees(done.result.slice(0, 20), shown('.board-detail'));
+  await sees(result, shown('.board-detail'));
   await app.page.getByLabel('Add a comment').fill('Half a comment');
   await app.page.keyboard.press('Escape');
   await app.page.keyboard.press('Enter');

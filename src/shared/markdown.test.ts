@@ -7,6 +7,7 @@ test.each([
   ['**very *much* so**', 'very much so'],
   ['请**修复**这个_问题_', '请修复这个问题'],
   ['* milk\n* eggs', 'milk * eggs'],
+  ['Prices:\n\n| a | b |\n|---|:-:|\n| 1 | 2 |', 'Prices: a b 1 2'],
   ['```ts\nconst a = b * c * d;\n```', 'ts const a = b * c * d;'],
   ...[
     'Why does read_config() return [] (not null)?',

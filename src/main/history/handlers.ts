@@ -119,10 +119,11 @@ export function createHistoryHandlers(deps: HistoryDeps): Served<typeof historyC
         return true;
       },
       'list-recent-session-context-folders': async (limit, profile) => {
-        const target = remoteFolderTarget(connection(), named(profile));
+        const own = named(profile);
+        const target = remoteFolderTarget(connection(), own);
         return target
           ? getRecentTargetFolders(limit, target.scope, target.kind)
-          : getRecentSessionContextFolders(limit, await cached.listCachedSessions(100));
+          : getRecentSessionContextFolders(limit, await cached.listCachedSessions(100, 0, own), own);
       },
     },
   };

@@ -7,6 +7,13 @@ export function BoardChooser({ board, view }: { board: BoardState; view: BoardVi
   const { t } = useI18n();
   const [creating, setCreating] = useState(false);
   const [confirm, question] = useConfirm();
+  const nameOf = (slug: string, name = '') =>
+    slug === 'default' && ['', 'Default'].includes(name) ? t('kanban.defaultBoard') : name || slug;
+  const offered = [
+    ...(view.hqAvailable ? [{ slug: HQ_BOARD_SLUG, name: t('kanban.hqBoard') }] : []),
+    ...view.boards.map(({ slug, name }) => ({ slug, name: nameOf(slug, name) })),
+  ];
+  const chosen = view.activeBoardSlug ?? '';
   const removable = view.boards.find(({ slug }) => slug === view.activeBoardSlug && slug !== 'default');
 
   async function archive() {
@@ -29,11 +36,16 @@ export function BoardChooser({ board, view }: { board: BoardState; view: BoardVi
 
   return (
     <>
-      <Select aria-label={t('kanban.title')} value={view.activeBoardSlug ?? ''} onChange={board.chooseBoard}>
-        {view.hqAvailable && <option value={HQ_BOARD_SLUG}>{t('kanban.hqBoard')}</option>}
-        {view.boards.map(({ slug, name }) => (
+      <Select aria-label={t('kanban.title')} value={chosen} onChange={board.chooseBoard}>
+        {/* Until the boards are read */}
+        {offered.every(({ slug }) => slug !== chosen) && (
+          <option value={chosen}>
+            {chosen === HQ_BOARD_SLUG ? t('kanban.hqBoard') : nameOf(chosen) || t('common.loadingShort')}
+          </option>
+        )}
+        {offered.map(({ slug, name }) => (
           <option key={slug} value={slug}>
-            {slug === 'default' && name === 'Default' ? t('kanban.defaultBoard') : name || slug}
+            {name}
           </option>
         ))}
       </Select>

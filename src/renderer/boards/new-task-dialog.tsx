@@ -30,8 +30,8 @@ export function NewTaskDialog({ board, onClose }: { board: BoardState; onClose()
     const input = { ...form, title: form.title.trim(), body: form.body.trim(), workspace };
     const result = await answerOf(window.ostrelAPI.kanbanCreateTask(input, board.profile));
     if (!result.success) return setError(result.error || t('kanban.errCreateTask'));
+    await board.loadAll(); // Takes seconds, in which the board would still look empty.
     onClose();
-    void board.loadAll();
   }
 
   return (

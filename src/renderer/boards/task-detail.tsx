@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useRef } from 'react';
 import type { KanbanTask, KanbanTaskDetail } from '../../shared/engine/boards.ts';
+import { AgentMarkdown } from '../chat/index.ts';
 import { useI18n } from '../i18n/index.ts';
 import { formatMoment } from '../moment.ts';
 import { Badge, Button, Field, Form, IconButton, Input, Skeleton } from '../ui/index.ts';
@@ -58,6 +59,12 @@ export function TaskDetail(props: TaskDetailProps) {
         <div className="soft">{content}</div>
       </section>
     );
+  const written = (name: string, text: string | null | undefined) =>
+    text && (
+      <div className="prose">
+        <AgentMarkdown scope={`${name} ${task.id}`}>{text}</AgentMarkdown>
+      </div>
+    );
   const comments = detail?.comments.map(
     (it) => `${it.author || t('kanban.commentAnon')} · ${when(it.created_at)}\n${it.body}`,
   );
@@ -94,8 +101,8 @@ export function TaskDetail(props: TaskDetailProps) {
         ))}
       </div>
       {part(t('kanban.detailBody'), task.body)}
-      {part(t('kanban.detailSummary'), detail?.latest_summary)}
-      {part(t('kanban.detailResult'), task.result)}
+      {part(t('kanban.detailSummary'), written('summary', detail?.latest_summary))}
+      {part(t('kanban.detailResult'), written('result', task.result))}
       {actions && (
         <>
           <AssigneeField

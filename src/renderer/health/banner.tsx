@@ -11,6 +11,8 @@ interface ConfigHealthBannerProps {
   /** False while its chat is hidden. */
   active?: boolean;
   onOpenDiagnose?(): void;
+  /** The code of a finding that the chat tells by itself. */
+  toldBelow?: string;
 }
 
 /** Says above a chat that its profile's configuration will make something fail. */
@@ -20,21 +22,27 @@ export function ConfigHealthBanner({ profile, ...rest }: ConfigHealthBannerProps
   return <ProfileBanner key={owner} profile={owner} {...rest} />;
 }
 
-function ProfileBanner({ profile, active = true, onOpenDiagnose }: ConfigHealthBannerProps & { profile: string }) {
+function ProfileBanner({
+  profile,
+  active = true,
+  onOpenDiagnose,
+  toldBelow,
+}: ConfigHealthBannerProps & { profile: string }) {
   const { t } = useI18n();
   const report = useHealthReport(profile, active);
   const [dismissedHere, setDismissedHere] = useState(0);
   const [settingKey, setSettingKey] = useState(false);
 
   const dialog = settingKey && <ServerKeyDialog profile={profile} onClose={() => setSettingKey(false)} />;
-  const { errors = 0, warnings = 0 } = report?.summary ?? {};
+  const issues = report?.issues.filter(({ code }) => code !== toldBelow) ?? [];
+  const errors = issues.filter(({ severity }) => severity === 'error').length;
+  const warnings = issues.filter(({ severity }) => severity === 'warning').length;
   const dismissed = Math.max(dismissedHere, readDismissedReportStamp(profile) ?? 0);
-  const shown =
-    report && report.issues.length > 0 && errors + warnings > 0 && report.ranAt > dismissed ? report : undefined;
-  const lacksKey = shown?.issues.some(({ code }) => code === 'EMPTY_API_SERVER_KEY');
+  const shown = report && errors + warnings > 0 && report.ranAt > dismissed ? report : undefined;
+  const lacksKey = shown && issues.some(({ code }) => code === 'EMPTY_API_SERVER_KEY');
 
   function text(): string {
-    if (lacksKey && shown?.issues.length === 1 && errors === 0) return t('diagnose.apiKeyBanner.lead');
+    if (lacksKey && issues.length === 1 && errors === 0) return t('diagnose.apiKeyBanner.lead');
     const counts = Object.entries({ errors, warnings }).flatMap(([name, count]) =>
       count > 0 ? t(`diagnose.banner.${name}`, { count }) : [],
     );

@@ -39,10 +39,12 @@ test.each([
   ['notes only', report(1, ['A'], 'work', 'info'), undefined],
   ["another profile's", report(1, ['A'], 'home'), undefined],
   ['the key alone', report(1, ['EMPTY_API_SERVER_KEY']), 'API Server Key is not set — chat will fail.Set now'],
+  ['what the chat tells itself', report(1, ['TOLD']), undefined],
+  ['that and more', report(1, ['TOLD', 'A']), 'Configuration problems found: 1 warning.'],
   ['the key and more', report(1, ['A', 'EMPTY_API_SERVER_KEY']), 'Configuration problems found: 2 warnings.Set now'],
 ])('the banner for %s', async (_, reply, text) => {
   stubApi({ getConfigHealth: () => reply });
-  await show(<ConfigHealthBanner profile="work" />);
+  await show(<ConfigHealthBanner profile="work" toldBelow="TOLD" />);
   expect(banner()).toBe(text);
 });
 

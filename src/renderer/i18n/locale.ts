@@ -68,7 +68,7 @@ export async function adoptSavedLocale(): Promise<void> {
   if (isAppLocale(saved) && !readStored()) setLocale(saved);
 }
 
-/** The text of `key` for code outside of components: no plurals, no default text. */
+/** The text of `key` for code outside of components: no default text. */
 export function t(key: string, lang: string = current.get(), options?: Values): string {
   return lookUp(key, lang, options);
 }

@@ -129,3 +129,15 @@ test('a code is told in the user’s language, an engine’s words as they come'
   );
   expect(failureText({ error: 'Error: no network.' })).toBe('Error: no network.');
 });
+
+test('what ships with Quorvel speaks the language of the window, and somebody else’s of that name its own', async () => {
+  setLocale('zh-CN');
+  const own = { description: 'In English', bundleName: 'Write a skill' };
+  const others = { description: 'By others', bundleName: 'Others' };
+  const getSkillCatalog = () =>
+    [own, others].map((is) => ({ ...skill('write-skill', is.bundleName, 'bundle'), ...is }));
+  show({ getSkillCatalog });
+  await screen.findByText('By others');
+  expect([screen.getAllByText('write-skill').length, screen.queryByText('In English')]).toEqual([2, null]);
+  screen.getByText(/把你反复做的任务/);
+});

@@ -6,9 +6,13 @@ import type { RemoteKind, SessionFolderScope } from './reservations.ts';
 import { openTargetStore, targetFile } from './target-store.ts';
 
 /** The folders used last, filled up with those of the latest conversations. */
-export function getRecentSessionContextFolders(limit: unknown, latestSessions: readonly CachedSession[]): string[] {
+export function getRecentSessionContextFolders(
+  limit: unknown,
+  latestSessions: readonly CachedSession[],
+  profile: string,
+): string[] {
   const count = wantedCount(limit);
-  const folders = new Set(readRecentFolders(getDbConnection(), count));
+  const folders = new Set(readRecentFolders(getDbConnection(true, profile), count));
   if (folders.size >= count) return [...folders];
   for (const { contextFolder } of latestSessions) {
     if (contextFolder) folders.add(contextFolder);

@@ -18,13 +18,19 @@ export function loadProfileSessionBackgroundTaskIds(profile?: string): Set<strin
   const sidecar = openBackgroundSidecar(true, profile);
   if (!sidecar && backgroundSidecarExists(profile)) throw new Error('Failed to open background sidecar ownership');
   try {
-    if (sidecar) addTaskIds(ids, sidecar, BACKGROUND_OWNERSHIP_TABLE);
-    for (const db of [sidecar, getDbConnection(true, profile)]) if (db) addTaskIds(ids, db, BACKGROUND_TABLE);
+    for (const table of [BACKGROUND_OWNERSHIP_TABLE, BACKGROUND_TABLE]) if (sidecar) addTaskIds(ids, sidecar, table);
   } catch (error) {
     console.error('[background-sidecar] Failed to load task ownership:', error);
     throw new Error('Failed to load background sidecar ownership');
   } finally {
     sidecar?.close();
+  }
+  try {
+    const store = getDbConnection(true, profile);
+    if (store) addTaskIds(ids, store, BACKGROUND_TABLE);
+  } catch (error) {
+    console.error("[db] The engine's store can not be read:", error);
+    throw new Error('history-unreadable');
   }
   return ids;
 }

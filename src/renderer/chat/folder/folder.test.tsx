@@ -71,7 +71,14 @@ test('the watch is the active panel’s, and a hidden one that goes leaves it al
   });
   const panels = (active: string, ...paths: string[]) =>
     paths.map((path) => (
-      <WorktreePanel key={path} folderPath={path} refreshToken={null} connectionMode="local" active={path === active} />
+      <WorktreePanel
+        key={path}
+        folderPath={path}
+        refreshToken={null}
+        connectionMode="local"
+        active={path === active}
+        onClose={() => {}}
+      />
     ));
   const { rerender, unmount } = render(panels('/b', '/a', '/b'));
   await settled();

@@ -32,10 +32,11 @@ interface WorktreePanelProps {
   connectionMode: ConnectionMode;
   /** Its chat is the chosen one. The window has one watch, which is that chat's. */
   active: boolean;
+  onClose(): void;
 }
 
 /** The chat's folder as a tree, kept current. */
-export function WorktreePanel({ folderPath, refreshToken, connectionMode, active }: WorktreePanelProps) {
+export function WorktreePanel({ folderPath, refreshToken, connectionMode, active, onClose }: WorktreePanelProps) {
   const { t } = useI18n();
   const api = window.ostrelAPI;
   const width = usePanelWidth(WIDTH_STORAGE_KEY, MIN_PANEL_WIDTH, 264);
@@ -98,6 +99,7 @@ export function WorktreePanel({ folderPath, refreshToken, connectionMode, active
         label={t('chat.worktree.openTerminal')}
         onClick={() => ask(api.openTerminal(folderPath), 'openTerminalFailed')}
       />
+      <IconButton icon="close" label={t('common.close')} onClick={onClose} />
     </>
   );
   return (

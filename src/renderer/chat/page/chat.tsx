@@ -116,6 +116,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
       <ConfigHealthBanner
         active={active}
         profile={props.profile}
+        toldBelow={readiness.code === 'MISSING_API_KEY' ? 'MODEL_KEY_MISSING' : undefined}
         onOpenDiagnose={() => openSettings('backend-diagnostics', { profile: props.profile })}
       />
       <TranscriptView

@@ -69,6 +69,10 @@ export function usePanels({ profile, page, folder, transport, mode, active, inSi
           connectionMode={mode ?? 'remote'}
           active={active}
           transcript={page.transcript}
+          onClose={() => {
+            setTreeShown(false);
+            page.composer.current?.focus();
+          }}
         />
       )}
       {web.shown && (
@@ -103,6 +107,7 @@ interface WorktreeProps {
   connectionMode: ConnectionMode;
   active: boolean;
   transcript: Transcript;
+  onClose(): void;
 }
 
 /** Follows the rows, so that the panel is drawn again only for a call that matters to it. */

@@ -21,6 +21,8 @@ type Known = Partial<Pick<CachedSession, 'startedAt' | 'contextFolder'>> & { tit
 export interface SessionsProps {
   visible: boolean;
   currentSessionId: string | null;
+  /** Whose chats these are, where there are several profiles. */
+  owner?: string;
   onResumeSession(id: string, known?: Known): void;
   onNewChat(): void;
   onClose(): void;
@@ -47,6 +49,7 @@ export function Sessions(props: SessionsProps) {
 function Content({
   history,
   currentSessionId,
+  owner,
   onResumeSession,
   onNewChat,
   onClose,
@@ -90,7 +93,10 @@ function Content({
         {t('sessions.quickSearch')}
       </span>
       <header>
-        <AppModalTitle className="fill">{t('navigation.allChats')}</AppModalTitle>
+        <AppModalTitle className="fill cut">
+          {t('navigation.allChats')}
+          {owner && <span className="note soft whose">{t('sessions.ofProfile', { name: owner })}</span>}
+        </AppModalTitle>
         <IconButton icon="close" label={t('sessions.closeSearch')} onClick={onClose} />
       </header>
       <div className="body">

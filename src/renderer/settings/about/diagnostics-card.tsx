@@ -30,6 +30,9 @@ export function DiagnosticsCard({ connection, selfCheck }: DiagnosticsCardProps)
   const reports = useStore(about);
   const card = useFocusWhenRequested();
   const mode = connection?.mode ?? 'local';
+  // "No issues" would stand above those of the configuration.
+  const isMerelyClear = selfCheck?.state === 'complete' && !selfCheck.issues.length && !selfCheck.environment?.length;
+  const hasFindings = useStore(health, ({ report }) => Boolean(report?.issues.length));
   // Only the one on this computer can be asked then, if there is one.
   const offered = mode !== 'remote' || reports.engineIsHere ? REPORTS : [];
   return (
@@ -44,7 +47,7 @@ export function DiagnosticsCard({ connection, selfCheck }: DiagnosticsCardProps)
         </Button>
       ))}
     >
-      {mode === 'local' && <BackendSelfCheckSummary result={selfCheck} />}
+      {mode === 'local' && !(isMerelyClear && hasFindings) && <BackendSelfCheckSummary result={selfCheck} />}
       {connection?.mode === 'remote' && (
         <Banner>
           {t('remote.byAddress.reportsThere', { host: hostOf(connection) })}{' '}

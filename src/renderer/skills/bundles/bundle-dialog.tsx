@@ -72,7 +72,11 @@ export function BundleDialog({ bundle, profile, onClose, onRemoved }: BundleDial
       </header>
       <div className="body bundle-body">
         {error && <Banner tone="bad">{error}</Banner>}
-        {detail ? <Contents detail={detail} /> : <Spinner label={t('common.loading')} />}
+        {detail ? (
+          <Contents detail={source === 'factory' ? { ...detail, description: bundle.description } : detail} />
+        ) : (
+          <Spinner label={t('common.loading')} />
+        )}
       </div>
       <footer>
         <Button icon="trash" busy={removing} onClick={remove}>

@@ -4,6 +4,7 @@ import { type BundleMarker, isSingleSkill } from '../../../shared/skills/records
 import { useI18n } from '../../i18n/index.ts';
 import { Banner, Card, Empty, Icon, Skeleton } from '../../ui/index.ts';
 import { useLatest } from '../../use-latest.ts';
+import { bundleInWords } from '../shipped.ts';
 import { BundleDialog, SourceBadge } from './bundle-dialog.tsx';
 import { BundleDrop } from './bundle-drop.tsx';
 
@@ -58,23 +59,25 @@ export function Bundles({ profile, visible }: { profile: string; visible: boolea
         </Empty>
       )}
       <div className="cards">
-        {bundles?.map((bundle) => (
-          <Card
-            key={bundle.name}
-            title={bundle.displayName || bundle.name}
-            end={<SourceBadge source={bundle.source} />}
-            onOpen={() => setOpened(bundle)}
-          >
-            <span className="note faint">v{bundle.version}</span>
-            {bundle.description && <p className="soft">{bundle.description}</p>}
-            {bundle.publisher && (
-              <span className="note soft">{t('extensions.publishedBy', { publisher: bundle.publisher })}</span>
-            )}
-            <span className="note soft">
-              {t('extensions.meta', { skills: bundle.skills?.length ?? 0, plugins: bundle.plugins?.length ?? 0 })}
-            </span>
-          </Card>
-        ))}
+        {bundles
+          ?.map((marker) => bundleInWords(marker, t))
+          .map((bundle) => (
+            <Card
+              key={bundle.name}
+              title={bundle.displayName || bundle.name}
+              end={<SourceBadge source={bundle.source} />}
+              onOpen={() => setOpened(bundle)}
+            >
+              <span className="note faint">v{bundle.version}</span>
+              {bundle.description && <p className="soft">{bundle.description}</p>}
+              {bundle.publisher && (
+                <span className="note soft">{t('extensions.publishedBy', { publisher: bundle.publisher })}</span>
+              )}
+              <span className="note soft">
+                {t('extensions.meta', { skills: bundle.skills?.length ?? 0, plugins: bundle.plugins?.length ?? 0 })}
+              </span>
+            </Card>
+          ))}
       </div>
       {opened && (
         <BundleDialog

@@ -6,6 +6,7 @@ import { Banner, Button, Choice, IconButton, SearchInput, Skeleton, useConfirm, 
 import { useLatest } from '../../use-latest.ts';
 import { failureText, rejection } from '../failure-text.ts';
 import { installAskingForPlugins } from '../plugin-question.tsx';
+import { skillInWords } from '../shipped.ts';
 import { CopyDialog } from './copy-dialog.tsx';
 import { Description, type SkillText } from './description.tsx';
 import { ImportPanel } from './import-panel.tsx';
@@ -47,7 +48,12 @@ export function ShownSkills({ profile, revision, view, onView }: ShownSkillsProp
   });
   const copyContext = managed.context;
   if (copy && copy.context !== copyContext) setCopy(undefined);
-  const lists = listsOf(loaded, managed, source, search);
+  const lists = listsOf(
+    { ...loaded, installed: loaded.installed.map((skill) => skillInWords(skill, t)) },
+    managed,
+    source,
+    search,
+  );
   const [limit, more] = useRowLimit(lists.curatedRows.length, search);
 
   const install = (item: PlazaCatalogItem, verb: 'installed' | 'updated', name: string) =>
