@@ -23,6 +23,8 @@ export interface WindowEvents {
   'quorvel:reasoning-display': [];
   /** A web link was clicked: its address as it was written. The chat that shows it takes the event. */
   'web-preview:navigate': [address: string];
+  /** The ids of the conversations that the sidebar lists. */
+  'conversations:listed': [sessionIds: readonly string[]];
   /** An engine on another machine answers again. */
   'engine-line-back': [];
   /** A conversation of talk alone was stored: no turn's end brings it into the lists. */

@@ -3,14 +3,15 @@ import { open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { moveInPlace } from '../../platform/files/index.ts';
 import type { ChatAttachment } from '../../shared/chat/attachment.ts';
-import type { KeptMessage, SentMessage } from '../../shared/chat/sent-message.ts';
-import { isRecord } from '../../shared/record.ts';
+import type { KeptMessage, MessagePlace, SentMessage } from '../../shared/chat/sent-message.ts';
+import { fieldsOf, isRecord } from '../../shared/record.ts';
+import { type ProcessMark, pidIsAlive } from '../processes/index.ts';
 import { enginePaths } from '../profile-paths/index.ts';
 import { isMissing } from '../roots/index.ts';
 import { parseJson, parseJsonObject } from '../shared-files/index.ts';
 
-/** A message as it lies on the disk, with the engine that it was sent to. */
-type StoredMessage = SentMessage & { engine: string };
+/** A message as it lies on the disk, with the engine that it was sent to and the Quorvel whose page sent it. */
+export type StoredMessage = SentMessage & { engine: string; owner?: ProcessMark };
 
 /** They belong to the data root in which they were sent, whoever signs in meanwhile. */
 const folder = (): string => join(enginePaths.OSTREL_HOME, 'desktop-outbox');
@@ -18,6 +19,8 @@ const folder = (): string => join(enginePaths.OSTREL_HOME, 'desktop-outbox');
 const ID = /^[\w-]{1,128}$/;
 const WORDS = '.json';
 const FILES = '.files';
+/** Half written, by the process that the name tells. */
+const STAGED = /\.(\d+)\.tmp$/;
 
 function fileOf(id: string, kind: typeof WORDS | typeof FILES): string {
   if (!ID.test(id)) throw new Error('message-id-invalid');
@@ -30,7 +33,7 @@ function fileOf(id: string, kind: typeof WORDS | typeof FILES): string {
  */
 function write(file: string, content: unknown): void {
   mkdirSync(folder(), { recursive: true, mode: 0o700 });
-  const staged = `${file}.tmp`;
+  const staged = `${file}.${process.pid}.tmp`;
   try {
     writeFileSync(staged, JSON.stringify(content), { mode: 0o600 });
     moveInPlace(staged, file);
@@ -59,13 +62,18 @@ export function removeMessage(id: string): void {
 
 /** The messages, oldest first. What a killed process left of others goes. */
 export function readMessages(): (StoredMessage & KeptMessage)[] {
-  const names = list();
+  const names = list().filter((name) => !isBeingWritten(name));
   const ids = new Set(names.filter((name) => name.endsWith(WORDS)).map((name) => name.slice(0, -WORDS.length)));
   for (const name of names) {
     const isOwned = name.endsWith(WORDS) || (name.endsWith(FILES) && ids.has(name.slice(0, -FILES.length)));
     if (!isOwned) rmSync(join(folder(), name), { force: true });
   }
   return [...ids].flatMap(readMessage).sort((one, other) => one.sentAt - other.sentAt);
+}
+
+function isBeingWritten(name: string): boolean {
+  const pid = Number(STAGED.exec(name)?.[1]);
+  return pid > 0 && pid !== process.pid && pidIsAlive(pid);
 }
 
 function list(): string[] {
@@ -82,7 +90,15 @@ function readMessage(id: string): (StoredMessage & KeptMessage)[] {
   const message = parseJsonObject(textOf(fileOf(id, WORDS)));
   if (!message || !isMessage(message) || message.id !== id) return [];
   const files = parseJson(textOf(fileOf(id, FILES)));
-  return [{ ...message, attachments: Array.isArray(files) ? files.filter(isFile) : [] }];
+  const { place, owner, ...rest } = message;
+  return [
+    {
+      ...rest,
+      ...(isPlace(place) && { place }),
+      ...(isMark(owner) && { owner }),
+      attachments: Array.isArray(files) ? files.filter(isFile) : [],
+    },
+  ];
 }
 
 /** One that can't be read keeps nobody from the others. */
@@ -103,6 +119,16 @@ function isMessage(value: object): value is StoredMessage {
     (sessionId === null || typeof sessionId === 'string') &&
     (prompt === undefined || typeof prompt === 'string')
   );
+}
+
+function isPlace(value: unknown): value is MessagePlace {
+  const { after, taken, known } = fieldsOf(value);
+  return typeof after === 'number' && typeof taken === 'number' && Array.isArray(known);
+}
+
+function isMark(value: unknown): value is ProcessMark {
+  const { pid, startTime } = fieldsOf(value);
+  return typeof pid === 'number' && typeof startTime === 'number';
 }
 
 const isFile = (value: unknown): value is ChatAttachment =>

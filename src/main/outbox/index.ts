@@ -4,20 +4,39 @@ import type { Handlers } from '../../bridge/index.ts';
 import type { Caller } from '../../platform/types.ts';
 import type { ConnectionConfig } from '../../shared/engine/connection.ts';
 import { getConnectionConfig } from '../engine-files/index.ts';
+import { gatewayOwnershipProbe, isMarkedAlive, type ProcessMark } from '../processes/index.ts';
 import { isValidProfileName, profileExists } from '../profile-paths/index.ts';
-import { readMessages, removeMessage, writeFiles, writeMessage } from './folder.ts';
+import { readMessages, removeMessage, type StoredMessage, writeFiles, writeMessage } from './folder.ts';
 
 export function createOutbox() {
   /** The page that still knows what becomes of a message. */
   const owners = new Map<string, Caller>();
   let closed = false;
+  /** Nothing until it is known when this process began, which is long before the first message. */
+  let own: { owner?: ProcessMark } = {};
+  void gatewayOwnershipProbe.getOwnStartIdentity().then((startTime) => {
+    if (startTime !== null) own = { owner: { pid: process.pid, startTime } };
+  });
+
+  /** Whether nobody is left who knows what becomes of it. In doubt its Quorvel lives, and the next start looks again. */
+  async function isOrphan({ id, owner }: StoredMessage): Promise<boolean> {
+    const page = owners.get(id);
+    if (page || !owner || isOwn(owner)) return page?.gone !== false;
+    return (await isMarkedAlive(owner)) === false;
+  }
+  const isOwn = ({ pid, startTime }: ProcessMark) => pid === own.owner?.pid && startTime === own.owner.startTime;
 
   const handlers: Handlers<typeof outboxChannels> = {
     'keep-message': {
       fromPage(from, message) {
-        const { id, runId, profile, sessionId, sentAt, text, prompt } = message;
+        const { id, runId, profile, sessionId, sentAt, text, prompt, place, isBack } = message;
         const engine = engineOf(getConnectionConfig());
-        writeMessage({ id, runId, profile, sessionId, sentAt, text, ...(prompt !== undefined && { prompt }), engine });
+        const optional = {
+          ...(prompt !== undefined && { prompt }),
+          ...(place && { place }),
+          ...(isBack && { isBack }),
+        };
+        writeMessage({ id, runId, profile, sessionId, sentAt, text, ...optional, engine, ...own });
         owners.set(id, from);
       },
     },
@@ -33,19 +52,24 @@ export function createOutbox() {
       }
     },
     'take-over-messages': {
-      fromPage(from) {
+      async fromPage(from) {
         const connection = getConnectionConfig();
         const engine = engineOf(connection);
-        const left = readMessages().filter(
-          (message) => message.engine === engine && owners.get(message.id)?.gone !== false,
-        );
-        return left.flatMap(({ engine: _, ...message }) => {
-          // Whoever deleted the profile meant its messages, too.
+        const sent = readMessages().filter((message) => message.engine === engine);
+        const orphans = await Promise.all(sent.map(isOrphan));
+        return sent.flatMap(({ attachments, ...message }, index) => {
           const { id, profile } = message;
-          const isGone = connection.mode === 'local' && !(isValidProfileName(profile) && profileExists(profile));
-          if (isGone) removeMessage(id);
-          else owners.set(id, from);
-          return isGone ? [] : [message];
+          // Asked again: two pages may have waited for the same answer.
+          if (!orphans[index] || owners.get(id)?.gone === false) return [];
+          // Whoever deleted the profile meant its messages, too.
+          if (connection.mode === 'local' && !(isValidProfileName(profile) && profileExists(profile))) {
+            removeMessage(id);
+            return [];
+          }
+          owners.set(id, from);
+          writeMessage({ ...message, ...own });
+          const { engine: _, owner, ...kept } = message;
+          return { ...kept, attachments };
         });
       },
     },

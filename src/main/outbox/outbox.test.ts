@@ -1,4 +1,6 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -6,6 +8,7 @@ import type { FromPage } from '../../bridge/index.ts';
 import type { Caller } from '../../platform/types.ts';
 import type { KeptMessage, SentMessage } from '../../shared/chat/sent-message.ts';
 import { changeDesktopConfig } from '../engine-files/settings/desktop-config.ts';
+import { gatewayOwnershipProbe } from '../processes/index.ts';
 import { createOutbox } from './index.ts';
 
 let home: string;
@@ -33,14 +36,14 @@ function openPage({ handlers } = createOutbox()) {
       void fromPage<[SentMessage], void>(handlers['keep-message']).fromPage(from, { ...message, ...sent }),
     keepFiles: handlers['keep-message-files'] as (id: string, files: (typeof picture)[]) => void,
     release: handlers['release-messages'] as (ids: string[]) => void,
-    takeOver: () => fromPage<[], KeptMessage[]>(handlers['take-over-messages']).fromPage(from) as KeptMessage[],
+    takeOver: async () => fromPage<[], KeptMessage[]>(handlers['take-over-messages']).fromPage(from),
     close() {
       page.gone = true;
     },
   };
 }
 
-test('the next start gets what was sent, with its files, until that is released; nobody else can read it', () => {
+test('the next start gets what was sent, with its files, until that is released; nobody else can read it', async () => {
   const page = openPage();
   page.keep();
   page.keepFiles('m1', [picture]);
@@ -49,7 +52,7 @@ test('the next start gets what was sent, with its files, until that is released;
   for (const name of readdirSync(folder())) expect(statSync(join(folder(), name)).mode & 0o777).toBe(0o600);
 
   const next = openPage();
-  expect(next.takeOver()).toEqual([
+  expect(await next.takeOver()).toEqual([
     { ...message, id: 'm0', sentAt: 4, text: 'Before', attachments: [] },
     { ...message, sessionId: 's', attachments: [picture] },
   ]);
@@ -58,31 +61,46 @@ test('the next start gets what was sent, with its files, until that is released;
   expect(readdirSync(folder())).toEqual([]);
 });
 
-test('a page takes over only from one that is gone', () => {
+test('a page takes over only from one that is gone', async () => {
   const outbox = createOutbox();
   const first = openPage(outbox);
   first.keep();
   const second = openPage(outbox);
-  expect(second.takeOver()).toEqual([]);
+  expect(await second.takeOver()).toEqual([]);
   first.close();
-  expect(second.takeOver()).toHaveLength(1);
+  expect(await second.takeOver()).toHaveLength(1);
 });
 
-test('a message stays with its engine, and goes with its profile', () => {
+test('what waits in another Quorvel stays there until that has ended', async () => {
+  const other = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'], { stdio: 'ignore' });
+  const pid = other.pid ?? 0;
+  const startTime = await gatewayOwnershipProbe.getProcessStartIdentity(pid);
+  openPage().keep();
+  const file = join(folder(), 'm1.json');
+  const owned = (owner: object) =>
+    writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), owner }));
+  owned({ pid, startTime });
+  expect(await openPage().takeOver()).toEqual([]);
+  owned({ pid, startTime: Number(startTime) - 12_345 }); // Its number was given to a new process.
+  expect(await openPage().takeOver()).toHaveLength(1);
+  owned({ pid, startTime });
+  other.kill('SIGKILL');
+  await once(other, 'exit');
+  expect(await openPage().takeOver()).toHaveLength(1);
+});
+
+test('a message stays with its engine, and goes with its profile', async () => {
   openPage().keep({ id: 'here' });
   openPage().keep({ id: 'deleted', profile: 'work' });
   changeDesktopConfig(() => ({ connectionMode: 'ssh', sshConfig: { host: 'lab', username: 'me' } }));
   openPage().keep({ id: 'there', profile: 'theirs' });
-  const ids = () =>
-    openPage()
-      .takeOver()
-      .map(({ id }) => id);
-  expect(ids()).toEqual(['there']);
+  const ids = async () => (await openPage().takeOver()).map(({ id }) => id);
+  expect(await ids()).toEqual(['there']);
   changeDesktopConfig(() => ({ connectionMode: 'local' }));
-  expect([ids(), readdirSync(folder()).sort()]).toEqual([['here'], ['here.json', 'there.json']]);
+  expect([await ids(), readdirSync(folder()).sort()]).toEqual([['here'], ['here.json', 'there.json']]);
 });
 
-test('while Quorvel quits nothing is released, and what a killed one left half-way is no message', () => {
+test('while Quorvel quits nothing is released, and what a killed one left half-way is no message', async () => {
   const outbox = createOutbox();
   openPage(outbox).keep();
   outbox.close();
@@ -90,10 +108,6 @@ test('while Quorvel quits nothing is released, and what a killed one left half-w
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   mkdirSync(join(folder(), 'unreadable.json'), { recursive: true });
   for (const name of ['m2.json.tmp', 'm3.files', 'm4.json']) writeFileSync(join(folder(), name), '[{"id":');
-  expect(
-    openPage()
-      .takeOver()
-      .map(({ id }) => id),
-  ).toEqual(['m1']);
+  expect((await openPage().takeOver()).map(({ id }) => id)).toEqual(['m1']);
   expect(() => openPage().keep({ id: '../m' })).toThrow('message-id-invalid');
 });

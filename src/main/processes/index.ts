@@ -8,6 +8,7 @@ export { createInstallDesktopInventoryBudget, type InventoryBudget } from './inv
 export { collectDescendants } from './kill-tree.ts';
 export { differsByClockChange } from './linux-process.ts';
 export { type Fetch, field, loopbackOrigin, readCounts, readSmallJson } from './local-answer.ts';
+export { isMarkedAlive } from './mark.ts';
 export {
   type GatewayOwnershipProbe,
   type GatewayProcessPair,

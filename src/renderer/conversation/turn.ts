@@ -15,7 +15,9 @@ export interface ChatTurn {
   startIndex: number;
   status: 'running' | 'completed' | 'failed' | 'interrupted';
   /** When its prompt left for the engine, in seconds since 1970. */
-  sentAt?: number;
+  sentAt?: number | undefined;
+  /** Nobody knows whether the engine has its prompt. */
+  inDoubt?: true;
   /** The engine took an image that was sent into a running turn. */
   onImageInterjectionAccepted?: () => void;
   /** The engine has the prompt for good: whatever ends now, it is in the conversation. */

@@ -1,5 +1,15 @@
 import type { ChatAttachment } from './attachment.ts';
 
+/** Where a message stands among the questions of its conversation, if it has arrived there. */
+export interface MessagePlace {
+  /** The id of the last question that the page had read from the store; 0 for none. */
+  after: number;
+  /** How many messages with the same words the engine has taken since. */
+  taken: number;
+  /** Of a new chat: conversations that the window knew already, which can't be its own. */
+  known: readonly string[];
+}
+
 /** A message that the user sent, and that the engine may not have yet. */
 export interface SentMessage {
   id: string;
@@ -14,6 +24,10 @@ export interface SentMessage {
   text: string;
   /** What the engine gets, where that is a prompt made of it. */
   prompt?: string;
+  /** Missing on what an earlier version kept, which only its time tells from others. */
+  place?: MessagePlace;
+  /** It was proved not to have arrived, and stands in the field again. */
+  isBack?: true;
 }
 
 export interface KeptMessage extends SentMessage {

@@ -1,8 +1,7 @@
 /** Which run of the application a gateway belongs to. */
-import { basename } from 'node:path';
 import type { GatewayOwnershipCode } from '../../../shared/engine/gateway.ts';
 import type { RuntimeCredentialIdentity } from '../../cloud/index.ts';
-import { differsByClockChange, type GatewayOwnershipProbe } from '../../processes/index.ts';
+import { type GatewayOwnershipProbe, isMarkedAlive } from '../../processes/index.ts';
 import {
   type DesktopOwnershipIdentity,
   type GatewayOwnerSidecar,
@@ -29,14 +28,9 @@ export async function livingOwnerRefusal(
   probe: GatewayOwnershipProbe,
   { desktopPid, desktopStartTime }: GatewayOwnerSidecar,
 ): Promise<'owner-alive' | 'owner-unknown' | undefined> {
-  const start = await probe.getProcessStartIdentity(desktopPid);
-  if (start === null) return 'owner-unknown';
-  if (start === desktopStartTime) return 'owner-alive';
-  if (start === 'dead' || desktopPid === process.pid || !differsByClockChange(start, desktopStartTime))
-    return undefined;
-  const argv = await probe.getProcessCommandLine(desktopPid);
-  if (!argv) return 'owner-unknown';
-  return basename(argv[0] ?? '') === basename(process.execPath) ? 'owner-alive' : undefined;
+  const isAlive = await isMarkedAlive({ pid: desktopPid, startTime: desktopStartTime }, probe);
+  if (isAlive === null) return 'owner-unknown';
+  return isAlive ? 'owner-alive' : undefined;
 }
 
 /**

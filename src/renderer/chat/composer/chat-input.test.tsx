@@ -60,20 +60,11 @@ test('what can’t go out stays in the field, with the reason below it', () => {
   expect(screen.getByRole('button', { name: 'Send' })).toHaveProperty('disabled', true);
 });
 
-test('an unsent message comes back, unless something was typed since', () => {
-  const { handle, type, draftBinding } = open();
-  handle.current?.restoreDraftIfEmpty('unsent', [picture]);
-  expect(draftBinding.read()).toMatchObject({ text: 'unsent', attachments: [picture] });
-  type('newer');
-  handle.current?.restoreDraftIfEmpty('unsent', []);
-  expect(draftBinding.read()?.text).toBe('newer');
-});
-
-test('what stands nowhere else comes back beside what was typed since', () => {
+test('what didn’t go out comes back in front of what was typed since', () => {
   const { handle, type, draftBinding } = open();
   type('newer');
-  handle.current?.putBack('an answer', [picture]);
-  expect(draftBinding.read()).toMatchObject({ text: 'an answer\n\nnewer', attachments: [picture] });
+  handle.current?.putBack('unsent', [picture]);
+  expect(draftBinding.read()).toMatchObject({ text: 'unsent\n\nnewer', attachments: [picture] });
 });
 
 test('whoever must sign in is offered that, and a model of their own', () => {
@@ -105,6 +96,25 @@ test.each([
   await waitFor(() => expect(document.querySelector('.spinner')).toBeNull());
   expect(onSubmit.mock.calls).toMatchObject(Array(sent).fill(['see this', [{ kind: 'image', name: 'shot.png' }]]));
   expect(field.value).toBe(sent ? '' : 'see this');
+});
+
+test('what is typed while a picture is read stays, or goes with its own Enter', async () => {
+  const look = Promise.withResolvers();
+  stubApi({ inspectAttachmentFile: () => look.promise });
+  const { field, type, onSubmit } = open();
+  paste(field, shot());
+  for (const text of ['see this', 'see this and that']) {
+    type(text);
+    fireEvent.keyDown(field, { key: 'Enter' });
+  }
+  type('see this and that, too');
+  look.resolve(null);
+  await waitFor(() => expect(onSubmit).toHaveBeenCalledTimes(2));
+  expect(onSubmit.mock.calls).toMatchObject([
+    ['see this', [{ name: 'shot.png' }]],
+    ['and that', []],
+  ]);
+  expect(field.value).toBe(', too');
 });
 
 test('cells of a spreadsheet are text, not their picture', async () => {
@@ -151,14 +161,21 @@ test('each file goes its own way, and two batches together keep to the limit', a
   expect(kinds).toEqual(['folder-ref', 'path-ref', 'text-file', 'path-ref', ...Array(6).fill('image')]);
 });
 
-test.each([true, false])(
-  'pictures sent into a running turn leave the draft only if it takes them: %s',
-  async (taken) => {
-    const onImageInterjection = vi.fn(async () => taken);
-    const { field, handle, draftBinding } = open({ isLoading: true, onImageInterjection });
-    handle.current?.restoreDraftIfEmpty('look', [picture]);
-    await act(async () => fireEvent.keyDown(field, { key: 'Enter' }));
-    expect([onImageInterjection.mock.calls.length, draftBinding.read()?.text]).toEqual([1, taken ? '' : 'look']);
+test.each([
+  [true, 'and more'],
+  [false, 'look and more'],
+])(
+  'pictures sent into a running turn leave the draft, with their words, only if it takes them: %s',
+  async (is, left) => {
+    const taken = Promise.withResolvers<boolean>();
+    const onImageInterjection = vi.fn(() => taken.promise);
+    const { field, handle, type, draftBinding } = open({ isLoading: true, onImageInterjection });
+    handle.current?.putBack('look', [picture]);
+    fireEvent.keyDown(field, { key: 'Enter' });
+    type('look and more');
+    await act(async () => taken.resolve(is));
+    expect(onImageInterjection).toHaveBeenCalledExactlyOnceWith('look', [picture]);
+    expect(draftBinding.read()).toMatchObject({ text: left, attachments: is ? [] : [picture] });
   },
 );
 

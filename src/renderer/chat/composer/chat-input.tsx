@@ -14,13 +14,13 @@ import { useI18n } from '../../i18n/index.ts';
 import { ChangeGuard, Icon, IconButton, Spinner } from '../../ui/index.ts';
 import type { VoiceSlots } from '../../voice/index.ts';
 import { AttachmentChip, filesFromClipboard, LONGEST_TYPED_TEXT, PastedText } from '../attachments/index.ts';
-import { hasContent } from '../drafts/index.ts';
+import { commitDraft, putInFront } from '../drafts/index.ts';
 import { ContextGauge, type ContextUsage } from './context-gauge.tsx';
 import type { ComposerHandle } from './handle.ts';
 import { createInputHistory } from './input-history.ts';
 import { InputToolbar } from './input-toolbar.tsx';
 import { ReadinessLine, type ReadinessLineProps } from './readiness-line.tsx';
-import { commitDraft, useBoundDraft } from './use-bound-draft.ts';
+import { useBoundDraft } from './use-bound-draft.ts';
 import { useFileIntake, withoutRenderings } from './use-file-intake.ts';
 import { type SubmitProps, useSubmit } from './use-submit.ts';
 import './composer.css';
@@ -84,15 +84,7 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
     focus,
     addFiles,
     clear: () => void commitDraft(draftBinding, { text: '', attachments: [] }),
-    restoreDraftIfEmpty(unsent, files) {
-      if (!hasContent(draftBinding.read())) commitDraft(draftBinding, { text: unsent, attachments: files });
-    },
-    putBack(unsent, files = []) {
-      commitDraft(draftBinding, (draft) => ({
-        text: [unsent, draft.text].filter(Boolean).join('\n\n'),
-        attachments: [...files, ...draft.attachments],
-      }));
-    },
+    putBack: (text, files = []) => void putInFront(draftBinding, [{ text, attachments: files }]),
     appendText(more) {
       commitDraft(draftBinding, (draft) => ({ text: draft.text.trim() ? `${draft.text.trimEnd()}\n\n${more}` : more }));
       focus();

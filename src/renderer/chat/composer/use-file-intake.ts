@@ -1,8 +1,7 @@
 import { useRef, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { type AttachmentError, attachmentErrorText, processFiles } from '../attachments/index.ts';
-import type { DraftBinding } from '../drafts/index.ts';
-import { commitDraft } from './use-bound-draft.ts';
+import { commitDraft, type DraftBinding } from '../drafts/index.ts';
 
 /** An Enter that follows a refusal so closely was pressed without having seen it. */
 const UNSEEN_MS = 1000;
@@ -41,8 +40,8 @@ export function useFileIntake(binding: DraftBinding, remoteMode: boolean) {
   }
 
   /**
-   * Whether a message may go now: at once when no file is on its way, else when all are read. A file that was refused
-   * keeps it back, once.
+   * Whether a message may go now: at once when no file is on its way, else when those of now are read. A file that was
+   * refused keeps it back, once.
    */
   function clearance(): boolean | Promise<boolean> {
     const state = queue.current;
@@ -51,10 +50,7 @@ export function useFileIntake(binding: DraftBinding, remoteMode: boolean) {
       return isClear;
     };
     if (state.batches === 0) return answer(performance.now() - state.refusedAt > UNSEEN_MS);
-    return (async () => {
-      while (state.batches > 0) await state.last;
-      return answer(!state.refused);
-    })();
+    return state.last.then(() => answer(!state.refused));
   }
 
   return { isReading: reading > 0, error, clearError: () => setError(''), ingestFiles, clearance };

@@ -1,10 +1,10 @@
 import { useLayoutEffect, useRef } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { toast } from '../../ui/index.ts';
-import { type DraftBinding, sameAttachments } from '../drafts/index.ts';
+import { withoutSent } from '../../without-sent.ts';
+import { commitDraft, type DraftBinding, type DraftSnapshot } from '../drafts/index.ts';
 import type { ChatReadinessResult } from '../readiness/index.ts';
 import type { ChatAttachment } from '../rows/index.ts';
-import { commitDraft } from './use-bound-draft.ts';
 
 type Send<Result = void> = (text: string, attachments: readonly ChatAttachment[]) => Result;
 
@@ -15,7 +15,7 @@ export interface SubmitProps {
   readiness: ChatReadinessResult;
   /** A last word of the page's on whether this may go out now. */
   canSubmit: (text: string, quickAsk?: boolean) => boolean;
-  /** What it doesn't take, it gives back by `restoreDraftIfEmpty`. */
+  /** What it doesn't take, it gives back by `putBack`. */
   onSubmit: Send;
   /** Stops the running turn for a message with pictures; true when the engine took it. */
   onImageInterjection?: Send<Promise<boolean>>;
@@ -27,7 +27,10 @@ export interface SubmitProps {
 
 const CLEAR = /^\/clear(?:\s|$)/i;
 
-/** The ways in which a draft leaves. Each waits for `clearance`, and then goes by the draft and the page as they are. */
+/** What goes out: the text as it stood when the user sent it, and the files that belong to it. */
+type Leaving = Pick<DraftSnapshot, 'text' | 'attachments'>;
+
+/** The ways in which a draft leaves. Each waits for `clearance`, and then goes by the page as it is. */
 export function useSubmit(
   props: SubmitProps,
   clearance: () => boolean | Promise<boolean>,
@@ -39,12 +42,21 @@ export function useSubmit(
     latest.current = props;
   });
   const interjecting = useRef(false);
+  /** Texts that wait for their files. */
+  const waiting = useRef(new Set<{ text: string }>());
 
-  function afterFiles(act: () => void): void {
+  function afterFiles(act: (leaving: Leaving) => void): void {
     const { draftBinding } = latest.current;
+    const sent = { text: draftBinding.read()?.text ?? '' };
     const isClear = clearance();
-    if (isClear === true) act();
-    else if (isClear) void isClear.then((clear) => clear && latest.current.draftBinding === draftBinding && act());
+    const go = () => act({ text: sent.text, attachments: draftBinding.read()?.attachments ?? [] });
+    if (isClear === true) go();
+    if (typeof isClear === 'boolean') return;
+    waiting.current.add(sent);
+    void isClear.then((clear) => {
+      waiting.current.delete(sent);
+      if (clear && latest.current.draftBinding === draftBinding) go();
+    });
   }
 
   function mayGo(text: string, quickAsk = false): boolean {
@@ -52,40 +64,43 @@ export function useSubmit(
     return !interjecting.current && latest.current.readiness.ok && latest.current.canSubmit(text, quickAsk);
   }
 
-  function clearAfterSend(text: string): void {
-    commitDraft(latest.current.draftBinding, { text: '', attachments: [] });
-    onSent(text);
+  /** Only what was sent leaves the field, and what was sent once more behind it while it waited. */
+  function clearAfterSend({ text, attachments }: Leaving, draftBinding = latest.current.draftBinding): void {
+    const files = new Set(attachments.map(({ id }) => id));
+    commitDraft(draftBinding, (now) => ({
+      text: withoutSent(now.text, text),
+      attachments: now.attachments.filter(({ id }) => !files.has(id)),
+    }));
+    for (const later of waiting.current) later.text = withoutSent(later.text, text);
+    onSent(text.trim());
   }
 
-  function submit(): void {
+  function submit(leaving: Leaving): void {
     const { draftBinding, isLoading, onSubmit, onImageInterjection, onClearConversation } = latest.current;
-    const draft = draftBinding.read();
-    const text = draft?.text.trim() ?? '';
-    if (!draft || (text === '' && draft.attachments.length === 0) || !mayGo(text)) return;
+    const { attachments } = leaving;
+    const text = leaving.text.trim();
+    if ((text === '' && attachments.length === 0) || !mayGo(text)) return;
     if (onClearConversation && CLEAR.test(text)) {
       onClearConversation();
-    } else if (isLoading && onImageInterjection && draft.attachments.some((one) => one.kind === 'image')) {
+    } else if (isLoading && onImageInterjection && attachments.some((one) => one.kind === 'image')) {
       interjecting.current = true;
-      void onImageInterjection(text, draft.attachments)
+      void onImageInterjection(text, attachments)
         .catch(() => false) // The page has told of it, and the draft stays.
         .then((taken) => {
           interjecting.current = false;
-          const now = draftBinding.read();
-          if (taken && now?.text === draft.text && sameAttachments(now.attachments, draft.attachments))
-            clearAfterSend(text);
+          if (taken) clearAfterSend(leaving, draftBinding);
         });
     } else {
-      clearAfterSend(text);
-      onSubmit(text, draft.attachments);
+      clearAfterSend(leaving);
+      onSubmit(text, attachments);
     }
   }
 
-  function quickAsk(): void {
-    const draft = latest.current.draftBinding.read();
-    const text = draft?.text.trim();
-    if (!draft || !text || !mayGo(text, true)) return;
-    clearAfterSend(text);
-    latest.current.onQuickAsk?.(text, draft.attachments);
+  function quickAsk(leaving: Leaving): void {
+    const text = leaving.text.trim();
+    if (!text || !mayGo(text, true)) return;
+    clearAfterSend(leaving);
+    latest.current.onQuickAsk?.(text, leaving.attachments);
   }
 
   /** A command chosen from the menu goes alone: the attachments stay. */

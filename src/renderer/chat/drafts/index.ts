@@ -1,7 +1,3 @@
-export {
-  type DraftPatch,
-  type DraftSnapshot,
-  type DraftTarget,
-  sameAttachments,
-} from './ownership.ts';
+export { commitDraft, putInFront, takeOut, withoutReturned } from './commit.ts';
+export type { DraftSnapshot, DraftTarget } from './ownership.ts';
 export { type ConnectionScope, type DraftBinding, DraftRuntime, hasContent, onEmptied } from './runtime.ts';

@@ -149,7 +149,7 @@ function frozenCopies(attachments: readonly ChatAttachment[]): readonly ChatAtta
 }
 
 /** Compares field by field: every reader gets copies of its own. */
-export function sameAttachments(one: readonly ChatAttachment[], other: readonly ChatAttachment[]): boolean {
+function sameAttachments(one: readonly ChatAttachment[], other: readonly ChatAttachment[]): boolean {
   return one.length === other.length && one.every((attachment, index) => sameFields(attachment, other[index]));
 }
 

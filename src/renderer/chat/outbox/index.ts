@@ -1,3 +1,4 @@
 export { byTab, findLost, type LostMessages } from './lost-messages.ts';
 export { createOutbox, type Outbox, type Sending } from './outbox.ts';
 export { learnWhetherTaken } from './steered.ts';
+export { lastQuestion } from './stored.ts';

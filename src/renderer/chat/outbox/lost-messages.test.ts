@@ -14,7 +14,7 @@ const sent = (text: string, sentAt: number, more: Partial<KeptMessage> = {}): Ke
   attachments: [],
   ...more,
 });
-const asked = (content: string, timestamp: number, id = timestamp): HistoryItem => ({
+const asked = (content: string, timestamp: number, id = Math.round(10 * timestamp)): HistoryItem => ({
   kind: 'user',
   id,
   content,
@@ -100,6 +100,58 @@ test.each<[string, Record<string, HistoryItem[]>, KeptMessage[], string[], strin
   store(conversations);
   const found = await findLost(messages, true);
   expect([found.messages.map(({ id }) => id), found.conversation?.id]).toEqual([lost, conversation]);
+});
+
+const after = (question: number, taken: number, known: string[] = []) => ({
+  place: { after: question, taken, known },
+});
+
+test.each<[string, Record<string, HistoryItem[]>, Partial<KeptMessage>[], number]>([
+  ['the same words before it are no proof', { s: goOn }, [{ sessionId: 's', ...after(905, 1) }], 1],
+  ['nor those that were read before', { s: goOn }, [{ sessionId: 's', ...after(1005, 0) }], 1],
+  ['a clock that is hours off hides nothing', { s: goOn }, [{ sessionId: 's', sentAt: 9000, ...after(905, 0) }], 0],
+  [
+    'each question still counts for one',
+    { s: goOn },
+    [
+      { sessionId: 's', ...after(0, 0) },
+      { sessionId: 's', ...after(0, 1) },
+      { sessionId: 's', ...after(0, 1) },
+    ],
+    1,
+  ],
+  ['a new chat isn’t one that the window knew', { a: goOn }, [after(0, 0, ['a'])], 1],
+  ['but may be another', { b: goOn.slice(1), a: goOn.slice(0, 1) }, [after(0, 0, ['a'])], 0],
+])('on another machine the place decides: %s', async (_, conversations, messages, lost) => {
+  store(conversations);
+  const found = await findLost(
+    messages.map((more, n) => sent('Go on', 100, { id: `m${n}`, ...more })),
+    false,
+  );
+  expect(found.messages).toHaveLength(lost);
+});
+
+test('what was lost once is still lost when the question of its namesake has been settled', async () => {
+  store({ s: goOn });
+  const twins = ['a', 'b'].map((id) => sent('Go on', 100, { id, sessionId: 's', ...after(905, 0) }));
+  const { messages } = await findLost(twins, false);
+  expect([messages, (await findLost(messages, false)).messages].map((all) => all.map(({ id }) => id))).toEqual([
+    ['b'],
+    ['b'],
+  ]);
+});
+
+test('what stood in the field again is nobody else’s question', async () => {
+  store({ a: goOn });
+  const found = await findLost([sent('Go on', 90, { isBack: true })], false);
+  expect([found.messages.length, found.conversation]).toEqual([1, undefined]);
+});
+
+test('the turn that went along with a compression counts once', async () => {
+  const summary: HistoryItem = { kind: 'context_compaction', id: 1100, content: 'Summary', timestamp: 110 };
+  store({ s: goOn, t: [summary, asked('Go on', 111)] }, { s: 't' });
+  const found = await findLost([sent('Go on', 112, { sessionId: 's', ...after(0, 2) })], true);
+  expect(found.messages).toHaveLength(1);
 });
 
 test('a conversation that went on after a compression is searched in both parts', async () => {

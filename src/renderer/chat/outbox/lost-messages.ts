@@ -1,10 +1,9 @@
 import type { KeptMessage } from '../../../shared/chat/sent-message.ts';
 import type { HistoryCursor, HistoryItem } from '../../../shared/history/items.ts';
 import type { CachedSession, SessionSummary } from '../../../shared/history/sessions.ts';
-import { storedMessages } from './stored.ts';
+import { type ChatMessage, dbItemsToChatMessages } from '../rows/index.ts';
+import { CLOCK_SLACK, joinParts, lastQuestion, storedMessages } from './stored.ts';
 
-/** In seconds, as `storedMessages` takes it. Another machine may have set its clock by hand. */
-export const CLOCK_SLACK = { here: 0.05, elsewhere: 60 };
 /** Among how many conversations one is looked for that was never named: the first that began after its message. */
 const CANDIDATES = 10;
 const PAGE = 30;
@@ -30,52 +29,66 @@ const latest = (messages: readonly KeptMessage[]): number => Math.max(...message
  * give a message back then could send it twice.
  */
 export async function findLost(sent: readonly KeptMessage[], isHere: boolean): Promise<LostMessages> {
-  const { followSessions } = window.ostrelAPI;
   const profile = sent[0]?.profile ?? 'default';
+  const open = sent.filter(({ isBack }) => !isBack);
   const slack = isHere ? CLOCK_SLACK.here : CLOCK_SLACK.elsewhere;
   const since = Math.min(...sent.map(({ sentAt }) => sentAt)) - slack;
-
-  let messages = sent;
-  /** Whether the conversation exists. */
-  async function lookInto(id: string): Promise<boolean> {
-    const items = await itemsSince(since, id, profile);
-    const stored = storedMessages(messages, items, slack);
-    messages = messages.filter((message) => !stored.includes(message));
-    return items.some((item) => item.id > 0);
-  }
+  const read = (id: string) => rowsFrom(sent, since, id, profile);
+  /** From now on they are looked for behind all that was read: those that were found won't be there to claim theirs. */
+  const lostOf = (rows: readonly ChatMessage[]) => {
+    const stored = storedMessages(open, rows, isHere);
+    const place = { after: lastQuestion(rows), taken: 0, known: [] };
+    return sent.flatMap((message) => (stored.includes(message) ? [] : { ...message, place }));
+  };
 
   const named = sent.findLast(({ sessionId }) => sessionId !== null)?.sessionId;
   if (named) {
     // Together: an engine elsewhere takes its time for each.
-    const [exists, [followed]] = await Promise.all([lookInto(named), followSessions([named], profile)]);
-    const goesOn = followed && followed.session.id !== named && (await lookInto(followed.session.id));
-    const conversation = goesOn || exists ? { conversation: followed?.session ?? { id: named } } : {};
-    return { messages, profile, ...conversation };
+    const [first, [followed]] = await Promise.all([read(named), window.ostrelAPI.followSessions([named], profile)]);
+    const later = followed && followed.session.id !== named ? await read(followed.session.id) : [];
+    const exists = [...first, ...later].some(isStored);
+    const conversation = exists ? { conversation: followed?.session ?? { id: named } } : {};
+    return { messages: lostOf(joinParts(first, later)), profile, ...conversation };
   }
 
   // The engine may have begun a conversation whose name the page never heard, or had no time to tell.
-  for (const { id, startedAt, title } of await firstSessionsSince(since, profile)) {
-    await lookInto(id);
+  if (open.length === 0) return { messages: sent, profile };
+  const known = new Set(open.flatMap(({ place }) => place?.known ?? []));
+  for (const { id, startedAt, title } of await firstSessionsSince(since, known, profile)) {
+    const messages = lostOf(await read(id));
     if (messages.length < sent.length)
       return { messages, profile, conversation: { id, title: title ?? '', startedAt } };
   }
-  return { messages, profile };
+  return { messages: sent, profile };
 }
 
-/** The end of a conversation, from that time on at least. */
-async function itemsSince(time: number, id: string, profile: string): Promise<HistoryItem[]> {
+const isStored = ({ id }: ChatMessage): boolean => !id.startsWith('db--');
+
+/** The end of a conversation, with all that may be one of these messages. */
+async function rowsFrom(
+  sent: readonly KeptMessage[],
+  since: number,
+  id: string,
+  profile: string,
+): Promise<ChatMessage[]> {
+  const after = Math.min(...sent.map(({ place }) => place?.after ?? Infinity));
+  const isDated = sent.some(({ place }) => !place);
   const items: HistoryItem[] = [];
   let from: HistoryCursor | undefined;
   do {
     const slice = await window.ostrelAPI.getSessionMessagesSlice(id, profile, from);
     items.unshift(...slice.items);
     from = slice.earlier;
-  } while (from && from.time >= time);
-  return items;
+  } while (from && (from.id > after || (isDated && from.time >= since)));
+  return dbItemsToChatMessages(items);
 }
 
 /** Schedules and messengers go on without Quorvel, and may have begun many others before it was started again. */
-async function firstSessionsSince(time: number, profile: string): Promise<SessionSummary[]> {
+async function firstSessionsSince(
+  time: number,
+  known: ReadonlySet<string>,
+  profile: string,
+): Promise<SessionSummary[]> {
   const found: SessionSummary[] = [];
   for (let offset = 0; ; offset += PAGE) {
     const page = await window.ostrelAPI.listSessions(PAGE, offset, profile);
@@ -83,5 +96,6 @@ async function firstSessionsSince(time: number, profile: string): Promise<Sessio
     found.push(...later);
     if (later.length === 0 || page.length < PAGE) break;
   }
-  return found.sort((one, other) => one.startedAt - other.startedAt).slice(0, CANDIDATES);
+  const unknown = found.filter(({ id }) => !known.has(id));
+  return unknown.sort((one, other) => one.startedAt - other.startedAt).slice(0, CANDIDATES);
 }

@@ -1,5 +1,8 @@
-import type { KeptMessage } from '../../../shared/chat/sent-message.ts';
+import type { KeptMessage, MessagePlace } from '../../../shared/chat/sent-message.ts';
+import { type DraftBinding, putInFront, takeOut, withoutReturned } from '../drafts/index.ts';
 import type { ChatAttachment, ChatTurn } from '../rows/index.ts';
+import { findLost } from './lost-messages.ts';
+import { wordsOf } from './stored.ts';
 
 /** What was sent, in the user's words, and as the prompt that was made of them. */
 export interface Sending {
@@ -10,14 +13,26 @@ export interface Sending {
 
 interface Kept extends Sending {
   sentAt: number;
+  /** Missing on what an earlier version kept. */
+  place?: MessagePlace | undefined;
   /** Whose end decides; none while the message waits. */
   turn?: ChatTurn;
+  /** The turn ran already when it took the message. */
+  joined?: boolean;
+  /** The conversation that an earlier page sent it to. */
+  sentTo?: string | null;
+  /** Stands in the field again, or comes from a page that never learnt whether the engine has it. */
+  left?: 'returned' | 'in-doubt';
 }
 
 /** The chat that a message belongs to, as it is now. */
 interface Place {
   profile: string;
   sessionId: string | null;
+  /** The text field; none where nothing can come back. */
+  draft?: DraftBinding | undefined;
+  /** The conversations that the window lists. */
+  known?: readonly string[];
 }
 
 export type Outbox = ReturnType<typeof createOutbox>;
@@ -28,10 +43,21 @@ export type Outbox = ReturnType<typeof createOutbox>;
  */
 export function createOutbox(runId: string, place: () => Place) {
   const kept = new Map<string, Kept>();
+  /** The last question that was read from the store, and which words the engine has taken since, how often. */
+  let lastRead = 0;
+  const takenSince = new Map<string, number>();
 
-  function write(id: string, { text, prompt, sentAt }: Kept): void {
-    const message = { id, runId, ...place(), sentAt, text, ...(prompt !== undefined && { prompt }) };
-    window.ostrelAPI.keepMessage(message).catch(report);
+  function messageOf(id: string, { text, prompt, sentAt, place: at, attachments, sentTo }: Kept): KeptMessage {
+    const { profile, sessionId: present } = place();
+    const sessionId = sentTo ?? present;
+    const optional = { ...(prompt !== undefined && { prompt }), ...(at && { place: at }) };
+    return { id, runId, profile, sessionId, sentAt, text, ...optional, attachments };
+  }
+
+  function write(id: string, message: Kept): void {
+    const { attachments, ...words } = messageOf(id, message);
+    const isBack = message.left === 'returned' && { isBack: true as const };
+    window.ostrelAPI.keepMessage({ ...words, ...isBack }).catch(report);
   }
 
   function release(ids: readonly string[]): void {
@@ -39,13 +65,73 @@ export function createOutbox(runId: string, place: () => Place) {
     if (known.length > 0) window.ostrelAPI.releaseMessages(known).catch(report);
   }
 
+  /** The engine has stored them. What is still on its way with the same words is looked for behind them. */
+  function take(ids: readonly string[]): void {
+    for (const id of ids) {
+      const message = kept.get(id);
+      if (!message) continue;
+      const words = wordsOf(message);
+      takenSince.set(words, (takenSince.get(words) ?? 0) + 1);
+      for (const [otherId, other] of kept) {
+        if (ids.includes(otherId) || !other.place || wordsOf(other) !== words) continue;
+        other.place = { ...other.place, taken: other.place.taken + 1 };
+        write(otherId, other);
+      }
+    }
+    release(ids);
+  }
+
+  function placeNow(message: Sending, known: readonly string[]): MessagePlace {
+    return { after: lastRead, taken: takenSince.get(wordsOf(message)) ?? 0, known };
+  }
+
+  const where = (is: (message: Kept) => boolean | undefined): string[] =>
+    [...kept].flatMap(([id, message]) => (is(message) ? [id] : []));
+  const messagesOf = (ids: readonly string[]): Kept[] => ids.flatMap((id) => kept.get(id) ?? []);
+
+  /** They stand in the field, and stay kept until the user goes on. */
+  function noteReturned(ids: readonly string[]): void {
+    for (const id of ids) {
+      const message = kept.get(id);
+      if (!message) continue;
+      message.left = 'returned';
+      write(id, message);
+    }
+  }
+
+  function putBack(ids: readonly string[]): void {
+    const { draft } = place();
+    if (draft && ids.length > 0) putInFront(draft, messagesOf(ids));
+    noteReturned(ids);
+  }
+
+  /** Asks the store which of what has left this tab it lacks. Each of its questions answers for one message. */
+  async function findMissing(isHere: boolean, asked?: string): Promise<string[]> {
+    const left = [...kept].flatMap(([id, message]) =>
+      message.turn || message.left || id === asked ? messageOf(id, message) : [],
+    );
+    // What came back from a chat without a name had never left.
+    const isFree = ({ id, sessionId }: KeptMessage) => sessionId === null && kept.get(id)?.left === 'returned';
+    const conversations = Map.groupBy(
+      left.filter((message) => !isFree(message)),
+      ({ sessionId }) => sessionId,
+    );
+    const lost = await Promise.all([...conversations.values()].map((sent) => findLost(sent, isHere)));
+    return [...left.filter(isFree), ...lost.flatMap(({ messages }) => messages)].map(({ id }) => id);
+  }
+
   return {
     /** From Enter on, and again when it comes back to wait for its turn. */
     keep(id: string, { text, prompt, attachments }: Sending): void {
       const before = kept.get(id);
-      const message = { sentAt: before?.sentAt ?? Date.now() / 1000, text, prompt, attachments };
+      const isSame = before?.text === text && before.prompt === prompt && !before.left;
+      const { sessionId, known = [] } = place();
+      const at = isSame
+        ? before.place
+        : placeNow({ text, prompt, attachments }, before?.place?.known ?? (sessionId === null ? known : []));
+      const message = { sentAt: before?.sentAt ?? Date.now() / 1000, text, prompt, attachments, place: at };
       kept.set(id, message);
-      if (before?.text === text && before.prompt === prompt) return;
+      if (isSame) return;
       write(id, message);
       // Behind the message's own first steps: pictures take their time.
       if (!before && attachments.length > 0)
@@ -57,55 +143,132 @@ export function createOutbox(runId: string, place: () => Place) {
       const message = kept.get(id);
       if (!message) return;
       message.turn = turn;
-      turn.onTaken = () => release([id]);
+      turn.onTaken = () => take([id]);
     },
 
     /** The running turn took it as a further word: with its good end, that is stored as well. None: it is so already. */
     join(id: string, turn: ChatTurn | null): void {
       const message = kept.get(id);
-      if (!turn || turn.status === 'completed') release([id]);
-      else if (message) message.turn = turn;
+      if (!turn || turn.status === 'completed') take([id]);
+      else if (message) Object.assign(message, { turn, joined: true });
     },
 
     /** Its sending is over. What no turn carries was no message, or stands in the field. */
     sent(id: string): void {
-      if (!kept.get(id)?.turn) release([id]);
+      const message = kept.get(id);
+      if (!message?.turn && !message?.left) release([id]);
     },
 
     release: (id: string): void => release([id]),
 
     /** A turn has ended. */
-    releaseEnded: (): void => release([...kept].flatMap(([id, { turn }]) => (turn?.status === 'completed' ? id : []))),
+    releaseEnded: (): void => take(where(({ turn }) => turn?.status === 'completed')),
 
     /**
      * The user goes on, or has emptied the field: what failed or came back before was seen. It goes only once this step
      * has kept what it sends, which may be the very same words.
      */
     releaseSeen(): void {
-      queueMicrotask(() =>
-        release([...kept].flatMap(([id, { turn }]) => (turn && turn.status !== 'running' ? id : []))),
-      );
+      queueMicrotask(() => {
+        // Most engines store at once what is said to a running turn, also to one that is then stopped.
+        take(where(({ turn, joined }) => turn?.status === 'completed' || (joined && turn?.status === 'interrupted')));
+        release(where((it) => it.left === 'returned' || (isOver(it) && !isInDoubt(it))));
+      });
     },
 
-    releaseAll: (): void => release([...kept.keys()]),
+    /** The user gives all of it up, with the conversation. */
+    releaseAll(): void {
+      release([...kept.keys()]);
+      lastRead = 0;
+      takenSince.clear();
+    },
+
+    /** The tab goes. Gives what nobody knows of whether the engine has it: that stays kept. */
+    leave(): KeptMessage[] {
+      release(where((message) => !isInDoubt(message)));
+      return [...kept].map(([id, message]) => messageOf(id, message));
+    },
 
     /** The engine has named the conversation, or it goes on under another name. */
     moved(): void {
       for (const [id, message] of kept) write(id, message);
     },
 
-    /** Messages of an earlier page that stand in this tab's field. */
-    adopt(messages: readonly KeptMessage[]): void {
-      for (const { id, sentAt, text, prompt, attachments } of messages) {
-        kept.set(id, { sentAt, text, prompt, attachments, turn: RETURNED });
+    /** The store was read up to this question. Of what is under way nobody knows whether that was in it. */
+    noteRead(question: number): void {
+      if (question < lastRead || where(({ turn, left }) => turn !== undefined && left === undefined).length > 0) return;
+      lastRead = question;
+      takenSince.clear();
+    },
+
+    /** Messages of an earlier page that stand in this tab's field, or whose fate it never learnt. */
+    adopt(messages: readonly KeptMessage[], left: 'returned' | 'in-doubt' = 'returned'): void {
+      for (const { id, sentAt, text, prompt, attachments, place, sessionId: sentTo } of messages) {
+        const message = { sentAt, text, prompt, attachments, place, sentTo, left };
+        kept.set(id, message);
+        write(id, message);
       }
     },
 
-    /** Whether such messages stand there still. */
-    holdsReturned: (): boolean => [...kept.values()].some(({ turn }) => turn === RETURNED),
+    /** The message that this prompt was made of stands in the field again. Gives its words. */
+    returned(prompt: string): string {
+      const same = where((it) => (it.prompt ?? it.text) === prompt && !it.left);
+      // Of several that say the same it is the one that failed.
+      const id = same.find((one) => kept.get(one)?.turn?.status === 'failed') ?? same[0];
+      if (id === undefined) return prompt;
+      noteReturned([id]);
+      return kept.get(id)?.text ?? prompt;
+    },
+
+    /** What was typed in the field, without what came back there and so is kept here. */
+    typedIn: (text: string): string => withoutReturned(text, messagesOf(where(({ left }) => left === 'returned'))),
+
+    /** Whether a turn was sent that the engine hasn't begun, as far as is known. */
+    hasUnbegun: (): boolean => where(({ turn, joined }) => !joined && turn?.status === 'running').length > 0,
+
+    /** The user stops: what hasn't left for the engine comes back. Gives its turns. */
+    callBack(): ChatTurn[] {
+      const unsent = where(({ turn, joined }) => !joined && turn?.status === 'running' && turn.sentAt === undefined);
+      // The words of a picture that was to interrupt a turn never left the field.
+      putBack(unsent.filter((id) => !kept.get(id)?.turn?.onImageInterjectionAccepted));
+      return messagesOf(unsent).flatMap(({ turn }) => turn ?? []);
+    },
+
+    /** Whether the store holds this message. Fails when it can't be read. */
+    isStored: async (id: string, isHere: boolean): Promise<boolean> => !(await findMissing(isHere, id)).includes(id),
+
+    hasDoubts: (): boolean => where(isInDoubt).length > 0,
+    /** Whether what came back may still turn up in the conversation that it was sent to. */
+    hasReturned: (): boolean =>
+      where((message) => message.left === 'returned' && (message.sentTo ?? place().sessionId) !== null).length > 0,
+
+    /**
+     * Asks the store about what nobody knows of. What it holds is settled, and leaves the field if it had come back
+     * there; on the last look the rest comes back. Fails when the store can't be read.
+     */
+    async settle(isHere: boolean, isLast: boolean): Promise<{ found: number; back: readonly Kept[] }> {
+      const isOpen = (message: Kept) => isInDoubt(message) || message.left === 'returned';
+      const isBusy = () => where((message) => !isOpen(message) && message.turn?.status === 'running').length > 0;
+      const asked = where(isOpen);
+      // Of two that say the same, the store can't tell which one it has.
+      const missing = isBusy() ? [] : await findMissing(isHere);
+      if (isBusy()) return { found: 0, back: [] };
+      const open = asked.filter((id) => kept.has(id));
+      const found = open.filter((id) => !missing.includes(id));
+      const { draft } = place();
+      const returned = messagesOf(found).filter(({ left }) => left === 'returned');
+      if (draft && returned.length > 0) takeOut(draft, returned);
+      take(found);
+      const back = isLast ? where(isInDoubt).filter((id) => missing.includes(id)) : [];
+      putBack(back);
+      return { found: found.length, back: messagesOf(back) };
+    },
   };
 }
 
-const RETURNED: ChatTurn = { turnId: '', userId: '', startIndex: 0, status: 'failed' };
+const isOver = ({ turn }: Kept): boolean => turn !== undefined && turn.status !== 'running';
+
+const isInDoubt = ({ turn, left }: Kept): boolean =>
+  left === 'in-doubt' || (left === undefined && turn?.inDoubt === true);
 
 const report = (error: unknown): void => console.warn('[chat] a message could not be kept', error);

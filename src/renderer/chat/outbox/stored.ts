@@ -1,27 +1,63 @@
 import type { KeptMessage } from '../../../shared/chat/sent-message.ts';
-import type { HistoryItem } from '../../../shared/history/items.ts';
 import { normalizeBubbleContentForMatch } from '../../../shared/history/prompt-text.ts';
+import { type BubbleMessage, type ChatMessage, isBubbleMessage, withoutCarriedOver } from '../rows/index.ts';
+
+/** How far another machine's clock may be behind ours, in seconds. Only what earlier versions kept goes by time. */
+export const CLOCK_SLACK = { here: 0.05, elsewhere: 60 };
+
+type Sent = Pick<KeptMessage, 'text' | 'prompt' | 'sentAt' | 'place'>;
+
+/** What tells a message in the store: the words that the engine got. */
+export const wordsOf = ({ text, prompt = text }: Pick<Sent, 'text' | 'prompt'>): string =>
+  normalizeBubbleContentForMatch(prompt);
 
 /**
- * Which of these messages a conversation holds. Each of its questions answers for one message, for people say "go on"
- * many times. `slack` is how far the clock of the engine's machine may be behind ours, in seconds.
+ * Which of these messages a conversation holds. People say "go on" many times, so each question answers for one
+ * message, and those that were taken before it have theirs already.
  */
-export function storedMessages<Message extends Pick<KeptMessage, 'text' | 'prompt' | 'sentAt'>>(
+export function storedMessages<Message extends Sent>(
   messages: readonly Message[],
-  items: readonly HistoryItem[],
-  slack: number,
+  rows: readonly ChatMessage[],
+  isHere: boolean,
 ): Message[] {
-  const questions = items.flatMap((item) =>
-    item.kind === 'user' && item.id > 0 && !item.delegationCompletion
-      ? [{ words: normalizeBubbleContentForMatch(item.content), until: endOf(item.timestamp ?? 0) }]
-      : [],
-  );
-  return messages.filter(({ text, prompt = text, sentAt }) => {
-    const words = normalizeBubbleContentForMatch(prompt);
-    const at = questions.findIndex((question) => question.words === words && question.until >= sentAt - slack);
-    return at !== -1 && questions.splice(at, 1).length > 0;
+  const slack = isHere ? CLOCK_SLACK.here : CLOCK_SLACK.elsewhere;
+  const questions = rows.filter(isStoredQuestion).map(({ id, content, timestamp = 0 }) => ({
+    id: numberOf(id),
+    words: normalizeBubbleContentForMatch(content),
+    until: endOf(timestamp),
+  }));
+  const used = new Set<object>();
+  return messages.filter((message) => {
+    const { place, sentAt } = message;
+    const words = wordsOf(message);
+    const own = questions
+      .filter((it) => it.words === words && (place ? it.id > place.after : it.until >= sentAt - slack))
+      .slice(place?.taken)
+      .find((it) => !used.has(it));
+    if (own) used.add(own);
+    return own !== undefined;
   });
 }
 
+/** The last question among these rows that the engine has stored; 0 for none. */
+export function lastQuestion(rows: readonly ChatMessage[]): number {
+  const last = rows.findLast(isStoredQuestion);
+  return last ? numberOf(last.id) : 0;
+}
+
+const numberOf = (rowId: string): number => Number(rowId.slice('db-'.length));
+
+const isStoredQuestion = (row: ChatMessage): row is BubbleMessage =>
+  isBubbleMessage(row) && row.role === 'user' && !row.delegationCompletion && /^db-\d+$/.test(row.id);
+
 /** A time in whole seconds stands for any moment of its second. */
 const endOf = (time: number): number => (Number.isInteger(time) ? time + 1 : time);
+
+/**
+ * Both parts of a conversation that was compressed. The turn that ran meanwhile went along, and stands in the second
+ * part again, below the summary.
+ */
+export function joinParts(earlier: readonly ChatMessage[], later: readonly ChatMessage[]): ChatMessage[] {
+  const copied = earlier.length - withoutCarriedOver(earlier, later).length;
+  return [...earlier, ...later.toSpliced(1, copied)];
+}

@@ -1,8 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { t } from '../../i18n/index.ts';
-import type { ComposerHandle } from '../composer/index.ts';
 import { ContinuousChatBusyError } from '../failures/index.ts';
-import { type ActiveTurnRef, isBubbleMessage } from '../rows/index.ts';
+import { type ActiveTurnRef, type ChatTurn, isBubbleMessage } from '../rows/index.ts';
 import { ChatRunActivity } from '../runs/index.ts';
 import {
   createLegacyRoad,
@@ -61,6 +60,8 @@ function openPage(more: Partial<ChatActionDeps> = {}) {
     modelSettled: () => true,
     canStartModelRequest: () => true,
     carry: () => {},
+    callBack: () => [],
+    giveBack,
     enqueueMessage,
     ...more,
   });
@@ -264,10 +265,23 @@ test.each([
 });
 
 test('what a failed choice of a model holds back is not sent, and returns to the text field', async () => {
-  const restoreDraftIfEmpty = vi.fn();
-  const composer = () => ({ restoreDraftIfEmpty }) as unknown as ComposerHandle;
-  const { handleSend, transport, store } = openPage({ modelSettled: async () => false, composer });
+  const { handleSend, transport, store, giveBack } = openPage({ modelSettled: async () => false });
   await handleSend('one');
   expect([transport.sendMessage.mock.calls, store.get().loading]).toEqual([[], false]);
-  expect(restoreDraftIfEmpty).toHaveBeenCalledWith('one', []);
+  expect(giveBack).toHaveBeenCalledWith('one', []);
+});
+
+test('a stop takes back what hasn’t left, wherever it waits, and nothing of it stays in the chat', async () => {
+  const known = Promise.withResolvers<void>();
+  const turns: ChatTurn[] = [];
+  const page = openPage({
+    connected: () => known.promise,
+    carry: (_, turn) => void turns.push(turn),
+    callBack: () => turns.splice(0),
+  });
+  const sent = page.handleSend('one', [], { requestId: 'r1' });
+  page.handleAbort();
+  known.resolve();
+  await sent;
+  expect([page.read(), page.transport.sendMessage.mock.calls, page.store.get().loading]).toEqual([[], [], false]);
 });

@@ -34,6 +34,8 @@ export interface ChatActionDeps {
   transcript: Transcript;
   store: PageStore;
   composer(): ComposerHandle | null;
+  /** Puts a message that didn't go out back into the field. */
+  giveBack(prompt: string, attachments: readonly ChatAttachment[]): void;
   /** The tab's connection to the engine, as it is now. */
   transport(): Pick<
     DashboardChatTransport,
@@ -54,6 +56,8 @@ export interface ChatActionDeps {
   enqueueMessage(text: string, attachments: readonly ChatAttachment[]): void;
   /** The turn that carries a request. */
   carry(requestId: string, turn: ChatTurn): void;
+  /** Puts back what hasn't left for the engine, and gives its turns. */
+  callBack(): readonly ChatTurn[];
 }
 
 interface Outcome {
@@ -98,10 +102,10 @@ export function createChatActions(deps: ChatActionDeps) {
       const turn = activeTurn.current;
       await deps.connected();
       const isOnRoute = await deps.modelSettled();
-      if (isStale()) return DELIVERED;
+      if (isStale() || turn?.status === 'interrupted') return DELIVERED;
       if (!isOnRoute) {
         turn?.onVoiceReceipt?.('not-submitted');
-        deps.composer()?.restoreDraftIfEmpty(text, attachments);
+        deps.giveBack(text, attachments);
         return { delivered: false, error: t('modelChoice.heldBack') };
       }
       const transport = deps.transport();
@@ -205,6 +209,7 @@ export function createChatActions(deps: ChatActionDeps) {
   }
 
   function handleAbort(): void {
+    const unsent = new Set(deps.callBack().map(({ turnId }) => turnId));
     // The turn ends for the user, whether the engine hears of it or not.
     deps
       .transport()
@@ -216,6 +221,10 @@ export function createChatActions(deps: ChatActionDeps) {
       turn.status = 'interrupted';
       transcript.update((rows) => markActiveTurnInterrupted(rows, turn));
     }
+    // In the field they stand already.
+    transcript.update((rows) =>
+      unsent.size > 0 ? rows.filter((row) => !('turnId' in row && unsent.has(row.turnId ?? ''))) : rows,
+    );
     end();
     setTimeout(() => deps.composer()?.focus(), 50);
   }

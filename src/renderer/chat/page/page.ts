@@ -4,7 +4,7 @@ import { all, onWindowEvent } from '../../window-events.ts';
 import { type CommandHost, createCatalogSource, createCommands } from '../commands/index.ts';
 import type { ComposerHandle } from '../composer/index.ts';
 import { assertModelHealthAvailable, ContinuousChatBusyError, relayTokenExchange } from '../failures/index.ts';
-import type { Outbox } from '../outbox/index.ts';
+import { lastQuestion, type Outbox } from '../outbox/index.ts';
 import { createSight } from '../questions/index.ts';
 import { createRequestQueue, createSubmissions, sendingOf } from '../requests/index.ts';
 import { createSwitchBarrier } from '../route/index.ts';
@@ -21,6 +21,7 @@ import {
 import { createChatActions } from './actions.ts';
 import { createAnswers } from './answers.ts';
 import { createDrawing } from './drawing.ts';
+import { createLooking } from './looking.ts';
 import { createReceiptFinder } from './lost-receipt.ts';
 import { createPictureInterjection } from './picture-interjection.ts';
 import { createReservation } from './reservation.ts';
@@ -71,8 +72,9 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
 
   const now = () => mounted(around);
   const transport = () => now().transport;
-  const giveBack = (text: string, files: readonly ChatAttachment[]) =>
-    composer.current?.restoreDraftIfEmpty(text, files);
+  /** Puts a message that didn't go out back into the field, as it was written. */
+  const giveBack = (prompt: string, files: readonly ChatAttachment[]) =>
+    composer.current?.putBack(outbox.returned(prompt), files);
   const isPaused = () => activity.closing || modelBarrier.get() || now().backendUpdating;
   const turnUnderWay = () => legacy.view.get().turn ?? transport().executingTurn() ?? activeTurn.current;
   const tell = (text: string) => void toast(text, { id: `chat-${runId}` });
@@ -106,6 +108,7 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
     transcript,
     store,
     composer: () => composer.current,
+    giveBack,
     transport,
     legacy,
     sight,
@@ -116,6 +119,7 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
     canStartModelRequest: () => !around?.outage,
     enqueueMessage: (text, attachments) => void queue.enqueue(queue.make(text, attachments)),
     carry: outbox.carry,
+    callBack: outbox.callBack,
   });
 
   const catalog = createCatalogSource(activity, transport);
@@ -127,10 +131,7 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
     host,
     transport,
     lease: actions.lease,
-    giveBack(text, files) {
-      giveBack(text, []); // A command's words stand in its row too; its files stand nowhere.
-      composer.current?.putBack('', files);
-    },
+    giveBack,
   });
 
   const queue = drawing.of(
@@ -182,7 +183,7 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
       throw new ContinuousChatBusyError(); // it waits in the queue
     },
     redirect: actions.handleRedirect,
-    learnFate: createReceiptFinder({ store, transport, now, showRedirect: actions.showRedirect }),
+    learnFate: createReceiptFinder({ outbox, transport, now, showRedirect: actions.showRedirect }),
     joined: ({ requestId }) => outbox.join(requestId, now().engineIsOurs ? turnUnderWay() : null),
     answer: answers.answerByTyping,
     async decide(decision, typed) {
@@ -202,9 +203,14 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
     return reservation.whileSubmitting(submissions.handleSubmitOrQueue(text, attachments));
   }
 
+  outbox.noteRead(lastQuestion(initialMessages ?? []));
+
   return {
     initialSessionId,
     outbox,
+    giveBack,
+    /** Finds out what became of messages of which nobody knows whether the engine has them. */
+    lookForMessages: createLooking({ outbox, store, transcript, transport, now, lease: actions.lease, tell }),
     transcript,
     shown: createShownTranscript(transcript, initialSessionId),
     store,
@@ -245,6 +251,7 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
     interruptWithImage: createPictureInterjection({
       ...{ activity, outbox, queue, actions, legacy, transport, now, isPaused, tell },
       isAnswering: () => store.get().loading,
+      hasBegun: () => !outbox.hasUnbegun(),
       follow: () => follow.latest(),
     }),
 

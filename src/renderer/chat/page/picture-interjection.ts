@@ -1,6 +1,6 @@
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
 import type { Outbox } from '../outbox/index.ts';
-import { interruptWithImage, type RequestQueue } from '../requests/index.ts';
+import { interjectionPrompt, interruptWithImage, type RequestQueue } from '../requests/index.ts';
 import type { ChatAttachment } from '../rows/index.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
 import type { DashboardChatTransport, LegacyRoad } from '../transport/index.ts';
@@ -16,12 +16,17 @@ interface PictureInterjectionDeps {
   now(): { profile: string; route: SessionModelOverride; outage: boolean };
   isPaused(): boolean;
   isAnswering(): boolean;
+  /** The engine has begun the running turn, so that its question is in the conversation. */
+  hasBegun(): boolean;
   /** Shows the newest row. */
   follow(): void;
   tell(text: string): void;
 }
 
-/** Sends pictures into a running turn. Their draft stays until the engine has taken them. */
+/**
+ * Sends pictures into a running turn, or behind one that hasn't begun. Their draft stays until the engine or the queue
+ * has taken them.
+ */
 export function createPictureInterjection(deps: PictureInterjectionDeps) {
   const { activity, outbox, queue, actions, legacy, transport, now, isPaused } = deps;
 
@@ -37,9 +42,12 @@ export function createPictureInterjection(deps: PictureInterjectionDeps) {
   }
 
   return async (text: string, attachments: readonly ChatAttachment[]): Promise<boolean> => {
-    const { requestId } = queue.make(text);
+    const request = queue.make(text, attachments);
+    const { requestId } = request;
     outbox.releaseSeen();
-    outbox.keep(requestId, { text, attachments });
+    // A question that is just being asked would be stopped and gone.
+    if (deps.isAnswering() && !deps.hasBegun()) return queue.enqueue(request);
+    outbox.keep(requestId, { text, prompt: interjectionPrompt(text), attachments });
     const taken = await interruptWithImage(
       {
         lease,

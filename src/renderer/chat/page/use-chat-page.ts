@@ -5,6 +5,7 @@ import { useStore } from '../../store.ts';
 import { toast } from '../../ui/index.ts';
 import { type DraftBinding, hasContent, onEmptied } from '../drafts/index.ts';
 import { isFolderGone, useContextFolder } from '../folder/index.ts';
+import { lastQuestion } from '../outbox/index.ts';
 import {
   type ChatReadinessResult,
   signalChatReadinessInvalidated,
@@ -130,7 +131,8 @@ export function useChatPage(props: ChatPageProps) {
       void relay.refresh();
       return page.reserveChatActivity();
     },
-    onUnsubmittedMessage: (text, files) => page.composer.current?.restoreDraftIfEmpty(text, files),
+    onUnsubmittedMessage: page.giveBack,
+    onStoreRead: (stored) => page.outbox.noteRead(lastQuestion(stored)),
     onLocalBackendFailure: props.onLocalBackendFailure,
     onRouteConverged: signalChatReadinessInvalidated,
     onSessionRoutePinned: session.pin,
@@ -203,6 +205,10 @@ export function useChatPage(props: ChatPageProps) {
     }
     wasLoading.current = state.loading;
   }, [page, state.loading]);
+  const rests = connection.loaded && !state.loading;
+  useEffect(() => {
+    if (rests) void page.lookForMessages();
+  }, [page, rests]);
   useEffect(() => onEmptied(draftBinding, page.outbox.releaseSeen), [page, draftBinding]);
 
   return {

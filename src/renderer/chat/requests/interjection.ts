@@ -15,6 +15,9 @@ interface InterjectionDeps {
   tell(text: string): void;
 }
 
+/** What the engine gets: the wish to go on, and the user's words. */
+export const interjectionPrompt = (text: string): string => `${t('turns.interjection.prompt')}\n${text}`.trim();
+
 /**
  * A running turn takes words, but no pictures: it is stopped, and the pictures go out with the wish to go on. True
  * only when the engine took them.
@@ -40,12 +43,15 @@ export async function interruptWithImage(
     if (!isCurrent() || deps.isAnswering()) return refuse('turns.interjection.stillRunning');
 
     const onImageInterjectionAccepted = () => {
-      if (accepted || !isCurrent()) return;
+      if (!accepted && isCurrent()) deps.tell(t('turns.interjection.accepted'));
       accepted = true;
-      deps.tell(t('turns.interjection.accepted'));
     };
-    const prompt = `${t('turns.interjection.prompt')}\n${text}`.trim();
-    await deps.send(prompt, attachments, { ...createTurn('image-interjection'), onImageInterjectionAccepted }, text);
+    await deps.send(
+      interjectionPrompt(text),
+      attachments,
+      { ...createTurn('image-interjection'), onImageInterjectionAccepted },
+      text,
+    );
     return accepted;
   } catch (error) {
     return refuse(

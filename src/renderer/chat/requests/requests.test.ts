@@ -377,6 +377,17 @@ describe('a message is kept', () => {
     expect(onDisk()).toEqual(['Back']);
   });
 
+  test('that was said into a running turn, until this turn has completed', async () => {
+    const { submit, engine, onDisk } = createPage();
+    await submit('one');
+    engine.begin();
+    engine.redirect = 'redirected';
+    await submit('more');
+    expect(onDisk()).toEqual(['more']);
+    engine.finishTurn();
+    expect(onDisk()).toEqual([]);
+  });
+
   test('as it was typed, while a command or the running turn takes it', async () => {
     const { submit, engine, onDisk } = createPage();
     await submit('one');

@@ -48,8 +48,8 @@ interface SubmissionDeps {
     options?: SendOptions,
   ): Promise<ModelOutageNotSubmitted | undefined>;
   redirect(text: string): Promise<RedirectOutcome>;
-  /** Finds out what became of a text that was offered to the turn then, in seconds, and of which no receipt came. */
-  learnFate(text: string, offeredAt: number, turn: ChatTurn | null): Promise<RedirectOutcome>;
+  /** Finds out what became of a text that was offered to the turn, and of which no receipt came. */
+  learnFate(request: OwnedRequest, turn: ChatTurn | null): Promise<RedirectOutcome>;
   /** The running turn has taken the request's text. */
   joined(request: OwnedRequest): void;
   /** False: the agent no longer waits for an answer. */
@@ -125,7 +125,6 @@ export function createSubmissions(deps: SubmissionDeps) {
     const { turn } = page();
     const request = { ...given, refusedBy: turn };
     const since = queue.generation();
-    const offeredAt = Date.now() / 1000;
     const isStale = () => since !== queue.generation() || activity.closing;
     // What this turn refused isn't overtaken by what came after it.
     const othersFirst = turn !== null && queue.view().entries.some(({ refusedBy }) => refusedBy === turn);
@@ -133,7 +132,7 @@ export function createSubmissions(deps: SubmissionDeps) {
     if (isStale()) return;
     if (outcome !== 'unknown') return settle(request, outcome);
     // The next texts needn't wait until that is known.
-    const learnt = deps.learnFate(request.text, offeredAt, turn).then((fate) => isStale() || settle(request, fate));
+    const learnt = deps.learnFate(request, turn).then((fate) => isStale() || settle(request, fate));
     void queue.whileOffered(request, learnt);
   }
 

@@ -1,4 +1,5 @@
 import type { KeptMessage } from '../../../shared/chat/sent-message.ts';
+import { putInFront } from '../drafts/index.ts';
 import { byTab, findLost, type LostMessages } from '../outbox/index.ts';
 import { type ChatRun, mintRun } from '../runs/index.ts';
 import type { createArrival } from './arrival.ts';
@@ -44,7 +45,8 @@ export function createGivingBack(
   /** Gives the tab, if there is anything to give back. */
   async function giveBack(sent: readonly KeptMessage[], lost: LostMessages): Promise<ChatRun[]> {
     const { messages, profile, conversation } = lost;
-    const taken = sent.filter((message) => !messages.includes(message)).map(({ id }) => id);
+    const left = new Set(messages.map(({ id }) => id));
+    const taken = sent.map(({ id }) => id).filter((id) => !left.has(id));
     if (taken.length > 0) void window.ostrelAPI.releaseMessages(taken).catch(() => {}); // The next start does it.
     if (messages.length === 0) return [];
     if (conversation) {
@@ -56,10 +58,7 @@ export function createGivingBack(
     }
     const run = conversation ? tabOf(profile, conversation) : blankTab(profile);
     state.outboxOf(run.runId).adopt(messages);
-    const draft = state.draftOf(run).read();
-    const text = [...messages.map((message) => message.text), draft?.text].filter(Boolean).join('\n\n');
-    const attachments = [...messages.flatMap((message) => message.attachments), ...(draft?.attachments ?? [])];
-    state.draftOf(run).update({ text, attachments }, draft?.revision ?? 0);
+    putInFront(state.draftOf(run), messages);
     return [run];
   }
 

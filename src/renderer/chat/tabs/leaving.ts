@@ -79,6 +79,8 @@ export function createLeaving(
 
   /** A stored conversation was deleted: its tabs go with it. */
   function handleSessionDeleted(sessionId: string, profile: string): void {
+    const doubted = state.takeDoubted(sessionId).map(({ id }) => id);
+    if (doubted.length > 0) void window.ostrelAPI.releaseMessages(doubted).catch(() => {}); // The next start does it.
     const engine = deps.historyConnection();
     const { runs, activeRunId } = state.view();
     const gone = runs.filter((run) => isSessionOf(run, sessionId, profile, engine));

@@ -24,7 +24,7 @@ export function createOpenTabs(
   /** What was sent and came back there is kept elsewhere, and would stand there twice. */
   function draftOf(runId: string): string | undefined {
     const text = state.drafts.bindings.get(runId)?.read()?.text;
-    return text && !state.outboxOf(runId).holdsReturned() ? text : undefined;
+    return (text && state.outboxOf(runId).typedIn(text)) || undefined;
   }
 
   function note(): void {

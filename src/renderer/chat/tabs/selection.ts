@@ -235,8 +235,6 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
       const wasAway = request.kind === 'run' && state.scrollPositions.get(request.runId)?.atBottom === false;
       const [stored] = await Promise.all([readStoredRows(deps, sessionId, profile, wasAway ? Infinity : 1), also]);
       if (!isCurrent()) return undefined;
-      // A conversation always holds something: an empty answer means that its store could not be read.
-      if (stored.rows.length === 0) return void fail();
       console.info('[chat-tabs] restore-succeeded');
       return stored;
     } catch {

@@ -1,4 +1,6 @@
+import type { KeptMessage } from '../../../shared/chat/sent-message.ts';
 import { createStore } from '../../store.ts';
+import { onWindowEvent } from '../../window-events.ts';
 import { type DraftBinding, DraftRuntime, hasContent } from '../drafts/index.ts';
 import { createOutbox, type Outbox } from '../outbox/index.ts';
 import {
@@ -36,6 +38,9 @@ export interface TabsView {
 
 export type TabsState = ReturnType<typeof createTabsState>;
 
+/** How many conversations are kept with the first message of a new one, to tell it from them. */
+const MOST_KNOWN = 50;
+
 /** The tabs and what belongs to each. Every change counts at once, for whoever asks next. */
 export function createTabsState(profile: string) {
   const first = mintRun(profile);
@@ -62,6 +67,12 @@ export function createTabsState(profile: string) {
   const putAside = new Set<string>();
   const scrollPositions = new Map<string, ChatScrollPosition>();
   const outboxes = new Map<string, Outbox>();
+  /** Of tabs that were closed before anybody knew whether the engine has them. */
+  let doubted: readonly KeptMessage[] = [];
+  let listed: readonly string[] = [];
+  onWindowEvent('conversations:listed', ({ detail }) => {
+    listed = detail.slice(0, MOST_KNOWN);
+  });
   const drafts = new DraftRuntime((runId, draftOccupied) => patch(runId, { draftOccupied }));
 
   function change(changes: Partial<TabsView>): void {
@@ -80,9 +91,10 @@ export function createTabsState(profile: string) {
     for (const run of before.runs) if (!find(run.runId) && !putAside.has(run.runId)) discard(run);
   }
 
-  function discard({ runId, activity }: ChatRun): void {
+  function discard({ runId, activity, profile, sessionId }: ChatRun): void {
     // What a tab sent that was closed to finish by itself is still to be carried out.
-    if (!activity.backgroundClosed) outboxes.get(runId)?.releaseAll();
+    const left = activity.backgroundClosed ? [] : (outboxes.get(runId)?.leave() ?? []);
+    doubted = [...doubted, ...left.map((message) => ({ ...message, profile, sessionId }))];
     outboxes.delete(runId);
     drafts.closeRun(runId);
     scrollPositions.delete(runId);
@@ -105,13 +117,32 @@ export function createTabsState(profile: string) {
 
   /** What the tab has sent. It outlives the tab's page, as the draft does. */
   function outboxOf(runId: string): Outbox {
-    const place = () => {
-      const { profile = 'default', sessionId = null } = find(runId) ?? {};
-      return { profile, sessionId };
-    };
-    const outbox = outboxes.get(runId) ?? createOutbox(runId, place);
+    const made = outboxes.get(runId);
+    if (made) return made;
+    const outbox = createOutbox(runId, () => {
+      const run = find(runId);
+      const open = store.get().runs.flatMap(({ sessionId }) => sessionId ?? []);
+      const known = [...new Set([...open, ...listed])];
+      return {
+        profile: run?.profile ?? 'default',
+        sessionId: run?.sessionId ?? null,
+        draft: run && draftOf(run),
+        known,
+      };
+    });
     outboxes.set(runId, outbox);
+    const own = takeDoubted(find(runId)?.sessionId ?? null);
+    outbox.adopt(own, 'in-doubt');
     return outbox;
+  }
+
+  /** What a closed tab of this conversation left. Whoever opens it again goes on looking for that. */
+  function takeDoubted(sessionId: string | null): KeptMessage[] {
+    const { own = [], others = [] } = Object.groupBy(doubted, (message) =>
+      sessionId !== null && message.sessionId === sessionId ? 'own' : 'others',
+    );
+    doubted = others;
+    return own;
   }
 
   /** The run with `draftOccupied` as the draft stands now: decisions on blank tabs and closing need it fresh. */
@@ -133,6 +164,7 @@ export function createTabsState(profile: string) {
     find,
     draftOf,
     outboxOf,
+    takeDoubted,
     withDraftOccupancy,
     putAside,
     discard,

@@ -130,12 +130,12 @@ describe('opening a stored conversation', () => {
   test('that cannot be read leaves the tabs alone and offers another try', async () => {
     const { tabs, reads, titles } = createWindow();
     void tabs.handleResumeSession('s1', undefined, { title: 'One' });
-    await reads[0]?.answer([]);
+    await reads[0]?.fail();
     expect([titles(), tabs.view().restoreError?.kind]).toEqual([['–'], 'session']);
     void tabs.retryRestore();
     expect(tabs.view().restoreError).toBeNull();
-    await reads[1]?.answer(stored('1'));
-    expect(titles()).toEqual(['One']);
+    await reads[1]?.answer([]); // Its only question was stopped before it left.
+    expect([titles(), tabs.view().restoreError]).toEqual([['One'], null]);
   });
 
   test('while the connection changes gives nothing, and later a new tab beside the old, which counts again with its engine', async () => {

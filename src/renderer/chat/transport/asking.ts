@@ -85,7 +85,7 @@ export async function answerApproval(tab: Tab, connection: Connection, choice: '
   tab.setAsking({ approval: null });
   try {
     const client = await connection.ensure();
-    if (session !== tab.session || session.id === null) throw new Error(t('errors.connectionLost'));
+    if (session !== tab.session || session.id === null) throw new Error(t('errors.endUnheard'));
     await client.request('approval.respond', { session_id: session.id, choice, all: false });
   } catch (error) {
     const stillWaits = session === tab.session && turn === tab.turns.executing?.turn;

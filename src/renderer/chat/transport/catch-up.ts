@@ -8,7 +8,7 @@ import {
   withActiveAssistant,
 } from '../rows/index.ts';
 import { withdrawQuestions } from './close-question.ts';
-import { readNewestItems } from './history.ts';
+import { readStoredEnd } from './history.ts';
 import { endStreaming } from './reducer/apply.ts';
 import type { Tab } from './tab.ts';
 import type { Rows } from './transcript.ts';
@@ -26,12 +26,13 @@ export async function catchUp(tab: Tab): Promise<void> {
   while (identity === tab.identity && isQuiet(tab.turns) && !tab.unreceipted) {
     const { turns } = tab;
     const { storedId } = tab.conversation;
-    const items = await readNewestItems(storedId, tab.options.profile);
+    const read = await readStoredEnd(storedId, tab.options.profile);
     if (turns !== tab.turns || storedId !== tab.conversation.storedId || tab.unreceipted) continue;
     if (identity !== tab.identity) break;
     // In the middle of a turn the store holds but a part of what was missed.
-    tab.missed = items.length === 0 || items.at(-1)?.kind === 'assistant' ? 'nothing' : 'something';
-    return merge(tab, items);
+    const isWhole = read && (read.length === 0 || read.at(-1)?.kind === 'assistant');
+    tab.missed = isWhole ? 'nothing' : 'something';
+    return merge(tab, read);
   }
   tab.missed = 'something';
 }
@@ -46,11 +47,23 @@ export const hasDoubts = (tab: Tab): boolean => tab.options.transcript.rows().so
 
 const isInDoubt = (row: Rows[number]): boolean => isBubbleMessage(row) && row.outcomeUnknown === true;
 
-function merge(tab: Tab, items: readonly HistoryItem[]): void {
-  const stored = dbItemsToChatMessages(items);
+/** Nobody looks any more for how these turns ended. */
+export function endLooking(tab: Tab): void {
+  if (tab.looks) return;
+  const [before, after] = [t('errors.connectionLost'), t('errors.endUnheard')];
+  const isStale = (row: Rows[number]) => isBubbleMessage(row) && row.error === before;
+  tab.options.transcript.update((rows) =>
+    rows.some(isStale) ? rows.map((row) => (isStale(row) ? { ...row, error: after } : row)) : rows,
+  );
+}
+
+/** Without a store that can be read, what was heard stands. */
+function merge(tab: Tab, items: readonly HistoryItem[] | undefined): void {
+  const stored = dbItemsToChatMessages(items ?? []);
   const ended = tab.turns.executing?.turn;
   if (ended) settleUnheardEnd(tab, ended, stored);
   tab.updateBegunRows((rows) => reconcileAfterDbRefresh(rows, stored));
+  if (items) tab.options.onStoreRead?.(stored);
 }
 
 /** The turn ended while nobody listened: it went well if the store holds its answer. */

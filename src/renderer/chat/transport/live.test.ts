@@ -19,7 +19,7 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
 });
 
-const LOST = '连接已中断，任务结果尚未确认。请重新打开会话查看状态。';
+const LOST = '连接已中断。Quorvel 正在确认消息是否送达以及任务结果。';
 
 const eventually = (check: () => void) => vi.waitFor(check, { timeout: 60_000, interval: 5 });
 const reads = (chat: Page, ...rows: string[]) => eventually(() => expect(chat.read()).toEqual(rows));

@@ -4,6 +4,7 @@ import {
   activateTurn,
   type BubbleMessage,
   type ChatAttachment,
+  type ChatTurn,
   createTurn,
   markActiveTurnInterrupted,
 } from '../rows/index.ts';
@@ -15,7 +16,7 @@ import type { DashboardTransportOptions } from './types.ts';
 /** A chat page without its looks: it holds what the transport reads and sets, and sends as the chat actions do. */
 export function openPage(changes: Partial<DashboardTransportOptions> = {}) {
   const activeTurnRef: ActiveTurnRef = { current: null };
-  const transcript = createTranscript([], (draw) => draw());
+  const transcript = changes.transcript ?? createTranscript([], (draw) => draw());
   const page = { loading: false, progress: null as string | null, usage: null as ChatUsage | null };
   let options: DashboardTransportOptions = {
     enabled: true,
@@ -68,9 +69,13 @@ export function openPage(changes: Partial<DashboardTransportOptions> = {}) {
     options: () => options,
     send(
       text: string,
-      { attachments = [], queued = false }: { attachments?: ChatAttachment[]; queued?: boolean } = {},
+      {
+        attachments = [],
+        queued = false,
+        turn: hooks,
+      }: { attachments?: ChatAttachment[]; queued?: boolean; turn?: Partial<ChatTurn> } = {},
     ) {
-      const turn = activateTurn(createTurn('user'), transcript.rows().length);
+      const turn = activateTurn({ ...createTurn('user'), ...hooks }, transcript.rows().length);
       const row: BubbleMessage = { id: turn.userId, role: 'user', content: text, turnId: turn.turnId };
       transcript.update((rows) => [...rows, row]);
       page.loading = true;

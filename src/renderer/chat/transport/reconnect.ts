@@ -1,5 +1,5 @@
 import { isAssistantError, isBubbleMessage } from '../rows/index.ts';
-import { hasDoubts, resolveDoubts } from './catch-up.ts';
+import { endLooking, hasDoubts, resolveDoubts } from './catch-up.ts';
 import type { Connection } from './connection.ts';
 import { untilLineIsBack } from './far-line.ts';
 import { endWaiting, endWork } from './lost-work.ts';
@@ -7,13 +7,13 @@ import { pause } from './pause.ts';
 import type { BackgroundTasks } from './side/background.ts';
 import { engineTurn, runtimeSession, type Tab } from './tab.ts';
 import type { Rows } from './transcript.ts';
-import { disconnect, start } from './turns.ts';
+import { disconnect, isQuiet, start } from './turns.ts';
 import { takeUnreceipted } from './unreceipted.ts';
 
 /** A connection that doesn't hold this long isn't made anew by itself: an engine that drops it would be called for ever. */
 const HOLDS_MS = 10_000;
-/** Without a connection the store is looked at after these pauses, for an answer that came all the same. */
-const LOOK_AFTER_MS = [0, 1000, 3000, 10_000, 30_000, 60_000];
+/** After a lost connection the store is looked at after these pauses, for what came all the same. */
+export const LOOK_AFTER_MS = [0, 1000, 3000, 10_000, 30_000, 60_000];
 /** Stands for the id of a runtime session that only the earlier page knew. The first connection finds the session. */
 const DIED_WITH_PAGE = 'died-with-page';
 
@@ -65,7 +65,9 @@ async function follow(tab: Tab, connection: Connection, background: BackgroundTa
   await connection.ensure().catch(() => {}); // Then the engine has said nothing, which is seen below.
   const unheard = tab.turns.running === null && tab.turns.executing?.turn === turn;
   if (identity !== tab.identity) return;
-  await (unheard ? giveUp(tab, connection, background) : background.recover(connection.server));
+  if (unheard) return giveUp(tab, connection, background);
+  void lookAgain(tab);
+  await background.recover(connection.server);
 }
 
 async function giveUp(tab: Tab, connection: Connection, background: BackgroundTasks): Promise<void> {
@@ -77,9 +79,40 @@ async function giveUp(tab: Tab, connection: Connection, background: BackgroundTa
     const isBack = await untilLineIsBack(tab, () => identity === tab.identity && hasDoubts(tab));
     if (isBack) await connection.ensure().catch(() => {}); // Then the store is all there is.
   }
+  await lookAgain(tab);
+}
+
+/** The store may come to know later how a turn ended. */
+async function lookAgain(tab: Tab): Promise<void> {
+  const { identity } = tab;
+  const looks = {};
+  tab.looks = looks;
   for (const ms of LOOK_AFTER_MS) {
     await pause(ms);
-    if (identity !== tab.identity) return;
+    if (identity !== tab.identity || looks !== tab.looks) return;
     await resolveDoubts(tab);
   }
+  tab.looks = null;
+  endLooking(tab);
+}
+
+/** Whether the engine provably does nothing for this conversation. If it hasn't said so, the conversation is resumed. */
+export async function isAtRest(tab: Tab, connection: Connection): Promise<boolean> {
+  const { identity, options } = tab;
+  if (!isQuiet(tab.turns)) return false;
+  if (tab.turns.running === null && options.enabled) {
+    await options.whenRouteKnown;
+    if (identity !== tab.identity) return false;
+    const isUnknown = tab.session.id === null && tab.conversation.storedId !== null;
+    if (isUnknown) {
+      // A connection that is made for a session resumes it.
+      connection.drop();
+      tab.session = { ...runtimeSession(DIED_WITH_PAGE), keepsStoredRoute: !tab.options.sessionRoutePinned };
+    }
+    await connection.ensure().catch(() => {}); // Seen below.
+    if (isUnknown && tab.session.id === DIED_WITH_PAGE) tab.session = runtimeSession();
+  }
+  if (identity !== tab.identity || !isQuiet(tab.turns)) return false;
+  // An engine of this machine that can't be reached isn't there.
+  return connection.client || !options.enabled ? tab.turns.running !== true : options.connectionMode === 'local';
 }

@@ -106,6 +106,8 @@ export interface Tab {
   hear(event: DashboardNotification): void;
   /** Whether the store may hold what the tab didn't hear, and whether it is being read for that. */
   missed: 'nothing' | 'something' | 'reading';
+  /** Stands for the looks into the store that are still to come, for the end of turns. */
+  looks: object | null;
   /** Hears of each event of the session once it is handled, for the one stop that waits for its turn's end. */
   onEvent: ((type: string) => void) | null;
   /** The model on which each turn was sent. */
@@ -130,7 +132,11 @@ export interface Tab {
 }
 
 export function createTab(options: DashboardTransportOptions): Tab {
-  let conversation = named(options.ostrelSessionId);
+  // One that was read and is empty may be known to the engine's page alone: then it is made anew.
+  let conversation: Conversation = {
+    ...named(options.ostrelSessionId),
+    unused: options.ostrelSessionId !== null && options.transcript.rows().length === 0,
+  };
   let turns = NO_TURNS;
   let asking = NOTHING_ASKED;
   let line: Promise<unknown> = Promise.resolve();
@@ -152,6 +158,7 @@ export function createTab(options: DashboardTransportOptions): Tab {
     early: null,
     hear() {},
     missed: 'nothing',
+    looks: null,
     onEvent: null,
     routeOfTurn: new WeakMap(),
     orgRequestOfTurn: new WeakMap(),

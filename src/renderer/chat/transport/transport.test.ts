@@ -3,6 +3,7 @@ import { ContinuousChatBusyError, QueuedSessionResumeNotSubmittedError } from '.
 import { dbItemsToChatMessages } from '../rows/index.ts';
 import { RUNTIME_ID, refuse, type ScriptedEngine, STORED_ID, scriptEngine, sessionInfo } from './engine.fixture.ts';
 import { openPage, stubMainProcess } from './page.fixture.ts';
+import { createTranscript } from './transcript.ts';
 
 let engine: ScriptedEngine;
 let main: ReturnType<typeof stubMainProcess>;
@@ -214,7 +215,7 @@ test('a prompt stopped before its receipt stays stopped, whether the engine bega
   expect(chat.read()).toEqual(['user One', 'agent  ■', 'agent By ■', 'user Two', 'agent  ■', 'agent Later …']);
 });
 
-const LOST = '连接已中断，任务结果尚未确认。请重新打开会话查看状态。';
+const LOST = '连接已中断。Quorvel 正在确认消息是否送达以及任务结果。';
 const items = (...texts: string[]) =>
   texts.map((content, id) => ({ kind: id % 2 ? 'assistant' : 'user', id, content })) as never;
 const store = (...texts: string[]) => main.getSessionMessages.mockResolvedValue(items(...texts));
@@ -484,10 +485,11 @@ test('a busy engine gives the message back to the queue without a trace', async 
 });
 
 test('a conversation that is gone returns the message: to the composer, or to the head of the queue', async () => {
-  const chat = openPage({ ostrelSessionId: 'old' });
+  const transcript = createTranscript(dbItemsToChatMessages(items('Before', 'Yes')), (draw) => draw());
+  const chat = openPage({ ostrelSessionId: 'old', transcript });
   engine.methods['session.resume'] = () => refuse(4007, 'no such session');
   expect(await chat.send('Hi')).toBe(true);
-  expect(chat.read()).toEqual(['user Hi', 'agent  ✗ 未找到原会话，这条消息没有发出。请重试。']);
+  expect(chat.read().slice(2)).toEqual(['user Hi', 'agent  ✗ 未找到原会话，这条消息没有发出。请重试。']);
   expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledWith('Hi', []);
   await expect(chat.send('Again', { queued: true })).rejects.toThrow(QueuedSessionResumeNotSubmittedError);
 });
@@ -701,12 +703,31 @@ test.each([
     report(false);
   }
   expect(chat.page.loading).toBe(false);
+  const isRefused = rows[1] !== 'agent Hello.';
+  expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledTimes(isRefused ? 1 : 0);
 
   engine.methods['prompt.submit'] = () => ({ status: 'streaming' });
   await chat.send('Two');
   start('t2');
   complete('t2', 'Second.');
   expect(chat.read()).toEqual(rows);
+});
+
+test.each([
+  ['any receipt', { status: 'queued' }, 0],
+  ['half a minute without a refusal', new Promise<object>(() => {}), 30_000],
+])('a picture for a running turn counts as taken at %s', async (_, reply, after) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const chat = openPage();
+  engine.methods['prompt.submit'] = () => reply;
+  const onImageInterjectionAccepted = vi.fn();
+  void chat.send('Look', { turn: { onImageInterjectionAccepted } });
+  await vi.advanceTimersByTimeAsync(Math.max(0, after - 1));
+  expect(onImageInterjectionAccepted).toHaveBeenCalledTimes(after ? 0 : 1);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(onImageInterjectionAccepted).toHaveBeenCalledTimes(1);
+  expect(engine.sent('prompt.submit')).toEqual([expect.not.objectContaining({ require_idle: true })]);
 });
 
 test('a line that is dead without having been cut is given up, and the store tells what became of the prompt', async () => {

@@ -2,13 +2,13 @@ import { DASHBOARD_ERROR, type DashboardNotification } from '../../../shared/das
 import { fieldsOf } from '../../../shared/record.ts';
 import { markActiveTurnInterrupted } from '../rows/index.ts';
 import { answerQuestion, skipPendingClarification } from './asking.ts';
-import { resolveDoubts } from './catch-up.ts';
+import { endLooking, resolveDoubts } from './catch-up.ts';
 import { type Connection, createConnection } from './connection.ts';
 import { named } from './conversation.ts';
 import { handleEngineEvent } from './events.ts';
 import { endWork } from './lost-work.ts';
 import { createOpenRequests } from './open-requests.ts';
-import { createReconnect, takeUp } from './reconnect.ts';
+import { createReconnect, isAtRest, takeUp } from './reconnect.ts';
 import { answerSecret } from './secrets.ts';
 import { sendMessage } from './send.ts';
 import { applyContextFolderToSession } from './session/context-folder.ts';
@@ -17,7 +17,7 @@ import { createBackgroundTasks } from './side/background.ts';
 import { captureStopForClose } from './side/precise-stop.ts';
 import { execSlash } from './side/slash.ts';
 import { prepareVoiceHistory } from './side/voice-history.ts';
-import { createTab, endOfBegunRows, NOTHING_ASKED, runtimeSession, type Tab } from './tab.ts';
+import { createTab, endOfBegunRows, NOTHING_ASKED, noteMissed, runtimeSession, type Tab } from './tab.ts';
 import { NO_TURNS, notBegun, resumeQueue, stop } from './turns.ts';
 import type { DashboardTransportActions, DashboardTransportOptions } from './types.ts';
 
@@ -135,7 +135,12 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
 
     executingTurn: () => tab.turns.executing?.turn ?? null,
     endOfBegunRows: () => endOfBegunRows(tab.options.transcript.rows(), tab.turns),
-    catchUp: () => resolveDoubts(tab),
+    catchUp(hasNews = false) {
+      if (hasNews) noteMissed(tab);
+      return resolveDoubts(tab);
+    },
+    endLooking: () => endLooking(tab),
+    isAtRest: () => isAtRest(tab, connection),
     async takeUp() {
       const asked = openRequests.takeLeft();
       await takeUp(tab, connection, background);

@@ -1,3 +1,4 @@
+import { t } from '../../i18n/index.ts';
 import {
   formatErrorMessage,
   isRelayTokenRefused,
@@ -15,6 +16,7 @@ import type { Tab } from './tab.ts';
  */
 export function failTurn(tab: Tab, turn: ChatTurn, error: string, outcome: 'failed' | 'unknown' = 'failed'): void {
   turn.status = 'failed';
+  if (outcome === 'unknown') turn.inDoubt = true;
   const context = { ...errorContext(tab, turn), outcomeUnknown: outcome === 'unknown' };
   noteTurnFailure(error, context);
   tab.options.transcript.update((rows) => markActiveTurnFailed(rows, error, turn, context));
@@ -22,7 +24,8 @@ export function failTurn(tab: Tab, turn: ChatTurn, error: string, outcome: 'fail
   const { profile, transcript } = tab.options;
   if (isRelayTokenRefused(error, context))
     void replaceRelayToken({ turn, profile, update: transcript.update }).then(record);
-  else record(formatErrorMessage(error, context));
+  // Nobody looks any more when the record is read.
+  else record(error === t('errors.connectionLost') ? t('errors.endUnheard') : formatErrorMessage(error, context));
   tab.options.setToolProgress(null);
 }
 

@@ -7,7 +7,7 @@ import type { CheckedRoute } from '../../../shared/models/model-route.ts';
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
 import type { VoiceHistoryWriter } from '../../voice/index.ts';
 import type { ModelOutageNotSubmitted } from '../failures/index.ts';
-import type { ActiveTurnRef, ChatAttachment, ChatTurn } from '../rows/index.ts';
+import type { ActiveTurnRef, ChatAttachment, ChatMessage, ChatTurn } from '../rows/index.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
 import type { AgentStatus } from './payloads/status.ts';
 import type { ChatUsage } from './payloads/usage.ts';
@@ -47,6 +47,8 @@ export interface DashboardTransportOptions extends SessionModelOverride {
 
   /** Awaited before work is handed to the engine. Throws to refuse it. */
   onBeforeWorkSubmit?(): Promise<void>;
+  /** The store was read to its end while the engine was quiet. */
+  onStoreRead?(stored: readonly ChatMessage[]): void;
   /** A message that didn't go out, for the composer. */
   onUnsubmittedMessage?(text: string, attachments: readonly ChatAttachment[]): void;
   /** Asked before each message: an engine doesn't notice that its session's folder was removed. */
@@ -159,8 +161,15 @@ export interface DashboardTransportActions {
   executingTurn(): ChatTurn | null;
   /** Where that turn's rows end: below stand asides, and the messages that the engine hasn't begun. */
   endOfBegunRows(): number;
-  /** Looks into the store for the end of turns whose connection was lost. */
-  catchUp(): Promise<void>;
+  /**
+   * Looks into the store for the end of turns whose connection was lost. `hasNews`: it is known to hold something that
+   * the tab didn't hear.
+   */
+  catchUp(hasNews?: boolean): Promise<void>;
+  /** Whoever looked for messages has found out what became of them. */
+  endLooking(): void;
+  /** Whether the engine provably does nothing for this conversation; it is asked if it hasn't said so. */
+  isAtRest(): Promise<boolean>;
   /** Follows the turn under which an earlier page of this conversation died. */
   takeUp(): Promise<void>;
   resumeQueue(): void;

@@ -8,6 +8,7 @@ export function takeUnreceipted(tab: Tab, connection: Connection): void {
   const { unreceipted } = tab;
   if (!unreceipted) return;
   tab.unreceipted = null;
+  unreceipted.turn.onImageInterjectionAccepted?.();
   tab.setTurns(accept(tab.turns, unreceipted.turn, false));
   for (const event of unreceipted.events) handleEngineEvent(tab, connection, event);
 }

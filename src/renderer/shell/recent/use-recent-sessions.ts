@@ -3,7 +3,7 @@ import type { CachedSession } from '../../../shared/history/sessions.ts';
 import { whileBusy } from '../../../shared/while-busy.ts';
 import { refusalOf } from '../../refusal.ts';
 import { type SessionManagementController, withChange } from '../../sessions/index.ts';
-import { all, onWindowEvent } from '../../window-events.ts';
+import { all, onWindowEvent, raise } from '../../window-events.ts';
 import { type SidebarSessionRow, sameSessions, sidebarRow } from './rows.ts';
 
 /** Without the record of background tasks no list is shown, since theirs would stand in it as conversations. */
@@ -57,6 +57,10 @@ export function useRecentSessions(options: RecentSessionsOptions) {
 
   function show(reply: CachedSession[], size: number) {
     const sessions = reply.slice(0, size).map(sidebarRow);
+    raise(
+      'conversations:listed',
+      reply.map(({ id }) => id),
+    );
     setLoaded((held) => ({
       sessions: held.sessions && sameSessions(held.sessions, sessions) ? held.sessions : sessions,
       hasMore: reply.length > size,

@@ -162,6 +162,7 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
     const orgId = orgFailure?.turnId === turn.turnId && orgFailure.orgId;
     const context = orgId ? { managedRelay: true, orgRequest: { orgId, isCurrent: () => true } } : { managedRelay };
     turn.status = 'failed';
+    if (outcomeUnknown) turn.inDoubt = true;
     noteTurnFailure(error, context);
     transcript.update((rows) => markActiveTurnFailed(rows, error, turn, { ...context, outcomeUnknown }));
     const replaced =
@@ -177,7 +178,7 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
         )
         .catch(() => {}); // The failure is on the screen; its record is an extra.
     if (replaced) void replaced.then(record);
-    else void record(formatErrorMessage(error, context));
+    else void record(outcomeUnknown ? t('errors.endUnheard') : formatErrorMessage(error, context));
   }
 
   return {

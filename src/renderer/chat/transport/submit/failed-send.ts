@@ -33,7 +33,11 @@ export function endFailedSend(
     keepsStoredRoute: session.keepsStoredRoute,
   });
   if (failure.reopens) session.mustReopen = true;
-  if (stage === 'sent') noteMissed(tab);
+  if (stage === 'sent') {
+    noteMissed(tab);
+    // What becomes of it is looked for; until then it doesn't stand in the field as well.
+    turn.onImageInterjectionAccepted?.();
+  }
   tellPage(tab, error);
 
   switch (failure.outcome) {
@@ -47,8 +51,9 @@ export function endFailedSend(
       console.warn('Falling back to legacy chat transport.', error);
       return leaveToOtherRoad(tab, turn);
     default:
-      if (failure.givesBack) options.onUnsubmittedMessage?.(text, attachments);
       failSend(tab, turn, failureText(tab, error, failure), stage === 'sent' ? 'unknown' : 'failed');
+      // A picture that was to interrupt a turn still stands in the field, with its words.
+      if (failure.givesBack && !turn.onImageInterjectionAccepted) options.onUnsubmittedMessage?.(text, attachments);
       return failure.outcome === 'model-outage' ? MODEL_OUTAGE_NOT_SUBMITTED : true;
   }
 }

@@ -132,7 +132,7 @@ const isLeftBehind = (error: unknown, ofOtherEngine: boolean): boolean =>
 export function unsentText(error: unknown, ofOtherEngine = false): string {
   if (isLeftBehind(error, ofOtherEngine)) return t('errors.otherEngine');
   const code = errorMessage(error);
-  if (error instanceof DashboardConnectionClosedError || SUPERSEDED.includes(code)) return t('errors.connectionLost');
+  if (error instanceof DashboardConnectionClosedError || SUPERSEDED.includes(code)) return t('errors.endUnheard');
   if (error instanceof DashboardContextFolderUnavailableError) return t('errors.folderUnavailable');
   const key = TEXTS[code]?.before;
   return key ? t(key) : formatErrorMessage(sendFailureText(error), { managedRelay: false });

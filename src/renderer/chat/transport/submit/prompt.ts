@@ -137,11 +137,17 @@ async function dispatch(way: Way, sessionId: string, text: string, proof: string
       void awaitLateReceipt(way, reply);
     }
   } catch (error) {
-    if (error instanceof DashboardRefusalError) prompt.stage = 'refused';
+    if (error instanceof DashboardRefusalError) noteRefusal(prompt);
     throw error;
   } finally {
     if (tab.unreceipted === unreceipted) takeReceipt(way, unreceipted, receipt);
   }
+}
+
+/** As if it had never left: the engine has nothing of it. */
+function noteRefusal(prompt: Prompt): void {
+  prompt.stage = 'refused';
+  prompt.turn.sentAt = undefined;
 }
 
 /** The prompt counts as taken, but the engine may still refuse it, and a line may be dead without having been cut. */
@@ -156,8 +162,9 @@ async function awaitLateReceipt(way: Way, reply: Promise<PromptReceipt>): Promis
   } catch (error) {
     const isRefused = error instanceof DashboardRefusalError && way.isCurrent() && prompt.turn.status === 'running';
     if (!isRefused) return; // Whoever connects anew follows it.
-    tab.options.onUnsubmittedMessage?.(prompt.text, prompt.attachments);
+    noteRefusal(prompt);
     failTurn(tab, prompt.turn, unsentText(error));
+    tab.options.onUnsubmittedMessage?.(prompt.text, prompt.attachments);
     tab.setTurns(withdraw(tab.turns, prompt.turn));
   }
 }
@@ -166,7 +173,7 @@ async function awaitLateReceipt(way: Way, reply: Promise<PromptReceipt>): Promis
 function noteReceipt({ tab, client, prompt: { turn } }: Way, receipt: PromptReceipt): void {
   // An engine elsewhere carries out what it has taken, whatever ends here.
   if (tab.options.connectionMode !== 'local') turn.onTaken?.();
-  if (receipt.status === 'streaming') turn.onImageInterjectionAccepted?.();
+  turn.onImageInterjectionAccepted?.();
   tab.setConversation(used(tab.conversation));
   confirmVoiceTask(tab, client, turn, receipt);
 }

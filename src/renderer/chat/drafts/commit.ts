@@ -1,0 +1,45 @@
+import type { ChatAttachment } from '../../../shared/chat/attachment.ts';
+import type { DraftPatch, DraftSnapshot } from './ownership.ts';
+import type { DraftBinding } from './runtime.ts';
+
+/** Writes over what was just read. False when the draft is gone: its tab was closed, or the connection changed. */
+export function commitDraft(
+  binding: DraftBinding,
+  patch: DraftPatch | ((draft: DraftSnapshot) => DraftPatch),
+): boolean {
+  const draft = binding.read();
+  if (!draft) return false;
+  const { status } = binding.update(typeof patch === 'function' ? patch(draft) : patch, draft.revision);
+  return status === 'updated' || status === 'unchanged';
+}
+
+interface Returned {
+  readonly text: string;
+  readonly attachments: readonly ChatAttachment[];
+}
+
+const GAP = '\n\n';
+
+/** Puts messages that come back in front of whatever was typed since. */
+export function putInFront(binding: DraftBinding, messages: readonly Returned[]): boolean {
+  return commitDraft(binding, (draft) => ({
+    text: [...messages.map(({ text }) => text), draft.text].filter(Boolean).join(GAP),
+    attachments: [...messages.flatMap(({ attachments }) => attachments), ...draft.attachments],
+  }));
+}
+
+/** Takes them out again, with their files. */
+export function takeOut(binding: DraftBinding, messages: readonly Returned[]): boolean {
+  const files = new Set(messages.flatMap(({ attachments }) => attachments.map(({ id }) => id)));
+  return commitDraft(binding, (draft) => ({
+    text: withoutReturned(draft.text, messages),
+    attachments: draft.attachments.filter(({ id }) => !files.has(id)),
+  }));
+}
+
+/** A text without the messages that came back into it. One whose words were changed since stays. */
+export function withoutReturned(text: string, messages: readonly Pick<Returned, 'text'>[]): string {
+  let left = GAP + text + GAP;
+  for (const message of messages) if (message.text) left = left.replace(GAP + message.text + GAP, () => GAP);
+  return left.slice(GAP.length, -GAP.length);
+}

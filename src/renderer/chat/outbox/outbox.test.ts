@@ -1,0 +1,129 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { KeptMessage, SentMessage } from '../../../shared/chat/sent-message.ts';
+import type { HistoryItem } from '../../../shared/history/items.ts';
+import { stubApi } from '../../api.fixture.ts';
+import { DraftRuntime } from '../drafts/index.ts';
+import { createTurn } from '../rows/index.ts';
+import { createOutbox } from './index.ts';
+
+let questions: string[];
+let isReadable: boolean;
+const disk = new Map<string, SentMessage>();
+
+beforeEach(() => {
+  questions = [];
+  isReadable = true;
+  disk.clear();
+  stubApi({
+    keepMessage: (message: SentMessage) => void disk.set(message.id, message),
+    releaseMessages(ids: string[]) {
+      for (const id of ids) disk.delete(id);
+    },
+    followSessions: () => [],
+    async getSessionMessagesSlice() {
+      if (!isReadable) throw new Error('no line');
+      return {
+        items: questions.map((content, n): HistoryItem => ({ kind: 'user', id: n + 1, content, timestamp: 5 })),
+      };
+    },
+  });
+});
+
+function openTab() {
+  const draft = new DraftRuntime().bindRun('run', 'default');
+  const outbox = createOutbox('run', () => ({ profile: 'default', sessionId: 's', draft }));
+  const send = (id: string, text: string) => {
+    const turn = createTurn('user');
+    outbox.keep(id, { text, attachments: [] });
+    outbox.carry(id, turn);
+    return turn;
+  };
+  const type = (text: string) => draft.update({ text }, draft.read()?.revision ?? 0);
+  return { outbox, send, type, field: () => draft.read()?.text };
+}
+
+test('what is sent knows its place behind what was read, and behind the same words that were taken since', () => {
+  const { outbox, send } = openTab();
+  outbox.noteRead(7);
+  const places = () => [...disk.values()].map(({ place }) => [place?.after, place?.taken]);
+  const first = send('1', 'Go on');
+  send('2', 'Go on');
+  send('3', 'Other');
+  expect(places()).toEqual([
+    [7, 0],
+    [7, 0],
+    [7, 0],
+  ]);
+  first.onTaken?.();
+  expect(places()).toEqual([
+    [7, 1],
+    [7, 0],
+  ]);
+  send('4', 'Go on');
+  expect(disk.get('4')?.place).toMatchObject({ after: 7, taken: 1 });
+});
+
+test('a message that nobody heard of comes back once the store is proved to lack it, and leaves if it turns up', async () => {
+  const { outbox, send, type, field } = openTab();
+  const lose = (id: string, text: string) => Object.assign(send(id, text), { status: 'failed', inDoubt: true });
+  lose('1', 'One');
+  lose('2', 'Two');
+  questions = ['One'];
+  type('Typed');
+  outbox.releaseSeen(); // The user goes on.
+  await Promise.resolve();
+  isReadable = false;
+  await expect(outbox.settle(false, true)).rejects.toThrow('no line');
+  isReadable = true;
+  expect(await outbox.settle(false, false)).toMatchObject({ found: 1, back: [] });
+  expect([field(), [...disk.keys()]]).toEqual(['Typed', ['2']]);
+  expect(await outbox.settle(false, true)).toMatchObject({ back: [{ text: 'Two' }] });
+  expect([field(), outbox.hasDoubts()]).toEqual(['Two\n\nTyped', false]);
+  questions.push('Two');
+  await outbox.settle(false, false);
+  expect([field(), disk.size]).toEqual(['Typed', 0]);
+});
+
+test('a stop calls back what hasn’t left, with what was typed since behind it; the rest is the conversation’s', () => {
+  const { outbox, send, type, field } = openTab();
+  send('1', 'Left').sentAt = 5;
+  const unsent = send('2', 'Not yet');
+  type('Typed');
+  expect(outbox.callBack()).toEqual([unsent]);
+  expect([field(), [...disk.keys()]]).toEqual(['Not yet\n\nTyped', ['1', '2']]);
+});
+
+test('what came back is known as such to the next start, where it was sent to', () => {
+  const { outbox, send } = openTab();
+  send('1', 'Go on');
+  outbox.callBack();
+  expect(disk.get('1')).toMatchObject({ isBack: true, sessionId: 's' });
+});
+
+test('what came back and is sent once more stands behind what the page has read', () => {
+  const { outbox, send } = openTab();
+  const message = {
+    id: '1',
+    runId: 'r',
+    profile: 'default',
+    sessionId: 's',
+    sentAt: 1,
+    text: 'Go on',
+    attachments: [],
+  };
+  outbox.adopt([message]);
+  outbox.noteRead(7);
+  send('2', 'Go on');
+  expect(disk.get('2')?.place).toMatchObject({ after: 7, taken: 0 });
+});
+
+test('a tab that is closed leaves only what nobody knows of, for whoever opens its conversation again', () => {
+  const { outbox, send } = openTab();
+  send('1', 'Answered').status = 'failed';
+  Object.assign(send('2', 'Lost'), { status: 'failed', inDoubt: true });
+  const left: KeptMessage[] = outbox.leave();
+  expect([left.map(({ text }) => text), [...disk.keys()]]).toEqual([['Lost'], ['2']]);
+  const again = openTab().outbox;
+  again.adopt(left, 'in-doubt');
+  expect(again.hasDoubts()).toBe(true);
+});

@@ -1,0 +1,84 @@
+import { t } from '../../i18n/index.ts';
+import type { Outbox } from '../outbox/index.ts';
+import { type ChatMessage, isBubbleMessage } from '../rows/index.ts';
+import { type DashboardChatTransport, LOOK_AFTER_MS, type Transcript } from '../transport/index.ts';
+import type { PageStore } from './state.ts';
+
+interface LookingDeps {
+  outbox: Outbox;
+  store: PageStore;
+  transcript: Transcript;
+  transport(): Pick<DashboardChatTransport, 'catchUp' | 'endLooking' | 'isAtRest'>;
+  now(): { profile: string; engineIsOurs: boolean };
+  /** Gives a test whether the chat is still that of this moment. */
+  lease(): () => boolean;
+  tell(text: string): void;
+}
+
+type Returned = Awaited<ReturnType<Outbox['settle']>>['back'];
+
+/** How often an engine elsewhere is asked about what came back: a line that was cut may bring it late. */
+const LATE_LOOKS = 3;
+
+/**
+ * Finds out what became of messages that left, and of which nobody knows whether the engine has them. It looks until
+ * the store holds them, or is proved to lack them: then they come back into the field.
+ */
+export function createLooking({ outbox, store, transcript, transport, now, lease, tell }: LookingDeps) {
+  let isLooking = false;
+
+  async function look(isCurrent: () => boolean): Promise<void> {
+    let late = 0;
+    for (let round = 0; isCurrent(); round++) {
+      const comesLate = !now().engineIsOurs && outbox.hasReturned() && late < LATE_LOOKS;
+      if (!outbox.hasDoubts() && !comesLate) return;
+      await pause(LOOK_AFTER_MS[round] ?? LOOK_AFTER_MS.at(-1));
+      if (!isCurrent()) return;
+      const isLast = round >= LOOK_AFTER_MS.length - 1;
+      if (isLast && !outbox.hasDoubts()) late++;
+      const isProof = isLast && (await transport().isAtRest());
+      // A store that can't be read is asked again.
+      const settled = await outbox.settle(now().engineIsOurs, isProof).catch(() => undefined);
+      if (settled && settled.found > 0) await transport().catchUp(true);
+      if (settled && settled.back.length > 0) withdraw(settled.back);
+    }
+  }
+
+  /** They stand in the field now, and nowhere else. */
+  function withdraw(messages: Returned): void {
+    transcript.update((rows) => messages.reduce(withoutMessage, rows));
+    const { sessionId } = store.get();
+    const prompts = messages.map(({ text, prompt = text }) => prompt);
+    const since = Math.min(...messages.map(({ sentAt }) => sentAt));
+    if (sessionId !== null)
+      window.ostrelAPI.withdrawSessionLocalErrors(sessionId, prompts, since, now().profile).catch(() => {}); // Only a note.
+    tell(t('errors.cameBack'));
+  }
+
+  /** To be called whenever the chat has come to rest. */
+  return async (): Promise<void> => {
+    if (isLooking) return;
+    isLooking = true;
+    await look(lease()).finally(() => {
+      isLooking = false;
+    });
+    transport().endLooking();
+  };
+}
+
+const pause = (ms: number | undefined) => new Promise((resolve) => setTimeout(resolve, ms));
+
+/** The rows without a message that the engine never got, and without its failure. */
+function withoutMessage(rows: readonly ChatMessage[], { text, prompt, turn, joined }: Returned[number]) {
+  if (!joined && rows.some(({ id }) => id === turn?.userId))
+    return rows.filter((row) => !('turnId' in row) || row.turnId !== turn?.turnId);
+  const isOwn = (row: ChatMessage) =>
+    isBubbleMessage(row) && row.role === 'user' && [text, prompt].includes(row.content) && IS_NOTE.test(row.id);
+  const at = rows.findLastIndex(isOwn);
+  const next = rows[at + 1];
+  const failure = next && isBubbleMessage(next) && next.role === 'agent' && next.error && IS_NOTE.test(next.id);
+  return at === -1 ? rows : rows.toSpliced(at, failure ? 2 : 1);
+}
+
+/** What was said into a running turn, or what this application notes in a stored conversation. */
+const IS_NOTE = /^(?:user-redirect-|db--)/;
