@@ -80,6 +80,26 @@ export function createBoardState(profile: string) {
     return { ...known, activeBoardSlug, tasks: tasks.data ?? [], ...opened };
   }
 
+  /** Which boards there are, and which is the engine's, mostly stays: only other tasks than before say otherwise. */
+  async function readTasks(): Promise<void> {
+    const { activeBoardSlug, showArchived, detailTaskId, tasks = [] } = store.get();
+    const asked = revision;
+    if (activeBoardSlug === HQ_BOARD_SLUG) {
+      const hq = await api.kanbanListKavrinHqTasks().catch((): CompanionTasks => ({ success: false }));
+      if (asked !== revision) return;
+      return hq.success && hq.source !== undefined ? change({ tasks: hq.data ?? [] }) : loadAll();
+    }
+    const [listed, detail] = await Promise.all([
+      answerOf(api.kanbanListTasks({ includeArchived: showArchived, profile })),
+      detailTaskId ? answerOf(api.kanbanGetTask(detailTaskId, profile)) : undefined,
+    ]);
+    if (asked !== revision) return;
+    const known = new Set(tasks.map(({ id }) => id));
+    const isSameBoard = listed.data?.length === known.size && listed.data.every(({ id }) => known.has(id));
+    if (!isSameBoard) return loadAll();
+    change({ tasks: listed.data, ...(detail?.data && { detail: detail.data }) });
+  }
+
   /** Each read starts engine commands, so there is one at a time; who asks meanwhile gets one more after it. */
   function loadAll(): Promise<void> {
     revision += 1;
@@ -120,7 +140,7 @@ export function createBoardState(profile: string) {
     act,
     remember,
     /** A poll joins the read under way; on a slow machine it would else outdate every one. */
-    refresh: () => loading ?? loadAll(),
+    refresh: (cameInFront: boolean) => loading ?? (cameInFront ? loadAll() : readTasks()),
     say: (actionError?: string) => change({ actionError }),
 
     async chooseBoard(slug: string): Promise<void> {

@@ -39,6 +39,17 @@ test('one read at a time, and what an outdated one found is never shown', async 
   expect(api.kanbanListTasks).toHaveBeenCalledTimes(2);
 });
 
+test('a look at an open board asks for its tasks alone, until others come', async () => {
+  const { api, board } = engine();
+  await board.refresh(true);
+  for (const _ of [1, 2]) await board.refresh(false);
+  expect(api.kanbanListBoards).toHaveBeenCalledTimes(1);
+  api.kanbanListTasks.mockResolvedValue({ success: true, data: [{ id: 'another' }] });
+  await board.refresh(false);
+  expect(api.kanbanListBoards).toHaveBeenCalledTimes(2);
+  expect(board.store.get().tasks).toEqual([{ id: 'another' }]);
+});
+
 test('the companion’s board is the first choice where it exists; later the engine corrects the choice', async () => {
   const { board } = engine({ success: true, data: [{ id: 'hq' }], source: '~/tasks.json' });
   await board.loadAll();

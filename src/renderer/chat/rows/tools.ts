@@ -22,8 +22,9 @@ export function insertAt(rows: readonly ChatMessage[], index: number, added: rea
 
 /** `base`, or a form of it that no row has yet. The engine may use a call id again in a later turn. */
 export function allocateToolRowId(base: string, rows: readonly ChatMessage[]): string {
+  // Asked for each new step of a turn that may have thousands: mostly one look is enough.
+  if (!rows.some((row) => row.id === base)) return base;
   const taken = new Set(rows.map((row) => row.id));
-  if (!taken.has(base)) return base;
   const scope = rows.findLast((row) => row.role === 'user')?.id ?? 'unscoped';
   const scoped = `${base}:${JSON.stringify(scope)}`;
   let id = scoped;
@@ -59,5 +60,9 @@ export function upsertToolResultAfterCall(
 
 /** Looks behind the call only: an earlier turn may have used the same call id. */
 function findToolResultIndex(rows: readonly ChatMessage[], callId: string, callIndex: number): number {
-  return rows.findIndex((row, index) => index > callIndex && row.kind === 'tool_result' && row.callId === callId);
+  for (let index = callIndex + 1; index < rows.length; index += 1) {
+    const row = rows[index];
+    if (row?.kind === 'tool_result' && row.callId === callId) return index;
+  }
+  return -1;
 }

@@ -16,8 +16,19 @@ interface ToolStepView {
   reason: string;
 }
 
-/** A tool that isn't known goes by its own name. */
+/** By its call. A result is read for it, and each new step draws all those of its turn again. */
+const presented = new WeakMap<ToolStep['call'], { view: ToolStepView; t: Translate }>();
+
 export function presentTool(step: ToolStep, t: Translate): ToolStepView {
+  const known = presented.get(step.call);
+  if (known?.t === t && known.view.step.result === step.result) return known.view;
+  const view = present(step, t);
+  presented.set(step.call, { view, t });
+  return view;
+}
+
+/** A tool that isn't known goes by its own name. */
+function present(step: ToolStep, t: Translate): ToolStepView {
   const known = toolAction(step.call);
   const reason = stepReason(step);
   return {

@@ -25,11 +25,9 @@ export function appendToolEvent(rows: Rows, event: ChatToolEvent, now: number, t
 
 function withResult(rows: Rows, callIndex: number, event: ChatToolEvent): Rows {
   const content = event.result?.trim();
-  const known = rows.some(
-    (row, index) =>
-      index > callIndex && row.kind === 'tool_result' && row.callId === event.callId && row.content === content,
-  );
-  return content && !known ? upsertToolResultAfterCall(rows, callIndex, event) : rows;
+  const isKnown = (row: ChatMessage) =>
+    row.kind === 'tool_result' && row.callId === event.callId && row.content === content;
+  return content && !rows.slice(callIndex + 1).some(isKnown) ? upsertToolResultAfterCall(rows, callIndex, event) : rows;
 }
 
 /**
