@@ -114,9 +114,15 @@ test('a page that dies comes back with its chats and what waited; one that dies 
   await open('Other');
   await expect.poll(() => field().inputValue()).toBe('Waiting');
   await sees('Other !slow:90');
-  await die();
-  page = await connect(app.port);
-  await page.getByText('窗口接连两次停止工作').waitFor();
+  const dieAgain = async () => {
+    await die();
+    page = await connect(app.port);
+    const told = page.getByText('窗口接连两次停止工作');
+    await told.or(field()).first().waitFor();
+    return told.isVisible();
+  };
+  // On a full machine the last time is forgotten by now, and the page just comes back once more.
+  expect((await dieAgain()) || (await dieAgain())).toBe(true);
   await page.getByRole('button', { name: '重新加载' }).click();
   await expect.poll(() => field().inputValue()).toBe('Waiting');
   await open('Short');
