@@ -5,7 +5,8 @@
  *     node scripts/try-windows.ts [--update] [--keep FOLDER] [tests/X.test.ts …]
  *
  *     --update         in place of those tests: an installer that is started by hand, and updates of the online edition,
- *                      also such as are held up or cut short
+ *                      also such as are held up or cut short; then a start, a sign-in and settings that are
+ *                      saved while each of their files is held
  *     --keep FOLDER    leaves the machine there, for the next trial to start from
  */
 import { spawn } from 'node:child_process';
@@ -45,9 +46,9 @@ async function tryWindows(): Promise<void> {
   const windows = await bootWindows(folder, [work, root], values.update);
   booted = windows;
   if (positionals.length === 0) await tryInstaller(windows, work, values.update ? updates : undefined);
-  if (values.update) return step('all is well');
   step('the tests of the whole application');
-  const tests = positionals.length > 0 ? positionals : FITTING.map((name) => `tests/${name}.test.ts`);
+  const fitting = values.update ? ['held-files'] : FITTING;
+  const tests = positionals.length > 0 ? positionals : fitting.map((name) => `tests/${name}.test.ts`);
   for (const distribution of ['offline', 'online'] as const) await buildApplication(distribution);
   await runTests(windows, tests);
   step('all is well');

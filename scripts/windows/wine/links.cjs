@@ -4,6 +4,7 @@ const { execFileSync } = require('node:child_process');
 const { syncBuiltinESMExports } = require('node:module');
 const { win32 } = require('node:path');
 const { fileURLToPath } = require('node:url');
+const { isMainThread } = require('node:worker_threads');
 
 /** A line for each change: path, tab, target; without a target the link is gone. */
 const LIST = 'C:\\links.txt';
@@ -101,4 +102,5 @@ for (const [name, act] of Object.entries(sync)) {
   // Whoever touches no link keeps the call that doesn't block.
   fs.promises[later] = async (...words) => (known().size || later === 'symlink' ? act(...words) : plain(...words));
 }
+if (process.env.HELD_LOG && isMainThread) require('./hold-each.cjs');
 syncBuiltinESMExports();

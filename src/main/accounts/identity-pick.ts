@@ -1,7 +1,8 @@
 /** After a sign-in, a personal root holds a one-time ticket until its user has chosen as whom to work. */
 import { randomUUID } from 'node:crypto';
-import { lstatSync, readFileSync } from 'node:fs';
+import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
+import { readWhenFree } from '../../platform/files/index.ts';
 import { readOwner } from '../roots/index.ts';
 import { prepareFileReplacement, removeIfUnchanged, type StagedFileChange } from '../shared-files/index.ts';
 
@@ -19,7 +20,7 @@ function markerBytes(root: string): Buffer | null {
   try {
     const found = lstatSync(markerIn(root), { throwIfNoEntry: false });
     if (!found) return null;
-    if (found.isFile() && found.size <= MAX_BYTES) return readFileSync(markerIn(root));
+    if (found.isFile() && found.size <= MAX_BYTES) return readWhenFree(markerIn(root));
   } catch {
     // One answer for everything that isn't a small, readable file.
   }

@@ -1,5 +1,5 @@
-import { readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { removeWhenFree, textWhenFree } from '../../platform/files/index.ts';
 import { LOGIN_ENDINGS, type LoginEnding } from '../../shared/account.ts';
 import { fieldsOf, jsonOf } from '../../shared/record.ts';
 import { getRootState, replaceFile } from '../roots/index.ts';
@@ -23,7 +23,7 @@ export function noteLoginEnding(reason: LoginEnding): void {
 /** Undefined unless Quorvel has ended a login since somebody last signed in, out or past the gate. */
 export function loginEnding(): LoginEnding | undefined {
   try {
-    const { reason } = fieldsOf(jsonOf(readFileSync(endingFile() ?? '', 'utf8')));
+    const { reason } = fieldsOf(jsonOf(textWhenFree(endingFile() ?? '')));
     return LOGIN_ENDINGS.find((known) => known === reason);
   } catch {
     return undefined; // no file: nothing was ended
@@ -33,7 +33,7 @@ export function loginEnding(): LoginEnding | undefined {
 export function forgetLoginEnding(): void {
   try {
     const file = endingFile();
-    if (file) rmSync(file, { force: true });
+    if (file) removeWhenFree(file);
   } catch {
     // At worst an old reason stands above the form.
   }

@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { textWhenFree } from '../../platform/files/index.ts';
 import { type CloudLoginGateDecision, type LoginPolicy, POLICIES } from '../../shared/account.ts';
 import { replaceFile } from '../roots/index.ts';
 import { requestJson } from './identity/request.ts';
@@ -73,7 +73,7 @@ export function createLoginGate(activeRoot: () => string) {
 
 function read(file: string): Record<string, unknown> | undefined {
   try {
-    return JSON.parse(readFileSync(file, 'utf8')) ?? undefined;
+    return JSON.parse(textWhenFree(file)) ?? undefined;
   } catch {
     return undefined; // as if nothing had been heard yet
   }

@@ -1,5 +1,4 @@
-import { readFileSync, rmSync } from 'node:fs';
-import { readWhenFree } from '../../platform/files/index.ts';
+import { readWhenFree, removeWhenFree } from '../../platform/files/index.ts';
 import type { Secrets } from '../../platform/types.ts';
 import { isMissing, normalizeAccountId, presence, type RecoveryReason, replaceFile } from '../roots/index.ts';
 import { type ExpectedSource, prepareFileReplacement, type StagedFileChange } from '../shared-files/index.ts';
@@ -59,7 +58,7 @@ export function createSessionStore({ activeFile, secrets, ready, invalidate }: S
     };
     let sealed: Uint8Array;
     try {
-      sealed = readWhenFree(file, () => readFileSync(file));
+      sealed = readWhenFree(file);
     } catch (error) {
       return isMissing(error) ? { status: 'missing' } : unknown('read-failed');
     }
@@ -175,7 +174,7 @@ export function createSessionStore({ activeFile, secrets, ready, invalidate }: S
     invalidate();
     memory = null;
     try {
-      rmSync(file, { force: true });
+      removeWhenFree(file);
     } catch {
       // What counts is whether the file is gone.
     }

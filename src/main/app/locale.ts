@@ -1,7 +1,7 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { appChannels } from '../../bridge/channels/app.ts';
 import type { Handlers } from '../../bridge/index.ts';
+import { textWhenFree } from '../../platform/files/index.ts';
 import { type AppLocale, DEFAULT_ACTIVE_LOCALE, isAppLocale } from '../../shared/i18n/index.ts';
 import { fieldsOf, jsonOf } from '../../shared/record.ts';
 import { readDesktopConfig } from '../engine-files/index.ts';
@@ -29,7 +29,7 @@ function takeOverRootLocale(): AppLocale | undefined {
 
 function readDeviceLocale(): AppLocale | undefined {
   try {
-    const { locale } = fieldsOf(jsonOf(readFileSync(deviceFile, 'utf8')));
+    const { locale } = fieldsOf(jsonOf(textWhenFree(deviceFile)));
     return isAppLocale(locale) ? locale : undefined;
   } catch {
     return undefined; // nobody has chosen yet

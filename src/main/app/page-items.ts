@@ -1,8 +1,7 @@
-import { readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { appChannels } from '../../bridge/channels/app.ts';
 import type { Handlers } from '../../bridge/index.ts';
-import { readWhenFree } from '../../platform/files/index.ts';
+import { removeWhenFree, textWhenFree } from '../../platform/files/index.ts';
 import { fieldsOf, jsonOf } from '../../shared/record.ts';
 import { flushFolder, isMissing, replaceFile } from '../roots/index.ts';
 
@@ -17,7 +16,7 @@ export function keepPageItemsIn(userData: string): void {
 
 function readItems(): typeof items {
   try {
-    const stored = Object.entries(fieldsOf(jsonOf(readWhenFree(file, () => readFileSync(file, 'utf8')))));
+    const stored = Object.entries(fieldsOf(jsonOf(textWhenFree(file))));
     return Object.fromEntries(
       stored.filter((item): item is [string, string | null] => item[1] === null || typeof item[1] === 'string'),
     );
@@ -33,7 +32,7 @@ export const pageItemHandlers: Pick<Handlers<typeof appChannels>, 'keep-page-ite
     try {
       replaceFile(file, JSON.stringify(items));
     } catch (error) {
-      rmSync(file, { force: true }); // an old one would overrule the page's copy at the next start
+      removeWhenFree(file); // an old one would overrule the page's copy at the next start
       throw error;
     }
     flushFolder(dirname(file));

@@ -2,8 +2,9 @@
  * What a box owns in a profile is recorded in the data root, for all profiles together, and so in no backup. Without it
  * the box's entries in the restored files would count as the user's. A copy travels in a folder that the engine packs.
  */
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { removeWhenFree, textWhenFree } from '../../platform/files/index.ts';
 import { checkedManifest, profileOwnership, recordOwnership } from '../box-manifest/index.ts';
 import { enginePaths, profileHome } from '../profile-paths/index.ts';
 import { safeWriteFile } from '../shared-files/index.ts';
@@ -19,7 +20,7 @@ function orWithout(work: () => void): void {
   }
 }
 
-export const discardBoxRecord = (profile: string): void => orWithout(() => rmSync(copyOf(profile), { force: true }));
+export const discardBoxRecord = (profile: string): void => orWithout(() => removeWhenFree(copyOf(profile)));
 
 /** Also an empty one: it says that nothing in these files is a box's. */
 export function packBoxRecord(profile: string): void {
@@ -33,6 +34,6 @@ export function packBoxRecord(profile: string): void {
 /** After an archive without one, the record stays as it is. */
 export function adoptBoxRecord(profile: string): void {
   if (!existsSync(copyOf(profile))) return;
-  orWithout(() => recordOwnership(profile, checkedManifest(JSON.parse(readFileSync(copyOf(profile), 'utf8')))));
+  orWithout(() => recordOwnership(profile, checkedManifest(JSON.parse(textWhenFree(copyOf(profile))))));
   discardBoxRecord(profile);
 }

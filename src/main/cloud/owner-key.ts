@@ -1,8 +1,9 @@
 import { execFileSync } from 'node:child_process';
 import { createHmac, randomBytes } from 'node:crypto';
-import { chmodSync, mkdirSync, readFileSync } from 'node:fs';
+import { chmodSync, mkdirSync } from 'node:fs';
 import { userInfo } from 'node:os';
 import { dirname, join } from 'node:path';
+import { readWhenFree } from '../../platform/files/index.ts';
 import { createFileOnce, getRootState } from '../roots/index.ts';
 
 const KEY_BYTES = 32;
@@ -24,7 +25,7 @@ export function createFingerprints(file: () => string, secure = secureOwnerKeyFi
     mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
     createFileOnce(path, randomBytes(KEY_BYTES));
     secure(path);
-    const stored = readFileSync(path);
+    const stored = readWhenFree(path);
     // Never replaced: fingerprints that are kept elsewhere would all turn false.
     if (stored.length !== KEY_BYTES) throw new Error('managed-runtime-owner-key-invalid');
     key = stored;

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { textWhenFree } from '../../platform/files/index.ts';
 import { readAtMost } from '../network/index.ts';
 import { replaceFile } from '../roots/index.ts';
 
@@ -14,7 +14,7 @@ export function createRelayFlag(file: () => string) {
   /** Only a clear "off" counts as off. */
   function loadCachedRelayFlag(): Flag {
     try {
-      return JSON.parse(readFileSync(file(), 'utf8'))?.relay === 'off' ? 'off' : 'on';
+      return JSON.parse(textWhenFree(file()))?.relay === 'off' ? 'off' : 'on';
     } catch {
       // Nothing was ever heard of the service.
       return 'on';

@@ -1,6 +1,7 @@
 import { cp, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { removeWhenFree, whenFree } from '../../platform/files/index.ts';
 import { profileArgs, runEngineCommand } from '../engine-files/index.ts';
 import { partsOfConversation } from '../history/index.ts';
 import { profileOrActive } from '../profile-paths/index.ts';
@@ -38,7 +39,8 @@ export async function exportSession(request: SessionExportRequest): Promise<Sess
   } catch (error) {
     return { ok: false, error: (error as Error).message || 'session-export-failed' };
   } finally {
-    if (room) await rm(room, { recursive: true, force: true });
+    // The export itself has been made, or has told why not.
+    if (room) await rm(room, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
   }
 }
 
@@ -53,8 +55,8 @@ async function exportInto(request: SessionExportRequest, room: string): Promise<
     if (!ok) throw new Error(error);
     file = (await readdir(room)).find((name) => name.endsWith(`.${formatOf(request)}`)) ?? '';
     if (!file) throw new Error('');
-    texts.push({ text: await readFile(join(room, file), 'utf8'), lastTurnWentAlong });
-    await rm(join(room, file));
+    texts.push({ text: await whenFree(() => readFile(join(room, file), 'utf8')), lastTurnWentAlong });
+    removeWhenFree(join(room, file));
   }
   await writeFile(join(room, file), joinExports(texts));
   const folder = request.outputDir.trim();

@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process';
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { whenFree } from '../../platform/files/index.ts';
 import { isRecord } from '../../shared/record.ts';
 import { enginePaths } from '../profile-paths/index.ts';
 import { digest, parseJson } from '../shared-files/index.ts';
@@ -33,7 +34,7 @@ interface PatchNote {
 }
 
 export async function readPatchNote(checkout: string): Promise<PatchNote | undefined> {
-  const note = parseJson(await readFile(join(checkout, PATCH_NOTE), 'utf8').catch(() => '')); // It was never patched.
+  const note = parseJson(await whenFree(() => readFile(join(checkout, PATCH_NOTE), 'utf8')).catch(() => '')); // It was never patched.
   return isRecord(note) && isRecord(note.result) ? (note as unknown as PatchNote) : undefined;
 }
 

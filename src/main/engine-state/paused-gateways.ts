@@ -2,8 +2,8 @@
  * The gateways that the application has stopped for work of its own. Messengers and schedules fall silent without them,
  * so their list lies on the disk until they run again: the next start takes it up when this one is killed.
  */
-import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { removeWhenFree, textWhenFree } from '../../platform/files/index.ts';
 import { enginePaths, isValidProfileName } from '../profile-paths/index.ts';
 import { safeWriteFile } from '../shared-files/index.ts';
 
@@ -11,7 +11,7 @@ const listFile = () => join(enginePaths.OSTREL_HOME, '.paused-gateways.json');
 
 export function pausedGateways(): string[] {
   try {
-    return JSON.parse(readFileSync(listFile(), 'utf8')).filter(isValidProfileName);
+    return JSON.parse(textWhenFree(listFile())).filter(isValidProfileName);
   } catch {
     return []; // none are paused
   }
@@ -20,7 +20,7 @@ export function pausedGateways(): string[] {
 function writeList(profiles: string[]): void {
   try {
     if (profiles.length > 0) safeWriteFile(listFile(), JSON.stringify(profiles));
-    else rmSync(listFile(), { force: true });
+    else removeWhenFree(listFile());
   } catch (error) {
     console.warn('[gateway] the list of paused gateways is not on the disk:', error);
   }

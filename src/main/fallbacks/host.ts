@@ -1,7 +1,8 @@
 import { execFile } from 'node:child_process';
-import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { removeWhenFree, textWhenFree } from '../../platform/files/index.ts';
 import type { App } from '../../platform/types.ts';
 import { replaceFile } from '../roots/index.ts';
 
@@ -31,7 +32,7 @@ export function noteFile({ app }: FallbackHost, name: string) {
   return {
     read(): unknown {
       try {
-        return JSON.parse(readFileSync(file, 'utf8'));
+        return JSON.parse(textWhenFree(file));
       } catch {
         return undefined; // missing or damaged: as at the very first start
       }
@@ -40,6 +41,6 @@ export function noteFile({ app }: FallbackHost, name: string) {
       mkdirSync(app.userData, { recursive: true });
       replaceFile(file, `${JSON.stringify(note)}\n`);
     },
-    remove: () => rmSync(file, { force: true }),
+    remove: () => removeWhenFree(file),
   };
 }

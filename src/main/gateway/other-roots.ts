@@ -1,5 +1,6 @@
 import { lstat, readdir, readFile, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
+import { whenFree } from '../../platform/files/index.ts';
 import { endProcessTrees } from '../processes/index.ts';
 import { isMissing } from '../roots/index.ts';
 import { livingOwnerRefusal } from './ownership/owner.ts';
@@ -67,7 +68,7 @@ async function examineRoot(run: GatewayRun, root: string): Promise<Finding[]> {
 async function examineHome({ probe }: GatewayRun, { profile, folder }: Home): Promise<Finding> {
   const path = join(folder, PID_FILE);
   if (!(await lstat(path)).isFile()) return 'unverified';
-  const record = parseGatewayPidText(path, await readFile(path, 'utf8'))?.record;
+  const record = parseGatewayPidText(path, await whenFree(() => readFile(path, 'utf8')))?.record;
   if (!record || !(await sameGatewayDirectory(record.ostrel_home, folder))) return 'stale';
 
   const { pid, start_time } = record;

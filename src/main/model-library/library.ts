@@ -1,5 +1,6 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { textWhenFree } from '../../platform/files/index.ts';
 import {
   isSameEndpoint,
   type ModelRoute,
@@ -16,7 +17,7 @@ const modelsFile = () => join(enginePaths.OSTREL_HOME, 'models.json');
 /** The saved models in file order, duplicates included. A file that can't be read holds none. */
 export function readStoredModels(): SavedModel[] {
   try {
-    return (parseRows(readFileSync(modelsFile(), 'utf8')) ?? []).flatMap((row) => normalizeSavedModel(row) ?? []);
+    return (parseRows(textWhenFree(modelsFile())) ?? []).flatMap((row) => normalizeSavedModel(row) ?? []);
   } catch {
     // No library yet, or one that nobody can open: the pickers then show what the profile itself has.
     return [];

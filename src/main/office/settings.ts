@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { whenFree } from '../../platform/files/index.ts';
 import { getApiServerKey, getModelConfig } from '../engine-files/index.ts';
 import { enginePaths } from '../profile-paths/index.ts';
 import { safeWriteFile } from '../shared-files/index.ts';
@@ -21,7 +22,7 @@ export const unfinishedMark = () => join(officeFolder(), '.quorvel-unfinished');
 export const isInstalled = () => existsSync(join(officeFolder(), 'node_modules')) && !existsSync(unfinishedMark());
 
 /** Empty when there is no such file. */
-export const textOf = (file: string) => readFile(file, 'utf8').catch(() => '');
+export const textOf = (file: string) => whenFree(() => readFile(file, 'utf8')).catch(() => '');
 
 const isPort = (port: number) => Number.isInteger(port) && port >= 1 && port <= 65535;
 

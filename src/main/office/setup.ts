@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { moveWhenFree } from '../../platform/files/index.ts';
+import { moveWhenFree, removeWhenFree } from '../../platform/files/index.ts';
 import type { KavrinResult, KavrinSetupProgress } from '../../shared/office.ts';
 import { environmentFinisher, stripAnsi } from '../engine-files/index.ts';
 import { profileOrActive } from '../profile-paths/index.ts';
@@ -65,7 +65,7 @@ export async function setupKavrin(
   if (!isInstalled()) await writeFile(unfinishedMark(), '');
   const installed = await runTool('npm install', install, officeFolder(), emit);
   if (!installed.success) return installed;
-  await rm(unfinishedMark(), { force: true });
+  removeWhenFree(unfinishedMark());
   emit('Dependencies installed successfully.\n');
   await writeKavrinSettings();
   return installed;

@@ -1,5 +1,6 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { textWhenFree } from '../../platform/files/index.ts';
 import { enginePaths } from './engine-paths.ts';
 
 const PROFILE_NAME_RE = /^[a-z0-9][a-z0-9_-]{0,63}$/;
@@ -79,7 +80,7 @@ export function profilePaths(profile?: string | null): ProfilePaths {
 export function getActiveProfileNameSync(): string {
   let name: string;
   try {
-    name = readFileSync(join(enginePaths.OSTREL_HOME, 'active_profile'), 'utf8').trim();
+    name = textWhenFree(join(enginePaths.OSTREL_HOME, 'active_profile')).trim();
   } catch {
     // No file: nothing but the default profile was ever made active.
     return 'default';

@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { moveWhenFree } from '../../platform/files/index.ts';
 import type { ProfileCreateResult } from '../../shared/engine/profiles.ts';
@@ -57,7 +58,8 @@ async function create(
     await moveWhenFree(unfinished, profileHome(name));
     return { success: true, id: name };
   } catch (error) {
-    if (unfinished) rmSync(unfinished, { recursive: true, force: true });
+    // Left over it stays hidden, and a later start removes it.
+    if (unfinished) await rm(unfinished, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
     return { success: false, error: (error as Error).message };
   }
 }

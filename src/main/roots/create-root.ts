@@ -1,5 +1,6 @@
-import { existsSync, lstatSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
+import { removeWhenFree } from '../../platform/files/index.ts';
 import { guestRootFor, sameDir } from './identity.ts';
 import {
   keepDamagedOwnerFile,
@@ -38,7 +39,7 @@ export function ensureGuestRoot(installRoot: string, onOwnerCreated?: (root: str
   const owner = readOwner(root);
   if (owner === 'corrupt' || (owner !== null && owner !== 'unknown' && owner.kind !== 'guest')) {
     keepDamagedOwnerFile(root);
-    rmSync(join(root, OWNER_FILE));
+    removeWhenFree(join(root, OWNER_FILE));
   }
   ensureRoot(root, { kind: 'guest' }, installRoot, onOwnerCreated?.(root));
   return root;

@@ -1,6 +1,7 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { textWhenFree } from '../../platform/files/index.ts';
 
 /** What the rules about folders need to know of the machine; a test gives its own. */
 export interface Machine {
@@ -31,7 +32,7 @@ export const ostrelHomeOverrideFile = (userData: string) => (userData ? join(use
 /** The engine home that the user chose and that still exists, or ''. */
 export function readOstrelHomeOverride(userData: string): string {
   try {
-    const stored = JSON.parse(readFileSync(ostrelHomeOverrideFile(userData), 'utf8'));
+    const stored = JSON.parse(textWhenFree(ostrelHomeOverrideFile(userData)));
     const chosen = typeof stored?.ostrelHome === 'string' ? stored.ostrelHome.trim() : '';
     return chosen && existsSync(chosen) ? chosen : '';
   } catch {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { closeSync, fsyncSync, linkSync, openSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { moveInPlace } from '../../platform/files/index.ts';
+import { moveInPlace, removeWhenFree } from '../../platform/files/index.ts';
 
 /** Present, absent, or null when the question itself failed; a failed question is never taken for absence. */
 export type Presence = boolean | null;
@@ -36,7 +36,7 @@ export function createFileOnce(file: string, content: string | Uint8Array): bool
     if (hasCode(error, 'EEXIST')) return false;
     throw error;
   } finally {
-    rmSync(staged, { force: true });
+    removeWhenFree(staged);
   }
 }
 
@@ -46,8 +46,17 @@ export function replaceFile(file: string, content: string | Uint8Array): void {
   try {
     moveInPlace(staged, file);
   } catch (error) {
-    rmSync(staged, { force: true });
+    discardStaged(staged);
     throw error;
+  }
+}
+
+/** Never fails its caller: one that somebody holds open stays, until the folder is cleared of leftovers. */
+export function discardStaged(staged: string): void {
+  try {
+    rmSync(staged, { force: true });
+  } catch (error) {
+    console.warn('[files] left over:', (error as Error).message);
   }
 }
 

@@ -41,6 +41,7 @@ export {
 export { defaultOstrelHome, ostrelHomeOverrideFile } from './engine-home.ts';
 export {
   createFileOnce,
+  discardStaged,
   FLUSHES_FOLDERS,
   flushFolder,
   isDiskFull,

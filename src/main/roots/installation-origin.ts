@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
-import { mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { textWhenFree } from '../../platform/files/index.ts';
 import { HOME_OVERRIDE_FILE } from './engine-home.ts';
 import { createFileOnce, isMissing, type Presence, presence, replaceFile } from './files.ts';
 import { POINTER_FILE } from './pointer-file.ts';
@@ -138,7 +139,7 @@ type Json = any;
 /** Undefined when there is no such file. */
 function readJson(file: string): Json {
   try {
-    return JSON.parse(readFileSync(file, 'utf8').replace(/^\uFEFF/, ''));
+    return JSON.parse(textWhenFree(file).replace(/^\uFEFF/, ''));
   } catch (error) {
     if (isMissing(error)) return undefined;
     throw error;

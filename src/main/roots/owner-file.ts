@@ -1,7 +1,6 @@
 import { createHash } from 'node:crypto';
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { readWhenFree } from '../../platform/files/index.ts';
+import { readWhenFree, textWhenFree } from '../../platform/files/index.ts';
 import { isRecord, textOf } from '../../shared/record.ts';
 import { createFileOnce, isMissing } from './files.ts';
 import { isStrictAccountId, normalizeAccountId, normalizeOrgId, orgDirName } from './identity.ts';
@@ -55,7 +54,7 @@ export function readOwner(root: string): RootOwner {
   const file = join(root, OWNER_FILE);
   let text: string;
   try {
-    text = readWhenFree(file, () => readFileSync(file, 'utf8'));
+    text = textWhenFree(file);
   } catch (error) {
     return isMissing(error) ? null : 'unknown';
   }
@@ -79,7 +78,7 @@ export const ownerText = (owner: RootOwnerRecord) => JSON.stringify(owner, null,
 
 /** Before an owner file is written anew: what it held stays beside it. */
 export function keepDamagedOwnerFile(root: string): void {
-  const bytes = readFileSync(join(root, OWNER_FILE));
+  const bytes = readWhenFree(join(root, OWNER_FILE));
   const mark = createHash('sha256').update(bytes).digest('hex').slice(0, 12);
   createFileOnce(join(root, `${OWNER_FILE}.damaged-${mark}`), bytes);
 }
@@ -136,7 +135,7 @@ export function writeOrgOwnerIfAbsent(
   orgDirName(accountId, orgId);
   const record: OrgOwner = { v: 2, kind: 'org', accountId, orgId, claimedAt: (writing.now ?? isoNow)() };
   if (create(root, record, writing)) return record;
-  const owner = parseOwner(JSON.parse(readFileSync(join(root, OWNER_FILE), 'utf8')));
+  const owner = parseOwner(JSON.parse(textWhenFree(join(root, OWNER_FILE))));
   if (owner?.kind !== 'org' || owner.accountId !== accountId || owner.orgId !== orgId) {
     throw new RootOwnerError(root, 'owner-mismatch');
   }

@@ -1,5 +1,4 @@
-import { readFileSync, rmSync } from 'node:fs';
-import { readWhenFree } from '../../platform/files/index.ts';
+import { removeWhenFree, textWhenFree } from '../../platform/files/index.ts';
 import { isRecord } from '../../shared/record.ts';
 import { isMissing, replaceFile } from './files.ts';
 import { normalizeAccountId } from './identity.ts';
@@ -49,7 +48,7 @@ export class RootMetadataUnavailable extends Error {
 export function readPointer(file: string): RootPointerRecord | null {
   let text: string;
   try {
-    text = readWhenFree(file, () => readFileSync(file, 'utf8'));
+    text = textWhenFree(file);
   } catch (error) {
     if (isMissing(error)) return null;
     throw new RootMetadataUnavailable();
@@ -84,5 +83,5 @@ export function writePointer(file: string, pointer: RootPointerRecord): void {
 export const pointerText = (pointer: RootPointerRecord) => JSON.stringify(pointer, null, 2);
 
 export function clearPointer(file: string): void {
-  rmSync(file, { force: true });
+  removeWhenFree(file);
 }

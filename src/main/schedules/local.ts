@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { whenFree } from '../../platform/files/index.ts';
 import { BACKEND_UPDATE_IN_PROGRESS, type CronJob } from '../../shared/engine/schedules.ts';
 import { type Dashboards, profileCommandEnv } from '../dashboard/index.ts';
 import { loadCommandSecrets, profileArgs, runEngineCommand } from '../engine-files/index.ts';
@@ -31,7 +32,7 @@ export function localRoad(profile = 'default'): CronRoad {
 
 async function readJobStore(file: string): Promise<CronJob[]> {
   try {
-    return jobsIn(JSON.parse(await readFile(file, 'utf8')));
+    return jobsIn(JSON.parse(await whenFree(() => readFile(file, 'utf8'))));
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
     console.error('[CRON] Failed to read jobs file:', error);

@@ -1,4 +1,5 @@
 import { lstat, open, readdir, readFile, stat } from 'node:fs/promises';
+import { whenFree } from '../../platform/files/index.ts';
 
 /** For a `catch`: what isn't there is nothing, and every other failure stays one. */
 export function ifAbsent(error: NodeJS.ErrnoException): undefined {
@@ -10,14 +11,14 @@ export const isTaken = async (path: string) => (await lstat(path).catch(ifAbsent
 
 export const exists = async (path: string) => (await stat(path).catch(ifAbsent)) !== undefined;
 
-export const textOf = (file: string) => readFile(file, 'utf8').catch(ifAbsent);
+export const textOf = (file: string) => whenFree(() => readFile(file, 'utf8')).catch(ifAbsent);
 
 /** Far more than any manifest or front matter needs, and little enough to be parsed without holding the process. */
 const HEAD_BYTES = 128 << 10;
 
 /** The beginning of a file that came from outside, which may be a gigabyte long. */
 export async function headOf(path: string, bytes = HEAD_BYTES): Promise<string> {
-  await using file = await open(path);
+  await using file = await whenFree(() => open(path));
   const { size } = await file.stat();
   const { buffer, bytesRead } = await file.read(Buffer.alloc(Math.min(bytes, size)));
   return buffer.toString('utf8', 0, bytesRead);

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { textWhenFree } from '../../platform/files/index.ts';
 import { safeWriteFile } from '../shared-files/index.ts';
 
 /** Whether updates are downloaded unasked: yes, until somebody switches it off. */
@@ -6,7 +6,7 @@ export function createAutoUpgradePreference(file: string) {
   return {
     async getAutoUpgradeEnabled(): Promise<boolean> {
       try {
-        return JSON.parse(await readFile(file, 'utf8')).enabled !== false;
+        return JSON.parse(textWhenFree(file)).enabled !== false;
       } catch {
         return true; // never set, or no longer readable
       }

@@ -1,6 +1,6 @@
-import { readFileSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { textWhenFree, whenFree } from '../files/index.ts';
 
 /** How the page looked, for the first moment of the next start. */
 export interface Look {
@@ -16,12 +16,12 @@ const lookFile = (userData: string) => join(userData, 'first-colour');
 /** The next start does without it where it can't be written. */
 export async function rememberLook(userData: string, { colour, dark }: Look): Promise<void> {
   if (!isColour(colour)) return;
-  await writeFile(lookFile(userData), dark ? `${colour}\ndark` : colour).catch(() => {});
+  await whenFree(() => writeFile(lookFile(userData), dark ? `${colour}\ndark` : colour)).catch(() => {});
 }
 
 export function lastLook(userData: string): Look {
   try {
-    const [colour = '', scheme] = readFileSync(lookFile(userData), 'utf8').split('\n');
+    const [colour = '', scheme] = textWhenFree(lookFile(userData)).split('\n');
     return { colour: isColour(colour) ? colour : null, dark: scheme === 'dark' };
   } catch {
     return { colour: null, dark: false }; // first start

@@ -1,9 +1,9 @@
-import { mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { fieldsOf } from '../../shared/record.ts';
-import { moveInPlace } from '../files/index.ts';
+import { fieldsOf, jsonOf } from '../../shared/record.ts';
+import { moveInPlace, textWhenFree } from '../files/index.ts';
 import { commandLine } from './command-line.ts';
 import { adjustPreferences } from './preferences.ts';
 
@@ -16,18 +16,16 @@ export function prepareProfile(profile: string, placementKey: string, placement:
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])
     rmSync(join(profile, name), { force: true });
   const file = join(profile, 'Default', 'Preferences');
-  const settings = readSettings(file);
+  let text = '';
+  try {
+    text = textWhenFree(file);
+  } catch {
+    if (existsSync(file)) return; // held for long: it is as the last start left it
+  }
+  const settings = fieldsOf(jsonOf(text)); // of a damaged file nothing, as the browser itself would
   if (!adjustPreferences(settings, placementKey, placement)) return;
   writeFileSync(`${file}.new`, JSON.stringify(settings));
   moveInPlace(`${file}.new`, file);
-}
-
-function readSettings(file: string): Record<string, unknown> {
-  try {
-    return fieldsOf(JSON.parse(readFileSync(file, 'utf8')));
-  } catch {
-    return {}; // first start, or damaged: the browser itself begins anew then
-  }
 }
 
 /** The browser of a killed application that still runs on the folder. It ends by itself, but not at once. */

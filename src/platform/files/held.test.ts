@@ -2,26 +2,34 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { moveInPlace, moveWhenFree } from './index.ts';
+import { moveInPlace, moveWhenFree, removeWhenFree, textWhenFree } from './index.ts';
 
-const held = vi.hoisted(() => ({ until: 0, attempts: 0 }));
+const held = vi.hoisted(() => ({ until: 0, attempts: 0, isReadable: false }));
 /** As Windows answers while another program has a file open. */
-const asHeld = vi.hoisted(() => (step: (from: string, to: string) => unknown) => (from: string, to: string) => {
-  held.attempts += 1;
-  if (performance.now() < held.until) throw Object.assign(new Error('held'), { code: 'EPERM' });
-  return step(from, to);
+const asHeld = vi.hoisted(() => <Words extends unknown[]>(step: (...words: Words) => unknown, code = 'EPERM') => {
+  return (...words: Words) => {
+    held.attempts += 1;
+    if (performance.now() < held.until) throw Object.assign(new Error('held'), { code });
+    return step(...words);
+  };
 });
 vi.mock('node:fs', async (original) => {
   const fs = await original<typeof import('node:fs')>();
-  return { ...fs, renameSync: asHeld(fs.renameSync) };
+  return {
+    ...fs,
+    renameSync: asHeld(fs.renameSync),
+    readFileSync: (...words: Parameters<typeof fs.readFileSync>) =>
+      (held.isReadable ? fs.readFileSync : asHeld(fs.readFileSync, 'EBUSY'))(...words),
+    unlinkSync: asHeld(fs.unlinkSync, 'EBUSY'),
+  };
 });
 vi.mock('node:fs/promises', async (original) => {
   const fs = await original<typeof import('node:fs/promises')>();
   return { ...fs, rename: asHeld(fs.rename) };
 });
 
-function hold(ms: number): void {
-  Object.assign(held, { until: performance.now() + ms, attempts: 0 });
+function hold(ms: number, isReadable = false): void {
+  Object.assign(held, { until: performance.now() + ms, attempts: 0, isReadable });
 }
 
 let folder = '';
@@ -39,13 +47,25 @@ test('a settings file that is held for a moment is still replaced', () => {
   expect(readFileSync(at('settings'), 'utf8')).toBe('new');
 });
 
+test('one that is held is neither empty nor there for good: it is read, and removed once', () => {
+  writeFileSync(at('settings'), 'old');
+  hold(300);
+  expect(textWhenFree(at('settings'))).toBe('old');
+  hold(300);
+  expect(removeWhenFree(at('settings'), 'win32')).toBe(true);
+  expect(removeWhenFree(at('settings'), 'win32')).toBe(false);
+});
+
 test('the application stands still once, and not again for the same file until it was written', () => {
-  writeFileSync(at('new'), 'new');
-  hold(1500);
+  for (const name of ['new', 'settings']) writeFileSync(at(name), name);
+  hold(1500, true);
   const began = performance.now();
   const move = () => moveInPlace(at('new'), at('settings'), 'win32');
   expect(move).toThrow('held');
-  for (let time = 0; time < 20; time += 1) expect(move).toThrow('held');
+  for (let time = 0; time < 20; time += 1) {
+    expect(textWhenFree(at('settings'))).toBe('settings');
+    expect(move).toThrow('held');
+  }
   expect(performance.now() - began).toBeLessThan(1200);
 });
 

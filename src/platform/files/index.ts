@@ -1,2 +1,10 @@
-export { moveInPlace, moveWhenFree, readWhenFree } from './held.ts';
+export {
+  moveInPlace,
+  moveWhenFree,
+  openWhenFree,
+  readWhenFree,
+  removeWhenFree,
+  textWhenFree,
+  whenFree,
+} from './held.ts';
 export { pause } from './pause.ts';

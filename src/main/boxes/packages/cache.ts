@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join, posix } from 'node:path';
+import { whenFree } from '../../../platform/files/index.ts';
 import { fieldsOf, isRecord } from '../../../shared/record.ts';
 import { directory, type FileTree, sameTree, tree } from '../../archives/index.ts';
 import { digest } from '../../shared-files/index.ts';
@@ -60,7 +61,7 @@ export async function findInCache(
 
 async function readReceipt(folder: string, binding: McpPackageBinding): Promise<FileTree> {
   await directory(folder);
-  const receipt = JSON.parse(await readFile(join(folder, 'receipt.json'), 'utf8'));
+  const receipt = JSON.parse(await whenFree(() => readFile(join(folder, 'receipt.json'), 'utf8')));
   if (!sameJson(receipt.binding, binding)) throw new CacheMismatch(binding, bindingCounts(receipt.binding, binding));
   check(isRecord(receipt.files), 'receipt-invalid');
   return receipt.files;

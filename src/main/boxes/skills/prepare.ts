@@ -1,5 +1,6 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { whenFree } from '../../../platform/files/index.ts';
 import type { SkillFailureCode } from '../../../shared/boxes/snapshot.ts';
 import { directory, extractZip, tree, treeDigest } from '../../archives/index.ts';
 import { readManifest } from '../../box-manifest/index.ts';
@@ -125,7 +126,7 @@ async function fetchSkill(preparation: Preparation, skill: BoxSkill): Promise<Sh
     await extractZip(file, incoming, { maxBytes: MAX_EXPANSION * size, signal });
     const files = await tree(incoming, MAX_EXPANSION * size);
     check(files['SKILL.md'], 'skill-file-missing');
-    const name = skillName(await readFile(join(incoming, 'SKILL.md'), 'utf8'));
+    const name = skillName(await whenFree(() => readFile(join(incoming, 'SKILL.md'), 'utf8')));
     await flushTree(incoming, files);
     return { id, version, boxSerialNumber, name, sha256, files };
   } catch {

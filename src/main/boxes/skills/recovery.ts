@@ -1,5 +1,4 @@
-import { rmSync } from 'node:fs';
-import { moveWhenFree } from '../../../platform/files/index.ts';
+import { moveWhenFree, removeWhenFree } from '../../../platform/files/index.ts';
 import { manifestFile } from '../../box-manifest/index.ts';
 import { digest, fileBytes } from '../../shared-files/index.ts';
 import {
@@ -79,7 +78,7 @@ async function settle(root: string, journal: Buffer, writes: boolean): Promise<v
   }
   flushFolders(...folders);
   // For the same reason the journal goes before its stage.
-  rmSync(skillJournalFile(root));
+  removeWhenFree(skillJournalFile(root));
   flushFolders(root);
   await removeScratch(stageFolder(root, stage));
 }

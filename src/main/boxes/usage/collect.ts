@@ -1,7 +1,8 @@
 /** Reads what the engine has counted in each profile. It writes nothing and follows no link. Not for the main thread. */
-import { lstatSync, readdirSync, readFileSync } from 'node:fs';
+import { lstatSync, readdirSync } from 'node:fs';
 import { basename, isAbsolute, join, relative, resolve } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { textWhenFree } from '../../../platform/files/index.ts';
 import { fieldsOf, isRecord } from '../../../shared/record.ts';
 import { profileOwnership } from '../../box-manifest/index.ts';
 import { parseYaml } from '../../shared-files/index.ts';
@@ -62,7 +63,7 @@ export function collectUsageProfiles(root: string): UsageSample[] {
 
 function fill(sample: UsageSample, root: string, home: string, shared: ReturnType<typeof readSharedSkillList>): void {
   const file = unlinked(join(home, 'config.yaml'));
-  const config = mapping((exists(file) ? parseYaml(readFileSync(file, 'utf8')).value : undefined) ?? {});
+  const config = mapping((exists(file) ? parseYaml(textWhenFree(file)).value : undefined) ?? {});
   const { models } = profileOwnership(root, home);
   const providers = config.custom_providers ?? [];
   check(Array.isArray(models) && Array.isArray(providers), INVALID);
@@ -107,7 +108,7 @@ function usageRows(file: string): UsageRow[] | undefined {
 }
 
 function skillCounts(file: string): Map<string, number> {
-  const entries = exists(unlinked(file)) ? Object.entries(mapping(JSON.parse(readFileSync(file, 'utf8')))) : [];
+  const entries = exists(unlinked(file)) ? Object.entries(mapping(JSON.parse(textWhenFree(file)))) : [];
   return new Map(
     entries.map(([name, entry]) => {
       const count = mapping(entry).use_count ?? 0;
@@ -128,7 +129,7 @@ function personalNames(root: string, home: string, config: Record<string, unknow
     if (folder === resolve(skillsFolder(root)) || !exists(folder)) return;
     const entries = readdirSync(unlinked(folder), { withFileTypes: true });
     if (entries.some(({ name }) => name === 'SKILL.md')) {
-      const front = /^---\r?\n([\s\S]*?)^---/m.exec(readFileSync(unlinked(join(folder, 'SKILL.md')), 'utf8'));
+      const front = /^---\r?\n([\s\S]*?)^---/m.exec(textWhenFree(unlinked(join(folder, 'SKILL.md'))));
       const { name } = front?.index === 0 ? mapping(parseYaml(front[1] ?? '').value) : {};
       names.add(typeof name === 'string' && name ? name : basename(folder));
       return;

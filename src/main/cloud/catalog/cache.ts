@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { textWhenFree } from '../../../platform/files/index.ts';
 import { isRecord } from '../../../shared/record.ts';
 import { listProfileNames } from '../../engine-files/index.ts';
 import { enginePaths } from '../../profile-paths/index.ts';
@@ -23,7 +23,7 @@ const keyOf = (scope: string) => `${cacheFile()} ${scope}`;
 /** The file has the newest snapshot at its top, and those of all scopes below `snapshots`. */
 function storedSnapshots(): Record<string, unknown> {
   try {
-    const { snapshots, ...newest } = JSON.parse(readFileSync(cacheFile(), 'utf8'));
+    const { snapshots, ...newest } = JSON.parse(textWhenFree(cacheFile()));
     const isSound = typeof newest.scope === 'string' && parseCatalog(newest);
     return { ...(isRecord(snapshots) && snapshots), ...(isSound && { [newest.scope]: newest }) };
   } catch {

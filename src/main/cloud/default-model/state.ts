@@ -1,5 +1,6 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { removeWhenFree, textWhenFree } from '../../../platform/files/index.ts';
 import { readConfigDocument } from '../../engine-files/index.ts';
 import { enginePaths } from '../../profile-paths/index.ts';
 import { digest, safeWriteFile } from '../../shared-files/index.ts';
@@ -29,7 +30,7 @@ export const modelDigest = () => digestModel(readConfigDocument('default').model
 export function readState(): FirstInstallModelState | 'damaged' | undefined {
   if (!hasFirstModelState()) return undefined;
   try {
-    const state = JSON.parse(readFileSync(stateFile(), 'utf8'));
+    const state = JSON.parse(textWhenFree(stateFile()));
     const { status, modelDigest, generation } = state;
     const hasSoundOwner = generation === undefined || (typeof generation === 'string' && generation !== '');
     return STATUSES.includes(status) && typeof modelDigest === 'string' && hasSoundOwner ? state : 'damaged';
@@ -40,7 +41,7 @@ export function readState(): FirstInstallModelState | 'damaged' | undefined {
 
 export const hasFirstModelState = () => existsSync(stateFile());
 export const writeState = (state: FirstInstallModelState) => safeWriteFile(stateFile(), JSON.stringify(state));
-export const removeState = () => rmSync(stateFile(), { force: true });
+export const removeState = () => removeWhenFree(stateFile());
 
 /** Whether the first choice is still owed for the profile as it stands: no other automatic write may come before it. */
 export function isCatalogDefaultPending(profile: string): boolean {

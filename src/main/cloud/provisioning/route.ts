@@ -1,5 +1,6 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { removeWhenFree, textWhenFree } from '../../../platform/files/index.ts';
 import { DEEPSEEK_MODEL } from '../../../shared/models/managed-default.ts';
 import type { ModelRoute } from '../../../shared/models/model-route.ts';
 import { canonicalProviderBaseUrl } from '../../../shared/models/providers.ts';
@@ -53,7 +54,7 @@ export function alignRoute(profile: string): boolean {
     return true;
   }
 
-  const noted = existsSync(movedFile(profile)) && readFileSync(movedFile(profile), 'utf8');
+  const noted = existsSync(movedFile(profile)) && textWhenFree(movedFile(profile));
   const wasProved = noted === describe(route, true);
   const wasMoved = wasProved || noted === describe(route, false);
   const isIncomplete = !onRelay || route.provider !== provider || route.model !== model;
@@ -63,7 +64,7 @@ export function alignRoute(profile: string): boolean {
   const first = moves && isUnset ? knownDefaultRoute(profile) : undefined;
   if (first) makeDefault(first, profile);
   else if (moves) moveTo(relay, proof ? managedDefaultSelectionProof(proof, route.apiMode) : undefined);
-  rmSync(movedFile(profile), { force: true });
+  removeWhenFree(movedFile(profile));
   return moves;
 }
 

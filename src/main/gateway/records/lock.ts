@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { closeSync, openSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { closeSync, openSync, renameSync, statSync, writeFileSync } from 'node:fs';
+import { removeWhenFree, textWhenFree } from '../../../platform/files/index.ts';
 
 /** A lock lasts for one operation that never waits: one of this age was left by a run that died. */
 const GATEWAY_CAS_LOCK_STALE_MS = 30_000;
@@ -11,10 +12,10 @@ const GATEWAY_CAS_LOCK_STALE_MS = 30_000;
 export function underGatewayCasLock(path: string, change: (stillHeld: () => boolean) => boolean): boolean {
   const token = acquireGatewayCasLock(path) ?? (quarantineExpiredGatewayCasLock(path) && acquireGatewayCasLock(path));
   if (!token) return false;
-  const stillHeld = () => succeeds(() => readFileSync(path, 'utf8') === token);
+  const stillHeld = () => succeeds(() => textWhenFree(path) === token);
   const changed = succeeds(() => change(stillHeld));
   // A lock that somebody has set aside and replaced meanwhile is theirs.
-  if (stillHeld()) succeeds(() => rmSync(path));
+  if (stillHeld()) succeeds(() => removeWhenFree(path));
   return changed;
 }
 
@@ -29,7 +30,7 @@ function quarantineExpiredGatewayCasLock(path: string): boolean {
     if (!isExpired(path)) return false;
     const aside = `${path}.stale.${process.pid}.${randomUUID()}`;
     renameSync(path, aside);
-    if (isExpired(aside)) return rmSync(aside);
+    if (isExpired(aside)) return removeWhenFree(aside);
     // Somebody took the lock anew between the look and the move.
     renameSync(aside, path);
     return false;
@@ -42,7 +43,7 @@ export function createExclusively(path: string, text: string): boolean {
     const handle = openSync(path, 'wx', 0o600);
     const filled = succeeds(() => writeFileSync(handle, text));
     closeSync(handle);
-    if (!filled) rmSync(path);
+    if (!filled) removeWhenFree(path);
     return filled;
   });
 }

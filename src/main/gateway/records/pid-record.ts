@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { textWhenFree } from '../../../platform/files/index.ts';
 import { profileHome } from '../../profile-paths/index.ts';
 import { parseJson } from '../../shared-files/index.ts';
 
@@ -46,7 +46,7 @@ export function parseGatewayPidText(path: string, text: string): GatewayPidEntry
 
 function parseGatewayPidFile(path: string): GatewayPidEntry | undefined {
   try {
-    return parseGatewayPidText(path, readFileSync(path, 'utf8'));
+    return parseGatewayPidText(path, textWhenFree(path));
   } catch {
     return undefined; // a record that can't be read names nobody
   }

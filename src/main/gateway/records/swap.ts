@@ -1,7 +1,6 @@
 /** Other runs of the application, and the engine, write these files too: each change holds only if the text is as it was read. */
-import { readFileSync, rmSync } from 'node:fs';
-import { moveInPlace } from '../../../platform/files/index.ts';
-import { stageFile } from '../../roots/index.ts';
+import { moveInPlace, removeWhenFree, textWhenFree } from '../../../platform/files/index.ts';
+import { discardStaged, stageFile } from '../../roots/index.ts';
 import { createExclusively, underGatewayCasLock } from './lock.ts';
 import type { GatewayOwnerSidecar } from './owner-sidecar.ts';
 import type { GatewayPidEntry } from './pid-record.ts';
@@ -19,14 +18,14 @@ export function writeGatewayOwnerCas(
 
 function replace(path: string, text: string, observedRaw: string): boolean {
   return underGatewayCasLock(`${path}.lock`, (stillHeld) => {
-    if (readFileSync(path, 'utf8') !== observedRaw) return false;
+    if (textWhenFree(path) !== observedRaw) return false;
     const staged = stageFile(path, text);
     try {
       if (!stillHeld()) return false;
       moveInPlace(staged, path);
       return true;
     } finally {
-      rmSync(staged, { force: true });
+      discardStaged(staged);
     }
   });
 }
@@ -40,8 +39,7 @@ export const removeGatewayPidCas = ({ path, raw }: GatewayPidEntry) =>
 
 function remove(path: string, lock: string, isAsRead: (text: string) => boolean): boolean {
   return underGatewayCasLock(lock, (stillHeld) => {
-    if (!isAsRead(readFileSync(path, 'utf8')) || !stillHeld()) return false;
-    rmSync(path);
-    return true;
+    if (!isAsRead(textWhenFree(path)) || !stillHeld()) return false;
+    return removeWhenFree(path);
   });
 }

@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { textWhenFree } from '../../../platform/files/index.ts';
 import { fieldsOf, textOf } from '../../../shared/record.ts';
 import { profileHome } from '../../profile-paths/index.ts';
 import { safeWriteFile } from '../../shared-files/index.ts';
@@ -75,7 +75,7 @@ const filePath = (profile?: string): string =>
 
 function readFile(profile?: string): string | undefined {
   try {
-    return readFileSync(filePath(profile), 'utf8');
+    return textWhenFree(filePath(profile));
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
     throw error;

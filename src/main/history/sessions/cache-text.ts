@@ -1,4 +1,5 @@
 import { open, readFile } from 'node:fs/promises';
+import { whenFree } from '../../../platform/files/index.ts';
 import {
   type CachedSession,
   hasUnrecognizedSessionInitiator,
@@ -28,7 +29,7 @@ export async function writeCacheText(path: string, sessions: readonly CachedSess
 
 /** Nothing of a file that is missing or damaged: the next sync finds everything again. */
 export async function readCacheText(path: string): Promise<CachedSession[]> {
-  const text = await readFile(path, 'utf8').catch(() => '');
+  const text = await whenFree(() => readFile(path, 'utf8')).catch(() => '');
   const [first, ...lines] = text.split('\n');
   if (first !== FIRST_LINE) return readRows(fieldsOf(jsonOf(text)).sessions);
   const rest = createRest();

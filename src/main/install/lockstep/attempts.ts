@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { textWhenFree } from '../../../platform/files/index.ts';
 import { type BackendUpdateDiagnostic, fixedBackendUpdateDiagnostic } from '../../../shared/engine/diagnostics.ts';
 import { isRunFailureCode, type RunFailureCode } from '../../../shared/engine/update.ts';
 import { enginePaths } from '../../profile-paths/index.ts';
@@ -22,7 +22,7 @@ export const shouldAutoUpdate = ({ attempts }: Attempts) => attempts < MAX_BACKE
 /** Those for another version count as none. */
 export function loadUpdateState(ref: string): Attempts {
   try {
-    const { targetRef, attempts, lastError, lastDiagnostic } = JSON.parse(readFileSync(stateFile(), 'utf8'));
+    const { targetRef, attempts, lastError, lastDiagnostic } = JSON.parse(textWhenFree(stateFile()));
     if (targetRef !== ref || !Number.isSafeInteger(attempts)) return { attempts: 0 };
     const diagnostic = fixedBackendUpdateDiagnostic(lastDiagnostic);
     return {

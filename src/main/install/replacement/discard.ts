@@ -1,6 +1,6 @@
 import { readdir, readFile, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { moveWhenFree } from '../../../platform/files/index.ts';
+import { moveWhenFree, whenFree } from '../../../platform/files/index.ts';
 import { isRecord } from '../../../shared/record.ts';
 import { PATCH_NOTE, readPatchNote, SERVER_SOURCE } from '../../engine-patch/index.ts';
 import { contentDigest, FILE_LIST, MADE } from './program-files.ts';
@@ -30,7 +30,7 @@ export async function discardEngine(folder: string, program: string): Promise<st
 
 async function readFileList(folder: string): Promise<Map<unknown, unknown> | undefined> {
   try {
-    const { files } = JSON.parse(await readFile(join(folder, FILE_LIST), 'utf8'));
+    const { files } = JSON.parse(await whenFree(() => readFile(join(folder, FILE_LIST), 'utf8')));
     return new Map((files as unknown[]).filter(isRecord).map(({ path, sha256 }) => [path, sha256]));
   } catch {
     return undefined; // without the list nothing can be told from the user's own

@@ -1,6 +1,6 @@
-import { readFileSync, rmSync, statSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { statSync } from 'node:fs';
 import { join } from 'node:path';
+import { removeWhenFree, textWhenFree } from '../../../platform/files/index.ts';
 import type { BackendUpdateDiagnostic } from '../../../shared/engine/diagnostics.ts';
 import { enginePaths } from '../../profile-paths/index.ts';
 import { replaceFile } from '../../roots/index.ts';
@@ -16,7 +16,7 @@ export const readNotedRef = () => readRef(INSTALLER_NOTE);
 
 function readRef(name: string): string | null {
   try {
-    return readFileSync(join(enginePaths.OSTREL_REPO, name), 'utf8').trim() || null;
+    return textWhenFree(join(enginePaths.OSTREL_REPO, name)).trim() || null;
   } catch {
     return null; // missing or unreadable: the version is unknown either way
   }
@@ -32,7 +32,7 @@ export function installationMark(): string {
   }
 }
 
-export const dropInstallerNote = () => rmSync(join(enginePaths.OSTREL_REPO, INSTALLER_NOTE), { force: true });
+export const dropInstallerNote = () => removeWhenFree(join(enginePaths.OSTREL_REPO, INSTALLER_NOTE));
 
 /** An engine without the right stamp counts as outdated everywhere, so this comes only after the proof. */
 export async function stampBackendRef(ref: string, tell: Tell): Promise<void> {
@@ -42,7 +42,7 @@ export async function stampBackendRef(ref: string, tell: Tell): Promise<void> {
   try {
     replaceFile(stamp, content);
     cause = 'readback-mismatch';
-    if ((await readFile(stamp, 'utf8')) === content) return;
+    if (textWhenFree(stamp) === content) return;
   } catch {
     // The cause tells which of the two it was.
   }

@@ -1,5 +1,6 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { textWhenFree } from '../../../platform/files/index.ts';
 import { listOf } from '../../../shared/record.ts';
 import { editConfig } from '../../engine-files/index.ts';
 import { enginePaths } from '../../profile-paths/index.ts';
@@ -32,7 +33,7 @@ export function bootstrapApprovals(): boolean {
 
 function appliedMigrations(): unknown[] {
   try {
-    return listOf(JSON.parse(readFileSync(recordFile(), 'utf8')).applied);
+    return listOf(JSON.parse(textWhenFree(recordFile())).applied);
   } catch {
     return []; // none yet
   }

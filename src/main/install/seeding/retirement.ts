@@ -1,8 +1,8 @@
 /** Takes back what older versions put into an engine home, where the user never touched it. Nothing is deleted. */
-import { constants, copyFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { constants, copyFileSync, existsSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { moveWhenFree } from '../../../platform/files/index.ts';
+import { moveWhenFree, readWhenFree, textWhenFree } from '../../../platform/files/index.ts';
 import { fieldsOf } from '../../../shared/record.ts';
 import { editConfig, readConfigDocument } from '../../engine-files/index.ts';
 import { enginePaths } from '../../profile-paths/index.ts';
@@ -39,7 +39,7 @@ export async function retireFactoryDefaults(manifest: RetirementManifest, onMuta
 function isFactoryMarker(manifest: RetirementManifest, bundle: string, path: string): boolean {
   const { version } = fieldsOf(manifest[bundle]);
   if (version === undefined || !plain(path) || !existsSync(inHome(path))) return false;
-  const marker = fieldsOf(JSON.parse(readFileSync(inHome(path), 'utf8')));
+  const marker = fieldsOf(JSON.parse(textWhenFree(inHome(path))));
   return marker.source === 'factory' && marker.name === bundle && marker.version === version;
 }
 
@@ -47,7 +47,7 @@ async function untouched(manifest: RetirementManifest, bundle: string, trees: st
   if (!isFactoryMarker(manifest, bundle, markerOf(bundle)) || ![...trees, alias].every(plain)) return false;
   for (const tree of trees)
     if (existsSync(inHome(tree)) && !(await matches(inHome(tree), manifest[tree]))) return false;
-  return !existsSync(inHome(alias)) || digest(readFileSync(inHome(alias))) === manifest[alias];
+  return !existsSync(inHome(alias)) || digest(readWhenFree(inHome(alias))) === manifest[alias];
 }
 
 /** False when the path can't go there; nothing in the archive is ever overwritten. */

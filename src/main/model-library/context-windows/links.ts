@@ -1,4 +1,5 @@
-import { lstatSync, readFileSync, statSync } from 'node:fs';
+import { lstatSync, statSync } from 'node:fs';
+import { textWhenFree } from '../../../platform/files/index.ts';
 import { type ModelRoute, modelRouteIdentityMatches } from '../../../shared/models/model-route.ts';
 import { providerNameKey } from '../../../shared/models/provider-keys.ts';
 import type { ListedModel, SavedModel } from '../../../shared/models/saved-model.ts';
@@ -11,7 +12,7 @@ export function readContextAccountConfig(profile?: string): string | undefined {
   const { home, configFile } = profilePaths(profile);
   const isFolder = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isDirectory();
   if (normalizeProfileName(profile) && !(isFolder(enginePaths.PROFILES_DIR) && isFolder(home))) return undefined;
-  return statSync(configFile, { throwIfNoEntry: false })?.isFile() ? readFileSync(configFile, 'utf8') : undefined;
+  return statSync(configFile, { throwIfNoEntry: false })?.isFile() ? textWhenFree(configFile) : undefined;
 }
 
 export function sameNamedAccount(one: string, other: string): boolean {

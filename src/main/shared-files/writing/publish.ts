@@ -1,18 +1,8 @@
-import {
-  chmodSync,
-  lstatSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  readlinkSync,
-  realpathSync,
-  rmSync,
-  statSync,
-} from 'node:fs';
+import { chmodSync, lstatSync, mkdirSync, readdirSync, readlinkSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
-import { moveInPlace } from '../../../platform/files/index.ts';
+import { moveInPlace, readWhenFree } from '../../../platform/files/index.ts';
 import { pidIsAlive } from '../../processes/index.ts';
-import { isMissing, stageFile } from '../../roots/index.ts';
+import { discardStaged, isMissing, stageFile } from '../../roots/index.ts';
 import { digest } from './digest.ts';
 import { EngineFileError } from './file-error.ts';
 import { readWholeFile } from './whole-file.ts';
@@ -55,13 +45,13 @@ export function swapIn(staged: string, file: string, previous: FileImage): boole
   try {
     return alone(file, () => {
       if (!sameImage(fileBytes(file), previous)) return false;
-      const stamp = digest(readFileSync(staged));
+      const stamp = digest(readWhenFree(staged));
       moveOver(staged, file);
       ownWrites.set(linkTarget(file), stamp);
       return true;
     });
   } finally {
-    rmSync(staged, { force: true });
+    discardStaged(staged);
   }
 }
 
@@ -74,7 +64,7 @@ export function safeWriteFile(file: string, text: string, mode?: number): void {
     if (mode !== undefined) chmodSync(staged, mode);
     moveOver(staged, target);
   } finally {
-    rmSync(staged, { force: true });
+    discardStaged(staged);
   }
 }
 

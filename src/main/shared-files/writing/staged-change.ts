@@ -1,5 +1,6 @@
-import { lstatSync, readFileSync, readlinkSync, rmSync, symlinkSync, unlinkSync } from 'node:fs';
-import { stageFile } from '../../roots/index.ts';
+import { lstatSync, readlinkSync, symlinkSync } from 'node:fs';
+import { readWhenFree, removeWhenFree } from '../../../platform/files/index.ts';
+import { discardStaged, stageFile } from '../../roots/index.ts';
 import { type FileImage, fileBytes, linkTarget, sameImage, swapIn } from './publish.ts';
 
 /** What the caller knew of the file before it staged a change. */
@@ -39,9 +40,9 @@ export function prepareFileReplacement(
   const previous = expected ? expected.bytes : fileBytes(file);
   const staged = stageFile(file, bytes);
   try {
-    if (!verify(readFileSync(staged))) throw new Error('staged-record-unverified');
+    if (!verify(readWhenFree(staged))) throw new Error('staged-record-unverified');
   } catch (error) {
-    rmSync(staged, { force: true });
+    discardStaged(staged);
     throw error;
   }
 
@@ -58,7 +59,7 @@ export function prepareFileReplacement(
       holds(() => {
         if (published) return matches();
         if (expected && !expected.current()) {
-          rmSync(staged, { force: true });
+          discardStaged(staged);
           return false;
         }
         published = swapIn(staged, file, previous);
@@ -68,11 +69,11 @@ export function prepareFileReplacement(
     rollback: () =>
       holds(() => {
         if (!published) {
-          rmSync(staged, { force: true });
+          discardStaged(staged);
           return true;
         }
         if (!matches()) return false;
-        if (previous === undefined) unlinkSync(file);
+        if (previous === undefined) removeWhenFree(file);
         else if (!restore(file, previous)) return false;
         published = false;
         return true;
@@ -91,7 +92,7 @@ export function prepareFileRemoval(file: string): StagedFileChange {
     publish: () =>
       holds(() => {
         if (!sameImage(fileBytes(file), previous)) return false;
-        if (previous) unlinkSync(file);
+        if (previous) removeWhenFree(file);
         published = true;
         return matches();
       }),
@@ -111,8 +112,7 @@ export function prepareFileRemoval(file: string): StagedFileChange {
 export function removeIfUnchanged(file: string, expected: FileImage): boolean {
   return holds(() => {
     if (!sameImage(fileBytes(file), expected)) return false;
-    unlinkSync(file);
-    return true;
+    return removeWhenFree(file); // of two callers one has removed it
   });
 }
 

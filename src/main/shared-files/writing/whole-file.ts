@@ -1,5 +1,5 @@
-import { closeSync, constants, fstatSync, openSync, readFileSync, readSync } from 'node:fs';
-import { pause, readWhenFree } from '../../../platform/files/index.ts';
+import { closeSync, constants, fstatSync, readFileSync, readSync } from 'node:fs';
+import { openWhenFree, pause } from '../../../platform/files/index.ts';
 import { EngineFileError } from './file-error.ts';
 
 /** Between two readers a secret manager is away for a moment; one that has come may have to ask the user first. */
@@ -13,7 +13,7 @@ const deserted = new Map<string, number>();
 /** The bytes of a file, which may be a named pipe that a secret manager serves. One without a writer can't be read. */
 export function readWholeFile(file: string): Buffer {
   // An ordinary open of a pipe holds the thread until a writer comes, so that no signal is heard either.
-  const handle = readWhenFree(file, () => openSync(file, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)));
+  const handle = openWhenFree(file, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
   try {
     return fstatSync(handle).isFIFO() ? readPipe(handle, file) : readFileSync(handle);
   } finally {

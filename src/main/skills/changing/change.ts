@@ -21,7 +21,7 @@ export function inTurn<T>({ home }: SkillTarget, work: () => Promise<T>): Promis
 /** The workroom is cleared only when nothing in it is needed any more. */
 async function tidy(target: SkillTarget): Promise<void> {
   await undoSwap(target);
-  await rm(workroom(target.home), { recursive: true, force: true });
+  await rm(workroom(target.home), { recursive: true, force: true, maxRetries: 5 }); // on Windows a scanner may be in it
 }
 
 const tidyOrLeave = (target: SkillTarget) =>

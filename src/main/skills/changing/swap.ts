@@ -2,9 +2,9 @@
  * Exchanges parts of a profile so that, whenever the process dies, the next one finds all old or all new. A journal
  * comes first; what is replaced waits beside it; the marker comes last; and with the journal goes the way back.
  */
-import { mkdir, rm, rmdir } from 'node:fs/promises';
+import { mkdir, rmdir } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
-import { moveWhenFree } from '../../../platform/files/index.ts';
+import { moveWhenFree, removeWhenFree } from '../../../platform/files/index.ts';
 import { unsafeArchivePath } from '../../archives/index.ts';
 import { safeWriteFile } from '../../shared-files/index.ts';
 import { isTaken, textOf } from '../disk.ts';
@@ -59,7 +59,7 @@ export async function swap({ home, profile }: SkillTarget, change: Swap): Promis
   for (const folder of change.prune ?? []) await removeIfEmpty(folder);
   if (plugins) applyPluginChange(profile, plugins);
   if (change.marker) await carryOut(change.marker, change.moves.length);
-  await rm(journalFile(home));
+  removeWhenFree(journalFile(home));
   return plugins !== undefined;
 }
 
@@ -85,7 +85,7 @@ export async function undoSwap({ home, profile }: SkillTarget): Promise<void> {
   }
   for (const folder of folders) await removeIfEmpty(inHome(folder));
   if (plugins) undoPluginChange(profile, plugins);
-  await rm(journalFile(home));
+  removeWhenFree(journalFile(home));
 }
 
 async function moveTo(from: string, to: string): Promise<void> {
