@@ -80,7 +80,7 @@ export async function runOstrelImport(
       const late = current() ? refusal() : failed('root-locked');
       const failure = late ?? (isLink ? failed('folder-shared') : await importAgent(parts, current, agent));
       if (failure) failures.push({ agent: agent.profile, ...failure });
-      await rm(agent.file); // the next one may need the room
+      await rm(agent.file, { recursive: true, maxRetries: 9 }); // the next one may need the room
     }
     const [first] = failures;
     if (first && failures.length === packed.length) return first;

@@ -1,7 +1,7 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { join } from 'node:path';
-import { moveInPlace } from '../../platform/files/index.ts';
+import { moveInPlace, removeWhenFree, textWhenFree } from '../../platform/files/index.ts';
 import type { ChatAttachment } from '../../shared/chat/attachment.ts';
 import type { KeptMessage, MessagePlace, SentMessage } from '../../shared/chat/sent-message.ts';
 import { fieldsOf, isRecord } from '../../shared/record.ts';
@@ -57,7 +57,7 @@ export const writeMessage = (message: StoredMessage): void => write(fileOf(messa
 export const writeFiles = (id: string, files: readonly ChatAttachment[]): void => write(fileOf(id, FILES), files);
 
 export function removeMessage(id: string): void {
-  for (const kind of [WORDS, FILES] as const) rmSync(fileOf(id, kind), { force: true });
+  for (const kind of [WORDS, FILES] as const) removeWhenFree(fileOf(id, kind));
 }
 
 /** The messages, oldest first. What a killed process left of others goes. */
@@ -104,7 +104,7 @@ function readMessage(id: string): (StoredMessage & KeptMessage)[] {
 /** One that can't be read keeps nobody from the others. */
 function textOf(file: string): string | undefined {
   try {
-    return readFileSync(file, 'utf8');
+    return textWhenFree(file);
   } catch (error) {
     if (!isMissing(error)) console.warn('[outbox] a message can’t be read', error);
     return undefined;

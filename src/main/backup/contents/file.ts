@@ -33,7 +33,7 @@ export async function packBackup(
   async function addProfile(add: AddEntry, profile: string, archive: string): Promise<void> {
     const { size, mtime } = await stat(archive);
     await add({ name: profile + SUFFIX, kind: 'file', size, mtime, read: () => createReadStream(archive) });
-    await rm(archive);
+    await rm(archive, { recursive: true, maxRetries: 9 });
   }
   await writeTar(file, { isCompressed: false }, async (add) => {
     await add({ name: MARK, kind: 'file', size: 0 });
