@@ -3,6 +3,7 @@ import {
   backendInstallExclusivityResult,
   hasTrackedGatewayForInstall,
   isGatewayRunning,
+  isGatewayWanted,
   listLocalGatewayProfiles,
   restartGatewayWhenFree,
   stopGatewayAndWaitResult,
@@ -26,6 +27,7 @@ export function engineRuntimes(dashboards: ReturnType<typeof createDashboards>):
     },
     gatewayProfiles,
     isGatewayRunning,
+    isGatewayWanted,
     async stopGateway(profile) {
       const options = { forInstall: true };
       const { clean, cause } = await stopGatewayAndWaitResult(profile, GATEWAY_STOP_MS, POLL_MS, options);

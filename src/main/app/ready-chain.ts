@@ -102,6 +102,7 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   if (quitting()) return;
   await installation.seedAtStart(parts.quitting);
   if (quitting()) return;
+  installation.resumeGateways().catch((error) => console.error('[gateway] not brought back:', error.message));
   parts.managedModels.provision().catch((error) => console.error('[relay] startup convergence failed:', error.message));
   void parts.managedModels.watchToken();
   setTimeout(() => {

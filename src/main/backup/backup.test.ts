@@ -21,7 +21,12 @@ beforeEach(() => void vi.stubEnv('QUORVEL_INSTALL_HOME', engine));
 
 const clean = async () => ({ clean: true });
 const parts = {
-  runtimes: { stopDashboards: clean, stopGateway: clean, isGatewayRunning: async () => false },
+  runtimes: {
+    stopDashboards: clean,
+    stopGateway: clean,
+    isGatewayRunning: async () => false,
+    isGatewayWanted: async () => false,
+  },
   countUsageBefore: (_: string, work: () => Promise<unknown>) => work(),
 } as unknown as ImportParts;
 

@@ -7,7 +7,7 @@ import type { AgreedImport, ImportQuestion } from '../../shared/engine/backup.ts
 import { profileArgs, runEngineCommand, setActiveProfile } from '../engine-files/index.ts';
 import { beginProfileRuntimeTransition } from '../engine-state/index.ts';
 import { closeDbConnection, settleHistory } from '../history/index.ts';
-import { type EngineRuntimes, noteRunningGateways, resumeGateways } from '../install/index.ts';
+import { type EngineRuntimes, noteWantedGateways, resumeGateways } from '../install/index.ts';
 import { profileExists, profileOrActive } from '../profile-paths/index.ts';
 import type { RootLease } from '../roots/index.ts';
 import { addAgent } from './add-agent.ts';
@@ -125,7 +125,7 @@ async function importAgent(
   if (!lease) return failed('profile-busy');
   let paused: string[] = [];
   try {
-    paused = await noteRunningGateways(runtimes, [profile]);
+    paused = await noteWantedGateways(runtimes, [profile]);
     const stops = await Promise.all([runtimes.stopDashboards(profile), runtimes.stopGateway(profile)]);
     if (!stops.every(({ clean }) => clean)) return failed('profile-busy');
     await settleHistory(); // what is still being written or erased was meant for the old store

@@ -4,14 +4,15 @@
  */
 import { join } from 'node:path';
 import { removeWhenFree, textWhenFree } from '../../platform/files/index.ts';
-import { enginePaths, isValidProfileName } from '../profile-paths/index.ts';
+import { enginePaths, isValidProfileName, profileExists } from '../profile-paths/index.ts';
 import { safeWriteFile } from '../shared-files/index.ts';
 
 const listFile = () => join(enginePaths.OSTREL_HOME, '.paused-gateways.json');
 
 export function pausedGateways(): string[] {
   try {
-    return JSON.parse(textWhenFree(listFile())).filter(isValidProfileName);
+    const listed: unknown[] = JSON.parse(textWhenFree(listFile()));
+    return listed.filter((name) => isValidProfileName(name) && profileExists(name)) as string[];
   } catch {
     return []; // none are paused
   }

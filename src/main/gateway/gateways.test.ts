@@ -257,6 +257,23 @@ describe('stopping and restarting', () => {
     expect(gateways.hasTrackedGatewayForInstall('work')).toBe(false);
   });
 
+  test('one that ended by itself, as with the computer, is still wanted; one that was stopped or never came up is not', async () => {
+    const wanted = () => Promise.all(['work', 'copy'].map((profile) => createGateways().isGatewayWanted(profile)));
+    await start();
+    cpSync(profileHome('work'), profileHome('copy'), { recursive: true });
+    process.kill(read(PID).pid, 'SIGTERM');
+    await expect.poll(running).toEqual([]);
+    await expect.poll(() => gateways.isGatewayRunning('work')).toBe(false);
+    expect(await wanted()).toEqual([true, false]);
+
+    expect(await start()).toMatchObject({ success: true });
+    expect(await gateways.queueGatewayStop('work')).toBe(true);
+    expect(await wanted()).toEqual([false, false]);
+    vi.stubEnv('OSTREL_STANDIN', 'exit=3');
+    expect(await start()).toMatchObject({ success: false });
+    expect(await wanted()).toEqual([false, false]);
+  });
+
   test('a stop ends a gateway that has not recorded itself yet', async () => {
     vi.stubEnv('OSTREL_STANDIN', 'hang');
     const starting = start();

@@ -2,7 +2,7 @@ import { type GatewayOwnershipProbe, gatewayOwnershipProbe, type InventoryBudget
 import { profileOrActive } from '../profile-paths/index.ts';
 import { isManagedRuntimeRunning, managedRuntimeNeedsRelayRestart } from './managed-runtime.ts';
 import { stopGatewaysOfOtherRoots } from './other-roots.ts';
-import { claimGatewayOwnership, isGatewayRunning } from './ownership/vacancy.ts';
+import { claimGatewayOwnership, isGatewayRunning, isGatewayWanted } from './ownership/vacancy.ts';
 import * as profiles from './profiles.ts';
 import * as restart from './restart.ts';
 import { hasActiveRootGatewayWork } from './root-work.ts';
@@ -50,6 +50,8 @@ export function createGateways(probe: GatewayOwnershipProbe = gatewayOwnershipPr
 
     claimGatewayOwnership: ofProfile(claimGatewayOwnership),
     isGatewayRunning: ofProfile(isGatewayRunning),
+    isGatewayWanted: ofProfile(isGatewayWanted),
+    isGatewayStartPending: ofProfile(profiles.isStartPending),
     isManagedRuntimeRunning: ofProfile(isManagedRuntimeRunning),
     managedRuntimeNeedsRelayRestart: ofProfile(managedRuntimeNeedsRelayRestart),
     runningGatewayProfiles: ofRun(profiles.runningGatewayProfiles),

@@ -101,14 +101,18 @@ export function restartGateway(
  * Puts a saved setting in force, if the profile has a gateway. That is known only after what is under way: a stop must
  * not be undone, a start may have read the old setting, and a transition would refuse the restart. Never rejects.
  */
-export function restartGatewayIfRunning(run: GatewayRun, profile: string): Promise<boolean> {
-  const done = restartWhenSettled(run, profile, true).finally(() => run.settingRestarts.delete(done));
+export const restartGatewayIfRunning = (run: GatewayRun, profile: string) =>
+  beforeTheEnd(run, restartWhenSettled(run, profile, true));
+
+/** For a gateway that is wanted in any case: waits for whoever is changing the profile's engine. Never rejects. */
+export const restartGatewayWhenFree = (run: GatewayRun, profile: string) =>
+  beforeTheEnd(run, restartWhenSettled(run, profile, false));
+
+function beforeTheEnd(run: GatewayRun, restart: Promise<boolean>): Promise<boolean> {
+  const done = restart.finally(() => run.settingRestarts.delete(done));
   run.settingRestarts.add(done);
   return done;
 }
-
-/** For a gateway that is wanted in any case: waits for whoever is changing the profile's engine. Never rejects. */
-export const restartGatewayWhenFree = (run: GatewayRun, profile: string) => restartWhenSettled(run, profile, false);
 
 async function restartWhenSettled(run: GatewayRun, profile: string, onlyIfRunning: boolean): Promise<boolean> {
   for (;;) {

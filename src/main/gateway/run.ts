@@ -59,7 +59,7 @@ export function createGatewayRun(probe: GatewayOwnershipProbe, platform: NodeJS.
     gatewayStartByProfile: new Map<string, Promise<GatewayStartResult>>(),
     gatewayRestartByProfile: new Map<string, QueuedRestart>(),
     gatewayRestartQueueTail: Promise.resolve() as Promise<unknown>,
-    /** Restarts for a saved setting, also while they wait outside the queue. */
+    /** Restarts that the end of the application waits for, also while they are outside the queue. */
     settingRestarts: new Set<Promise<boolean>>(),
     /** Windows: launchers of inherited gateways that were stopped, until they are seen gone. */
     pendingRetirementLaunchers: new Map<string, ProcessMark>(),

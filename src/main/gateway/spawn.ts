@@ -8,7 +8,6 @@ import { HIDDEN_SUBPROCESS_OPTIONS, pace } from '../processes/index.ts';
 import { enginePaths, profileHome } from '../profile-paths/index.ts';
 import { gatewayCliCommandArgs, gatewayInterpreter } from './command.ts';
 import { buildGatewayEnvSnapshot, type EnvironmentSnapshot } from './environment.ts';
-import { removeCurrentGatewayOwnerSidecar } from './ownership/owner.ts';
 import { type GatewayChild, type GatewayRun, logGatewayError } from './run.ts';
 
 export const gatewayLogPath = (profile: string) => join(profileHome(profile), 'gateway-stderr.log');
@@ -87,11 +86,9 @@ export async function trackGatewayChild(
 const exitText = (profile: string, code: number | null, signal: string | null) =>
   `exited with code ${code}${signal ? ` (signal: ${signal})` : ''}. Check ${gatewayLogPath(profile)} for details.`;
 
-/** A late call for a child that has a successor leaves the successor alone. */
+/** A late call for a child that has a successor leaves the successor alone. The owner's record stays: nobody has stopped it. */
 export function forgetGatewayChild(run: GatewayRun, profile: string, child: GatewayChild): void {
-  if (run.gatewayProcesses.get(profile) !== child) return;
-  removeCurrentGatewayOwnerSidecar(run, profile, child.proc.pid);
-  forgetGateway(run, profile);
+  if (run.gatewayProcesses.get(profile) === child) forgetGateway(run, profile);
 }
 
 export function forgetGateway(run: GatewayRun, profile: string): void {

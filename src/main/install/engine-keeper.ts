@@ -13,7 +13,6 @@ import { withBackendInstallLog } from './attempt-log/index.ts';
 import { createLockstep } from './lockstep/index.ts';
 import { interpreterPresent } from './program.ts';
 import { noticeOf, type Tell } from './replacement/notices.ts';
-import { resumeOwedGateways } from './replacement/paused-gateways.ts';
 import {
   adoptBackend,
   installBackend,
@@ -109,7 +108,7 @@ export function createEngineKeeper(parts: KeeperParts) {
         const current = captureLease();
         await lockstep.report(current, () => replace(adoptBackend, current, tellWindow));
       } else {
-        await Promise.all([discardReplacedEngines(), resumeOwedGateways(parts.runtimes)]);
+        await discardReplacedEngines();
       }
     } catch (error) {
       console.error('[engine] an unfinished replacement could not be settled:', error);

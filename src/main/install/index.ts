@@ -3,5 +3,5 @@
 export { sudoAccepts } from './administrator/sudo.ts';
 export { createInstallation, type Installation } from './installation.ts';
 export { canInvokeOstrelCli } from './program.ts';
-export { noteRunningGateways, resumeGateways } from './replacement/paused-gateways.ts';
+export { noteWantedGateways, resumeGateways } from './replacement/paused-gateways.ts';
 export type { EngineRuntimes } from './replacement/runtimes.ts';

@@ -74,6 +74,7 @@ function application(own: Partial<EngineRuntimes> = {}, gateways = new Set<strin
     startAfterReplacement: started,
     gatewayProfiles: () => ({ profiles: ['default', 'work'], complete: true }),
     isGatewayRunning: async (profile) => gateways.has(profile),
+    isGatewayWanted: async (profile) => gateways.has(profile),
     stopGateway: async (profile) => ({ clean: gateways.delete(profile) || true }),
     restartGateway: async (profile) => gateways.add(profile).has(profile),
     ...own,
@@ -149,7 +150,7 @@ test("a profile's backup outlives the profile, and a gateway that an unfinished 
   const parts = { runtimes, countUsageBefore: <T>(_: string, work: () => Promise<T>) => work() };
   void runOstrelImport(parts, () => true, archive, undefined, inspected.question);
   await killed.promise;
-  await application({}, gateways).settleReplacement();
+  await application({}, gateways).resumeGateways();
   expect([...gateways]).toEqual(['work']);
 });
 
@@ -274,6 +275,7 @@ test.each([
   await installOlderEngine();
   await runInstallerAlone();
   await runInstallerAlone(); // must not push the last working one out
+  mkdirSync(join(folder, 'home/profiles/work'), { recursive: true });
   writeFileSync(join(folder, 'home/.paused-gateways.json'), '["work"]');
   const gateways = new Set<string>();
   const { settleReplacement, statuses } = application({ startAfterReplacement }, gateways);

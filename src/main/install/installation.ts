@@ -9,6 +9,7 @@ import { createVersionCache } from './engine-version.ts';
 import { createHandlers } from './handlers.ts';
 import { backendProgramPresent } from './program.ts';
 import { readEngineRelease } from './release.ts';
+import { resumeOwedGateways } from './replacement/paused-gateways.ts';
 import type { EngineRuntimes } from './replacement/runtimes.ts';
 import { seedEngineHome } from './seeding/index.ts';
 import { createSelfCheck } from './self-check/index.ts';
@@ -63,6 +64,8 @@ export function createInstallation(deps: InstallDeps) {
       const outdated = (await seedEngineHome(resources, quitting)) && (await deps.runtimes.isGatewayRunning(profile));
       if (outdated && !quitting()) void deps.runtimes.restartGateway(profile);
     },
+    /** Messengers and schedules need theirs, also after the computer was restarted. */
+    resumeGateways: () => resumeOwedGateways(deps.runtimes),
     runBackendLockstep: () => keeper.lockstep.runBackendLockstep(),
     abandonReplacement: keeper.abandonReplacement,
   };

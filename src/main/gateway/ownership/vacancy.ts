@@ -1,7 +1,8 @@
 import { lstatSync } from 'node:fs';
+import { profileHome } from '../../profile-paths/index.ts';
 import { getProfilePort } from '../ports.ts';
 import { gatewayOwnerSidecarPath, readGatewayOwnerSidecar } from '../records/owner-sidecar.ts';
-import { gatewayPidPath } from '../records/pid-record.ts';
+import { gatewayPidPath, sameOwnershipPath } from '../records/pid-record.ts';
 import { removeGatewayOwnerCas, removeGatewayPidCas } from '../records/swap.ts';
 import { type GatewayRun, liveChild } from '../run.ts';
 import { inspectGatewayOwnership } from './inspect.ts';
@@ -13,6 +14,18 @@ import { type GatewayOwnershipResult, refused } from './result.ts';
 /** Whether some process runs as the profile's gateway, whoever owns it. */
 export async function isGatewayRunning(run: GatewayRun, profile: string): Promise<boolean> {
   return !!liveChild(run, profile) || mayBeRunning(await lookAtRecordedGateway(run.probe, profile));
+}
+
+/** Whether it runs, or ended without being stopped, as with the computer: a stop takes the owner's record away. */
+export async function isGatewayWanted(run: GatewayRun, profile: string): Promise<boolean> {
+  try {
+    const { sidecar } = readGatewayOwnerSidecar(gatewayOwnerSidecarPath(profile));
+    // A copied profile brings the record of another one's gateway.
+    if (sidecar?.profile === profile && sameOwnershipPath(sidecar.ostrelHome, profileHome(profile))) return true;
+  } catch {
+    // Nobody could start a gateway beside a record that can't be read.
+  }
+  return isGatewayRunning(run, profile);
 }
 
 /** Whether anything stands under the name of one of the two records, a dangling link too. Throws when that can't be told. */

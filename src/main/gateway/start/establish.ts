@@ -96,6 +96,7 @@ async function cleanupGatewayStartCandidate(run: GatewayRun, profile: string, ca
     () => (isChildProcessAlive(proc) ? [proc.pid] : []),
     () => void (isChildProcessAlive(proc) && proc.kill()),
   );
+  removeCurrentGatewayOwnerSidecar(run, profile, proc.pid);
   const { state, entry } = await lookAtRecordedGateway(run.probe, profile);
   if (state === 'gone' && [proc.pid, boundRuntime?.pid].includes(entry.pid)) {
     removeGatewayPidCas(entry);

@@ -1,19 +1,19 @@
-/** The gateways that a replacement or an import stops come back after it. */
+/** The gateways that a replacement or an import stops come back after it, and so do those that went down with the computer. */
 import {
+  enginePlace,
   forgetPausedGateways,
   isBackendUpdateInFlight,
   notePausedGateways,
-  pausedGateways,
 } from '../../engine-state/index.ts';
 import type { EngineRuntimes } from './runtimes.ts';
 
-/** Notes which gateways run now, and gives them together with those that are owed already. */
-export async function noteRunningGateways(
+/** Notes which gateways are wanted now, and gives them together with those that are owed already. */
+export async function noteWantedGateways(
   runtimes: EngineRuntimes,
   profiles = runtimes.gatewayProfiles().profiles,
 ): Promise<string[]> {
-  const running = await Promise.all(profiles.map((profile) => runtimes.isGatewayRunning(profile)));
-  return notePausedGateways(profiles.filter((_, index) => running[index]));
+  const wanted = await Promise.all(profiles.map((profile) => runtimes.isGatewayWanted(profile)));
+  return notePausedGateways(profiles.filter((_, index) => wanted[index]));
 }
 
 /** Starts them again. Those that don't come up stay on the list, for the next start. */
@@ -22,11 +22,13 @@ export async function resumeGateways(runtimes: EngineRuntimes, paused: string[])
   forgetPausedGateways(paused.filter((profile) => !silent.includes(profile)));
 }
 
-/** Starts those that the last run of the application still owes, and then forgets them. */
+/** At the application's start: brings back those that nobody has stopped. */
 export async function resumeOwedGateways(runtimes: EngineRuntimes): Promise<void> {
-  const owed = pausedGateways();
-  await startAll(runtimes, owed);
-  if (!isBackendUpdateInFlight()) forgetPausedGateways(owed); // else they are that run's by now
+  if (enginePlace() !== 'local') return;
+  const owed = await noteWantedGateways(runtimes);
+  const silent = await startAll(runtimes, owed);
+  if (isBackendUpdateInFlight()) return; // they are that run's by now
+  forgetPausedGateways(owed.filter((profile) => !silent.includes(profile)));
 }
 
 /** Gives those that stay silent. */

@@ -13,7 +13,7 @@ import { RunFailure } from '../run-failure.ts';
 import type { createSelfCheck } from '../self-check/index.ts';
 import { purgePycache, resweepAndReportPycache } from './bytecode.ts';
 import { stageOf, type Tell } from './notices.ts';
-import { noteRunningGateways, resumeGateways } from './paused-gateways.ts';
+import { noteWantedGateways, resumeGateways } from './paused-gateways.ts';
 import { changedSince, listInstalledFiles, programIdentity } from './program-files.ts';
 import { requireBackendStartup } from './proof.ts';
 import { type EngineRuntimes, retireProgramLockers, stopTrackedBackendRuntimes } from './runtimes.ts';
@@ -101,7 +101,7 @@ async function replaceBackend(
     if (!current()) throw new RunFailure('backend-startup-owner-changed');
     await guardStateDbBeforeKill(label);
     await requireRoom();
-    paused = await noteRunningGateways(runtimes);
+    paused = await noteWantedGateways(runtimes);
     if (!current()) throw new RunFailure('backend-startup-owner-changed');
     await freeInstallation(parts, run, 'pre-install');
     await withWayBack(runtimes, steps);

@@ -22,6 +22,8 @@ export interface EngineRuntimes {
   /** The profiles that have a gateway, or a record of one. `complete` is false when some couldn't be looked at. */
   gatewayProfiles(): { profiles: string[]; complete: boolean };
   isGatewayRunning(profile: string): Promise<boolean>;
+  /** Whether it runs, or went down without being stopped. */
+  isGatewayWanted(profile: string): Promise<boolean>;
   stopGateway(profile: string): Promise<StopResult>;
   /** Also starts one that doesn't run. Whether it came up. */
   restartGateway(profile: string): Promise<boolean>;
