@@ -233,6 +233,7 @@ describe.skipIf(!canGoOnline || !canSpeak)('voice', () => {
     await call.transcribe('See you.');
     await expect.poll(said).toContain('See you.');
     await press(/^工作场景/);
+    await page.getByRole('status').getByText('语音交谈已结束').waitFor();
     await expect.poll(() => records('GPT_LIVE_USAGE', call)).toHaveLength(1);
     expect(await microphone.open()).toBe(0);
     await expect.poll(storedSpeech).toEqual(['See you.']);

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { API_SERVER } from '../../shared/messaging/catalog.ts';
 import type { MessagingPlatformList, MessagingPlatformUpdate } from '../../shared/messaging/records.ts';
 import {
   editConfig,
@@ -10,18 +11,26 @@ import {
   setEnvValues,
   setMessagingPlatformToolsetEnabled,
 } from '../engine-files/index.ts';
-import { getProfilePort, isGatewayRunning, restartGatewayIfRunning } from '../gateway/index.ts';
+import {
+  getProfilePort,
+  isGatewayRunning,
+  isGatewayStartPending,
+  restartGatewayIfRunning,
+  restartGatewayWhenFree,
+} from '../gateway/index.ts';
 import { assertProfileExists, profileHome } from '../profile-paths/index.ts';
 import { parseJson } from '../shared-files/index.ts';
 import { buildMessagingPlatforms, platformStatesIn } from './platform-list.ts';
 import { applyMessagingPlatformUpdate } from './update.ts';
 
 export async function listLocalPlatforms(profile = 'default'): Promise<MessagingPlatformList> {
-  const running = await isGatewayRunning(profile);
+  const starting = isGatewayStartPending(profile);
+  const running = starting || (await isGatewayRunning(profile));
   // The file outlives the gateway, and a missing one means that nothing is known yet.
-  const written = running
-    ? await readFile(join(profileHome(profile), 'gateway_state.json'), 'utf8').catch(() => '')
-    : '';
+  const written =
+    running && !starting
+      ? await readFile(join(profileHome(profile), 'gateway_state.json'), 'utf8').catch(() => '')
+      : '';
   const states = platformStatesIn(parseJson(written));
   const list = buildMessagingPlatforms(
     readEnv(profile),
@@ -51,5 +60,11 @@ export async function updateLocalPlatform(
         throw new Error('toolset-not-saved');
     },
   });
-  void restartGatewayIfRunning(profile);
+  void (isSwitchedOn(id, profile) ? restartGatewayWhenFree(profile) : restartGatewayIfRunning(profile));
+}
+
+/** Whoever saves such a messenger expects it to answer. */
+function isSwitchedOn(id: string, profile: string): boolean {
+  const { platforms } = buildMessagingPlatforms(readEnv(profile), getPlatformEnabled(profile), false);
+  return id !== API_SERVER && platforms.some((it) => it.id === id && it.configured && it.enabled);
 }

@@ -47,6 +47,7 @@ export function PlatformRow({ platform, isLocal, setEnabled, onOpen }: PlatformR
           </Badge>
         )}
         <span className={problem ? 'note bad' : 'note soft'}>{problem || platformDescription(platform, t)}</span>
+        {status === 'configured' && <span className="note warn">{t('gateway.tested.configured')}</span>}
         {!isLocal && pairs && allowList && (
           <span className="note soft">{t('gateway.pairing.notOverSsh', { field: variableLabel(allowList, t) })}</span>
         )}

@@ -1,6 +1,7 @@
 import { t } from '../i18n/index.ts';
 import { nameInQuitQuestion } from '../quitting/index.ts';
 import { createStore } from '../store.ts';
+import { toast } from '../ui/index.ts';
 import { all, onWindowEvent } from '../window-events.ts';
 import { createDictation } from './dictation/dictation.ts';
 import { createHandsFree } from './hands-free/hands-free.ts';
@@ -29,6 +30,7 @@ export function createChatVoice(host: () => VoiceHost) {
   /** For when the chat, or what lies around it, may have changed. */
   function follow(): void {
     if (!host().visible) {
+      if (mode.get() === 'call' || mode.get() === 'hands-free') toast(t('voice.outOfSight'));
       dictation.finish();
       handsFree.stop();
     }

@@ -79,7 +79,7 @@ test.each([
 });
 
 test('the first prompt keeps the call; another model ends it, but keeps its words and their retry', async () => {
-  const { calls, chat, host, writer, speak, start } = tab();
+  const { calls, chat, host, writer, errors, speak, start } = tab();
   await speak();
   chat.sessionId = 'first';
   host.account = { ...host.account, baseUrl: 'https://api.openai.com/v1' };
@@ -89,6 +89,8 @@ test('the first prompt keeps the call; another model ends it, but keeps its word
   writer.mockRejectedValue(new Error('lost'));
   host.account = { ...host.account, model: 'other' };
   calls.follow();
+  calls.follow();
+  expect(errors).toEqual([expect.stringContaining('another model')]);
   await expect.poll(calls.state.get).toMatchObject({ active: false, saveState: 'retry' });
   start();
   expect(calls.state.get().active).toBe(false);

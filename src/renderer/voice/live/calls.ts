@@ -2,6 +2,7 @@ import { normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
 import type { LiveVoice, VoiceAccount } from '../../../shared/voice/live.ts';
 import { createStore, withChanges } from '../../store.ts';
 import type { VoiceHost } from '../host.ts';
+import { say } from '../words.ts';
 import { type CallState, type LiveCall, startLiveCall } from './call.ts';
 import { realtimeContext } from './context.ts';
 
@@ -53,7 +54,9 @@ export function createLiveCalls(host: () => VoiceHost, onError: (text: string) =
     if (isOther || call?.keeper()?.isOrphaned()) invalidate();
     if (!call) return;
     // Another model ends the call, but its words still belong to this conversation.
-    if (!visible || isAnotherRoute(call.account, account)) call.stop();
+    const hasOtherModel = isAnotherRoute(call.account, account);
+    if (visible && hasOtherModel && state.get().active) onError(say('call.otherModel'));
+    if (!visible || hasOtherModel) call.stop();
     call.observe();
     call.keeper()?.follow();
   }

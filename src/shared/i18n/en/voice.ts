@@ -5,6 +5,7 @@ export const voiceEn = {
   dismiss: 'Close',
   endsWithQuorvel: 'What was said in a call isn’t saved yet. The call and its task end, and it is saved first.',
   lostWithQuorvel: 'What was said in a call can’t be saved at the moment. If Quorvel ends now, it is lost.',
+  outOfSight: 'The voice conversation has ended: it goes on only while its chat is in sight. Running tasks go on.',
   retrySave: 'Retry saving',
   unsaved: 'What was said is in this chat, but not saved yet. Choose “Retry saving”.',
   status: {
@@ -99,6 +100,7 @@ export const voiceEn = {
     ended: 'The GPT Live call has ended. Running tasks go on.',
     unsendable: 'An update couldn’t be sent to the call. The task is still in the chat.',
     unplayable: 'The call’s voice can’t be played.',
+    otherModel: 'This chat has another model now, so the call has ended. Running tasks go on.',
     rootChanged: 'The profile changed, so the call has ended.',
     benchNoKey: 'No OpenAI API key was given for the test bench.',
     benchInvalidOffer: 'The handshake is invalid.',

@@ -5,6 +5,7 @@ export const voiceZh = {
   dismiss: '关闭',
   endsWithQuorvel: '通话内容还没有保存。通话和它的任务会先结束，内容保存后再继续。',
   lostWithQuorvel: '通话内容暂时无法保存。现在结束 Quorvel，这些内容就会丢失。',
+  outOfSight: '已离开此对话，语音交谈已结束。后台任务不受影响。',
   retrySave: '重试保存',
   unsaved: '语音记录还在当前聊天中，请点「重试保存」。',
   status: {
@@ -97,6 +98,7 @@ export const voiceZh = {
     ended: 'GPT Live 通话已结束。后台任务不受影响。',
     unsendable: '无法发送通话更新，任务仍可在原聊天查看。',
     unplayable: '无法接收来电语音。',
+    otherModel: '此对话已切换模型，语音通话已结束。后台任务不受影响。',
     rootChanged: '档案已切换，语音通话已结束。',
     benchNoKey: '未注入实验专用的 OpenAI API Key。',
     benchInvalidOffer: '实时语音握手数据无效。',
