@@ -11,6 +11,7 @@ import type { Dashboards } from '../dashboard/index.ts';
 import {
   getAuxiliaryConfig,
   isPlainHttpUrl,
+  isPlatformEnvKey,
   listProfileNames,
   resetAuxiliaryToAuto,
   setAuxiliaryTask,
@@ -74,7 +75,10 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
   async function setEnv(key: string, value: string, profile: string): Promise<boolean> {
     if (key === 'API_SERVER_KEY') return changeApiServerKey(() => setEnvValue(key, value, profile));
     setEnvValue(key, value, profile);
-    if (!isCredential(key)) return true;
+    if (!isCredential(key)) {
+      if (isPlatformEnvKey(key)) void restartGatewayIfRunning(profile); // which reads it at its start
+      return true;
+    }
     if (key === 'DEEPSEEK_API_KEY') {
       followDeepSeekKey(value.trim() !== '', profile);
       send('model-library-changed', { defaultProfile: profile }); // an open chat still has the other address

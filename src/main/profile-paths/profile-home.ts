@@ -1,15 +1,14 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { textWhenFree } from '../../platform/files/index.ts';
+import { PROFILE_NAME } from '../../shared/engine/profiles.ts';
 import { enginePaths } from './engine-paths.ts';
-
-const PROFILE_NAME_RE = /^[a-z0-9][a-z0-9_-]{0,63}$/;
 
 export const PROFILE_NAME_ERROR =
   'A profile name consists of up to 64 lower-case letters, digits, "_" and "-", and begins with a letter or digit.';
 
 export function isValidNamedProfileName(name: unknown): name is string {
-  return typeof name === 'string' && name !== 'default' && PROFILE_NAME_RE.test(name);
+  return typeof name === 'string' && name !== 'default' && PROFILE_NAME.test(name);
 }
 
 export function isValidProfileName(name: unknown): name is string {

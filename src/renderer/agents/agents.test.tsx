@@ -59,10 +59,16 @@ test('when the engine stays with its profile, the page says so', async () => {
   ]);
 });
 
-test('a name is made fit as it is typed, and a refusal keeps the dialog open', async () => {
+test('a name stays as it is typed, under the rule that it breaks, and a refusal keeps the dialog open', async () => {
   const { asked } = await show({ createProfile: () => ({ success: false, error: 'profile-exists' }) });
   fireEvent.click(screen.getByRole('button', { name: 'New profile' }));
-  fireEvent.change(screen.getByLabelText('Name'), { target: { value: 'O ne!' } });
+  const name = screen.getByLabelText<HTMLInputElement>('Name');
+  fireEvent.change(name, { target: { value: 'Büro' } });
+  expect([name.value, screen.getByRole('alert').textContent]).toEqual(['Büro', expect.stringMatching(/^Up to 64/)]);
+  fireEvent.submit(name);
+  await pass();
+  expect(asked).not.toHaveBeenCalledWith('createProfile', expect.anything());
+  fireEvent.change(name, { target: { value: ' one' } });
   fireEvent.click(screen.getByRole('checkbox'));
   fireEvent.submit(screen.getByLabelText('Name'));
   await pass();

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { ProfileCreateResult, ProfileSummary } from '../../shared/engine/profiles.ts';
+import { PROFILE_NAME, type ProfileCreateResult, type ProfileSummary } from '../../shared/engine/profiles.ts';
 import { whileBusy } from '../../shared/while-busy.ts';
 import { useI18n } from '../i18n/index.ts';
 import { refusalOf } from '../refusal.ts';
@@ -20,14 +20,17 @@ const ABOUT_THE_NAME = ['profile-name-invalid', 'profile-name-reserved', 'profil
 
 export function CreateDialog({ open, profiles, activeProfile, onClose, onTried }: CreateDialogProps) {
   const { t } = useI18n();
-  const [name, setName] = useState('');
+  const [typed, setTyped] = useState('');
   const [clones, setClones] = useState(true);
   const [source, setSource] = useState(activeProfile || 'default');
   const [creating, setCreating] = useState(false);
   const [refusal, setRefusal] = useState<string>();
 
+  const name = typed.trim();
+  const isFit = PROFILE_NAME.test(name);
+
   async function create() {
-    if (!name) return;
+    if (!isFit) return;
     setRefusal(undefined);
     const result = await whileBusy(setCreating, () =>
       window.ostrelAPI.createProfile(name, clones ? source : undefined),
@@ -39,6 +42,7 @@ export function CreateDialog({ open, profiles, activeProfile, onClose, onTried }
 
   const error = refusal === undefined ? undefined : explain(refusal, 'agents.createFailed');
   const isAboutName = ABOUT_THE_NAME.includes(refusal ?? '');
+  const wrongName = name && !isFit ? t('agents.nameHelp') : isAboutName && error;
   return (
     <FormDialog
       open={open}
@@ -47,17 +51,17 @@ export function CreateDialog({ open, profiles, activeProfile, onClose, onTried }
       className="profile-dialog"
       onSubmit={create}
       submitLabel={t(creating ? 'agents.creating' : 'agents.create')}
-      submitDisabled={!name}
+      submitDisabled={!isFit}
       error={!isAboutName && error}
     >
-      <Field label={t('agents.nameLabel')} help={t('agents.nameHelp')} error={isAboutName && error}>
+      <Field label={t('agents.nameLabel')} help={t('agents.nameHelp')} error={wrongName}>
         <Input
-          value={name}
+          value={typed}
           placeholder={t('agents.namePlaceholder')}
           autoComplete="off"
           spellCheck={false}
           onChange={({ target }) => {
-            setName(target.value.toLowerCase().replace(/[^a-z0-9_-]/g, ''));
+            setTyped(target.value);
             setRefusal(undefined);
           }}
         />

@@ -124,7 +124,9 @@ export function GatewayPage({ profile, visible }: { profile: string; visible: bo
       {dialog?.kind === 'sign-in' && (
         <WeixinQrModal profile={profile} onConfirmed={landWeixinCredentials} onClose={close} />
       )}
-      {dialog?.kind === 'pairing' && <PairingApprovalModal platform={dialog.id} profile={profile} onClose={close} />}
+      {opened && dialog?.kind === 'pairing' && (
+        <PairingApprovalModal platform={opened.id} name={platformName(opened, t)} profile={profile} onClose={close} />
+      )}
     </PageFrame>
   );
 }

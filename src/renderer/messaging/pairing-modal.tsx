@@ -17,10 +17,13 @@ const refused = (failure: unknown) => ({ ok: false as const, error: refusalOf(fa
 
 export function PairingApprovalModal({
   platform,
+  name,
   profile,
   onClose,
 }: {
   platform: string;
+  /** The platform's, in the user's language. */
+  name: string;
   profile: string;
   onClose(): void;
 }) {
@@ -78,7 +81,7 @@ export function PairingApprovalModal({
     <Dialog
       open
       className="pairing"
-      title={`${t('gateway.pairing.title')} · ${platform}`}
+      title={`${t('gateway.pairing.title')} · ${name}`}
       closeLabel={t('common.close')}
       onClose={onClose}
       footer={

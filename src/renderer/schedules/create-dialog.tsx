@@ -7,6 +7,7 @@ import { Banner, Button, Field, FormDialog, Input, Select, TextArea } from '../u
 import { useMounted } from '../use-mounted.ts';
 import { currentRoute } from './current-route.ts';
 import { deliveryChoice, targetName } from './delivery.ts';
+import { RecipientField } from './recipient-field.tsx';
 import { buildSchedule, DEFAULT_TIMING } from './schedule-text.ts';
 import { TimingFields } from './timing-fields.tsx';
 import type { JobsView } from './use-jobs.ts';
@@ -26,6 +27,7 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
   const [name, setName] = useState('');
   const [timing, setTiming] = useState(DEFAULT_TIMING);
   const [chosen, setChosen] = useState('local');
+  const [recipient, setRecipient] = useState('');
   const [error, setError] = useState('');
 
   const { mode, targets = [] } = view;
@@ -34,6 +36,8 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
   const offered = [...new Set([...(isLocal ? ['local'] : []), ...targets.map(({ id }) => id)])];
   const lacksHome = (id: string) => targets.find((it) => it.id === id && id !== 'local' && !it.home_target_set);
   const homeless = lacksHome(deliver);
+  /** Another machine's contacts aren't known here. */
+  const home = isLocal ? homeless?.home_env_var : null;
   const schedule = buildSchedule(timing);
   const targetsProblem = view.targetsLoadFailed
     ? t(isLocal ? 'schedules.localTargetsLoadFailed' : 'schedules.targetsLoadFailed')
@@ -47,6 +51,7 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
       if (!mounted()) return; // another engine may answer by now
       if (!route) return setError(t('schedules.modelRouteUnavailable'));
       const target = isLocal || deliver !== 'local' ? deliver : undefined;
+      if (home && recipient) await window.ostrelAPI.setEnv(home, recipient, profile);
       const title = name.trim() || undefined;
       const result = await window.ostrelAPI.createCronJob(schedule, prompt.trim(), title, target, profile, route);
       if (result.error === BACKEND_UPDATE_IN_PROGRESS) return setError(t('schedules.backendUpdating'));
@@ -83,12 +88,18 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
         <Field
           label={t('schedules.deliverTo')}
           help={
-            homeless
+            homeless && !home
               ? t('schedules.homeTargetMissing', { name: homeless.name, variable: homeless.home_env_var ?? '' })
               : t('schedules.deliverHint')
           }
         >
-          <Select value={deliver} onChange={setChosen}>
+          <Select
+            value={deliver}
+            onChange={(id) => {
+              setChosen(id);
+              setRecipient('');
+            }}
+          >
             {!deliver && <option value="">{t('schedules.selectAvailableTarget')}</option>}
             {offered.map((id) => (
               <option key={id} value={id}>
@@ -111,6 +122,9 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
             onChange={(event) => setName(event.target.value)}
           />
         </Field>
+        {homeless && home && (
+          <RecipientField target={homeless} profile={profile} value={recipient} onChange={setRecipient} />
+        )}
       </div>
       {targetsProblem && (
         <Banner

@@ -17,6 +17,9 @@ export type ProfileCreateResult =
   /** "profile-name-invalid" or "-reserved", "profile-exists", "profile-not-found" for a clone's source, or a sentence. */
   | { success: false; error?: string };
 
+/** It is also a folder's name and a word on command lines. */
+export const PROFILE_NAME = /^[a-z0-9][a-z0-9_-]{0,63}$/;
+
 /** The name that requests use for a profile. */
 export const getProfileId = (profile: ProfileSummary): string => profile.id;
 

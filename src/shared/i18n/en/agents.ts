@@ -5,7 +5,7 @@ export const agentsEn = {
   namePlaceholder: 'Profile name (e.g. coder)',
   createTitle: 'Create profile',
   nameLabel: 'Name',
-  nameHelp: 'Lowercase letters a–z, digits, - and _ only. Begin with a letter or a digit.',
+  nameHelp: 'Up to 64 lowercase letters a–z, digits, - and _. Begin with a letter or a digit.',
   cloneConfig: 'Clone configuration and API keys',
   cloneFromLabel: 'Clone from',
   running: 'Running',

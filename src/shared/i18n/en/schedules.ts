@@ -94,6 +94,12 @@ export const schedulesEn = {
   everyDayAt: 'Every day at {{time}}',
   everyWeekAt: 'Every {{day}} at {{time}}',
   homeTargetMissing: 'Nothing reaches {{name}} until {{variable}} names a recipient.',
+  recipient: 'Recipient',
+  chooseRecipient: 'Choose a contact',
+  recipientMissing: 'Nothing reaches {{name}} until you choose who gets it there.',
+  recipientKept: 'From now on, every result for {{name}} goes to this contact.',
+  noContacts:
+    'Nobody can get results on {{name}} yet. First approve a contact on the Gateway page, under “Pairing approval”.',
   gatewayStopped: 'The gateway is stopped, so no task will run.',
   startGateway: 'Start gateway',
   running: 'Running',

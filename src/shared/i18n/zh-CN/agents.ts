@@ -5,7 +5,7 @@ export const agentsZh = {
   namePlaceholder: '档案名称（例如：coder）',
   createTitle: '创建档案',
   nameLabel: '名称',
-  nameHelp: '只能使用小写字母 a–z、数字、- 和 _，并以字母或数字开头。',
+  nameHelp: '只能使用小写字母 a–z、数字、- 和 _，以字母或数字开头，最多 64 个字符。',
   cloneConfig: '复制配置和 API 密钥',
   cloneFromLabel: '复制自',
   running: '运行中',
