@@ -176,8 +176,9 @@ async function openGateway() {
   await app.page.getByRole('menuitem', { name: 'Gateway', exact: true }).click();
 }
 
+const row = (name: string) => shown('.messaging-list > li').filter({ hasText: name });
+
 test('messengers: a sign-in by code, and a stranger who is kept out, let in, and put out again', async () => {
-  const row = (name: string) => shown('.messaging-list > li').filter({ hasText: name });
   const runners = () =>
     promisify(execFile)('pgrep', ['-f', `qr_runner.py ${user.home}`]).then(
       () => true,
@@ -237,6 +238,37 @@ test('messengers: a sign-in by code, and a stranger who is kept out, let in, and
   await press('Save');
   await sees('Telegram refused the credential.');
   expect(await readFile(join(user.home, 'config.yaml'), 'utf8')).toMatch(/telegram:.*terminal/s);
+});
+
+test('a saved messenger answers, its contact gets a task’s result, and it is back after the computer went down', async () => {
+  await app.page.evaluate(() => ostrelAPI.stopGateway());
+  await expect.poll(() => row('Weixin').innerText(), SOON).toContain('Start the gateway to connect.');
+  await press('Configure', row('Discord'));
+  await dialog().getByLabel('Bot token').fill('any');
+  await press('Save');
+  await sees('Connected', row('Discord'));
+  const code = (await ostrel('message', 'discord', 'ada', 'Hello', '--name=Ada')).slice(-8);
+  await app.page.evaluate((it) => ostrelAPI.approvePairing('discord', it), code);
+
+  await press('Schedules');
+  await press('New task');
+  await dialog().getByLabel('What to do').fill('Report');
+  await dialog().getByLabel('Deliver to').selectOption('discord');
+  await dialog().getByLabel('Recipient').selectOption('Ada');
+  await press('Create task');
+  await dialog().waitFor({ state: 'detached' });
+  const { id } = (await stored('cron/jobs.json')).jobs.at(-1);
+  expect(await app.page.evaluate((job) => ostrelAPI.triggerCronJob(job), id)).toEqual({ success: true });
+  expect(await readFile(join(user.home, 'logs/gateway.log'), 'utf8')).toMatch(/sent to discord:ada: .*Report/);
+  await app.page.evaluate((job) => ostrelAPI.removeCronJob(job), id);
+
+  const isRunning = () => app.page.evaluate(() => ostrelAPI.gatewayStatus());
+  await expect.poll(isRunning, SOON).toBe(true);
+  process.kill((await stored('gateway.pid')).pid);
+  await expect.poll(isRunning, SOON).toBe(false); // Quorvel sees it go, and ends only then
+  await app.quit();
+  await start();
+  await expect.poll(isRunning, SOON).toBe(true);
 });
 
 test('another profile and another engine show nothing of the one before', async () => {

@@ -11,7 +11,7 @@ import { call } from '../channel.ts';
 
 export const messagingChannels = {
   'get-messaging-platforms': call<[profile?: string], MessagingPlatformList>(),
-  /** These two restart a running local gateway, and don't wait for it. */
+  /** These two restart a running local gateway, or start one for a messenger that is on, and don't wait for it. */
   'update-messaging-platform': call<
     [id: string, update: MessagingPlatformUpdate, profile?: string],
     { ok: boolean; platform: string }

@@ -104,7 +104,7 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
             {offered.map((id) => (
               <option key={id} value={id}>
                 {targetName(id, view, t)}
-                {lacksHome(id) && ` (${t('schedules.targetNotConfigured')})`}
+                {!isLocal && lacksHome(id) && ` (${t('schedules.targetNotConfigured')})`}
               </option>
             ))}
           </Select>
