@@ -14,8 +14,11 @@ type Methods = {
   [Channel in Exclude<RequestChannel, VoiceChannel> as MethodName<Channel>]: Method<(typeof requestChannels)[Channel]>;
 };
 
-/** Methods that take other arguments than their channel does. */
-interface Reshaped {
+/** What a channel is asked with. */
+export type ValuesOf<Channel extends RequestChannel> = Parameters<Method<(typeof requestChannels)[Channel]>>;
+
+/** Methods that don't pass their arguments on as they came. */
+export interface Reshaped extends Pick<Methods, 'setModelConfig' | 'watchDirectory'> {
   getReasoningOverride(model: string, profile?: string): ReturnType<Methods['getReasoningOverride']>;
   exportSession(
     sessionId: string,

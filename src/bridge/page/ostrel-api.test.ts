@@ -33,6 +33,11 @@ test.each([
   ['updateModel', ['id', {}, null], ['update-model', 'id', {}, null]],
   ['removeModel', ['id', null], ['remove-model', 'id', null]],
   ['deleteSessions', [['a'], 'work'], ['delete-sessions', ['a'], 'work']],
+  [
+    'deleteSessions',
+    [['a'], absent, absent, 'of a later one'],
+    ['delete-sessions', ['a'], absent, absent, 'of a later one'],
+  ],
   ['deleteSession', ['a', absent, absent], ['delete-session', 'a', absent]],
   ['listCachedSessions', [50], ['list-cached-sessions', 50, absent, absent]],
   ['searchSessions', ['x', 5, absent, 'all'], ['search-sessions', 'x', 5, absent, 'all']],

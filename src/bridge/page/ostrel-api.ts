@@ -2,10 +2,10 @@ import type { Page } from '../../platform/page/types.ts';
 import type { ViewEvent } from '../../shared/web-view.ts';
 import type { OstrelApi } from '../api.ts';
 import { subscriptions } from '../channels/events.ts';
-import { requestChannels } from '../channels/index.ts';
+import { type RequestChannel, requestChannels } from '../channels/index.ts';
 import type { OpenLine, Send, Sends } from '../channels/sends.ts';
 import { methodName } from '../method-names.ts';
-import { reshapedMethods } from './reshaped-methods.ts';
+import { reshapedMethods, valuesFor } from './reshaped-methods.ts';
 
 const VOICE_CHANNEL = /^(realtime-voice(-dev)?|live-guard):/;
 
@@ -26,9 +26,9 @@ export function createOstrelApi(page: Page): OstrelApi {
       return { send: port.post, close: port.close };
     },
   };
-  for (const channel of Object.keys(requestChannels)) {
+  for (const channel of Object.keys(requestChannels) as RequestChannel[]) {
     if (VOICE_CHANNEL.test(channel)) continue;
-    api[methodName(channel)] = (...args: unknown[]) => page.call(channel, ...args);
+    api[methodName(channel)] = (...values: unknown[]) => page.call(channel, ...valuesFor(channel, values));
   }
   for (const [method, channel] of Object.entries(subscriptions)) {
     api[method] = (callback: (...payload: unknown[]) => void) => page.on(channel, callback);
