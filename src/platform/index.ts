@@ -19,7 +19,7 @@ export { predecessorGone } from './life/successor.ts';
 /** The secure storage alone, for a process that shows nothing. */
 export const createKeyringSecrets = () => createSecrets(keyFromKeyring);
 
-const startFailed = (name: string) => t(`desktop.startFailed.${name}`, systemLocale());
+const startFailed = <Name extends string>(name: Name) => t(`desktop.startFailed.${name}`, systemLocale());
 
 /** The desktop for one process. Nothing is touched before `app.takeInstance` and `app.start`. */
 export function createPlatform(options: PlatformOptions): Platform {

@@ -69,7 +69,7 @@ export function createMainWindow(parts: MainWindowParts) {
       const diesAgain = performance.now() - loadedAgainAt < DIES_AGAIN_MS;
       loadedAgainAt = performance.now();
       if (!diesAgain) return opened.reload();
-      const say = (name: string) => t(`desktop.pageDied.${name}`, getAppLocale());
+      const say = <Name extends string>(name: Name) => t(`desktop.pageDied.${name}`, getAppLocale());
       opened.explain({ title: say('title'), text: say('text'), again: say('again') });
     });
     opened.on('console', (entry) => {

@@ -1,6 +1,7 @@
 /** What can be wrong with a profile's files. Each check answers its findings, in the user's language. */
 import { basename } from 'node:path';
 import type { ConfigHealthIssue } from '../../shared/engine/config-health.ts';
+import type { healthEn } from '../../shared/i18n/en/health.ts';
 import type { Values } from '../../shared/i18n/index.ts';
 import { CUSTOM_API_KEY_ENV, expectedEnvKeyForUrl, isLocalBaseUrl } from '../../shared/models/provider-keys.ts';
 import { managedRelayEnv, rawRelayEnv, revealManagedDashscopeKey } from '../cloud/index.ts';
@@ -24,11 +25,13 @@ export type Check = (profile: string, say: Say) => ConfigHealthIssue[];
 
 export const NOT_PRINTABLE_ASCII = /[^ -~]/g;
 
+/** The last two come with a message of their own. */
+type FindingCode = keyof typeof healthEn.issues | 'CONFIG_UNREADABLE' | 'ENV_UNREADABLE';
 type Particulars = Partial<ConfigHealthIssue> & { values?: Values };
 
 /** Unless it says otherwise, a finding is a warning about the profile's `.env`. */
 export function finding(
-  code: string,
+  code: FindingCode,
   profile: string,
   say: Say,
   { values, ...rest }: Particulars = {},

@@ -1,6 +1,6 @@
 import type { mcpChannels } from '../../bridge/channels/mcp.ts';
 import type { Served } from '../../bridge/index.ts';
-import { faultyMcpField } from '../../shared/engine/mcp.ts';
+import { faultyMcpField, mcpRefusal } from '../../shared/engine/mcp.ts';
 import { enginePlace } from '../engine-state/index.ts';
 import { profileKey } from '../profile-paths/index.ts';
 import { httpTarget, sshHost } from '../remote/index.ts';
@@ -33,7 +33,7 @@ export function createMcp(captureContext: () => () => boolean) {
         fromPage: ({ window }, input, profile, scope) =>
           scopedMcp(window, profile, scope, async ({ servers }) => {
             const faulty = faultyMcpField(input);
-            if (faulty) throw new Error(`mcp-invalid-${faulty}`);
+            if (faulty) throw mcpRefusal(`mcp-invalid-${faulty}`);
             await servers.add(input);
           }),
       },
@@ -56,7 +56,7 @@ export function createMcp(captureContext: () => () => boolean) {
       async 'list-mcp-catalog'(profile) {
         try {
           const servers = mcpTarget(profileKey(profile));
-          if (!servers) throw new Error('mcp-catalog-unavailable');
+          if (!servers) throw mcpRefusal('mcp-catalog-unavailable');
           return await servers.catalog();
         } catch (error) {
           return { entries: [], diagnostics: [], error: (error as Error).message || 'mcp-catalog-unavailable' };

@@ -1,4 +1,4 @@
-import { isMcpName, type McpServer } from '../../shared/engine/mcp.ts';
+import { isMcpName, type McpServer, mcpRefusal } from '../../shared/engine/mcp.ts';
 import { fieldsOf } from '../../shared/record.ts';
 import { profileOwnership } from '../box-manifest/index.ts';
 import { editConfig } from '../engine-files/index.ts';
@@ -44,17 +44,17 @@ export function addLocalMcpServer(profile: string, name: string, connection: Mcp
 
 export function localMcpServers(profile: string): McpServers {
   function change(name: string, edit: (config: YamlSession) => void): void {
-    if (boxMcpKeys(profile).has(name)) throw new Error('mcp-read-only');
+    if (boxMcpKeys(profile).has(name)) throw mcpRefusal('mcp-read-only');
     let isThere = false;
     editConfig(profile, (config) => {
       isThere = config.get([SERVERS, name]) !== undefined;
       if (isThere) edit(config);
     });
-    if (!isThere) throw new Error('mcp-not-found');
+    if (!isThere) throw mcpRefusal('mcp-not-found');
   }
 
   function run(action: string, name: string, timeoutMs: number) {
-    if (!isMcpName(name)) throw new Error('mcp-invalid-name');
+    if (!isMcpName(name)) throw mcpRefusal('mcp-invalid-name');
     return runMcpCommand(profile, [action, name], timeoutMs);
   }
 
@@ -62,7 +62,7 @@ export function localMcpServers(profile: string): McpServers {
     identity: profileHome(profile),
     list: async () => listLocalMcpServers(profile),
     async add(input) {
-      if (!addLocalMcpServer(profile, input.name, connectionOf(input))) throw new Error('mcp-exists');
+      if (!addLocalMcpServer(profile, input.name, connectionOf(input))) throw mcpRefusal('mcp-exists');
     },
     remove: async (name) => change(name, (config) => config.remove([SERVERS, name])),
     setEnabled: async (name, enabled) =>

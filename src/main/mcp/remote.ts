@@ -1,4 +1,4 @@
-import type { McpCatalogEntry } from '../../shared/engine/mcp.ts';
+import { type McpCatalogEntry, type McpRefusal, mcpRefusal } from '../../shared/engine/mcp.ts';
 import { fieldsOf, listOf, textOf } from '../../shared/record.ts';
 import { type RemoteRequestConfig, RemoteRequestError, remoteRequestJson } from '../remote/index.ts';
 import { digest } from '../shared-files/index.ts';
@@ -20,7 +20,7 @@ export function remoteMcpServers(
 ): McpServers {
   type Method = 'GET' | 'POST' | 'PUT' | 'DELETE';
   /** `lacking` is the code for an engine that doesn't have the route. */
-  async function mcpApi(method: Method, path: string, body?: unknown, lacking?: string) {
+  async function mcpApi(method: Method, path: string, body?: unknown, lacking?: McpRefusal) {
     try {
       const reply = fieldsOf(
         await remoteRequestJson(await reach(), `/api/mcp/${path}`, { method, body, timeoutMs: PATIENCE_MS }),
@@ -28,7 +28,7 @@ export function remoteMcpServers(
       if (reply.ok === false) throw new Error(textOf(reply.error));
       return reply;
     } catch (error) {
-      throw lacking && error instanceof RemoteRequestError && error.routeAbsent ? new Error(lacking) : error;
+      throw lacking && error instanceof RemoteRequestError && error.routeAbsent ? mcpRefusal(lacking) : error;
     }
   }
   const server = (name: string) => `servers/${encodeURIComponent(name)}`;

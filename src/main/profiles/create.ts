@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { moveWhenFree } from '../../platform/files/index.ts';
-import type { ProfileCreateResult } from '../../shared/engine/profiles.ts';
+import { type ProfileCreateResult, profileRefused } from '../../shared/engine/profiles.ts';
 import { clonedOwnership, inheritOwnership } from '../box-manifest/index.ts';
 import { managedDefaultProofForClone } from '../cloud/index.ts';
 import { envStatements, isPlatformEnvKey, withEnvValues } from '../engine-files/index.ts';
@@ -27,7 +27,7 @@ export async function createProfile(
   const refused = refusedName(name, platform);
   if (refused) return refused;
   if (cloneFrom && !(isValidProfileName(cloneFrom) && profileExists(cloneFrom))) {
-    return { success: false, error: 'profile-not-found' };
+    return profileRefused('profile-not-found');
   }
   return create(name, cloneFrom, (folder) => {
     const files = cloneFrom ? clonedFiles(cloneFrom, name) : { 'config.yaml': '' };
@@ -65,9 +65,9 @@ async function create(
 }
 
 function refusedName(name: string, platform: NodeJS.Platform): ProfileCreateResult | undefined {
-  if (!isValidProfileName(name)) return { success: false, error: 'profile-name-invalid' };
-  if (platform === 'win32' && DEVICE.test(name)) return { success: false, error: 'profile-name-reserved' };
-  if (name === 'default' || existsSync(profileHome(name))) return { success: false, error: 'profile-exists' };
+  if (!isValidProfileName(name)) return profileRefused('profile-name-invalid');
+  if (platform === 'win32' && DEVICE.test(name)) return profileRefused('profile-name-reserved');
+  if (name === 'default' || existsSync(profileHome(name))) return profileRefused('profile-exists');
   return undefined;
 }
 

@@ -12,7 +12,7 @@ export function explainRemoteErrorsIn(language: () => string): void {
 
 export const userLocale = (): string => locale();
 
-export const remoteText = (key: string, values?: Values): string => t(`remote.${key}`, locale(), values);
+export const remoteText = <Key extends string>(key: Key, values?: Values) => t(`remote.${key}`, locale(), values);
 
 /** Why an engine on another machine didn't do what was asked. The message is for the user, in their language. */
 export class RemoteError extends Error {

@@ -1,6 +1,7 @@
 import type { skillChannels } from '../../bridge/channels/skills.ts';
 import type { Handlers, Served } from '../../bridge/index.ts';
 import type { Caller, Dialogs } from '../../platform/types.ts';
+import type { desktopEn } from '../../shared/i18n/en/desktop.ts';
 import { t } from '../../shared/i18n/main-texts.ts';
 import type { BundleValidation } from '../../shared/skills/outcomes.ts';
 import { extractToTemp } from '../archives/index.ts';
@@ -38,7 +39,11 @@ export function createSkillHandlers({
     return inTurn(target, () => reader(target));
   }
 
-  async function pickFile({ window }: Caller, kind: string, extensions: string[]): Promise<string> {
+  async function pickFile(
+    { window }: Caller,
+    kind: keyof typeof desktopEn.chooser,
+    extensions: string[],
+  ): Promise<string> {
     return (await dialogs.file({ window, name: t(`desktop.chooser.${kind}`, getAppLocale()), extensions })) ?? '';
   }
 

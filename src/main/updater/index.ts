@@ -26,7 +26,7 @@ interface UpdaterParts {
 
 export function createUpdater({ app, dialogs, send, getMainWindow, getAppLocale }: UpdaterParts) {
   const preference = createAutoUpgradePreference(join(app.userData, 'auto-upgrade.json'));
-  const say = (name: string, values?: Values) => t(`desktop.update.${name}`, getAppLocale(), values);
+  const say = <Name extends string>(name: Name, values?: Values) => t(`desktop.update.${name}`, getAppLocale(), values);
   // Only the online edition, installed from its package, has updates to offer.
   const type = packageType(app.resources);
   const isUpdated =

@@ -34,7 +34,7 @@ export function createVoice({ platform, dashboards, rootUnavailable, getMainWind
   const guard = createLiveGuard({ ...live, isolatedLiveCandidate, confirm });
 
   async function confirm({ window }: Caller): Promise<boolean> {
-    const say = (name: string) => t(`desktop.voiceGuard.${name}`, getAppLocale());
+    const say = <Name extends string>(name: Name) => t(`desktop.voiceGuard.${name}`, getAppLocale());
     const buttons = [say('cancel'), say('enable')];
     return (
       (await dialogs.ask({

@@ -1,7 +1,12 @@
 import { useI18n } from '../i18n/index.ts';
 import { ConfirmDialog } from '../ui/index.ts';
 
-function LegalLink({ name, address }: { name: string; address: string }) {
+interface LegalLinkProps {
+  name: 'privacyPolicy' | 'userAgreement';
+  address: 'privacyUrl' | 'termsUrl';
+}
+
+function LegalLink({ name, address }: LegalLinkProps) {
   const { t } = useI18n();
   const href = t(`settings.account.${address}`);
   return (

@@ -6,7 +6,7 @@ import { yuanText } from './balance.ts';
 /** Three questions before an account is deleted; open while it is mounted. */
 export function DeletionFlow({ onCancel, onConfirm }: { onCancel(): void; onConfirm(): void }) {
   const { t } = useI18n();
-  const text = (key: string) => t(`settings.account.${key}`);
+  const text = <Key extends string>(key: Key) => t(`settings.account.${key}`);
   const [step, setStep] = useState(1);
   const [typed, setTyped] = useState('');
   const last = step === 3;
@@ -48,7 +48,7 @@ export function DeletionFlow({ onCancel, onConfirm }: { onCancel(): void; onConf
 /** Why the service keeps the account for now. */
 export function RefundNotice({ yuan, onClose }: { yuan: number; onClose(): void }) {
   const { t } = useI18n();
-  const text = (key: string) => t(`settings.account.refundIntercept${key}`);
+  const text = <Key extends string>(key: Key) => t(`settings.account.refundIntercept${key}`);
   return (
     <Dialog
       open

@@ -7,7 +7,7 @@ import { onWindowEvent } from '../window-events.ts';
 /** In place of the account while its user works for an organisation. */
 export function OrganizationBlock({ name }: { name?: string }) {
   const { t } = useI18n();
-  const text = (key: string) => t(`settings.account.org.${key}`);
+  const text = <Key extends string>(key: Key) => t(`settings.account.org.${key}`);
   const { openSettings } = useSettingsModal();
   const [centerError, setCenterError] = useState<string>();
   const epoch = useRef(0);

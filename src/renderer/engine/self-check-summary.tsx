@@ -15,7 +15,7 @@ const GROUPS: Record<string, CoreIssueCategory[]> = {
 const groupOf = (category: CoreIssueCategory) =>
   Object.keys(GROUPS).find((group) => GROUPS[group]?.includes(category)) ?? 'incomplete';
 
-function statusOf(result: BackendSelfCheck | null | undefined): string {
+function statusOf(result: BackendSelfCheck | null | undefined) {
   if (result === undefined) return 'running';
   if (result?.state === 'incomplete') return result.issues.length > 0 ? 'partial' : 'incomplete';
   if (result?.state === 'complete') return result.issues.length > 0 ? 'issues' : 'clear';

@@ -7,6 +7,7 @@ import {
   isLocaleLoaded,
   loadLocale,
   lookUp,
+  type TextOf,
   translate,
   type Values,
 } from '../../shared/i18n/index.ts';
@@ -69,8 +70,8 @@ export async function adoptSavedLocale(): Promise<void> {
 }
 
 /** The text of `key` for code outside of components: no default text. */
-export function t(key: string, lang: string = current.get(), options?: Values): string {
-  return lookUp(key, lang, options);
+export function t<Key extends string>(key: Key, lang: string = current.get(), options?: Values) {
+  return lookUp(key, lang, options) as TextOf<Key>;
 }
 
 /** The texts in the user's language; redraws when it changes. */
@@ -80,7 +81,8 @@ export function useI18n() {
     () => ({
       locale,
       setLocale: chooseLocale,
-      t: (key: string, values?: Values & { defaultValue?: string }) => translate(key, locale, values),
+      t: <Key extends string>(key: Key, values?: Values & { defaultValue?: string }) =>
+        translate(key, locale, values) as TextOf<Key>,
     }),
     [locale],
   );

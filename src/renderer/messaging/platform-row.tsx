@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { API_SERVER, supportsPairingApproval } from '../../shared/messaging/catalog.ts';
+import { API_SERVER, isMessenger } from '../../shared/messaging/catalog.ts';
 import { type MessagingPlatform, platformStatus } from '../../shared/messaging/records.ts';
 import { whileBusy } from '../../shared/while-busy.ts';
 import { useI18n } from '../i18n/index.ts';
@@ -23,7 +23,7 @@ export function PlatformRow({ platform, isLocal, setEnabled, onOpen }: PlatformR
   const { id, configured } = platform;
   const name = platformName(platform, t);
   const status = platformStatus(platform);
-  const pairs = configured && platform.enabled && supportsPairingApproval(id);
+  const pairs = configured && platform.enabled && isMessenger(id);
   const allowList = platform.env_vars.find(({ key }) => key.endsWith('_ALLOWED_USERS'));
   const problem = error || (status === 'error' && platform.error_message);
 

@@ -2,8 +2,8 @@ import { useI18n } from '../i18n/index.ts';
 import { Field, Input, Select, TimeInput } from '../ui/index.ts';
 import { everyHours, everyMinutes, HOUR_STEPS, MINUTE_STEPS, type Timing, WEEKDAYS } from './schedule-text.ts';
 
-const FREQUENCIES = ['Minutes', 'Hourly', 'Daily', 'Weekly', 'Custom'];
-const FROM_MONDAY = [1, 2, 3, 4, 5, 6, 0];
+const FREQUENCIES = ['Minutes', 'Hourly', 'Daily', 'Weekly', 'Custom'] as const;
+const FROM_MONDAY = [1, 2, 3, 4, 5, 6, 0] as const;
 
 export function TimingFields({ timing, onChange }: { timing: Timing; onChange(timing: Timing): void }) {
   const { t } = useI18n();

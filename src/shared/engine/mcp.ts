@@ -1,5 +1,11 @@
 /** The servers whose tools a profile's agent may use. */
 
+import type { toolsEn } from '../i18n/en/tools.ts';
+
+/** What a change of servers rejects with. The page has the words for each code. */
+export const mcpRefusal = (code: McpRefusal) => new Error(code);
+export type McpRefusal = keyof typeof toolsEn.mcpErrors;
+
 /** The list that a change was meant for is no longer the one in force. */
 export const MCP_SCOPE_CHANGED = 'mcp-scope-changed';
 

@@ -18,7 +18,7 @@ export interface PasswordPageTexts {
 
 /** The page that asks for a password, by default for the installer. It runs no script, loads nothing and submits nothing. */
 export function buildDialogHtml(asked?: PasswordPageTexts, locale: string = FALLBACK_LOCALE): string {
-  const say = (name: string) => t(`desktop.password.${name}`, locale);
+  const say = <Name extends string>(name: Name) => t(`desktop.password.${name}`, locale);
   const {
     title,
     heading,

@@ -1,3 +1,5 @@
+import type { profilesEn } from '../i18n/en/profiles.ts';
+
 /** One row of the list of profiles. */
 export interface ProfileSummary {
   id: string;
@@ -19,6 +21,9 @@ export type ProfileCreateResult =
 
 /** It is also a folder's name and a word on command lines. */
 export const PROFILE_NAME = /^[a-z0-9][a-z0-9_-]{0,63}$/;
+
+/** An outcome whose words the page has. */
+export const profileRefused = (error: keyof typeof profilesEn.refusals) => ({ success: false, error }) as const;
 
 /** The name that requests use for a profile. */
 export const getProfileId = (profile: ProfileSummary): string => profile.id;

@@ -1,5 +1,5 @@
 /** The engine's toolsets that the user can switch; each has a group in the `tools` catalog. */
-export const TOOLSETS: readonly string[] = [
+export const TOOLSETS = [
   'web',
   'x_search',
   'browser',
@@ -19,7 +19,7 @@ export const TOOLSETS: readonly string[] = [
   'cronjob',
   'moa',
   'todo',
-];
+] as const;
 
 /** What a messaging platform may use until it has a list of its own. */
 export const DEFAULT_MESSAGING_PLATFORM_TOOLSETS: readonly string[] = [

@@ -1,3 +1,5 @@
+import { isMessenger, MESSAGING_PLATFORM_CATALOG } from '../messaging/catalog.ts';
+
 /** Who started a session; null when the engine recorded none, or one that we don't know. */
 export type SessionInitiatorKind = 'desktop_user' | 'automation';
 
@@ -56,30 +58,12 @@ export type SessionSearchScope = 'scheduled' | 'channels' | 'other';
 export type SessionListScope = SessionSearchScope | 'desktop_user' | 'sidebar' | 'history' | 'automation';
 type SessionSourceGroup = 'desktop' | 'scheduled' | 'channels' | 'other' | 'unknown';
 
-/** Messaging platforms, as the engine's gateway names them. */
-export const SESSION_CHANNEL_SOURCES: readonly string[] = [
-  'weixin',
-  'wecom',
-  'wecom_callback',
-  'feishu',
-  'dingtalk',
-  'qqbot',
-  'yuanbao',
-  'telegram',
-  'discord',
-  'slack',
-  'whatsapp',
+/** Messengers that only the engine can connect to. */
+const MESSENGERS_OF_ENGINE = [
   'whatsapp_cloud',
-  'signal',
-  'mattermost',
-  'matrix',
-  'email',
-  'sms',
-  'bluebubbles',
   'teams',
   'google_chat',
   'irc',
-  'homeassistant',
   'line',
   'ntfy',
   'simplex',
@@ -87,6 +71,12 @@ export const SESSION_CHANNEL_SOURCES: readonly string[] = [
   'buzz',
   'raft',
   'a2a',
+];
+
+/** Messaging platforms, as the engine's gateway names them. */
+export const SESSION_CHANNEL_SOURCES: readonly string[] = [
+  ...MESSAGING_PLATFORM_CATALOG.map(({ id }) => id).filter(isMessenger),
+  ...MESSENGERS_OF_ENGINE,
 ];
 
 export const SESSION_TERMINAL_SOURCES: readonly string[] = ['tui', 'cli', 'api_server'];

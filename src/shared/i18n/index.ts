@@ -14,4 +14,5 @@ export {
 } from './locales.ts';
 export { t } from './main-texts.ts';
 export { isLocaleLoaded, loadLocale, lookUp, translate } from './resources.ts';
+export type { TextOf } from './text-of.ts';
 export type { UiCatalog, Values } from './translate.ts';

@@ -7,6 +7,7 @@ import { sessionsEn } from './en/sessions.ts';
 import { toolsEn } from './en/tools.ts';
 import { toolsId } from './id/tools.ts';
 import { sessionsJa } from './ja/sessions.ts';
+import type { TextOf } from './text-of.ts';
 import { type Languages, plainText, type Values } from './translate.ts';
 import { desktopZh } from './zh-CN/desktop.ts';
 import { filesZh } from './zh-CN/files.ts';
@@ -30,4 +31,5 @@ export const MAIN_TEXTS: Languages = {
 };
 
 /** A text of the main process in `locale`, else in English, else the key itself. */
-export const t = (key: string, locale: string, values?: Values): string => plainText(MAIN_TEXTS, key, locale, values);
+export const t = <Key extends string>(key: Key, locale: string, values?: Values) =>
+  plainText(MAIN_TEXTS, key, locale, values) as TextOf<Key>;

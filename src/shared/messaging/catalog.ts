@@ -295,8 +295,8 @@ export const CHINA_MESSAGING_PLATFORM_IDS = [
   'qqbot',
   'yuanbao',
 ];
-/** Programs that call these have a key; everywhere else people write, and each stranger gets a pairing code. */
-export const supportsPairingApproval = (id: string) => id !== API_SERVER && id !== 'webhook';
+/** Where people write, and each stranger gets a pairing code. Programs that call the others have a key. */
+export const isMessenger = (id: string) => id !== API_SERVER && id !== 'webhook';
 
 /** What a platform can be given, with the English names. */
 export const MESSAGING_TOOLSETS: Readonly<Record<string, string>> = {

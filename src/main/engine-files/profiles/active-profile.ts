@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { profileRefused } from '../../../shared/engine/profiles.ts';
 import {
   enginePaths,
   getActiveProfileNameSync,
@@ -43,9 +44,9 @@ export async function deleteProfile(
 ): Promise<{ success: boolean; error?: string }> {
   if (name === 'default') return { success: false, error: 'Cannot delete the default profile' };
   if (!isValidNamedProfileName(name)) return { success: false, error: PROFILE_NAME_ERROR };
-  if (!profileExists(name)) return { success: false, error: 'profile-not-found' };
+  if (!profileExists(name)) return profileRefused('profile-not-found');
   return whileLeaving(name, async () => {
-    if (!(await letGoOfProfile(name))) return { success: false, error: 'profile-still-running' };
+    if (!(await letGoOfProfile(name))) return profileRefused('profile-still-running');
     const { ok, output, error } = await countUsageBefore(name, () =>
       runEngineCommand(['profile', 'delete', name, '--yes'], { timeoutMs: 30_000 }),
     );

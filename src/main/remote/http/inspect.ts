@@ -8,7 +8,7 @@ import { exchange } from './exchange.ts';
 import { notAnEngine } from './request.ts';
 
 /** At connecting these have words of their own, which say what will work. */
-const OWN_WORDS: readonly RemoteFailureCode[] = ['key-missing', 'key-refused', 'dashboard-wants-sign-in'];
+const OWN_WORDS = ['key-missing', 'key-refused', 'dashboard-wants-sign-in'] as const;
 const USABLE: readonly RemoteFailureCode[] = ['key-missing', 'dashboard-wants-sign-in'];
 /** An API server without a dashboard is an engine like any other: its chats take the legacy road. */
 const HARMLESS: readonly RemoteFailureCode[] = ['rejected', 'dashboard-no-socket'];
@@ -22,8 +22,8 @@ export async function inspectRemoteConnection(config: RemoteRequestConfig): Prom
     if (!(error instanceof RemoteError)) throw error;
     const { code, message } = error;
     if (HARMLESS.includes(code)) return null;
-    const text = OWN_WORDS.includes(code) ? remoteText(`findings.${code}`) : message;
-    return { code, text, usable: USABLE.includes(code) };
+    const own = OWN_WORDS.find((known) => known === code);
+    return { code, text: own ? remoteText(`findings.${own}`) : message, usable: USABLE.includes(code) };
   }
 }
 

@@ -1,3 +1,4 @@
+import type { filesEn } from '../../../shared/i18n/en/files.ts';
 import { DEFAULT_ACTIVE_LOCALE, t } from '../../../shared/i18n/index.ts';
 import { YamlFault, type YamlFaultCode } from '../yaml/fault.ts';
 
@@ -47,7 +48,7 @@ export class EngineFileError extends Error {
 }
 
 /** Why a change of models or keys was not made, in the user's language. */
-export const refusedChange = (reason: string, options?: ErrorOptions): Error =>
+export const refusedChange = (reason: keyof typeof filesEn.refusals, options?: ErrorOptions): Error =>
   new Error(t(`files.refusals.${reason}`, locale()), options);
 
 /** Runs a write that can be done without. False when the file is its owner's alone to change. */

@@ -13,7 +13,7 @@ interface PeriodProps {
 function CustomDays({ range, onChange }: PeriodProps) {
   const { t } = useI18n();
   const [days, setDays] = useState(range);
-  const [error, setError] = useState<string>();
+  const [error, setError] = useState<'reversed' | 'invalid'>();
   function apply() {
     if (billingRangeError(days)) return setError(days.to && days.from > days.to ? 'reversed' : 'invalid');
     setError(undefined);

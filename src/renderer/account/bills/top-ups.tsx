@@ -10,12 +10,13 @@ import { goOnCancelling } from '../top-up/cancelling.ts';
 import { topUpsWithin } from './figures.ts';
 import { LedgerAbsent, type Paging, Total, useLedger } from './ledger.tsx';
 
-const BADGES: Record<string, string> = {
+const BADGES = {
+  credited: undefined,
   pending: 'statusPending',
   expired: 'statusExpired',
   refunded_partial: 'statusRefundedPartial',
   refunded_full: 'statusRefundedFull',
-};
+} as const;
 const SIGNS: Record<string, string> = { credited: '+', refunded_full: '-' };
 
 const readHistory = () => window.ostrelAPI.billingHistory();

@@ -95,7 +95,7 @@ export function InvitationRow({ invitation, state, disabled, onAct }: Invitation
   const { orgName, canUse, expiresAt } = invitation;
   const name = orgName.trim() || t('organization.invitations.unnamed');
   const time = formatMoment(expiresAt, locale);
-  const text = (key: string) => t(`organization.invitations.${key}`, { name, time });
+  const text = <Key extends string>(key: Key) => t(`organization.invitations.${key}`, { name, time });
   const actions: InvitationAction[] =
     state === undefined ? ['decline', 'accept'] : state === 'unknown' ? ['query'] : [];
   const notes = (

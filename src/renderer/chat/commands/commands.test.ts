@@ -47,7 +47,7 @@ test('the application’s names and aliases win, and an alias hides no command',
 
 test.each(['en', 'zh-CN'])('every command of the table is described in %s', (locale) => {
   const described = createSlashCatalog(undefined, 'idle').commands.map((it) => describeCommand(it, locale));
-  expect(described.filter((text) => text.startsWith('chat.'))).toEqual([]);
+  expect(described.filter((text) => /^(\/|chat\.)/.test(text))).toEqual([]);
 });
 
 test('the engine’s own words stand where the language has none for the command', () => {

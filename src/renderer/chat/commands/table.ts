@@ -1,3 +1,4 @@
+import type { turnsEn } from '../../../shared/i18n/en/turns.ts';
 import { t } from '../../i18n/index.ts';
 import { raise } from '../../window-events.ts';
 import { renderSlashHelp } from './help.ts';
@@ -28,7 +29,7 @@ const tells = (name: string, execute: (context: SlashContext) => string | Promis
 
 const opensPage = (name: string) => acts(name, 'info', () => raise('navigation:goto', name));
 
-const asksModel = (name: string): SlashCommandDef => ({
+const asksModel = (name: keyof typeof turnsEn.commands.prompts): SlashCommandDef => ({
   name,
   category: 'tools',
   target: 'model',
@@ -53,7 +54,7 @@ export const DESKTOP_SLASH_COMMANDS: readonly SlashCommandDef[] = [
   { name: 'deny', category: 'chat', target: 'turn', takesArgs: false },
   acts('fast', 'agent', toggleFastMode),
   acts('model', 'agent', () => raise('model-picker:open')),
-  ...['web', 'image', 'browse', 'code', 'file', 'shell'].map(asksModel),
+  ...(['web', 'image', 'browse', 'code', 'file', 'shell'] as const).map(asksModel),
   { name: 'explain-selection', category: 'tools', target: 'model', format: explainSelection },
   { ...tells('help', ({ commands }) => renderSlashHelp(commands)), aliases: ['commands'] },
   tells('usage', showUsage),

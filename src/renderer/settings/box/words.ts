@@ -3,7 +3,8 @@ import { formatMoment } from '../../moment.ts';
 
 export function useWords() {
   const { t, locale } = useI18n();
-  const say = (key: string, values?: Record<string, string | number>) => t(`settings.intranet.${key}`, values);
+  const say = <Key extends string>(key: Key, values?: Record<string, string | number>) =>
+    t(`settings.intranet.${key}`, values);
   return {
     say,
     failure: (code: string, otherwise: string) =>

@@ -17,7 +17,7 @@ export interface VoicePayload {
 export async function localSpeechRefusal(): Promise<string | undefined> {
   const { localSpeechReadiness, requestMicrophoneAccess } = window.ostrelAPI;
   // A question that fails counts as a no.
-  const reason = await localSpeechReadiness().catch(() => 'missing');
+  const reason = await localSpeechReadiness().catch(() => 'missing' as const);
   if (reason) return say(`local.${reason}`);
   return (await requestMicrophoneAccess().catch(() => false)) ? undefined : say('local.noMicrophone');
 }

@@ -81,7 +81,7 @@ export function startLiveCall({ host, account, setup, verified, change, onError 
   }
 
   /** Nothing is dialled, and no microphone opened, before all of these have passed. Answers why not. */
-  async function prepare(): Promise<string | undefined> {
+  async function prepare() {
     if ((await bridge.status(account)) !== 'ready') return 'noAccount';
     const writer =
       current &&

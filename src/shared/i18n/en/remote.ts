@@ -1,3 +1,5 @@
+import type { RemoteFailureCode } from '../../engine/remote-failure.ts';
+
 export const remoteEn = {
   sshHistoryUnavailable:
     'The SSH host can’t be reached, or its conversations can’t be read. Check the connection settings.',
@@ -53,7 +55,7 @@ export const remoteEn = {
     'model-row-invalid': 'Remote Quorvel returned an invalid model row.',
     'model-mode-unconfirmed': 'Remote Quorvel dashboard did not confirm api_mode for {{wanted}}',
     'model-not-switched': 'Remote Quorvel dashboard did not switch to {{wanted}}; active model is {{active}}',
-  },
+  } satisfies Record<RemoteFailureCode, string>,
   findings: {
     'key-missing':
       'No API key was given. Without one, earlier conversations and models can’t be listed, and chats work only if the server asks for none. Add the key in the connection settings.',

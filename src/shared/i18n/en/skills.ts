@@ -1,3 +1,5 @@
+import type { BundleProblemCode, SkillFailureCode } from '../../skills/outcomes.ts';
+
 export const skillsEn = {
   sourceFilter: 'Source',
   sourceAll: 'All',
@@ -139,7 +141,8 @@ export const skillsEn = {
     'not-available': 'Skills can’t be imported from this computer over SSH. Browse and install remote skills instead.',
     'skill-environment-changed': 'Another profile is active now. Reopen the skills page.',
     'skill-connection-changed': 'The connection changed. Reopen the skills page.',
-  },
+  } satisfies Record<Exclude<SkillFailureCode, 'bundle-invalid' | 'plugins-unconfirmed'>, string> &
+    Record<string, string>,
   problems: {
     'stray-entry': '{{name}} does not belong at the top of a bundle',
     'no-manifest': 'quorvel-bundle.json is missing or unreadable',
@@ -161,5 +164,5 @@ export const skillsEn = {
     'bad-plugin-kind': 'the plugin {{name}} is of an unknown kind, {{kind}}',
     'no-plugin-code': 'plugins/{{name}}/__init__.py is missing',
     'no-register': 'the __init__.py of {{name}} has no register()',
-  },
+  } satisfies Record<BundleProblemCode, string>,
 };

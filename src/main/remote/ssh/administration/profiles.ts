@@ -1,7 +1,7 @@
 import type { engineFilesChannels } from '../../../../bridge/channels/engine-files.ts';
 import type { profileChannels } from '../../../../bridge/channels/profiles.ts';
 import type { Handlers } from '../../../../bridge/index.ts';
-import type { ProfileCreateResult, ProfileSummary } from '../../../../shared/engine/profiles.ts';
+import { type ProfileCreateResult, type ProfileSummary, profileRefused } from '../../../../shared/engine/profiles.ts';
 import {
   avatarPatch,
   colorPatch,
@@ -67,11 +67,11 @@ function modelOf(config: string): Pick<ProfileSummary, 'provider' | 'model'> {
 }
 
 async function createProfile(name: string, cloneFrom?: string | null): Promise<ProfileCreateResult> {
-  if (!isValidProfileName(name)) return { success: false, error: 'profile-name-invalid' };
+  if (!isValidProfileName(name)) return profileRefused('profile-name-invalid');
   const host = sshHost();
   const names = (await findProfiles(await farProfile('default', host))).map(({ id }) => id);
-  if (names.includes(name)) return { success: false, error: 'profile-exists' };
-  if (cloneFrom && !names.includes(cloneFrom)) return { success: false, error: 'profile-not-found' };
+  if (names.includes(name)) return profileRefused('profile-exists');
+  if (cloneFrom && !names.includes(cloneFrom)) return profileRefused('profile-not-found');
   await sshEngineOutput(host.line, ['profile', 'create', name, ...(cloneFrom ? ['--clone-from', cloneFrom] : [])]);
   try {
     if (cloneFrom) await partFromSource(await farProfile(name, host));
@@ -96,9 +96,9 @@ async function partFromSource(clone: FarProfile): Promise<void> {
 }
 
 async function deleteProfile(name: string): Promise<{ success: boolean; error?: string }> {
-  if (!isValidNamedProfileName(name) || name === 'default') return { success: false, error: 'profile-name-invalid' };
+  if (!isValidNamedProfileName(name) || name === 'default') return profileRefused('profile-name-invalid');
   const root = await farProfile();
-  if ((await findProfiles(root)).every(({ id }) => id !== name)) return { success: false, error: 'profile-not-found' };
+  if ((await findProfiles(root)).every(({ id }) => id !== name)) return profileRefused('profile-not-found');
   // One that went on would write its files anew.
   await root.gateways.stop(name);
   await sshEngineOutput(root.line, ['profile', 'delete', name, '--yes']);

@@ -85,7 +85,7 @@ function guardIn(
   async function reviewInOrder(): Promise<void> {
     for (let next = waiting.shift(); next; next = waiting.shift()) {
       const asked = generation;
-      const decision = await review(next.pcm, next.said).catch(() => 'unavailable'); // told below
+      const decision = await review(next.pcm, next.said).catch(() => 'unavailable' as const); // told below
       if (asked !== generation || decision === 'background') continue;
       if (decision === 'limit') end();
       if (decision === 'allow') replay(next.pcm);

@@ -44,7 +44,7 @@ function liveProtocol(line: Line, listeners: LiveListeners) {
   return {
     gathersFirst: true,
     withholdsMicrophone: false,
-    unconfirmed: 'timedOut',
+    unconfirmed: 'timedOut' as const,
     isPatient: () => started,
     channelClosed: () => line.fail('lost'),
     receive(event: CallEvent): void {

@@ -21,7 +21,7 @@ export interface Protocol {
   /** The microphone joins only once the service has confirmed the set-up. */
   withholdsMicrophone: boolean;
   /** Why the call fails when no confirmation comes; absent when none is awaited. */
-  unconfirmed?: string;
+  unconfirmed?: 'timedOut' | 'benchUnconfirmed';
   /** A lost connection gets some seconds to come back. */
   isPatient(): boolean;
   opened?(): void;

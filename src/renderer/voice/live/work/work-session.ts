@@ -111,7 +111,7 @@ export function createLiveWorkSession({ read, submit, send, onFailure, onLimit, 
   }
 
   async function correct({ callId, request }: LiveDelegationOrder, original: string): Promise<void> {
-    const status = await amend(original, callId, request).catch(() => 'unconfirmed'); // it may have arrived
+    const status = await amend(original, callId, request).catch(() => 'unconfirmed' as const); // it may have arrived
     if (closed) return;
     const text = say(`work.correction.${status}`);
     if (status !== 'received') onFailure(text);
