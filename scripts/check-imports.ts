@@ -1,13 +1,16 @@
-/** Holds the direction of imports, the subsystems' doors, that no files need each other in a circle, even for types, that every export has a use, and that programs get the proxy. */
+/**
+ * Holds the direction of imports, the subsystems' doors, that no files need each other in a circle, even for types, that
+ * every export has a use, that programs get the proxy, and that every channel is served.
+ */
 import { globSync, readFileSync } from 'node:fs';
 import { join, posix, sep } from 'node:path';
+import { requestChannels } from '../src/bridge/index.ts';
 import { readModule } from './imports/module-text.ts';
 import { programFault } from './imports/programs.ts';
 import { type Import, importCircles, importFault, isForTests } from './imports/rules.ts';
+import { unservedChannels } from './imports/unserved.ts';
 import { unusedExports } from './imports/unused.ts';
 
-/** What waits for its first caller. */
-const AHEAD = ['createGatewayPrompts'];
 const SOURCES = join(import.meta.dirname, '../src');
 // Enough for formatted code, and the formatter has run before this.
 const STATEMENT = /^(?:import|export)(?: type)?\s(?:[\w\s{},*$]+\sfrom\s)?'(\.[^'?]+)[^']*';/gm;
@@ -45,9 +48,13 @@ const faults = [
     return fault ? [`src/${file} ${fault}`] : [];
   }),
   ...importCircles(imports).map((circle) => `A circle: ${circle.join(' → ')}`),
-  ...unusedExports(modules, (file) => isForTests(file) || /^(peers|tests)\//.test(file))
-    .filter(({ name }) => !AHEAD.includes(name))
-    .map(({ file, name }) => `${file} exports ${name}, which at most a test takes from there`),
+  ...unusedExports(modules, (file) => isForTests(file) || /^(peers|tests)\//.test(file)).map(
+    ({ file, name }) => `${file} exports ${name}, which at most a test takes from there`,
+  ),
+  ...unservedChannels(
+    Object.keys(requestChannels),
+    sources.filter(([file]) => file.startsWith('main/') && !isForTests(`src/${file}`)).map(([, text]) => text),
+  ).map((channel) => `src/bridge names the channel ${channel}, and nothing in src/main serves it`),
 ];
 for (const fault of faults) console.error(fault);
 if (faults.length > 0) process.exitCode = 1;

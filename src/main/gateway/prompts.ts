@@ -7,7 +7,7 @@ import { systemLocale, t, type Values } from '../../shared/i18n/index.ts';
 import { getConnectionConfig } from '../engine-files/index.ts';
 
 /** Asks the user for what an agent needs. The text goes to the caller alone; it is empty when the user cancels. */
-export function createGatewayPrompts(askPassword: Dialogs['password'], locale: () => string = systemLocale) {
+function createGatewayPrompts(askPassword: Dialogs['password'], locale: () => string = systemLocale) {
   const say = <Text extends string>(text: Text, values?: Values) => t(`desktop.password.${text}`, locale(), values);
   let parent: () => AppWindow | null | undefined = () => undefined;
 

@@ -1,6 +1,7 @@
 import type { modelsChannels } from '../../bridge/channels/models.ts';
 import type { SendEvent, Served } from '../../bridge/index.ts';
 import type { BoxStatus } from '../../shared/boxes/status.ts';
+import type { AllSavedModelFields } from '../../shared/models/saved-model.ts';
 import { listLocalCatalogModels, refreshLocalModelCatalog } from '../cloud/index.ts';
 import {
   addModel,
@@ -40,8 +41,10 @@ export function createLibraryHandlers({
         ...listLocalCatalogModels(named(profile)).filter((row) => row.catalogAvailable !== false),
         ...readableBoxModels(named(profile), boxStatus?.()),
       ],
-      'add-model': (name, provider, model, baseUrl, contextLength, apiMode, profile, supportsVision) =>
-        announced(addModel({ name, provider, model, baseUrl, contextLength, apiMode, supportsVision }, named(profile))),
+      'add-model': (name, provider, model, baseUrl, contextLength, apiMode, profile, supportsVision) => {
+        const fields = { name, provider, model, baseUrl, apiMode, supportsVision } satisfies AllSavedModelFields;
+        return announced(addModel({ ...fields, contextLength }, named(profile)));
+      },
       'update-model': (id, fields, contextLength, profile) =>
         announced(updateModel(id, { ...fields, contextLength }, named(profile))),
       'remove-model': (id, profile) => announced(removeModel(id, named(profile))),

@@ -59,6 +59,9 @@ export interface SavedModelFields extends Partial<CheckedRoute> {
   supportsVision?: boolean | null;
 }
 
+/** The same with each field named, so that whoever hands them on leaves none out unnoticed. */
+export type AllSavedModelFields = { [Name in keyof Required<SavedModelFields>]: SavedModelFields[Name] };
+
 export type ContextAccountQuery = { id: string } | { route: ModelRoute };
 
 /** What can be done about a saved model whose endpoint several accounts share. */

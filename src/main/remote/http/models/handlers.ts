@@ -1,5 +1,6 @@
 import type { modelsChannels } from '../../../../bridge/channels/models.ts';
 import type { Handlers } from '../../../../bridge/index.ts';
+import type { AllSavedModelFields } from '../../../../shared/models/saved-model.ts';
 import { getModelConfig } from '../../../engine-files/index.ts';
 import { modelVisionCapabilityFromRecords } from '../../../models/index.ts';
 import { RemoteError } from '../../failure.ts';
@@ -54,8 +55,10 @@ export function createModelHandlers(deps: ModelChangeDeps) {
   return {
     ...createDefaultModelHandlers(httpDefaultModel, deps),
     'list-models': async (profile) => remoteListModels(library(profile, 'reads')),
-    'add-model': async (name, provider, model, baseUrl, _contextLength, apiMode, profile) =>
-      announced(await remoteAddModel(library(profile, 'writes'), { name, provider, model, baseUrl, apiMode })),
+    async 'add-model'(name, provider, model, baseUrl, _contextLength, apiMode, profile, supportsVision) {
+      const fields = { name, provider, model, baseUrl, apiMode, supportsVision } satisfies AllSavedModelFields;
+      return announced(await remoteAddModel(library(profile, 'writes'), fields));
+    },
     'update-model': async (id, changes, _contextLength, profile) =>
       announced(await remoteUpdateModel(library(profile, 'writes'), id, changes)),
     'remove-model': async (id, profile) => announced(await remoteRemoveModel(library(profile, 'writes'), id)),

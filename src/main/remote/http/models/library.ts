@@ -1,11 +1,10 @@
-import { normalizeLibraryApiModeField } from '../../../../shared/models/model-route.ts';
 import type { SavedModel, SavedModelFields } from '../../../../shared/models/saved-model.ts';
 import { fieldsOf } from '../../../../shared/record.ts';
 import { RemoteError, RemoteRequestError } from '../../failure.ts';
 import { type RemoteRequestConfig, remoteRestService } from '../address.ts';
 import { type RemoteRequestOptions, remoteRequestJson } from '../request.ts';
 import type { Fields } from '../values.ts';
-import { modelsFromRemoteOptions, normalizeRemoteSavedModel } from './rows.ts';
+import { keptElsewhere, modelsFromRemoteOptions, normalizeRemoteSavedModel } from './rows.ts';
 
 const REMOTE_MODEL_LIBRARY_TIMEOUT_MS = 20_000;
 const REMOTE_MODEL_OPTIONS_TIMEOUT_MS = 60_000;
@@ -42,14 +41,9 @@ export async function remoteVisionModelLibrary(config: RemoteRequestConfig): Pro
   return (await remoteModelLibraryRows(config)) ?? [];
 }
 
-/** Of the rest an engine elsewhere keeps nothing. */
-function routeFields({ name, provider, model, baseUrl, apiMode }: SavedModelFields) {
-  return { name, provider, model, baseUrl, apiMode: normalizeLibraryApiModeField(apiMode).value };
-}
-
 export async function remoteAddModel(config: RemoteRequestConfig, row: SavedModelFields): Promise<SavedModel> {
   assertModelMutationSupported(config);
-  const reply = await askLibrary(config, undefined, { method: 'POST', body: routeFields(row) });
+  const reply = await askLibrary(config, undefined, { method: 'POST', body: keptElsewhere(row) });
   const stored = normalizeRemoteSavedModel(reply, 0);
   if (!stored) throw new RemoteError('model-row-invalid');
   return stored;
@@ -57,7 +51,7 @@ export async function remoteAddModel(config: RemoteRequestConfig, row: SavedMode
 
 export async function remoteUpdateModel(config: RemoteRequestConfig, id: string, changes: SavedModelFields) {
   assertModelMutationSupported(config);
-  return fieldsOf(await askLibrary(config, id, { method: 'PATCH', body: routeFields(changes) })).ok === true;
+  return fieldsOf(await askLibrary(config, id, { method: 'PATCH', body: keptElsewhere(changes) })).ok === true;
 }
 
 /** False when there was no such row. */

@@ -1,6 +1,6 @@
 /** A remote engine's models as saved models: from its library, or from the options that every engine has. */
 import { type ApiModeField, normalizeLibraryApiModeField } from '../../../../shared/models/model-route.ts';
-import type { SavedModel } from '../../../../shared/models/saved-model.ts';
+import type { AllSavedModelFields, SavedModel, SavedModelFields } from '../../../../shared/models/saved-model.ts';
 import { fieldsOf, listOf } from '../../../../shared/record.ts';
 import { dedupeSavedModels } from '../../../model-library/index.ts';
 import { type Fields, firstNumber, trimmed } from '../values.ts';
@@ -12,6 +12,24 @@ export function remoteLibraryApiModeField(row: Fields): ApiModeField {
   return first ?? { present: false };
 }
 
+/** Which fields an engine elsewhere keeps when it is given them. */
+const KEPT = {
+  name: true,
+  provider: true,
+  model: true,
+  baseUrl: true,
+  apiMode: true,
+  supportsVision: false,
+} satisfies Record<keyof SavedModelFields, boolean>;
+
+/** What of these fields an engine elsewhere is given: the texts that it keeps. */
+export function keptElsewhere(fields: SavedModelFields): Partial<Record<keyof SavedModelFields, string>> {
+  const given = { ...fields, apiMode: normalizeLibraryApiModeField(fields.apiMode).value };
+  return Object.fromEntries(
+    Object.entries(given).filter(([name, value]) => KEPT[name as keyof typeof KEPT] && typeof value === 'string'),
+  );
+}
+
 /** Nothing for a row that names no route. */
 export function normalizeRemoteSavedModel(raw: unknown, index: number): SavedModel | undefined {
   const row = fieldsOf(raw);
@@ -19,16 +37,18 @@ export function normalizeRemoteSavedModel(raw: unknown, index: number): SavedMod
   if (!provider || !model) return undefined;
   const supportsVision = row.supportsVision ?? row.supports_vision;
   try {
-    const apiMode = remoteLibraryApiModeField(row);
-    return {
-      id: trimmed(row.id) || `remote:library:${provider}:${index}:${model}`,
+    const fields = {
       name: trimmed(row.name) || model.split('/').at(-1) || provider,
       provider,
       model,
       baseUrl: trimmed(row.baseUrl, row.base_url),
       // The library's routes write an empty mode for none, and a chat would insist on that one.
-      ...(apiMode.value && { apiMode: apiMode.value }),
-      ...(typeof supportsVision === 'boolean' && { supportsVision }),
+      apiMode: remoteLibraryApiModeField(row).value || undefined,
+      supportsVision: typeof supportsVision === 'boolean' ? supportsVision : undefined,
+    } satisfies AllSavedModelFields;
+    return {
+      id: trimmed(row.id) || `remote:library:${provider}:${index}:${model}`,
+      ...(Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as typeof fields),
       createdAt: firstNumber(row.createdAt) ?? 0,
     };
   } catch {

@@ -1,12 +1,11 @@
 /** The host's `models.json` as text. Others keep it too: fields and rows that can't be read here stay as they are. */
 import { randomUUID } from 'node:crypto';
-import { normalizeLibraryApiModeField } from '../../../../shared/models/model-route.ts';
 import type { SavedModel, SavedModelFields } from '../../../../shared/models/saved-model.ts';
 import { fieldsOf, listOf } from '../../../../shared/record.ts';
 import { libraryIdentity } from '../../../model-library/index.ts';
 import { parseJson } from '../../../shared-files/index.ts';
 import { RemoteError } from '../../failure.ts';
-import { normalizeRemoteSavedModel } from '../../http/models/rows.ts';
+import { keptElsewhere, normalizeRemoteSavedModel } from '../../http/models/rows.ts';
 
 /** A damaged file lists nothing. */
 export const parseSshSavedModels = (text: string | undefined): SavedModel[] =>
@@ -23,17 +22,11 @@ const textOf = (rows: unknown[]) => JSON.stringify(rows, null, 2);
 const hasId = (id: string) => (row: unknown, index: number) => normalizeRemoteSavedModel(row, index)?.id === id;
 
 /** The given fields laid over a stored row, under the names that every reader prefers. */
-function changed(stored: unknown, { name, provider, model, baseUrl, apiMode }: SavedModelFields) {
-  const given = Object.entries({
-    name,
-    provider,
-    model,
-    baseUrl,
-    apiMode: normalizeLibraryApiModeField(apiMode).value,
-  });
-  const row = { ...fieldsOf(stored), ...Object.fromEntries(given.filter(([, value]) => typeof value === 'string')) };
-  if (typeof baseUrl === 'string') delete row.base_url;
-  if (typeof apiMode === 'string') delete row.api_mode;
+function changed(stored: unknown, fields: SavedModelFields) {
+  const given = keptElsewhere(fields);
+  const row: Record<string, unknown> = { ...fieldsOf(stored), ...given };
+  if ('baseUrl' in given) delete row.base_url;
+  if ('apiMode' in given) delete row.api_mode;
   const read = normalizeRemoteSavedModel(row, 0);
   if (!read) throw new RemoteError('model-row-invalid');
   return { row, read };

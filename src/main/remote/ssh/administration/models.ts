@@ -1,7 +1,12 @@
 import type { modelsChannels } from '../../../../bridge/channels/models.ts';
 import type { Handlers } from '../../../../bridge/index.ts';
 import { normalizeOptionalModelApiMode } from '../../../../shared/models/model-route.ts';
-import { type SavedModel, type SavedModelFields, UNSAVED_DEFAULT_ID } from '../../../../shared/models/saved-model.ts';
+import {
+  type AllSavedModelFields,
+  type SavedModel,
+  type SavedModelFields,
+  UNSAVED_DEFAULT_ID,
+} from '../../../../shared/models/saved-model.ts';
 import { dedupeSavedModels } from '../../../model-library/index.ts';
 import { modelVisionCapabilityFromRecords } from '../../../models/index.ts';
 import { normalizeRemoteSavedModel } from '../../http/models/rows.ts';
@@ -59,8 +64,10 @@ export function createSshModelHandlers(deps: ModelChangeDeps) {
   return {
     ...createDefaultModelHandlers(sshDefaultModel, deps),
     'list-models': async (profile) => listModels(await farProfile(profile)),
-    'add-model': async (name, provider, model, baseUrl, _contextLength, apiMode, profile) =>
-      announced(await addModel(await farProfile(profile), { name, provider, model, baseUrl, apiMode })),
+    async 'add-model'(name, provider, model, baseUrl, _contextLength, apiMode, profile, supportsVision) {
+      const fields = { name, provider, model, baseUrl, apiMode, supportsVision } satisfies AllSavedModelFields;
+      return announced(await addModel(await farProfile(profile), fields));
+    },
     'update-model': async (id, changes, _contextLength, profile) =>
       announced(await updateModel(await farProfile(profile), id, changes)),
     'remove-model': async (id, profile) =>
