@@ -30,7 +30,7 @@ const ON_DEMAND = /(?<!\bvi\.mock\()(\b(?:await|typeof) )?\bimport\(\s*'(\.[^']+
 
 /** The entries of a list in braces, each with its name there and the name that it gets. */
 function entriesOf(list: string): [name: string, newName: string][] {
-  const entries = list.replace(/\/\/.*/g, '').split(',');
+  const entries = list.replace(/\/\*[\s\S]*?\*\/|\/\/.*/g, '').split(',');
   return entries.flatMap((entry) => {
     const [, name = '', newName = name] = /^\s*(?:type )?(\w+)(?:(?: as |: )(\w+))?/.exec(entry) ?? [];
     return name ? [[name, newName]] : [];

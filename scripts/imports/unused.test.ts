@@ -9,7 +9,7 @@ function unusedIn(files: Record<string, string>): string[] {
 
 test.each<[name: string, user: string, isUsed: boolean]>([
   ['by name', `import { type Other, thing as it } from './a.ts';`, true],
-  ['over several lines', `import type {\n  Other, // why\n  thing,\n} from './a.ts';`, true],
+  ['over several lines', `import type {\n  Other, // why\n  /** Also this, that */\n  thing,\n} from './a.ts';`, true],
   ['as a whole', `import * as all from './a.ts';`, true],
   ['on demand', `const { thing } = await import('./a.ts');`, true],
   ['on demand, for somebody else', `const load = () => import('./a.ts');`, true],

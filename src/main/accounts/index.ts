@@ -50,17 +50,26 @@ const sessions = createSessionStore({
   invalidate: invalidateRootEpoch,
 });
 
-/** The login of the active data root. */
+/** The login of the active data root, or of the root whose session file is named. */
 export const {
+  /** From the disk, with why it can't be read. Such a login is never taken for "signed out", and locks its root. */
   readPersistedSession,
+  /** Whether the disk holds a login of that account. */
   inspectPersistedSessionForAccount,
+  /** Whether the disk holds exactly this login. */
   verifyPersistedSessionForAccount,
+  /** The login's token; from memory where the disk can't keep it. The next two read in the same way. */
   loadSession,
   loadSessionAccountId,
+  /** What the maker's catalog knows this login by, also after its token was renewed. */
   loadSessionCatalogScopeKey,
+  /** Never fails, so it proves nothing: `verifyPersistedSessionForAccount` tells whether the disk has it. */
   saveSessionForAccount,
+  /** Stages a login for a root. Until it is finalized it can be taken back. */
   prepareSessionForAccount,
+  /** False when the file is still there: the next start would be signed in again. */
   clearSession,
+  /** Whether a session file exists that can't be used now; the next one tells why. */
   isSessionRecoveryRequired,
   sessionRecoveryReason,
 } = sessions;
@@ -73,21 +82,30 @@ const transitions = createAccountTransitions({
 
 /** Changes of the login and of the data root, one at a time. */
 export const {
+  /** Belongs to whoever leaves the data root; the others only read it, through the next three. */
   rootTransition,
+  /** The data root is being left, or has been and Quorvel starts again. */
   accountTransitionBlocked,
   isRelaunchPending,
+  /** That, or the login is changing. */
   authBusy,
+  /** Runs a change of the login alone, or answers "switch-busy". */
   withAuthMutation,
+  /** For the switch of work identities: lets its result pass the lock that the switch itself has closed. */
   registerIdentitySwitchProof,
 } = transitions;
 
 /** Whether anything may act on the active root's data. */
 export const {
+  /** As it was read first, until `invalidateRootOwnerCache`: whoever writes an owner file calls that. */
   currentRootOwner,
   invalidateRootOwnerCache,
+  /** Whether root and login disagree, by the account in the session file; the fast one only looks for the file. */
   isRootLocked,
   isRootLockedFast,
+  /** The test to ask before each act on the root's data, and again after each wait: also true while either changes. */
   rootUnavailable,
+  /** For the page; answers while the root is locked, too. */
   dataRootStatus,
 } = createRootLock({
   rootState: getRootState,
@@ -100,14 +118,32 @@ export const {
   invalidate: invalidateRootEpoch,
 });
 
-export const { installRootLockIpcGuard, captureOrgSwitchControlCompletion, captureAuthDeleteControlCompletion } =
-  createRootLockGuard({ captureRootLease, consumeSwitchProof: transitions.consumeIdentitySwitchProof });
-
-/** The maker's identity service. */
-export const { telemetryHeaders, sendCode, verifyCode, bindInstall, isInstallBound, fetchMe, logout, deleteAccount } =
-  createIdentityClient(() => desktop?.app.version);
-
 export const {
+  /** Refuses the page's requests while the root is unavailable. It comes before the first handler. */
+  installRootLockIpcGuard,
+  /** These two carry the reply of a request past the guard that changes the root itself. Called before the change. */
+  captureOrgSwitchControlCompletion,
+  captureAuthDeleteControlCompletion,
+} = createRootLockGuard({ captureRootLease, consumeSwitchProof: transitions.consumeIdentitySwitchProof });
+
+/** The maker's identity service. Its answers are records with `ok`; nothing here rejects, or asks outside the online edition. */
+export const {
+  /** What each request to the maker's services says of this installation. */
+  telemetryHeaders,
+  sendCode,
+  verifyCode,
+  /** Ties this installation to the login; `isInstallBound` knows only what this process has seen. */
+  bindInstall,
+  isInstallBound,
+  fetchMe,
+  /** Ends the login at the service alone; `clearSession` forgets it here. */
+  logout,
+  deleteAccount,
+} = createIdentityClient(() => desktop?.app.version);
+
+/** When people are asked to sign in at the start, and how that ended in a data root. Nothing here fails. */
+export const {
+  /** As last heard, also in earlier runs; `refreshLoginPolicy` asks the maker. */
   getLoginPolicy,
   refreshLoginPolicy,
   getLoginGateOutcome,

@@ -31,8 +31,8 @@ import {
   withdrawSessionLocalErrors,
 } from './overlays/index.ts';
 import { createCachedSessions, createSessionSearch, listSessions } from './sessions/index.ts';
-import { hasStore, type Store } from './store.ts';
-import { keepInStore, UNWATCHED_PATIENCE_MS, whenStoreIsFree } from './when-free.ts';
+import type { Store } from './store.ts';
+import { keepInStore } from './when-free.ts';
 
 interface HistoryDeps {
   getAppLocale(): string;
@@ -56,10 +56,10 @@ export function createHistoryHandlers(deps: HistoryDeps): Served<typeof historyC
     return () => isSameRoot() && JSON.stringify(connection()) === engine;
   }
 
-  /** A machine that only drives an engine elsewhere has no store, and does without. */
-  async function keep(profile: string, write: (db: Store) => unknown): Promise<true> {
-    if (connection().mode === 'local' || hasStore(profile))
-      await whenStoreIsFree(profile, UNWATCHED_PATIENCE_MS, write);
+  /** Only a machine that drives an engine elsewhere may do without a store. */
+  async function keepWithConversation(profile: string, write: (db: Store) => void): Promise<true> {
+    const isKept = await keepInStore(profile, write);
+    if (!isKept && connection().mode === 'local') throw new Error('session-store-unavailable');
     return true;
   }
 
@@ -94,9 +94,9 @@ export function createHistoryHandlers(deps: HistoryDeps): Served<typeof historyC
 
       // What the application adds to a conversation is kept on this machine, wherever the engine runs.
       'record-session-continuation': (id, items, profile) =>
-        keep(named(profile), (db) => persistSessionContinuation(db, id, items)),
+        keepWithConversation(named(profile), (db) => persistSessionContinuation(db, id, items)),
       'record-session-local-error': (id, record, profile) =>
-        keep(named(profile), (db) => persistSessionLocalError(db, id, record)),
+        keepWithConversation(named(profile), (db) => persistSessionLocalError(db, id, record)),
       'withdraw-session-local-errors': (id, prompts, since, profile) =>
         keepInStore(named(profile), (db) => withdrawSessionLocalErrors(db, id, prompts, since)),
       'record-session-background-exchange': (id, exchange, profile) =>

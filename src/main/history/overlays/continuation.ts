@@ -4,20 +4,18 @@ import type { ContinuationItem, HistoryItem } from '../../../shared/history/item
 import { fieldsOf, jsonOf, textOf } from '../../../shared/record.ts';
 import { hasTable } from '../columns.ts';
 import { deleteRowsOfSessions } from '../own-tables.ts';
-import { inTransaction, type Store } from '../store.ts';
+import type { Store } from '../store.ts';
 
 const TABLE = 'desktop_session_continuations';
 
 /** Keeps the transcript that a conversation had before its engine session began, in place of an earlier record. */
 export function persistSessionContinuation(db: Store, sessionId: string, items: readonly ContinuationItem[]): void {
-  inTransaction(db, 'write', () => {
-    db.exec(`CREATE TABLE IF NOT EXISTS ${TABLE} (session_id TEXT PRIMARY KEY, prefix_json TEXT NOT NULL)`);
-    db.prepare(`DELETE FROM ${TABLE} WHERE session_id = ?`).run(sessionId);
-    db.prepare(`INSERT INTO ${TABLE} (session_id, prefix_json) VALUES (?, ?)`).run(
-      sessionId,
-      JSON.stringify(normalizeContinuationItems(items)),
-    );
-  });
+  db.exec(`CREATE TABLE IF NOT EXISTS ${TABLE} (session_id TEXT PRIMARY KEY, prefix_json TEXT NOT NULL)`);
+  db.prepare(`DELETE FROM ${TABLE} WHERE session_id = ?`).run(sessionId);
+  db.prepare(`INSERT INTO ${TABLE} (session_id, prefix_json) VALUES (?, ?)`).run(
+    sessionId,
+    JSON.stringify(normalizeContinuationItems(items)),
+  );
 }
 
 export function loadSessionContinuationItems(db: Store, sessionId: string): HistoryItem[] {

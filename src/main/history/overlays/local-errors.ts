@@ -2,7 +2,7 @@ import type { LocalErrorRecord } from '../../../shared/history/items.ts';
 import { textOf } from '../../../shared/record.ts';
 import { hasTable, tableColumns } from '../columns.ts';
 import { deleteRowsOfSessions } from '../own-tables.ts';
-import { inTransaction, type Store } from '../store.ts';
+import type { Store } from '../store.ts';
 
 const ERROR_TABLE = 'desktop_session_local_errors';
 /** Tables of earlier releases lack these. */
@@ -19,24 +19,22 @@ export function persistSessionLocalError(
   sessionId: string,
   { userContent, error, sentAt, outcomeUnknown }: LocalErrorRecord,
 ): void {
-  inTransaction(db, 'write', () => {
-    db.exec(`CREATE TABLE IF NOT EXISTS ${ERROR_TABLE} (
-      id INTEGER PRIMARY KEY AUTOINCREMENT, session_id TEXT NOT NULL, user_content TEXT NOT NULL,
-      error_text TEXT NOT NULL, created_at REAL)`);
-    const columns = tableColumns(db, ERROR_TABLE);
-    for (const [name, type] of Object.entries(LATER_COLUMNS)) {
-      if (!columns.has(name)) db.exec(`ALTER TABLE ${ERROR_TABLE} ADD COLUMN ${name} ${type}`);
-    }
-    db.prepare(`INSERT INTO ${ERROR_TABLE} (session_id, user_content, error_text, created_at, sent_at, outcome_unknown)
-      VALUES (?, ?, ?, ?, ?, ?)`).run(
-      sessionId,
-      userContent,
-      error,
-      Date.now() / 1000,
-      sentAt ?? null,
-      outcomeUnknown ? 1 : 0,
-    );
-  });
+  db.exec(`CREATE TABLE IF NOT EXISTS ${ERROR_TABLE} (
+    id INTEGER PRIMARY KEY AUTOINCREMENT, session_id TEXT NOT NULL, user_content TEXT NOT NULL,
+    error_text TEXT NOT NULL, created_at REAL)`);
+  const columns = tableColumns(db, ERROR_TABLE);
+  for (const [name, type] of Object.entries(LATER_COLUMNS)) {
+    if (!columns.has(name)) db.exec(`ALTER TABLE ${ERROR_TABLE} ADD COLUMN ${name} ${type}`);
+  }
+  db.prepare(`INSERT INTO ${ERROR_TABLE} (session_id, user_content, error_text, created_at, sent_at, outcome_unknown)
+    VALUES (?, ?, ?, ?, ?, ?)`).run(
+    sessionId,
+    userContent,
+    error,
+    Date.now() / 1000,
+    sentAt ?? null,
+    outcomeUnknown ? 1 : 0,
+  );
 }
 
 /** Forgets what was recorded of these prompts since then, in Unix seconds. */
