@@ -2,7 +2,7 @@ import { useCallback, useState } from 'react';
 import { MEMORY_PROVIDER_SETTING } from '../../shared/engine/memory.ts';
 import { useI18n } from '../i18n/index.ts';
 import { Boundary, IconButton, LoadFailure, PageFrame, Skeleton, Tabs } from '../ui/index.ts';
-import { useLoaded } from '../use-loaded.ts';
+import { useReading } from '../use-reading.ts';
 import { CapacityCards } from './capacity.tsx';
 import { MemoryEntries } from './entries.tsx';
 import { MemoryProviders } from './providers.tsx';
@@ -37,7 +37,7 @@ export function Memory({ profile, connection, visible }: MemoryProps) {
       ]),
     [profile],
   );
-  const { value, failure, reload } = useLoaded(loadData, visible);
+  const { value, failure, reload } = useReading(loadData, { wanted: visible });
   const [data, activeProvider = null, providers = []] = value ?? [];
   const place = JSON.stringify([connection, profile]);
   const common = { profile, place, onRefresh: reload };

@@ -1,7 +1,7 @@
 import { useCallback } from 'react';
 import { useI18n } from '../i18n/index.ts';
 import { Banner, Button, LoadFailure, Skeleton, useConfirm } from '../ui/index.ts';
-import { useLoaded } from '../use-loaded.ts';
+import { useReading } from '../use-reading.ts';
 import { TextEditor } from './text-editor.tsx';
 import { useUnsaved } from './unsaved.ts';
 import { useSaving } from './use-saving.ts';
@@ -12,9 +12,9 @@ export function Soul({ profile, place, visible }: { profile: string; place: stri
     value: content,
     failure,
     reload,
-  } = useLoaded(
+  } = useReading(
     useCallback(() => window.ostrelAPI.readSoul(profile), [profile]),
-    visible,
+    { wanted: visible },
   );
   const [, setUnsaved] = useUnsaved(place, 'soul');
   const { busy, error, save } = useSaving(reload);

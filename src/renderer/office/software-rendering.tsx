@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useI18n } from '../i18n/index.ts';
 import { mayQuit } from '../quitting/index.ts';
 import { Banner, Button } from '../ui/index.ts';
-import { useLoaded } from '../use-loaded.ts';
+import { useReading } from '../use-reading.ts';
 
 const NOTICES = {
   crash: 'office.softwareRenderingNotice',
@@ -19,7 +19,7 @@ const readGpuStatus = () => window.ostrelAPI.getGpuStatus();
 /** Says why the office is slow in a run without hardware acceleration. */
 export function SoftwareRenderingNotice() {
   const { t } = useI18n();
-  const cause = useLoaded(readGpuStatus).value?.offBecause;
+  const cause = useReading(readGpuStatus).value?.offBecause;
   const [dismissed, setDismissed] = useState(false);
   if (!cause || dismissed) return null;
   return (

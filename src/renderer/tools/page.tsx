@@ -3,7 +3,7 @@ import type { Toolset } from '../../shared/engine/toolsets.ts';
 import { useI18n } from '../i18n/index.ts';
 import { refusalOf } from '../refusal.ts';
 import { Banner, Button, Empty, Icon, type IconName, LoadFailure, PageFrame, Switch } from '../ui/index.ts';
-import { useLoaded } from '../use-loaded.ts';
+import { useReading } from '../use-reading.ts';
 import './tools.css';
 
 const ICONS: Record<string, IconName> = {
@@ -42,9 +42,9 @@ export function Tools({ profile, visible, onBrowseMcps, onBrowseSkills }: ToolsP
     value: toolsets,
     failure,
     reload,
-  } = useLoaded(
+  } = useReading(
     useCallback(() => window.ostrelAPI.getToolsets(profile), [profile]),
-    visible,
+    { wanted: visible },
   );
   /** Shown in place of what was read, until the file has been read again. */
   const [wishes, setWishes] = useState<Record<string, { enabled: boolean } | undefined>>({});

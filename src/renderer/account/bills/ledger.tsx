@@ -1,7 +1,7 @@
-import { useCallback, useEffect, useState } from 'react';
 import type { BillingReply } from '../../../shared/billing/records.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Banner, LoadFailure, Skeleton } from '../../ui/index.ts';
+import { useReading } from '../../use-reading.ts';
 
 export interface Paging {
   page: number;
@@ -10,19 +10,9 @@ export interface Paging {
 
 /** Reads whenever `read` changes. A reply to an earlier question is never shown. */
 export function useLedger<Fields>(read: () => Promise<BillingReply<Fields>>) {
-  const [attempt, setAttempt] = useState(0);
-  const [held, setHeld] = useState<{ read: unknown; attempt: number; reply: BillingReply<Fields> }>();
-  useEffect(() => {
-    let current = true;
-    void read()
-      .catch(() => ({ ok: false as const, error: 'network' })) // a refused request reads like a lost one
-      .then((reply) => current && setHeld({ read, attempt, reply }));
-    return () => {
-      current = false;
-    };
-  }, [read, attempt]);
-  const reload = useCallback(() => setAttempt((count) => count + 1), []);
-  return { reply: held?.read === read && held.attempt === attempt ? held.reply : undefined, reload };
+  const { value, failure, reload } = useReading(read, { staysMeanwhile: false });
+  // A refused request reads like a lost one.
+  return { reply: failure === undefined ? value : ({ ok: false, error: 'network' } as const), reload };
 }
 
 /** What stands in a ledger's place while it loads, or has failed. */

@@ -41,7 +41,8 @@ export function Models({ profile, library, onEdit }: ModelsProps) {
   const found = filterRows(rows, search, filter);
   const groups = groupRows(found);
   const [limit, more] = useRowLimit(found.length, `${filter} ${search}`);
-  if (library.failed) return <LoadFailure onRetry={library.reload}>{t('providers.loadFailed')}</LoadFailure>;
+  if (!library.value && library.failure !== undefined)
+    return <LoadFailure onRetry={library.reload}>{t('providers.loadFailed')}</LoadFailure>;
   if (!library.value) return <Skeleton />;
 
   const hasHeadings = groups.some(({ managed }) => managed);

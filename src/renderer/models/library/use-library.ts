@@ -1,7 +1,7 @@
 import { useCallback, useEffect } from 'react';
 import type { ModelConfig } from '../../../shared/models/model-route.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
-import { type Reading, useReading } from '../use-reading.ts';
+import { type Reading, useReading } from '../../use-reading.ts';
 
 /** The saved models, and the profile's default route where that can be read. */
 export type Library = Reading<{ rows: ListedModel[]; active?: ModelConfig }>;
@@ -14,7 +14,7 @@ export function useLibrary(profile: string, visible: boolean): Library {
     ]);
     return { rows, active };
   }, [profile]);
-  const library = useReading(read, visible);
+  const library = useReading(read, { wanted: visible });
   const { reload } = library;
   useEffect(
     () => (visible ? window.ostrelAPI.onModelLibraryChanged(() => void reload()) : undefined),

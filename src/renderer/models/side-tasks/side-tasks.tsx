@@ -4,8 +4,8 @@ import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { providerLabelKey } from '../../providers/index.ts';
 import { Button, Card, IconButton, LoadFailure, Skeleton, toast } from '../../ui/index.ts';
+import { useReading } from '../../use-reading.ts';
 import { useOpening } from '../use-opening.ts';
-import { useReading } from '../use-reading.ts';
 import { TASK_LABELS } from './labels.ts';
 import { SideTaskDialog } from './side-task-dialog.tsx';
 
@@ -13,11 +13,15 @@ import { SideTaskDialog } from './side-task-dialog.tsx';
 export function SideTasks({ profile, visible }: { profile: string; visible: boolean }) {
   const { t } = useI18n();
   const read = useCallback(() => window.ostrelAPI.getAuxiliaryConfig(profile), [profile]);
-  const tasks = useReading(read, visible);
+  const tasks = useReading(read, { wanted: visible });
   const { opening, open, close } = useOpening<AuxiliaryTaskConfig>();
   const [resetting, setResetting] = useState(false);
-  if (tasks.failed) return <LoadFailure onRetry={tasks.reload}>{t('providers.loadFailed')}</LoadFailure>;
-  if (!tasks.value) return <Skeleton />;
+  if (!tasks.value)
+    return tasks.failure === undefined ? (
+      <Skeleton />
+    ) : (
+      <LoadFailure onRetry={tasks.reload}>{t('providers.loadFailed')}</LoadFailure>
+    );
 
   async function resetAll() {
     const done = await whileBusy(setResetting, async () => {

@@ -4,8 +4,8 @@ import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { BrandLogo, isVisibleProviderEntry, PROVIDERS, providerLabelKey } from '../../providers/index.ts';
 import { Button, Form, Input, LoadFailure, SecretInput, Select, SubmitButton, toast } from '../../ui/index.ts';
+import type { Reading } from '../../use-reading.ts';
 import { withoutSent } from '../../without-sent.ts';
-import type { Reading } from '../use-reading.ts';
 import { maskedSecret, removePoolEntry, secretOf } from './pool-entries.ts';
 
 const CHOICES = PROVIDERS.options.filter(({ value }) => value !== 'auto' && isVisibleProviderEntry(value));
@@ -76,7 +76,9 @@ export function CredentialPool({ profile, pool }: CredentialPoolProps) {
           {t('settings.add')}
         </SubmitButton>
       </Form>
-      {pool.failed && <LoadFailure onRetry={pool.reload}>{t('providers.poolLoadFailed')}</LoadFailure>}
+      {!pool.value && pool.failure !== undefined && (
+        <LoadFailure onRetry={pool.reload}>{t('providers.poolLoadFailed')}</LoadFailure>
+      )}
       {groups.map(([id, entries]) => (
         <div key={id} className="pool-group">
           <h4 className="ends">

@@ -1,7 +1,7 @@
 import { useCallback } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { type RouteEditor, SETTINGS_SECTIONS } from '../../providers/index.ts';
-import { useReading } from '../use-reading.ts';
+import { useReading } from '../../use-reading.ts';
 import { CredentialPool } from './credential-pool.tsx';
 import { VendorKeys } from './key-sections.tsx';
 import { Subscriptions } from './subscriptions.tsx';
@@ -11,7 +11,7 @@ export function OwnKeys({ editor, visible, local }: { editor: RouteEditor; visib
   const { t } = useI18n();
   const { profile } = editor;
   const readPool = useCallback(() => window.ostrelAPI.getCredentialPool(profile), [profile]);
-  const pool = useReading(readPool, visible);
+  const pool = useReading(readPool, { wanted: visible });
   const [vendors] = SETTINGS_SECTIONS;
   return (
     <>

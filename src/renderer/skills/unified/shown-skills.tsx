@@ -15,8 +15,8 @@ import { Notices } from './notices.tsx';
 import { CuratedRow, InstalledSkillRow, ManagedSkillRow } from './rows.tsx';
 import { Section } from './section.tsx';
 import { isImport, useActions } from './use-actions.ts';
-import { useLoaded } from './use-loaded.ts';
 import { useManaged } from './use-managed.ts';
+import { useSkillLists } from './use-skill-lists.ts';
 
 export interface View {
   search: string;
@@ -36,7 +36,7 @@ export function ShownSkills({ profile, revision, view, onView }: ShownSkillsProp
   const { t } = useI18n();
   const api = window.ostrelAPI;
   const { search, source, importOpen } = view;
-  const [loaded, load] = useLoaded(profile);
+  const [loaded, load] = useSkillLists(profile);
   const [managed, readManaged] = useManaged(profile || 'default');
   const [description, setDescription] = useState<SkillText>();
   const [copy, setCopy] = useState<{ skill: ManagedSkill; context: string }>();

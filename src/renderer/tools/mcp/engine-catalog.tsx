@@ -2,7 +2,7 @@ import { useCallback, useId, useState } from 'react';
 import type { McpCatalogEntry } from '../../../shared/engine/mcp.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Button, Field, FormDialog, LoadFailure, SecretInput, Skeleton } from '../../ui/index.ts';
-import { useLoaded } from '../../use-loaded.ts';
+import { useReading } from '../../use-reading.ts';
 import type { McpChange, McpServerList } from './use-servers.ts';
 
 export interface CatalogProps {
@@ -32,7 +32,7 @@ export function InstallButton({ name, list, onClick }: { name: string; list: Mcp
 export function EngineCatalog({ profile, list, onInstall }: CatalogProps) {
   const { t } = useI18n();
   const heading = useId();
-  const { value, failure, reload } = useLoaded(useCallback(() => window.ostrelAPI.listMcpCatalog(profile), [profile]));
+  const { value, failure, reload } = useReading(useCallback(() => window.ostrelAPI.listMcpCatalog(profile), [profile]));
   const [asking, setAsking] = useState<McpCatalogEntry>();
   const error = failure ?? value?.error;
   const install = (name: string, env: Record<string, string> = {}) =>

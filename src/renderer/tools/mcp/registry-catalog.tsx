@@ -2,7 +2,7 @@ import { useCallback, useId, useState } from 'react';
 import { MCP_ENTRY_CHANGED, type RegistryItem } from '../../../shared/engine/registry.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Banner, Disclosure, Facts, LoadFailure, Skeleton, useRowLimit } from '../../ui/index.ts';
-import { useLoaded } from '../../use-loaded.ts';
+import { useReading } from '../../use-reading.ts';
 import { type CatalogProps, InstallButton } from './engine-catalog.tsx';
 
 async function readItems(again: boolean): Promise<RegistryItem[]> {
@@ -15,7 +15,7 @@ async function readItems(again: boolean): Promise<RegistryItem[]> {
 export function McpCatalog({ search, ...props }: CatalogProps & { search: string }) {
   const { t } = useI18n();
   const heading = useId();
-  const { value: all, failure, reload } = useLoaded(readItems);
+  const { value: all, failure, reload } = useReading(readItems);
   const items = all?.filter(({ name, description }) =>
     `${name} ${description}`.toLowerCase().includes(search.trim().toLowerCase()),
   );
@@ -60,7 +60,7 @@ export function McpCatalog({ search, ...props }: CatalogProps & { search: string
 /** A stranger's program: the button to install it stands below what it would run, and nowhere else. */
 function Offer({ item, profile, list, onInstall }: CatalogProps & { item: RegistryItem }) {
   const { t } = useI18n();
-  const { value, failure, reload } = useLoaded(
+  const { value, failure, reload } = useReading(
     useCallback(() => window.ostrelAPI.fetchRegistryDetail('mcps', item), [item]),
   );
   const [failed, setFailed] = useState(false);

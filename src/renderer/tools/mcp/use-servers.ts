@@ -3,7 +3,7 @@ import { MCP_SCOPE_CHANGED, type McpResult } from '../../../shared/engine/mcp.ts
 import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { refusalOf } from '../../refusal.ts';
-import { useLoaded } from '../../use-loaded.ts';
+import { useReading } from '../../use-reading.ts';
 
 export interface McpChange {
   /** The server that it is about. */
@@ -24,7 +24,7 @@ const REGISTRY_REFUSALS = [
 /** A profile's servers, and the one way to change them: one at a time, and the list is read again after each. */
 export function useMcpServers(profile: string) {
   const { t } = useI18n();
-  const listing = useLoaded(useCallback(() => window.ostrelAPI.listMcpServers(profile), [profile]));
+  const listing = useReading(useCallback(() => window.ostrelAPI.listMcpServers(profile), [profile]));
   const [busy, setBusy] = useState<string>();
 
   /** A code in the user's words; anything else follows the sentence of `failedKey`. */

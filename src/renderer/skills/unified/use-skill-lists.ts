@@ -3,7 +3,7 @@ import { useLatest } from '../../use-latest.ts';
 import type { Loaded } from './lists.ts';
 
 /** The installed skills and the marketplace's. Each shows as soon as it is read; only the newest load counts. */
-export function useLoaded(profile: string): [Loaded, load: () => Promise<void>] {
+export function useSkillLists(profile: string): [Loaded, load: () => Promise<void>] {
   const [loaded, setLoaded] = useState<Loaded>({ installed: [], catalog: [], loading: true, catalogError: false });
   const begin = useLatest();
 
