@@ -1,4 +1,5 @@
 import type { AuthStatusReply, WorkIdentity } from '../../shared/account.ts';
+import { createLatest } from '../latest.ts';
 import { createStore, useStore } from '../store.ts';
 import { all, type Off, onWindowEvent } from '../window-events.ts';
 import { type BalanceYuan, balanceIn } from './balance.ts';
@@ -18,13 +19,13 @@ const FAILED: AccountReadSnapshot = { status: { available: false, loggedIn: fals
 /** Who is signed in, as whom they work and what they have. It runs while somebody listens, and then forgets it all. */
 export function createAccountStore() {
   const store = createStore(UNREAD);
-  let generation = 0;
+  const latest = createLatest();
   let listeners = 0;
 
   /** Never rejects. Of overlapping reads only the newest publishes. */
   async function refresh(): Promise<void> {
-    const own = ++generation;
-    const current = () => own === generation && listeners > 0;
+    const isNewest = latest.begin();
+    const current = () => isNewest() && listeners > 0;
     await read(current).catch(() => current() && store.set(FAILED));
   }
 
@@ -76,7 +77,7 @@ export function createAccountStore() {
       off();
       if (--listeners > 0) return;
       stopHearing();
-      generation += 1;
+      latest.forget();
       store.set(UNREAD);
     };
   }

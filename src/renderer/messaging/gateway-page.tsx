@@ -1,8 +1,9 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { CHINA_MESSAGING_PLATFORM_IDS } from '../../shared/messaging/catalog.ts';
 import type { MessagingPlatform, MessagingPlatformUpdate, WeixinCredentials } from '../../shared/messaging/records.ts';
 import { useI18n } from '../i18n/index.ts';
 import { Empty, IconButton, LoadFailure, PageFrame, SearchInput } from '../ui/index.ts';
+import { useLatest } from '../use-latest.ts';
 import { usePolling } from '../use-polling.ts';
 import { GatewayCard } from './gateway-card.tsx';
 import { PairingApprovalModal } from './pairing-modal.tsx';
@@ -28,10 +29,10 @@ export function GatewayPage({ profile, visible }: { profile: string; visible: bo
   const [{ platforms, port, hasKey, isLocal = false, error }, setView] = useState<GatewayView>({});
   const [search, setSearch] = useState('');
   const [dialog, setDialog] = useState<{ kind: PlatformDialogKind; id: string }>();
-  const newest = useRef(0);
+  const begin = useLatest();
 
   async function reload(): Promise<void> {
-    const asked = ++newest.current;
+    const isNewest = begin();
     const found = await Promise.all([
       api.getMessagingPlatforms(profile),
       api.getApiServerKeyStatus(profile).catch(() => undefined), // then nothing is said of the key
@@ -46,7 +47,7 @@ export function GatewayPage({ profile, visible }: { profile: string; visible: bo
       }),
       (failure) => ({ error: failureText(failure, t) }),
     );
-    if (asked === newest.current) setView((old) => ({ ...old, ...found }));
+    if (isNewest()) setView((old) => ({ ...old, ...found }));
   }
   usePolling(reload, REFRESH_MS, visible);
 

@@ -1,9 +1,10 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import type { ApprovedContact, PairingRequest } from '../../shared/messaging/records.ts';
 import { whileBusy } from '../../shared/while-busy.ts';
 import { useI18n } from '../i18n/index.ts';
 import { refusalOf } from '../refusal.ts';
 import { Banner, Button, Dialog, Field, Form, Input } from '../ui/index.ts';
+import { useLatest } from '../use-latest.ts';
 import { usePolling } from '../use-polling.ts';
 
 const PAIRING_REFRESH_MS = 10_000;
@@ -36,15 +37,15 @@ export function PairingApprovalModal({
   const [error, setError] = useState('');
   const [listError, setListError] = useState('');
   const [lastApproved, setLastApproved] = useState('');
-  const newest = useRef(0);
+  const begin = useLatest();
 
   async function refresh() {
-    const asked = ++newest.current;
+    const isNewest = begin();
     const [waiting, letIn] = await Promise.all([
       api.listPendingPairings(profile).catch(refused),
       api.listApprovedPairings(profile).catch(refused),
     ]);
-    if (asked !== newest.current) return;
+    if (!isNewest()) return;
     if (waiting.ok) setPending(waiting.pending.filter((it) => it.platform === platform));
     setListError(waiting.ok ? '' : waiting.error);
     if (letIn.ok) setApproved(letIn.approved.filter((it) => it.platform === platform));

@@ -1,6 +1,7 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import type { ConnectionMode } from '../../shared/engine/connection.ts';
 import type { CronDeliveryTarget, CronJob } from '../../shared/engine/schedules.ts';
+import { useLatest } from '../use-latest.ts';
 import { usePolling } from '../use-polling.ts';
 
 const REFRESH_MS = 5000;
@@ -20,17 +21,17 @@ export interface JobsView {
 export function useJobs(profile: string, visible: boolean) {
   const api = window.ostrelAPI;
   const [view, setView] = useState<JobsView>({});
-  const newest = useRef({ jobs: 0, targets: 0 });
+  const [beginJobs, beginTargets] = [useLatest(), useLatest()];
   const unread = () => undefined; // the view says what is missing
 
   async function loadJobs(): Promise<void> {
-    const asked = ++newest.current.jobs;
+    const isNewest = beginJobs();
     const [jobs, connection, gatewayRunning] = await Promise.all([
       api.listCronJobs(true, profile).catch(unread),
       api.getConnectionConfig().catch(unread),
       api.gatewayStatus(profile).catch(unread),
     ]);
-    if (asked !== newest.current.jobs) return;
+    if (!isNewest()) return;
     setView((old) => ({
       ...old,
       jobs: jobs ?? old.jobs,
@@ -42,9 +43,9 @@ export function useJobs(profile: string, visible: boolean) {
 
   /** Apart from the jobs, which needn't wait for an engine to start. */
   async function loadTargets(): Promise<void> {
-    const asked = ++newest.current.targets;
+    const isNewest = beginTargets();
     const targets = await api.listCronDeliveryTargets(profile).catch(unread);
-    if (asked !== newest.current.targets) return;
+    if (!isNewest()) return;
     setView((old) => ({ ...old, targets: targets ?? [], targetsLoadFailed: !targets }));
   }
 

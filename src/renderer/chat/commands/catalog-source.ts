@@ -1,4 +1,5 @@
 import type { CommandCatalog } from '../../../shared/dashboard/protocol.ts';
+import { createLatest } from '../../latest.ts';
 import { createStore } from '../../store.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
 import type { DashboardChatTransport } from '../transport/index.ts';
@@ -13,7 +14,7 @@ export function createCatalogSource(
 ) {
   const { get, set, subscribe } = createStore(createSlashCatalog(undefined, 'idle'));
   let engineList: CommandCatalog | undefined;
-  let asked = 0;
+  const latest = createLatest();
 
   function take(list: CommandCatalog | undefined, availability: Availability): void {
     engineList = list;
@@ -25,7 +26,7 @@ export function createCatalogSource(
     const { enabled, getCommandCatalog } = transport();
     // A look that starts nothing mustn't take the place of one that does.
     if (activity.closing || (enabled && !mayStart && activity.catalogStarting > 0)) return;
-    const own = ++asked;
+    const isNewest = latest.begin();
     if (!enabled) return take(undefined, 'idle');
     if (mayStart) {
       activity.catalogStarting += 1;
@@ -33,10 +34,10 @@ export function createCatalogSource(
     }
     try {
       const list = await getCommandCatalog(mayStart);
-      if (own === asked && (list || mayStart)) take(list, list ? 'ready' : 'idle');
+      if (isNewest() && (list || mayStart)) take(list, list ? 'ready' : 'idle');
     } catch {
       // The menu says so, and offers another try.
-      if (own === asked) take(undefined, 'error');
+      if (isNewest()) take(undefined, 'error');
     } finally {
       if (mayStart) activity.catalogStarting -= 1;
     }

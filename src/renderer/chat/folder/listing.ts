@@ -1,5 +1,6 @@
 import { type DirectoryEntry, sortEntries } from '../../../shared/project-files.ts';
 import { getLocale } from '../../i18n/index.ts';
+import { createLatest } from '../../latest.ts';
 import { createStore } from '../../store.ts';
 import { childPath } from './paths.ts';
 
@@ -24,7 +25,7 @@ export function createListing(root: string) {
   const change = (next: Partial<Listing>) => store.set({ ...store.get(), ...next });
   /** The newest reading of each folder; older ones are dropped when they answer. */
   const readings = new Map<string, object>();
-  let refreshes = 0;
+  const refreshes = createLatest();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   /** Reads the folder, then those open in it. False when any of them couldn't be read. */
@@ -44,10 +45,10 @@ export function createListing(root: string) {
   }
 
   async function refresh(): Promise<void> {
-    const own = ++refreshes;
+    const isNewest = refreshes.begin();
     change({ isLoading: true });
     const ok = await read(root);
-    if (own === refreshes) change({ isLoading: false, failed: !ok });
+    if (isNewest()) change({ isLoading: false, failed: !ok });
   }
 
   /** Waits for a reading under way: in a folder that never rests, each would otherwise drop the one before. */

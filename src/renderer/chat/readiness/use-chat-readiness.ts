@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { CheckedRoute, ModelRoute } from '../../../shared/models/model-route.ts';
 import { subscribeLoginGateRefresh } from '../../account/index.ts';
+import { createLatest } from '../../latest.ts';
 import { all } from '../../window-events.ts';
 import { subscribeChatReadinessInvalidation } from './signals.ts';
 
@@ -35,13 +36,13 @@ export function useChatReadiness(input: ChatReadinessInput): ChatReadinessResult
   const [held, setHeld] = useState({ route, answer: READY });
 
   useEffect(() => {
-    let latest = 0;
+    const latest = createLatest();
     async function ask() {
-      const request = ++latest;
+      const isNewest = latest.begin();
       const answer = await window.ostrelAPI
         .validateChatReadiness(profile, override && JSON.parse(override))
         .catch(() => READY);
-      if (request === latest) setHeld({ route, answer });
+      if (isNewest()) setHeld({ route, answer });
     }
     // What was found out about this route before another one was chosen may have changed since.
     setHeld((before) => (before.route === route ? before : { route, answer: READY }));
@@ -51,7 +52,7 @@ export function useChatReadiness(input: ChatReadinessInput): ChatReadinessResult
       subscribeChatReadinessInvalidation(window.ostrelAPI, ask),
     );
     return () => {
-      latest = -1;
+      latest.forget();
       off();
     };
   }, [route, profile, override]);

@@ -1,4 +1,5 @@
 import type { SavedModel } from '../../../shared/models/saved-model.ts';
+import { createLatest } from '../../latest.ts';
 import { createStore } from '../../store.ts';
 import { createProfileKeys } from '../keys/profile-keys.ts';
 import { type CommitFailure, createRouteCommit } from './commit.ts';
@@ -48,7 +49,7 @@ export function createRouteEditor(profile: string, local: boolean) {
   const set = (changes: Partial<RouteEditorState>) => state.update((old) => ({ ...old, ...changes }));
   const commit = createRouteCommit(profile, () => set({ committing: 'waiting' }));
   let library: readonly SavedModel[] = [];
-  let newestLoad = 0;
+  const loads = createLatest();
   /** An attempt that failed may have left another route than `active`. */
   let attempted = false;
 
@@ -56,13 +57,13 @@ export function createRouteEditor(profile: string, local: boolean) {
 
   async function load(): Promise<void> {
     if (state.get().committing) return;
-    const mine = ++newestLoad;
+    const isNewest = loads.begin();
     const [hasKeys, config, rows] = await Promise.all([
       keys.load(true),
       window.ostrelAPI.getModelConfig(profile).catch(() => undefined), // "unreadable", or what was read before.
       window.ostrelAPI.listModels(profile).catch(() => library), // The route can be edited without them.
     ]);
-    if (mine !== newestLoad) return;
+    if (!isNewest()) return;
     library = rows;
     const { editing, status } = state.get();
     if (editing) return;
@@ -118,7 +119,7 @@ export function createRouteEditor(profile: string, local: boolean) {
     set({ missing, failure: undefined, saved: false });
     if (missing.length > 0) return false;
 
-    newestLoad += 1;
+    loads.forget();
     set({ committing: 'running', editing: true });
     const failure = await save();
     set({ committing: undefined, editing: failure !== undefined, failure });

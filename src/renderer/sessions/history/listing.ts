@@ -1,15 +1,15 @@
+import { createLatest } from '../../latest.ts';
 import type { createReads } from './reads.ts';
 import { type HistoryCell, PAGE_SIZE } from './state.ts';
 
 /** The list of the history, page by page. Of reads that overtake each other, the one that began last counts. */
 export function createListing({ get, change }: HistoryCell, reads: ReturnType<typeof createReads>) {
-  let generation = 0;
+  const latest = createLatest();
 
   /** Drops every read that is under way, and gives the test for the one that begins. */
   function begin(): () => boolean {
-    const own = ++generation;
     if (get().nextPage === 'loading') change({ nextPage: 'idle' });
-    return () => own === generation;
+    return latest.begin();
   }
 
   /** Shows what is cached at once, since the sync of a long history takes a while. */

@@ -1,5 +1,5 @@
 import { Direction } from 'radix-ui';
-import { lazy, Suspense, useCallback, useEffect, useRef, useState } from 'react';
+import { lazy, Suspense, useCallback, useEffect, useState } from 'react';
 import { ACCOUNT_SECTIONS, useIdentityPick } from '../../account/index.ts';
 import { directionOf, useI18n } from '../../i18n/index.ts';
 import { ArtifactDistributionContext, SettingsModalProvider } from '../../settings/index.ts';
@@ -13,6 +13,7 @@ import {
   Tooltips,
   toast,
 } from '../../ui/index.ts';
+import { useLatest } from '../../use-latest.ts';
 import { AnnouncementBanner } from './announcement.tsx';
 import { HiddenAccountBanner } from './hidden-account.tsx';
 import { IdentityPicker, UnreadPickBanner } from './identity-picker.tsx';
@@ -62,7 +63,7 @@ export default function App() {
   const [repaired, setRepaired] = useState(false);
   /** The main screen is made ready, behind the splash or out of sight of an installation that has ended. */
   const [opening, setOpening] = useState(false);
-  const latestCheck = useRef(0);
+  const beginCheck = useLatest();
   const engine = useBackendRecovery();
   // Not asked behind the splash, where the main process may still be settling whose root this is.
   const standsOnline = screen === 'main' && distribution === 'online';
@@ -72,24 +73,26 @@ export default function App() {
   const isOutOfSight = screen !== 'main' && !isBehindSplash;
   const covered = gate.shown || pick.ticket !== undefined;
 
-  const runInstallCheck = useCallback(async (forceVerification = false) => {
-    const check = ++latestCheck.current;
-    const current = () => check === latestCheck.current;
-    const shownLongEnough = wait(SPLASH_MIN_MS);
-    const result = await checkInstallation(window.ostrelAPI, (step) => current() && setStatus(step));
-    if (!current()) return;
-    setFound(result);
-    setStatus(undefined);
-    if (result.error) setTrouble({ text: result.error });
-    setOpening(result.screen === 'main');
-    if (result.screen !== 'welcome' && result.local) {
-      window.ostrelAPI.verifyInstall(forceVerification).catch(() => {}); // The self-check's own views tell of it.
-    }
-    await shownLongEnough;
-    if (!current()) return;
-    setOpening(false);
-    setScreen(result.screen);
-  }, []);
+  const runInstallCheck = useCallback(
+    async (forceVerification = false) => {
+      const current = beginCheck();
+      const shownLongEnough = wait(SPLASH_MIN_MS);
+      const result = await checkInstallation(window.ostrelAPI, (step) => current() && setStatus(step));
+      if (!current()) return;
+      setFound(result);
+      setStatus(undefined);
+      if (result.error) setTrouble({ text: result.error });
+      setOpening(result.screen === 'main');
+      if (result.screen !== 'welcome' && result.local) {
+        window.ostrelAPI.verifyInstall(forceVerification).catch(() => {}); // The self-check's own views tell of it.
+      }
+      await shownLongEnough;
+      if (!current()) return;
+      setOpening(false);
+      setScreen(result.screen);
+    },
+    [beginCheck],
+  );
 
   useEffect(() => {
     void runInstallCheck();

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { subscribeLoginGateRefresh } from '../../account/index.ts';
+import { createLatest } from '../../latest.ts';
 import { all, onWindowEvent } from '../../window-events.ts';
 
 /** Whether the sign-in gate covers the main screen; `applies` while that of the online edition is shown. */
@@ -8,23 +9,23 @@ export function useLoginGate(applies: boolean) {
 
   useEffect(() => {
     if (!applies) return;
-    let latest = 0;
+    const latest = createLatest();
     async function read() {
-      const own = ++latest;
+      const isNewest = latest.begin();
       const show = await window.ostrelAPI
         .loginGateStatus()
         .then((decision) => decision.show)
         .catch(() => true); // in doubt the door stays shut
-      if (own === latest) setShown(show);
+      if (isNewest()) setShown(show);
     }
     function open() {
-      latest += 1;
+      latest.forget();
       setShown(true);
     }
     void read();
     const off = all(subscribeLoginGateRefresh(window.ostrelAPI, read), onWindowEvent('login-gate:open', open));
     return () => {
-      latest += 1;
+      latest.forget();
       off();
       setShown(false);
     };

@@ -1,5 +1,6 @@
 import type { VoiceDevApi } from '../../../bridge/index.ts';
 import type { HistoryLine, LiveVoice } from '../../../shared/voice/live.ts';
+import { createLatest } from '../../latest.ts';
 import { refusalOf } from '../../refusal.ts';
 import { createStore, withChanges } from '../../store.ts';
 import { openMicrophone } from '../audio/microphone.ts';
@@ -45,13 +46,13 @@ export function createBench(bridge: VoiceDevApi) {
   const state = createStore(AT_REST);
   const change = (changes: Partial<BenchState>) => state.update((now) => withChanges(now, changes));
   let hangUp: (() => void) | undefined;
-  let run = 0;
+  const runs = createLatest();
 
   function start(mode: BenchMode, { history, voice }: BenchSetup = { history: [], voice: 'marin' }): void {
     if (hangUp) return;
     URL.revokeObjectURL(state.get().recording);
     state.set({ ...AT_REST, active: true, status: 'connecting' });
-    const own = ++run;
+    const isNewest = runs.begin();
     const scripted = mode !== 'live';
     const speaker = Object.assign(new Audio(), { muted: scripted });
     const transcript = createRealtimeChatTranscript();
@@ -97,7 +98,7 @@ export function createBench(bridge: VoiceDevApi) {
       if (isCurrent() && mode !== 'virtual' && !(await bridge.requestMicrophone()))
         return fail(say('call.noPermission'));
       if (!isCurrent()) return;
-      const onRecording = (blob: Blob) => void (own === run && change({ recording: URL.createObjectURL(blob) }));
+      const onRecording = (blob: Blob) => void (isNewest() && change({ recording: URL.createObjectURL(blob) }));
       if (scripted)
         demo = createSilentVoiceDemo({
           samples: bridge.samples(),

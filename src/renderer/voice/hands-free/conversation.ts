@@ -1,3 +1,4 @@
+import { createLatest } from '../../latest.ts';
 import { createStore } from '../../store.ts';
 import { isVoiceStopCommand } from './phrases.ts';
 
@@ -14,14 +15,14 @@ interface VoiceConversationDeps {
 /** Who speaks when. Whatever the user says supersedes the turn before it, whose reply is then never read. */
 export function createVoiceConversation({ send, speak, stopSpeaking, onStopPhrase }: VoiceConversationDeps) {
   const state = createStore<ConversationState>('idle');
-  let turn = 0;
+  const turns = createLatest();
 
   /** Answers a test whether the new turn is still the current one. */
   function supersede(next: ConversationState): () => boolean {
-    const own = ++turn;
+    const isCurrent = turns.begin();
     stopSpeaking();
     state.set(next);
-    return () => own === turn;
+    return isCurrent;
   }
 
   async function speakReply(reply: string): Promise<void> {

@@ -1,5 +1,6 @@
 import { concatWav } from '../../../shared/voice/wav.ts';
 import { t } from '../../i18n/index.ts';
+import { createLatest } from '../../latest.ts';
 import {
   localSpeechRefusal,
   recognitionFailureText,
@@ -18,8 +19,8 @@ import { createVoiceTurn } from './reply-wait.ts';
 
 /** Talk without hands, on this machine alone: what is said becomes a message, and the reply is read aloud. */
 export function createHandsFree(host: () => VoiceHost, onError: (text: string) => void) {
-  /** Raised by every start and stop: what was begun under another is dropped when it comes. */
-  let generation = 0;
+  /** What was begun before the last start or stop is dropped when it comes. */
+  const starts = createLatest();
   let stopListening: (() => void) | undefined;
 
   const conversation = createVoiceConversation({
@@ -47,12 +48,12 @@ export function createHandsFree(host: () => VoiceHost, onError: (text: string) =
 
   async function start(): Promise<void> {
     if (!window.ostrelAPI.supportsSpeechOutput) return onError(t('chat.voiceOutputUnsupported'));
-    const own = ++generation;
+    const isCurrent = starts.begin();
     const refusal = await localSpeechRefusal();
-    if (own !== generation) return;
+    if (!isCurrent()) return;
     if (refusal) return onError(refusal);
     conversation.start();
-    stopListening = listen(() => own === generation);
+    stopListening = listen(isCurrent);
   }
 
   function listen(isCurrent: () => boolean): () => void {
@@ -103,7 +104,7 @@ export function createHandsFree(host: () => VoiceHost, onError: (text: string) =
   }
 
   function stop(): void {
-    generation += 1;
+    starts.forget();
     stopListening?.();
     stopListening = undefined;
     conversation.stop();

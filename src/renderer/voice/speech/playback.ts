@@ -1,6 +1,7 @@
 /** Reads texts aloud: one at a time in the whole window. */
 import type { SpeechFailure } from '../../../shared/voice/local-speech.ts';
 import { t } from '../../i18n/index.ts';
+import { createLatest } from '../../latest.ts';
 import { say } from '../words.ts';
 import { sanitizeTextForSpeech } from './sanitize.ts';
 
@@ -9,7 +10,7 @@ interface PlaybackOptions {
   onError?(text: string): void;
 }
 
-let sequence = 0;
+const playbacks = createLatest();
 let stopAudio: (() => void) | undefined;
 
 /** Not yet while the engine is still making the sound. */
@@ -17,16 +18,16 @@ export const isVoicePlaybackActive = () => stopAudio !== undefined;
 
 /** Also of one that is still being prepared. */
 export function stopVoicePlayback(): void {
-  sequence += 1;
+  playbacks.forget();
   stopAudio?.();
 }
 
 /** True when it was heard to its end. A playback that was stopped or replaced reports nothing. */
 export async function playSpeechText(text: string, { profile, onError }: PlaybackOptions = {}): Promise<boolean> {
   stopVoicePlayback();
-  const own = sequence;
+  const isNewest = playbacks.begin();
   const fail = (words: string) => {
-    if (own === sequence) onError?.(words);
+    if (isNewest()) onError?.(words);
     return false;
   };
   if (!window.ostrelAPI.supportsSpeechOutput) return fail(failureText({ error: 'unsupported' }));
@@ -34,7 +35,7 @@ export async function playSpeechText(text: string, { profile, onError }: Playbac
   if (!words) return false;
 
   const speech = await window.ostrelAPI.speakText(words, profile).catch((): SpeechFailure => ({ error: 'failed' }));
-  if (own !== sequence) return false;
+  if (!isNewest()) return false;
   if ('error' in speech) return fail(failureText(speech));
   const outcome = await play(speech.dataUrl);
   return outcome === 'failed' ? fail(say('speech.unplayable')) : outcome === 'ended';

@@ -1,10 +1,11 @@
-import { useMemo, useRef, useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { HistoryContentRef } from '../../../../shared/history/items.ts';
 import {
   HISTORY_CONTENT_PAGE_CHARS,
   type HistoryContentPage,
   takeHistoryContentPage,
 } from '../../../../shared/history/pages.ts';
+import { useLatest } from '../../../use-latest.ts';
 
 const HISTORY_PAGE_CACHE_SIZE = 4;
 
@@ -35,16 +36,16 @@ export function useStoredPages(first: string, contentRef: HistoryContentRef): Te
   const [shown, setShown] = useState({ index: 0, page: { text: first, offset: 0, hasMore: true } });
   const [state, setState] = useState<TextPages['state']>();
   const [cache] = useState(() => new Map<number, HistoryContentPage>([[0, shown.page]]));
-  const latest = useRef(0);
+  const begin = useLatest();
 
   async function goTo(index: number) {
-    const request = ++latest.current;
+    const isNewest = begin();
     let page = cache.get(index);
     if (!page) {
       setState('loading');
       const asked = window.ostrelAPI.getSessionMessageContentPage(contentRef, index * HISTORY_CONTENT_PAGE_CHARS);
       page = await asked.catch(() => undefined); // The user reads the same, whatever the cause.
-      if (request !== latest.current) return;
+      if (!isNewest()) return;
     }
     setState(page ? undefined : 'failed');
     if (!page) return;
