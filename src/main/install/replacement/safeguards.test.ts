@@ -5,8 +5,10 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { purgePycache } from './bytecode.ts';
+import { STAMP } from './stamp.ts';
 import { emergencyBackupStateDb } from './store-guard.ts';
 import { parseVenvBlockerScanOutput } from './venv-blockers.ts';
+import { discardReplacedEngines } from './way-back.ts';
 
 let home: string;
 beforeEach(() => {
@@ -46,6 +48,19 @@ test('a copy that would fill the disk is not begun', async ({ skip }) => {
   } finally {
     spawnSync('umount', ['--lazy', home]);
   }
+});
+
+test.each([
+  ['was never seen to start', '', ['ostrel-agent', 'ostrel-agent.old']],
+  ['has its stamp', 'v2', ['ostrel-agent']],
+])('the engine before one that %s', async (_, stamp, left) => {
+  vi.stubEnv('OSTREL_HOME', home);
+  vi.stubEnv('QUORVEL_INSTALL_HOME', home);
+  for (const name of ['ostrel-agent', 'ostrel-agent.old']) mkdirSync(join(home, name));
+  writeFileSync(join(home, 'ostrel-agent', STAMP), stamp);
+  await discardReplacedEngines();
+  vi.unstubAllEnvs();
+  expect(readdirSync(home)).toEqual(left);
 });
 
 test('bytecode is purged in the program only', async () => {
