@@ -23,8 +23,8 @@ import { whenProfileRuntimeSettled } from '../engine-state/index.ts';
 import {
   isGatewayRunning,
   managedRuntimeNeedsRelayRestart,
-  queueGatewayRestart,
   queueGatewayStop,
+  restartGateway,
   runningGatewayProfiles,
   runningManagedRuntimeProfiles,
 } from '../gateway/index.ts';
@@ -154,7 +154,7 @@ const renewGateway = async (profile: string) => !(await isGatewayRunning(profile
 /** True when a new gateway answers. Else it is stopped rather than left on its old settings. Never rejects. */
 export async function restartGatewayOrStop(profile: string): Promise<boolean> {
   try {
-    if (await queueGatewayRestart(profile)) return true;
+    if (await restartGateway(profile)) return true;
     await queueGatewayStop(profile);
   } catch (error) {
     console.error('[relay] queued gateway restart failed:', (error as Error).message);

@@ -286,7 +286,7 @@ describe('stopping and restarting', () => {
     await start();
     const { pid } = read(PID);
     const restart = gateways.restartGateway('work');
-    expect(gateways.queueGatewayRestart('work')).toBe(restart);
+    expect(gateways.restartGateway('work')).toBe(restart);
     expect(gateways.gatewayRootRetirementState('work')).toBe('pending');
     await vi.waitUntil(() => running().some((other) => other !== pid), { interval: 10, timeout: 20_000 });
     setEnvValue('LATE_SETTING', 'read', 'work');
@@ -295,7 +295,7 @@ describe('stopping and restarting', () => {
     expect(readFileSync(`/proc/${read(PID).pid}/environ`, 'utf8')).toContain('LATE_SETTING=read');
 
     let asked = 0;
-    expect(await gateways.restartGateway('work', 30_000, 250, 5000, null, () => asked++ === 0)).toBe(false);
+    expect(await gateways.restartGateway('work', { stillWanted: () => asked++ === 0 })).toBe(false);
     expect(running()).toEqual([]);
   });
 

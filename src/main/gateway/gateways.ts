@@ -40,7 +40,6 @@ export function createGateways(probe: GatewayOwnershipProbe = gatewayOwnershipPr
     startGatewayDetailed: ofProfile(startGatewayDetailed),
     startGatewayWithRecovery: ofProfile(restart.startGatewayWithRecovery),
     restartGateway: ofProfile(restart.restartGateway),
-    queueGatewayRestart: ofProfile(restart.restartGateway),
     restartGatewayWhenFree: ofProfile(restart.restartGatewayWhenFree),
     restartGatewayIfRunning: ofProfile(restart.restartGatewayIfRunning),
     whenGatewayQueueIsEmpty: ofRun(restart.whenGatewayQueueIsEmpty),

@@ -16,12 +16,22 @@ import { markGatewayRestartFailed, stopGatewayAndWait } from './stop.ts';
 
 const ALWAYS = () => true;
 const QUIT_PATIENCE_MS = 10_000;
+const POLL_MS = 250;
+const STOP_TIMEOUT_MS = 5000;
+const SHORT_START_MS = 8000;
 
 /** Restarts and queued stops of all profiles run one at a time; one that fails doesn't hold up the next. */
 function enqueue<T>(run: GatewayRun, item: () => Promise<T>): Promise<T> {
   const done = run.gatewayRestartQueueTail.then(item);
   run.gatewayRestartQueueTail = done.catch(() => {}); // its caller hears of it
   return done;
+}
+
+interface RestartTerms {
+  /** Of whoever is changing the profile's engine, and restarts its gateway meanwhile. */
+  lease?: RuntimeTransitionLease | null;
+  /** Asked again before each half: once it says no, the gateway that runs stays, or none is started. */
+  stillWanted?(): boolean;
 }
 
 /**
@@ -32,8 +42,7 @@ function queueRestart(
   run: GatewayRun,
   profile: string,
   body: () => Promise<boolean>,
-  lease: RuntimeTransitionLease | null = null,
-  stillWanted = ALWAYS,
+  { lease = null, stillWanted = ALWAYS }: RestartTerms,
 ): Promise<boolean> {
   if (isRemoteMode()) return Promise.resolve(false);
   const queued = run.gatewayRestartByProfile.get(profile);
@@ -57,15 +66,9 @@ function queueRestart(
 }
 
 /** True when a new gateway runs on the present settings and answers. Never rejects. */
-export function restartGateway(
-  run: GatewayRun,
-  profile: string,
-  healthTimeoutMs = GATEWAY_STARTUP_TIMEOUT_MS,
-  pollMs = 250,
-  stopTimeoutMs = 5000,
-  lease?: RuntimeTransitionLease | null,
-  stillWanted: () => boolean = ALWAYS,
-): Promise<boolean> {
+export function restartGateway(run: GatewayRun, profile: string, terms: RestartTerms = {}): Promise<boolean> {
+  const { lease, stillWanted = ALWAYS } = terms;
+
   async function restartGatewayLocallyOnce(): Promise<boolean> {
     // Asked before the stop: a gateway that could not be started again had better go on.
     const isHeld = lease ? !ownsProfileRuntimeTransition(lease, profile) : isHeldByAnother(profile);
@@ -75,14 +78,14 @@ export function restartGateway(
 
     // A kill between the two halves must not silence it for good.
     if (await isGatewayRunning(run, profile)) notePausedGateways([profile]);
-    if (!(await stopGatewayAndWait(run, profile, stopTimeoutMs, pollMs))) {
+    if (!(await stopGatewayAndWait(run, profile, STOP_TIMEOUT_MS, POLL_MS))) {
       logGatewayError(profile, 'Native restart failed: gateway did not stop before restart');
       return false;
     }
     // A start whose process the stop has just ended is not one to join.
     await Promise.allSettled([run.gatewayStartByProfile.get(profile)]);
     if (!stillWanted()) return false;
-    const { success } = await startGatewayDetailed(run, profile, healthTimeoutMs, pollMs, lease);
+    const { success } = await startGatewayDetailed(run, profile, GATEWAY_STARTUP_TIMEOUT_MS, POLL_MS, lease);
     if (success) forgetPausedGateways([profile]);
     else await markGatewayRestartFailed(run, profile);
     return success;
@@ -94,7 +97,7 @@ export function restartGateway(
       await markGatewayRestartFailed(run, profile);
       return false;
     });
-  return queueRestart(run, profile, body, lease, stillWanted);
+  return queueRestart(run, profile, body, terms);
 }
 
 /**
@@ -142,15 +145,8 @@ function queueStop(run: GatewayRun, profile: string, stop: () => Promise<boolean
 }
 
 /** For a chat that finds the API down: a short start first, then a restart. True when the gateway answers. */
-export async function startGatewayWithRecovery(
-  run: GatewayRun,
-  profile: string,
-  healthTimeoutMs = 8000,
-  pollMs = 250,
-  restartHealthTimeoutMs = GATEWAY_STARTUP_TIMEOUT_MS,
-  restartStopTimeoutMs = 5000,
-): Promise<boolean> {
+export async function startGatewayWithRecovery(run: GatewayRun, profile: string): Promise<boolean> {
   if (isRemoteMode() || isProfileRuntimeTransitioning(profile)) return false;
-  const { success } = await startGatewayDetailed(run, profile, healthTimeoutMs, pollMs);
-  return success || restartGateway(run, profile, restartHealthTimeoutMs, pollMs, restartStopTimeoutMs);
+  const { success } = await startGatewayDetailed(run, profile, SHORT_START_MS, POLL_MS);
+  return success || restartGateway(run, profile);
 }

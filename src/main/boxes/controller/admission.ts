@@ -12,7 +12,7 @@ import {
   hasActiveRootGatewayWork,
   isGatewayRunning,
   listRootRetirementGatewayProfiles,
-  queueGatewayRestart,
+  restartGateway,
   restartGatewayWhenFree,
   stopGatewayAndWait,
 } from '../../gateway/index.ts';
@@ -150,7 +150,7 @@ export async function restartRuntime(it: Activation, expected: string): Promise<
     if (!current() || !isAsBefore) return 'failed';
 
     if (!(await stopServers(engines, profile)) || !current()) return 'failed';
-    if (hasGateway && !(await queueGatewayRestart(profile, 30_000, 250, 5000, fence, current))) return 'failed';
+    if (hasGateway && !(await restartGateway(profile, { lease: fence, stillWanted: current }))) return 'failed';
     if (hasDashboard && current()) {
       const { running, connection } = await dashboards.startDashboard(profile, undefined, fence, current);
       if (!running || !connection) return 'failed';
