@@ -1,4 +1,5 @@
 import type { PendingRechargeOrder } from '../../../shared/billing/records.ts';
+import { pause } from '../../pause.ts';
 import { raise } from '../../window-events.ts';
 import { clearCancelUnconfirmed, isKnownGivenUp, markCancelUnconfirmed } from './cancel-marks.ts';
 import { EXPIRE_SEC } from './pending-order.ts';
@@ -25,8 +26,7 @@ export async function cancelOrder({ orderId, expiresAt }: GivenUp, supportsCance
     if (!closing.has(orderId)) return;
     if (retryAfterMs === 'never') closing.delete(orderId);
     else if (retryAfterMs === 'closed' || hasRunOut) settle(orderId);
-    else
-      await new Promise((resolve) => setTimeout(resolve, Math.min(retryAfterMs, Math.max(0, expiresAt - Date.now()))));
+    else await pause(Math.min(retryAfterMs, Math.max(0, expiresAt - Date.now())));
   }
 }
 

@@ -1,1 +1,1 @@
-export const pause = (ms: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, ms));
+export { pause } from '../../pause.ts';

@@ -2,6 +2,7 @@ import { Direction } from 'radix-ui';
 import { lazy, Suspense, useCallback, useEffect, useState } from 'react';
 import { ACCOUNT_SECTIONS, useIdentityPick } from '../../account/index.ts';
 import { directionOf, useI18n } from '../../i18n/index.ts';
+import { pause } from '../../pause.ts';
 import { ArtifactDistributionContext, SettingsModalProvider } from '../../settings/index.ts';
 import {
   AppModal,
@@ -18,7 +19,7 @@ import { AnnouncementBanner } from './announcement.tsx';
 import { HiddenAccountBanner } from './hidden-account.tsx';
 import { IdentityPicker, UnreadPickBanner } from './identity-picker.tsx';
 import { Install } from './install.tsx';
-import { checkInstallation, type InstallCheck, wait } from './install-check.ts';
+import { checkInstallation, type InstallCheck } from './install-check.ts';
 import type { InstallFailure } from './install-failure.ts';
 import { LoginGate } from './login-gate.tsx';
 import { ScreenLanguage } from './screen-language.tsx';
@@ -76,7 +77,7 @@ export default function App() {
   const runInstallCheck = useCallback(
     async (forceVerification = false) => {
       const current = beginCheck();
-      const shownLongEnough = wait(SPLASH_MIN_MS);
+      const shownLongEnough = pause(SPLASH_MIN_MS);
       const result = await checkInstallation(window.ostrelAPI, (step) => current() && setStatus(step));
       if (!current()) return;
       setFound(result);

@@ -1,6 +1,7 @@
 import type { BuildCapabilities } from '../../../bridge/channels/install.ts';
 import type { OstrelApi } from '../../../bridge/index.ts';
 import type { ConnectionMode, PublicConnectionConfig } from '../../../shared/engine/connection.ts';
+import { pause } from '../../pause.ts';
 
 /** A text of the catalog with its values, put into words when it is shown. */
 export interface Message {
@@ -68,7 +69,7 @@ export async function checkInstallation(api: Api, report: (step: string) => void
       return { ...check, screen: 'setup', profile: installation.activeProfile };
     report('common.startup.configuration');
     const settled = Promise.allSettled([api.getConfigHealth(), api.gatewayStatus()]);
-    await Promise.race([settled, wait(CONFIGURATION_WAIT_MS)]);
+    await Promise.race([settled, pause(CONFIGURATION_WAIT_MS)]);
     return { ...check, screen: 'main' };
   } catch {
     return check; // Settings that can't be read leave everything to the user's choice.
@@ -77,8 +78,4 @@ export async function checkInstallation(api: Api, report: (step: string) => void
 
 function distributionOf(value: unknown): BuildCapabilities['distribution'] {
   return value === 'online' || value === 'offline' ? value : 'unknown';
-}
-
-export function wait(ms: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, ms));
 }

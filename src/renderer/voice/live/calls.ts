@@ -1,5 +1,6 @@
 import { normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
 import type { LiveVoice, VoiceAccount } from '../../../shared/voice/live.ts';
+import { pause } from '../../pause.ts';
 import { createStore, withChanges } from '../../store.ts';
 import type { VoiceHost } from '../host.ts';
 import { say } from '../words.ts';
@@ -71,7 +72,7 @@ export function createLiveCalls(host: () => VoiceHost, onError: (text: string) =
     if (host().chat().busy) await host().stopTurn();
     call?.keeper()?.retry();
     follow();
-    while (state.get().saveState === 'saving') await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+    while (state.get().saveState === 'saving') await pause(LOOK_AGAIN_MS);
     if (hasUnsaved()) throw new Error('voice-history-not-saved');
   }
 

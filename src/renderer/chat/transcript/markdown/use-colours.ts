@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { pause } from '../../../pause.ts';
 import { type CodeToken, highlightCode } from './highlight.ts';
 
 /** Beyond this, colours cost more than they tell. */
@@ -36,7 +37,7 @@ export function useColours(
       const lines = remembered.get(key) ?? (await highlightCode(head, language));
       if (lines) setKnown(lines);
       if (lines && latest.current === key) remember(key, lines);
-      await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+      await pause(PAUSE_MS);
     });
     return () => {
       latest.current = '';
