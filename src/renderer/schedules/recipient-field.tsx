@@ -2,7 +2,7 @@ import { useCallback } from 'react';
 import type { CronDeliveryTarget } from '../../shared/engine/schedules.ts';
 import { useI18n } from '../i18n/index.ts';
 import { Field, Select } from '../ui/index.ts';
-import { useLoaded } from '../use-loaded.ts';
+import { useReading } from '../use-reading.ts';
 
 interface RecipientFieldProps {
   target: CronDeliveryTarget;
@@ -15,7 +15,7 @@ interface RecipientFieldProps {
 /** To whom of a messenger's contacts results go, where nobody has been chosen yet. */
 export function RecipientField({ target: { id, name }, profile, value, onChange }: RecipientFieldProps) {
   const { t } = useI18n();
-  const { value: contacts, failure } = useLoaded(useCallback(() => contactsOf(id, profile), [id, profile]));
+  const { value: contacts, failure } = useReading(useCallback(() => contactsOf(id, profile), [id, profile]));
   const nobody = contacts?.length === 0;
   return (
     <Field
