@@ -52,10 +52,11 @@ test('any values come back from one write', () => {
 
 test.each([
   ['a quote that was left open', "OPEN='abc\n"],
+  ['a quote before a key', "'OPEN=abc\n"],
   ['a backslash that takes the closing quote', "OPEN='C:\\notes\\'\n"],
 ])('%s is named, and nothing is written into it', (_, line) => {
   home.write('.env', `X=1\n${line}`);
   const fault = expect.objectContaining({ code: 'env-unreadable', line: 2, key: 'OPEN' });
-  expect(() => setEnvValues({ A: '#x' })).toThrow(fault);
+  expect(() => setEnvValues({ A: 'x y' })).toThrow(fault);
   expect(home.read('.env')).toBe(`X=1\n${line}`);
 });

@@ -15,8 +15,12 @@ const STATEMENT = new RegExp(
     String.raw`(?:=${BLANKS}(?:${VALUE}))?)?(?<note>${BLANKS}#[^\r\n]*)?${BLANKS}(?<end>\r\n|\n|\r|$)`,
   'y',
 );
-/** What the engine skips of a statement that it can't read: a quote that was left open reaches to the next one. */
-const BROKEN = /(?:[^=#\r\n]*=[^\S\r\n]*(?:'(?:\\'|[^'])*'|"(?:\\"|[^"])*"))?[^\r\n]*(?:\r\n|\n|\r|$)/y;
+/** What the engine skips of a statement that it can't read: an open quote, before a key too, reaches to the next one. */
+const BROKEN = new RegExp(
+  String.raw`${BLANKS}(?:export[^\S\r\n]+)?(?:(?:'[^']+'|[^=#\s'][^=#\s]*)${BLANKS}` +
+    String.raw`(?:=${BLANKS}(?:'(?:\\'|[^'])*'|"(?:\\"|[^"])*")?)?)?[^\r\n]*(?:\r\n|\n|\r|$)`,
+  'y',
+);
 const ESCAPES: Record<string, string> = { a: '\x07', b: '\b', f: '\f', n: '\n', r: '\r', t: '\t', v: '\v' };
 
 /** An assignment with all its lines, a comment, a blank line, or a line that the engine skips as broken. */
