@@ -160,6 +160,23 @@ test.each<[string, () => unknown]>([
   expect([next.shows, await next.api.authLoginEnding()]).toEqual(['guest', 'login-expired']);
 });
 
+test('an ended login takes no later one along, whose sign-in came while the servers were asked for their work', async () => {
+  const { cloud, launch } = await createMachine();
+  const { api, signIn, accounts, exit, work } = await launch();
+  await signIn(ANN);
+  const answer = Promise.withResolvers<boolean>();
+  work.isServerAtWork.mockReturnValueOnce(answer.promise);
+  cloud.trials.add({ request: 'GET /auth/me', status: 401 });
+  const status = api.authStatus();
+  await vi.waitUntil(() => work.isServerAtWork.mock.calls.length > 1, { interval: 1, timeout: 60_000 });
+  cloud.trials.clear();
+  await signIn(ANN);
+  const next = accounts.loadSession();
+  answer.resolve(false);
+  expect(await status).toMatchObject({ loggedIn: false, error: 'auth-superseded' });
+  expect([accounts.loadSession(), exit.relaunch.mock.calls]).toEqual([next, []]);
+});
+
 test('a code isn’t used up while a chat is at work', async () => {
   const { guest, cloud } = await asGuest();
   guest.work.activeRunCount.mockReturnValue(1);

@@ -39,13 +39,22 @@ export async function readAuthStatus(parts: SignInParts, ended: EndedLogin): Pro
   if (await ended.isHeld()) return nobody({ signInAgain: true });
 
   const isSuperseded = () => authBusy() || loadSession() !== token;
+  /** Ends this login, at once only if no chat is at work. */
+  async function leave(end: () => Promise<Unconfirmed>): Promise<Unconfirmed> {
+    const isAtWork = await ended.isChatAtWork();
+    if (isBackendUpdateInFlight() || isSuperseded()) return { error: 'auth-superseded' }; // a later login isn't to end
+    if (!isAtWork) return end();
+    ended.endWhenIdle(end);
+    return { signInAgain: true };
+  }
+
   const me = await fetchMe(token);
   if (isBackendUpdateInFlight()) return nobody({ error: 'switch-busy' });
   if (isSuperseded()) return nobody({ error: 'auth-superseded' });
   if (me.status === 401) {
     noteLoginEnding('login-expired');
     return nobody(
-      await leave(ended, async () => {
+      await leave(async () => {
         const { ok: _, ...left } = await endLogin(parts);
         return left;
       }),
@@ -54,23 +63,16 @@ export async function readAuthStatus(parts: SignInParts, ended: EndedLogin): Pro
   if (!me.ok) return nobody({ error: me.error ?? 'server-error' });
 
   const account = me.data ?? {};
-  const unsettled = await settleAccount(parts, ended, token, normalizeAccountId(account.accountId));
+  const unsettled = await settleAccount(parts, leave, token, normalizeAccountId(account.accountId));
   if (unsettled) return nobody(unsettled);
   await topUpBinding(token, account);
   return isSuperseded() ? nobody({ error: 'auth-superseded' }) : { available, loggedIn: true, account };
 }
 
-/** Ends the login at once only if no chat is at work. */
-async function leave(ended: EndedLogin, end: () => Promise<Unconfirmed>): Promise<Unconfirmed> {
-  if (!(await ended.isChatAtWork())) return end();
-  ended.endWhenIdle(end);
-  return { signInAgain: true };
-}
-
 /** Makes the root and the kept login agree with the account that the service names; nothing when they do. */
 async function settleAccount(
   { exit, migrateCatalogScope }: SignInParts,
-  ended: EndedLogin,
+  leave: (end: () => Promise<Unconfirmed>) => Promise<Unconfirmed>,
   token: string,
   accountId: string | null,
 ): Promise<Unconfirmed | undefined> {
@@ -80,7 +82,7 @@ async function settleAccount(
   if (!accountId) return owner || startedLocked() ? { error: 'account-identity-unavailable' } : undefined;
   if (owner && owner !== accountId) {
     noteLoginEnding('login-of-another-account');
-    return leave(ended, async () => {
+    return leave(async () => {
       clearSession();
       return { relaunching: await enforceRootSessionConsistency(exit), error: 'root-identity-mismatch' };
     });
