@@ -1,6 +1,7 @@
 import type { Platform } from '../../platform/types.ts';
 import { stopHealthPolling, whenGatewayQueueIsEmpty } from '../gateway/index.ts';
 import { closeDbConnection, settleHistory } from '../history/index.ts';
+import { finishSignOut } from '../sign-in/index.ts';
 import { cancelLocalSpeechPreparation } from '../voice/index.ts';
 import type { CleanupStep } from './quit-cleanup.ts';
 import type { Subsystems } from './subsystems.ts';
@@ -35,6 +36,7 @@ export function quitSteps(platform: Platform, subsystems: Subsystems): CleanupSt
   return [
     { name: 'outbox', run: outbox.close },
     { name: 'drafts', run: drafts.close },
+    { name: 'sign-out', run: finishSignOut },
     { name: 'speech-preparation', run: cancelLocalSpeechPreparation, awaited: true },
     { name: 'gpt-live', run: voice.finishLiveCallsOnQuit },
     { name: 'intranet-report', run: boxes.finish, awaited: true },

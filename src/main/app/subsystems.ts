@@ -21,6 +21,7 @@ import { createRemoteEngines } from '../remote/index.ts';
 import { createRootExit } from '../root-switch/index.ts';
 import { captureRootLease, getArtifactCapabilities, rootTag } from '../roots/index.ts';
 import { releaseBoxJobs } from '../schedules/index.ts';
+import { isSigningOut } from '../sign-in/index.ts';
 import { createUpdater } from '../updater/index.ts';
 import { createVoice } from '../voice/index.ts';
 import { createChatWork } from './chat-work.ts';
@@ -109,7 +110,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     captureLease,
   });
   const outbox = createOutbox();
-  const drafts = createDrafts(isRelaunchPending);
+  const drafts = createDrafts(() => isRelaunchPending() || isSigningOut());
   const boxes: Boxes = createBoxes({
     dashboards,
     rootUnavailable,

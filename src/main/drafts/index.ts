@@ -13,7 +13,7 @@ import { isMissing, replaceFile } from '../roots/index.ts';
 
 const file = (): string => join(enginePaths.OSTREL_HOME, 'desktop-drafts.json');
 
-/** `isLeavingRoot` tells whether this process ends in order to open another root. */
+/** `isLeavingRoot` tells whether the next launch opens another root. */
 export function createDrafts(isLeavingRoot: () => boolean) {
   let typed: readonly OpenTab[] = [];
   /** Those of the last time, until the page counts them among its own. */

@@ -219,6 +219,21 @@ test.each<[string, (app: Launched) => unknown]>([
   expect(existsSync(join(rootNamed('home'), 'desktop-relay-token.bin'))).toBe(false);
 });
 
+test('who signs out and closes the window before the service answers is signed out', async () => {
+  const { launch, cloud } = await createMachine();
+  const { api, signIn, accounts } = await launch();
+  await signIn(ANN);
+  const { finishSignOut } = await import('./index.ts');
+  finishSignOut();
+  expect(accounts.loadSession()).toBeDefined();
+  cloud.trials.add({ request: 'DELETE /auth/sessions/current', delayMs: 300 });
+  const left = api.authLogout();
+  await vi.waitUntil(() => cloud.heard.includes('DELETE /auth/sessions/current'), { interval: 1, timeout: 60_000 });
+  finishSignOut();
+  expect((await launch()).shows).toBe('guest');
+  await left;
+});
+
 test('a status that a sign-out overtakes describes nobody', async () => {
   const { launch, cloud } = await createMachine();
   const { api, signIn } = await launch();

@@ -46,11 +46,25 @@ function overtaken(token: string | undefined): string | undefined {
   return dataRootsActive() && (accountTransitionBlocked() || loadSession() !== token) ? 'auth-superseded' : undefined;
 }
 
+/** The login that the user has given up, until the service has answered. */
+let givenUp: string | undefined;
+
+export const isSigningOut = () => givenUp !== undefined;
+
+/** For an application that ends before that: the next start would open the account to whoever sits there then. */
+export function finishSignOut(): void {
+  if (givenUp === undefined || loadSession() !== givenUp) return;
+  forgetCopies();
+  clearSession();
+}
+
 /** Works without a network too: what the service answers is not looked at. */
 export async function signOut(parts: SignInParts, ended: Pick<EndedLogin, 'isEnded'>): Promise<AuthLogoutReply> {
   const token = loadSession();
   const wasEnded = ended.isEnded();
+  givenUp = token;
   if (token) await logout(token);
+  givenUp = undefined;
   const error = overtaken(token);
   if (error) return { ok: false, error };
   if (!wasEnded) forgetLoginEnding(); // else the form after the restart says why it is there
