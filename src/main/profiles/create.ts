@@ -90,8 +90,6 @@ function recordBoxEntries(name: string, cloneFrom?: string | null): void {
 /** Without the gateway's port and the messengers' variables: two agents would answer one bot. */
 function clonedFiles(source: string, name: string): Record<string, string> {
   const { configFile, envFile } = profilePaths(source);
-  const env = textOf(envFile);
-  const messengers = envStatements(env).flatMap(({ key }) => (key && isPlatformEnvKey(key) ? [[key, undefined]] : []));
   const config = inYamlFile(configFile, () => {
     const session = openYaml(textOf(configFile));
     session.remove('platforms.api_server.extra.port');
@@ -99,8 +97,13 @@ function clonedFiles(source: string, name: string): Record<string, string> {
     if (proof) session.set('model.desktop_managed_default_proof', proof);
     return session.text();
   });
-  const keys = withEnvValues(env, Object.fromEntries(messengers));
-  return { 'config.yaml': config, '.env': keys, ...clonedOwnership(source) };
+  return { 'config.yaml': config, '.env': withoutMessengers(textOf(envFile)), ...clonedOwnership(source) };
+}
+
+function withoutMessengers(env: string): string {
+  const found = envStatements(env).flatMap(({ key }) => (key && isPlatformEnvKey(key) ? [[key, undefined]] : []));
+  // An open quote that goes gives back the lines that it has swallowed.
+  return found.length > 0 ? withoutMessengers(withEnvValues(env, Object.fromEntries(found))) : env;
 }
 
 function textOf(file: string): string {

@@ -45,7 +45,8 @@ export function editedEnvText(
   // A quote that somebody left open above would swallow what is written here.
   const after = parseEnv(edited);
   const [others, othersNow] = [otherLines(text, values), otherLines(edited, values)];
-  const changed = [...others.keys(), ...othersNow.keys()].find(
+  const isMended = envStatements(text).some(({ broken, key = '' }) => broken && Object.hasOwn(values, key));
+  const changed = [...others.keys(), ...(isMended ? [] : othersNow.keys())].find(
     (key) => others.get(key)?.value !== othersNow.get(key)?.value,
   );
   if (changed === undefined && Object.keys(values).every((key) => after[key] === values[key])) return edited;

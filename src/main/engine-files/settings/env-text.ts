@@ -46,7 +46,9 @@ export function envStatements(text: string): EnvStatement[] {
     STATEMENT.lastIndex = BROKEN.lastIndex = at;
     const match = STATEMENT.exec(text);
     const source = (match ?? (BROKEN.exec(text) as RegExpExecArray))[0];
-    const meaning = match?.groups ? meaningOf(match.groups) : { broken: true, key: /([\w.-]+)\s*=/.exec(source)?.[1] };
+    const meaning = match?.groups
+      ? meaningOf(match.groups)
+      : { broken: true, key: /^[^\r\n]*?([\w.-]+)[^\S\r\n]*=/.exec(source)?.[1] };
     statements.push({ source, line, ...meaning });
     at += source.length;
     line += source.split('\n').length - 1;
@@ -90,17 +92,19 @@ export function withEnvValues(text: string, values: Readonly<Record<string, stri
   const active = new Set(statements.map(({ key }) => key));
   const written = new Set<string>();
 
-  const kept = statements.map(({ source, key, sleepingKey, exported, note = '' }) => {
+  const kept = statements.map(({ source, key, sleepingKey, exported, note = '', broken }) => {
     const name = key ?? sleepingKey;
     if (name === undefined || !changes.has(name)) return source;
     const value = changes.get(name);
-    if (value === undefined) return '';
+    // Only its first line is this key's: behind it stand others, which an open quote has swallowed.
+    const swallowed = broken ? source.replace(/^[^\r\n]*(?:\r\n|\n|\r|$)/, '') : '';
+    if (value === undefined) return swallowed;
     // A commented line comes back to life where the key has no other.
     if (!key && (active.has(name) || written.has(name))) return source;
     written.add(name);
     const literal = envLiteral(value) || (note ? '""' : '');
     const end = /\r?\n$/.exec(source)?.[0] ?? newline;
-    return `${exported ? 'export ' : ''}${name}=${literal}${note && !/^\s/.test(note) ? ' ' : ''}${note}${end}`;
+    return `${exported ? 'export ' : ''}${name}=${literal}${note && !/^\s/.test(note) ? ' ' : ''}${note}${end}${swallowed}`;
   });
   const added = [...changes].flatMap(([name, value]) =>
     value === undefined || written.has(name) ? [] : `${name}=${envLiteral(value)}${newline}`,
