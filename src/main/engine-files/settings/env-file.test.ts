@@ -50,6 +50,8 @@ test.each([
 test('values are read as the engine reads them', () => {
   const text = `\uFEFFA= "x y" \r\n#B=1\nexport C="" # none yet\nE=a=b#c # d\nF="1\\n\${E}"\nnot a line\nD="\nG=2\nH='a\\'\nI='b c'`;
   expect(parseEnv(text)).toEqual({ A: 'x y', C: '', E: 'a=b#c', F: '1\na=b#c', G: '2' });
+  const odd = `\x85A=1\x1c#\n="\nB=2\n"x\nC "\nD=3\n"\n'E\nF=4\nG\u200b=5\n`;
+  expect(parseEnv(odd)).toEqual({ A: '1', B: '2', D: '3', F: '4', 'G\u200b': '5' });
 });
 
 test('any values come back from one write', () => {

@@ -2,25 +2,33 @@
 
 export type EnvValues = Readonly<Record<string, string>>;
 
-const BLANKS = String.raw`[^\S\r\n]*`;
+/** What Python takes for blank, but for the ends of lines. JavaScript's own list is another one. */
+const BLANK = String.raw`\t\v\f\x1c-\x20\x85\xa0\u1680\u2000-\u200a\u2028\u2029\u202f\u205f\u3000`;
+const BLANKS = `[${BLANK}]*`;
 /**
  * The engine settles a quoted value before it looks at what follows, so a backslash before the closing quote opens it up
  * to the next one. What a look ahead has found is never given back, either.
  */
 const VALUE =
   String.raw`(?='(?<single>(?:\\'|[^'])*)')'\k<single>'|(?="(?<double>(?:\\"|[^"])*)")"\k<double>"|` +
-  String.raw`(?!["']|[^\S\r\n])(?<bare>[^\r\n]*)`;
+  String.raw`(?!["'${BLANK}])(?<bare>[^\r\n]*)`;
+const EXPORT = String.raw`(?=(?<exported>export[${BLANK}]+)?)\k<exported>`;
+const KEY = String.raw`(?:'(?<quotedKey>[^']+)'|(?<key>[^=#\r\n'${BLANK}][^=#\r\n${BLANK}]*))`;
 const STATEMENT = new RegExp(
-  String.raw`${BLANKS}(?:(?<exported>export[^\S\r\n]+)?(?:'(?<quotedKey>[^']+)'|(?<key>[^=#\s'][^=#\s]*))${BLANKS}` +
-    String.raw`(?:=${BLANKS}(?:${VALUE}))?)?(?<note>${BLANKS}#[^\r\n]*)?${BLANKS}(?<end>\r\n|\n|\r|$)`,
+  `${BLANKS}(?:${EXPORT}${KEY}${BLANKS}(?:=${BLANKS}(?:${VALUE}))?)?` +
+    String.raw`(?<note>${BLANKS}#[^\r\n]*)?${BLANKS}(?<end>\r\n|\n|\r|$)`,
   'y',
 );
 /** What the engine skips of a statement that it can't read: an open quote, before a key too, reaches to the next one. */
 const BROKEN = new RegExp(
-  String.raw`${BLANKS}(?:export[^\S\r\n]+)?(?:(?:'[^']+'|[^=#\s'][^=#\s]*)${BLANKS}` +
-    String.raw`(?:=${BLANKS}(?:'(?:\\'|[^'])*'|"(?:\\"|[^"])*")?)?)?[^\r\n]*(?:\r\n|\n|\r|$)`,
+  String.raw`${BLANKS}${EXPORT}(?:${KEY}${BLANKS}(?:=${BLANKS}(?:'(?:\\'|[^'])*'|"(?:\\"|[^"])*")?)?)?[^\r\n]*(?:\r\n|\n|\r|$)`,
   'y',
 );
+/** The comment behind a value without quotes. */
+const NOTE = new RegExp(`(?<=[^${BLANK}])[${BLANK}]+#[^]*`);
+const END = new RegExp(`[${BLANK}]+$`);
+/** With one of these a value needs quotes. */
+const SIGNS = new RegExp(`[\\r\\n${BLANK}#'"]`);
 const ESCAPES: Record<string, string> = { a: '\x07', b: '\b', f: '\f', n: '\n', r: '\r', t: '\t', v: '\v' };
 
 /** An assignment with all its lines, a comment, a blank line, or a line that the engine skips as broken. */
@@ -66,11 +74,11 @@ function meaningOf({
   note,
 }: Partial<Record<string, string>>) {
   if (!key) return { sleepingKey: /^\s*#\s*(?:export\s+)?(\w+)\s*=/.exec(note ?? '')?.[1] };
-  const bareNote = /(?<=\S)\s+#.*/.exec(bare ?? '')?.[0] ?? '';
+  const bareNote = NOTE.exec(bare ?? '')?.[0] ?? '';
   const value =
     single?.replace(/\\([\\'])/g, '$1') ??
     double?.replace(/\\([\\'"abfnrtv])/g, (_, mark: string) => ESCAPES[mark] ?? mark) ??
-    bare?.slice(0, bare.length - bareNote.length).trimEnd();
+    bare?.slice(0, bare.length - bareNote.length).replace(END, '');
   return { key, value, exported: exported !== undefined, note: note ?? bareNote };
 }
 
@@ -118,7 +126,7 @@ export function withEnvValues(text: string, values: Readonly<Record<string, stri
 function envLiteral(value: string): string {
   // No quote stops "${" from being filled in, but a variable without a name gives its default.
   const guarded = value.replaceAll('${', () => `\${:-$}{`);
-  if (!/[\s#'"]/.test(guarded)) return guarded;
+  if (!SIGNS.test(guarded)) return guarded;
   // A backslash before the closing quote would take the quote with it, however it is escaped.
   return `'${guarded.replace(/[\\']/g, '\\$&')}${value.endsWith('\\') ? `\${:-}` : ''}'`;
 }
