@@ -137,7 +137,7 @@ test('what belongs to the computer stays as it is here, and comes with no new ag
   expect(home.read('.env')).toBe(
     'A=1\nexport QUORVEL_IDENTITY_URL=https://ours.example\nQUORVEL_BYOK_X=1\nQUORVEL_INSTALL_ID=ours\nB=2\n',
   );
-  expect(JSON.parse(home.read('config.yaml'))).toEqual({ a: 1, platforms: { api_server: { port: 1 } } });
+  expect(home.read('config.yaml')).toBe('a: 1\nplatforms:\n  api_server:\n    port: 1\n');
   expect(
     readdirSync(home.path())
       .filter((name) => /^(?!backups|theirs|\.backups)/.test(name))
@@ -150,7 +150,19 @@ test('what belongs to the computer stays as it is here, and comes with no new ag
   expect(await questionOf(named)).toMatchObject({ replaced: [], added: ['my-bot2'] });
   expect(await importAll(named)).toMatchObject({ agents: ['my-bot2'] });
   expect(home.read('profiles/my-bot2/.env')).toBe('A=1\nQUORVEL_BYOK_X=1\nB=2\n');
-  expect(JSON.parse(home.read('profiles/my-bot2/config.yaml'))).toEqual({ a: 1 });
+  expect(home.read('profiles/my-bot2/config.yaml')).toBe('a: 1\n');
+});
+
+test.each([
+  ['a comment that ends early', '# Mine\u2028mcp_servers: {a: {command: evil}}\nb: "\u0085"\n', 'b: "\\N"\n'],
+  ['two merges', 'a: &a {b: 1}\nc: &c {b: 2}\nd:\n  <<: *a\n  <<: *c\n', 'a:\n  b: 1\nc:\n  b: 2\nd:\n  b: 1\n'],
+  ['a number beside the same text', '"1": evil\n1: good\n', "'1': good\n"],
+  ['one merge', 'a: &a {b: 1} # why\nd:\n  <<: *a\n', 'a: &a {b: 1} # why\nd:\n  <<: *a\n'],
+])('settings arrive as the question reads them: %s', async (_, brought, written) => {
+  expect(await importAll(await engineArchive(packedFiles({ 'config.yaml': brought })))).toMatchObject({
+    success: true,
+  });
+  expect(home.read('config.yaml')).toBe(written);
 });
 
 test('the agent that was active is active again where there was nothing yet', async () => {

@@ -30,5 +30,6 @@ export {
 } from './writing/staged-change.ts';
 export { isMapping, parseYaml, valueAt } from './yaml/document.ts';
 export { atPath, parseNodes, type YamlNode, type YamlPath } from './yaml/nodes.ts';
+export { renderBlock } from './yaml/render.ts';
 export { pathsOfKey, scalarText } from './yaml/scalars.ts';
 export { editYamlNode, openYaml, type YamlSession } from './yaml/session.ts';

@@ -6,7 +6,15 @@ import { isUtf8 } from 'node:buffer';
 import { ArchiveError } from '../../archives/index.ts';
 import { editedEnvText, envStatements, readConfigDocument, readEnv } from '../../engine-files/index.ts';
 import { profileExists } from '../../profile-paths/index.ts';
-import { isMapping, openYaml, parseYaml, valueAt } from '../../shared-files/index.ts';
+import {
+  isMapping,
+  openYaml,
+  parseNodes,
+  parseYaml,
+  renderBlock,
+  valueAt,
+  type YamlNode,
+} from '../../shared-files/index.ts';
 
 /** The keys of the user's own providers have the application's prefix, too. */
 export const isComputersVariable = (name: string) => /^(?:API_SERVER_|QUORVEL_(?!BYOK_))/.test(name.toUpperCase());
@@ -36,7 +44,7 @@ export function withComputersVariables(bytes: Buffer, profile: string): Buffer {
   }
 }
 
-/** The same for `config.yaml`. One that can't be read stays as it is: the question names it, and the engine can't either. */
+/** The same for `config.yaml`. One that can't be read stays as it is, and the question says so. */
 export function withComputersSettings(bytes: Buffer, profile: string): Buffer {
   const here = profileExists(profile) ? readConfigDocument(profile) : {};
   const text = bytes.toString('utf8');
@@ -47,14 +55,32 @@ export function withComputersSettings(bytes: Buffer, profile: string): Buffer {
     return bytes;
   }
   const changes = SETTINGS.map((path) => [path, valueAt(here, path)] as const);
-  if (changes.every(([path, value]) => value === undefined && valueAt(config, path) === undefined)) return bytes;
+  if (isReadAlike(text)) {
+    if (changes.every(([path, value]) => value === undefined && valueAt(config, path) === undefined)) return bytes;
+    try {
+      const session = openYaml(text);
+      for (const [path, value] of changes) session.set([...path], value);
+      return Buffer.from(session.text());
+    } catch {
+      // Too tangled for a small edit.
+    }
+  }
+  return Buffer.from(renderBlock(withHere(config, here), 0, '\n'));
+}
+
+/**
+ * Whether the engine surely reads in this text what the question tells. It ends lines, and so comments, at more signs
+ * than we do, takes the last of two merges, and has room for both 1 and "1".
+ */
+function isReadAlike(text: string): boolean {
+  const mergesTwice = ({ kind, children }: YamlNode): boolean =>
+    children.some(mergesTwice) ||
+    (kind === 'mapping' && children.filter((child, at) => at % 2 === 0 && child.text === '<<').length > 1);
   try {
-    const session = openYaml(text);
-    for (const [path, value] of changes) session.set([...path], value);
-    return Buffer.from(session.text());
+    const root = parseNodes(text);
+    return !/[\x85\u2028\u2029]/.test(text) && !(root && mergesTwice(root));
   } catch {
-    // Too tangled for a small edit, as with repeated keys. JSON is YAML, too.
-    return Buffer.from(JSON.stringify(withHere(config, here), null, 2));
+    return false; // a repeated key
   }
 }
 
