@@ -1,5 +1,5 @@
 /** The servers, providers, plugins and settings of `config.yaml`. */
-import { fieldsOf, listOf, textOf } from '../../../../shared/record.ts';
+import { fieldsOf, textOf } from '../../../../shared/record.ts';
 import { isMapping } from '../../../shared-files/index.ts';
 import { withoutComputers } from '../computer.ts';
 import { each, type Fields, item, others } from './described.ts';
@@ -23,14 +23,12 @@ export function* thingsInConfig(document: Fields): Generator<Thing> {
 
 function mcpServer(name: string, entry: unknown): Thing {
   const { url, command, args, env, headers, ...others } = fieldsOf(entry);
-  const pairs = (of: unknown, sign: string) =>
-    Object.entries(fieldsOf(of)).map(([field, value]) => `${field}${sign}${shownValue(field, value)}`);
   const host = !command && addressOf(textOf(url))?.host;
   // As in a terminal: variables can turn a harmless program into another, and may hand over keys.
   const words = [
     ...pairs(env, '='),
-    textOf(command),
-    ...listOf(args),
+    ...wordsOf(command),
+    ...wordsOf(args),
     shownValue('url', url ?? ''),
     ...pairs(headers, ': '),
   ];
@@ -41,10 +39,22 @@ function mcpServer(name: string, entry: unknown): Thing {
   };
 }
 
+/** An engine may make words of whatever stands there. */
+const wordsOf = (value: unknown): string[] =>
+  (Array.isArray(value) ? value : [value ?? '']).map((word) =>
+    typeof word === 'string' ? word : shownValue('', word),
+  );
+
+const pairs = (of: unknown, sign: string): string[] =>
+  isMapping(of)
+    ? Object.entries(of).map(([field, value]) => `${field}${sign}${shownValue(field, value)}`)
+    : wordsOf(of);
+
 function provider(name: string, row: unknown, list: string): Thing {
-  const { base_url, url, api, ...others } = fieldsOf(row);
-  const address = [base_url, url, api].map(textOf).find(Boolean) ?? '';
-  const said = shownFields(others, /^(?:name|models?)$/);
+  const fields = fieldsOf(row);
+  const place = ['base_url', 'url', 'api'].find((field) => textOf(fields[field])) ?? '';
+  const address = textOf(fields[place]);
+  const said = shownFields({ ...fields, [place]: '' }, /^(?:name|models?)$/);
   return {
     ...item(FILE, 'addresses', addressOf(address)?.host ?? (address || name), [list, name.toLowerCase()], row),
     detail: [`${name}: ${shownValue('url', address)}`, said].filter(Boolean).join('\n'),

@@ -51,7 +51,9 @@ export async function thingsInStore(file: string): Promise<Thing[]> {
   for (const [table, column, said, type] of REMEMBERED) {
     if (!hasColumn.get(table, column)) continue;
     let count = 0;
-    for (const row of store.prepare(`SELECT DISTINCT ${said} AS said, ${type} AS type FROM ${table}`).iterate()) {
+    // An index may have been made to say something else than its table.
+    const rows = store.prepare(`SELECT DISTINCT ${said} AS said, ${type} AS type FROM ${table} NOT INDEXED`);
+    for (const row of rows.iterate()) {
       things.push(...remembered(row.said as Uint8Array | null, row.type as string));
       if (++count % ROWS_AT_ONCE === 0) await breathe();
     }

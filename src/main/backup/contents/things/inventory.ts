@@ -66,10 +66,12 @@ function thingsOfFiles(files: readonly { path: readonly string[]; digest: string
     const path = whole.split('/');
     const names = members.map((file) => file.path.at(-1) ?? '');
     const contents = members.map((file) => `${file.path.slice(path.length).join('/')}\0${file.digest}`);
+    const name = SHELVES.includes(path[0] ?? '') || skills.has(whole) ? (path.at(-1) ?? whole) : whole;
     return {
       // What lies beside the store is part of it to SQLite, and was not read with it.
       line: whole.startsWith(`${STORE}-`) ? 'unreadable' : lineOfFiles(path, names),
-      name: SHELVES.includes(path[0] ?? '') || skills.has(whole) ? (path.at(-1) ?? whole) : whole,
+      name,
+      ...(name !== whole && { detail: whole }), // others may have the same name
       id: `file ${whole}`,
       content: createHash('sha256').update(contents.sort().join('\n')).digest('hex'),
     };

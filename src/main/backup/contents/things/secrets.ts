@@ -37,6 +37,8 @@ function shownJson(holder: string, value: unknown): string {
 export function addressOf(text: string): { host: string; plain: string } | undefined {
   const url = /^\s*[a-z][a-z\d+.-]*:\/\/\S+\s*$/i.test(text) ? URL.parse(text) : null;
   if (!url?.host) return undefined;
+  // Programs disagree on where the host ends then.
+  if (text.includes('\\')) return { host: text.trim(), plain: text.trim() };
   return { host: url.host, plain: `${url.protocol}//${url.host}${url.pathname}`.replace(/\/$/, '') };
 }
 
