@@ -1,7 +1,7 @@
 import type { SendEvent } from '../../bridge/index.ts';
 import type { Platform } from '../../platform/types.ts';
 import { refreshLoginPolicy } from '../accounts/index.ts';
-import { removeBackupLeftovers } from '../backup/index.ts';
+import { adoptLeftBoxRecords, removeBackupLeftovers } from '../backup/index.ts';
 import { type Boxes, forgetFormerBoxes, settleBoxJournals } from '../boxes/index.ts';
 import { holdProvisioningUntil, rawRelayEnv } from '../cloud/index.ts';
 import type { createDashboards } from '../dashboard/index.ts';
@@ -65,6 +65,7 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   // Before anything else writes a profile's settings: a journal knows only the files that it left.
   await settleBoxJournals(parts.quitting, () => parts.rootExit.retireRuntimes());
   if (quitting()) return;
+  await adoptLeftBoxRecords().catch((error) => console.warn('[backup] a record stays behind:', error.message));
   await forgetFormerBoxes();
   await migrateProfiles();
   await undoInterruptedSkillChanges();

@@ -2,14 +2,16 @@
  * What a box owns in a profile is recorded in the data root, for all profiles together, and so in no backup. Without it
  * the box's entries in the restored files would count as the user's. A copy travels in a folder that the engine packs.
  */
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { removeWhenFree, textWhenFree } from '../../platform/files/index.ts';
-import { checkedManifest, profileOwnership, recordOwnership } from '../box-manifest/index.ts';
+import { checkedManifest, manifestFile, profileOwnership, recordOwnership } from '../box-manifest/index.ts';
+import { listProfileNames } from '../engine-files/index.ts';
 import { enginePaths, profileHome } from '../profile-paths/index.ts';
 import { safeWriteFile } from '../shared-files/index.ts';
+import { BOX_RECORD, BROUGHT_BOX_RECORD } from './contents/names.ts';
 
-const copyOf = (profile: string) => join(profileHome(profile), 'desktop', 'backup-box-record.json');
+const broughtTo = (profile: string) => join(profileHome(profile), BROUGHT_BOX_RECORD);
 
 /** A record that is damaged has switched the box off, and is no reason to refuse the conversations. */
 function orWithout(work: () => void): void {
@@ -20,20 +22,37 @@ function orWithout(work: () => void): void {
   }
 }
 
-export const discardBoxRecord = (profile: string): void => orWithout(() => removeWhenFree(copyOf(profile)));
+export function discardBoxRecord(profile: string): void {
+  for (const name of [BOX_RECORD, BROUGHT_BOX_RECORD])
+    orWithout(() => removeWhenFree(join(profileHome(profile), name)));
+}
 
 /** Also an empty one: it says that nothing in these files is a box's. */
 export function packBoxRecord(profile: string): void {
   discardBoxRecord(profile);
   orWithout(() => {
     const binding = profileOwnership(enginePaths.OSTREL_HOME, profileHome(profile));
-    if (existsSync(profileHome(profile))) safeWriteFile(copyOf(profile), JSON.stringify(binding));
+    if (existsSync(profileHome(profile)))
+      safeWriteFile(join(profileHome(profile), BOX_RECORD), JSON.stringify(binding));
   });
 }
 
 /** After an archive without one, the record stays as it is. */
 export function adoptBoxRecord(profile: string): void {
-  if (!existsSync(copyOf(profile))) return;
-  orWithout(() => recordOwnership(profile, checkedManifest(JSON.parse(textWhenFree(copyOf(profile))))));
+  const file = broughtTo(profile);
+  if (!existsSync(file)) return;
+  orWithout(() => recordOwnership(profile, checkedManifest(JSON.parse(textWhenFree(file)))));
   discardBoxRecord(profile);
+}
+
+/**
+ * The engine finishes an import also when Quorvel is killed meanwhile. What it brought counts unless a record was
+ * written since: that one knows more.
+ */
+export async function adoptLeftBoxRecords(): Promise<void> {
+  const left = (await listProfileNames()).filter((profile) => existsSync(broughtTo(profile)));
+  const written = statSync(manifestFile(enginePaths.OSTREL_HOME), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+  const isNewer = (profile: string) => statSync(broughtTo(profile)).ctimeMs > written;
+  const newer = left.filter(isNewer);
+  for (const profile of left) (newer.includes(profile) ? adoptBoxRecord : discardBoxRecord)(profile);
 }

@@ -131,7 +131,7 @@ async function importAgent(
     await settleHistory(); // what is still being written or erased was meant for the old store
     if (!current()) return failed('root-locked');
     closeDbConnection();
-    discardBoxRecord(profile); // that of a backup that was killed
+    discardBoxRecord(profile); // that of an import that was killed
     const { ok, error } = await countUsageBefore(profile, () =>
       runEngineCommand([...profileArgs(profile), 'import', file], LONG),
     );

@@ -1,4 +1,5 @@
 /** Saves all profiles with their conversations, and brings back what was saved. */
 
+export { adoptLeftBoxRecords } from './box-record.ts';
 export { createBackupHandlers } from './handlers.ts';
 export { removeBackupLeftovers } from './leftovers.ts';

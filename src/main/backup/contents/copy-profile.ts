@@ -12,7 +12,7 @@ import {
   writeTar,
 } from '../../archives/index.ts';
 import { withComputersSettings, withComputersVariables } from './computer.ts';
-import { type DocumentName, documentNamed, STORE, takenPath } from './names.ts';
+import { BOX_RECORD, BROUGHT_BOX_RECORD, type DocumentName, documentNamed, STORE, takenPath } from './names.ts';
 import { type Inventory, MOST_DOCUMENT_BYTES } from './things/inventory.ts';
 
 /** An empty file takes no room in an archive, but some on the disk. */
@@ -35,15 +35,21 @@ export async function copyProfile(
     inventory?.readFile(path, size, bytes) ?? bytes;
 
   async function copyDocument(name: DocumentName, entry: Entry, add: AddEntry): Promise<void> {
+    const arriving = name === BOX_RECORD ? BROUGHT_BOX_RECORD : name;
     if (entry.size > MOST_DOCUMENT_BYTES) {
       // What belongs to the computer has to be taken out of these.
       if (name === '.env' || name === 'config.yaml') throw new ArchiveError('archive-damaged', { entry: name });
-      return add({ ...entry, name, read: () => looked([name], entry.size, entry.read()) });
+      return add({ ...entry, name: arriving, read: () => looked([name], entry.size, entry.read()) });
     }
     const brought = await buffer(entry.read());
     const change = { '.env': withComputersVariables, 'config.yaml': withComputersSettings }[name as string];
     const bytes = change?.(brought, profile) ?? brought;
-    return add({ ...entry, name, size: bytes.length, read: () => looked([name], bytes.length, chunksOf(bytes)) });
+    return add({
+      ...entry,
+      name: arriving,
+      size: bytes.length,
+      read: () => looked([name], bytes.length, chunksOf(bytes)),
+    });
   }
 
   /** SQLite reads no stream, so the store lies beside the archive for a moment. */

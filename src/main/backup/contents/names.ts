@@ -2,6 +2,8 @@
 
 export const STORE = 'state.db';
 export const BOX_RECORD = 'desktop/backup-box-record.json';
+/** The same once an import has put it into the agent's folder, so that nobody takes it for that of a killed backup. */
+export const BROUGHT_BOX_RECORD = 'desktop/brought-box-record.json';
 
 /** The files of which each setting, job or contact is told on its own. */
 const DOCUMENTS = [
@@ -58,6 +60,7 @@ export function takenPath(path: readonly string[]): string[] | undefined {
   const whole = KNOWN.get(folded(path.join('/')));
   if (whole) return whole.split('/');
   const known = KNOWN.get(folded(top));
+  if (path.slice(0, 2).map(folded).join('/') === BROUGHT_BOX_RECORD) return undefined;
   if (path.some((name) => folded(name) === BYTECODE) || (!known && FOREIGN.test(folded(top)))) return undefined;
   return [known ?? top, ...below];
 }
