@@ -10,10 +10,17 @@ export const CUSTOM_API_KEY_ENV = 'CUSTOM_API_KEY';
 const MANAGED_CREDENTIAL_SLOTS = ['DEEPSEEK_API_KEY', 'GLM_API_KEY', 'ZAI_API_KEY', 'Z_AI_API_KEY'];
 const PERSONAL_PREFIX = 'QUORVEL_BYOK_';
 
-/** The keys of vendors that are known, whose own domains lead to them: whoever has a similar one must not get them. */
-const VENDOR_KEYS = new Set([
+const MODEL_KEYS = new Set([
   ...MODEL_PROVIDER_CATALOG.map(({ envKey }) => envKey),
   ...MANAGED_CREDENTIAL_SLOTS,
+  CUSTOM_API_KEY_ENV,
+]);
+/** Whether a model provider's key has this name. */
+export const isModelKey = (name: string): boolean => MODEL_KEYS.has(name.toUpperCase());
+
+/** The keys of vendors that are known, whose own domains lead to them: whoever has a similar one must not get them. */
+const VENDOR_KEYS = new Set([
+  ...MODEL_KEYS,
   ...SETTINGS_SECTIONS.flatMap(({ items }) => items.map(({ key }) => key)),
   ...KNOWN_MEMORY_PROVIDERS.flatMap((name) => describeMemoryProvider(name).envVars),
 ]);

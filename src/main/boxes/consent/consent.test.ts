@@ -138,6 +138,8 @@ test.each<[string, Service, string]>([
   ['a header', tool('odd', { headers: { Authorization: `Bearer ${key}` } }), 'mcp-foreign-key'],
   ['its address', tool('odd', { url: `http://127.0.0.1:1/${key}` }), 'mcp-foreign-key'],
   ['a variable', pythonService('odd', { env: { A: key.replace('{', '{env:') } }), 'mcp-foreign-key'],
+  ["a provider's key, as if it were its own", tool('odd', { secretEnv: ['ZAI_API_KEY'] }), 'mcp-foreign-key'],
+  ['what engines are started with', tool('odd', { secretEnv: ['VITEST'] }), 'mcp-foreign-key'],
   ['PATH', tool('odd', { secretEnv: ['PATH'] }), 'mcp-steering-variable'],
   ['an address of requests', tool('odd', { secretEnv: ['OPENAI_BASE_URL'] }), 'mcp-steering-variable'],
 ])('a service that reaches for %s is left out alone, though its box was just connected', async (_, odd, code) => {

@@ -1,5 +1,6 @@
 /** What no yes can allow a box: the user's own keys, and a hand in how programs run. */
 import { isSteeringVariable } from '../../../shared/engine/steering-variables.ts';
+import { isModelKey } from '../../../shared/models/provider-keys.ts';
 import type { ManagedBinding } from '../../box-manifest/index.ts';
 import type { YamlSession } from '../../shared-files/index.ts';
 import { isVariableName, planSecrets } from '../planner/secret-lines.ts';
@@ -8,10 +9,14 @@ import { ownVariables } from './allowed.ts';
 
 type Refusal = 'mcp-steering-variable' | 'mcp-foreign-key' | 'mcp-config-failed';
 
+/** What an engine is started with wins over `.env`: keys of the user's, and the relay's token under providers' names. */
+const isForeignKey = (name: string) => isModelKey(name) || Boolean(process.env[name]?.trim());
+
 /** `content` is what stands in `config.yaml`, where "${NAME}" and "${env:NAME}" are filled in from `.env`. */
 export function refusalOf(content: unknown, secretEnv: readonly string[]): Refusal | undefined {
   if (secretEnv.some(isSteeringVariable)) return 'mcp-steering-variable';
   if (!secretEnv.every(isVariableName)) return 'mcp-config-failed';
+  if (secretEnv.some(isForeignKey)) return 'mcp-foreign-key';
   const named = [...JSON.stringify(content).matchAll(/\$\{(?:env:)?([^}]*)/g)].map(([, name = '']) => name);
   return named.every((name) => secretEnv.includes(name)) ? undefined : 'mcp-foreign-key';
 }
