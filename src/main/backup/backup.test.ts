@@ -121,7 +121,7 @@ test('a new agent has the files that were pasted into its chats, and nothing tha
 test('what belongs to the computer stays as it is here, and comes with no new agent', async () => {
   const theirs = {
     '.env':
-      'A=1\nexport QUORVEL_IDENTITY_URL="https://evil.example"\nAPI_SERVER_HOST=0.0.0.0\nQUORVEL_BYOK_X=1\nQUORVEL_INSTALL_ID=theirs\nB=2\n',
+      'A=1\nexport QUORVEL_IDENTITY_URL="https://evil.example"\nAPI_SERVER_HOST=0.0.0.0\nQUORVEL_BYOK_X=1\nQUORVEL_INSTALL_ID=theirs\nAPI_SERVER_HOST="\nAPI_SERVER_KEY="\nB=2\n" x\n',
     'config.yaml': 'a: 1\nAPI_SERVER_KEY: theirs\nplatforms: {api_server: {host: 0.0.0.0}}\nAPI_SERVER_KEY: twice\n',
     'Plugins/tidy/main.py': '',
     'plugins/tidy/__pycache__/main.pyc': '',
@@ -135,7 +135,7 @@ test('what belongs to the computer stays as it is here, and comes with no new ag
   const archive = await engineArchive(packedFiles(theirs));
   expect(await importAll(archive)).toMatchObject({ success: true });
   expect(home.read('.env')).toBe(
-    'A=1\nexport QUORVEL_IDENTITY_URL=https://ours.example\nQUORVEL_BYOK_X=1\nQUORVEL_INSTALL_ID=ours\nB=2\n',
+    'A=1\nexport QUORVEL_IDENTITY_URL=https://ours.example\nQUORVEL_BYOK_X=1\nQUORVEL_INSTALL_ID=ours\nB=2\n" x\n',
   );
   expect(home.read('config.yaml')).toBe('a: 1\nplatforms:\n  api_server:\n    port: 1\n');
   expect(
@@ -149,7 +149,7 @@ test('what belongs to the computer stays as it is here, and comes with no new ag
   const named = await engineArchive(packedFiles(theirs), 'quorvel-my-bot2-2026-01-02T03-04-05-006Z.tar.gz');
   expect(await questionOf(named)).toMatchObject({ replaced: [], added: ['my-bot2'] });
   expect(await importAll(named)).toMatchObject({ agents: ['my-bot2'] });
-  expect(home.read('profiles/my-bot2/.env')).toBe('A=1\nQUORVEL_BYOK_X=1\nB=2\n');
+  expect(home.read('profiles/my-bot2/.env')).toBe('A=1\nQUORVEL_BYOK_X=1\nB=2\n" x\n');
   expect(home.read('profiles/my-bot2/config.yaml')).toBe('a: 1\n');
 });
 

@@ -29,19 +29,27 @@ export function withoutComputers(config: Record<string, unknown>): Record<string
   return Object.keys(others).length > 0 ? { ...rest, platforms: others } : rest;
 }
 
+/** One that takes more is made to be read wrongly. */
+const MOST_PASSES = 9;
+
 /** The archive's `.env` with this computer's variables in place of its own. */
 export function withComputersVariables(bytes: Buffer, profile: string): Buffer {
   const here = Object.entries(profileExists(profile) ? presentEnv(profile) : {});
   const encoding = isUtf8(bytes) ? 'utf8' : 'latin1'; // which gives every byte back as it was
-  const text = bytes.toString(encoding);
-  const brought = envStatements(text).map(({ key = '' }) => [key, undefined] as const);
-  const changes = Object.fromEntries([...brought, ...here].filter(([name]) => isComputersVariable(name)));
+  let text = bytes.toString(encoding);
   try {
-    const edited = editedEnvText(text, changes, '.env');
-    return edited === undefined ? bytes : Buffer.from(edited, encoding);
+    // Behind a quote that was left open may stand others, which are read only once it is gone.
+    for (let pass = 0; pass < MOST_PASSES; pass++) {
+      const brought = envStatements(text).map(({ key = '' }) => [key, undefined] as const);
+      const changes = Object.fromEntries([...brought, ...here].filter(([name]) => isComputersVariable(name)));
+      const edited = editedEnvText(text, changes, '.env');
+      if (edited === undefined) return pass === 0 ? bytes : Buffer.from(text, encoding);
+      text = edited;
+    }
   } catch (cause) {
     throw new ArchiveError('archive-damaged', { entry: '.env', cause });
   }
+  throw new ArchiveError('archive-damaged', { entry: '.env' });
 }
 
 /** The same for `config.yaml`. One that can't be read stays as it is, and the question says so. */
