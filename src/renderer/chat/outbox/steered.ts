@@ -1,3 +1,4 @@
+import { pause } from '../../pause.ts';
 import type { ChatTurn } from '../rows/index.ts';
 
 /** Most engines store at once what the user says to a running turn; others with the turn's next step. */
@@ -5,8 +6,6 @@ const FIRST_LOOK_MS = 1000;
 /** After the turn's end. Where nobody heard of that end, the engine may still be at work. */
 const LAST_LOOKS_MS = { heard: [0], unheard: [0, 3000, 10_000, 30_000] };
 const LOOK_AGAIN_MS = 200;
-
-const pause = (ms: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, ms));
 
 /**
  * Finds out whether a running turn has taken a further word whose receipt was lost. `isStored` asks the store, and

@@ -1,4 +1,5 @@
 import type { KeptMessage } from '../../../shared/chat/sent-message.ts';
+import { pause } from '../../pause.ts';
 import { putInFront } from '../drafts/index.ts';
 import { byTab, findLost, type LostMessages } from '../outbox/index.ts';
 import { type ChatRun, mintRun } from '../runs/index.ts';
@@ -11,8 +12,6 @@ import type { ChatTabsDeps } from './types.ts';
 const PAUSES_MS = [1000, 3000, 10_000, 60_000];
 /** How long a message waits for a store that can be read, but not written to. */
 const WRITE_PATIENCE_MS = 1000;
-
-const pause = (ms: number | undefined) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** What was sent before this page began, and never reached the engine, is put back into its chat's field. */
 export function createGivingBack(
@@ -38,7 +37,7 @@ export function createGivingBack(
       const last = given.at(-1);
       if (last) await arrival.show(last.runId, given);
       waiting = unread;
-      if (waiting.length > 0) await pause(PAUSES_MS[attempt] ?? PAUSES_MS.at(-1));
+      if (waiting.length > 0) await pause(PAUSES_MS[attempt] ?? PAUSES_MS.at(-1) ?? 0);
     }
   }
 

@@ -3,10 +3,10 @@ import { DashboardSocket } from '../../../shared/dashboard/socket.ts';
 import { type DashboardConnection, type DashboardStatus, dashboardIdentity } from '../../../shared/dashboard/status.ts';
 import { barsEveryRoad } from '../../../shared/engine/remote-failure.ts';
 import { t } from '../../i18n/index.ts';
+import { pause } from '../../pause.ts';
 import { signedOutText, unpaidStartText } from '../failures/index.ts';
 import { withdrawQuestions } from './close-question.ts';
 import { lost } from './conversation.ts';
-import { pause } from './pause.ts';
 import { dashboardClientRouteIdentity, selectedRoute } from './route/selection.ts';
 import {
   DashboardReachableError,

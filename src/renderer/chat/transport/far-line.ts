@@ -1,5 +1,5 @@
+import { pause } from '../../pause.ts';
 import { raise } from '../../window-events.ts';
-import { pause } from './pause.ts';
 import type { Tab } from './tab.ts';
 
 const ASK_AGAIN_MS = 2000;

@@ -1,5 +1,5 @@
 import { t } from '../../i18n/index.ts';
-import { pause } from './pause.ts';
+import { pause } from '../../pause.ts';
 import { noteMissed, type Tab } from './tab.ts';
 import { failTurn } from './turn-failure.ts';
 import { abandon, cancelWaiting } from './turns.ts';

@@ -1,9 +1,9 @@
+import { pause } from '../../pause.ts';
 import { isAssistantError, isBubbleMessage } from '../rows/index.ts';
 import { endLooking, hasDoubts, resolveDoubts } from './catch-up.ts';
 import type { Connection } from './connection.ts';
 import { untilLineIsBack } from './far-line.ts';
 import { endWaiting, endWork } from './lost-work.ts';
-import { pause } from './pause.ts';
 import type { BackgroundTasks } from './side/background.ts';
 import { engineTurn, runtimeSession, type Tab } from './tab.ts';
 import type { Rows } from './transcript.ts';

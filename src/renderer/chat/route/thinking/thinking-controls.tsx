@@ -1,7 +1,7 @@
 import { memo, useCallback } from 'react';
 import { useI18n } from '../../../i18n/index.ts';
 import { IconButton } from '../../../ui/index.ts';
-import { useAnswer } from '../use-answer.ts';
+import { useReading } from '../../../use-reading.ts';
 import { ReasoningEffortPicker } from './reasoning-effort-picker.tsx';
 import { useReasoningEffort } from './settings.ts';
 
@@ -24,12 +24,17 @@ export const ThinkingControls = memo(function ThinkingControls({
 }: ThinkingControlsProps) {
   const { t } = useI18n();
   const { reasoningEffort, setReasoningEffort } = useReasoningEffort(profile, active);
-  const overriddenBy = useAnswer(
+  const { value: overriddenBy } = useReading(
     useCallback(async () => (model ? window.ostrelAPI.getReasoningOverride(model, profile) : null), [model, profile]),
+    { staysMeanwhile: false },
   );
   return (
     <>
-      <ReasoningEffortPicker value={reasoningEffort} onChange={setReasoningEffort} overriddenBy={overriddenBy} />
+      <ReasoningEffortPicker
+        value={reasoningEffort}
+        onChange={setReasoningEffort}
+        overriddenBy={overriddenBy ?? undefined}
+      />
       <IconButton
         icon="bolt"
         label={t(fastMode ? 'chat.fastModeOn' : 'chat.fastMode')}

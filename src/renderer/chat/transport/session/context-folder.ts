@@ -1,6 +1,6 @@
 import { DASHBOARD_ERROR } from '../../../../shared/dashboard/protocol.ts';
 import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
-import { pause } from '../pause.ts';
+import { pause } from '../../../pause.ts';
 import type { ContextFolderResult } from '../types.ts';
 import { errorCode } from './errors.ts';
 

@@ -1,6 +1,6 @@
 import { DASHBOARD_LEVEL } from '../../../../shared/dashboard/protocol.ts';
+import { pause } from '../../../pause.ts';
 import { inheritanceRecorded } from '../conversation.ts';
-import { pause } from '../pause.ts';
 import { ensureSelectedModel, type RouteCheck, switchInFreshSession, verifyRoute } from '../route/confirm.ts';
 import { openSessionId, sessionNotFound, type Tab } from '../tab.ts';
 import { errorMessage, isDashboardSessionNotFoundError } from './errors.ts';

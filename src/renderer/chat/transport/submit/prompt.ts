@@ -4,13 +4,13 @@ import {
   DashboardRequestTimeoutError,
   type DashboardSocket,
 } from '../../../../shared/dashboard/socket.ts';
+import { pause } from '../../../pause.ts';
 import { assertModelHealthAvailable } from '../../failures/index.ts';
 import type { ChatAttachment, ChatTurn } from '../../rows/index.ts';
 import { beginBoxRequest } from '../box-request.ts';
 import type { Connection } from '../connection.ts';
 import { used } from '../conversation.ts';
 import { handleEngineEvent } from '../events.ts';
-import { pause } from '../pause.ts';
 import { dashboardClientRouteIdentity, selectedRoute } from '../route/selection.ts';
 import { inReadySession } from '../session/ready.ts';
 import { confirmVoiceTask } from '../side/voice-correction.ts';
