@@ -52,12 +52,8 @@ export async function checkInstallation(api: Api, report: (step: string) => void
     }
     if (connection.mode === 'remote' && connection.remoteUrl) {
       report('common.startup.remote');
-      const url = connection.remoteUrl;
-      const reachable = await api
-        .testRemoteConnection(url, undefined, connection.remoteChatTransport ?? 'auto')
-        .catch(() => false); // A test that can't run must leave a way back to this computer.
-      if (reachable) return { ...check, screen: 'main' };
-      return { ...check, error: { key: 'common.startup.remoteUnreachable', values: { url } } };
+      if (await answers(api, connection)) return { ...check, screen: 'main' };
+      return { ...check, error: { key: 'common.startup.remoteUnreachable', values: { url: connection.remoteUrl } } };
     }
     report('common.startup.localInstall');
     if (!installation?.installed || distribution === 'unknown') {
@@ -75,6 +71,17 @@ export async function checkInstallation(api: Api, report: (step: string) => void
     return check; // Settings that can't be read leave everything to the user's choice.
   }
 }
+
+/** Whether the engine at the saved address is there by now. */
+export async function remoteAnswers(api: Pick<Api, 'getConnectionConfig' | 'testRemoteConnection'>): Promise<boolean> {
+  return answers(api, await api.getConnectionConfig());
+}
+
+/** A test that can't run must leave a way back to this computer. */
+const answers = (
+  api: Pick<Api, 'testRemoteConnection'>,
+  { remoteUrl, remoteChatTransport = 'auto' }: PublicConnectionConfig,
+): Promise<boolean> => api.testRemoteConnection(remoteUrl, undefined, remoteChatTransport).catch(() => false);
 
 function distributionOf(value: unknown): BuildCapabilities['distribution'] {
   return value === 'online' || value === 'offline' ? value : 'unknown';

@@ -197,6 +197,21 @@ describe('the normal window', () => {
     expect(asked).toHaveBeenCalledWith('setConnectionConfig', ['local', 'https://atlas.example']);
     expect(asked).toHaveBeenCalledWith('verifyInstall', [true]);
   });
+
+  test('a remote that was slow to answer at the start is gone on with', async () => {
+    const answers = [false, false];
+    stubApi({
+      checkInstall: () => installed,
+      getConnectionConfig: () => remote,
+      testRemoteConnection: async () => answers.pop() ?? true,
+    });
+    render(<App />);
+    await pass(3100);
+    expect(screen.getByRole('alert').textContent).toContain('https://atlas.example');
+    await pass(6100);
+    expect(screen.queryByRole('alert')).toBeNull();
+    expect(screen.getByText('Main screen')).toBeDefined();
+  });
 });
 
 test.each(['en', 'zh-CN'] as const)('every failure of an installation has words in %s', async (locale) => {

@@ -4,6 +4,9 @@ import { BackendStartupDiagnosis } from '../../engine/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { useArtifactDistribution } from '../../settings/index.ts';
 import { Button, Icon, moveFocus } from '../../ui/index.ts';
+import { useMounted } from '../../use-mounted.ts';
+import { usePolling } from '../../use-polling.ts';
+import { remoteAnswers } from './install-check.ts';
 import { InstallLog } from './install-log.tsx';
 import { OstrelLogo } from './logo.tsx';
 import { ManualInstall, useManualInstallCommand } from './manual-install.tsx';
@@ -11,6 +14,8 @@ import { NewsHeading } from './news-heading.tsx';
 import { ScreenLanguage } from './screen-language.tsx';
 import { RemoteView, useRemoteAttempt } from './welcome-remote.tsx';
 import { SshView, useSshAttempt } from './welcome-ssh.tsx';
+
+const ASK_AGAIN_MS = 3000;
 
 interface WelcomeProps {
   /** Why the last attempt led nowhere, what the installer itself said of it, and all that it wrote. */
@@ -116,6 +121,12 @@ function InstallIssue(props: ViewProps) {
   const canInstall = local && !props.hopeless;
   const command = useManualInstallCommand(useArtifactDistribution() === 'online');
   const manual = command && <ManualInstall command={command} />;
+  // It may only have been slow to answer: nobody has to sit here and ask again.
+  const isMounted = useMounted();
+  async function goOnOnceThere(): Promise<void> {
+    if ((await remoteAnswers(window.ostrelAPI)) && isMounted()) onRecheck();
+  }
+  usePolling(goOnOnceThere, ASK_AGAIN_MS, connectionMode === 'remote');
   return (
     <main className="screen">
       <div className="column">
