@@ -141,6 +141,19 @@ test('a stop ends the turn at once, whether the engine hears of it or not', asyn
   expect([turn?.status, activeTurn.current, store.get().loading]).toEqual(['interrupted', null, false]);
 });
 
+test('what is stopped before it has come to the transport doesn’t go out after that', async () => {
+  const connected = Promise.withResolvers<void>();
+  const { handleSend, handleAbort, transport, activeTurn } = openPage({ connected: () => connected.promise });
+  transport.abort.mockImplementation(async () => {
+    activeTurn.current = null;
+  });
+  const sent = handleSend('one');
+  handleAbort();
+  connected.resolve();
+  await sent;
+  expect(transport.sendMessage).not.toHaveBeenCalled();
+});
+
 test('a word to the running turn stands in the conversation only if it was taken', async () => {
   const { handleRedirect, transport, read } = openPage();
   expect(await handleRedirect(' also this ')).toBe('redirected');

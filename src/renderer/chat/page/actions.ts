@@ -210,14 +210,16 @@ export function createChatActions(deps: ChatActionDeps) {
 
   function handleAbort(): void {
     const unsent = new Set(deps.callBack().map(({ turnId }) => turnId));
+    // The transport lets go of a turn that hasn't come to it yet, and that must not go out after this.
+    const sending = activeTurn.current;
     // The turn ends for the user, whether the engine hears of it or not.
     deps
       .transport()
       .abort()
       .catch(() => {});
     legacy.abort();
-    const turn = activeTurn.current;
-    if (turn?.status === 'running') {
+    for (const turn of [sending, activeTurn.current]) {
+      if (turn?.status !== 'running') continue;
       turn.status = 'interrupted';
       transcript.update((rows) => markActiveTurnInterrupted(rows, turn));
     }
