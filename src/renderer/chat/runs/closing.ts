@@ -38,7 +38,8 @@ export function tabCloseDecision(
   { restoring = false, reserved = false, stopCurrent = true, work }: TabCloseOptions = {},
 ): TabCloseDecision {
   const queuedCount = work?.queuedIds.length ?? 0;
-  const stop = stopCurrent && !run.closeUnknown && (work?.running || isBusyWithout(run, work));
+  // What the page itself has sent is known, be it that the tabs or the engine haven't heard of it yet.
+  const stop = stopCurrent && (work?.otherWork || (!run.closeUnknown && (work?.running || isBusyWithout(run, work))));
   const blocked = run.activity.backgroundClosed || (run.activity.closing && !reserved);
   const discardDraft = run.draftOccupied === true;
   const discardVoice = run.voiceHistoryHeld === true;

@@ -46,6 +46,13 @@ describe('closing a tab', () => {
     ['a turn runs', { loading: true }, { work: busy }, { single: 'confirm', stop: true }],
     ['another task runs', { loading: true }, { work: { ...busy, running: false } }, { single: 'confirm', stop: true }],
     ['messages wait', { loading: true }, { work: waiting }, { single: 'confirm', stop: false, queuedCount: 2 }],
+    ['a message was just sent', {}, { work: { ...busy, running: false } }, { single: 'confirm', stop: true }],
+    [
+      'one was sent before the engine is heard',
+      { closeUnknown: true },
+      { work: busy },
+      { single: 'confirm', stop: true },
+    ],
     ['nobody knows', { loading: true, closeUnknown: true }, {}, { single: 'direct', stop: false }],
     ['another connection’s work', { loading: true }, { stopCurrent: false }, { single: 'direct', stop: false }],
     ['a draft', { draftOccupied: true }, {}, { single: 'confirm', discardDraft: true }],

@@ -23,7 +23,8 @@ export function createLeaving(
     const failed = restoreError?.kind === 'run' && restoreError.runId === run.runId;
     return tabCloseDecision(state.withDraftOccupancy(run), {
       restoring: failed || restoringRunId === run.runId,
-      stopCurrent: isSameEngine(run.engine, deps.historyConnection()),
+      // A chat that has no engine yet gets the present one with its first message.
+      stopCurrent: run.engine === undefined || isSameEngine(run.engine, deps.historyConnection()),
       work: state.stops.get(run.runId)?.readWork(),
     });
   }

@@ -229,6 +229,14 @@ describe('closing', () => {
     expect(before?.activity.claim()).toBe(false);
   });
 
+  test('asks about a message that the page has sent and not told of yet', async () => {
+    const { tabs, active } = createWindow();
+    const runId = active()?.runId ?? '';
+    tabs.registerRunStop(runId, () => ({ running: false, otherWork: true, queuedIds: [] }));
+    await tabs.closeTab(runId);
+    expect([tabs.view().closeReview?.running, active()?.runId]).toEqual([1, runId]);
+  });
+
   async function runningTab(stop: () => Promise<boolean> = async () => true) {
     const window = createWindow();
     await window.open('s1', 'One');
