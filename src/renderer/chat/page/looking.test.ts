@@ -12,7 +12,7 @@ afterEach(() => void vi.useRealTimers());
 
 /** A message that left just before the line was lost. What the store says of it is the test's. */
 function loseMessage() {
-  const line = { isReadable: true, isAtRest: true, questions: [] as string[] };
+  const line = { isReadable: true, isAtRest: true, isAway: false, questions: [] as string[] };
   stubApi({
     keepMessage: () => {},
     releaseMessages: () => {},
@@ -34,7 +34,7 @@ function loseMessage() {
   const look = createLooking({
     ...{ outbox, transcript, store: createPageStore('s'), tell: () => {} },
     transport: () => ({ catchUp, endLooking: () => {}, isAtRest: async () => line.isAtRest }),
-    now: () => ({ profile: 'default', engineIsOurs: true }),
+    now: () => ({ profile: 'default', engineIsOurs: true, isAway: () => line.isAway }),
     lease: () => () => true,
   });
   void look();
@@ -53,6 +53,16 @@ test('it comes back only once the store was really read, the engine rests and th
   expect(stands()).toEqual(['', 1]);
   line.isReadable = true;
   await after(60);
+  expect(stands()).toEqual(['Hello', 0]);
+});
+
+test('while another engine is connected, its store proves nothing', async () => {
+  const { line, stands, after } = loseMessage();
+  line.isAway = true;
+  await after(600);
+  expect(stands()).toEqual(['', 1]);
+  line.isAway = false;
+  await after(200);
   expect(stands()).toEqual(['Hello', 0]);
 });
 

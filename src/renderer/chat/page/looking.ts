@@ -9,7 +9,7 @@ interface LookingDeps {
   store: PageStore;
   transcript: Transcript;
   transport(): Pick<DashboardChatTransport, 'catchUp' | 'endLooking' | 'isAtRest'>;
-  now(): { profile: string; engineIsOurs: boolean };
+  now(): { profile: string; engineIsOurs: boolean; isAway(): boolean };
   /** Gives a test whether the chat is still that of this moment. */
   lease(): () => boolean;
   tell(text: string): void;
@@ -34,6 +34,10 @@ export function createLooking({ outbox, store, transcript, transport, now, lease
       if (!outbox.hasDoubts() && !comesLate) return;
       await pause(LOOK_AFTER_MS[round] ?? LOOK_AFTER_MS.at(-1));
       if (!isCurrent()) return;
+      if (now().isAway()) {
+        round = 0; // The store of another engine lacks what this one may have.
+        continue;
+      }
       const isLast = round >= LOOK_AFTER_MS.length - 1;
       if (isLast && !outbox.hasDoubts()) late++;
       const isProof = isLast && (await transport().isAtRest());

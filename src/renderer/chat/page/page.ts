@@ -33,6 +33,8 @@ interface Surroundings {
   transport: DashboardChatTransport;
   /** The engine ends with Quorvel, and its answers with it. */
   engineIsOurs: boolean;
+  /** Another engine is connected than the one that this chat's messages went to. */
+  isAway(): boolean;
   /** The connection's settings have been read, so that messages know their way. */
   connected: boolean;
   /** The model is in outage. */

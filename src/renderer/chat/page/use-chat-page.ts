@@ -146,6 +146,7 @@ export function useChatPage(props: ChatPageProps) {
     page.update({
       transport,
       engineIsOurs: connection.mode === 'local',
+      isAway: () => tabs.isAwayFromEngine(runId),
       connected: connection.loaded,
       outage,
       backendUpdating: backendUpdateRunning,

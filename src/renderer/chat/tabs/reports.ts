@@ -74,6 +74,12 @@ export function createReports(
     return run !== undefined && run.sessionId !== null && !isSameEngine(run.engine, deps.historyConnection());
   }
 
+  /** What it sent last went to an engine that isn't connected now. */
+  function isAwayFromEngine(runId: string): boolean {
+    const engine = state.find(runId)?.engine;
+    return engine !== undefined && !isSameEngine(engine, deps.historyConnection());
+  }
+
   function handleTabProject(runId: string, folder: string | null): void {
     state.patch(runId, { project: projectOf(folder) });
   }
@@ -118,6 +124,7 @@ export function createReports(
     handleRunCleared,
     isSavedSessionCurrent,
     isOfOtherEngine,
+    isAwayFromEngine,
     handleTabProject,
     reportVoiceRetention,
     registerRunStop,
