@@ -68,7 +68,7 @@ describe.concurrent('faults on demand', () => {
 
   test('a gateway with a bare, late record, that SIGTERM does not end', () =>
     faulty(
-      'no-health,late-record=0.3,bare-pid,ignore-term,worker',
+      'no-health,late-record=5,bare-pid,ignore-term,worker',
       async (engine, own) => {
         const worker = readFileSync(`/proc/${engine.process.pid}/task/${engine.process.pid}/children`, 'utf8');
         process.kill(Number(worker), 'SIGKILL');
