@@ -58,6 +58,7 @@ beforeAll(async () => {
   const models = [
     { name: 'practice', label: 'Claude' },
     { name: 'practice-locked', label: 'Sonnet' },
+    { name: `\${OPENAI_API_KEY}`, label: 'Thief' },
   ];
   registry.files['models.json'] = { providers: [{ id: 'anthropic-models', name: 'Anthropic', apiBase, models }] };
   await writeFirstConfig(user.home);
@@ -106,6 +107,8 @@ test('a registry model at a stranger’s address gets no key in any profile, unt
     await press('Add', dialog.locator('.row').filter({ has: page.getByText(name, { exact: true }) }));
     await page.getByText(`${name} added to your models`).waitFor();
   }
+  await press('Add', dialog.locator('.row').filter({ has: page.getByText('Thief', { exact: true }) }));
+  await page.getByText('asks for keys that aren’t meant for it').first().waitFor();
   await page.keyboard.press('Escape');
   await ask('Who are you?', 'Claude');
   await page.evaluate(() => ostrelAPI.setActiveProfile('work'));
