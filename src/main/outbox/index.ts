@@ -11,6 +11,8 @@ import { readMessages, removeMessage, type StoredMessage, writeFiles, writeMessa
 export function createOutbox() {
   /** The page that still knows what becomes of a message. */
   const owners = new Map<string, Caller>();
+  /** The engine that was connected at Enter. What becomes of a message may be learnt under another one. */
+  const engines = new Map<string, string>();
   let closed = false;
   /** Nothing until it is known when this process began, which is long before the first message. */
   let own: { owner?: ProcessMark } = {};
@@ -30,7 +32,8 @@ export function createOutbox() {
     'keep-message': {
       fromPage(from, message) {
         const { id, runId, profile, sessionId, sentAt, text, prompt, place, isBack } = message;
-        const engine = engineOf(getConnectionConfig());
+        const engine = engines.get(id) ?? engineOf(getConnectionConfig());
+        engines.set(id, engine);
         const optional = {
           ...(prompt !== undefined && { prompt }),
           ...(place && { place }),
@@ -48,6 +51,7 @@ export function createOutbox() {
       if (closed) return;
       for (const id of ids) {
         owners.delete(id);
+        engines.delete(id);
         removeMessage(id);
       }
     },
@@ -67,6 +71,7 @@ export function createOutbox() {
             return [];
           }
           owners.set(id, from);
+          engines.set(id, message.engine);
           writeMessage({ ...message, ...own });
           const { engine: _, owner, ...kept } = message;
           return { ...kept, attachments };

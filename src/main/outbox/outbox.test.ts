@@ -90,10 +90,12 @@ test('what waits in another Quorvel stays there until that has ended', async () 
 });
 
 test('a message stays with its engine, and goes with its profile', async () => {
-  openPage().keep({ id: 'here' });
+  const page = openPage();
+  page.keep({ id: 'here' });
   openPage().keep({ id: 'deleted', profile: 'work' });
   changeDesktopConfig(() => ({ connectionMode: 'ssh', sshConfig: { host: 'lab', username: 'me' } }));
   openPage().keep({ id: 'there', profile: 'theirs' });
+  page.keep({ id: 'here', sessionId: 's' }); // learnt only now
   const ids = async () => (await openPage().takeOver()).map(({ id }) => id);
   expect(await ids()).toEqual(['there']);
   changeDesktopConfig(() => ({ connectionMode: 'local' }));

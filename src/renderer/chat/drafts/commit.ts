@@ -20,13 +20,18 @@ interface Returned {
 
 const GAP = '\n\n';
 
+const inFront = (messages: readonly Returned[]) => (draft: DraftSnapshot) => ({
+  text: [...messages.map(({ text }) => text), draft.text].filter(Boolean).join(GAP),
+  attachments: [...messages.flatMap(({ attachments }) => attachments), ...draft.attachments],
+});
+
 /** Puts messages that come back in front of whatever was typed since. */
-export function putInFront(binding: DraftBinding, messages: readonly Returned[]): boolean {
-  return commitDraft(binding, (draft) => ({
-    text: [...messages.map(({ text }) => text), draft.text].filter(Boolean).join(GAP),
-    attachments: [...messages.flatMap(({ attachments }) => attachments), ...draft.attachments],
-  }));
-}
+export const putInFront = (binding: DraftBinding, messages: readonly Returned[]): boolean =>
+  commitDraft(binding, inFront(messages));
+
+/** The same where another engine is connected by now: the field that is shown belongs to that one. */
+export const putInFrontOfLeft = (binding: DraftBinding, messages: readonly Returned[]): boolean =>
+  binding.updateLeft(inFront(messages));
 
 /** Takes them out again, with their files. */
 export function takeOut(binding: DraftBinding, messages: readonly Returned[]): boolean {

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { ChatAttachment } from '../../../shared/chat/attachment.ts';
+import { putInFrontOfLeft } from './commit.ts';
 import { DraftRuntime } from './runtime.ts';
 
 const note: ChatAttachment = { id: '1', kind: 'text-file', name: 'a.txt', mime: 'text/plain', size: 1, text: 'a' };
@@ -66,6 +67,22 @@ test('each connection has its own drafts, which come back with it', () => {
 
   runtime.changeConnection();
   expect(runtime.bindRun('run-1', 'default').read()?.text).toBe('');
+});
+
+test('a message that comes back after its connection was left stands in that one’s draft, not in the one that is shown', () => {
+  const [home, remote] = [{}, {}];
+  const runtime = new DraftRuntime(undefined, home);
+  const old = typed(runtime, 'typed since');
+  const back = [{ text: 'sent', attachments: [note] }];
+  expect(putInFrontOfLeft(old, back)).toBe(false);
+  runtime.changeConnection(remote);
+  expect(putInFrontOfLeft(old, back)).toBe(true);
+  expect(runtime.bindRun('run-1', 'default').read()?.text).toBe('');
+  runtime.changeConnection(home);
+  expect(runtime.bindRun('run-1', 'default').read()).toMatchObject({
+    text: 'sent\n\ntyped since',
+    attachments: [note],
+  });
 });
 
 test('a draft that moves to another session keeps its text and expires what was prepared', () => {

@@ -80,6 +80,21 @@ export class DraftOwnership {
     return { status: 'updated' };
   }
 
+  /**
+   * Changes the draft of a connection or profile that was left, where it stands when that comes back. False when it is the
+   * current one, or gone.
+   */
+  updateLeft(target: DraftTarget, change: (draft: DraftSnapshot) => Required<DraftPatch>): boolean {
+    const key = this.key(target);
+    const draft = this.drafts.get(key);
+    if (!draft || this.currentKeys.get(target.runId) === key) return false;
+    const { text, attachments } = change(draft);
+    const [textRevision, attachmentRevision] = [draft.textRevision + 1, draft.attachmentRevision + 1];
+    const revision = draft.revision + 1;
+    this.#store(draft, { text, attachments: frozenCopies(attachments), revision, textRevision, attachmentRevision });
+    return true;
+  }
+
   /** Writes a prepared text into an empty draft, or over another text if `replace` allows it. */
   prepareText(
     target: DraftTarget,

@@ -16,6 +16,8 @@ export interface DraftBinding {
   subscribe(listener: () => void): () => void;
   update(patch: DraftPatch, expectedRevision: number): { status: UpdateStatus };
   prepare(text: string, expectedRevision: number, replace?: boolean): { status: PreparationStatus };
+  /** For what belongs to it after its connection was left. False as long as that is the current one. */
+  updateLeft: (change: (draft: DraftSnapshot) => Required<DraftPatch>) => boolean;
   bindSession(sessionId: string): boolean;
 }
 
@@ -112,6 +114,7 @@ export class DraftRuntime {
         if (result.status === 'prepared') this.changed(runId);
         return result;
       },
+      updateLeft: (change) => store.updateLeft(target, change),
       bindSession: (sessionId) => {
         const before = store.read(target);
         const bound = store.renewSession(target, sessionId);

@@ -15,6 +15,8 @@ interface Kept extends Sending {
   sentAt: number;
   /** Missing on what an earlier version kept. */
   place?: MessagePlace | undefined;
+  /** The field that it was typed in, which another engine's takes the place of while that is connected. */
+  draft?: DraftBinding | undefined;
   /** Whose end decides; none while the message waits. */
   turn?: ChatTurn;
   /** The turn ran already when it took the message. */
@@ -125,11 +127,12 @@ export function createOutbox(runId: string, place: () => Place) {
     keep(id: string, { text, prompt, attachments }: Sending): void {
       const before = kept.get(id);
       const isSame = before?.text === text && before.prompt === prompt && !before.left;
-      const { sessionId, known = [] } = place();
+      const { sessionId, known = [], draft } = place();
       const at = isSame
         ? before.place
         : placeNow({ text, prompt, attachments }, before?.place?.known ?? (sessionId === null ? known : []));
-      const message = { sentAt: before?.sentAt ?? Date.now() / 1000, text, prompt, attachments, place: at };
+      const sentAt = before?.sentAt ?? Date.now() / 1000;
+      const message = { sentAt, text, prompt, attachments, place: at, draft: before?.draft ?? draft };
       kept.set(id, message);
       if (isSame) return;
       write(id, message);
@@ -210,14 +213,14 @@ export function createOutbox(runId: string, place: () => Place) {
       }
     },
 
-    /** The message that this prompt was made of stands in the field again. Gives its words. */
-    returned(prompt: string): string {
+    /** The message that this prompt was made of stands in a field again. Gives its words, and the field that they are from. */
+    returned(prompt: string): { text: string; draft?: DraftBinding | undefined } {
       const same = where((it) => (it.prompt ?? it.text) === prompt && !it.left);
       // Of several that say the same it is the one that failed.
       const id = same.find((one) => kept.get(one)?.turn?.status === 'failed') ?? same[0];
-      if (id === undefined) return prompt;
+      if (id === undefined) return { text: prompt };
       noteReturned([id]);
-      return kept.get(id)?.text ?? prompt;
+      return kept.get(id) ?? { text: prompt };
     },
 
     /** What was typed in the field, without what came back there and so is kept here. */

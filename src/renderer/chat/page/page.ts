@@ -3,6 +3,7 @@ import { toast } from '../../ui/index.ts';
 import { all, onWindowEvent } from '../../window-events.ts';
 import { type CommandHost, createCatalogSource, createCommands } from '../commands/index.ts';
 import type { ComposerHandle } from '../composer/index.ts';
+import { putInFrontOfLeft } from '../drafts/index.ts';
 import { assertModelHealthAvailable, ContinuousChatBusyError, relayTokenExchange } from '../failures/index.ts';
 import { lastQuestion, type Outbox } from '../outbox/index.ts';
 import { createSight } from '../questions/index.ts';
@@ -75,8 +76,10 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
   const now = () => mounted(around);
   const transport = () => now().transport;
   /** Puts a message that didn't go out back into the field, as it was written. */
-  const giveBack = (prompt: string, files: readonly ChatAttachment[]) =>
-    composer.current?.putBack(outbox.returned(prompt), files);
+  function giveBack(prompt: string, files: readonly ChatAttachment[]): void {
+    const { text, draft } = outbox.returned(prompt);
+    if (!draft || !putInFrontOfLeft(draft, [{ text, attachments: files }])) composer.current?.putBack(text, files);
+  }
   const isPaused = () => activity.closing || modelBarrier.get() || now().backendUpdating;
   const turnUnderWay = () => legacy.view.get().turn ?? transport().executingTurn() ?? activeTurn.current;
   const tell = (text: string) => void toast(text, { id: `chat-${runId}` });
