@@ -1,4 +1,5 @@
 import { t } from '../../i18n/index.ts';
+import { pause } from '../../pause.ts';
 import type { Outbox } from '../outbox/index.ts';
 import { type ChatMessage, isBubbleMessage } from '../rows/index.ts';
 import { type DashboardChatTransport, LOOK_AFTER_MS, type Transcript } from '../transport/index.ts';
@@ -32,7 +33,7 @@ export function createLooking({ outbox, store, transcript, transport, now, lease
     for (let round = 0; isCurrent(); round++) {
       const comesLate = !now().engineIsOurs && outbox.hasReturned() && late < LATE_LOOKS;
       if (!outbox.hasDoubts() && !comesLate) return;
-      await pause(LOOK_AFTER_MS[round] ?? LOOK_AFTER_MS.at(-1));
+      await pause(LOOK_AFTER_MS[round] ?? LOOK_AFTER_MS.at(-1) ?? 0);
       if (!isCurrent()) return;
       if (now().isAway()) {
         round = 0; // The store of another engine lacks what this one may have.
@@ -69,8 +70,6 @@ export function createLooking({ outbox, store, transcript, transport, now, lease
     transport().endLooking();
   };
 }
-
-const pause = (ms: number | undefined) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** The rows without a message that the engine never got, and without its failure. */
 function withoutMessage(rows: readonly ChatMessage[], { text, prompt, turn, joined }: Returned[number]) {
