@@ -118,7 +118,7 @@ export async function connect(port: number): Promise<Page> {
       ?.pages()
       .find((found) => found.url().startsWith('https://app.quorvel'));
     if (page) {
-      page.setDefaultTimeout(60_000);
+      page.setDefaultTimeout(120_000);
       await page.waitForFunction(() => 'ostrelAPI' in globalThis);
       return page;
     }

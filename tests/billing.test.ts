@@ -16,9 +16,9 @@ async function scan(page: Page): Promise<string> {
 }
 
 describe.skipIf(!canGoOnline)('money', () => {
-  test('is paid in by a scanned code, and stands in the bills', { timeout: 120_000 }, async () => {
+  test('is paid in by a scanned code, and stands in the bills', async () => {
     const user = await createOnlineUser();
-    onTestFinished(user.remove, 60_000);
+    onTestFinished(user.remove);
     const { records, trials, proxy } = user.cloud;
     records.clockShiftMs = -3_600_000;
     records.numbersAsOrderIds = true;
@@ -75,11 +75,9 @@ describe.skipIf(!canGoOnline)('money', () => {
     expect(await pane.getByText('¥0.001234').count()).toBe(20);
   });
 
-  test('may still be paid after everything was killed: the order is shown again, and the warning stands', {
-    timeout: 180_000,
-  }, async () => {
+  test('may still be paid after everything was killed: the order is shown again, and the warning stands', async () => {
     const user = await createOnlineUser();
-    onTestFinished(user.remove, 60_000);
+    onTestFinished(user.remove);
     const stillOpen = { state: 'pending', retryAfterMs: 1000 };
     user.cloud.trials.add({ request: 'POST /billing/recharge/wechat/:id/cancel', body: stillOpen, always: true });
     let app = await user.start();

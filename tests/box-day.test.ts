@@ -125,5 +125,4 @@ test.skipIf(!canMakeNetworks).each(['en', 'zh-CN'] as const)(
     await sees('For real answers');
     await app.quit();
   },
-  400_000,
 );

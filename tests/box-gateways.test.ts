@@ -8,7 +8,7 @@ import { runningBox } from '../src/main/boxes/office.fixture.ts';
 import { type Application, createUser } from './application.ts';
 
 const MOMENTS = 10;
-const SOON = { timeout: 60_000, interval: 100 };
+const SOON = { interval: 100 };
 
 test('a gateway runs again after a quit or a kill at any moment of a change or a disconnect', async () => {
   const user = await createUser();

@@ -13,7 +13,7 @@ import { installEngine } from '../scripts/engine-payload.ts';
 import { runningBox } from '../src/main/boxes/office.fixture.ts';
 import { createUser } from './application.ts';
 
-const SOON = { timeout: 60_000, interval: 200 };
+const SOON = { interval: 200 };
 const AGENTS = ['default', 'work', 'mine'] as const;
 type Agent = (typeof AGENTS)[number];
 const GONE = /No address is known for the provider/;
@@ -136,4 +136,4 @@ test('an appliance that withdrew its model, moved, was exchanged or disconnected
   for (const agent of AGENTS)
     await expect.poll(() => page.evaluate((it) => ostrelAPI.gatewayStatus(it), agent), SOON).toBe(true);
   await expectAnswers([first, moved, next], { default: GONE, work: NO_MODEL, mine: ANSWER });
-}, 600_000);
+});

@@ -14,35 +14,29 @@ describe.skipIf(!canGoOnline)('a first sign-in', () => {
   beforeEach(async () => {
     user = await createOnlineUser({ practiceModel: false });
     ({ page } = await user.start());
-  }, 60_000);
-  afterEach(() => user.remove(), 60_000);
+  });
+  afterEach(() => user.remove());
 
   test.each<[string, Omit<Trial, 'request'>]>([
     ['is silent', { line: 'silent' }],
     ['is cut off', { line: 'cut' }],
     ['isn’t ready', { status: 409, body: { error: 'handle-not-ready' } }],
-  ])(
-    'stands while the token service %s, and the first message is answered once it is well',
-    {
-      timeout: 120_000,
-    },
-    async (_, trial) => {
-      for (const request of ['POST /auth/bindings', 'POST /tokens'])
-        user.cloud.trials.add({ request, ...trial, always: true });
-      await signIn(page, ANN);
-      await page.locator('.login-gate').waitFor({ state: 'detached', timeout: 15_000 });
-      expect(user.pointer()).toMatchObject({ kind: 'account', root: user.home });
+  ])('stands while the token service %s, and the first message is answered once it is well', async (_, trial) => {
+    for (const request of ['POST /auth/bindings', 'POST /tokens'])
+      user.cloud.trials.add({ request, ...trial, always: true });
+    await signIn(page, ANN);
+    await page.locator('.login-gate').waitFor({ state: 'detached' });
+    expect(user.pointer()).toMatchObject({ kind: 'account', root: user.home });
 
-      user.cloud.trials.clear();
-      const { records } = user.cloud;
-      const accountId = records.accounts[0]?.accountId ?? '';
-      records.orders.push({ id: 'paid', accountId, amountFen: 100, createdAt: 0, expiresAt: 0, paid: true });
-      await page.evaluate(() => dispatchEvent(new Event('focus')));
-      await page.getByRole('textbox').fill('Hello');
-      await page.locator('button[aria-label="发送"]:enabled').click();
-      await page.getByRole('main').getByText('the practice model that comes with').waitFor({ timeout: 60_000 });
-    },
-  );
+    user.cloud.trials.clear();
+    const { records } = user.cloud;
+    const accountId = records.accounts[0]?.accountId ?? '';
+    records.orders.push({ id: 'paid', accountId, amountFen: 100, createdAt: 0, expiresAt: 0, paid: true });
+    await page.evaluate(() => dispatchEvent(new Event('focus')));
+    await page.getByRole('textbox').fill('Hello');
+    await page.locator('button[aria-label="发送"]:enabled').click();
+    await page.getByRole('main').getByText('the practice model that comes with').waitFor();
+  });
 
   test('that gets a token of nobody’s says so in the form after the restart', async () => {
     user.cloud.trials.add({ request: 'POST /tokens', body: { token: 'sk-relay-1', attributed: false }, always: true });
@@ -51,9 +45,7 @@ describe.skipIf(!canGoOnline)('a first sign-in', () => {
     await page.locator('form.sign-in').getByText('模型服务未接受此次登录').waitFor();
   });
 
-  test('keeps the language that was chosen before it, for each account; the offline edition says what it can’t open', {
-    timeout: 180_000,
-  }, async () => {
+  test('keeps the language that was chosen before it, for each account; the offline edition says what it can’t open', async () => {
     const texts = () =>
       page.evaluate(async () => JSON.stringify([await ostrelAPI.getToolsets(), await ostrelAPI.getConfigHealth()]));
     await page.locator('.login-gate').getByRole('combobox').selectOption('en');

@@ -23,6 +23,7 @@ beforeAll(async () => {
   await server.listen();
   browser = await chromium.launch({ executablePath: findBrowser() ?? undefined });
   page = await browser.newPage();
+  page.setDefaultTimeout(120_000);
 });
 beforeEach(() => page.goto(`${server.resolvedUrls?.local[0]}ui/gallery/`));
 afterAll(async () => {
@@ -31,9 +32,8 @@ afterAll(async () => {
   await rm(cacheDir, { recursive: true, force: true });
 });
 
-const PATIENCE = { timeout: 60_000 };
-const focused = (what: Locator) => what.and(page.locator(':focus')).waitFor(PATIENCE);
-const gone = (what: Locator) => what.waitFor({ ...PATIENCE, state: 'detached' });
+const focused = (what: Locator) => what.and(page.locator(':focus')).waitFor();
+const gone = (what: Locator) => what.waitFor({ state: 'detached' });
 const button = (name: string) => page.getByRole('button', { name });
 async function press(...keys: string[]) {
   for (const key of keys) await page.keyboard.press(key);

@@ -17,11 +17,9 @@ async function ask(page: Page, question: string, expected: string): Promise<void
 }
 
 describe.skipIf(!canGoOnline)('an organisation', () => {
-  test('invites, pays for its member, says why it stops, and is left without its token', {
-    timeout: 180_000,
-  }, async () => {
+  test('invites, pays for its member, says why it stops, and is left without its token', async () => {
     const user = await createOnlineUser({ practiceModel: false });
-    onTestFinished(user.remove, 60_000);
+    onTestFinished(user.remove);
     const { records } = user.cloud;
     const { org } = invite(records, PHONE, '云帆科技');
     let { page } = await user.start();

@@ -17,11 +17,9 @@ describe.skipIf(!canGoOnline)('the relay', () => {
     return usage[before]?.model;
   }
 
-  test('answers who has signed in and has no key, follows its flag and its catalog, and ends with the login', {
-    timeout: 240_000,
-  }, async () => {
+  test('answers who has signed in and has no key, follows its flag and its catalog, and ends with the login', async () => {
     const user = await createOnlineUser({ engine: false, practiceModel: false });
-    onTestFinished(user.remove, 60_000);
+    onTestFinished(user.remove);
     const { records } = user.cloud;
     let app = await user.start();
     async function restart(): Promise<Page> {
@@ -78,11 +76,9 @@ describe.skipIf(!canGoOnline)('the relay', () => {
     expect(holders()).toEqual([]);
   });
 
-  test('gives a new agent the catalog’s model, and another token for one that has ended', {
-    timeout: 120_000,
-  }, async () => {
+  test('gives a new agent the catalog’s model, and another token for one that has ended', async () => {
     const user = await createOnlineUser({ practiceModel: false });
-    onTestFinished(user.remove, 60_000);
+    onTestFinished(user.remove);
     const { page } = await user.start();
     await signIn(page, '13800000001');
     await page.locator('.login-gate').waitFor({ state: 'detached' });

@@ -11,7 +11,7 @@ import { withoutMarkdown } from '../src/shared/markdown.ts';
 import { type Application, createUser } from './application.ts';
 import { FAR_KEY, startFarEngine } from './far-engine.ts';
 
-const SOON = { timeout: 45_000, interval: 300 };
+const SOON = { interval: 300 };
 let user: Awaited<ReturnType<typeof createUser>>;
 let app: Application;
 let model: ChildProcess;

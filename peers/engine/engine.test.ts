@@ -31,7 +31,7 @@ async function open(): Promise<{ chat: Chat; id: string; stored: string }> {
   return { chat, id: `${session_id}`, stored: `${stored_session_id}` };
 }
 
-const until = (done: () => boolean) => vi.waitFor(() => expect(done()).toBe(true), { interval: 10, timeout: 30_000 });
+const until = (done: () => boolean) => vi.waitFor(() => expect(done()).toBe(true), { interval: 10 });
 
 const idle = (chat: Chat) => chat.next('session.info', ({ running }) => running === false);
 

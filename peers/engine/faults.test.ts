@@ -9,7 +9,7 @@ const home = mkdtempSync(join(tmpdir(), 'engine-'));
 beforeAll(() => installEngine(home));
 afterAll(() => rmSync(home, { recursive: true, force: true }));
 
-const until = (done: () => boolean) => vi.waitFor(() => expect(done()).toBe(true), { interval: 10, timeout: 30_000 });
+const until = (done: () => boolean) => vi.waitFor(() => expect(done()).toBe(true), { interval: 10 });
 
 /** Runs an engine that has its own home, with faults. */
 async function faulty<T>(faults: string, look: (engine: Engine, home: string) => Promise<T>, words?: string[]) {

@@ -63,7 +63,7 @@ describe.each<[string, (entries: Packed[]) => Buffer | Promise<Buffer>]>([
     await expect(unpack(name, bytes, { signal: AbortSignal.abort() })).rejects.toThrow('archive-cancelled');
     const many = await pack(Array(20_001).fill({ name: 'a/', type: 'directory' }));
     await expect(unpack(name, many)).rejects.toThrow('archive-too-many-files');
-  }, 30_000);
+  });
 });
 
 test('a zip that lies about its content is refused', async () => {
@@ -77,7 +77,7 @@ test('a zip that lies about its content is refused', async () => {
 test('a tar of nothing but padding ends too', async () => {
   const padding = Buffer.concat(Array(200).fill(gzipSync(Buffer.alloc(1 << 20))));
   await expect(unpack('a.tgz', padding, { maxBytes: 1 })).rejects.toThrow('archive-too-large');
-}, 30_000);
+});
 
 test('a script stays executable, and gets no other right; from a zip only where that is asked for', async () => {
   const entries = [

@@ -84,7 +84,7 @@ const send = (text: string, more: { files?: ChatAttachment[]; resume?: string; r
     't',
   );
 const heard = (channel: string) => events.filter(([name]) => name === channel).map(([, , value]) => value);
-const first = (channel: string) => vi.waitUntil(() => heard(channel)[0], { timeout: 30_000 });
+const first = (channel: string) => vi.waitUntil(() => heard(channel)[0]);
 
 function stored(query = "SELECT content FROM messages WHERE role = 'user'") {
   using db = new DatabaseSync(activeStateDbPath(), { readOnly: true });
@@ -92,8 +92,7 @@ function stored(query = "SELECT content FROM messages WHERE role = 'user'") {
 }
 
 /** By whichever road it began, the conversation is the user's, and belongs in the sidebar. */
-const expectListed = () =>
-  expect.poll(() => stored('SELECT source FROM sessions'), { timeout: 20_000 }).toEqual(['desktop']);
+const expectListed = () => expect.poll(() => stored('SELECT source FROM sessions')).toEqual(['desktop']);
 
 test('a file goes through the gateway, which is started for it, and the conversation goes on', async () => {
   const { response, sessionId } = await send('!tool', { files: [note] });
@@ -210,7 +209,7 @@ test('with strangers on all ports the command line carries the turn, and they se
     await first('chat-chunk');
     runs.abortAll();
     await slow;
-    await expect.poll(() => engineProcessesIn(folder), { timeout: 10_000 }).toEqual([]);
+    await expect.poll(() => engineProcessesIn(folder)).toEqual([]);
   } finally {
     for (const stranger of strangers) stranger.close();
   }

@@ -32,7 +32,7 @@ describe('signing in to a provider', () => {
     expect(await runOstrelAuthLogin('minimax-oauth', () => {})).toMatchObject({
       error: 'Another sign-in is already in progress.',
     });
-    await vi.waitFor(() => expect(detectDeviceCode(output)?.url).toMatch(/^https:/), { interval: 10, timeout: 30_000 });
+    await vi.waitFor(() => expect(detectDeviceCode(output)?.url).toMatch(/^https:/), { interval: 10 });
     expect(cancelOstrelAuthLogin()).toBe(true);
     expect(await signedIn).toEqual({ success: false, error: 'Sign-in cancelled.' });
     expect(cancelOstrelAuthLogin()).toBe(false);

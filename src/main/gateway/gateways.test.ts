@@ -46,7 +46,6 @@ function enterNewRoot(): void {
   mkdirSync(profileHome('work'), { recursive: true });
 }
 
-const POLL = { timeout: 20_000 };
 const [PID, OWNER] = ['gateway.pid', 'gateway.desktop-owner.json'];
 const file = (name: string) => join(profileHome('work'), name);
 const read = (name: string) => JSON.parse(readFileSync(file(name), 'utf8'));
@@ -74,7 +73,7 @@ describe('starting', () => {
   test('ends with a root that is being left, though the gateway has no record yet', async () => {
     vi.stubEnv('OSTREL_STANDIN', 'hang');
     gateways.startGateway('work');
-    await expect.poll(running, { timeout: 20_000 }).toHaveLength(1);
+    await expect.poll(running).toHaveLength(1);
     rootTransition.relaunchPending = true;
     onTestFinished(() => {
       rootTransition.relaunchPending = false;
@@ -171,7 +170,7 @@ describe('starting', () => {
       API_SERVER_PORT: `${ports.first}`,
     };
     const engine = spawn(enginePaths.OSTREL_PYTHON, gatewayArguments('default'), { env: elsewhere, stdio: 'ignore' });
-    await expect.poll(() => gatewayOwnershipProbe.getListeningPids(ports.first), POLL).toEqual([engine.pid]);
+    await expect.poll(() => gatewayOwnershipProbe.getListeningPids(ports.first)).toEqual([engine.pid]);
     writeFileSync(
       join(enginePaths.OSTREL_HOME, 'config.yaml'),
       `platforms: {api_server: {extra: {port: ${ports.first}}}}\n`,
@@ -288,7 +287,7 @@ describe('stopping and restarting', () => {
     const restart = gateways.restartGateway('work');
     expect(gateways.restartGateway('work')).toBe(restart);
     expect(gateways.gatewayRootRetirementState('work')).toBe('pending');
-    await vi.waitUntil(() => running().some((other) => other !== pid), { interval: 10, timeout: 20_000 });
+    await vi.waitUntil(() => running().some((other) => other !== pid), { interval: 10 });
     setEnvValue('LATE_SETTING', 'read', 'work');
     expect(await Promise.all([restart, gateways.restartGateway('work')])).toEqual([true, true]);
     expect(running()).toEqual([read(PID).pid]);

@@ -307,7 +307,7 @@ test('quitting ends the installer, and is no failed attempt', async () => {
   const { runBackendLockstep, abandonReplacement } = application();
   const pass = runBackendLockstep();
   const pid = () => readFileSync(join(folder, 'home/pid'), 'utf8').trim();
-  await vi.waitUntil(() => existsSync(join(folder, 'home/pid')) && pid(), 60_000);
+  await vi.waitUntil(() => existsSync(join(folder, 'home/pid')) && pid());
   await abandonReplacement();
   await pass;
   expect((await listProcesses())?.map((row) => row.pid)).not.toContain(Number(pid()));

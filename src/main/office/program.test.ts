@@ -71,7 +71,7 @@ test.runIf(process.platform === 'linux')(
     expect([await program.start(), await program.takenPort()]).toEqual([false, port]);
     await new Promise((resolve) => stranger.close(resolve));
     expect(await program.start()).toBe(true);
-    await expect.poll(program.hasPort, { timeout: 10_000 }).toBe(true);
+    await expect.poll(program.hasPort).toBe(true);
     await once(stranger.listen(port, '127.0.0.2'), 'listening');
     expect(await program.hasPort()).toBe(false);
     stranger.close();

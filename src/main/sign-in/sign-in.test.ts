@@ -168,7 +168,7 @@ test('an ended login takes no later one along, whose sign-in came while the serv
   work.isServerAtWork.mockReturnValueOnce(answer.promise);
   cloud.trials.add({ request: 'GET /auth/me', status: 401 });
   const status = api.authStatus();
-  await vi.waitUntil(() => work.isServerAtWork.mock.calls.length > 1, { interval: 1, timeout: 60_000 });
+  await vi.waitUntil(() => work.isServerAtWork.mock.calls.length > 1, { interval: 1 });
   cloud.trials.clear();
   await signIn(ANN);
   const next = accounts.loadSession();
@@ -212,7 +212,7 @@ test.each<[string, (app: Launched) => unknown]>([
   const { provisionOnStartup, getRelayToken } = await import('../cloud/index.ts');
   cloud.trials.add({ request: 'POST /tokens', delayMs: 300, body: { token: 'sk-relay-1', attributed: true } });
   const pass = provisionOnStartup('default');
-  await vi.waitUntil(() => cloud.heard.includes('POST /tokens'), { interval: 1, timeout: 60_000 });
+  await vi.waitUntil(() => cloud.heard.includes('POST /tokens'), { interval: 1 });
   await change(app);
   expect(await pass).toMatchObject({ ok: false });
   expect(getRelayToken()).toBeNull();
@@ -228,7 +228,7 @@ test('who signs out and closes the window before the service answers is signed o
   expect(accounts.loadSession()).toBeDefined();
   cloud.trials.add({ request: 'DELETE /auth/sessions/current', delayMs: 300 });
   const left = api.authLogout();
-  await vi.waitUntil(() => cloud.heard.includes('DELETE /auth/sessions/current'), { interval: 1, timeout: 60_000 });
+  await vi.waitUntil(() => cloud.heard.includes('DELETE /auth/sessions/current'), { interval: 1 });
   finishSignOut();
   expect((await launch()).shows).toBe('guest');
   await left;
@@ -241,7 +241,7 @@ test('a status that a sign-out overtakes describes nobody', async () => {
   cloud.trials.add({ request: 'GET /auth/me', delayMs: 300, body: { accountId: '1001' } });
   cloud.heard.length = 0;
   const status = api.authStatus();
-  await vi.waitUntil(() => cloud.heard.length > 0, { interval: 1, timeout: 60_000 });
+  await vi.waitUntil(() => cloud.heard.length > 0, { interval: 1 });
   await api.authLogout();
   expect(await status).toMatchObject({ loggedIn: false, error: 'auth-superseded' });
 });

@@ -109,7 +109,7 @@ test('a box’s skill is copied under a new name, but not once the box is anothe
   await screen.findByText(/already uses this name/);
   expect(asked).toHaveBeenCalledWith('copyIntranetSkill', ['7f', 'shared-personal', 'c1']);
   context = 'c2';
-  await expect.poll(() => screen.queryByRole('dialog'), { timeout: 5000 }).toBeNull();
+  await expect.poll(() => screen.queryByRole('dialog')).toBeNull();
 });
 
 test('single skills are no bundles', async () => {

@@ -25,7 +25,6 @@ vi.mock(import('../../roots/index.ts'), async (real) => ({
 vi.mock(import('../../gateway/index.ts'), { spy: true });
 
 const home = useTestHome();
-const SOON = { timeout: 20_000 };
 const page = () => ({ window: { on() {} } as unknown as AppWindow }) as Caller;
 const routeAt = (address: string) => ({
   provider: 'quorvel-box-chat',
@@ -99,7 +98,7 @@ describe('a box that is connected', () => {
 
     engine.answers = 0;
     boxes.notifyReplyEnded();
-    await expect.poll(() => afterSync.mock.calls, SOON).toHaveLength(1);
+    await expect.poll(() => afterSync.mock.calls).toHaveLength(1);
     expect(engine.restarts).toBe(1);
     expect(boxes.status()).toMatchObject({
       phase: 'ready',
@@ -121,7 +120,7 @@ describe('a box that is connected', () => {
     box.switches = { status: 500 };
     expect([(await ask('intranet-sync')).phase, shown()]).toEqual(['failed', ['minutes']]);
     await boxes.activate('default');
-    await expect.poll(() => boxes.status().phase, SOON).toBe('failed');
+    await expect.poll(() => boxes.status().phase).toBe('failed');
     expect([boxes.status().snapshot, shown()]).toEqual([undefined, ['minutes']]);
     expect(await ask('intranet-skill-copy', 'minutes', 'mine', context())).toEqual({ ok: true });
     rmSync(home.path('managed-skills/minutes'), { recursive: true });
@@ -149,7 +148,7 @@ describe('a box that is connected', () => {
     expect(boxes.status()).toMatchObject({ phase: 'failed', code: 'box-unreachable' });
     box.switches = {};
     await ask('intranet-discover', box.address);
-    await expect.poll(() => boxes.status().phase, SOON).toBe('ready');
+    await expect.poll(() => boxes.status().phase).toBe('ready');
   });
 
   test('while the server starts is written without any answer, and is left in peace until then', async () => {
@@ -161,7 +160,7 @@ describe('a box that is connected', () => {
     await new Promise<void>((asked) => Object.assign(engine, { whenAsked: asked }));
     expect(box.requests).toHaveLength(requests);
     engine.isAtWork = false;
-    await expect.poll(() => home.read('config.yaml'), SOON).toContain('quorvel-box-chat');
+    await expect.poll(() => home.read('config.yaml')).toContain('quorvel-box-chat');
   });
 
   test('is written though the profiles could not be read for a moment', async () => {
@@ -173,7 +172,7 @@ describe('a box that is connected', () => {
     vi.mocked(listRootRetirementGatewayProfiles).mockImplementationOnce(() => {
       throw new Error('EIO');
     });
-    await expect.poll(() => home.read('config.yaml'), SOON).toContain('quorvel-box-chat');
+    await expect.poll(() => home.read('config.yaml')).toContain('quorvel-box-chat');
   });
 
   test('writes nothing under an answer that began while the server was asked, nor after a cancel', async () => {
@@ -200,9 +199,9 @@ describe('a box that is connected', () => {
     boxes.stop();
     engine.hasJob = false;
     await boxes.activate('default');
-    await expect.poll(() => [engine.restarts, boxes.status().phase], SOON).toEqual([1, 'ready']);
+    await expect.poll(() => [engine.restarts, boxes.status().phase]).toEqual([1, 'ready']);
     await boxes.activate('default');
-    await expect.poll(() => boxes.status().phase, SOON).toBe('ready');
+    await expect.poll(() => boxes.status().phase).toBe('ready');
     expect(engine.restarts).toBe(1);
   });
 
@@ -238,13 +237,13 @@ describe('a box that is connected', () => {
     const second = await runningBox('B2', { services: [pythonService('kb', { command: 'sh', secretEnv: [] })] });
     const { boxes, ask, afterSync } = await openController();
     await ask('intranet-sync', first.address, 'B1');
-    await expect.poll(() => boxes.status().reportStatus, SOON).toBe('sent');
+    await expect.poll(() => boxes.status().reportStatus).toBe('sent');
     expect(await ask('intranet-sync', second.address, 'B2')).toMatchObject({
       phase: 'ready',
       snapshot: { mcpServers: [{ code: 'mcp-config-failed' }] },
     });
     expect(afterSync).toHaveBeenCalledTimes(2);
-    await expect.poll(() => second.accepted, SOON).toHaveLength(1);
+    await expect.poll(() => second.accepted).toHaveLength(1);
   });
 
   test('in place of another rids all profiles of that one, also at the next start and out of reach', async () => {
@@ -266,7 +265,7 @@ describe('a box that is connected', () => {
     home.write('intranet-managed.json', JSON.stringify(manifest));
     home.write('profiles/twin/config.yaml', before);
     await boxes.activate('default');
-    await expect.poll(twin, SOON).not.toContain('quorvel-box');
+    await expect.poll(twin).not.toContain('quorvel-box');
   });
 
   test('still owns its entries in a cloned profile, and none in a new namesake of one', async () => {
@@ -282,7 +281,7 @@ describe('a box that is connected', () => {
     expect(collectUsageProfiles(home.path('')).flatMap((sample) => sample.excludedAddresses)).toEqual([]);
 
     await boxes.activate('twin');
-    await expect.poll(() => boxes.status().phase, SOON).toBe('ready');
+    await expect.poll(() => boxes.status().phase).toBe('ready');
     await ask('intranet-disconnect', context(), 'B1');
     expect(['twin', 'again'].map((name) => home.read(`profiles/${name}/config.yaml`))).toEqual(['# Mine\n', own]);
     expect(home.read('profiles/twin/.env')).not.toContain('secret');
@@ -332,7 +331,7 @@ test('a switch waits two seconds for a slow box, whose late answer changes nothi
   expect(boxes.status()).toMatchObject({ profile: 'work', phase: 'syncing' });
   box.switches = {};
   await boxes.activate('default');
-  await expect.poll(boxes.status, SOON).toMatchObject({ profile: 'default', phase: 'ready' });
+  await expect.poll(boxes.status).toMatchObject({ profile: 'default', phase: 'ready' });
   expect(home.read('profiles/work/config.yaml')).toBe('# Work\n');
 });
 
@@ -371,7 +370,7 @@ test('a withdrawal is handed out once; a notice stays read in the next run, and 
 
   present('mark-read', 'one');
   await boxes.activate('default');
-  await expect.poll(() => present('unread').unreadNoticeIds, SOON).toEqual(['two']);
+  await expect.poll(() => present('unread').unreadNoticeIds).toEqual(['two']);
   home.write('intranet-presentation.json', '{"version":2}');
   expect(present('mark-read', 'two')).toEqual({ ok: false, code: 'presentation-state-unavailable' });
   expect(home.read('intranet-presentation.json')).toBe('{"version":2}');

@@ -69,9 +69,7 @@ async function statesAfterKills(home: ReturnType<typeof dataRoot>, call: string,
 const stateOf = (home: ReturnType<typeof dataRoot>) =>
   JSON.stringify(home.files()).replace(/\d{4}-\d\d-\d\dT[\d:.]+Z/g, 'TIME');
 
-const TIME = 300_000;
-
-test('settings, secret and manifest are all old or all new', { timeout: TIME }, async () => {
+test('settings, secret and manifest are all old or all new', async () => {
   const home = await connected();
   await home.publish({
     services: [{ ...service, url: 'http://127.0.0.1:2/mcp' }],
@@ -83,7 +81,7 @@ test('settings, secret and manifest are all old or all new', { timeout: TIME }, 
   expect(home.read('.env') + home.read('config.yaml')).toMatch(/"two".*:2\/mcp/s);
 });
 
-test('skills that come, change and go are all old or all new', { timeout: TIME }, async () => {
+test('skills that come, change and go are all old or all new', async () => {
   const home = await connected();
   const files = { ...sharedSkill('kept').files, 'more.md': 'More' };
   await home.publish({ skills: [sharedSkill('kept', { version: '2.0.0', files }), sharedSkill('added')] });
@@ -96,7 +94,7 @@ test('skills that come, change and go are all old or all new', { timeout: TIME }
   expect(home.read('managed-skills/kept/more.md')).toBe('More');
 });
 
-test('an edited skill that is put right, which changes no byte of the manifest', { timeout: TIME }, async () => {
+test('an edited skill that is put right, which changes no byte of the manifest', async () => {
   const home = await connected();
   const whole = stateOf(home);
   home.write('managed-skills/kept/SKILL.md', 'Edited');
@@ -104,7 +102,7 @@ test('an edited skill that is put right, which changes no byte of the manifest',
   expect(await statesAfterKills(home, 'synchronizeWith')).toEqual([edited, whole]);
 });
 
-test('a disconnect takes all or nothing', { timeout: TIME }, async () => {
+test('a disconnect takes all or nothing', async () => {
   const home = await connected();
   const old = stateOf(home);
   expect(await statesAfterKills(home, 'disconnectFrom', 'B1')).toEqual([old, stateOf(home)]);

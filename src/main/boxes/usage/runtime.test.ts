@@ -140,7 +140,7 @@ test('the box sets the interval of the reports', async () => {
   const { box, usage } = await office();
   box.device.reportIntervalSec = 1;
   await usage.report();
-  await expect.poll(() => box.accepted.length, { timeout: 20_000 }).toBeGreaterThan(1);
+  await expect.poll(() => box.accepted.length).toBeGreaterThan(1);
 });
 
 test('a stop ends the wait for the last report, which the next run sends', async () => {

@@ -21,7 +21,7 @@ beforeEach(() => {
 
 const LOST = '连接已中断。Quorvel 正在确认消息是否送达以及任务结果。';
 
-const eventually = (check: () => void) => vi.waitFor(check, { timeout: 60_000, interval: 5 });
+const eventually = (check: () => void) => vi.waitFor(check, { interval: 5 });
 const reads = (chat: Page, ...rows: string[]) => eventually(() => expect(chat.read()).toEqual(rows));
 const rests = (chat: Page) => eventually(() => expect(chat.page.loading).toBe(false));
 

@@ -8,7 +8,6 @@ import { type SettingsData, SettingsDataContext } from '../settings-data.ts';
 import { BoxPane } from './pane.tsx';
 
 const ADDRESS = '10.0.0.2';
-const SOON = { timeout: 10_000 };
 
 function connectedTo(serialNumber: string, more: Partial<BoxStatus> = {}): BoxStatus {
   const feature = { state: 'configured' } as const;
@@ -54,7 +53,7 @@ test("a notice is read only by opening it, and the late answer leaves the next b
   await userEvent.click(await screen.findByRole('button', { name: /B1 one/ }));
 
   main.status = connectedTo('B2');
-  await screen.findByRole('button', { name: /B2 one.*Unread/ }, SOON);
+  await screen.findByRole('button', { name: /B2 one.*Unread/ });
   await act(async () => main.marked.resolve({ ok: true, unreadNoticeIds: [] }));
   expect(screen.getAllByText('Unread')).toHaveLength(2);
   expect([calls('mark-read'), screen.queryByText('Text')]).toEqual([[['1:B1', 'one']], null]);
@@ -72,7 +71,7 @@ test('a withdrawal is taken only while the window can be seen, and goes with its
   document.dispatchEvent(new Event('visibilitychange'));
   await screen.findByText(/has withdrawn: tool kb/);
   main.status = connectedTo('B2');
-  await screen.findAllByText('B2', {}, SOON);
+  await screen.findAllByText('B2');
   expect([calls('take-withdrawal'), screen.queryByText(/has withdrawn/)]).toEqual([[['1:B1', 'w1']], null]);
 });
 

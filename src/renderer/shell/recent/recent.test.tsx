@@ -133,7 +133,7 @@ describe('the list', () => {
     render(<RecentSessions {...props} loadingSessionIds={new Set(['s0'])} />);
     await screen.findByText('No chats yet');
     stored = all.slice(0, 1);
-    await screen.findByText('s0', undefined, { timeout: 4000 });
+    await screen.findByText('s0');
   });
 
   test('a pinned conversation is shown however old it is, and its pin follows a compression', async () => {

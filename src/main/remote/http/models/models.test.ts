@@ -82,7 +82,7 @@ test('a default that shows late is confirmed, in the API mode that the engine ch
 test.each([
   [{ confirms: false }, 'did not confirm api_mode for zai/new'],
   [{ late: 1000 }, 'did not switch to zai/new; active model is zai/old'],
-])('no proof, no success: %o', { timeout: 15_000 }, async (faults, words) => {
+])('no proof, no success: %o', async (faults, words) => {
   await expect(remoteSetModelConfig((await stockEngine(faults)).config, wanted)).rejects.toThrow(words);
 });
 
