@@ -84,4 +84,29 @@ They are no smaller than the text.
 |---|---:|---:|---:|---:|---:|---|
 | 一月 | 12,500.00 | 8,300.50 | 4,199.50 | +12% | -3% | 春节前备货 |
 | 二月 | 9,800.00 | 7,100.00 | 2,700.00 | +5% | -22% | |`,
+
+  `Your README:
+
+\`\`\`markdown
+# Project
+
+\`\`\`bash
+npm install
+\`\`\`
+
+## Use
+\`\`\`
+
+Questions 3, 7 and 12 were wrong:
+
+3. 2*3*4 = 24, and 2**10 = 1024
+7. See ~/project/__init__.py, C:\\Users\\ada\\.ssh\\config and *.ts, *.tsx
+12. \\[ a_1 \\\\ b_{2} \\]
+
+| 早餐 | 午餐 |
+|---|---|
+| 豆浆<br>油条 | 面条 |
+以上。
+---
+###还有别的吗？`,
 ];

@@ -57,6 +57,7 @@ const otherNames: Record<string, string> = {
   md: 'markdown',
   mjs: 'javascript',
   objectivec: 'objective-c',
+  patch: 'diff',
   ps1: 'powershell',
   py: 'python',
   rb: 'ruby',

@@ -8,12 +8,14 @@ import { useI18n } from '../../../i18n/index.ts';
 import { ErrorBoundary } from '../../../ui/index.ts';
 import { raise } from '../../../window-events.ts';
 import { describeImageSrc, type MediaSegment, MediaSegmentView } from '../../media/index.ts';
-import { dropAddressEnds, withAddressEnds } from './address-ends.ts';
 import { CodeBlock } from './code-block.tsx';
 import { isTooIntricate } from './intricacy.ts';
 import { LONGEST_BLOCK } from './markdown-blocks.ts';
+import { meantLines } from './meant-lines.ts';
+import { keepSigns } from './meant-signs.ts';
 import { placeMedia, withMediaMarks } from './media-marks.ts';
 import { PlainText } from './plain-text.tsx';
+import { dropStandIns, withAddressEnds, withStandIns } from './stand-ins.ts';
 import { leastWidth } from './table-cells.ts';
 
 const BlockContext = createContext<{ id: string; media: readonly MediaSegment[] }>({ id: '', media: [] });
@@ -26,33 +28,38 @@ const READERS: Plugins = [
   [remarkGfm, TWO_TILDES],
   remarkCjkFriendly,
   [remarkCjkStrikethrough, TWO_TILDES],
-  dropAddressEnds,
+  keepSigns,
+  dropStandIns,
 ];
 
 interface MarkdownBlockProps {
   text: string;
   id: string;
   /** Its line ends stay: a model writes them where it means them. In a document they only fit its lines to a width. */
-  keepsLines: boolean;
+  isModels: boolean;
+  /** More of it is on its way. */
+  grows?: boolean;
 }
 
 /** A paragraph, list, table or piece of code. One that can't be read in time, or at all, stands as it was written. */
-export const MarkdownBlock = memo(function MarkdownBlock({ text, id, keepsLines }: MarkdownBlockProps) {
+export const MarkdownBlock = memo(function MarkdownBlock({ text, id, isModels, grows }: MarkdownBlockProps) {
   const { t } = useI18n();
   // An embedded picture is long, but only its mark is read.
   const mayFit = text.length <= LONGEST_BLOCK || text.includes('](data:image/');
-  const { marked, media } = mayFit ? withMediaMarks(withAddressEnds(text)) : { marked: text, media: [] };
+  const { marked, media } = mayFit
+    ? withMediaMarks(withAddressEnds(meantLines(text, { isModels, grows })))
+    : { marked: text, media: [] };
   const asWritten = <AsWritten text={text} id={id} />;
   if (marked.length > LONGEST_BLOCK || isTooIntricate(marked)) return asWritten;
   return (
     <ErrorBoundary fallback={() => asWritten}>
       <BlockContext value={{ id, media }}>
         <ReactMarkdown
-          remarkPlugins={[...READERS, ...(keepsLines ? [remarkBreaks] : []), [placeMedia, media]]}
+          remarkPlugins={[...READERS, ...(isModels ? [remarkBreaks] : []), [placeMedia, media]]}
           remarkRehypeOptions={{ footnoteLabel: t('reading.footnotes') }}
           components={MARKDOWN_COMPONENTS}
         >
-          {marked}
+          {withStandIns(marked)}
         </ReactMarkdown>
       </BlockContext>
     </ErrorBoundary>

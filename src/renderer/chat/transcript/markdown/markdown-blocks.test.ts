@@ -6,6 +6,7 @@ test.each<[string, string, number]>([
   ['code with blank lines', 'See:\n\n```ts\na\n\nb\n```\n\nDone', 3],
   ['an open code block', '```\na\n\nb', 1],
   ['a longer fence around a shorter one', '````md\n```\n\nx\n```\n\n````\n\nafter', 2],
+  ['a document with code in it, all in the same fence', '```md\n```sh\nx\n```\n\n## Use\n```\n\nafter', 2],
   ['a list with air between its items', '1. a\n\n2. b\n\n   more of b\n\n3. c\n\nText', 2],
   ['an indented list', ' - a\n\n   more of a\n\n - b', 1],
   ['paragraphs that begin with a blank', ' One\n\n two', 2],

@@ -31,11 +31,25 @@ export function markdownBlocks(text: string): string[] {
   return blocks;
 }
 
-/** The fence of the code that is open after this line, given the one that was open before it. */
+/** The fence of a document that is shown as code, with room for the fence of code within it. */
+const DOCUMENT = /^\s*(?:md|markdown)\b/i;
+export const isDocument = (fence: string | undefined): boolean => fence?.includes(' ') === true;
+
+/**
+ * The fence of the code that is open after this line, given the one that was open before it. Models write a document
+ * with code in it with one kind of fence: there, one with a language opens, and the next without one closes the same.
+ */
 export function fenceAfter(line: string, open: string | undefined): string | undefined {
   const [, run = '', rest = ''] = FENCE.exec(line) ?? [];
-  if (open === undefined) return run !== '' && !(run[0] === '`' && rest.includes('`')) ? run : undefined;
-  return run.startsWith(open) && rest.trim() === '' ? undefined : open;
+  if (open === undefined) {
+    const opens = run !== '' && !(run[0] === '`' && rest.includes('`'));
+    return opens ? run + (DOCUMENT.test(rest) ? ' ' : '') : undefined;
+  }
+  const [outer = '', inner] = open.split(' ');
+  const isBare = rest.trim() === '';
+  if (inner) return run.startsWith(inner) && isBare ? `${outer} ` : open;
+  if (inner === '' && run === outer && !isBare) return `${outer} ${run}`;
+  return run.startsWith(outer) && isBare ? undefined : open;
 }
 
 /** In a list, what is indented and other items still belong to what was before the blank line; so does indented code. */

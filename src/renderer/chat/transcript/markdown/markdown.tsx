@@ -11,14 +11,10 @@ interface AgentMarkdownProps {
   grows?: boolean;
 }
 
-/** A line that may yet become a list or a table; till then, the reader would make a heading of what stands above it. */
-const BEGUN_LINE = /\n[ \t]*[-=]+[ \t]*$/;
-
 /** An agent's text, inside of a `.prose`. While it grows, only its last paragraph is read and drawn again. */
 export const AgentMarkdown = memo(function AgentMarkdown({ children, scope = '', grows }: AgentMarkdownProps) {
-  const text = grows ? children.replace(BEGUN_LINE, '') : children;
   const before = useRef<Sections>(undefined);
-  const known = useMemo(() => markdownSections(text, before.current), [text]);
+  const known = useMemo(() => markdownSections(children, before.current), [children]);
   useLayoutEffect(() => {
     before.current = known;
   }, [known]);
@@ -28,15 +24,30 @@ export const AgentMarkdown = memo(function AgentMarkdown({ children, scope = '',
   useEffect(() => startTransition(() => setWhole(true)), []);
   return withOffsets(sections)
     .slice(isWhole ? 0 : -2)
-    .map((section) => <Section key={section.offset} {...section} scope={scope} />);
+    .map((section, index, shown) => (
+      <Section key={section.offset} {...section} scope={scope} grows={grows && index === shown.length - 1} />
+    ));
 });
 
-const Section = memo(function Section({ text, offset, scope }: { text: string; offset: number; scope: string }) {
+interface SectionProps {
+  text: string;
+  offset: number;
+  scope: string;
+  grows?: boolean;
+}
+
+const Section = memo(function Section({ text, offset, scope, grows }: SectionProps) {
   // Lists and tables run as their text does, whatever the interface's language.
   return (
     <div dir="auto">
-      {withOffsets(markdownBlocks(text), offset).map((block) => (
-        <MarkdownBlock key={block.offset} text={block.text} id={`${scope}:${block.offset}`} keepsLines={scope !== ''} />
+      {withOffsets(markdownBlocks(text), offset).map((block, index, blocks) => (
+        <MarkdownBlock
+          key={block.offset}
+          text={block.text}
+          id={`${scope}:${block.offset}`}
+          isModels={scope !== ''}
+          grows={grows && index === blocks.length - 1}
+        />
       ))}
     </div>
   );

@@ -1,0 +1,60 @@
+import { render } from '@testing-library/react';
+import { expect, test } from 'vitest';
+import { AgentMarkdown } from './markdown.tsx';
+
+function drawn(text: string, grows = false): string {
+  const { container } = render(
+    <AgentMarkdown scope="answer" grows={grows}>
+      {text}
+    </AgentMarkdown>,
+  );
+  return (container.firstElementChild?.innerHTML ?? '').replace(/ (?:style|data-tip)="[^"]*"|\n/g, '');
+}
+
+test.each([
+  '2*3*4 = 24, 2**10 = 1024, 3**2 = 9, A*B and C*D',
+  '*.txt and *.md, and **/*.ts, src/*/a/*/b, 支持*.jpg、*.png格式',
+  '~/my_project/__init__.py and __main__.py',
+  String.raw`C:\Users\me\.ssh\_old, \\server\share\_x, %TEMP%\_y`,
+  String.raw`\(a_{1}*b*c \, \{x\}\)`,
+])('stays as it was written: %s', (text) => {
+  expect(drawn(text)).toBe(`<p>${text}</p>`);
+});
+
+test.each([
+  [
+    '**P**lan, un**believ**able, Python**3.12**版本',
+    '<p><strong>P</strong>lan, un<strong>believ</strong>able, Python<strong>3.12</strong>版本</p>',
+  ],
+  [String.raw`C:\\Users\\me \[1\]`, String.raw`<p>C:\Users\me [1]</p>`],
+  [
+    String.raw`\[
+a_1 \\
++ b
+\]`,
+    String.raw`<p>\[<br>a_1 \\<br>+ b<br>\]</p>`,
+  ],
+  ['Text\n---\nmore', '<p>Text</p><hr><p>more</p>'],
+  [
+    '|a|\n|-|\n|1<br>2|\nEnd.',
+    '<div class="table"><table><thead><tr><th>a</th></tr></thead><tbody><tr><td>1<br>2</td></tr></tbody></table></div><p>End.</p>',
+  ],
+  ['###1. Head\n#tag', '<h3>1. Head</h3><p>#tag</p>'],
+  ['3. a\n7. b', '<ol start="3"><li value="3">a</li><li value="7">b</li></ol>'],
+  ['1. a\n1. b', '<ol><li>a</li><li>b</li></ol>'],
+  ['<a>\n  <b>\n\nH<sub>2</sub>', '<p class="plain">&lt;a&gt;  &lt;b&gt;</p><p>H&lt;sub&gt;2&lt;/sub&gt;</p>'],
+])('is read as it was meant: %s', (text, expected) => {
+  expect(drawn(text)).toBe(expected);
+});
+
+test.each([
+  ['a **', '<p>a</p>'],
+  ['a **b*', '<p>a <strong>b</strong></p>'],
+  ['a **b** `', '<p>a <strong>b</strong></p>'],
+  ['a **b `c', '<p>a <strong>b <code>c</code></strong></p>'],
+  ['see [docs](https://a.ex', '<p>see docs</p>'],
+  ['Text\n-', '<p>Text</p>'],
+  ['Text\n\n| a | b |\n|--', '<p>Text</p>'],
+])('while it grows, no sign flashes: %s', (text, expected) => {
+  expect(drawn(text, true)).toBe(expected);
+});
