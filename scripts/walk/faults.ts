@@ -36,7 +36,7 @@ export function findFaults({ namespaces, foreign }: Reading): string[] {
     for (let box: Element | null = element; box; box = box.parentElement) {
       const { overflowX, overflowY, position, webkitLineClamp } = getComputedStyle(box);
       // The beginning of a long text, on purpose: the rest is a tip or a click away.
-      if (webkitLineClamp !== 'none' || box.matches('.cut[data-tip]')) return false;
+      if (webkitLineClamp !== 'none' || box.matches('.cut:is([data-tip], [data-tip] *)')) return false;
       const edge = box.getBoundingClientRect();
       if (overflowX !== 'visible' && edge.width <= 1) return false; // for screen readers only
       across &&= !/auto|scroll/.test(overflowX);

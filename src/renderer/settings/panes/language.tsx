@@ -16,7 +16,7 @@ export function LanguagePane() {
       </Field>
       <StoredSwitch
         label={t('settings.reasoning.chinesePrompt')}
-        help={isElsewhere ? t('remote.onlyForLocalEngine') : undefined}
+        help={t(isElsewhere ? 'remote.onlyForLocalEngine' : 'settings.reasoning.chinesePromptHelp')}
         failure={t('settings.reasoning.chinesePromptFailed')}
         read={() => window.ostrelAPI.getChineseReasoningEnabled()}
         write={(enabled) => window.ostrelAPI.setChineseReasoningEnabled(enabled)}

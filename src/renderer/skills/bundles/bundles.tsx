@@ -74,7 +74,11 @@ export function Bundles({ profile, visible }: { profile: string; visible: boolea
                 <span className="note soft">{t('extensions.publishedBy', { publisher: bundle.publisher })}</span>
               )}
               <span className="note soft">
-                {t('extensions.meta', { skills: bundle.skills?.length ?? 0, plugins: bundle.plugins?.length ?? 0 })}
+                {t('extensions.meta', {
+                  count: bundle.skills?.length ?? 0,
+                  skills: bundle.skills?.length ?? 0,
+                  plugins: bundle.plugins?.length ?? 0,
+                })}
               </span>
             </Card>
           ))}

@@ -22,6 +22,7 @@ export const extensionsEn = {
   skillsCount: 'Skills',
   pluginsCount: 'Plugins',
   meta: '{{skills}} skills · {{plugins}} plugins',
+  meta_one: '{{skills}} skill · {{plugins}} plugins',
   badgeFactory: 'Bundled with app',
   badgeUser: 'Imported',
   factoryDeleteHint: 'Will be restored on next launch.',

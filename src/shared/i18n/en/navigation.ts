@@ -6,7 +6,7 @@ export const navigationEn = {
   allChats: 'All chats',
   discover: 'Discover',
   agents: 'Profiles',
-  office: 'Workspace',
+  office: 'Office',
   models: 'Models',
   providers: 'Providers',
   projects: 'Projects',

@@ -54,6 +54,7 @@ export const settingsEn = {
     collapsed: 'Collapse',
     hidden: 'Hide',
     chinesePrompt: 'Reasoning language (Chinese)',
+    chinesePromptHelp: 'If you write in Chinese, the agent thinks in Chinese too.',
     chinesePromptFailed: 'Could not read or save the reasoning language setting.',
   },
   language: {

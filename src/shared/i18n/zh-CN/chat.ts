@@ -231,7 +231,7 @@ export const chatZh = {
   fastModeInactive: '启用优先处理以降低 OpenAI 和 Anthropic 模型的延迟。',
   availableCommands: '可用命令',
   categoryChat: '聊天',
-  categoryAgent: '代理',
+  categoryAgent: '助手',
   categoryTools: '工具',
   categoryInfo: '信息',
   noUsageData: '暂无用量数据，请先发送一条消息。',

@@ -54,7 +54,7 @@ export const modelsZh = {
   registryAdded: '{{name}} 已添加到你的模型',
   registryOnlyHere: '此提供商的服务器可能得到远端引擎的密钥。请手动添加该模型，并填写它自己的密钥。',
   registryAsksForKeys: '此条目要用不属于它的密钥，因此没有添加。',
-  registryLoadError: '加载模型注册表失败',
+  registryLoadError: '加载模型目录失败',
   contextAccountLabel: '此上下文窗口对应的账号',
   contextAccountChoose: '选择账号',
   contextAccountSave: '保存关联',

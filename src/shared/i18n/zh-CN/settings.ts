@@ -54,6 +54,7 @@ export const settingsZh = {
     collapsed: '折叠',
     hidden: '隐藏',
     chinesePrompt: '思考语言（中文）',
+    chinesePromptHelp: '用中文提问时，助手也用中文思考。',
     chinesePromptFailed: '无法读取或保存思考语言设置。',
   },
   language: {

@@ -66,7 +66,7 @@ export function ModelPicker(props: ModelPickerProps) {
           size="small"
           className="model-trigger"
           busy={switching}
-          data-tip={source?.endpoint || undefined}
+          data-tip={[displayModel, source?.endpoint].filter(Boolean).join(' · ') || undefined}
         >
           <bdi className="cut">{switching ? t('chat.modelSwitch.switching') : displayModel}</bdi>
           {tag && <bdi className="note faint cut">{tag}</bdi>}
