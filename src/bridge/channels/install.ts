@@ -113,7 +113,7 @@ export const installChannels = {
   'refresh-quorvel-version': call<[], string | null>(),
   /** The installed engine's stamp; null without one, and for an engine on another machine. */
   'get-engine-ref': call<[], string | null>(),
-  'run-quorvel-doctor': call<[], string>(),
+  'run-quorvel-doctor': call<[profile?: string], string>(),
   /** Updates the engine in place; tells its progress by `install-progress`. */
   'run-quorvel-update': call<[], RunOutcome>(),
   /** Whether an update was begun; how it goes is told by `backend-update`. */
@@ -136,7 +136,7 @@ export const installChannels = {
     MaintenanceOutcome<{ agents: string[]; failures: AgentFailure[]; active?: string }>
   >(),
   /** A text for support, with all keys masked. */
-  'run-quorvel-dump': call<[], string>(),
+  'run-quorvel-dump': call<[profile?: string], string>(),
   'discover-memory-providers': call<[profile?: string], MemoryProviderInfo[]>(),
   'read-logs': call<[file?: string, lines?: number], LogTail>(),
 };

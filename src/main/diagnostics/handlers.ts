@@ -4,8 +4,8 @@ import { readLogs } from '../engine-files/index.ts';
 import { runOstrelDoctor, runOstrelDump } from './reports.ts';
 
 const handlers = {
-  'run-quorvel-doctor': () => runOstrelDoctor(),
-  'run-quorvel-dump': () => runOstrelDump(),
+  'run-quorvel-doctor': (profile) => runOstrelDoctor(profile),
+  'run-quorvel-dump': (profile) => runOstrelDump(profile),
   'read-logs': (file, lines) => readLogs(file, lines),
 } satisfies Handlers<typeof installChannels>;
 

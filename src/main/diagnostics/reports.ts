@@ -15,10 +15,10 @@ import { enginePaths, profileOrActive } from '../profile-paths/index.ts';
 const LIMIT_MS = 30_000;
 
 /** The engine's own report on itself, or why there is none. */
-export async function runOstrelDoctor(): Promise<string> {
+export async function runOstrelDoctor(profile?: string): Promise<string> {
   if (!canInvokeOstrelCli()) return 'Quorvel is not installed.';
   const { OSTREL_PYTHON, OSTREL_REPO } = enginePaths;
-  const finish = await environmentFinisher(profileOrActive());
+  const finish = await environmentFinisher(profileOrActive(profile));
   const options = {
     ...HIDDEN_SUBPROCESS_OPTIONS,
     cwd: OSTREL_REPO,
@@ -26,16 +26,16 @@ export async function runOstrelDoctor(): Promise<string> {
     timeout: LIMIT_MS,
   };
   return new Promise((resolve) => {
-    execFile(OSTREL_PYTHON, ostrelCliArgs(['doctor']), options, (failure, stdout, stderr) =>
+    execFile(OSTREL_PYTHON, ostrelCliArgs([...profileArgs(profile), 'doctor']), options, (failure, stdout, stderr) =>
       resolve(failure ? stripAnsi(stderr) || 'Doctor check failed.' : stripAnsi(stdout)),
     ).stdin?.end();
   });
 }
 
 /** What support asks for, or why there is none. */
-export async function runOstrelDump(): Promise<string> {
+export async function runOstrelDump(profile?: string): Promise<string> {
   if (!canInvokeOstrelCli()) return 'Quorvel is not installed.';
-  const { ok, output, error } = await runEngineCommand([...profileArgs(profileOrActive()), 'dump'], {
+  const { ok, output, error } = await runEngineCommand([...profileArgs(profileOrActive(profile)), 'dump'], {
     timeoutMs: LIMIT_MS,
   });
   return maskSecrets(ok ? output : error);

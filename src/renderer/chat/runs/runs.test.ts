@@ -18,6 +18,7 @@ test.each([
   ['<file name="a">\nall > of it\n</file>', ''],
   ['open /etc/hosts and ~/notes', 'open and'],
   ['mail me@file: yes', 'mail me@file: yes'],
+  ['**注意：**看 `a.txt`', '注意：看 a.txt'],
 ])('title of %j', (text, title) => expect(tabTitle(text)).toBe(title));
 
 describe('mounted pages', () => {

@@ -1,4 +1,5 @@
 import { withoutFileBlocks } from '../../../shared/history/prompt-text.ts';
+import { withoutMarkdown } from '../../../shared/markdown.ts';
 
 /** No title reaches so far into a text, and a pasted one may have megabytes. */
 const LOOKED_AT = 10_000;
@@ -8,14 +9,16 @@ const MEDIA_MARKER = /(^|\s)MEDIA\s*:[^\r\n]*/gi;
 const MARKDOWN_IMAGE = /!\[[^\]\n]*\]\([^)\n]*\)/g;
 const LOCAL_PATH = /(^|[\s("'“])(?:[a-z]:[\\/]|\\\\|~[\\/]|\/)[^\s"'”)）]*/gi;
 
-/** A text as a tab's title: without references to files, images and local paths. Empty when it held nothing else. */
+/**
+ * A text as a tab's title: without references to files, images and local paths, and in plain words, as the list of
+ * chats has it. Empty when it held nothing else.
+ */
 export function tabTitle(text: string): string {
-  return withoutFileBlocks(text, FILE_BLOCK, '</file>')
+  const words = withoutFileBlocks(text, FILE_BLOCK, '</file>')
     .slice(0, LOOKED_AT)
     .replace(REFERENCE, '$1')
     .replace(MEDIA_MARKER, '$1')
     .replace(MARKDOWN_IMAGE, '')
-    .replace(LOCAL_PATH, '$1')
-    .replace(/\s+/g, ' ')
-    .trim();
+    .replace(LOCAL_PATH, '$1');
+  return withoutMarkdown(words);
 }

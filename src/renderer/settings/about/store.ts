@@ -7,8 +7,11 @@ import { failed, type Outcome, type PaneScope } from '../outcome.tsx';
 import { createPaneStore } from '../pane-store.ts';
 
 const REPORTS = {
-  doctor: { ask: () => window.ostrelAPI.runOstrelDoctor(), failure: 'settingsPanes.diagnosisFailed' },
-  dump: { ask: () => window.ostrelAPI.runOstrelDump(), failure: 'settingsPanes.dumpFailed' },
+  doctor: {
+    ask: (profile?: string) => window.ostrelAPI.runOstrelDoctor(profile),
+    failure: 'settingsPanes.diagnosisFailed',
+  },
+  dump: { ask: (profile?: string) => window.ostrelAPI.runOstrelDump(profile), failure: 'settingsPanes.dumpFailed' },
 };
 
 type ReportName = keyof typeof REPORTS;
@@ -87,7 +90,7 @@ export function createAboutStore({ profile, tell }: PaneScope) {
     const { ask, failure: text } = REPORTS[name];
     const asked = engine;
     change({ [name]: { running: true } });
-    const report: Report = await ask().then(
+    const report: Report = await ask(profile).then(
       (text) => ({ text }),
       (failure) => ({ failure: tell(failed(t(text), failure)) }),
     );

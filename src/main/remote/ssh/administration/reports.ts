@@ -1,6 +1,6 @@
 import type { installChannels } from '../../../../bridge/channels/install.ts';
 import type { Handlers } from '../../../../bridge/index.ts';
-import { knownLog, logLineCount, MOST_LOG_BYTES, OWN_LOG, readLogs } from '../../../engine-files/index.ts';
+import { knownLog, logLineCount, MOST_LOG_BYTES, OWN_LOG, profileArgs, readLogs } from '../../../engine-files/index.ts';
 import { maskSecrets } from '../../../log/index.ts';
 import { sshHost } from '../current.ts';
 import { sshRunEngine } from '../engine-command.ts';
@@ -25,8 +25,8 @@ async function version(): Promise<string | null> {
 }
 
 /** A doctor that finds something ends badly, and what it printed is the very report. */
-async function report(command: 'doctor' | 'dump'): Promise<string> {
-  const { ok, output, error } = await sshRunEngine(sshHost().line, [command]);
+async function report(command: 'doctor' | 'dump', profile?: string): Promise<string> {
+  const { ok, output, error } = await sshRunEngine(sshHost().line, [...profileArgs(profile), command]);
   return maskSecrets(ok ? output : output + error);
 }
 
@@ -34,8 +34,8 @@ async function report(command: 'doctor' | 'dump'): Promise<string> {
 export const sshReportHandlers = {
   'get-quorvel-version': version,
   'refresh-quorvel-version': version,
-  'run-quorvel-doctor': () => report('doctor'),
-  'run-quorvel-dump': () => report('dump'),
+  'run-quorvel-doctor': (profile) => report('doctor', profile),
+  'run-quorvel-dump': (profile) => report('dump', profile),
   async 'read-logs'(file, lines) {
     if (file === OWN_LOG) return readLogs(file, lines);
     const { line, home } = await farProfile();
