@@ -46,9 +46,7 @@ export const MarkdownBlock = memo(function MarkdownBlock({ text, id, isModels, g
   const { t } = useI18n();
   // An embedded picture is long, but only its mark is read.
   const mayFit = text.length <= LONGEST_BLOCK || text.includes('](data:image/');
-  const { marked, media } = mayFit
-    ? withMediaMarks(withAddressEnds(meantLines(text, { isModels, grows })))
-    : { marked: text, media: [] };
+  const { marked, media } = mayFit ? withMediaMarks(withAddressEnds(text)) : { marked: text, media: [] };
   const asWritten = <AsWritten text={text} id={id} />;
   if (marked.length > LONGEST_BLOCK || isTooIntricate(marked)) return asWritten;
   return (
@@ -59,7 +57,7 @@ export const MarkdownBlock = memo(function MarkdownBlock({ text, id, isModels, g
           remarkRehypeOptions={{ footnoteLabel: t('reading.footnotes') }}
           components={MARKDOWN_COMPONENTS}
         >
-          {withStandIns(marked)}
+          {withStandIns(meantLines(marked, { isModels, grows }))}
         </ReactMarkdown>
       </BlockContext>
     </ErrorBoundary>

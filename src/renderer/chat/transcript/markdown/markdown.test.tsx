@@ -41,6 +41,11 @@ a_1 \\
   ],
   ['###1. Head\n#tag', '<h3>1. Head</h3><p>#tag</p>'],
   ['3. a\n7. b', '<ol start="3"><li value="3">a</li><li value="7">b</li></ol>'],
+  [
+    '1. a\n  - b\n    - c\n2. d',
+    '<ol><li value="1">a<ul><li>b<ul><li>c</li></ul></li></ul></li><li value="2">d</li></ol>',
+  ],
+  ['打开"https://a.example/b"或', '<p>打开"<a href="https://a.example/b">https://a.example/b</a>"或</p>'],
   ['1. a\n1. b', '<ol><li>a</li><li>b</li></ol>'],
   ['<a>\n  <b>\n\nH<sub>2</sub>', '<p class="plain">&lt;a&gt;  &lt;b&gt;</p><p>H&lt;sub&gt;2&lt;/sub&gt;</p>'],
 ])('is read as it was meant: %s', (text, expected) => {

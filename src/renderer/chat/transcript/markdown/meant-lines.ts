@@ -1,4 +1,5 @@
 import { fenceAfter, isDocument } from './markdown-blocks.ts';
+import { nestItems } from './nested-items.ts';
 import { withoutOpenEnd } from './open-end.ts';
 
 const FENCE_SIGN = /[`~](?=[`~]{2})/;
@@ -17,9 +18,11 @@ interface Origin {
 export function meantLines(text: string, { isModels, grows }: Origin): string {
   let fence: string | undefined;
   let above = '';
-  const lines = text.split('\n').map((line) => {
+  const nest = nestItems();
+  const lines = text.split('\n').map((written) => {
     const before = fence;
-    fence = fenceAfter(line, before);
+    fence = fenceAfter(written, before);
+    const line = isModels ? nest(written, before !== undefined) : written;
     // A longer fence than those inside.
     if (isDocument(before) !== isDocument(fence)) return line.replace(FENCE_SIGN, '$&$&');
     if (before !== undefined || fence !== undefined || !isModels) return line;

@@ -47,12 +47,13 @@ function meantTags(tag: Node, { type }: Node): Node {
 /** A list may leave numbers out, as in "questions 3, 7 and 12". The same number throughout means: count yourself. */
 function keepNumbers(list: Node, source: string): void {
   const items = list.children ?? [];
-  const numbers = items.map(({ position }) => numberAt(source, position?.start.offset));
-  const [first = 1] = numbers;
-  const areMeant = numbers.every((number, index) => index === 0 || number > (numbers[index - 1] ?? 0));
+  const written = items.map(({ position }) => numberAt(source, position?.start.offset));
+  const [first = 1] = written;
+  const areMeant = written.some((number) => number !== first);
+  const numbers = areMeant ? written : written.map((_, index) => first + index);
   if (areMeant) for (const [index, item] of items.entries()) item.data = { hProperties: { value: numbers[index] } };
   // Long numbers would reach beyond the text's edge, which hides them.
-  const digits = String((areMeant && numbers.at(-1)) || first + items.length - 1).length;
+  const digits = String(Math.max(...numbers)).length;
   if (digits > 1) list.data = { hProperties: { style: `padding-inline-start: calc(14px + ${digits}ch)` } };
 }
 

@@ -15,7 +15,7 @@ const hide = (text: string): string =>
  */
 const END = ' \ufdd2';
 const BEFORE_CHINESE_MARK =
-  /(?<!\]\(\s*|<)\b(?:https?:\/\/|www\.)[^\s<>‘’“”—…、。〈-】〔-〟！（），．：；？～]+(?=[‘’“”—…、。〈-】〔-〟！（），．：；？～])/g;
+  /(?<!\]\(\s*|<)\b(?:https?:\/\/|www\.)[^\s<>"‘’“”—…、。〈-】〔-〟！（），．：；？～]+(?=["‘’“”—…、。〈-】〔-〟！（），．：；？～])/g;
 
 /** In TeX, up to its end or, while it is being written, that of the text. */
 const FORMULA = /\\\[[\s\S]+?(?:\\\]|$(?![\s\S]))|\\\([^\n]+?(?:\\\)|$)|^[ \t]*\$\$[^$]+(?:\$\$|$(?![\s\S]))/gm;
