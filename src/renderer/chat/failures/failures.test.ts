@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { t } from '../../i18n/index.ts';
 import { balanceState, createBalanceWatch } from './balance.ts';
 import { assertModelHealthAvailable } from './model-outage.ts';
-import { formatErrorMessage } from './turn-errors.ts';
+import { adviceFor, failureInWords, formatErrorMessage } from './turn-errors.ts';
 
 function mainAnswers(api: object) {
   vi.stubGlobal('ostrelAPI', api);
@@ -27,7 +27,7 @@ test.each([
   ['org-runtime-policy-unavailable', {}, 'organization.refusals.noPolicy'],
   ['request payload too large; remote-mode-folder', {}, 'errors.payloadTooLarge'],
   ['managed_credential_origin_mismatch insufficient_balance', {}, 'errors.keyConflict'],
-  ['HTTP 402: Insufficient Balance', {}, 'errors.balanceExhausted'],
+  ['HTTP 402: Insufficient Balance', {}, 'errors.balanceExhaustedThere'],
   ['HTTP 402: daily_usage_limit', { managedRelay: true }, 'errors.dailyLimit'],
   ['HTTP 402: daily_usage_limit', { requestRoute: 'managed' }, 'errors.dailyLimit'],
   ['HTTP 402: daily_usage_limit', {}, undefined],
@@ -49,6 +49,19 @@ test('the relay’s own words stand for its refusal', () => {
   const reason = 'Not in your region';
   expect(formatErrorMessage(error, { managedRelay: true })).toBe(t('errors.relayDenied', undefined, { reason }));
 });
+
+test.each([
+  ['HTTP 401: {"error":{"message":"Wrong key","code":null}}', 'HTTP 401: Wrong key'],
+  ['HTTP 500: {"detail":"x"}', 'HTTP 500: {"detail":"x"}'],
+  ['HTTP 502: {"error":', 'HTTP 502: {"error":'],
+])('%s is read as %s', (error, words) => expect(failureInWords(error)).toBe(words));
+
+test.each([
+  ["HTTP 400: This model's maximum context length is 65536 tokens.", 'turns.advice.length'],
+  ['HTTP 404: The model `m` does not exist', 'turns.advice.model'],
+  ['HTTP 404: Not Found', undefined],
+  ['HTTP 403: This model needs another key', 'turns.advice.key'],
+])('what helps against %s', (error, advice) => expect(adviceFor(error)).toBe(advice));
 
 test('only an outage keeps a request back, and a check that fails keeps none', async () => {
   const validateChatReadiness = vi.fn().mockRejectedValueOnce(new Error('down'));

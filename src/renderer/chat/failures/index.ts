@@ -20,6 +20,7 @@ export {
 export {
   adviceFor,
   describeAttachmentError,
+  failureInWords,
   formatErrorMessage,
   isAttachmentContextLimitError,
   isRelayTokenRefused,

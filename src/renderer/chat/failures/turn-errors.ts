@@ -25,6 +25,7 @@ const CONTEXT_LIMIT_LINE =
   /^@ context injection refused: \d+(?:\.\d+)? tokens exceeds the 50% hard limit \(\d+(?:\.\d+)?\)\.$/;
 const UNKNOWN_PROVIDER = /\b(?:unknown|unsupported) provider:? ["'`]?([\w.:-]+)/i;
 
+const TOO_LONG = /\bcontext[ _](?:length|window)\b|prompt is too long/i;
 const NO_CONNECTION = /^APIConnectionError\b/;
 
 /** The text of a failed turn's error row. */
@@ -63,7 +64,8 @@ function describeAuthError(error: string | undefined, context: TurnErrorContext)
   }
   const mayBeRelay = context.managedRelay || isOnRelay(context);
   if (mayBeRelay && hasCode(text, 'daily_usage_limit')) return t('errors.dailyLimit');
-  if (isBalanceExhausted(text) || isTopUpDue(text, context)) return t('errors.balanceExhausted');
+  if (hasCode(text, 'insufficient_balance') || isTopUpDue(text, context)) return t('errors.balanceExhausted');
+  if (isBalanceExhausted(text)) return t('errors.balanceExhaustedThere');
   if (hasCode(text, 'gateway_auth_failed')) return t('errors.gatewayRefused');
   if (/\bAPI error 40[13]\b/.test(text)) return t('remote.chatKeyRefused');
   if (isOnRelay(context) && isKeyRefused(text)) return t('errors.relayRefused');
@@ -75,8 +77,17 @@ function describeAuthError(error: string | undefined, context: TurnErrorContext)
 /** Says who refused: there is no key and no account at a provider that the user could look after. */
 function describeRelayRefusal(text: string): string | undefined {
   if (![402, 403].includes(statusOf(text))) return undefined;
-  const { message } = fieldsOf(fieldsOf(jsonOf(text.slice(text.indexOf('{')))).error);
-  return t('errors.relayDenied', undefined, { reason: ifText(message) || text });
+  return t('errors.relayDenied', undefined, { reason: messageIn(text) || text });
+}
+
+/** What a provider says in the record that it answers with. */
+const messageIn = (text: string) => ifText(fieldsOf(fieldsOf(jsonOf(text.slice(text.indexOf('{')))).error).message);
+
+/** A failure as people read it: the provider's sentence without the record around it. */
+export function failureInWords(error: string): string {
+  const [, status = ''] = /^(HTTP \d{3}: )\{/.exec(error) ?? [];
+  const message = status && messageIn(error);
+  return message ? status + message : error;
 }
 
 /** The relay no longer takes the token that it was given: a matter between it and Quorvel, without a key of the user's. */
@@ -91,6 +102,8 @@ export function adviceFor(error: string): string | undefined {
   if (NO_CONNECTION.test(error)) return 'turns.advice.unreachable';
   if (error.startsWith('API request failed:')) return 'turns.advice.gateway';
   const status = statusOf(error);
+  if (status >= 400 && TOO_LONG.test(error)) return 'turns.advice.length';
+  if (status === 404 && /\bmodel\b/i.test(error)) return 'turns.advice.model';
   if (status === 401 || status === 403) return 'turns.advice.key';
   if (status === 402) return 'turns.advice.payment';
   if (status === 429) return 'turns.advice.limit';

@@ -60,6 +60,8 @@ export const errorsEn = {
   payloadTooLarge:
     'The request was too large to send. This is not the limit of the context; the usage shown may still be that of the last request that went through. Use smaller images, or read long tool output in parts, and retry. The chat is kept.',
   balanceExhausted: 'Your balance is used up, so this message got no answer. Top up to go on.',
+  balanceExhaustedThere:
+    'Your balance with the model’s provider is used up, so this message got no answer. Top up there, or choose another model.',
   dailyLimit: 'Today’s free credit is used up. It is back at 00:00 (Beijing time).',
   gatewayRefused:
     'The gateway on this computer refused the local key API_SERVER_KEY. Your account and your model provider have nothing to do with it. Check API_SERVER_KEY under Settings → Connection.',

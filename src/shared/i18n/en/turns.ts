@@ -16,6 +16,8 @@ export const turnsEn = {
     gateway:
       'The engine’s gateway can’t be reached. Check that it runs and the connection stands, then send the message again.',
     key: 'The provider refused this model’s key. Check the key, or choose another model.',
+    length: 'This chat is longer than the model can read. Shorten it with /compress, or start a new one.',
+    model: 'The provider has no such model. Choose another one.',
     payment: 'The provider asks for payment. Check your account there, or choose another model.',
     limit: 'The provider takes no more requests for now. Wait a moment, then send the message again.',
     unreachable: 'The model can’t be reached. Check the network, then send the message again.',

@@ -42,6 +42,7 @@ export const errorsZh = {
   payloadTooLarge:
     '请求体积过大，未能继续发送。这与上下文 token 上限不同；当前用量可能仍是上一次成功请求的读数或估算。请缩小图片，或分段读取工具输出后重试；当前会话仍保留。',
   balanceExhausted: '余额已用尽，这条消息没有得到回复。充值后即可继续。',
+  balanceExhaustedThere: '你在模型提供商处的余额已用尽，这条消息没有得到回复。请在那里充值，或换一个模型。',
   dailyLimit: '今日免费额度已用完,次日 00:00(北京时间)恢复。',
   gatewayRefused:
     '网关认证失败:桌面无法通过本机网关的鉴权。这是本地凭据 API_SERVER_KEY 的问题,与你的账号和模型提供商无关 —— 请到「设置 → 连接」检查 API_SERVER_KEY。',

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useI18n } from '../../../i18n/index.ts';
 import { Banner, Button } from '../../../ui/index.ts';
-import { adviceFor } from '../../failures/index.ts';
+import { adviceFor, failureInWords } from '../../failures/index.ts';
 import type { BubbleMessage, ImageCountRecovery } from '../../rows/index.ts';
 import type { RowActions } from '../actions.ts';
 import { Folded } from './notes.tsx';
@@ -23,7 +23,7 @@ export function ErrorBox({ msg, actions, offersRecovery }: ErrorBoxProps) {
       {recovery ? (
         <ImageLimit recovery={recovery} actions={offersRecovery ? actions : undefined} />
       ) : (
-        <p>{msg.error}</p>
+        <p>{failureInWords(msg.error ?? '')}</p>
       )}
       {advice && !recovery && <p className="soft">{t(advice)}</p>}
       {advice === 'turns.advice.key' && offersRecovery && actions.onCheckKey && (
