@@ -162,7 +162,7 @@ function TargetLine({ target, words }: { target: WorkScenarioTarget | null; word
   if (!target) return null;
   return (
     <p>
-      {`${words.target}：`}
+      {words.target + words.colon}
       <strong>
         <bdi>{target.title}</bdi>
       </strong>
