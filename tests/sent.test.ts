@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { writeFirstConfig } from '../peers/model/checkout.ts';
 import { installEngine } from '../scripts/engine-payload.ts';
 import { type Application, connect, createUser } from './application.ts';
+import { onWindows } from './on-windows.ts';
 
 let user: Awaited<ReturnType<typeof createUser>>;
 let app: Application;
@@ -64,6 +65,16 @@ test('what the engine has not begun is back in its chat after a signal, with its
   await field().press('Enter');
   await sees('Done thinking.');
   expect([asked(), kept()]).toEqual([['First !slow:60', 'Third !think'], 0]);
+});
+
+test.skipIf(onWindows)('what was sent is back also when Quorvel was killed before it had read it', async () => {
+  app.process.kill('SIGSTOP');
+  await say('Unread');
+  app.process.kill('SIGKILL');
+  await new Promise((resolve) => app.process.on('exit', resolve));
+  await start();
+  await expect.poll(() => field().inputValue()).toBe('Unread');
+  await field().fill('');
 });
 
 test('a window asks before its closing cuts an answer', async () => {

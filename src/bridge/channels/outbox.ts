@@ -9,6 +9,9 @@ export const outboxChannels = {
   'keep-message-files': call<[id: string, files: readonly ChatAttachment[]]>(),
   /** They are the engine's, or the user gave them up. */
   'release-messages': call<[ids: readonly string[]]>(),
-  /** What pages that are gone sent to the present engine. It is the asking page's from then on, until that releases it. */
-  'take-over-messages': call<[], KeptMessage[]>(),
+  /**
+   * What pages that are gone sent to the present engine, with those that only the page's own storage holds. It is the
+   * asking page's from then on, until that releases it.
+   */
+  'take-over-messages': call<[unread: readonly SentMessage[]], KeptMessage[]>(),
 };

@@ -2,6 +2,7 @@
 import type { outboxChannels } from '../../bridge/channels/outbox.ts';
 import type { Handlers } from '../../bridge/index.ts';
 import type { Caller } from '../../platform/types.ts';
+import type { SentMessage } from '../../shared/chat/sent-message.ts';
 import type { ConnectionConfig } from '../../shared/engine/connection.ts';
 import { getConnectionConfig } from '../engine-files/index.ts';
 import { gatewayOwnershipProbe, isMarkedAlive, type ProcessMark } from '../processes/index.ts';
@@ -28,19 +29,18 @@ export function createOutbox() {
   }
   const isOwn = ({ pid, startTime }: ProcessMark) => pid === own.owner?.pid && startTime === own.owner.startTime;
 
+  function keep({ id, runId, profile, sessionId, sentAt, text, prompt, place, isBack }: SentMessage): void {
+    const engine = engines.get(id) ?? engineOf(getConnectionConfig());
+    engines.set(id, engine);
+    const optional = { ...(prompt !== undefined && { prompt }), ...(place && { place }), ...(isBack && { isBack }) };
+    writeMessage({ id, runId, profile, sessionId, sentAt, text, ...optional, engine, ...own });
+  }
+
   const handlers: Handlers<typeof outboxChannels> = {
     'keep-message': {
       fromPage(from, message) {
-        const { id, runId, profile, sessionId, sentAt, text, prompt, place, isBack } = message;
-        const engine = engines.get(id) ?? engineOf(getConnectionConfig());
-        engines.set(id, engine);
-        const optional = {
-          ...(prompt !== undefined && { prompt }),
-          ...(place && { place }),
-          ...(isBack && { isBack }),
-        };
-        writeMessage({ id, runId, profile, sessionId, sentAt, text, ...optional, engine, ...own });
-        owners.set(id, from);
+        keep(message);
+        owners.set(message.id, from);
       },
     },
     'keep-message-files': (id, files) => {
@@ -56,7 +56,8 @@ export function createOutbox() {
       }
     },
     'take-over-messages': {
-      async fromPage(from) {
+      async fromPage(from, unread) {
+        for (const message of unread) keep(message);
         const connection = getConnectionConfig();
         const engine = engineOf(connection);
         const sent = readMessages().filter((message) => message.engine === engine);

@@ -36,7 +36,8 @@ function openPage({ handlers } = createOutbox()) {
       void fromPage<[SentMessage], void>(handlers['keep-message']).fromPage(from, { ...message, ...sent }),
     keepFiles: handlers['keep-message-files'] as (id: string, files: (typeof picture)[]) => void,
     release: handlers['release-messages'] as (ids: string[]) => void,
-    takeOver: async () => fromPage<[], KeptMessage[]>(handlers['take-over-messages']).fromPage(from),
+    takeOver: async (...unread: SentMessage[]) =>
+      fromPage<[SentMessage[]], KeptMessage[]>(handlers['take-over-messages']).fromPage(from, unread),
     close() {
       page.gone = true;
     },
@@ -59,6 +60,15 @@ test('the next start gets what was sent, with its files, until that is released;
   next.release(['m0', 'm1']);
   next.keepFiles('m1', [picture]); // overtaken by the engine
   expect(readdirSync(folder())).toEqual([]);
+});
+
+test('what a killed Quorvel had not read comes from the page, with the latest words, and is kept from then on', async () => {
+  openPage().keep();
+  const changed = { ...message, sessionId: 's' };
+  const unread = { ...message, id: 'm2', sentAt: 6, text: 'Unread' };
+  const expected = [changed, unread].map((it) => ({ ...it, attachments: [] }));
+  expect(await openPage().takeOver(changed, unread)).toEqual(expected);
+  expect(await openPage().takeOver()).toEqual(expected);
 });
 
 test('a page takes over only from one that is gone', async () => {

@@ -1,10 +1,10 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { KeptMessage, SentMessage } from '../../../shared/chat/sent-message.ts';
 import type { HistoryItem } from '../../../shared/history/items.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { DraftRuntime } from '../drafts/index.ts';
 import { createTurn } from '../rows/index.ts';
-import { createOutbox } from './index.ts';
+import { createOutbox, takeOverMessages } from './index.ts';
 
 let questions: string[];
 let isReadable: boolean;
@@ -98,6 +98,19 @@ test('what came back is known as such to the next start, where it was sent to', 
   send('1', 'Go on');
   outbox.callBack();
   expect(disk.get('1')).toMatchObject({ isBack: true, sessionId: 's' });
+});
+
+test('the browser keeps what the main process has not confirmed, and no longer', async () => {
+  const { outbox, send } = openTab();
+  send('read', 'Read');
+  await vi.waitFor(() => expect(disk.has('read')).toBe(true));
+  const takeOver = vi.fn((unread: SentMessage[]) => unread);
+  stubApi({ keepMessage: () => new Promise(() => {}), takeOverMessages: takeOver });
+  send('gone', 'Given up');
+  outbox.release('gone');
+  send('unread', 'Unread');
+  expect(await takeOverMessages()).toMatchObject([{ id: 'unread', text: 'Unread', sessionId: 's' }]);
+  expect(await takeOverMessages()).toEqual([]);
 });
 
 test('what came back and is sent once more stands behind what the page has read', () => {

@@ -1,6 +1,7 @@
 import type { KeptMessage, MessagePlace } from '../../../shared/chat/sent-message.ts';
 import { type DraftBinding, putInFront, takeOut, withoutReturned } from '../drafts/index.ts';
 import type { ChatAttachment, ChatTurn } from '../rows/index.ts';
+import { keepMessage, releaseMessages } from './handing-over.ts';
 import { findLost } from './lost-messages.ts';
 import { wordsOf } from './stored.ts';
 
@@ -59,12 +60,12 @@ export function createOutbox(runId: string, place: () => Place) {
   function write(id: string, message: Kept): void {
     const { attachments, ...words } = messageOf(id, message);
     const isBack = message.left === 'returned' && { isBack: true as const };
-    window.ostrelAPI.keepMessage({ ...words, ...isBack }).catch(report);
+    keepMessage({ ...words, ...isBack }).catch(report);
   }
 
   function release(ids: readonly string[]): void {
     const known = ids.filter((id) => kept.delete(id));
-    if (known.length > 0) window.ostrelAPI.releaseMessages(known).catch(report);
+    if (known.length > 0) releaseMessages(known).catch(report);
   }
 
   /** The engine has stored them. What is still on its way with the same words is looked for behind them. */

@@ -1,7 +1,7 @@
 import type { KeptMessage } from '../../../shared/chat/sent-message.ts';
 import { pause } from '../../pause.ts';
 import { putInFront } from '../drafts/index.ts';
-import { byTab, findLost, type LostMessages } from '../outbox/index.ts';
+import { byTab, findLost, type LostMessages, takeOverMessages } from '../outbox/index.ts';
 import { type ChatRun, mintRun } from '../runs/index.ts';
 import type { createArrival } from './arrival.ts';
 import { isSessionOf, projectOf } from './selection.ts';
@@ -22,7 +22,7 @@ export function createGivingBack(
   async function giveBackUnsent(): Promise<void> {
     const { mode, identity } = deps.historyConnection();
     // Nothing can be kept while the data root is locked, and then nothing is shown of it either.
-    const left: KeptMessage[] = await window.ostrelAPI.takeOverMessages().catch(() => []);
+    const left: KeptMessage[] = await takeOverMessages().catch(() => []);
     const given: ChatRun[] = [];
     let waiting = byTab(left);
     for (let attempt = 0; waiting.length > 0; attempt++) {
