@@ -155,7 +155,7 @@ test('a turn that is stopped while the gateway starts ends at once, and never ru
   vi.stubEnv('OSTREL_STANDIN', 'delay=0.5');
   const sending = send('!tool');
   everywhere['abort-chat'].fromPage(from, 'r', undefined);
-  expect(await sending).toEqual({ response: '', sessionId: '' });
+  expect(await sending).toEqual({ response: '', sessionId: '', unsent: true });
   expect(recordedGatewayPid('default')).toBeUndefined();
   await startGatewayDetailed();
   await send('!think');

@@ -108,7 +108,7 @@ export async function carryRun(
   keepImages();
   deliver('chat-done', answer.sessionId);
   if (!signal.aborted) notices.done(answer.response, performance.now() - began);
-  return answer;
+  return signal.aborted && !run.handle ? { ...answer, unsent: true } : answer;
 }
 
 const LONGEST_TEXT = 64_000;

@@ -37,7 +37,7 @@ export interface ChatStreamCallbacks {
   onUsage(usage: LegacyUsage): void;
   /** The question can be answered as long as the turn lasts. */
   onClarify(question: LegacyQuestion, answer: (text: string) => Promise<unknown>): void;
-  /** Replaces the handle before it. */
+  /** Comes before the message leaves. Replaces the handle before it. */
   onHandle(handle: ChatRunHandle): void;
 }
 

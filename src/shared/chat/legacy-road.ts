@@ -25,6 +25,8 @@ export interface LegacyAnswer {
   response: string;
   /** Empty when the engine named none. */
   sessionId: string;
+  /** It was stopped before it had left for the engine. */
+  unsent?: true;
 }
 
 /** What one turn used. */

@@ -72,7 +72,8 @@ function openPage(more: Partial<ChatActionDeps> = {}) {
       .map(({ role, content, error, interrupted }) =>
         [role, content, error ?? (interrupted ? 'stopped' : '')].join(' '),
       );
-  return { ...actions, legacy, activity, activeTurn, store, transport, enqueueMessage, giveBack, read };
+  const clear = () => transcript.update(() => []);
+  return { ...actions, legacy, activity, activeTurn, store, transport, enqueueMessage, giveBack, read, clear };
 }
 
 beforeEach(() => {
@@ -218,6 +219,21 @@ test('what the dashboard doesn’t take goes by the legacy road, where the end o
   await sent;
   expect(read()).toEqual(['user zero ', 'agent  stopped', 'user one ', 'agent Hello ']);
   expect(store.get()).toMatchObject({ loading: false, sessionId: 's' });
+});
+
+test('what is stopped on the legacy road before it has left comes back, unless the chat was cleared', async () => {
+  const { ends } = carrier();
+  const { handleSend, handleAbort, transport, giveBack, read, clear } = openPage();
+  transport.sendMessage.mockResolvedValue(false);
+  for (const isCleared of [false, true]) {
+    const sent = handleSend('one');
+    await vi.waitFor(() => expect(ends).toHaveLength(isCleared ? 2 : 1));
+    handleAbort();
+    if (isCleared) clear();
+    ends.at(-1)?.resolve({ sessionId: '', unsent: true });
+    await sent;
+    expect([read(), giveBack.mock.calls]).toEqual([[], [['one', []]]]);
+  }
 });
 
 test('on the legacy road a decision answers what is asked, and otherwise waits for the end of the running turn', async () => {

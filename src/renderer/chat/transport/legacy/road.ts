@@ -181,6 +181,14 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
     else void record(outcomeUnknown ? t('errors.endUnheard') : formatErrorMessage(error, context));
   }
 
+  /** It was stopped before it had left: it stands in the field again, and nowhere else. */
+  function takeBack(turn: ChatTurn, text: string, attachments: readonly ChatAttachment[]): void {
+    const isOwn = (row: Rows[number]) => 'turnId' in row && row.turnId === turn.turnId;
+    if (!transcript.rows().some(isOwn)) return; // The chat was cleared.
+    transcript.update((rows) => rows.filter((row) => !isOwn(row)));
+    deps.giveBack(text, attachments);
+  }
+
   return {
     view,
 
@@ -238,7 +246,8 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
           route,
           turn.turnId,
         );
-        if (turn === view.get().turn) await complete(turn, answer.sessionId);
+        if (answer.unsent) takeBack(turn, text, attachments);
+        else if (turn === view.get().turn) await complete(turn, answer.sessionId);
       } catch (error) {
         if (turn === view.get().turn) fail(turn, text, attachments, error);
       }
