@@ -27,7 +27,7 @@ import { createReceiptFinder } from './lost-receipt.ts';
 import { createPictureInterjection } from './picture-interjection.ts';
 import { createReservation } from './reservation.ts';
 import { createPageStore } from './state.ts';
-import { isInTurn, type Work, workOf } from './work.ts';
+import { isBusy, isInTurn, type Work, workOf } from './work.ts';
 
 /** What changes around a page while its work goes on. */
 interface Surroundings {
@@ -68,7 +68,7 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
   const composer: { current: ComposerHandle | null } = { current: null };
   const follow: { latest: () => void } = { latest: () => {} };
   const connected = Promise.withResolvers<void>();
-  const reservation = createReservation(runId, activity, () => work(0) !== 'none');
+  const reservation = createReservation(runId, activity, () => isBusy(work(0)));
   const modelBarrier = createSwitchBarrier();
   const commandHost: { current: CommandHost | null } = { current: null };
   let around: Surroundings | undefined;
@@ -339,7 +339,7 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
       return {
         running: engineRunning || isCarried,
         endsWithQuorvel: isCarried || ((engineRunning || backgroundPending) && now().engineIsOurs),
-        otherWork: at !== 'queued' && at !== 'none',
+        otherWork: at !== 'queued' && isBusy(at),
         queuedIds: queue.view().entries.map((entry) => entry.requestId),
       };
     },

@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest';
 import { stubApi } from '../../api.fixture.ts';
+import type { QueueView } from '../requests/index.ts';
+import type { DashboardTransportView } from '../transport/index.ts';
 import { createReservation } from './reservation.ts';
+import { isBusy, workOf } from './work.ts';
 
 /** What the main process was told, as the letters of "begin" and "end". */
 function createPage() {
@@ -42,4 +45,16 @@ test('work that the engine began by itself counts, until the page goes; nothing 
   reservation.settle();
   await expect(reservation.reserve()).rejects.toThrow('chat-run-closing');
   expect(told()).toBe('be');
+});
+
+test.each([
+  ['its turn', {}, {}, true],
+  ['the user, who decides on it', { stuck: true }, {}, false],
+  ['the user, who stopped the turn before it', {}, { queueParked: true }, false],
+])('a message that waits for %s', (_, queue, engine, expected) => {
+  const quiet = { question: null, approval: null, secret: null } as DashboardTransportView;
+  const waiting = { entries: [{}], offered: [], owned: 0 } as unknown as QueueView;
+  const signs = { loading: false, legacyAsks: false, dispatching: 0 };
+  const work = workOf({ ...signs, engine: { ...quiet, ...engine }, queue: { ...waiting, ...queue } });
+  expect(isBusy(work)).toBe(expected);
 });

@@ -175,14 +175,7 @@ export function useChatPage(props: ChatPageProps) {
   const approval = legacy.approval ?? transport.approval;
   const secret = legacy.secrets[0] ?? transport.secret;
   // Before the reports: they may take the tab away that has just ended its work behind a closed one.
-  useNews(page, {
-    tabs,
-    runId,
-    work,
-    approval,
-    secret,
-    queueBlocked: waiting.stuck || transport.queueParked,
-  });
+  useNews(page, { tabs, runId, work, approval, secret });
   const reports = useReports(page, {
     runId,
     tabs,

@@ -18,13 +18,11 @@ interface Newsworthy {
   work: Work;
   approval: ApprovalRequest | null;
   secret: AskedSecret | null;
-  /** What is queued won't go on by itself. */
-  queueBlocked: boolean;
 }
 
 /** Tells the tabs when the agent asks something, and when it has answered. */
 export function useNews({ transcript }: ChatPage, newsworthy: Newsworthy): void {
-  const { tabs, runId, work, approval, secret, queueBlocked } = newsworthy;
+  const { tabs, runId, work, approval, secret } = newsworthy;
   const { t } = useI18n();
 
   function askedWords(): string {
@@ -34,8 +32,8 @@ export function useNews({ transcript }: ChatPage, newsworthy: Newsworthy): void 
     const question = openQuestion(transcript.rows());
     return question ? t('sessions.newsQuestion', { text: beginning(question) }) : t('sessions.tabNeedsYou');
   }
-  const waits = work === 'queued' && queueBlocked ? t('chat.queuedWaits') : undefined;
-  const asked = work === 'asking' ? askedWords() : waits;
+  const held = work === 'held' ? t('chat.queuedWaits') : undefined;
+  const asked = work === 'asking' ? askedWords() : held;
   useEffect(() => tabs.handleRunAsks(runId, asked), [tabs, runId, asked]);
 
   function tellEnd(last: ChatMessage | undefined): void {

@@ -13,6 +13,8 @@ export type Work =
   | 'aside'
   /** Messages wait, and nothing else happens. */
   | 'queued'
+  /** They wait for the user's word. */
+  | 'held'
   | 'none';
 
 interface WorkSigns {
@@ -33,8 +35,12 @@ export function workOf({ loading, legacyAsks, engine, queue, dispatching }: Work
   if (engine.engineRunning) return 'stopping';
   if (queue.dispatching || queue.owned + queue.offered.length > 0 || dispatching > 0) return 'sending';
   if (engine.backgroundPending) return 'aside';
-  return queue.entries.length > 0 ? 'queued' : 'none';
+  if (queue.entries.length === 0) return 'none';
+  return queue.stuck || engine.queueParked ? 'held' : 'queued';
 }
+
+/** Whether anything goes on without the user. What is held is kept, whatever ends. */
+export const isBusy = (work: Work): boolean => work !== 'held' && work !== 'none';
 
 /** A turn is under way: what else is to be sent waits for its end. */
 export const isInTurn = (work: Work): boolean => work === 'asking' || work === 'answering';
