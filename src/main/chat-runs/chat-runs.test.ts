@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
-import { createServer } from 'node:http';
+import { createServer, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -11,6 +12,7 @@ import type { Caller } from '../../platform/types.ts';
 import type { ChatAttachment } from '../../shared/chat/attachment.ts';
 import type { SessionModelOverride } from '../../shared/models/session-route.ts';
 import { createDashboards } from '../dashboard/index.ts';
+import { changeDesktopConfig } from '../engine-files/settings/desktop-config.ts';
 import { recordedGatewayPid, startGatewayDetailed, stopGatewayAndWait } from '../gateway/index.ts';
 import { activeStateDbPath } from '../profile-paths/index.ts';
 import { createChatRuns } from './index.ts';
@@ -160,6 +162,23 @@ test('a turn that is stopped while the gateway starts ends at once, and never ru
   await startGatewayDetailed();
   await send('!think');
   expect(stored()).toEqual(['!think']);
+});
+
+test('a new chat that is stopped before the engine’s first word still learns its name, and only then ends there', async () => {
+  const asked = Promise.withResolvers<ServerResponse>();
+  await using server = createServer(({ url }, answer) => url?.endsWith('/completions') && asked.resolve(answer));
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const remoteUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  changeDesktopConfig(() => ({ connectionMode: 'remote', remoteUrl }));
+  const sending = send('Hello');
+  const answer = await asked.promise;
+  everywhere['abort-chat'].fromPage(from, 'r', undefined);
+  const closed = once(answer, 'close');
+  answer.writeHead(200).write('event: session\ndata: {"session_id":"s"}\n\n');
+  expect(await sending).toEqual({ response: '', sessionId: 's' });
+  await closed;
+  server.closeAllConnections();
+  changeDesktopConfig(() => ({ connectionMode: 'local' }));
 });
 
 test('a gateway that dies during the answer is told of and brought back; the prompt is not sent again', async () => {

@@ -6,7 +6,14 @@ import { enginePlace } from '../engine-state/index.ts';
 import { persistPromptImageAttachments } from '../history/index.ts';
 import { claimNewConversation } from './claim.ts';
 import type { createNotices } from './notice.ts';
-import { type ChatRunHandle, type ChatStreamCallbacks, type Transport, type Turn, TurnFailure } from './turn.ts';
+import {
+  type ChatRunHandle,
+  type ChatStreamCallbacks,
+  NAMED_WITHIN_MS,
+  type Transport,
+  type Turn,
+  TurnFailure,
+} from './turn.ts';
 
 const CLAIM_MS = 5000;
 
@@ -33,7 +40,7 @@ export interface RunParts {
   notices: ReturnType<typeof createNotices>;
 }
 
-/** Sends the turn and tells the page of it. Settles after the last event; at once when the run is aborted. */
+/** Sends the turn and tells the page of it. Settles after the last event; when the run is aborted, once its conversation has a name. */
 export async function carryRun(
   run: ChatRun,
   asked: Omit<Turn, 'signal'>,
@@ -89,7 +96,10 @@ export async function carryRun(
 
   try {
     const aborted = new Promise((resolve) => signal.addEventListener('abort', resolve));
-    await Promise.race([aborted, sendMessage({ ...asked, signal }, callbacks)]);
+    const carried = sendMessage({ ...asked, signal }, callbacks);
+    await Promise.race([aborted, carried]);
+    const isNameless = signal.aborted && run.handle && !(asked.resumeSessionId || answer.sessionId);
+    if (isNameless) await Promise.race([carried.catch(() => {}), wait(NAMED_WITHIN_MS, undefined, { ref: false })]);
     // The sidebar reads its list when the turn ends, and a short one is over before a host has heard of the claim.
     if (enginePlace() === 'ssh') await Promise.race([aborted, claiming, wait(CLAIM_MS, undefined, { ref: false })]);
   } catch (failure) {

@@ -21,6 +21,12 @@ export interface Turn {
   signal: AbortSignal;
 }
 
+/**
+ * A stop waits that long for the name of a new conversation, which comes with the engine's first word: without it nobody
+ * would find the question again.
+ */
+export const NAMED_WITHIN_MS = 2000;
+
 /** What can be done with a turn while one transport carries it. */
 export interface ChatRunHandle {
   redirect?(text: string): Promise<RedirectOutcome>;

@@ -2,12 +2,13 @@ import { once } from 'node:events';
 import { type IncomingMessage, request as openHttp } from 'node:http';
 import { request as openHttps } from 'node:https';
 import { text as readText } from 'node:stream/consumers';
+import { setTimeout as wait } from 'node:timers/promises';
 import { chatToolEventFromPayload } from '../../../shared/chat/tool-event.ts';
 import { isRecord, textOf } from '../../../shared/record.ts';
 import { field } from '../../processes/index.ts';
 import { parseJson } from '../../shared-files/index.ts';
 import { reachApi } from '../api.ts';
-import { type ChatStreamCallbacks, type Turn, TurnFailure } from '../turn.ts';
+import { type ChatStreamCallbacks, NAMED_WITHIN_MS, type Turn, TurnFailure } from '../turn.ts';
 import { buildUserContent } from '../user-content.ts';
 import { countOf, questionOf } from './engine-events.ts';
 import { serverEvents } from './server-events.ts';
@@ -16,16 +17,19 @@ type Post = (path: string, body: object) => Promise<IncomingMessage>;
 
 /** Carries a turn over the engine's API server, here or elsewhere. Closing the request is what stops the turn. */
 export async function sendMessageViaApi(turn: Turn, callbacks: ChatStreamCallbacks): Promise<void> {
-  const closing = new AbortController();
-  const signal = AbortSignal.any([turn.signal, closing.signal]);
   const api = await reachApi(turn.profile);
-  const post = poster(api.url, api.headers, signal);
-  callbacks.onHandle({
-    async stopForClose() {
-      closing.abort();
-      return true;
-    },
-  });
+  if (turn.signal.aborted) return;
+  const closing = new AbortController();
+  const named = Promise.withResolvers<void>();
+  if (turn.resumeSessionId) named.resolve();
+  async function close(): Promise<true> {
+    await Promise.race([named.promise, wait(NAMED_WITHIN_MS, undefined, { ref: false })]);
+    closing.abort();
+    return true;
+  }
+  turn.signal.addEventListener('abort', close);
+  const post = poster(api.url, api.headers, closing.signal);
+  callbacks.onHandle({ stopForClose: close });
 
   let answer: IncomingMessage | undefined;
   try {
@@ -34,10 +38,11 @@ export async function sendMessageViaApi(turn: Turn, callbacks: ChatStreamCallbac
       if (data === '[DONE]') return;
       const record = parseJson(data);
       if (isRecord(record)) hear(name, record, callbacks, post);
+      named.resolve();
     }
     throw new Error('socket hang up');
   } catch (error) {
-    if (signal.aborted) return;
+    if (turn.signal.aborted || closing.signal.aborted) return;
     if (error instanceof TurnFailure) throw error;
     const { code, message } = error as NodeJS.ErrnoException;
     const reason = code && !message.includes(code) ? `${message} (${code})` : message;

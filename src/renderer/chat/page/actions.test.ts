@@ -221,9 +221,9 @@ test('what the dashboard doesn’t take goes by the legacy road, where the end o
   expect(store.get()).toMatchObject({ loading: false, sessionId: 's' });
 });
 
-test('what is stopped on the legacy road before it has left comes back, unless the chat was cleared', async () => {
+test('what is stopped on the legacy road comes back if it hadn’t left, and else stays in its conversation', async () => {
   const { ends } = carrier();
-  const { handleSend, handleAbort, transport, giveBack, read, clear } = openPage();
+  const { handleSend, handleAbort, transport, store, giveBack, read, clear } = openPage();
   transport.sendMessage.mockResolvedValue(false);
   for (const isCleared of [false, true]) {
     const sent = handleSend('one');
@@ -234,6 +234,12 @@ test('what is stopped on the legacy road before it has left comes back, unless t
     await sent;
     expect([read(), giveBack.mock.calls]).toEqual([[], [['one', []]]]);
   }
+  const sent = handleSend('two');
+  await vi.waitFor(() => expect(ends).toHaveLength(3));
+  handleAbort();
+  ends.at(-1)?.resolve({ sessionId: 's' });
+  await sent;
+  expect([read(), store.get().sessionId]).toEqual([['user two ', 'agent  stopped'], 's']);
 });
 
 test('on the legacy road a decision answers what is asked, and otherwise waits for the end of the running turn', async () => {

@@ -1,4 +1,4 @@
-import type { LegacyHistoryEntry, LegacyUsage } from '../../../../shared/chat/legacy-road.ts';
+import type { LegacyAnswer, LegacyHistoryEntry, LegacyUsage } from '../../../../shared/chat/legacy-road.ts';
 import type { ChatToolEvent } from '../../../../shared/chat/tool-event.ts';
 import type { SessionModelOverride } from '../../../../shared/models/session-route.ts';
 import { t } from '../../../i18n/index.ts';
@@ -181,12 +181,19 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
     else void record(outcomeUnknown ? t('errors.endUnheard') : formatErrorMessage(error, context));
   }
 
-  /** It was stopped before it had left: it stands in the field again, and nowhere else. */
-  function takeBack(turn: ChatTurn, text: string, attachments: readonly ChatAttachment[]): void {
-    const isOwn = (row: Rows[number]) => 'turnId' in row && row.turnId === turn.turnId;
+  /** Stopped before it had left, it stands in the field again and nowhere else; else in its conversation. */
+  function settleStopped(
+    { turnId }: ChatTurn,
+    { unsent, sessionId }: LegacyAnswer,
+    ...message: [text: string, attachments: readonly ChatAttachment[]]
+  ): void {
+    const isOwn = (row: Rows[number]) => 'turnId' in row && row.turnId === turnId;
     if (!transcript.rows().some(isOwn)) return; // The chat was cleared.
+    const isNameless = deps.chat().sessionId === null && view.get().turn === null;
+    if (sessionId && isNameless) deps.setSessionId(sessionId);
+    if (!unsent) return;
     transcript.update((rows) => rows.filter((row) => !isOwn(row)));
-    deps.giveBack(text, attachments);
+    deps.giveBack(...message);
   }
 
   return {
@@ -246,8 +253,8 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
           route,
           turn.turnId,
         );
-        if (answer.unsent) takeBack(turn, text, attachments);
-        else if (turn === view.get().turn) await complete(turn, answer.sessionId);
+        if (turn === view.get().turn && !answer.unsent) await complete(turn, answer.sessionId);
+        else settleStopped(turn, answer, text, attachments);
       } catch (error) {
         if (turn === view.get().turn) fail(turn, text, attachments, error);
       }
