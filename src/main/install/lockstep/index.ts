@@ -25,6 +25,7 @@ type News = Omit<BackendUpdateStatus, 'target'>;
 export function createLockstep(parts: LockstepParts) {
   let remembered: BackendUpdateStatus | null = null;
   let inFlight = false;
+  let firstPassBegan = false;
 
   const action = () => decideLockstep(parts.ref(), parts.installedRef());
   const busy = () => inFlight || parts.updateInFlight();
@@ -73,6 +74,7 @@ export function createLockstep(parts: LockstepParts) {
   /** One pass. All that it finds is told by the status. */
   async function runBackendLockstep(explicitRepair = false): Promise<void> {
     if (inFlight) return;
+    firstPassBegan = true;
     const current = parts.captureLease();
     if (!current()) return publish({ state: 'blocked', error: 'root-locked' });
     // The user's own installation is at work, and brings this very version.
@@ -97,9 +99,13 @@ export function createLockstep(parts: LockstepParts) {
     else saveUpdateState(ref, { attempts, lastError: failure.code, lastDiagnostic: failure.diagnostic });
   }
 
-  /** Before the first pass it already tells of the update that is about to begin, so that nobody starts a chat. */
+  /**
+   * Before the first pass it already tells of the update that is about to begin, so that nobody starts a chat. What
+   * becomes due later, as by an upgrade of the package under an open window, waits for the next start.
+   */
   function getBackendUpdateStatus(): BackendUpdateStatus | null {
-    if (!remembered && !busy() && parts.concerned() && updateDue() && shouldAutoUpdate(loadUpdateState(parts.ref())))
+    const isForeseen = !firstPassBegan && !remembered && !busy() && parts.concerned() && updateDue();
+    if (isForeseen && shouldAutoUpdate(loadUpdateState(parts.ref())))
       remembered = { state: 'running', target: parts.ref(), startedAt: Date.now() };
     return remembered;
   }

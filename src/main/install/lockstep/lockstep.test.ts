@@ -74,13 +74,15 @@ test('a failure is repaired although another data root has stamped the engine me
   expect(next.states()).toEqual(['running', 'done']);
 });
 
-test('an update is foretold, and taken back when it is no longer due', async () => {
+test('an update is foretold, taken back when it is no longer due, and not foretold when nothing will begin it', async () => {
   let installed = 'v0.9.6';
   const lockstep = start({ installedRef: () => installed });
   expect(lockstep.getBackendUpdateStatus()).toMatchObject({ state: 'running', target: REF });
   installed = REF;
   await lockstep.runBackendLockstep();
   expect([lockstep.published, lockstep.getBackendUpdateStatus()]).toEqual([[null], null]);
+  installed = 'v0.9.6';
+  expect(lockstep.getBackendUpdateStatus()).toBeNull();
 });
 
 test('a locked data root counts no attempt, and hears nothing of another one', async () => {
