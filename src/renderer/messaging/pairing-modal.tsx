@@ -133,8 +133,17 @@ export function PairingApprovalModal({
           />
         </Field>
       </Form>
-      {lastApproved && <Banner tone="ok">{t('gateway.pairing.approvedOk', { name: lastApproved })}</Banner>}
-      {(error || listError) && <Banner tone="bad">{error || listError}</Banner>}
+      {lastApproved && (
+        <Banner tone="ok" reveal>
+          {t('gateway.pairing.approvedOk', { name: lastApproved })}
+        </Banner>
+      )}
+      {error && (
+        <Banner tone="bad" reveal>
+          {error}
+        </Banner>
+      )}
+      {listError && !error && <Banner tone="bad">{listError}</Banner>}
     </Dialog>
   );
 }

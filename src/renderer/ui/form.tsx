@@ -21,8 +21,10 @@ export function useSubmission(submit: () => unknown) {
 
   // After the drawing that shows the errors which the attempt has set.
   useEffect(() => {
-    const invalid = ended > 0 && ref.current?.querySelector<HTMLElement>(INVALID);
+    if (ended === 0) return;
+    const invalid = ref.current?.querySelector<HTMLElement>(INVALID);
     if (invalid) invalid.focus();
+    else ref.current?.querySelector('[role="alert"]')?.scrollIntoView({ block: 'nearest' }); // far above the button
   }, [ended]);
 
   async function onSubmit(event: SyntheticEvent) {
@@ -56,7 +58,7 @@ interface FormProps extends Omit<ComponentProps<'form'>, 'onSubmit' | 'ref'> {
   onSubmit(): unknown;
 }
 
-/** Enter sends it (in a text of several lines Ctrl+Enter); afterwards the first field with an error has the focus. */
+/** Enter sends it (in a text of several lines Ctrl+Enter); afterwards the first error is in sight, or its field has the focus. */
 export function Form({ onSubmit, className, children, ...rest }: FormProps) {
   const { busy, form } = useSubmission(onSubmit);
   return (
