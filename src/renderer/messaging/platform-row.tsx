@@ -25,6 +25,8 @@ export function PlatformRow({ platform, isLocal, setEnabled, onOpen }: PlatformR
   const status = platformStatus(platform);
   const pairs = configured && platform.enabled && isMessenger(id);
   const allowList = platform.env_vars.find(({ key }) => key.endsWith('_ALLOWED_USERS'));
+  const missing = platform.env_vars.filter((it) => it.required && !it.is_set);
+  const isHalfSetUp = !configured && missing.length > 0 && platform.env_vars.some((it) => it.is_set);
   const problem = error || (status === 'error' && platform.error_message);
 
   async function toggle(enabled: boolean) {
@@ -41,13 +43,20 @@ export function PlatformRow({ platform, isLocal, setEnabled, onOpen }: PlatformR
       </span>
       <span className="fill">
         {name}{' '}
-        {configured && (
+        {(configured || isHalfSetUp) && (
           <Badge tone={status === 'connected' ? 'ok' : status === 'error' ? 'bad' : undefined}>
             {t(`gateway.states.${status}`)}
           </Badge>
         )}
         <span className={problem ? 'note bad' : 'note soft'}>{problem || platformDescription(platform, t)}</span>
-        {status === 'configured' && <span className="note warn">{t('gateway.tested.configured')}</span>}
+        {isHalfSetUp && (
+          <span className="note warn">
+            {t('gateway.missing', { fields: missing.map((it) => variableLabel(it, t)).join(', ') })}
+          </span>
+        )}
+        {(status === 'configured' || (status === 'ready' && isMessenger(id))) && (
+          <span className="note warn">{t(`gateway.tested.${status}`)}</span>
+        )}
         {!isLocal && pairs && allowList && (
           <span className="note soft">{t('gateway.pairing.notOverSsh', { field: variableLabel(allowList, t) })}</span>
         )}

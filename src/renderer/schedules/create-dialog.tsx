@@ -37,7 +37,8 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
   const lacksHome = (id: string) => targets.find((it) => it.id === id && id !== 'local' && !it.home_target_set);
   const homeless = lacksHome(deliver);
   /** Another machine's contacts aren't known here. */
-  const home = isLocal ? homeless?.home_env_var : null;
+  const messenger = isLocal ? targets.find(({ id }) => id === deliver) : undefined;
+  const home = messenger?.home_env_var;
   const schedule = buildSchedule(timing);
   const targetsProblem = view.targetsLoadFailed
     ? t(isLocal ? 'schedules.localTargetsLoadFailed' : 'schedules.targetsLoadFailed')
@@ -83,7 +84,7 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
           onChange={(event) => setPrompt(event.target.value)}
         />
       </Field>
-      <TimingFields timing={timing} onChange={setTiming} />
+      <TimingFields timing={timing} isFar={mode !== undefined && !isLocal} onChange={setTiming} />
       <div className="two">
         <Field
           label={t('schedules.deliverTo')}
@@ -122,8 +123,8 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
             onChange={(event) => setName(event.target.value)}
           />
         </Field>
-        {homeless && home && (
-          <RecipientField target={homeless} profile={profile} value={recipient} onChange={setRecipient} />
+        {messenger && home && (
+          <RecipientField target={messenger} home={home} profile={profile} value={recipient} onChange={setRecipient} />
         )}
       </div>
       {targetsProblem && (

@@ -6,27 +6,33 @@ import { useReading } from '../use-reading.ts';
 
 interface RecipientFieldProps {
   target: CronDeliveryTarget;
+  /** The variable that holds the recipient. */
+  home: string;
   profile: string;
-  /** The contact's id there. */
+  /** The contact's id there; empty while the one who gets them now stays. */
   value: string;
   onChange(userId: string): void;
 }
 
-/** To whom of a messenger's contacts results go, where nobody has been chosen yet. */
-export function RecipientField({ target: { id, name }, profile, value, onChange }: RecipientFieldProps) {
+/** To whom of a messenger's contacts results go. */
+export function RecipientField({ target, home, profile, value, onChange }: RecipientFieldProps) {
   const { t } = useI18n();
-  const { value: contacts, failure } = useReading(useCallback(() => contactsOf(id, profile), [id, profile]));
+  const { id, name, home_target_set } = target;
+  const read = useCallback(() => recipientsOf(id, home, profile), [id, home, profile]);
+  const { value: { contacts, now = '' } = {}, failure } = useReading(read, { staysMeanwhile: false });
   const nobody = contacts?.length === 0;
+  const chosen = value || now;
+  if (home_target_set && !now) return null; // the engine knows it from elsewhere
   return (
     <Field
       label={t('schedules.recipient')}
-      help={t(nobody ? 'schedules.noContacts' : value ? 'schedules.recipientKept' : 'schedules.recipientMissing', {
+      help={t(nobody ? 'schedules.noContacts' : chosen ? 'schedules.recipientKept' : 'schedules.recipientMissing', {
         name,
       })}
       error={failure}
     >
-      <Select value={value} onChange={onChange} disabled={!contacts || nobody}>
-        <option value="">{t('schedules.chooseRecipient')}</option>
+      <Select value={chosen} onChange={onChange} disabled={!contacts || nobody}>
+        {!now && <option value="">{t('schedules.chooseRecipient')}</option>}
         {contacts?.map((contact) => (
           <option key={contact.id} value={contact.id}>
             {contact.name}
@@ -37,17 +43,19 @@ export function RecipientField({ target: { id, name }, profile, value, onChange 
   );
 }
 
-/** Those who were approved by their pairing code, and those whom the messenger's settings let in. */
-async function contactsOf(platform: string, profile: string): Promise<{ id: string; name: string }[]> {
-  const [reply, { platforms }] = await Promise.all([
+/** Those who were approved by their pairing code, those whom the messenger's settings let in, and who gets them `now`. */
+async function recipientsOf(platform: string, home: string, profile: string) {
+  const [reply, { platforms }, { [home]: now = '' }] = await Promise.all([
     window.ostrelAPI.listApprovedPairings(profile),
     window.ostrelAPI.getMessagingPlatforms(profile),
+    window.ostrelAPI.getEnv(profile),
   ]);
   if (!reply.ok) throw new Error(reply.error);
   const paired = reply.approved.filter((it) => it.platform === platform);
   const settings = platforms.find(({ id }) => id === platform)?.env_vars ?? [];
   const allowed = settings.find(({ key }) => key.endsWith('_ALLOWED_USERS'))?.value?.split(',') ?? [];
-  const contacts = new Map(allowed.map((id) => id.trim()).flatMap((id) => (id && id !== '*' ? [[id, id]] : [])));
+  const ids = [now, ...allowed].map((id) => id.trim());
+  const contacts = new Map(ids.flatMap((id) => (id && id !== '*' ? [[id, id]] : [])));
   for (const { user_id, user_name } of paired) contacts.set(user_id, user_name || user_id);
-  return [...contacts].map(([id, name]) => ({ id, name }));
+  return { now, contacts: [...contacts].map(([id, name]) => ({ id, name })) };
 }

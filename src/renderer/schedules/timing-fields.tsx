@@ -5,7 +5,14 @@ import { everyHours, everyMinutes, HOUR_STEPS, MINUTE_STEPS, type Timing, WEEKDA
 const FREQUENCIES = ['Minutes', 'Hourly', 'Daily', 'Weekly', 'Custom'] as const;
 const FROM_MONDAY = [1, 2, 3, 4, 5, 6, 0] as const;
 
-export function TimingFields({ timing, onChange }: { timing: Timing; onChange(timing: Timing): void }) {
+interface TimingFieldsProps {
+  timing: Timing;
+  /** The engine's machine may stand in another time zone. */
+  isFar: boolean;
+  onChange(timing: Timing): void;
+}
+
+export function TimingFields({ timing, isFar, onChange }: TimingFieldsProps) {
   const { t } = useI18n();
   const { frequency } = timing;
 
@@ -25,6 +32,7 @@ export function TimingFields({ timing, onChange }: { timing: Timing; onChange(ti
     onChange: (value: string) => onChange({ ...timing, [name]: value }),
   });
   const cron = bound('customCron');
+  const clock = isFar ? t('schedules.farClock') : '';
 
   return (
     <div className="job-timing">
@@ -52,12 +60,15 @@ export function TimingFields({ timing, onChange }: { timing: Timing; onChange(ti
           FROM_MONDAY.map((n) => [n, t(`schedules.${WEEKDAYS[n]}`)]),
         )}
       {(frequency === 'daily' || frequency === 'weekly') && (
-        <Field label={t('schedules.executionTime')}>
+        <Field label={t('schedules.executionTime')} help={clock}>
           <TimeInput key={frequency} {...bound(`${frequency}Time`)} />
         </Field>
       )}
       {frequency === 'custom' && (
-        <Field label={t('schedules.cronExpression')} help={t('schedules.cronHint')}>
+        <Field
+          label={t('schedules.cronExpression')}
+          help={[t('schedules.cronHint'), clock].filter(Boolean).join(' · ')}
+        >
           <Input
             className="code"
             placeholder={t('schedules.cronPlaceholder')}

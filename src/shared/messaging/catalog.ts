@@ -35,7 +35,8 @@ const variable =
   });
 const [required, optional, advanced] = [variable('required'), variable('optional'), variable('advanced')];
 const legacy = (key: string, prompt: string) => advanced(key, prompt, 'A setting of earlier desktop versions');
-const allowed = (key: string) => optional(key, 'Allowed users', 'Who may use the bot, separated by commas');
+const allowed = (key: string, who = 'Users who') =>
+  optional(key, 'Allowed users', `${who} may use the bot, separated by commas`);
 
 /** The first variable is the credential. */
 function platform(id: string, name: string, description: string, ...variables: PlatformVariable[]): PlatformDefinition {
@@ -52,7 +53,7 @@ export const MESSAGING_PLATFORM_CATALOG: readonly PlatformDefinition[] = [
       'Bot token',
       '@BotFather in Telegram gives it when you make the bot, such as 123456:ABC-DEF',
     ),
-    allowed('TELEGRAM_ALLOWED_USERS'),
+    allowed('TELEGRAM_ALLOWED_USERS', 'User IDs that'),
     advanced(
       'TELEGRAM_PROXY',
       'Proxy address',
@@ -64,11 +65,11 @@ export const MESSAGING_PLATFORM_CATALOG: readonly PlatformDefinition[] = [
     'Discord',
     'Connect Quorvel to Discord messages, channels and threads.',
     required('DISCORD_BOT_TOKEN', 'Bot token', 'In Discord’s developer portal, on the application’s page “Bot”'),
-    allowed('DISCORD_ALLOWED_USERS'),
+    allowed('DISCORD_ALLOWED_USERS', 'User IDs that'),
     advanced(
       'DISCORD_REPLY_TO_MODE',
       'Reply mode',
-      'Which parts of an answer quote your message in Discord: off, first or all',
+      'How answers refer to your message in Discord, as a mode that the engine knows. Empty is its usual way',
     ),
     legacy('DISCORD_ALLOWED_CHANNELS', 'Allowed channels'),
   ),
@@ -116,7 +117,7 @@ export const MESSAGING_PLATFORM_CATALOG: readonly PlatformDefinition[] = [
     optional(
       'WHATSAPP_MODE',
       'Mode',
-      'bot: WhatsApp has a number of its own for Quorvel. self-chat: you write to yourself',
+      'How the bridge uses WhatsApp, as a mode that the engine knows. Empty is its usual way',
     ),
     allowed('WHATSAPP_ALLOWED_USERS'),
     legacy('WHATSAPP_API_URL', 'API address'),
@@ -141,7 +142,7 @@ export const MESSAGING_PLATFORM_CATALOG: readonly PlatformDefinition[] = [
       'Server address',
       'The BlueBubbles server shows it, for example http://192.168.1.20:1234',
     ),
-    allowed('BLUEBUBBLES_ALLOWED_USERS'),
+    allowed('BLUEBUBBLES_ALLOWED_USERS', 'iMessage senders who'),
     legacy('BLUEBUBBLES_URL', 'Former server address'),
   ),
   platform(

@@ -85,6 +85,7 @@ export const gatewayEn = {
   disable: 'Disable',
   enable: 'Enable',
   enablePlatform: 'Enable platform',
+  missing: 'Still missing: {{fields}}',
   setupFirst: 'Set up credentials before enabling this platform',
   strongWarning: 'Take care',
   riskDesc:

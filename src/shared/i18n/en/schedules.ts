@@ -23,6 +23,7 @@ export const schedulesEn = {
   hoursInterval: 'Interval',
   everyNHours: 'Every {{n}} hours',
   executionTime: 'Time',
+  farClock: 'By the clock of the engine’s machine',
   weekday: 'Day',
   monday: 'Monday',
   tuesday: 'Tuesday',
@@ -97,7 +98,7 @@ export const schedulesEn = {
   recipient: 'Recipient',
   chooseRecipient: 'Choose a contact',
   recipientMissing: 'Nothing reaches {{name}} until you choose who gets it there.',
-  recipientKept: 'From now on, every result for {{name}} goes to this contact.',
+  recipientKept: 'Every result for {{name}} goes to this contact.',
   noContacts:
     'Nobody can get results on {{name}} yet. First approve a contact on the Gateway page, under “Pairing approval”.',
   gatewayStopped: 'The gateway is stopped, so no task will run.',

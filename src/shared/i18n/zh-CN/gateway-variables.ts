@@ -25,7 +25,7 @@ export const gatewayVariablesZh = {
   },
   DISCORD_REPLY_TO_MODE: {
     prompt: '回复模式',
-    description: 'Discord 中回答的哪些部分会引用你的消息：off（不引用）、first（仅第一条）或 all（全部）',
+    description: '回答在 Discord 中如何引用你的消息，填写引擎支持的模式；留空则使用引擎的默认方式',
   },
   SLACK_BOT_TOKEN: {
     prompt: '机器人 Token',
@@ -69,7 +69,7 @@ export const gatewayVariablesZh = {
   },
   SIGNAL_ACCOUNT: {
     prompt: '账号',
-    description: 'Signal 的账号',
+    description: '在 Signal 桥接中注册的手机号',
   },
   SIGNAL_ALLOWED_USERS: {
     prompt: '允许的 Signal 用户',
@@ -81,11 +81,11 @@ export const gatewayVariablesZh = {
   },
   WHATSAPP_ENABLED: {
     prompt: '启用 WhatsApp',
-    description: '是否启用 WhatsApp 接入',
+    description: '是否启用 WhatsApp 接入：true 或 false',
   },
   WHATSAPP_MODE: {
     prompt: '运行模式',
-    description: 'bot：为 Quorvel 准备单独的 WhatsApp 号码；self-chat：在 WhatsApp 中给自己发消息',
+    description: 'WhatsApp 桥接的运行方式，填写引擎支持的模式；留空则使用引擎的默认方式',
   },
   WHATSAPP_ALLOWED_USERS: {
     prompt: '允许的 WhatsApp 用户',
@@ -112,7 +112,7 @@ export const gatewayVariablesZh = {
     description: '允许使用机器人的 iMessage 发件人,逗号分隔',
   },
   BLUEBUBBLES_URL: {
-    prompt: '服务器地址',
+    prompt: '旧服务器地址',
     description: '旧版桌面端 BlueBubbles 服务器地址设置',
   },
   HASS_URL: {
@@ -261,7 +261,7 @@ export const gatewayVariablesZh = {
   },
   WEBHOOK_ENABLED: {
     prompt: '启用 Webhook',
-    description: '是否启用 Webhook 接入',
+    description: '是否启用 Webhook 接入：true 或 false',
   },
   WEBHOOK_PORT: {
     prompt: '端口',

@@ -84,6 +84,7 @@ export const gatewayZh = {
   disable: '停用',
   enable: '启用',
   enablePlatform: '启用平台',
+  missing: '还需填写：{{fields}}',
   setupFirst: '启用此平台前，请先设置凭据',
   strongWarning: '请谨慎操作',
   riskDesc: '{{name}}会允许此消息平台调用敏感的本机工具。请只对可信的私密频道和已知用户启用。',
