@@ -260,6 +260,8 @@ test('a saved messenger answers, its contact gets a task’s result, and it is b
   const { id } = (await stored('cron/jobs.json')).jobs.at(-1);
   expect(await app.page.evaluate((job) => ostrelAPI.triggerCronJob(job), id)).toEqual({ success: true });
   expect(await readFile(join(user.home, 'logs/gateway.log'), 'utf8')).toMatch(/sent to discord:ada: .*Report/);
+  await shown('.job').getByText('Report', { exact: true }).click();
+  await shown('.job').getByLabel('Recipient').selectOption('Ada'); // it can be changed
   await app.page.evaluate((job) => ostrelAPI.removeCronJob(job), id);
 
   const isRunning = () => app.page.evaluate(() => ostrelAPI.gatewayStatus());

@@ -6,7 +6,7 @@ import { useI18n } from '../i18n/index.ts';
 import { Banner, Button, Field, FormDialog, Input, Select, TextArea } from '../ui/index.ts';
 import { useMounted } from '../use-mounted.ts';
 import { currentRoute } from './current-route.ts';
-import { deliveryChoice, targetName } from './delivery.ts';
+import { deliveryChoice, messengersOf, targetName } from './delivery.ts';
 import { RecipientField } from './recipient-field.tsx';
 import { buildSchedule, DEFAULT_TIMING } from './schedule-text.ts';
 import { TimingFields } from './timing-fields.tsx';
@@ -36,9 +36,7 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
   const offered = [...new Set([...(isLocal ? ['local'] : []), ...targets.map(({ id }) => id)])];
   const lacksHome = (id: string) => targets.find((it) => it.id === id && id !== 'local' && !it.home_target_set);
   const homeless = lacksHome(deliver);
-  /** Another machine's contacts aren't known here. */
-  const messenger = isLocal ? targets.find(({ id }) => id === deliver) : undefined;
-  const home = messenger?.home_env_var;
+  const [messenger] = messengersOf([deliver], view);
   const schedule = buildSchedule(timing);
   const targetsProblem = view.targetsLoadFailed
     ? t(isLocal ? 'schedules.localTargetsLoadFailed' : 'schedules.targetsLoadFailed')
@@ -52,7 +50,7 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
       if (!mounted()) return; // another engine may answer by now
       if (!route) return setError(t('schedules.modelRouteUnavailable'));
       const target = isLocal || deliver !== 'local' ? deliver : undefined;
-      if (home && recipient) await window.ostrelAPI.setEnv(home, recipient, profile);
+      if (messenger && recipient) await window.ostrelAPI.setEnv(messenger.home_env_var, recipient, profile);
       const title = name.trim() || undefined;
       const result = await window.ostrelAPI.createCronJob(schedule, prompt.trim(), title, target, profile, route);
       if (result.error === BACKEND_UPDATE_IN_PROGRESS) return setError(t('schedules.backendUpdating'));
@@ -89,7 +87,7 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
         <Field
           label={t('schedules.deliverTo')}
           help={
-            homeless && !home
+            homeless && !messenger
               ? t('schedules.homeTargetMissing', { name: homeless.name, variable: homeless.home_env_var ?? '' })
               : t('schedules.deliverHint')
           }
@@ -123,9 +121,7 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
             onChange={(event) => setName(event.target.value)}
           />
         </Field>
-        {messenger && home && (
-          <RecipientField target={messenger} home={home} profile={profile} value={recipient} onChange={setRecipient} />
-        )}
+        {messenger && <RecipientField target={messenger} profile={profile} value={recipient} onChange={setRecipient} />}
       </div>
       {targetsProblem && (
         <Banner

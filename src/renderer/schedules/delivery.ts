@@ -14,6 +14,14 @@ interface Targets {
   mode?: ConnectionMode;
 }
 
+export type Messenger = CronDeliveryTarget & { home_env_var: string };
+
+/** Those of `ids` whose recipient can be chosen here: another machine's contacts aren't known. */
+export function messengersOf(ids: readonly string[], { targets = [], mode }: Targets): Messenger[] {
+  const isMessenger = (it: CronDeliveryTarget): it is Messenger => it.home_env_var !== null && ids.includes(it.id);
+  return mode === 'local' ? targets.filter(isMessenger) : [];
+}
+
 /** The engine calls its own machine "local", wherever that is. */
 export function targetName(id: string, { targets = [], mode = 'local' }: Targets, t: (key: string) => string): string {
   if (id !== 'local') return targets.find((it) => it.id === id)?.name ?? id;

@@ -9,8 +9,9 @@ import { refusalOf } from '../refusal.ts';
 import { Badge, Banner, Button, Disclosure, Facts, type Tone, useConfirm } from '../ui/index.ts';
 import { raise } from '../window-events.ts';
 import { currentRoute } from './current-route.ts';
-import { targetName } from './delivery.ts';
+import { messengersOf, targetName } from './delivery.ts';
 import { ModelDialog } from './model-dialog.tsx';
+import { JobRecipient } from './recipient-field.tsx';
 import { describeSchedule } from './schedule-text.ts';
 import type { JobsView } from './use-jobs.ts';
 
@@ -120,6 +121,9 @@ export function JobRow({ job, view, profile, reload }: JobRowProps) {
     <Disclosure summary={summary} className="job">
       <p className="soft job-prompt">{job.prompt}</p>
       <Facts facts={facts.filter(([, value]) => value)} />
+      {messengersOf(job.deliver, view).map((it) => (
+        <JobRecipient key={it.id} target={it} profile={profile} fail={fail} />
+      ))}
       {notice && <Banner tone={notice.tone}>{notice.text}</Banner>}
       <div className="ends">
         <Button size="small" icon="play" busy={running} disabled={isRemote} onClick={runNow}>

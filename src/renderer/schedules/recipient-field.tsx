@@ -1,13 +1,12 @@
-import { useCallback } from 'react';
-import type { CronDeliveryTarget } from '../../shared/engine/schedules.ts';
+import { useCallback, useState } from 'react';
 import { useI18n } from '../i18n/index.ts';
+import { refusalOf } from '../refusal.ts';
 import { Field, Select } from '../ui/index.ts';
 import { useReading } from '../use-reading.ts';
+import type { Messenger } from './delivery.ts';
 
 interface RecipientFieldProps {
-  target: CronDeliveryTarget;
-  /** The variable that holds the recipient. */
-  home: string;
+  target: Messenger;
   profile: string;
   /** The contact's id there; empty while the one who gets them now stays. */
   value: string;
@@ -15,14 +14,14 @@ interface RecipientFieldProps {
 }
 
 /** To whom of a messenger's contacts results go. */
-export function RecipientField({ target, home, profile, value, onChange }: RecipientFieldProps) {
+export function RecipientField({ target, profile, value, onChange }: RecipientFieldProps) {
   const { t } = useI18n();
-  const { id, name, home_target_set } = target;
+  const { id, name, home_target_set, home_env_var: home } = target;
   const read = useCallback(() => recipientsOf(id, home, profile), [id, home, profile]);
   const { value: { contacts, now = '' } = {}, failure } = useReading(read, { staysMeanwhile: false });
   const nobody = contacts?.length === 0;
   const chosen = value || now;
-  if (home_target_set && !now) return null; // the engine knows it from elsewhere
+  if (home_target_set && !chosen) return null; // the engine knows it from elsewhere
   return (
     <Field
       label={t('schedules.recipient')}
@@ -41,6 +40,23 @@ export function RecipientField({ target, home, profile, value, onChange }: Recip
       </Select>
     </Field>
   );
+}
+
+interface JobRecipientProps extends Pick<RecipientFieldProps, 'target' | 'profile'> {
+  fail(reason: string): void;
+}
+
+/** The same for a job that is there: a choice counts at once. */
+export function JobRecipient({ fail, ...rest }: JobRecipientProps) {
+  const [chosen, setChosen] = useState('');
+  function choose(userId: string) {
+    setChosen(userId);
+    window.ostrelAPI.setEnv(rest.target.home_env_var, userId, rest.profile).catch((failure) => {
+      setChosen('');
+      fail(refusalOf(failure));
+    });
+  }
+  return <RecipientField {...rest} value={chosen} onChange={choose} />;
 }
 
 /** Those who were approved by their pairing code, those whom the messenger's settings let in, and who gets them `now`. */
