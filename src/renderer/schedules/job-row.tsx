@@ -12,7 +12,7 @@ import { currentRoute } from './current-route.ts';
 import { messengersOf, targetName } from './delivery.ts';
 import { ModelDialog } from './model-dialog.tsx';
 import { JobRecipient } from './recipient-field.tsx';
-import { describeSchedule } from './schedule-text.ts';
+import { describeSchedule, isOtherClock } from './schedule-text.ts';
 import type { JobsView } from './use-jobs.ts';
 
 const RUN_TONES = { succeeded: 'ok', failed: 'bad', skipped: 'warn', queued: 'info', unconfirmed: 'warn' } as const;
@@ -94,6 +94,7 @@ export function JobRow({ job, view, profile, reload }: JobRowProps) {
           {describeSchedule(job.schedule, t) ?? <span className="code">{job.schedule}</span>}
           {' · '}
           {job.deliver.map((id) => targetName(id, view, t)).join(', ')}
+          {view.mode !== 'local' && job.next_run_at && isOtherClock(job.next_run_at) && ` · ${t('schedules.farClock')}`}
         </span>
         <LastRunNote job={job} />
       </span>

@@ -34,6 +34,9 @@ export const everyMinutes = (n: number, t: Translate) =>
 export const everyHours = (n: number, t: Translate) =>
   t(n === 1 ? 'schedules.everyHour' : 'schedules.everyNHours', { n });
 
+/** Whether the engine that wrote this moment counts other hours than this computer. */
+export const isOtherClock = (moment: string) => Number(moment.slice(11, 13)) !== new Date(moment).getHours();
+
 /** In the form's own words; nothing for an expression that the form can't make. */
 export function describeSchedule(schedule: string, t: Translate): string | undefined {
   const minutes = /^\*(?:\/(\d+))? \* \* \* \*$/.exec(schedule);

@@ -73,7 +73,7 @@ export function ConnectionPane() {
           <OutcomeBanner outcome={status} />
         </Form>
       )}
-      {mode === 'remote' && (
+      {mode === 'remote' && stored.mode === 'remote' && (
         <div className="note soft">
           <strong>{t('settings.serverConfigTitle')}</strong>
           <p>
