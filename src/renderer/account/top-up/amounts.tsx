@@ -48,6 +48,9 @@ export function Amounts({ agreed, onStart }: { agreed: boolean; onStart(amountFe
               onChange={(event) => setTyped(amountIn(event.target.value))}
             />
             <SubmitButton disabled={!canStart}>{t('settings.account.rechargeBtn')}</SubmitButton>
+            <span role="status" className="note soft">
+              {typed && Number.isNaN(yuan) && t('settings.account.rechargeWholeYuan')}
+            </span>
           </div>
         </Form>
       )}

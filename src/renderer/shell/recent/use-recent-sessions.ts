@@ -114,6 +114,7 @@ export function useRecentSessions(options: RecentSessionsOptions) {
     readFirstPage(() => current).catch((failure) => {
       // Of an engine elsewhere the main process knows why, and says it in the user's words.
       const said = refusalOf(failure);
+      if (said.includes('root-locked')) return; // Quorvel is about to restart in another data root
       const reason = source === 'remote' || source === 'ssh' || TASKS_UNREADABLE.test(said) ? said : undefined;
       if (current) setLoaded((held) => (held.sessions?.length ? held : { hasMore: false, failed: true, reason }));
     });

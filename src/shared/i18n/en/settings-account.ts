@@ -62,6 +62,7 @@ export const settingsAccountEn = {
   rechargeAmountLabel: 'Amount',
   rechargeCustom: 'Custom',
   rechargeCustomPlaceholder: 'Amount (¥)',
+  rechargeWholeYuan: 'Whole yuan only, such as 20',
   rechargeScanHint: 'Scan with WeChat on your phone to pay',
   rechargeWaiting: 'Waiting for payment…',
   rechargeValidFor: '¥{{yuan}} · valid for 5 min',

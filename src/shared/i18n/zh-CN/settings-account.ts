@@ -60,6 +60,7 @@ export const settingsAccountZh = {
   rechargeAmountLabel: '金额',
   rechargeCustom: '自定义',
   rechargeCustomPlaceholder: '输入金额(元)',
+  rechargeWholeYuan: '只能填写整数金额，例如 20',
   rechargeScanHint: '请用手机微信扫码支付',
   rechargeWaiting: '等待支付…',
   rechargeValidFor: '¥{{yuan}} · 5 分钟内有效',
