@@ -30,6 +30,7 @@ import { createHash } from 'node:crypto';
 import { cpSync, existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { fieldsOf, jsonOf, listOf, textOf } from '../src/shared/record.ts';
+import { printHelp } from './help.ts';
 
 export const INSTALLERS = ['install.sh', 'install.ps1'] as const;
 const PAYLOADS = ['offline-payload.tar', 'offline-payload'];
@@ -122,3 +123,5 @@ export function layOutRelease({ folder, payload }: EngineRelease, resources: str
     if (name && existsSync(join(folder, name)))
       cpSync(join(folder, name), join(resources, name), { recursive: true, filter: differs });
 }
+
+if (import.meta.main) printHelp(import.meta.filename);

@@ -18,6 +18,7 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { buildApplication } from './build.ts';
+import { printHelp } from './help.ts';
 import { makePackage } from './package/debian.ts';
 import { offerUpdate, prepareMirrors } from './package/mirror-folders.ts';
 import { type Order, readOrder } from './package/order.ts';
@@ -46,7 +47,8 @@ async function carryOut(order: Order): Promise<void> {
 }
 
 try {
-  await carryOut(await readOrder(process.argv.slice(2)));
+  if (process.argv.includes('--help')) printHelp(import.meta.filename);
+  else await carryOut(await readOrder(process.argv.slice(2)));
 } catch (error) {
   console.error((error as Error).message);
   process.exitCode = 1;
