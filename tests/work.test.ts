@@ -208,7 +208,7 @@ test('messengers: a sign-in by code, and a stranger who is kept out, let in, and
   await ostrel('scan');
   await sees('Scan confirmed');
   await press('Done');
-  await sees('Connected', row('Weixin'));
+  await sees(/^Connected$/, row('Weixin'));
 
   const code = (await ostrel('message', 'weixin', 'li', 'Hello', '--name=Li Ming')).slice(-8);
   expect(turns()).toBe(0);
@@ -231,6 +231,11 @@ test('messengers: a sign-in by code, and a stranger who is kept out, let in, and
   for (let wrong = 0; wrong < 5; wrong++) await approve('--profile');
   expect(await approve(next)).toEqual({ ok: false, error: 'locked-out' });
 
+  await press('Configure', row('Email'));
+  await dialog().getByLabel('Address').fill('agent@example.org');
+  await press('Save');
+  await sees('Still missing: Password, IMAP host, SMTP host');
+
   await press('Configure', row('Telegram'));
   await dialog().getByLabel('Bot token').fill('refused');
   await dialog().getByLabel('Terminal').click();
@@ -246,7 +251,7 @@ test('a saved messenger answers, its contact gets a task’s result, and it is b
   await press('Configure', row('Discord'));
   await dialog().getByLabel('Bot token').fill('any');
   await press('Save');
-  await sees('Connected', row('Discord'));
+  await sees(/^Connected$/, row('Discord'));
   const code = (await ostrel('message', 'discord', 'ada', 'Hello', '--name=Ada')).slice(-8);
   await app.page.evaluate((it) => ostrelAPI.approvePairing('discord', it), code);
 
@@ -261,7 +266,7 @@ test('a saved messenger answers, its contact gets a task’s result, and it is b
   expect(await app.page.evaluate((job) => ostrelAPI.triggerCronJob(job), id)).toEqual({ success: true });
   expect(await readFile(join(user.home, 'logs/gateway.log'), 'utf8')).toMatch(/sent to discord:ada: .*Report/);
   await shown('.job').getByText('Report', { exact: true }).click();
-  await shown('.job').getByLabel('Recipient').selectOption('Ada'); // it can be changed
+  await expect.poll(() => shown('.job').getByLabel('Recipient').inputValue(), SOON).toBe('ada');
   await app.page.evaluate((job) => ostrelAPI.removeCronJob(job), id);
 
   const isRunning = () => app.page.evaluate(() => ostrelAPI.gatewayStatus());
