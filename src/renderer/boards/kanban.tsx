@@ -43,6 +43,7 @@ export function Kanban({ profile, visible }: { profile: string; visible: boolean
   const readOnly = view.activeBoardSlug === HQ_BOARD_SLUG;
   const actions = readOnly ? undefined : taskActions;
   const hasTasks = !!view.tasks?.length;
+  const isReady = view.tasks?.some(({ status }) => status === 'ready');
   const opened = view.tasks?.find(({ id }) => id === view.detailTaskId);
   const refusal = view.actionError && (
     <Banner
@@ -111,6 +112,7 @@ export function Kanban({ profile, visible }: { profile: string; visible: boolean
           {over
             ? t('kanban.dropHint', { column: t(`kanban.status.${over}`) })
             : t(readOnly ? 'kanban.readOnly' : 'kanban.moveHint')}
+          {!over && !readOnly && isReady && ` · ${t('kanban.dispatchHint')}`}
         </p>
       )}
       {creating && <NewTaskDialog board={board} onClose={() => setCreating(false)} />}

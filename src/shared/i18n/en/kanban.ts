@@ -4,6 +4,7 @@ export const kanbanEn = {
   refresh: 'Refresh',
   dispatch: 'Dispatch',
   dispatchTooltip: 'Run one round of dispatch: promote ready tasks and start workers',
+  dispatchHint: '“Dispatch” starts the tasks that are ready',
   newTask: 'New task',
   newBoard: 'New board',
   remoteUnsupportedTitle: 'The board needs a local Quorvel or an SSH tunnel.',

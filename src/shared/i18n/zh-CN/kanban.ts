@@ -4,6 +4,7 @@ export const kanbanZh = {
   refresh: '刷新',
   dispatch: '派发',
   dispatchTooltip: '执行一轮派发：推进就绪任务并启动工作助手',
+  dispatchHint: '点击“派发”，就绪的任务就会开始',
   newTask: '新建任务',
   newBoard: '新建看板',
   remoteUnsupportedTitle: '看板需要本机安装的 Quorvel 或 SSH 隧道模式。',
