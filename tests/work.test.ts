@@ -276,6 +276,14 @@ test('a saved messenger answers, its contact gets a task’s result, and it is b
   await app.quit();
   await start();
   await expect.poll(isRunning, SOON).toBe(true);
+
+  const settingsNow = () => readFile(join(user.home, '.env'), 'utf8');
+  expect(await settingsNow()).toMatch(/HOME_CHANNEL=.?ada/);
+  await openGateway();
+  await press('Pairing approval', row('Discord'));
+  await press('Revoke');
+  await expect.poll(settingsNow, SOON).not.toMatch(/HOME_CHANNEL=.?ada/);
+  await app.page.keyboard.press('Escape');
 });
 
 test('another profile and another engine show nothing of the one before', async () => {
