@@ -128,6 +128,9 @@ test('neither a lost receipt nor a killed engine doubles or loses anything, befo
   await say('Third: send the invoice CUT !think');
   await sees('Done thinking.');
   await rests();
+  await say('/plain-words Fourth !show:notice');
+  await sees('You have seen: notice.');
+  await rests();
   await say('!slow:3');
   await say('/btw Aside !show:title');
   await sees('1 2 3');
@@ -142,7 +145,7 @@ test('neither a lost receipt nor a killed engine doubles or loses anything, befo
   await sees('The file has two lines');
   await rests();
   const before = await said();
-  expect([stored('send the invoice'), before.length]).toEqual([1, 9]);
+  expect([stored('send the invoice'), before.length]).toEqual([1, 11]);
 
   await app.quit();
   page = (await user.start()).page;

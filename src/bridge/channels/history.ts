@@ -8,6 +8,7 @@ import type {
   HistoryItem,
   HistorySlice,
   LocalErrorRecord,
+  PreparedPrompt,
   SessionDeletionOwnership,
   SessionDeletionPreview,
   SessionDeletionResult,
@@ -39,6 +40,8 @@ export const historyChannels = {
     [sessionId: string, prompts: readonly string[], since: number, profile?: string],
     boolean
   >(),
+  /** To be called once the engine has the prompt. */
+  'record-typed-words': call<[sessionId: string, words: PreparedPrompt, profile?: string], void>(),
   'record-session-background-exchange': call<
     [parentSessionId: string, exchange: BackgroundExchange, profile?: string],
     boolean

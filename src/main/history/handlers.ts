@@ -28,6 +28,7 @@ import {
   persistSessionBackgroundTaskOwnership,
   persistSessionContinuation,
   persistSessionLocalError,
+  persistTypedWords,
   withdrawSessionLocalErrors,
 } from './overlays/index.ts';
 import { createCachedSessions, createSessionSearch, listSessions } from './sessions/index.ts';
@@ -99,6 +100,10 @@ export function createHistoryHandlers(deps: HistoryDeps): Served<typeof historyC
         keepWithConversation(named(profile), (db) => persistSessionLocalError(db, id, record)),
       'withdraw-session-local-errors': (id, prompts, since, profile) =>
         keepInStore(named(profile), (db) => withdrawSessionLocalErrors(db, id, prompts, since)),
+      'record-typed-words': async (id, words, profile) => {
+        await keepWithConversation(named(profile), (db) => persistTypedWords(db, id, words));
+        if (connection().mode === 'local') await cached.nameAfterTypedWords(id, words, named(profile));
+      },
       'record-session-background-exchange': (id, exchange, profile) =>
         persistSessionBackgroundExchange(id, exchange, named(profile)),
       'record-session-background-task': (id, taskId, question, profile) =>

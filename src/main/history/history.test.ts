@@ -404,6 +404,32 @@ describe('a conversation', () => {
     expect(items.at(-1)).toMatchObject({ error: 'No network' });
   });
 
+  test.each(['before', 'after'])(
+    'shows and is called what was typed, where a prompt was made of it, told %s the list was read',
+    async (when) => {
+      const prompt = 'Follow these instructions …\n\nthe mail';
+      const words = { prompt, typed: '/short-mail the mail' };
+      engine.session('talk');
+      engine.message('talk', 'user', `${prompt}\n\n@file:"/a b.txt"`);
+      if (when === 'after') expect(await titles()).toEqual(['Follow these instructions … the mail']);
+      await page['record-typed-words']('talk', words);
+      expect(await titles()).toEqual([words.typed]);
+
+      engine.db.exec(`UPDATE sessions SET end_reason = 'compression', ended_at = 2000 WHERE id = 'talk'`);
+      engine.session('later', { parent_session_id: 'talk', started_at: 2000 });
+      engine.message('later', 'user', 'Go on');
+      engine.message('later', 'user', prompt);
+      engine.session('other', { title: 'Other' });
+      engine.message('other', 'user', prompt);
+      const typedIn = async (id: string) =>
+        (await page['get-session-messages'](id)).map((item) => item.kind === 'user' && (item.typed ?? item.content));
+      expect(await typedIn('talk')).toEqual([words.typed]);
+      expect(await typedIn('later')).toEqual(['Go on', words.typed]);
+      expect(await typedIn('other')).toEqual([prompt]);
+      expect((await titles()).sort()).toEqual([words.typed, 'Other']);
+    },
+  );
+
   test('one damaged row hides nothing but itself', async () => {
     engine.session('talk');
     engine.message('talk', 'user', 'before');
@@ -469,6 +495,7 @@ describe('deletion', () => {
     engine.message('other', 'user', 'about the weather');
     const exchange = { taskId: 'task', question: 'quetzalcoatl?', answer: 'quetzalcoatl!', afterMessageId: 0 };
     await page['record-session-background-exchange']('talk', exchange);
+    await page['record-typed-words']('talk', { prompt: 'about quetzalcoatl in talk', typed: '/tell quetzalcoatl' });
     await titles();
     await settleHistory();
     await page['delete-session']('talk');

@@ -37,6 +37,8 @@ export interface BubbleMessage extends Row {
   localOnly?: boolean;
   /** What the engine got in place of the content, which is the command that made it. */
   prompt?: string;
+  /** On a stored row, whose content is what the engine got: the command that made it. */
+  typed?: string;
   /** Belongs to no turn. `during` is the id of the turn that ran when it was made. */
   aside?: { during?: string };
   spoken?: boolean;
@@ -166,4 +168,4 @@ export function isAssistantTerminalLocal(row: ChatMessage): row is BubbleMessage
 
 /** A bubble's words, without what stands for its attachments in a stored prompt. */
 export const captionOf = (row: BubbleMessage): string =>
-  (row.historyFiles ?? row.historyImages)?.caption ?? row.content;
+  row.typed ?? (row.historyFiles ?? row.historyImages)?.caption ?? row.content;

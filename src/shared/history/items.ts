@@ -41,6 +41,8 @@ export interface HistoryUserItem extends Omit<HistoryRow, 'timestamp'> {
   kind: 'user';
   /** Empty for a delegation completion. */
   content: string;
+  /** What the user wrote, where the content is a prompt that was made of it; empty for pictures alone. */
+  typed?: string;
   spoken?: true;
   /** Missing on the user row of a local error. */
   timestamp?: number;
@@ -120,6 +122,12 @@ export interface LocalErrorRecord {
   sentAt?: number;
   /** Nobody heard how the turn ended: the error no longer counts once an answer is stored. */
   outcomeUnknown?: boolean;
+}
+
+/** A command that stood for a prompt, which is all that the engine knows of it. */
+export interface PreparedPrompt {
+  prompt: string;
+  typed: string;
 }
 
 export interface BackgroundExchange {

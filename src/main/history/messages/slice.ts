@@ -62,6 +62,7 @@ export function overlaysWithin(
     continuation: first ? [] : overlays.continuation,
     exchanges: overlays.exchanges.filter(({ afterMessageId }) => holds(afterMessageId)),
     errors: overlays.errors,
+    typedFor: overlays.typedFor,
     period: { from: first?.time, until: end?.time },
   };
 }

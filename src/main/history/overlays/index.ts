@@ -5,3 +5,4 @@ export type { SessionOverlays } from './session-overlays.ts';
 export { deleteSessionOverlays, loadSessionOverlays, mergeSessionOverlays } from './session-overlays.ts';
 export { loadAnsweredBackgroundTaskIds, loadProfileSessionBackgroundTaskIds } from './task-ids.ts';
 export { getProfileSessionBackgroundTaskState, persistSessionBackgroundTaskOwnership } from './task-ownership.ts';
+export { persistTypedWords, typedWords } from './typed-words.ts';

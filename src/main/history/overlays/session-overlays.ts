@@ -10,12 +10,15 @@ import { deleteSessionLocalErrors, loadSessionLocalErrors, type SessionLocalErro
 import { mergeSessionBackgroundExchanges, mergeStoredSessionBackgroundExchanges } from './merge-exchanges.ts';
 import { mergeSessionLocalErrors, type Period } from './merge-local-errors.ts';
 import { deleteStoredBackgroundExchanges } from './sidecar.ts';
+import { deleteTypedWords, typedWords } from './typed-words.ts';
 
 /** What the application adds to a conversation's stored history. */
 export interface SessionOverlays {
   continuation: HistoryItem[];
   exchanges: BackgroundExchangeOverlay[];
   errors: SessionLocalError[];
+  /** What the user typed in place of this prompt. */
+  typedFor?: ((prompt: string) => string | undefined) | undefined;
   /** For a part of the history: the time that it covers. */
   period?: Period;
 }
@@ -28,12 +31,17 @@ export function loadSessionOverlays(db: Store, sessionId: string, profile?: stri
       loadProfileSessionBackgroundExchanges(sessionId, profile),
     ),
     errors: loadSessionLocalErrors(db, sessionId),
+    typedFor: typedWords(db)(sessionId),
   };
 }
 
 export function mergeSessionOverlays(items: readonly HistoryItem[], overlays: SessionOverlays): HistoryItem[] {
   const all = [...overlays.continuation, ...mergeSessionBackgroundExchanges(items, overlays.exchanges)];
-  return overlays.errors.length > 0 ? mergeSessionLocalErrors(all, overlays.errors, overlays.period) : all;
+  const merged = overlays.errors.length > 0 ? mergeSessionLocalErrors(all, overlays.errors, overlays.period) : all;
+  return merged.map((item) => {
+    const typed = item.kind === 'user' ? overlays.typedFor?.(item.content) : undefined;
+    return typed === undefined ? item : { ...item, typed };
+  });
 }
 
 /**
@@ -60,4 +68,5 @@ export function deleteSessionOverlays(db: Store, sessionIds: readonly string[]):
   deleteSessionContinuation(db, sessionIds);
   deleteSessionLocalErrors(db, sessionIds);
   deleteStoredBackgroundExchanges(db, sessionIds);
+  deleteTypedWords(db, sessionIds);
 }

@@ -1,3 +1,4 @@
+import type { PreparedPrompt } from '../../../shared/history/items.ts';
 import {
   type CachedSession,
   type FollowedSession,
@@ -11,6 +12,7 @@ import { readCache } from './cache-file.ts';
 import { latestSegment } from './lineage.ts';
 import { wholeCount } from './list.ts';
 import { createSessionSync } from './sync.ts';
+import { generateTitle } from './title.ts';
 
 /** The lists of conversations as the sidebar and the sessions page read them. */
 export function createCachedSessions(newConversationTitle: () => string) {
@@ -67,6 +69,18 @@ export function createCachedSessions(newConversationTitle: () => string) {
     cache.replace(cache.sessions.map(renamed));
   }
 
+  /** The list may have been quicker than the record of what was typed, and so named the conversation after the prompt. */
+  async function nameAfterTypedWords(sessionId: string, { prompt, typed }: PreparedPrompt, profile: string) {
+    await syncSessionCache(profile);
+    const cache = await readCache(profile);
+    const isNamedAfterPrompt = ({ id, title }: CachedSession) =>
+      id === sessionId && title === generateTitle(prompt, '');
+    if (!cache.sessions.some(isNamedAfterPrompt)) return;
+    const renamed = (row: CachedSession) =>
+      isNamedAfterPrompt(row) ? { ...row, title: generateTitle(typed, row.title) } : row;
+    cache.replace(cache.sessions.map(renamed));
+  }
+
   /** Out of the file too, since a title is made of what the user wrote. */
   async function removeSessionsFromCache(sessionIds: readonly string[], profile: string): Promise<void> {
     const cache = await readCache(profile);
@@ -75,5 +89,12 @@ export function createCachedSessions(newConversationTitle: () => string) {
     await cache.flush();
   }
 
-  return { followSessions, listCachedSessions, removeSessionsFromCache, syncedSessions, updateSessionTitle };
+  return {
+    followSessions,
+    listCachedSessions,
+    nameAfterTypedWords,
+    removeSessionsFromCache,
+    syncedSessions,
+    updateSessionTitle,
+  };
 }

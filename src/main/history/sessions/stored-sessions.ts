@@ -7,6 +7,7 @@ import {
 import { hasTable, LISTED_SESSION_COLUMNS, sessionInitiatorColumn, tableColumns } from '../columns.ts';
 import { FOLDER_TABLE } from '../folders/index.ts';
 import { decodeContent } from '../messages/index.ts';
+import { typedWords } from '../overlays/index.ts';
 import { firstPromptSql, lastActivitySql, listableSessionSql } from '../sql/index.ts';
 import { isStoreDamaged, type Store } from '../store.ts';
 
@@ -110,11 +111,12 @@ export const sessionOrigin = (source: string, initiator: unknown): SessionOrigin
 export function firstUserMessages(db: Store): (sessionId: string) => string {
   const displayKind = tableColumns(db, 'messages').has('display_kind') ? 'display_kind' : 'NULL';
   const statement = db.prepare(`SELECT id, content ${firstPromptSql(displayKind)}`);
+  const typedIn = typedWords(db);
   return (sessionId) => {
     const row = statement.get(sessionId);
     if (!row) return '';
     const { text } = decodeContent(String(row.content), Number(row.id));
-    return parseHistoryImageReferences(text)?.caption ?? text;
+    return typedIn(sessionId)(text) ?? parseHistoryImageReferences(text)?.caption ?? text;
   };
 }
 

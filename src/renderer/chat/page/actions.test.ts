@@ -60,6 +60,7 @@ function openPage(more: Partial<ChatActionDeps> = {}) {
     modelSettled: () => true,
     canStartModelRequest: () => true,
     carry: () => {},
+    keepTyped: () => {},
     callBack: () => [],
     giveBack,
     enqueueMessage,

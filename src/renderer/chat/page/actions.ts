@@ -1,3 +1,4 @@
+import type { PreparedPrompt } from '../../../shared/history/items.ts';
 import { t } from '../../i18n/index.ts';
 import { toast } from '../../ui/index.ts';
 import type { ComposerHandle } from '../composer/index.ts';
@@ -56,6 +57,8 @@ export interface ChatActionDeps {
   enqueueMessage(text: string, attachments: readonly ChatAttachment[]): void;
   /** The turn that carries a request. */
   carry(requestId: string, turn: ChatTurn): void;
+  /** Keeps what the user typed with the conversation, whose engine knows only the prompt that was made of it. */
+  keepTyped(words: PreparedPrompt): void;
   /** Puts back what hasn't left for the engine, and gives its turns. */
   callBack(): readonly ChatTurn[];
 }
@@ -188,7 +191,10 @@ export function createChatActions(deps: ChatActionDeps) {
       ...(typed !== undefined && { prompt: text }),
     });
     if (options.requestId !== undefined) deps.carry(options.requestId, turn);
-    return carryOut(turn, text, attachments, options);
+    const begun = identity;
+    const notSubmitted = await carryOut(turn, text, attachments, options);
+    if (typed !== undefined && begun === identity) deps.keepTyped({ prompt: text, typed });
+    return notSubmitted;
   }
 
   /** Gives the running turn another word. */

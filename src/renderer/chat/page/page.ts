@@ -124,6 +124,11 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
     canStartModelRequest: () => !around?.outage,
     enqueueMessage: (text, attachments) => void queue.enqueue(queue.make(text, attachments)),
     carry: outbox.carry,
+    keepTyped(words) {
+      const { sessionId } = store.get();
+      // Without the record the conversation shows the prompt.
+      if (sessionId !== null) window.ostrelAPI.recordTypedWords(sessionId, words, now().profile).catch(() => {});
+    },
     callBack: outbox.callBack,
   });
 

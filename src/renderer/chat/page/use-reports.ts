@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useState } from 'react';
-import { isBubbleMessage } from '../rows/index.ts';
+import { captionOf, isBubbleMessage } from '../rows/index.ts';
 import { tabTitle } from '../runs/index.ts';
 import type { ChatTabs } from '../tabs/tabs.ts';
 import type { ChatPage } from './page.ts';
@@ -55,7 +55,7 @@ function createTitles({ transcript }: ChatPage, tabs: ChatTabs, runId: string) {
       isNamed = true;
       tabs.handleRunTitle(
         runId,
-        tabTitle(first.content)
+        tabTitle(captionOf(first))
           .slice(0, 60)
           .replace(/[\ud800-\udbff]$/, ''),
         'first-message',

@@ -101,6 +101,7 @@ function userRow(item: HistoryUserItem, noReply: boolean): BubbleMessage {
     id: `db-${item.id}`,
     role: 'user',
     content,
+    ...(item.typed !== undefined && { typed: item.typed }),
     ...(item.spoken && { spoken: true }),
     ...(noReply && { historyNoReply: true }),
     ...(historyImages && { historyImages }),

@@ -17,6 +17,7 @@ test.each([
   ['MEDIA: /tmp/x.png\nWhat is it?', 'What is it?'],
   ['<file name="a">\nall > of it\n</file>', ''],
   ['open /etc/hosts and ~/notes', 'open and'],
+  ['/plain-words what is in /tmp', '/plain-words what is in'],
   ['mail me@file: yes', 'mail me@file: yes'],
   ['**注意：**看 `a.txt`', '注意：看 a.txt'],
 ])('title of %j', (text, title) => expect(tabTitle(text)).toBe(title));

@@ -7,7 +7,7 @@ const FILE_BLOCK = /<file\b[^>]*>[\s\S]*?<\/file>/gi;
 const REFERENCE = /(^|\s)@(?:image|file|folder|audio|video)\s*:[^\r\n]*/gi;
 const MEDIA_MARKER = /(^|\s)MEDIA\s*:[^\r\n]*/gi;
 const MARKDOWN_IMAGE = /!\[[^\]\n]*\]\([^)\n]*\)/g;
-const LOCAL_PATH = /(^|[\s("'“])(?:[a-z]:[\\/]|\\\\|~[\\/]|\/)[^\s"'”)）]*/gi;
+const LOCAL_PATH = /(^|[\s("'“])(?!^\/[^\s/]+(?:\s|$))(?:[a-z]:[\\/]|\\\\|~[\\/]|\/)[^\s"'”)）]*/gi;
 
 /**
  * A text as a tab's title: without references to files, images and local paths, and in plain words, as the list of

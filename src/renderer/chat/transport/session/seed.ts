@@ -44,7 +44,7 @@ function continuationItem(row: ChatMessage): ContinuationItem | undefined {
 
 function bubbleItem(row: BubbleMessage): ContinuationItem | undefined {
   if (!row.content.trim() && !row.error && !row.attachments?.length) return undefined;
-  if (row.role === 'user') return { kind: 'user', content: row.content, ...attachments(row) };
+  if (row.role === 'user') return { kind: 'user', content: row.typed ?? row.content, ...attachments(row) };
   return { kind: 'assistant', content: row.content, ...(row.error && { error: row.error }), ...attachments(row) };
 }
 
