@@ -1,5 +1,6 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useI18n } from '../i18n/index.ts';
+import { createLatest } from '../latest.ts';
 import { useSettingsModal } from '../settings/index.ts';
 import { Button, Field } from '../ui/index.ts';
 import { onWindowEvent } from '../window-events.ts';
@@ -10,14 +11,14 @@ export function OrganizationBlock({ name }: { name?: string }) {
   const text = <Key extends string>(key: Key) => t(`settings.account.org.${key}`);
   const { openSettings } = useSettingsModal();
   const [centerError, setCenterError] = useState<string>();
-  const epoch = useRef(0);
+  const [attempts] = useState(createLatest);
 
-  useEffect(() => onWindowEvent('auth:changed', () => epoch.current++), []);
+  useEffect(() => onWindowEvent('auth:changed', attempts.forget), [attempts]);
 
   async function openCenter() {
-    const own = epoch.current;
+    const isCurrent = attempts.begin();
     const reply = await window.ostrelAPI.orgOpenEnterpriseCenter().catch(() => undefined); // said below
-    if (own !== epoch.current) return;
+    if (!isCurrent()) return;
     const unconfigured = reply?.ok === false && reply.error === 'enterprise-center-unconfigured';
     setCenterError(reply?.ok ? undefined : unconfigured ? 'centerUnconfigured' : 'centerUnavailable');
   }

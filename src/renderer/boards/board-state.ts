@@ -7,6 +7,7 @@ import type {
 } from '../../shared/engine/boards.ts';
 import { COMMAND_TOO_LONG } from '../../shared/engine/command.ts';
 import { t } from '../i18n/index.ts';
+import { createLatest } from '../latest.ts';
 import { refusalOf } from '../refusal.ts';
 import { readItem, rootScopedKey, writeItem } from '../storage.ts';
 import { createStore } from '../store.ts';
@@ -49,6 +50,8 @@ export function createBoardState(profile: string) {
   /** Raised by all that makes a read under way old news. */
   let revision = 0;
   let loading: Promise<void> | undefined;
+  const choices = createLatest();
+  let lastSwitch: Promise<unknown> = Promise.resolve();
 
   async function read(): Promise<Partial<BoardView>> {
     const { activeBoardSlug: chosen, showArchived, detailTaskId } = store.get();
@@ -143,11 +146,17 @@ export function createBoardState(profile: string) {
     refresh: (cameInFront: boolean) => loading ?? (cameInFront ? loadAll() : readTasks()),
     say: (actionError?: string) => change({ actionError }),
 
+    /** Each switch is an engine command: of two quick choices the later one must hold there, too. */
     async chooseBoard(slug: string): Promise<void> {
       const before = store.get().activeBoardSlug;
+      const isNewest = choices.begin();
+      const switched: Promise<KanbanResult> = lastSwitch.then(() =>
+        slug === HQ_BOARD_SLUG || !isNewest() ? { success: true } : api.kanbanSwitchBoard(slug, profile),
+      );
+      lastSwitch = switched.catch(() => {}); // Told below.
       async function switchBoard(): Promise<KanbanResult> {
-        const result = slug === HQ_BOARD_SLUG ? { success: true } : await api.kanbanSwitchBoard(slug, profile);
-        if (result.success && slug !== before) remember(slug);
+        const result = await switched;
+        if (result.success && isNewest() && slug !== before) remember(slug);
         return result;
       }
       await act('board', switchBoard, 'kanban.errSwitchBoard');

@@ -58,6 +58,22 @@ test('the companion’s board is the first choice where it exists; later the eng
   expect(board.store.get()).toMatchObject({ activeBoardSlug: 'a', tasks: [{ id: 'new' }] });
 });
 
+test('of boards chosen in quick succession the last one holds, also in the engine', async () => {
+  const { api, board } = engine();
+  await board.loadAll();
+  const late = Promise.withResolvers<{ success: boolean; data: unknown }>();
+  api.kanbanSwitchBoard.mockReturnValueOnce(late.promise);
+  const first = board.chooseBoard('b');
+  await Promise.resolve();
+  const others = ['c', 'd'].map(board.chooseBoard);
+  late.resolve({ success: true, data: undefined });
+  await Promise.all([first, ...others]);
+  expect(api.kanbanSwitchBoard.mock.calls).toEqual([
+    ['b', 'default'],
+    ['d', 'default'],
+  ]);
+});
+
 test('a host without an office opens the engine’s board', async () => {
   const { board } = engine({ success: true, data: [] });
   await board.loadAll();

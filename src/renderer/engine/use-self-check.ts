@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { BackendSelfCheck } from '../../shared/engine/diagnostics.ts';
+import { createLatest } from '../latest.ts';
 
 /** What is known of the local engine's health: null when nothing is, undefined while it is being read. */
 export function useBackendSelfCheck(): BackendSelfCheck | null | undefined {
@@ -7,15 +8,15 @@ export function useBackendSelfCheck(): BackendSelfCheck | null | undefined {
 
   useEffect(() => {
     const api = window.ostrelAPI;
-    let revision = 0;
+    const reads = createLatest();
     function replace(next: BackendSelfCheck | null): void {
-      revision += 1;
+      reads.forget();
       setRecord(next);
     }
     async function read(): Promise<void> {
-      const asked = ++revision;
+      const isNewest = reads.begin();
       const found = await api.getBackendSelfCheck().catch(() => null); // shown as "unavailable"
-      if (asked === revision) setRecord(found ?? null);
+      if (isNewest()) setRecord(found ?? null);
     }
     const subscriptions = [
       api.onBackendSelfCheckChanged(replace),
@@ -24,7 +25,7 @@ export function useBackendSelfCheck(): BackendSelfCheck | null | undefined {
     ];
     void read();
     return () => {
-      revision += 1;
+      reads.forget();
       for (const off of subscriptions) off();
     };
   }, []);

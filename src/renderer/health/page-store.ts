@@ -1,4 +1,5 @@
 import type { ConfigFixResult, ConfigHealthIssue, ConfigHealthReport } from '../../shared/engine/config-health.ts';
+import { createLatest } from '../latest.ts';
 import { plainly, refusalOf } from '../refusal.ts';
 import { createStore } from '../store.ts';
 import { raise } from '../window-events.ts';
@@ -23,22 +24,22 @@ export function createHealthPage(profile: string) {
   const api = window.ostrelAPI;
   const { get, subscribe, set } = createStore<HealthState>({ loading: true, results: {} });
   const change = (changes: Partial<HealthState>) => set({ ...get(), ...changes });
-  let reads = 0;
+  const reads = createLatest();
 
   /** True when its report is the one that is shown now. */
   async function read(phase: Exclude<Phase, 'fix'>): Promise<boolean> {
-    const mine = ++reads;
+    const isNewest = reads.begin();
     const fresh = phase !== 'load';
     change({ loading: true, failure: undefined });
     try {
       const reply = await (fresh ? api.rerunConfigHealth(profile) : api.getConfigHealth(profile));
-      if (mine !== reads) return false;
+      if (!isNewest()) return false;
       const report = bindRequestedReport(reply, profile, get().report);
       change({ report, loading: false, ...(fresh && { results: {} }) });
       raise('ostrel-config-health-updated', report);
       return true;
     } catch (failure) {
-      if (mine === reads) change({ loading: false, failure: { phase, detail: refusalOf(failure) } });
+      if (isNewest()) change({ loading: false, failure: { phase, detail: refusalOf(failure) } });
       return false;
     }
   }

@@ -105,6 +105,16 @@ test('under a running answer "Local" asks first, and keeps address and key for t
   expect(calls('setConnectionConfig')).toEqual([['local', 'http://far:8642']]);
 });
 
+test('"Local" is not switched to once something else was chosen, however late the chats answer', async () => {
+  const atWork = Promise.withResolvers<boolean>();
+  const { calls } = await open('connection', { isChatAtWork: () => atWork.promise });
+  await press('Local', 'radio');
+  await press('SSH Tunnel', 'radio');
+  await act(async () => atWork.resolve(false));
+  expect(calls('setConnectionConfig')).toEqual([]);
+  expect(screen.getByRole('radio', { name: 'SSH Tunnel' }).getAttribute('aria-checked')).toBe('true');
+});
+
 test('an SSH engine is checked, tested, stored and tunnelled to, in that order', async () => {
   const { asked, calls } = await open('connection', { testSshConnection: () => true, startSshTunnel: () => false });
   await press('SSH Tunnel', 'radio');

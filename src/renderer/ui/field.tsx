@@ -73,12 +73,20 @@ export function useFieldControl() {
   return field ? { id: field.id, 'aria-describedby': field.describedBy, 'aria-invalid': field.invalid } : {};
 }
 
+/** The dialog around is being sent, and closes with that: what is typed meanwhile would be lost. */
+export const SendingContext = createContext(false);
+
+/** The same for a control that is typed in. */
+export function useTextControl() {
+  return { ...useFieldControl(), readOnly: useContext(SendingContext) };
+}
+
 export function Input({ className, ...rest }: ComponentProps<'input'>) {
-  return <input {...useFieldControl()} {...rest} className={classes('input', className)} />;
+  return <input {...useTextControl()} {...rest} className={classes('input', className)} />;
 }
 
 export function TextArea({ className, ...rest }: ComponentProps<'textarea'>) {
-  return <textarea {...useFieldControl()} {...rest} className={classes('input', className)} />;
+  return <textarea {...useTextControl()} {...rest} className={classes('input', className)} />;
 }
 
 interface SwitchProps extends Omit<ComponentProps<'input'>, 'onChange' | 'type'> {

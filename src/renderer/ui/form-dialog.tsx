@@ -2,6 +2,7 @@ import { type ReactNode, useContext, useId } from 'react';
 import { useI18n } from '../i18n/index.ts';
 import { Button, IconButton } from './button.tsx';
 import { Banner } from './feedback.tsx';
+import { SendingContext } from './field.tsx';
 import { useSubmission } from './form.tsx';
 import { AppModal, AppModalBlockedContext, AppModalTitle } from './modal.tsx';
 import { useConfirm } from './use-confirm.tsx';
@@ -26,7 +27,7 @@ interface FormDialogProps {
   children: ReactNode;
 }
 
-/** A dialog that is a `Form`. It stays while it is being sent, so that a failure finds what was typed. */
+/** A dialog that is a `Form`. It stays as it is while it is being sent, so that a failure finds what was typed. */
 export function FormDialog(props: FormDialogProps) {
   const { t } = useI18n();
   const id = useId();
@@ -58,7 +59,7 @@ export function FormDialog(props: FormDialogProps) {
       </header>
       <form {...form} id={id} className="body">
         {props.error && <Banner tone="bad">{props.error}</Banner>}
-        {props.children}
+        <SendingContext value={busy}>{props.children}</SendingContext>
         <input type="submit" hidden disabled={props.submitDisabled} />
       </form>
       <footer>

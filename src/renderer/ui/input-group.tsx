@@ -2,7 +2,7 @@ import { type ComponentProps, type ReactNode, useState } from 'react';
 import { useI18n } from '../i18n/index.ts';
 import { IconButton } from './button.tsx';
 import { classes } from './classes.ts';
-import { useFieldControl } from './field.tsx';
+import { useTextControl } from './field.tsx';
 import { Icon, type IconName } from './icon.tsx';
 
 export interface InputGroupProps extends ComponentProps<'input'> {
@@ -27,7 +27,7 @@ export function InputGroup({ icon, start, end, ...rest }: InputGroupProps) {
     >
       {icon && <Icon name={icon} />}
       {start}
-      <input {...useFieldControl()} {...rest} />
+      <input {...useTextControl()} {...rest} />
       {end}
     </span>
   );

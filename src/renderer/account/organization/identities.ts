@@ -6,6 +6,7 @@ import type {
   OrgSwitchReply,
   WorkIdentityTarget,
 } from '../../../shared/organizations/records.ts';
+import { createLatest } from '../../latest.ts';
 import { createStore } from '../../store.ts';
 import { all, onWindowEvent } from '../../window-events.ts';
 
@@ -44,10 +45,10 @@ export function createIdentities() {
   const { get, set, subscribe } = createStore(FRESH);
   const change = (changes: Partial<IdentitiesView>) => set({ ...get(), ...changes });
   const withState = (id: string, state: InvitationState) => ({ ...get().invitationStates, [id]: state });
-  let generation = 0;
+  const readings = createLatest();
 
   async function read(): Promise<void> {
-    const own = ++generation;
+    const isCurrent = readings.begin();
     const api = window.ostrelAPI;
     change({ loading: true, identity: undefined, orgs: undefined, invitations: undefined });
     const [identity, list, invited] = await Promise.all([
@@ -55,7 +56,7 @@ export function createIdentities() {
       answerOf(api.orgList()),
       answerOf(api.orgInvitations()),
     ]);
-    if (own === generation) change({ loading: false, identity, orgs: list?.orgs, invitations: invited?.invitations });
+    if (isCurrent()) change({ loading: false, identity, orgs: list?.orgs, invitations: invited?.invitations });
   }
 
   function startOver(): void {
@@ -65,20 +66,20 @@ export function createIdentities() {
 
   async function switchTo(target: WorkIdentityTarget, identityPickTicket?: string): Promise<void> {
     if (!maySwitch(get())) return;
-    const own = generation;
+    const isCurrent = readings.join();
     change({ action: 'switch', failedSwitch: undefined });
     const reply = await window.ostrelAPI
       .orgSwitch({ ...target, ...(identityPickTicket && { identityPickTicket }) })
       .catch((): SwitchRefusal => ({ ok: false, error: 'org-context-changed' }));
-    if (own === generation && !reply.ok) change({ action: undefined, failedSwitch: { target, refusal: reply } });
+    if (isCurrent() && !reply.ok) change({ action: undefined, failedSwitch: { target, refusal: reply } });
   }
 
   async function continueBy(proceed: () => Promise<void> | void): Promise<void> {
     if (!mayAct(get())) return;
-    const own = generation;
+    const isCurrent = readings.join();
     change({ action: 'continue' });
     await proceed();
-    if (own === generation) change({ action: undefined });
+    if (isCurrent()) change({ action: undefined });
   }
 
   /** An answer that may have arrived is never sent again: from then on the invitation can only be looked up. */
@@ -86,14 +87,14 @@ export function createIdentities() {
     const state = get().invitationStates[id];
     const isOpen = state === undefined || (state === 'unknown' && action === 'query');
     if (!mayAct(get()) || !get().identity || !isOpen) return;
-    const own = generation;
+    const isCurrent = readings.join();
     change({ action: 'invitation', invitationStates: withState(id, 'pending') });
     const outcome = await outcomeOf(id, action);
-    if (own !== generation) return;
+    if (!isCurrent()) return;
     change({ action: undefined, invitationStates: withState(id, outcome) });
     if (outcome !== 'accepted') return;
     const list = await answerOf(window.ostrelAPI.orgList());
-    if (own === generation) change({ orgs: list?.orgs });
+    if (isCurrent()) change({ orgs: list?.orgs });
   }
 
   return {
@@ -110,7 +111,7 @@ export function createIdentities() {
     /** Reads, and follows the login until the returned function is called. */
     start(): () => void {
       startOver();
-      return all(onWindowEvent('auth:changed', startOver), () => generation++);
+      return all(onWindowEvent('auth:changed', startOver), readings.forget);
     },
   };
 }

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { createLatest } from '../../latest.ts';
 import { createStore, useStore } from '../../store.ts';
 import { all, onWindowEvent } from '../../window-events.ts';
 import { answerOf } from './identities.ts';
@@ -14,7 +15,7 @@ const NOTHING: PickView = {};
 /** The choice of the work identity that a sign-in leaves open. Only who has nothing to choose from is spared it. */
 export function createIdentityPick() {
   const { get, set, subscribe } = createStore(NOTHING);
-  let generation = 0;
+  const readings = createLatest();
 
   async function find(isCurrent: () => boolean): Promise<PickView> {
     const api = window.ostrelAPI;
@@ -28,22 +29,22 @@ export function createIdentityPick() {
   }
 
   function forget(): void {
-    generation += 1;
+    readings.forget();
     set(NOTHING);
   }
 
   async function read(): Promise<void> {
     forget();
-    const own = generation;
-    const found = await find(() => own === generation);
-    if (own === generation) set(found);
+    const isCurrent = readings.join();
+    const found = await find(isCurrent);
+    if (isCurrent()) set(found);
   }
 
   async function continuePersonal(): Promise<void> {
     const { ticket } = get();
-    const own = generation;
+    const isCurrent = readings.join();
     const done = ticket && (await answerOf(window.ostrelAPI.orgIdentityPickDone(ticket)));
-    if (ticket && own === generation) set(done ? NOTHING : { ticket, error: 'notCompleted' });
+    if (ticket && isCurrent()) set(done ? NOTHING : { ticket, error: 'notCompleted' });
   }
 
   function start(): () => void {

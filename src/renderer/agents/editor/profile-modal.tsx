@@ -4,6 +4,7 @@ import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { Banner, Button, Dialog, Field, ProfileAvatar, useConfirm } from '../../ui/index.ts';
+import { useLatest } from '../../use-latest.ts';
 import { explain } from '../refusals.ts';
 import { scaledAvatar } from './picture.ts';
 import '../agents.css';
@@ -30,6 +31,7 @@ export default function ProfileModal({ name, profile, open, onClose, onExited, o
   const [picked, setPicked] = useState<string>();
   const [error, setError] = useState<string>();
   const [deleting, setDeleting] = useState(false);
+  const beginPicture = useLatest();
   const color = picked ?? profile?.color;
 
   async function save(change: () => Promise<unknown>) {
@@ -44,8 +46,16 @@ export default function ProfileModal({ name, profile, open, onClose, onExited, o
   }
 
   async function takePicture(file: File) {
-    const avatar = await scaledAvatar(file).catch(() => setError(t('profiles.pictureUnreadable')));
-    if (avatar) await save(() => api.setProfileAvatar(name, avatar));
+    const isNewest = beginPicture(); // A large file may be read long after another choice.
+    const avatar = await scaledAvatar(file).catch(() => undefined);
+    if (!isNewest()) return;
+    if (!avatar) setError(t('profiles.pictureUnreadable'));
+    else await save(() => api.setProfileAvatar(name, avatar));
+  }
+
+  async function removePicture() {
+    beginPicture();
+    await save(() => api.removeProfileAvatar(name));
   }
 
   async function askAndDelete() {
@@ -93,7 +103,7 @@ export default function ProfileModal({ name, profile, open, onClose, onExited, o
           <ProfileAvatar name={name} color={color} avatar={profile?.avatar} size={56} />
           <Button onClick={() => chooser.current?.click()}>{t('profiles.choosePicture')}</Button>
           {profile?.avatar && (
-            <Button kind="quiet" onClick={() => save(() => api.removeProfileAvatar(name))}>
+            <Button kind="quiet" onClick={removePicture}>
               {t('profiles.removePicture')}
             </Button>
           )}

@@ -1,5 +1,6 @@
 import { isRecord } from '../../../shared/record.ts';
 import { balanceIn, balancePromptState, LOW_BALANCE_YUAN, resolveLowBalanceYuan } from '../../account/index.ts';
+import { createLatest } from '../../latest.ts';
 import { refusalOf } from '../../refusal.ts';
 import { createStore } from '../../store.ts';
 import { all, onWindowEvent } from '../../window-events.ts';
@@ -28,23 +29,23 @@ function readBalance(reply: unknown): Partial<Balance> {
 export function createBalanceWatch() {
   const { get, set, subscribe } = createStore(UNKNOWN);
   const change = (changes: Partial<Balance>) => set({ ...get(), ...changes });
-  let generation = 0;
+  const readings = createLatest();
 
   async function isStillEligible(): Promise<boolean> {
-    const own = generation;
+    const isCurrent = readings.join();
     const eligible = await readManagedRelayFlag();
-    if (own === generation) change({ eligible });
-    return own === generation && eligible;
+    if (isCurrent()) change({ eligible });
+    return isCurrent() && eligible;
   }
 
   async function refresh(): Promise<void> {
-    const own = ++generation;
+    const isCurrent = readings.begin();
     if (!(await isStillEligible())) return;
     const read = await window.ostrelAPI.billingBalance().then(readBalance, (failure) =>
       // Where nobody keeps balances there is nothing to warn of.
       refusalOf(failure) === 'not-available' ? {} : readBalance(undefined),
     );
-    if (own === generation) change(read);
+    if (isCurrent()) change(read);
   }
 
   function startOver(): void {
@@ -67,7 +68,7 @@ export function createBalanceWatch() {
         window.ostrelAPI.onRootContextInvalidated(startOver),
         // The relay's token may come after the chat, and a change of the model may end the billing.
         window.ostrelAPI.onChatReadinessInvalidated(() => void (get().eligible ? isStillEligible() : refresh())),
-        () => generation++,
+        readings.forget,
       );
     },
   };

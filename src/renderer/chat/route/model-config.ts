@@ -4,6 +4,7 @@ import type { CatalogRefreshStatus } from '../../../shared/models/model-discover
 import type { ModelConfig } from '../../../shared/models/model-route.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
+import { createLatest } from '../../latest.ts';
 import { invalidateCatalogRefresh, refreshScopedModelCatalog } from '../../providers/index.ts';
 import { createStore, withChanges } from '../../store.ts';
 import { all, type Off, onWindowEvent } from '../../window-events.ts';
@@ -30,25 +31,25 @@ export function createModelConfig(profile: string | undefined, canAdoptDefault: 
   const { get, update, subscribe } = createStore(UNREAD);
   const set = (changes: Partial<State>) => update((state) => withChanges(state, changes));
   // Only the answer to the latest question counts.
-  const latest = { route: 0, library: 0, profileDefault: 0 };
+  const latest = { route: createLatest(), library: createLatest(), profileDefault: createLatest() };
   let flight: Promise<void> | undefined;
 
   async function readRoute(isWanted = () => true): Promise<void> {
-    const asked = ++latest.route;
+    const isNewest = latest.route.begin();
     const config = await window.ostrelAPI.getModelConfig(profile).catch(() => undefined);
-    if (config && asked === latest.route && isWanted()) set({ config });
+    if (config && isNewest() && isWanted()) set({ config });
   }
 
   async function readDefault(): Promise<void> {
-    const asked = ++latest.profileDefault;
+    const isNewest = latest.profileDefault.begin();
     const profileDefault = await window.ostrelAPI.getModelConfig(profile).catch(() => undefined);
-    if (asked === latest.profileDefault) set({ profileDefault });
+    if (isNewest()) set({ profileDefault });
   }
 
   async function readLibrary(): Promise<void> {
-    const asked = ++latest.library;
+    const isNewest = latest.library.begin();
     const rows = await window.ostrelAPI.listModels(profile).catch(() => undefined);
-    if (rows && asked === latest.library) set({ rows });
+    if (rows && isNewest()) set({ rows });
   }
 
   async function reload(): Promise<void> {
@@ -71,14 +72,14 @@ export function createModelConfig(profile: string | undefined, canAdoptDefault: 
   /** Whatever the outcome, the chat then shows the route that is really saved. */
   async function setProfileDefault(route: SessionModelOverride): Promise<ModelRuntimeTransactionOutcome> {
     const { provider, model, baseUrl, apiMode } = route;
-    const asked = ++latest.route;
+    const isNewest = latest.route.begin();
     let config: ModelConfig | null = null;
     try {
       const outcome = await window.ostrelAPI.setModelConfigDetailed(provider, model, baseUrl, profile, apiMode);
       config = outcome.authoritativeConfig;
       return outcome;
     } finally {
-      if (asked === latest.route) config ? set({ config }) : await reload();
+      if (isNewest()) config ? set({ config }) : await reload();
     }
   }
 
@@ -92,8 +93,8 @@ export function createModelConfig(profile: string | undefined, canAdoptDefault: 
   }
 
   function forget(): void {
-    latest.route += 1;
-    latest.library += 1;
+    latest.route.forget();
+    latest.library.forget();
     flight = undefined;
     set({ rows: UNREAD.rows, catalogStatus: 'idle' });
   }

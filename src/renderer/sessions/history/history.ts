@@ -1,3 +1,4 @@
+import { createLatest } from '../../latest.ts';
 import { createStore, withChanges } from '../../store.ts';
 import { deletionOwnership, sessionDeletionNeedsUpgrade, UNKNOWN_OWNERSHIP } from '../deletion/ownership.ts';
 import { type SessionManagementChange, withChange } from '../management/changes.ts';
@@ -21,7 +22,7 @@ export function createHistory(management: SessionManagementController) {
   const reads = createReads(management.owner);
   const { loadSessions, refreshSessions, loadMore } = createListing({ get, change }, reads);
   const { search, showMoreHits } = createSearching({ get, change }, reads);
-  let ownershipReads = 0;
+  const ownershipReads = createLatest();
 
   /** Every change passes here, so that ownership and selection always belong to the rows in view. */
   function change(changes: Partial<HistoryState>): void {
@@ -36,13 +37,13 @@ export function createHistory(management: SessionManagementController) {
   }
 
   async function readOwnership(): Promise<void> {
-    const read = ++ownershipReads;
+    const isNewest = ownershipReads.begin();
     const ids = [...new Set(displayed(get()).map(({ id }) => id))];
     const answer = await window.ostrelAPI.getSessionDeletionOwnership(ids, profile).then(
       (rows) => ({ ownership: deletionOwnership(ids, rows), upgradeRequired: false }),
       (failure) => ({ ownership: UNKNOWN_OWNERSHIP, upgradeRequired: sessionDeletionNeedsUpgrade(failure) }),
     );
-    if (read === ownershipReads) change({ ...answer, checking: false });
+    if (isNewest()) change({ ...answer, checking: false });
   }
 
   function doubtOwnership(): void {

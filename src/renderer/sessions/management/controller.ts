@@ -1,4 +1,5 @@
 import { t } from '../../i18n/index.ts';
+import { createLatest } from '../../latest.ts';
 import { plainly, refusalOf } from '../../refusal.ts';
 import { createStore, withChanges } from '../../store.ts';
 import { dismissToast, toast } from '../../ui/index.ts';
@@ -28,12 +29,12 @@ export function createSessionManagement(owner: SessionOwner, pins: Pins, tabs: O
   /** Only these are surely this owner's: a copied profile has conversations of the same ids. */
   const ownPins = new Set<string>();
   let current = true;
-  let pinReads = 0;
+  const pinReads = createLatest();
   const operations = createOperations(owner, () => current, publish);
 
   function publish(change: SessionManagementChange): void {
     if (!current) return;
-    pinReads += 1;
+    pinReads.forget();
     show({ pinnedRows: withChange(view().pinnedRows, change) });
     changes.set(change);
     if (change.kind === 'rename') tabs.handleSessionRenamed(change.id, owner.profile, change.title);
@@ -130,10 +131,10 @@ export function createSessionManagement(owner: SessionOwner, pins: Pins, tabs: O
   /** Reads the pinned conversations, and moves the pin of one that was compressed to the session it goes on in. */
   async function followPins(): Promise<void> {
     if (!owner.source || owner.source === 'remote' || pins.get().size === 0) return;
-    const read = ++pinReads;
+    const isNewest = pinReads.begin();
     // After a failure the pinned rows stay as they are, until the next refresh of a list.
     const found = await window.ostrelAPI.followSessions([...pins.get()], owner.profile).catch(() => undefined);
-    if (!found || !current || read !== pinReads) return;
+    if (!found || !current || !isNewest()) return;
     for (const { askedId, session } of found) {
       if (askedId === session.id || !pins.get().has(askedId)) continue;
       setPin(session.id, true);

@@ -2,6 +2,7 @@ import type { InstallProgress, RunOutcome } from '../../../bridge/channels/insta
 import type { PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 import { getCachedVersion, setCachedVersion } from '../../engine/index.ts';
 import { t } from '../../i18n/index.ts';
+import { createLatest } from '../../latest.ts';
 import { rootScopedKey } from '../../storage.ts';
 import { failed, type Outcome, type PaneScope } from '../outcome.tsx';
 import { createPaneStore } from '../pane-store.ts';
@@ -55,13 +56,13 @@ function updateOutcome(reply: RunOutcome, told?: InstallProgress): Outcome {
 export function createAboutStore({ profile, tell }: PaneScope) {
   const api = window.ostrelAPI;
   const { change, ...store } = createPaneStore<AboutState>({ doctor: {}, dump: {} });
-  let reads = 0;
+  const reads = createLatest();
   /** Whose facts and reports are shown. */
   let engine: string | undefined;
 
   /** Each value shows as soon as it is there: the engine's own takes a process. */
   function load(connection: PublicConnectionConfig): void {
-    const mine = ++reads;
+    const isNewest = reads.begin();
     const cacheKey = cacheKeyOf(connection);
     if (engine !== cacheKey) change({ doctor: {}, dump: {} });
     engine = cacheKey;
@@ -81,7 +82,7 @@ export function createAboutStore({ profile, tell }: PaneScope) {
         .catch(() => null) // not to be had from this engine: shown as unknown
         .then((value) => {
           if (name === 'ostrelVersion' && value) setCachedVersion(cacheKey, value);
-          if (mine === reads) change({ [name]: value ?? '' });
+          if (isNewest()) change({ [name]: value ?? '' });
         });
     }
   }
@@ -99,7 +100,7 @@ export function createAboutStore({ profile, tell }: PaneScope) {
 
   async function updateSshEngine(connection: PublicConnectionConfig): Promise<void> {
     change({ sshUpdate: 'running' });
-    const readsBefore = reads;
+    const isSameEngine = reads.join();
     let told: InstallProgress | undefined;
     const off = api.onInstallProgress((progress) => (told = progress));
     const outcome = await api.runOstrelUpdate().then(
@@ -109,7 +110,7 @@ export function createAboutStore({ profile, tell }: PaneScope) {
     off();
     change({ sshUpdate: tell(outcome) });
     // Else the connection was changed meanwhile, and its engine has been asked.
-    if (reads === readsBefore) load(connection);
+    if (isSameEngine()) load(connection);
   }
 
   return { ...store, load, runReport, updateSshEngine };

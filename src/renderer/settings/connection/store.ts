@@ -30,6 +30,12 @@ export function createConnectionStore({ tell }: PaneScope) {
     change({ form: { ...get().form, ...changes }, errors: {}, status: undefined, probe: undefined });
   }
 
+  /** A test for what waits: false once something else was typed or chosen, or all was cancelled. */
+  function stillMeant(): () => boolean {
+    const { form } = get();
+    return () => get().form === form;
+  }
+
   /** What was typed since `form` stays. */
   async function load(form = get().form): Promise<void> {
     try {
@@ -63,13 +69,13 @@ export function createConnectionStore({ tell }: PaneScope) {
   }
 
   async function handleTestConnection(): Promise<void> {
-    const [to, { form }] = [target(), get()];
+    const [to, isMeant] = [target(), stillMeant()];
     if (!to) return;
     change({ testing: true });
     const fault = await reach(to);
     change({ testing: false });
     const text = t(to.mode === 'remote' ? 'settingsPanes.remoteAccepts' : 'settings.sshSuccess');
-    if (get().form === form) say(fault ?? { tone: 'ok', text });
+    if (isMeant()) say(fault ?? { tone: 'ok', text });
   }
 
   async function handleChatTransportChange(scope: Target['mode'], transport: RemoteChatTransport): Promise<void> {
@@ -79,8 +85,9 @@ export function createConnectionStore({ tell }: PaneScope) {
     // The test of an SSH engine is the same for every transport.
     if (to?.mode !== 'remote') return;
     change({ probe: 'checking' });
+    const isMeant = stillMeant();
     const fault = await reach(to);
-    if (get().form === form) change({ probe: fault?.tone === 'bad' ? 'silent' : 'answers', status: fault });
+    if (isMeant()) change({ probe: fault?.tone === 'bad' ? 'silent' : 'answers', status: fault });
   }
 
   const maySwitch = async (agree: Agree) => !(await api.isChatAtWork()) || agree();
@@ -88,14 +95,18 @@ export function createConnectionStore({ tell }: PaneScope) {
   async function handleSwitchToLocal(agree: Agree): Promise<void> {
     const { stored, form } = get();
     edit({ mode: 'local' });
+    const isNewest = stillMeant();
     if (!stored || stored.mode === 'local') return;
+    const goBack = () => isNewest() && edit({ mode: form.mode });
     try {
-      if (!(await maySwitch(agree))) return edit({ mode: form.mode });
+      const isAgreed = await maySwitch(agree);
+      if (!isNewest()) return;
+      if (!isAgreed) return void goBack();
       await api.setConnectionConfig('local', stored.remoteUrl);
       change({ stored: await api.getConnectionConfig() });
       say({ tone: 'ok', text: t('settings.switchedToLocal') });
     } catch (failure) {
-      edit({ mode: form.mode });
+      goBack();
       say(failed(t('settingsPanes.notSaved'), failure));
     }
   }
@@ -103,13 +114,12 @@ export function createConnectionStore({ tell }: PaneScope) {
   async function handleSaveConnection(agree: Agree): Promise<void> {
     const [to, { form, stored }] = [target(), get()];
     if (!to || !stored) return;
+    const isMeant = stillMeant();
     const fault = await reach(to);
-    // Cancelled or typed on meanwhile: what was tested is no longer what is meant.
-    if (get().form !== form) return;
+    if (!isMeant()) return;
     if (fault?.tone === 'bad') return say({ ...fault, text: `${t('settingsPanes.nothingStored')} ${fault.text}` });
     try {
-      if (!(await maySwitch(agree))) return;
-      await write(to, stored);
+      if (!(await maySwitch(agree)) || !isMeant() || !(await write(to, stored, isMeant))) return;
     } catch (failure) {
       return say(failed(t('settingsPanes.notSaved'), failure));
     }
@@ -118,16 +128,18 @@ export function createConnectionStore({ tell }: PaneScope) {
     say(tunnel ?? { tone: fault?.tone ?? 'ok', text: t('settingsPanes.connectionSaved'), detail: fault?.text });
   }
 
-  /** The transport first: the new engine is never spoken to by the old one's. */
-  async function write(to: Target, stored: PublicConnectionConfig): Promise<void> {
+  /** The transport first: the new engine is never spoken to by the old one's. False when something else is meant by then. */
+  async function write(to: Target, stored: PublicConnectionConfig, isMeant: () => boolean): Promise<boolean> {
     const before = formOf(stored).transports;
     const next = { ...before, [to.mode]: to.transport };
     if (before[to.mode] !== to.transport) await api.setConnectionChatTransports(next.remote, next.ssh);
+    if (!isMeant()) return false;
     if (to.mode === 'remote') await api.setConnectionConfig('remote', to.url, to.key);
     else {
       const { host, port, username, keyPath, remotePort, localPort } = to.ssh;
       await api.setSshConfig(host, port, username, keyPath, remotePort, localPort);
     }
+    return true;
   }
 
   function startTunnel(): Promise<Outcome | undefined> {

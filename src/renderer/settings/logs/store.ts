@@ -1,5 +1,6 @@
 import type { LogTail } from '../../../bridge/channels/install.ts';
 import { getLocale, t } from '../../i18n/index.ts';
+import { createLatest } from '../../latest.ts';
 import { failed, type Outcome } from '../outcome.tsx';
 import { createPaneStore } from '../pane-store.ts';
 
@@ -24,16 +25,16 @@ interface LogsState {
 
 export function createLogsStore() {
   const { change, ...store } = createPaneStore<LogsState>({ file: LOG_FILES[0].file });
-  let reads = 0;
+  const reads = createLatest();
 
   async function loadLogs(file = store.get().file): Promise<void> {
-    const mine = ++reads;
+    const isNewest = reads.begin();
     change({ file });
     const read = await window.ostrelAPI.readLogs(file, LINES).then(
       (tail) => ({ tail, failure: undefined }),
       (failure) => ({ failure: failed(t('settingsPanes.logNotRead', getLocale(), { file }), failure) }),
     );
-    if (mine === reads) change(read);
+    if (isNewest()) change(read);
   }
 
   return { ...store, loadLogs };

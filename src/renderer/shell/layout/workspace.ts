@@ -4,6 +4,7 @@ import type { ProfileSummary } from '../../../shared/engine/profiles.ts';
 import { switchEngineTo } from '../../agents/index.ts';
 import { createChatTabs, type HistoryConnection, type WorkScenarioRequest } from '../../chat/index.ts';
 import { t } from '../../i18n/index.ts';
+import { createLatest } from '../../latest.ts';
 import { type Ending, type Loss, nameInQuitQuestion } from '../../quitting/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { createStore } from '../../store.ts';
@@ -67,7 +68,7 @@ export function createWorkspace() {
   const view = store.get;
   const scopeOf = createDraftScopes();
   let known: PublicConnectionConfig | undefined;
-  let profileReads = 0;
+  const profileReads = createLatest();
   let managedSkillEntries = 0;
 
   function change(next: Partial<WorkspaceView>): void {
@@ -144,9 +145,9 @@ export function createWorkspace() {
 
   /** Reads the profiles again; a failure keeps the list, and only the latest answer counts. */
   async function reloadProfiles(): Promise<readonly ProfileSummary[] | undefined> {
-    const read = ++profileReads;
+    const isNewest = profileReads.begin();
     const profiles: ProfileSummary[] | undefined = await api.listProfiles().catch(() => undefined);
-    if (profiles && read === profileReads) change({ profiles });
+    if (profiles && isNewest()) change({ profiles });
     return profiles;
   }
 

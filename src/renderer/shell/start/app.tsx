@@ -176,6 +176,7 @@ export default function App() {
             }}
             onRecheck={recheck}
             onSwitchToLocal={async () => {
+              setScreen('splash');
               await switchToLocal().catch(() => {}); // The check shows what counts.
               recheck();
             }}

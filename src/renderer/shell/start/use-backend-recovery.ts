@@ -1,7 +1,8 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import type { InstallTarget } from '../../../bridge/channels/install.ts';
 import type { LocalBackendFailure } from '../../../shared/engine/local-failure.ts';
 import { confirmLocalBackendRecovery, confirmLocalBackendRepair } from '../../engine/index.ts';
+import { createLatest } from '../../latest.ts';
 
 export interface BackendRecovery {
   failure: LocalBackendFailure;
@@ -18,23 +19,26 @@ interface Repair {
 export function useBackendRecovery() {
   const [recovery, setRecovery] = useState<BackendRecovery>();
   const [repair, setRepair] = useState<Repair>();
-  /** Raised whenever the failure is replaced or forgotten: what is still being asked about it no longer counts. */
-  const epoch = useRef(0);
+  /** Once a failure is replaced or forgotten, what is still being asked about it no longer counts. */
+  const [failures] = useState(createLatest);
   /** A permission that comes after the dialog was closed starts nothing. */
-  const closings = useRef(0);
+  const [dialogs] = useState(createLatest);
 
   const clear = useCallback(() => {
-    epoch.current += 1;
+    failures.forget();
     setRecovery(undefined);
     setRepair((open) => (open?.started ? open : undefined));
-  }, []);
+  }, [failures]);
 
-  const onFailure = useCallback(async (failure: LocalBackendFailure) => {
-    const mine = ++epoch.current;
-    setRecovery({ failure, state: 'checking' });
-    const missing = await confirmLocalBackendRecovery(failure);
-    if (epoch.current === mine) setRecovery({ failure, state: missing ? 'missing' : 'unconfirmed' });
-  }, []);
+  const onFailure = useCallback(
+    async (failure: LocalBackendFailure) => {
+      const isCurrent = failures.begin();
+      setRecovery({ failure, state: 'checking' });
+      const missing = await confirmLocalBackendRecovery(failure);
+      if (isCurrent()) setRecovery({ failure, state: missing ? 'missing' : 'unconfirmed' });
+    },
+    [failures],
+  );
 
   useEffect(() => window.ostrelAPI.onConnectionConfigChanged(clear), [clear]);
   useEffect(() => window.ostrelAPI.onRootContextInvalidated(clear), [clear]);
@@ -46,9 +50,9 @@ export function useBackendRecovery() {
     clear,
     openRepair: () => setRepair(recovery && { failure: recovery.failure, started: false }),
     async mayRepair(target: InstallTarget | undefined): Promise<boolean> {
-      const [mine, closed] = [epoch.current, closings.current];
+      const [isCurrent, isOpen] = [failures.join(), dialogs.join()];
       const allowed = !!repair && !!target && (await confirmLocalBackendRepair(repair.failure, target.repoPath));
-      if (epoch.current !== mine || closings.current !== closed) return false;
+      if (!isCurrent() || !isOpen()) return false;
       if (!allowed) clear();
       return allowed;
     },
@@ -57,7 +61,7 @@ export function useBackendRecovery() {
       clear();
     },
     closeRepair(): void {
-      closings.current += 1;
+      dialogs.forget();
       setRepair(undefined);
     },
   };

@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import type { ManagedSkill } from '../../../shared/boxes/managed-skill-view.ts';
-import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Field, FormDialog, Input } from '../../ui/index.ts';
 import { useLatest } from '../../use-latest.ts';
@@ -22,7 +21,6 @@ interface CopyDialogProps {
 export function CopyDialog({ skill, context, onClose, onCopied }: CopyDialogProps) {
   const { t } = useI18n();
   const [name, setName] = useState(`${skill.name}-personal`.slice(0, LONGEST_NAME));
-  const [busy, setBusy] = useState(false);
   const [errorKey, setErrorKey] = useState<string>();
   const begin = useLatest();
 
@@ -30,9 +28,9 @@ export function CopyDialog({ skill, context, onClose, onCopied }: CopyDialogProp
     const isCurrent = begin();
     setErrorKey(undefined);
     // A request that fails is told like any other failed copy.
-    const reply: { ok: boolean; code?: string } = await whileBusy(setBusy, () =>
-      window.ostrelAPI.copyIntranetSkill(skill.id, name.trim(), context),
-    ).catch(() => ({ ok: false }));
+    const reply: { ok: boolean; code?: string } = await window.ostrelAPI
+      .copyIntranetSkill(skill.id, name.trim(), context)
+      .catch(() => ({ ok: false }));
     if (!isCurrent()) return;
     if (reply.ok) onCopied();
     else setErrorKey(REFUSALS.get(reply.code ?? '') ?? 'skills.managedCopyFailed');
@@ -51,7 +49,6 @@ export function CopyDialog({ skill, context, onClose, onCopied }: CopyDialogProp
         <Input
           value={name}
           maxLength={LONGEST_NAME}
-          readOnly={busy}
           spellCheck={false}
           onChange={(event) => setName(event.target.value)}
         />

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { ReasoningLevel } from '../../../../shared/chat/reasoning-effort.ts';
 import { useI18n } from '../../../i18n/index.ts';
 import { Button, Icon, Menu, MenuLabel } from '../../../ui/index.ts';
+import { useLatest } from '../../../use-latest.ts';
 import './thinking.css';
 
 const LEVELS: readonly ReasoningLevel[] = ['auto', 'none', 'low', 'medium', 'high', 'xhigh'];
@@ -19,19 +20,26 @@ interface ReasoningEffortPickerProps {
 export function ReasoningEffortPicker({ value, onChange, overriddenBy }: ReasoningEffortPickerProps) {
   const { t } = useI18n();
   const [menu, setMenu] = useState<'closed' | 'open' | 'failed'>('closed');
+  const begin = useLatest();
+  /** Neither a later choice nor another opening ends with this one. */
   const choose = (level: ReasoningLevel) => (event: Event) => {
     event.preventDefault();
+    const isNewest = begin();
     onChange(level).then(
-      () => setMenu('closed'),
-      () => setMenu('failed'),
+      () => isNewest() && setMenu('closed'),
+      () => isNewest() && setMenu('failed'),
     );
   };
+  function toggle(open: boolean) {
+    begin();
+    setMenu(open ? 'open' : 'closed');
+  }
   return (
     <Menu
       side="top"
       className="chat-reasoning-dropdown"
       open={menu !== 'closed'}
-      onOpenChange={(open) => setMenu(open ? 'open' : 'closed')}
+      onOpenChange={toggle}
       trigger={
         <Button
           kind="quiet"

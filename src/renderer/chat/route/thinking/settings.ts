@@ -1,5 +1,6 @@
 import { useEffect, useMemo } from 'react';
 import { canonicalizeReasoningEffort } from '../../../../shared/chat/reasoning-effort.ts';
+import { createLatest } from '../../../latest.ts';
 import { createStore, useStore } from '../../../store.ts';
 
 /** One value of a profile's `config.yaml`, and how the toolbar shows it. */
@@ -12,21 +13,21 @@ interface Setting<Value> {
 /** Shows a choice at once, and what is really stored when it can't be saved. A late read never undoes a choice. */
 function createSetting<Value>({ key, read, write }: Setting<Value>, profile: string) {
   const { get, set, subscribe } = createStore(read(null));
-  let choices = 0;
+  const choices = createLatest();
 
   async function showStored(otherwise = get()): Promise<void> {
-    const asked = choices;
+    const isCurrent = choices.join();
     const value = await window.ostrelAPI.getConfig(key, profile).then(read, () => otherwise);
-    if (asked === choices) set(value);
+    if (isCurrent()) set(value);
   }
 
   async function choose(value: Value): Promise<void> {
-    const [before, mine] = [get(), ++choices];
+    const [before, isNewest] = [get(), choices.begin()];
     set(value);
     try {
       await window.ostrelAPI.setConfig(key, write(value), profile);
     } catch (error) {
-      if (mine === choices) await showStored(before);
+      if (isNewest()) await showStored(before);
       throw error;
     }
   }
